@@ -1,0 +1,21 @@
+#include "platform/text.h"
+
+#include <gtest/gtest.h>
+
+namespace mmd::platform {
+namespace {
+
+TEST(Text, ConvertsBothWays) {
+    for (const std::string text : {"", "GPU", "\u00e9\u20ac", "\U0001F3A5 film"})
+        EXPECT_EQ(ToUtf8(ToUtf16(text)), text);
+    EXPECT_EQ(ToUtf16("\U0001F3A5"), u"\U0001F3A5");
+}
+
+TEST(Text, ReplacesWhatIsNoCharacter) {
+    EXPECT_EQ(ToUtf16("a\xC0\x80z"), u"a\uFFFD\uFFFDz");
+    EXPECT_EQ(ToUtf16("\xE2\x82"), u"\uFFFD\uFFFD");
+    EXPECT_EQ(ToUtf8(std::u16string(1, char16_t{0xD800})), "\uFFFD");
+}
+
+}  // namespace
+}  // namespace mmd::platform
