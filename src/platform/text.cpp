@@ -37,7 +37,7 @@ void Append(std::string& text, char32_t character) {
         return;
     }
     const int trailing = character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
-    text += static_cast<char>((0xF00u >> trailing & 0xFF) | character >> 6 * trailing);
+    text += static_cast<char>((0xF00u >> (trailing + 1) & 0xFF) | character >> 6 * trailing);
     for (int i = trailing - 1; i >= 0; --i) text += static_cast<char>(0x80 | (character >> 6 * i & 0x3F));
 }
 
