@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+
+namespace mmd {
+
+/// What a notice is about. Objects that do not know each other meet under these numbers.
+enum class NoticeKind : uint32_t {
+    VideoProcessing = 0,
+    Decoding = 1,
+    DecodeDevice = 3,  ///< a decode device is created or destroyed
+    Device = 4,        ///< takes or gives back the device's escape lock
+    DecodeValue = 16,
+    FirstEncoderValue = 17,
+    BltTossPoints = 18,
+    DecodeValueQuery = 19,
+    DecodeValueQuery2 = 20,
+    Dx11Query = 21,
+    CapsValue = 22,
+    CapsValueQuery = 23,
+    DeviceSpare = 28,
+    UnderlayChange = 30,
+    UnderlayState = 31,
+    PowerSetting = 32,
+};
+inline constexpr uint32_t kNoticeKindCount = 33;
+
+/// A notice on its way through the object registry.
+struct RegistryNotice {
+    NoticeKind kind{};
+    /// What it concerns, usually a device. Empty on publishing: everything that is registered under the kind.
+    void* item = nullptr;
+    bool flag = false;
+    uint32_t value = 0;
+    /// Data of the kind's own; alive during the call.
+    const void* data = nullptr;
+};
+
+/// Something that receives notices from the object registry.
+class TrackedObject {
+public:
+    TrackedObject() = default;
+    TrackedObject(const TrackedObject&) = delete;
+    TrackedObject& operator=(const TrackedObject&) = delete;
+    virtual ~TrackedObject() = default;
+
+    /// Called on the publisher's thread while the registry is locked: it must not register, unregister or
+    /// publish. An answer goes into the notice.
+    virtual void OnRegistryNotification(RegistryNotice& notice) = 0;
+};
+
+}  // namespace mmd

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <cstdint>
+
+namespace mmd {
+
+/// The answer of a step. Codes of lower layers that have no name here pass through unchanged.
+enum class Status : uint32_t {
+    Failed = 0,
+    Ok = 1,
+    OutOfMemory = 4,
+    NoAdapter = 7,
+};
+
+}  // namespace mmd

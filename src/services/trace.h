@@ -1,0 +1,51 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <source_location>
+
+namespace mmd {
+
+/// What a trace point is about. Levels are switched on for groups of categories.
+enum class TraceCategory : uint8_t {
+    Queuing = 27,          ///< allocation failures while queuing events
+    VideoProcessing = 30,  ///< in no group: never recorded
+    DisplayPlanes = 38,
+    Underlay = 39,
+    Commands = 41,  ///< command writer, job context and packet writer
+    ConstantBlocks = 47,
+    Threads = 56,  ///< queues, threads and events
+    System = 57,   ///< sockets, files and the software-counter timer
+    Settings = 58,
+    Json = 60,
+    AdapterQueries = 61,
+    Events = 65,
+    Tables = 67,
+    DemoLogo = 75,
+    Bindings = 76,
+    Performance = 77,
+    CommandScopes = 79,
+    Surfaces = 95,
+    Objects = 99,
+    Arguments = 100,  ///< bad arguments and counts, and the device framework
+    Policies = 101,
+};
+
+inline constexpr uint32_t kTraceCategoryCount = 105;
+
+namespace detail {
+/// Whether a category's error level is switched on; worked out when settings are applied.
+extern constinit std::array<std::atomic<bool>, kTraceCategoryCount> traceEnabled;
+void RecordTrace(const std::source_location& place) noexcept;
+}  // namespace detail
+
+/// Notes that something failed or was not as expected. The event log gets the source file and line, no text.
+inline void TracePoint(TraceCategory category,
+                       const std::source_location& place = std::source_location::current()) noexcept {
+    if (detail::traceEnabled[static_cast<size_t>(category)].load(std::memory_order_relaxed)) [[unlikely]] {
+        detail::RecordTrace(place);
+    }
+}
+
+}  // namespace mmd
