@@ -1,0 +1,48 @@
+#include "addressing/addressing.h"
+
+#include <algorithm>
+
+namespace mmd {
+namespace {
+
+/// Picks the engine's factory. Null for an engine or family that the library doesn't have, or without memory.
+std::unique_ptr<SurfaceAddressingLib> NewEngine(const SurfaceAddressingCreateInput& input) {
+    switch (input.engine) {
+        default:
+            return nullptr;
+    }
+}
+
+}  // namespace
+
+SurfaceAddressingLib::SurfaceAddressingLib(const SurfaceAddressingCreateInput& input)
+    : options_(input.options),
+      minPitchAlign_(std::max(input.minPitchAlignPixels, 1u)),
+      client_(input.client) {}
+
+void SurfaceAddressingLib::operator delete(SurfaceAddressingLib* library, std::destroying_delete_t) {
+    const SurfaceAddressingClient client = library->client_;
+    library->~SurfaceAddressingLib();
+    client.release({.memory = library, .clientHandle = client.handle});
+}
+
+AddressingStatus CreateSurfaceAddressing(const SurfaceAddressingCreateInput& input,
+                                         SurfaceAddressingCreateOutput& output) {
+    output.library = nullptr;
+    output.equations = {};
+    if (input.options.checkSizes && (input.size != sizeof(input) || output.size != sizeof(output))) {
+        return AddressingStatus::SizeMismatch;
+    }
+    if (!input.client.allocate || !input.client.release) return AddressingStatus::Failure;
+
+    std::unique_ptr<SurfaceAddressingLib> library = NewEngine(input);
+    if (!library) return AddressingStatus::Failure;
+    library->familyClass_ = library->ClassifyFamily(input.familyId, input.revision);
+    if (!library->InitFromRegisters(input)) return AddressingStatus::InvalidRegisters;
+
+    output.equations = library->GetEquationTable();
+    output.library = std::move(library);
+    return AddressingStatus::Success;
+}
+
+}  // namespace mmd
