@@ -1,0 +1,74 @@
+#include "platform/event_log.h"
+
+#include <array>
+#include <ctime>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "platform/files.h"
+#include "platform/machine.h"
+#include "platform/no_throw.h"
+
+namespace mmd::platform {
+
+namespace {
+
+std::string_view NameOf(Severity severity) {
+    switch (severity) {
+        case Severity::Warning:
+            return "warning";
+        case Severity::Information:
+            return "information";
+        case Severity::Error:
+            break;
+    }
+    return "error";
+}
+
+std::string LineOf(const LogEvent& event) {
+    const std::time_t seconds = WallClockMs() / 1000;
+    std::tm utc{};
+    gmtime_r(&seconds, &utc);
+    std::array<char, 32> time{};
+    std::strftime(time.data(), time.size(), "%Y-%m-%dT%H:%M:%SZ", &utc);
+
+    std::string line = time.data();
+    line.append(" ").append(event.source).append(" ").append(NameOf(event.severity));
+    line += " category=" + std::to_string(event.category) + " id=" + std::to_string(event.id);
+    line.append(" \"").append(event.text).append("\" ");
+    constexpr std::string_view kDigits = "0123456789abcdef";
+    for (const std::byte value : event.data) {
+        line += kDigits[std::to_integer<size_t>(value >> 4)];
+        line += kDigits[std::to_integer<size_t>(value & std::byte{15})];
+    }
+    return line += '\n';
+}
+
+}  // namespace
+
+std::unique_ptr<EventLog> EventLog::Open(std::string source) {
+    return OrNothing([&] { return std::unique_ptr<EventLog>(new EventLog(std::move(source))); });
+}
+
+void EventLog::Report(LogEvent event) {
+    OrNothing([&] {
+        event.source = source_;
+        if (const auto listener = MachineInForce()->onEvent) return listener(event);
+        // Each event is one write at the file's end, so several processes may share the file.
+        const std::string line = LineOf(event);
+        const std::string path = PathOf(Place::Temporary) + "mmd-events.log";
+        const int file = open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0644);
+        if (file < 0) return;
+        [[maybe_unused]] const ssize_t written = write(file, line.data(), line.size());
+        close(file);
+    });
+}
+
+void DebugOutput(std::string_view line) {
+    OrNothing([&] {
+        if (const auto listener = MachineInForce()->onDebugOutput) return listener(line);
+        [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, line.data(), line.size());
+    });
+}
+
+}  // namespace mmd::platform

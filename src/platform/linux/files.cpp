@@ -1,0 +1,120 @@
+#include "platform/files.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "platform/machine.h"
+#include "platform/no_throw.h"
+
+namespace mmd::platform {
+
+namespace {
+
+/// The file that this code was loaded from: the library, or a program that it is linked into.
+std::string OwnImagePath() {
+    Dl_info info{};
+    std::error_code error;
+    if (dladdr(reinterpret_cast<const void*>(&OwnImagePath), &info) && info.dli_fname) {
+        const auto path = std::filesystem::canonical(info.dli_fname, error);
+        if (!error) return path.string();
+    }
+    return std::filesystem::read_symlink("/proc/self/exe", error).string();
+}
+
+std::string SystemDirectory() {
+    if (std::string path = MachineInForce()->systemDirectory; !path.empty()) return path;
+    const std::string image = OwnImagePath();
+    return image.substr(0, image.rfind('/') + 1);
+}
+
+std::string TemporaryDirectory() {
+    if (std::string path = MachineInForce()->temporaryDirectory; !path.empty()) return path;
+    const std::optional<std::string> path = Environment("TMPDIR");
+    return path && !path->empty() ? *path : "/tmp";
+}
+
+std::string WithSeparator(std::string path) {
+    if (!path.ends_with('/')) path += '/';
+    return path;
+}
+
+int OpenFlags(Mode mode) {
+    switch (mode) {
+        case Mode::Read:
+            return O_RDONLY;
+        case Mode::Create:
+            return O_WRONLY | O_CREAT;
+        case Mode::Append:
+            return O_WRONLY | O_CREAT | O_APPEND;
+        case Mode::ReadWrite:
+            return O_RDWR | O_CREAT;
+    }
+    return O_RDONLY;
+}
+
+}  // namespace
+
+std::string PathOf(Place place) {
+    return OrNothing([&] {
+        if (place == Place::System) return WithSeparator(SystemDirectory());
+        std::string path = WithSeparator(TemporaryDirectory());
+        if (place == Place::ShaderResults) path += "log/";
+        return path;
+    });
+}
+
+std::optional<File> File::Open(const std::string& path, Mode mode) {
+    const int handle = open(path.c_str(), OpenFlags(mode) | O_CLOEXEC, 0644);
+    if (handle < 0) return {};
+    File file(handle);
+
+    struct stat status {};
+    if (fstat(handle, &status) != 0 || S_ISDIR(status.st_mode)) return {};
+    if (mode == Mode::Read) return file;
+    // The file is emptied only once no other writer can have it. Some file systems know no locks.
+    if (flock(handle, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) return {};
+    if (mode != Mode::Append && status.st_size > 0 && ftruncate(handle, 0) != 0) return {};
+    return file;
+}
+
+File::~File() {
+    if (handle_ >= 0) close(handle_);
+}
+
+size_t File::Read(std::span<std::byte> into) {
+    size_t done = 0;
+    while (done < into.size()) {
+        const ssize_t count = read(handle_, into.data() + done, into.size() - done);
+        if (count < 0 && errno == EINTR) continue;
+        if (count <= 0) break;
+        done += static_cast<size_t>(count);
+    }
+    return done;
+}
+
+bool File::Write(std::span<const std::byte> data) {
+    while (!data.empty()) {
+        const ssize_t count = write(handle_, data.data(), data.size());
+        if (count < 0 && errno == EINTR) continue;
+        if (count <= 0) return false;
+        data = data.subspan(static_cast<size_t>(count));
+    }
+    return true;
+}
+
+uint64_t File::Size() const {
+    struct stat status {};
+    return fstat(handle_, &status) == 0 ? static_cast<uint64_t>(status.st_size) : 0;
+}
+
+bool File::Skip(uint64_t bytes) {
+    return bytes <= INT64_MAX && lseek(handle_, static_cast<off_t>(bytes), SEEK_CUR) >= 0;
+}
+
+}  // namespace mmd::platform

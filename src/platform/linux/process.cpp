@@ -1,0 +1,46 @@
+#include "platform/process.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <unistd.h>
+
+#include "platform/machine.h"
+#include "platform/no_throw.h"
+
+namespace mmd::platform {
+
+namespace {
+
+std::string ImagePath(const std::string& process) {
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/" + process + "/exe", error).string();
+}
+
+}  // namespace
+
+ProcessInfo CurrentProcess() {
+    return OrNothing([] {
+        if (std::optional<ProcessInfo> process = MachineInForce()->process) return *process;
+        ProcessInfo info{.id = static_cast<uint32_t>(getpid()), .parentId = static_cast<uint32_t>(getppid())};
+        info.imagePath = ImagePath("self");
+        info.parentImagePath = ImagePath(std::to_string(info.parentId));
+        return info;
+    });
+}
+
+uint32_t CurrentThreadId() { return static_cast<uint32_t>(gettid()); }
+
+std::optional<std::string> Environment(std::string_view name) {
+    return OrNothing([&]() -> std::optional<std::string> {
+        const std::string key(name);
+        const MachineInForce machine;
+        if (const auto found = machine->environment.find(key); found != machine->environment.end()) {
+            return found->second;
+        }
+        const char* value = std::getenv(key.c_str());
+        if (!value) return {};
+        return value;
+    });
+}
+
+}  // namespace mmd::platform

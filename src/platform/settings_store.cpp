@@ -1,0 +1,20 @@
+#include "platform/settings_store.h"
+
+#include "platform/machine.h"
+#include "platform/no_throw.h"
+
+namespace mmd::platform {
+
+std::optional<std::vector<StoredValue>> ReadKey(std::string_view key) {
+    return OrNothing([&]() -> std::optional<std::vector<StoredValue>> {
+        const MachineInForce machine;
+        auto found = machine->keys.find(std::string(key));
+        if (found == machine->keys.end() && key.find('\\') != key.npos) {
+            found = machine->keys.find(std::string("*").append(key.substr(key.rfind('\\'))));
+        }
+        if (found == machine->keys.end()) return {};
+        return found->second;
+    });
+}
+
+}  // namespace mmd::platform

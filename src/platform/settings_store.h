@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace mmd::platform {
+
+enum class ValueType { Text, ExpandableText, Binary, Number };
+
+struct StoredValue {
+    std::string name{};
+    ValueType type = ValueType::Text;
+    std::vector<std::byte> data{};  ///< text without a terminator, UTF-16 and numbers in little-endian order
+};
+
+/// The values of a key under the machine root, in stored order; empty when there is no such key.
+std::optional<std::vector<StoredValue>> ReadKey(std::string_view key);
+
+}  // namespace mmd::platform

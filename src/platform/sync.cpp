@@ -1,0 +1,66 @@
+#include "platform/sync.h"
+
+namespace mmd::platform {
+
+namespace {
+
+// Its address tells a thread from all others that run.
+constinit thread_local char threadMark = 0;
+
+}  // namespace
+
+static_assert(std::is_trivially_destructible_v<Mutex>);
+
+void Mutex::lock() {
+    const void* const self = &threadMark;
+    if (owner_.load(std::memory_order_relaxed) != self) {
+        mutex_.lock();
+        owner_.store(self, std::memory_order_relaxed);
+    }
+    ++depth_;
+}
+
+bool Mutex::try_lock() {
+    const void* const self = &threadMark;
+    if (owner_.load(std::memory_order_relaxed) != self) {
+        if (!mutex_.try_lock()) return false;
+        owner_.store(self, std::memory_order_relaxed);
+    }
+    ++depth_;
+    return true;
+}
+
+void Mutex::unlock() {
+    if (owner_.load(std::memory_order_relaxed) != &threadMark) return;
+    if (--depth_ > 0) return;
+    owner_.store(nullptr, std::memory_order_relaxed);
+    mutex_.unlock();
+}
+
+std::unique_lock<Mutex> LockIfAny(Mutex* mutex) {
+    return mutex ? std::unique_lock(*mutex) : std::unique_lock<Mutex>();
+}
+
+// The waiters are told before the lock is given back, so that one of them may delete the signal at once.
+void Signal::Set() {
+    const std::scoped_lock lock(mutex_);
+    set_ = true;
+    changed_.notify_all();
+}
+
+void Signal::Reset() {
+    const std::scoped_lock lock(mutex_);
+    set_ = false;
+}
+
+bool Signal::Wait(std::optional<ms> limit) const {
+    // A longer limit would overflow the clock and is none in practice.
+    constexpr ms kLongest = std::chrono::years(100);
+    const auto isSet = [this] { return set_; };
+    std::unique_lock lock(mutex_);
+    if (limit && *limit < kLongest) return changed_.wait_for(lock, *limit, isSet);
+    changed_.wait(lock, isSet);
+    return true;
+}
+
+}  // namespace mmd::platform

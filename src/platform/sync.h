@@ -1,0 +1,51 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+#include <optional>
+
+#include "platform/clock.h"
+
+namespace mmd::platform {
+
+/// Recursive lock; works with std::scoped_lock and std::unique_lock. It has neither a constructor nor a
+/// destructor that runs, so it may guard process-wide data.
+class Mutex {
+public:
+    constexpr Mutex() = default;
+    Mutex(const Mutex&) = delete;
+    Mutex& operator=(const Mutex&) = delete;
+
+    void lock();
+    bool try_lock();
+    /// No effect on a thread that doesn't hold the lock.
+    void unlock();
+
+private:
+    std::mutex mutex_;
+    std::atomic<const void*> owner_ = nullptr;  ///< something that only the owner's thread has
+    uint32_t depth_ = 0;
+};
+
+/// Holds `mutex` if there is one.
+std::unique_lock<Mutex> LockIfAny(Mutex* mutex);
+
+/// Manual-reset event. Nobody destroys one that others wait for.
+class Signal {
+public:
+    explicit Signal(bool set) : set_(set) {}
+
+    void Set();
+    void Reset();
+    /// False: time ran out. Without a limit it waits until the signal is set.
+    bool Wait(std::optional<ms> limit = {}) const;
+
+private:
+    mutable std::mutex mutex_;
+    mutable std::condition_variable changed_;
+    bool set_;
+};
+
+}  // namespace mmd::platform

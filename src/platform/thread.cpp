@@ -1,0 +1,46 @@
+#include "platform/thread.h"
+
+#include "platform/no_throw.h"
+#include "platform/process.h"
+
+namespace mmd::platform {
+
+std::unique_ptr<NativeThread> NativeThread::Start(std::function<uint32_t()> body) {
+    return OrNothing([&] {
+        std::unique_ptr<NativeThread> started(new NativeThread);
+        started->thread_ = std::thread([progress = started->progress_, run = std::move(body)]() mutable {
+            progress->id = CurrentThreadId();
+            progress->started.Set();
+            run();
+            run = nullptr;
+            progress->ended.Set();
+        });
+        return started;
+    });
+}
+
+NativeThread::~NativeThread() {
+    if (thread_.get_id() == std::this_thread::get_id()) Abandon();
+    if (thread_.joinable()) thread_.join();
+}
+
+bool NativeThread::IsRunning() const { return !progress_->ended.Wait(ms{0}); }
+
+bool NativeThread::Join(std::optional<ms> limit) {
+    if (!progress_->ended.Wait(limit)) return false;
+    const std::scoped_lock lock(joining_);
+    if (thread_.joinable()) thread_.join();
+    return true;
+}
+
+void NativeThread::Abandon() {
+    const std::scoped_lock lock(joining_);
+    if (thread_.joinable()) thread_.detach();
+}
+
+uint32_t NativeThread::Id() const {
+    progress_->started.Wait();
+    return progress_->id;
+}
+
+}  // namespace mmd::platform

@@ -1,0 +1,83 @@
+#include "platform/sync.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/thread.h"
+
+namespace mmd::platform {
+namespace {
+
+/// Runs `body` on a thread of its own and waits for it.
+void Elsewhere(std::function<void()> body) {
+    const auto thread = NativeThread::Start([&] {
+        body();
+        return 0u;
+    });
+    ASSERT_TRUE(thread);
+    EXPECT_TRUE(thread->Join());
+}
+
+TEST(Mutex, IsRecursiveAndIgnoresStrangers) {
+    Mutex mutex;
+    const auto isFree = [&] {
+        bool taken = false;
+        Elsewhere([&] {
+            taken = mutex.try_lock();
+            mutex.unlock();
+        });
+        return taken;
+    };
+
+    mutex.lock();
+    EXPECT_TRUE(mutex.try_lock());
+    mutex.unlock();
+    EXPECT_FALSE(isFree()) << "one of two uses is left, and the other thread had nothing to give back";
+    mutex.unlock();
+    mutex.unlock();
+    EXPECT_TRUE(isFree());
+}
+
+TEST(Signal, StaysSetUntilReset) {
+    Signal signal(false);
+    EXPECT_FALSE(signal.Wait(ms{5}));
+    Elsewhere([&] { signal.Set(); });
+    EXPECT_TRUE(signal.Wait());
+    EXPECT_TRUE(signal.Wait(ms{0}));
+    signal.Reset();
+    EXPECT_FALSE(signal.Wait(ms{0}));
+}
+
+TEST(NativeThread, EndsBeforeItsBodysThingsAreMissed) {
+    const auto held = std::make_shared<int>(7);
+    Signal go(false);
+    const auto thread = NativeThread::Start([&go, held] {
+        go.Wait();
+        return 0u;
+    });
+    ASSERT_TRUE(thread);
+    EXPECT_NE(thread->Id(), 0u);
+    EXPECT_FALSE(thread->Join(ms{5}));
+    EXPECT_TRUE(thread->IsRunning());
+    go.Set();
+    EXPECT_TRUE(thread->Join(ms{60'000}));
+    EXPECT_FALSE(thread->IsRunning());
+    EXPECT_EQ(held.use_count(), 1);
+}
+
+TEST(NativeThread, AnAbandonedOneGoesOnAlone) {
+    const auto go = std::make_shared<Signal>(false);
+    const auto done = std::make_shared<Signal>(false);
+    auto thread = NativeThread::Start([go, done] {
+        go->Wait();
+        done->Set();
+        return 0u;
+    });
+    ASSERT_TRUE(thread);
+    thread->Abandon();
+    thread.reset();
+    go->Set();
+    EXPECT_TRUE(done->Wait());
+}
+
+}  // namespace
+}  // namespace mmd::platform
