@@ -1,0 +1,95 @@
+#include "simulator/gpu/memory.h"
+
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+#include <new>
+#include <utility>
+
+namespace sim {
+namespace {
+
+constexpr std::align_val_t kPage{4096};  // what the CPU sees is page-aligned
+
+uint64_t RoundUp(uint64_t value, uint64_t unit) { return (value + unit - 1) / unit * unit; }
+
+std::shared_ptr<std::byte> MakeStorage(uint64_t bytes) {
+    auto* memory = static_cast<std::byte*>(::operator new(bytes, kPage));
+    std::memset(memory, 0, bytes);
+    return {memory, [](std::byte* p) { ::operator delete(p, kPage); }};
+}
+
+}  // namespace
+
+Allocation Memory::Allocate(uint64_t bytes, uint64_t alignment) {
+    if (bytes > kEndAddress) throw std::bad_alloc();
+    auto block = std::make_shared<Block>();
+    block->storage = MakeStorage(bytes);
+    block->bytes = {block->storage.get(), bytes};
+
+    std::unique_lock lock(mutex_);
+    block->address = PlaceFor(bytes, std::max(alignment, kGranularity));
+    block->id = ++lastId_;
+    byAddress_.emplace(block->address, block);
+    addresses_.emplace(block->id, block->address);
+    nextAddress_ = block->address + RoundUp(bytes, kGranularity) + kGranularity;
+    return *block;
+}
+
+/// Addresses are used again only after the whole space has been: a stale one then meets nothing.
+uint64_t Memory::PlaceFor(uint64_t bytes, uint64_t alignment) const {
+    const uint64_t needed = RoundUp(bytes, kGranularity) + kGranularity;
+    for (uint64_t start : {nextAddress_, kFirstAddress}) {
+        uint64_t address = RoundUp(start, alignment);
+        for (auto next = byAddress_.lower_bound(start); next != byAddress_.end(); ++next) {
+            if (address + needed <= next->first) break;
+            address = RoundUp(next->first + next->second->bytes.size() + kGranularity, alignment);
+        }
+        if (address + needed <= kEndAddress) return address;
+    }
+    throw std::bad_alloc();
+}
+
+void Memory::Free(uint32_t id) {
+    Pin freed;  // given back without the lock
+    std::unique_lock lock(mutex_);
+    if (const auto known = addresses_.find(id); known != addresses_.end()) {
+        const auto at = byAddress_.find(known->second);
+        freed = std::move(at->second);
+        byAddress_.erase(at);
+        addresses_.erase(known);
+    }
+    lock.unlock();
+}
+
+void Memory::SetPlanes(uint32_t id, std::vector<PlaneLayout> planes) {
+    std::unique_lock lock(mutex_);
+    const auto known = addresses_.find(id);
+    if (known == addresses_.end()) return;
+    Pin& pin = byAddress_.at(known->second);
+    auto changed = std::make_shared<Block>(*pin);  // running work keeps the note that it started with
+    changed->planes = std::move(planes);
+    pin = std::move(changed);
+}
+
+std::span<std::byte> Memory::Resolve(uint64_t address, uint64_t bytes) const {
+    const Pin pin = FindAt(address);
+    if (!pin || bytes > pin->bytes.size() - (address - pin->address)) return {};
+    return pin->bytes.subspan(address - pin->address, bytes);
+}
+
+Memory::Pin Memory::Find(uint32_t id) const {
+    std::shared_lock lock(mutex_);
+    const auto known = addresses_.find(id);
+    return known == addresses_.end() ? nullptr : byAddress_.at(known->second);
+}
+
+Memory::Pin Memory::FindAt(uint64_t address) const {
+    std::shared_lock lock(mutex_);
+    auto next = byAddress_.upper_bound(address);
+    if (next == byAddress_.begin()) return nullptr;
+    const Pin& pin = std::prev(next)->second;
+    return address - pin->address < pin->bytes.size() ? pin : nullptr;
+}
+
+}  // namespace sim

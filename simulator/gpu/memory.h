@@ -1,0 +1,70 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <shared_mutex>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+namespace sim {
+
+/// Where one plane of a surface lies inside its allocation.
+struct PlaneLayout {
+    uint64_t offset = 0;  // bytes from the start of the allocation
+    uint32_t pitch = 0;   // bytes from one row to the next
+    uint32_t height = 0;  // rows
+};
+
+/// A piece of GPU memory. The bytes are what the CPU sees of it; they start out as zeros.
+struct Allocation {
+    uint32_t id = 0;  // never 0 and never used again
+    uint64_t address = 0;
+    std::span<std::byte> bytes;
+};
+
+/// GPU memory: allocations with 64-bit GPU addresses that never move. An address outside of them belongs to
+/// nothing, and unmapped gaps keep an overrun from reaching the neighbour. Any thread may call.
+class Memory {
+public:
+    static constexpr uint64_t kFirstAddress = uint64_t{1} << 32;  // below: addresses divided by 256
+    static constexpr uint64_t kEndAddress = uint64_t{1} << 40;    // some packets carry only 40 bits
+    static constexpr uint64_t kGranularity = 0x10000;
+
+    /// An allocation with its layout note. Whoever holds one keeps the memory alive, freed or not.
+    struct Block : Allocation {
+        std::vector<PlaneLayout> planes;
+        std::shared_ptr<std::byte> storage;
+    };
+    using Pin = std::shared_ptr<const Block>;
+
+    /// The GPU address is a multiple of `alignment` (a power of two) and of 64 KiB. Throws std::bad_alloc
+    /// when the address space or the computer's own memory is used up.
+    Allocation Allocate(uint64_t bytes, uint64_t alignment = kGranularity);
+
+    /// Work submitted before keeps the memory until it has run.
+    void Free(uint32_t id);
+
+    /// Notes how the planes of the surface in this allocation lie, for descriptors that carry no pitch.
+    void SetPlanes(uint32_t id, std::vector<PlaneLayout> planes);
+
+    /// The bytes from `address` on; empty unless all of them lie in one allocation.
+    std::span<std::byte> Resolve(uint64_t address, uint64_t bytes) const;
+
+    /// Null when there is no such allocation.
+    Pin Find(uint32_t id) const;
+    Pin FindAt(uint64_t address) const;
+
+private:
+    uint64_t PlaceFor(uint64_t bytes, uint64_t alignment) const;
+
+    mutable std::shared_mutex mutex_;
+    std::map<uint64_t, Pin> byAddress_;
+    std::unordered_map<uint32_t, uint64_t> addresses_;  // of each id
+    uint64_t nextAddress_ = kFirstAddress;
+    uint32_t lastId_ = 0;
+};
+
+}  // namespace sim
