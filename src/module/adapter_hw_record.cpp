@@ -1,0 +1,239 @@
+#include "module/adapter_hw_record.h"
+
+#include <algorithm>
+#include <bit>
+#include <mutex>
+#include <span>
+
+
+namespace mmd {
+namespace {
+
+constexpr size_t kEngineList = 0x89C;
+constexpr size_t kEngineListSize = 64;
+constexpr size_t kEngineInstances = 0x318C;
+constexpr size_t kPipes = 0x366C;
+constexpr size_t kPipeCount = 0x36EC;
+
+/// What a type in the host's engine list says.
+struct EngineType {
+    static constexpr uint8_t kNoKind = 0xFF;
+
+    uint8_t type;
+    uint8_t pipe;
+    uint32_t engines;   ///< bits of DisplayPipe::Engine
+    uint32_t encoders;  ///< bits for the pipe
+    uint8_t kind = kNoKind;
+};
+
+constexpr EngineType kEngineTypes[] = {
+    {3, 0, DisplayPipe::kDecoder, 0, 1},
+    {35, 1, DisplayPipe::kDecoder, 0, 1},
+    {28, 0, DisplayPipe::kDecoder, 0},
+    {44, 1, DisplayPipe::kDecoder, 0},
+    {20, 0, DisplayPipe::kJpegDecoder, 0, 8},
+    {38, 1, DisplayPipe::kJpegDecoder, 0, 8},
+    {29, 0, DisplayPipe::kJpegDecoder, 0},
+    {22, 0, 0, 1, 12},
+    {36, 0, 0, 1, 12},
+    {23, 0, 0, 2, 13},
+    {37, 1, 0, 2, 13},
+    {10, 0, 0, 2, 5},
+    {30, 0, DisplayPipe::kEncoder, 1},
+    {31, 0, DisplayPipe::kEncoder, 2, 15},
+    {32, 0, DisplayPipe::kEncoder, 4, 16},
+    {45, 1, DisplayPipe::kEncoder, 1},
+    {46, 1, DisplayPipe::kEncoder, 2, 22},
+    {47, 1, DisplayPipe::kEncoder, 4, 23},
+    {41, 0, DisplayPipe::kDecoder | DisplayPipe::kEncoder, 0, 18},
+    {48, 1, DisplayPipe::kDecoder | DisplayPipe::kEncoder, 0, 18},
+};
+
+uint32_t CountUnits(std::span<const uint32_t> masks) {
+    uint32_t count = 0;
+    for (uint32_t mask : masks) count += static_cast<uint32_t>(std::popcount(mask));
+    return count;
+}
+
+/// The fields whose places, or whose very presence, depend on the family.
+void ReadFamilyFields(const HostAdapterRecordB& b, AdapterHwRecord& record) {
+    const uint32_t family = record.familyId;
+    const auto word = [&b](size_t offset) { return b.At<uint32_t>(offset); };
+
+    if (family < 110) {
+        const bool hasUnits = family == 90 || family == 91 || family == 95 || family == 100 || family == 105;
+        if (hasUnits) record.activeUnitCount = CountUnits(std::array{word(0xC28), word(0xC2C)});
+        return;
+    }
+
+    const auto masks = b.At<std::array<uint32_t, 4>>(0xCA8);
+    record.unitMasks = {{{masks[0], masks[1]}, {masks[2], masks[3]}}};
+    record.hwWord28 = word(0xC08);
+    record.hwArrayA = b.At<std::array<uint32_t, 32>>(0xC10);
+    record.hwArrayACount = static_cast<uint32_t>(record.hwArrayA.size());
+    record.hwFlag356 = word(0xD2C) & 1;
+    record.hwFlag430 = word(0xD2C) >> 3 & 1;
+    if (family >= 120) {
+        record.hwWord33 = word(0xD14);
+        record.hwArrayB = b.At<std::array<uint32_t, 16>>(0xCD4);
+        record.hwArrayBCount = static_cast<uint32_t>(record.hwArrayB.size());
+    }
+
+    if (family <= 140) {
+        record.activeUnitCount = CountUnits(masks);
+        if (family >= 120) record.secondUnitMasks = masks;
+        record.hwWord35 = word(0xD28);
+        record.hwFlag357 = word(0xD2C) >> 2 & 1;
+        if (word(0xD2C) & 2) {
+            record.hwWord90 = word(0xD48);
+            record.hwWord91 = word(0xD50);
+        }
+    } else {
+        record.secondUnitMasks = b.At<std::array<uint32_t, 4>>(0xC20);
+        record.activeUnitCount = CountUnits(record.secondUnitMasks);
+        record.hwWord35 = word(0xC40);
+        record.hwFlag357 = word(0xC44) >> 1 & 1;
+        if (word(0xC44) & 1) {
+            record.hwWord90 = word(0xC60);
+            record.hwWord91 = word(0xC68);
+        }
+        record.hwWord111 = word(0xC44) >> 6 & 7;
+        record.hwFlag429 = true;
+    }
+}
+
+void ReadRecordA(const HostAdapterRecordA& a, AdapterHwRecord& record) {
+    const auto word = [&a](size_t offset) { return a.At<uint32_t>(offset); };
+    record.deviceIds = word(0x2C);
+    record.familyId = word(0x30);
+    record.revisionId = word(0x34);
+    record.subsystemIds = word(0x38);
+    record.hwWord8 = word(0x58);
+    record.hwWord10 = word(0x1FC);
+    record.hwWord11 = word(0x44);
+    record.hwWord12 = word(0x48);
+    record.hwWord13 = word(0x60);
+    record.hwWord14 = word(0x40);
+    record.hwWord15 = word(0x64);
+    record.hwWord16 = word(0x25C);
+    record.hwWord17 = word(0x3C);
+    record.hwWord18 = word(0x254);
+    record.hwWord19 = word(0x208);
+    record.hwWord20 = word(0x204);
+    record.hwWord21 = word(0xE0);
+    record.hwWord23 = word(0x1E8);
+    record.hwFlag144 = word(0x1F4) >> 4 & 1;
+    record.hwFlag428 = word(0x1F4) >> 7 & 1;
+}
+
+void ReadRecordB(const HostAdapterRecordB& b, AdapterHwRecord& record) {
+    const auto word = [&b](size_t offset) { return b.At<uint32_t>(offset); };
+    const auto bit = [&b](size_t offset, int number) { return (b.At<uint32_t>(offset) >> number & 1) != 0; };
+    record.hwWord4 = word(0xA40);
+    record.memorySize = b.At<uint64_t>(0xA14) + b.At<uint64_t>(0xA1C);
+    record.hwWord34 = word(0xA24);
+    record.hwWord87 = word(0x2E24) >> 30;
+    record.hwWord88 = word(0x2E24) & 0x3FFFFFFF;
+    record.hwFlag368 = bit(0x3030, 0);
+    record.hwFlag461 = bit(0x3030, 1);
+    record.hwFlag462 = bit(0x3030, 2);
+    record.underlaySupported = word(0x2E04) != 0;
+    record.hwWord93 = word(0x3028);
+    record.hwWord94 = word(0x302C);
+    record.hwFlag381 = bit(0x2E00, 1);
+    record.hwFlag380 = bit(0x2E00, 6);
+    record.hwFlag433 = bit(0x2E00, 27);
+    record.hwWord96 = word(0x30A8);
+    record.hwWord97 = word(0x30AC);
+    record.displayFormat = {word(0x894) & 0xFF, word(0x894) >> 8 & 0x1F, word(0x894) >> 13 & 7};
+    record.hwFlag449 = bit(0x208, 0);
+    record.hwFlag432 = bit(0x208, 1);
+    record.hwFlag431 = bit(0x208, 2);
+    record.hwWord110 = word(0x35D0);
+    record.hwWord114 = word(0x364C);
+    record.hwWord115 = word(0x3650);
+    record.hwFlag468 = bit(0xA4C, 2);
+    record.hwFlag469 = bit(0xA4C, 3);
+    record.pipeCount = word(kPipeCount);
+}
+
+}  // namespace
+
+uint32_t EngineIdTable::HostEngineOf(size_t kind) const {
+    if (kind >= kEngineKindCount) {
+        return kNoEngine;
+    }
+    const std::scoped_lock lock(lock_);
+    return hostEngines_[kind];
+}
+
+void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& record) {
+    const auto list = b.At<std::array<uint8_t, kEngineListSize>>(kEngineList);
+    const std::scoped_lock lock(lock_);
+
+    for (size_t kind = 0; kind < kEngineKindCount; ++kind) {
+        const auto place = std::ranges::find(list, hostEngines_[kind]);
+        if (place == list.end()) continue;
+        const size_t instance = kEngineInstances + 8 * static_cast<size_t>(place - list.begin());
+        record.enginePresent[kind] = b.At<uint32_t>(instance) != 0 && b.At<uint32_t>(instance + 4) != 0;
+    }
+
+    std::array<DisplayPipe, kDisplayPipeCount> pipes;
+    for (DisplayPipe& pipe : pipes) {
+        pipe.missing = DisplayPipe::kDecoder | DisplayPipe::kEncoder | DisplayPipe::kJpegDecoder;
+    }
+    int decodeEngines = 0;
+    for (const uint8_t type : list) {
+        const auto* row = std::ranges::find(kEngineTypes, type, &EngineType::type);
+        if (row == std::end(kEngineTypes)) continue;
+        DisplayPipe& pipe = pipes[row->pipe];
+        pipe.missing &= ~row->engines;
+        pipe.encoders |= row->encoders;
+        if (row->kind != EngineType::kNoKind) hostEngines_[row->kind] = type;
+        switch (type) {
+            case 3:
+            case 35:
+                record.decodeInstance = row->pipe;
+                ++decodeEngines;
+                break;
+            case 36:
+                // The second encoder also takes the place that the first one held for both.
+                if (hostEngines_[13] == 22) {
+                    hostEngines_[13] = type;
+                    pipes[1].encoders |= 1;
+                }
+                break;
+            case 41:
+            case 48:
+                record.hwFlag448 = true;
+                pipe.encoders = 8;
+                hostEngines_[14] = 61;
+                hostEngines_[15] = 62;
+                hostEngines_[16] = 63;
+                break;
+            default:
+                break;
+        }
+    }
+
+    if (record.pipeCount > kDisplayPipeCount) return;
+    for (size_t i = 0; i < record.pipeCount; ++i) {
+        const auto words = b.At<std::array<uint32_t, 4>>(kPipes + 32 * i);
+        pipes[i].type = words[0];
+        pipes[i].words = {words[1], words[2], words[3]};
+        record.pipes[i] = pipes[i];
+    }
+}
+
+AdapterHwRecord BuildHwRecord(const HostAdapterRecordA& a, const HostAdapterRecordB& b,
+                              EngineIdTable& engines) {
+    AdapterHwRecord record;
+    ReadRecordA(a, record);
+    ReadRecordB(b, record);
+    record.memorySize = std::max<uint64_t>(record.memorySize, a.At<uint32_t>(0x4C));
+    ReadFamilyFields(b, record);
+    engines.TakeEngines(b, record);
+    return record;
+}
+
+}  // namespace mmd

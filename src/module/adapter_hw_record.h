@@ -1,0 +1,125 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "mmd/adapter_records.h"
+#include "platform/sync.h"
+
+namespace mmd {
+
+inline constexpr size_t kEngineKindCount = 24;
+inline constexpr size_t kDisplayPipeCount = 4;
+
+/// A display pipe and the video engines beside it.
+struct DisplayPipe {
+    enum Engine : uint32_t { kDecoder = 1, kEncoder = 2, kJpegDecoder = 4 };
+
+    uint32_t type = 0;
+    std::array<uint32_t, 3> words{};
+    uint32_t missing = 0;   ///< bits of Engine
+    uint32_t encoders = 0;  ///< a bit for each encoder core
+};
+
+struct DisplayFormatTriple {
+    uint32_t first = 0;   ///< 8 bits
+    uint32_t second = 0;  ///< 5 bits
+    uint32_t third = 0;   ///< 3 bits
+};
+
+/// What the library keeps of the host's two records. Where the host alone knows what a field means, the field
+/// has only a number.
+struct AdapterHwRecord {
+    uint32_t deviceIds = 0;     ///< PCI device id in the low half
+    uint32_t subsystemIds = 0;  ///< vendor in the low half
+    uint32_t familyId = 0;
+    uint32_t revisionId = 0;
+    uint32_t hwWord4 = 0;     ///< PCI revision
+    uint64_t memorySize = 0;  ///< bytes
+    uint32_t hwWord8 = 0;     ///< width of the memory bus in bits
+    uint32_t hwWord10 = 0;
+    uint32_t hwWord11 = 0;  ///< clock of the processor link, in 10 kHz
+    uint32_t hwWord12 = 0;  ///< width of the processor link
+    uint32_t hwWord13 = 0;  ///< clock of shared memory, in 10 kHz
+    uint32_t hwWord14 = 0;  ///< memory channels
+    uint32_t hwWord15 = 0;  ///< clock of side-port memory, in 10 kHz
+    uint32_t hwWord16 = 0;  ///< size of side-port memory
+    uint32_t hwWord17 = 0;  ///< addressing engine
+    uint32_t hwWord18 = 0;  ///< render back ends
+    uint32_t hwWord19 = 0;
+    uint32_t hwWord20 = 0;
+    uint32_t hwWord21 = 0;  ///< processor cores
+    uint32_t activeUnitCount = 0;
+    uint32_t hwWord23 = 0;
+    std::array<std::array<uint32_t, 2>, 2> unitMasks{};
+    uint32_t hwWord28 = 0;
+    std::array<uint32_t, 4> secondUnitMasks{};
+    uint32_t hwWord33 = 0;
+    uint32_t hwWord34 = 0;  ///< ticks of the GPU clock in a second
+    uint32_t hwWord35 = 0;
+    bool hwFlag144 = false;
+    std::array<uint32_t, 32> hwArrayA{};
+    uint32_t hwArrayACount = 0;
+    std::array<uint32_t, 16> hwArrayB{};
+    uint32_t hwArrayBCount = 0;
+    uint32_t hwWord87 = 0;
+    uint32_t hwWord88 = 0;
+    bool hwFlag356 = false;
+    bool hwFlag357 = false;
+    uint32_t hwWord90 = 0;           ///< shader engines
+    uint32_t hwWord91 = 0;           ///< shader arrays
+    bool hwFlag368 = false;          ///< overlays
+    bool underlaySupported = false;  ///< a setting may switch it on as well
+    uint32_t hwWord93 = 0;
+    uint32_t hwWord94 = 0;
+    bool hwFlag380 = false;  ///< JPEG engine
+    bool hwFlag381 = false;
+    uint32_t hwWord96 = 0;  ///< generation of the platform
+    uint32_t hwWord97 = 0;
+    DisplayFormatTriple displayFormat;
+    std::array<bool, kEngineKindCount> enginePresent{};
+    bool hwFlag428 = false;
+    bool hwFlag429 = false;  ///< the newer addressing, from family 141 on
+    bool hwFlag430 = false;
+    bool hwFlag431 = false;  ///< no escape may be sent
+    bool hwFlag432 = false;
+    bool hwFlag433 = false;
+    int32_t decodeInstance = -1;  ///< of the dedicated decode engine; -1 without one
+    uint32_t hwWord110 = 0;       ///< the host hands over a clock table
+    uint32_t hwWord111 = 0;
+    bool hwFlag448 = false;  ///< cores that both decode and encode
+    bool hwFlag449 = false;
+    uint32_t hwWord114 = 0;
+    uint32_t hwWord115 = 0;
+    bool hwFlag461 = false;
+    bool hwFlag462 = false;
+    bool hwFlag468 = false;
+    bool hwFlag469 = false;
+    uint32_t pipeCount = 0;  ///< above kDisplayPipeCount: the host's mistake, and no pipe is kept
+    std::array<DisplayPipe, kDisplayPipeCount> pipes{};
+};
+
+/// Which of the host's engines serves each kind of engine that the library knows. The whole process shares
+/// the table: every adapter that opens enters the engines that its host record lists.
+class EngineIdTable {
+public:
+    /// Stands for an engine that the host doesn't report.
+    static constexpr uint32_t kNoEngine = 49;
+
+    uint32_t HostEngineOf(size_t kind) const;
+
+    /// Fills in what `b` says of the engines, then enters them. Which kinds are present follows from the
+    /// table as earlier adapters left it.
+    void TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& record);
+
+private:
+    mutable platform::Mutex lock_;
+    std::array<uint32_t, kEngineKindCount> hostEngines_{
+        0, kNoEngine, 4, 8, 9, 9, 9, 19, kNoEngine, 9, 9, 9, 22, 22, 30, 30, 30, 33, 28, 29, 45, 45, 45, 0};
+};
+
+AdapterHwRecord BuildHwRecord(const HostAdapterRecordA& a, const HostAdapterRecordB& b,
+                              EngineIdTable& engines);
+
+}  // namespace mmd

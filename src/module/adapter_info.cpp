@@ -1,0 +1,21 @@
+#include "module/adapter_info.h"
+
+#include <utility>
+
+#include "platform/process.h"
+
+namespace mmd {
+
+AdapterInfo::AdapterInfo(const AdapterHwRecord& record, const HostAdapterRecordA& a,
+                         const HostAdapterRecordB& b)
+    : record_(record), recordA_(a), recordB_(b) {
+    platform::ProcessInfo process = platform::CurrentProcess();
+    processId_ = process.id;
+    processImagePath_ = std::move(process.imagePath);
+}
+
+DisplayPipe AdapterInfo::GetEngineRecord(size_t pipe) const {
+    return pipe < record_.pipes.size() ? record_.pipes[pipe] : DisplayPipe{};
+}
+
+}  // namespace mmd
