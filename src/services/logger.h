@@ -41,6 +41,7 @@ private:
     };
 
     std::vector<std::byte> PackRecords();
+    void Report(std::vector<std::byte> batch);
 
     const std::unique_ptr<platform::EventLog> eventLog_;
     platform::Mutex lock_;
@@ -49,6 +50,9 @@ private:
     size_t first_ = 0;
     size_t count_ = 0;
 };
+
+/// The logger of the attached library; null while there is none.
+Logger* GetLogger();
 
 /// What an event in the system's log stands for.
 enum class LogEventLevel : uint32_t { Error = 0, Warning = 1, Information = 2 };

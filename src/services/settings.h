@@ -1,10 +1,14 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
+
+#include "services/trace.h"
 
 namespace mmd {
 
@@ -34,6 +38,10 @@ enum class TextSetting : uint32_t {
     WimDownsamplingRatio,
 };
 
+/// How the kernel-mode driver names the type of a registry value. Texts are converted, other types pass as
+/// they are.
+enum class DriverValueType : uint32_t { Text = 1 };
+
 /// An adapter's settings: the defaults, overlaid once with what the registry holds for the device. After that
 /// they never change, so any thread may read them.
 class Settings {
@@ -49,22 +57,37 @@ public:
     /// that does not exist is no error.
     bool Load(std::string_view deviceRegistryPath);
 
-    uint32_t GetValue(Setting id) const { return values_[static_cast<uint32_t>(id)]; }
+    uint32_t GetValue(Setting id) const {
+        const auto index = static_cast<uint32_t>(id);
+        if (index < kIdCount) [[likely]]
+            return values_[index];
+        TracePoint(TraceCategory::Settings);
+        return kNotSet;
+    }
     bool IsOn(Setting id) const { return GetValue(id) != 0; }
     /// The override if it was set, else the default.
-    uint32_t GetValueOrDefault(Setting overrideId, Setting defaultId) const;
+    uint32_t GetValueOrDefault(Setting overrideId, Setting defaultId) const {
+        const uint32_t value = GetValue(overrideId);
+        return value != kNotSet ? value : GetValue(defaultId);
+    }
     /// The text that the registry supplied, if it did.
-    std::optional<std::string_view> GetText(TextSetting id) const;
+    std::optional<std::string_view> GetText(TextSetting id) const { return texts_[static_cast<size_t>(id)]; }
 
     /// The first setting whose name begins `name`, whatever the case of its letters.
     static std::optional<Setting> FindIdByName(std::string_view name);
     static std::optional<std::string_view> GetNameById(Setting id);
 
-    /// One text of the driver's own registry key, or of a subkey, as the kernel-mode driver reports it.
-    static std::optional<std::string> ReadDriverText(DriverEscapes& driver, const std::string& name,
-                                                     const std::string& subkey = {});
+    /// Reads a value of the driver's own registry key, or of a subkey, through the kernel-mode driver. A text
+    /// is cut to what fits into `out` and terminated. False, and `out` is unchanged, when the driver refuses.
+    static bool ReadDriverValue(DriverEscapes& driver, const char* valueName, std::span<std::byte> out,
+                                const char* subkey = nullptr, DriverValueType type = DriverValueType::Text);
+    static bool WriteDriverValue(DriverEscapes& driver, const char* valueName, DriverValueType type,
+                                 std::span<const std::byte> data, const char* subkey = nullptr);
 
 private:
+    bool ReadKeyValues(std::string_view path, std::string_view subkey);
+    void Take(std::string_view name, std::string_view text);
+
     std::array<uint32_t, kIdCount> values_{};
     std::array<std::optional<std::string>, kTextCount> texts_;
 };

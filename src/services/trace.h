@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdint>
 #include <source_location>
+#include <string_view>
 
 namespace mmd {
 
@@ -33,6 +34,13 @@ enum class TraceCategory : uint8_t {
 };
 
 inline constexpr uint32_t kTraceCategoryCount = 105;
+
+/// How the event log names a source file: a hash of its path from the project's root.
+constexpr uint32_t SourceFileId(std::string_view path) {
+    uint32_t hash = 2166136261;
+    for (const char letter : path) hash = (hash ^ static_cast<uint8_t>(letter)) * 16777619;
+    return hash;
+}
 
 namespace detail {
 /// Whether a category's error level is switched on; worked out when settings are applied.

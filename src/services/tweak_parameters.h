@@ -5,8 +5,6 @@
 #include <optional>
 #include <string_view>
 
-#include "services/status.h"
-
 namespace mmd {
 
 namespace platform {
@@ -19,10 +17,9 @@ class Settings;
 /// do it once for an operation, not for each pixel.
 class TweakParameters {
 public:
-    TweakParameters();
+    /// Without permission or without the shared memory, every value is its fallback.
+    explicit TweakParameters(const Settings& settings);
     ~TweakParameters();
-
-    Status Open(const Settings& settings);
 
     /// The value of that name, or `fallback` when the tool set none.
     float GetFloat(std::string_view name, float fallback) const;

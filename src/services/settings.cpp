@@ -1,0 +1,190 @@
+#include "services/settings.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+
+#include "platform/settings_store.h"
+#include "platform/text.h"
+#include "services/driver_escapes.h"
+
+namespace mmd {
+namespace {
+
+struct SettingRow {
+    Setting id;
+    std::string_view name;
+    int32_t fallback;
+};
+
+/// In the order in which names are searched.
+constexpr SettingRow kSettings[] = {
+#define MMD_SETTING(identifier, id, name, fallback) {Setting::identifier, name, fallback},
+#include "services/setting_list.inc"
+#undef MMD_SETTING
+};
+
+constexpr std::array<std::string_view, Settings::kTextCount> kTextNames = {
+    "LoggerDirectoryPath",       "ThreadTracingDumpPath",    "ThreadTracingShaders", "ThreadTracingFilters",
+    "ThreadTracingPerfCounters", "ThreadTracingHostAddress", "DebugLogLevels",       "VQDebugLogLevels",
+    "WimDebugLogLevels",         "VpDebugLogLevels",         "QorFWStatsDumpPath",   "url0",
+    "QorDebugLogLevels",         "WimDownsamplingRatio",
+};
+
+char ToLower(char letter) { return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter + 32) : letter; }
+
+bool EqualsIgnoringCase(std::string_view a, std::string_view b) {
+    return std::ranges::equal(a, b, {}, ToLower, ToLower);
+}
+
+bool StartsWithIgnoringCase(std::string_view text, std::string_view start) {
+    return EqualsIgnoringCase(text.substr(0, start.size()), start);
+}
+
+/// Reads a number as a C program reads one: the prefix tells its base, and what follows the digits is
+/// ignored. No digits give 0, a number that is too large the largest one.
+uint32_t ParseNumber(std::string_view text) {
+    text.remove_prefix(std::min(text.find_first_not_of(" \t\n\v\f\r"), text.size()));
+    const bool negative = text.starts_with('-');
+    if (negative || text.starts_with('+')) text.remove_prefix(1);
+    int base = 10;
+    if (text.starts_with("0x") || text.starts_with("0X")) {
+        text.remove_prefix(2);
+        base = 16;
+    } else if (text.starts_with('0')) {
+        base = 8;
+    }
+    uint32_t value = 0;
+    const auto result = std::from_chars(text.data(), text.data() + text.size(), value, base);
+    if (result.ec == std::errc::result_out_of_range) return 0xFFFFFFFF;
+    return negative ? 0 - value : value;
+}
+
+constexpr size_t kBufferSize = 256;  ///< for a value's name and for its data
+constexpr size_t kLongestBinary = 254;
+
+/// The size that the registry reports: it counts the terminator of a text.
+size_t SizeOf(const platform::StoredValue& value) {
+    const bool isText =
+        value.type == platform::ValueType::Text || value.type == platform::ValueType::ExpandableText;
+    return value.data.size() + (isText ? 1 : 0);
+}
+
+/// The value as text; none for a type or size that no setting has.
+std::optional<std::string> TextOf(const platform::StoredValue& value) {
+    std::string text;
+    switch (value.type) {
+        case platform::ValueType::Text:
+        case platform::ValueType::ExpandableText:
+            if (SizeOf(value) >= kBufferSize) return std::nullopt;
+            text.assign(reinterpret_cast<const char*>(value.data.data()), value.data.size());
+            break;
+        case platform::ValueType::Binary: {
+            if (value.data.size() > kLongestBinary) return std::nullopt;
+            std::u16string wide((value.data.size() + 1) / 2, u'\0');
+            std::memcpy(wide.data(), value.data.data(), value.data.size());
+            text = platform::ToUtf8(wide);
+            break;
+        }
+        case platform::ValueType::Number:
+            return std::nullopt;
+    }
+    text.resize(std::min(text.find('\0'), text.size()));
+    return text;
+}
+
+constexpr uint32_t kReadDriverValue = 0x0040010D;
+constexpr uint32_t kWriteDriverValue = 0x00400116;
+
+/// Has the kernel-mode driver read a value into `data` or write it from there.
+bool RequestDriverValue(DriverEscapes& driver, uint32_t command, const char* valueName, DriverValueType type,
+                        const void* data, size_t size, const char* subkey) {
+    constexpr uint32_t kLocalMachine = 0x80000002;
+    DriverRequest<100> request(command, {static_cast<uint32_t>(type)});
+    request.Put(28, valueName);
+    request.Put(36, static_cast<uint32_t>(size));
+    request.Put(44, data);
+    request.Put(52, subkey);
+    request.Put(60, kLocalMachine);
+    EscapeBlock<84> answer{80};
+    return driver.EscapeCommand(request.Bytes(), answer.Bytes()) == 0;
+}
+
+}  // namespace
+
+Settings::Settings() {
+    for (const SettingRow& row : kSettings) {
+        values_[static_cast<uint32_t>(row.id)] = static_cast<uint32_t>(row.fallback);
+    }
+}
+
+bool Settings::Load(std::string_view deviceRegistryPath) {
+    return ReadKeyValues(deviceRegistryPath, "\\DXVA") &&
+           ReadKeyValues("\\REGISTRY\\MACHINE\\SOFTWARE\\Vyr\\Crispane\\WebSites", {});
+}
+
+bool Settings::ReadKeyValues(std::string_view path, std::string_view subkey) {
+    constexpr size_t kLongestKey = 255;
+    // What stands before is the kernel's name for the machine root.
+    size_t start = path.find("SYSTEM");
+    if (start == std::string_view::npos) start = path.find("SOFTWARE");
+    if (start == std::string_view::npos) return false;
+
+    const std::string key = std::string(path.substr(start)).append(subkey);
+    if (key.size() > kLongestKey) TracePoint(TraceCategory::Settings);
+    const auto values = platform::ReadKey(key);
+    if (!values) return true;
+    for (const platform::StoredValue& value : *values) {
+        // A value that doesn't fit the reader's buffers hides those behind it.
+        if (value.name.size() >= kBufferSize || SizeOf(value) > kBufferSize) break;
+        if (const auto text = TextOf(value)) Take(value.name, *text);
+    }
+    return true;
+}
+
+void Settings::Take(std::string_view name, std::string_view text) {
+    const auto row = std::ranges::find_if(
+        kSettings, [name](const SettingRow& candidate) { return EqualsIgnoringCase(candidate.name, name); });
+    if (row != std::end(kSettings)) values_[static_cast<uint32_t>(row->id)] = ParseNumber(text);
+    for (size_t i = 0; i < kTextNames.size(); ++i) {
+        if (StartsWithIgnoringCase(name, kTextNames[i])) texts_[i] = text;
+    }
+}
+
+std::optional<Setting> Settings::FindIdByName(std::string_view name) {
+    const auto row = std::ranges::find_if(kSettings, [name](const SettingRow& candidate) {
+        return StartsWithIgnoringCase(name, candidate.name);
+    });
+    return row != std::end(kSettings) ? std::optional(row->id) : std::nullopt;
+}
+
+std::optional<std::string_view> Settings::GetNameById(Setting id) {
+    const auto row = std::ranges::find(kSettings, id, &SettingRow::id);
+    return row != std::end(kSettings) ? std::optional(row->name) : std::nullopt;
+}
+
+bool Settings::ReadDriverValue(DriverEscapes& driver, const char* valueName, std::span<std::byte> out,
+                               const char* subkey, DriverValueType type) {
+    if (type != DriverValueType::Text) {
+        return RequestDriverValue(driver, kReadDriverValue, valueName, type, out.data(), out.size(), subkey);
+    }
+
+    std::array<char16_t, 256> wide{};
+    constexpr size_t kCapacity = sizeof(wide) - sizeof(char16_t);
+    if (!RequestDriverValue(driver, kReadDriverValue, valueName, type, wide.data(), kCapacity, subkey)) {
+        return false;
+    }
+    const std::string text = platform::ToUtf8({wide.begin(), std::ranges::find(wide, u'\0')});
+    if (out.empty()) return true;
+    const size_t length = std::min(text.size(), out.size() - 1);
+    std::memcpy(out.data(), text.data(), length);
+    out[length] = std::byte{0};
+    return true;
+}
+
+bool Settings::WriteDriverValue(DriverEscapes& driver, const char* valueName, DriverValueType type,
+                                std::span<const std::byte> data, const char* subkey) {
+    return RequestDriverValue(driver, kWriteDriverValue, valueName, type, data.data(), data.size(), subkey);
+}
+
+}  // namespace mmd
