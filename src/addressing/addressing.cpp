@@ -1,6 +1,9 @@
 #include "addressing/addressing.h"
 
 #include <algorithm>
+#include <bit>
+
+#include "addressing/engine8_addressing.h"
 
 namespace mmd {
 namespace {
@@ -8,6 +11,8 @@ namespace {
 /// Picks the engine's factory. Null for an engine or family that the library doesn't have, or without memory.
 std::unique_ptr<SurfaceAddressingLib> NewEngine(const SurfaceAddressingCreateInput& input) {
     switch (input.engine) {
+        case 8:
+            return NewAddressingEngine<AddressingE8>(input);
         default:
             return nullptr;
     }
@@ -17,7 +22,7 @@ std::unique_ptr<SurfaceAddressingLib> NewEngine(const SurfaceAddressingCreateInp
 
 SurfaceAddressingLib::SurfaceAddressingLib(const SurfaceAddressingCreateInput& input)
     : options_(input.options),
-      minPitchAlign_(std::max(input.minPitchAlignPixels, 1u)),
+      minPitchAlign_(std::bit_ceil(std::clamp(input.minPitchAlignPixels, 1u, 1u << 31))),
       client_(input.client) {}
 
 void SurfaceAddressingLib::operator delete(SurfaceAddressingLib* library, std::destroying_delete_t) {

@@ -55,8 +55,8 @@ struct SurfaceAddressingCreateInput {
     uint32_t engine = 0;  ///< generation of the graphics engine: 6, 8, 10 or 13
     uint32_t familyId = 0;
     uint32_t revision = 0;
-    SurfaceAddressingClient client;
-    SurfaceAddressingOptions options;
+    SurfaceAddressingClient client{};
+    SurfaceAddressingOptions options{};
     uint32_t configWord = 0;  ///< memory configuration register: pipes, interleave, row size and more
     uint32_t bankCode = 0;    ///< 4, 8 or 16 banks
     uint32_t rankCode = 0;    ///< 1 or 2 memory ranks
@@ -117,7 +117,7 @@ protected:
     virtual bool InitFromRegisters(const SurfaceAddressingCreateInput& input) = 0;
 
     SurfaceAddressingOptions options_;
-    uint32_t minPitchAlign_ = 1;  ///< in elements, for surfaces that ask for it
+    uint32_t minPitchAlign_ = 1;  ///< in elements, for surfaces that ask for it; a power of two
 
 private:
     friend AddressingStatus CreateSurfaceAddressing(const SurfaceAddressingCreateInput& input,

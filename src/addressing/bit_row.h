@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 #include <optional>
 #include <span>
 
@@ -57,6 +58,8 @@ public:
     constexpr explicit BitRow(std::span<const uint64_t> words) {
         for (const uint64_t word : words) Append(word);
     }
+    constexpr BitRow(std::initializer_list<uint64_t> words)
+        : BitRow(std::span(words.begin(), words.size())) {}
 
     /// Adds an address bit at the top. Bits beyond the capacity are lost.
     constexpr void Append(uint64_t word) { Insert(size_, word); }
@@ -94,7 +97,10 @@ std::optional<uint64_t> SolveRow(std::span<const uint64_t> row, uint64_t address
                                  uint64_t known = 0);
 
 /// Fills the table with what each value of one coordinate contributes. XOR-ing the entries of all axes gives
-/// the same address bits as EvaluateRow, at the price of one load for each. The row has at most 32 bits.
+/// the same address bits as EvaluateRow, at the price of one load for each.
+void FillAxisTable(std::span<const uint64_t> row, Axis axis, std::span<uint64_t> table);
+
+/// The same for rows of at most 32 bits.
 void FillAxisTable(std::span<const uint64_t> row, Axis axis, std::span<uint32_t> table);
 
 }  // namespace mmd

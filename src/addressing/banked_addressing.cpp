@@ -1,0 +1,305 @@
+#include "addressing/banked_addressing.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "addressing/element_format.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kMaxBankSize = 8;  // largest bank width, bank height and macro aspect
+
+bool IsBankSize(uint32_t size) { return std::has_single_bit(size) && size <= kMaxBankSize; }
+
+bool HasValidShape(const TileInfo& info) {
+    return std::has_single_bit(info.banks) && info.banks >= 2 && info.banks <= 16 &&
+           IsBankSize(info.bankWidth) && IsBankSize(info.bankHeight) && IsBankSize(info.macroAspect) &&
+           info.macroAspect <= info.banks && std::has_single_bit(info.tileSplitBytes);
+}
+
+uint32_t Log2(uint32_t powerOfTwo) { return static_cast<uint32_t>(std::countr_zero(powerOfTwo)); }
+
+/// Turns one field into its register code, log2(value / first). False when the value isn't in the list.
+bool EncodeField(uint32_t value, uint32_t first, uint32_t count, uint32_t& code) {
+    const bool valid = std::has_single_bit(value) && value >= first && value / first < 1u << count;
+    code = valid ? Log2(value / first) : 0;
+    return valid;
+}
+
+bool DecodeField(uint32_t code, uint32_t first, uint32_t count, uint32_t& value) {
+    value = code < count ? first << code : first;
+    return code < count;
+}
+
+}  // namespace
+
+AddressingStatus BankedAddressing::TileInfoToRegisterFields(const TileInfo& info, TileInfo& codes) const {
+    bool valid = EncodeField(info.banks, 2, 4, codes.banks);
+    valid &= EncodeField(info.bankWidth, 1, 4, codes.bankWidth);
+    valid &= EncodeField(info.bankHeight, 1, 4, codes.bankHeight);
+    valid &= EncodeField(info.macroAspect, 1, 4, codes.macroAspect);
+    valid &= EncodeField(info.tileSplitBytes, 64, 7, codes.tileSplitBytes);
+    codes.pipeConfig = info.pipeConfig;
+    return valid ? AddressingStatus::Success : AddressingStatus::InvalidParameter;
+}
+
+AddressingStatus BankedAddressing::RegisterFieldsToTileInfo(const TileInfo& codes, TileInfo& info) const {
+    bool valid = DecodeField(codes.banks, 2, 4, info.banks);
+    valid &= DecodeField(codes.bankWidth, 1, 4, info.bankWidth);
+    valid &= DecodeField(codes.bankHeight, 1, 4, info.bankHeight);
+    valid &= DecodeField(codes.macroAspect, 1, 4, info.macroAspect);
+    valid &= DecodeField(codes.tileSplitBytes, 64, 7, info.tileSplitBytes);
+    info.pipeConfig = codes.pipeConfig;
+    return valid ? AddressingStatus::Success : AddressingStatus::InvalidParameter;
+}
+
+bool BankedAddressing::InitMemory(const SurfaceAddressingCreateInput& input) {
+    const uint32_t interleaveCode = input.configWord >> 4 & 7;
+    const uint32_t rowSizeCode = input.configWord >> 28 & 3;
+    if (interleaveCode > 1 || rowSizeCode > 2 || input.bankCode > 2 || input.rankCode > 1) return false;
+    pipeInterleave_ = 256 << interleaveCode;
+    rowSize_ = 1024 << rowSizeCode;
+    banks_ = std::min(4u << input.bankCode << input.rankCode, 16u);
+    return true;
+}
+
+/// Engines from family class 4 on store fragments, the older ones samples.
+uint32_t BankedAddressing::GetStoredSamples(const LayoutRequest& request) const {
+    return familyClass() >= 4 && request.numFrags != 0 ? request.numFrags : request.numSamples;
+}
+
+std::optional<TileModeAddressing::MacroAlignments> BankedAddressing::GetMacroAlignments(
+    const LayoutRequest& request) const {
+    LayoutRequest scratch = request;
+    SurfaceLayoutOutput output{.tileInfo = request.tileInfo,
+                               .tileIndex = options_.useTileIndex ? request.tileIndex : kNoIndex,
+                               .macroModeIndex = kNoIndex};
+    const uint32_t samples = GetStoredSamples(request);
+    ChooseTileInfo(scratch, request.tileMode, samples, output);
+    if (!ComputeMacroAlignments(scratch, request.tileMode, samples, output)) return std::nullopt;
+    return MacroAlignments{
+        .pitch = output.pitchAlign, .height = output.heightAlign, .base = output.baseAlign};
+}
+
+bool BankedAddressing::ComputeMacroAlignments(const LayoutRequest& request, TileMode mode, uint32_t samples,
+                                              SurfaceLayoutOutput& output) const {
+    TileInfo& info = output.tileInfo;
+    if (!HasValidShape(info) || !CheckTileInfo(info) || !std::has_single_bit(request.bpp) ||
+        !std::has_single_bit(samples)) {
+        return false;
+    }
+    const uint32_t pipes = GetPipes(info);
+    const uint32_t tileBytes =
+        std::max(std::min(info.tileSplitBytes, Thickness(mode) * request.bpp * samples * 8), 1u);
+    const uint32_t interleave = pipeInterleave_ * bankInterleave_;
+
+    // A bank's part of a macro tile takes at least what the memory interleaves.
+    info.bankHeight = std::max(info.bankHeight, interleave / (tileBytes * info.bankWidth));
+    if (samples == 1) {
+        info.macroAspect = std::max(info.macroAspect, interleave / (tileBytes * info.bankWidth * pipes));
+    }
+    if (!FitRowSize(request, samples, tileBytes, info)) return false;
+    info.macroAspect = std::min({info.macroAspect, info.banks, kMaxBankSize});
+    while (info.bankHeight > kMaxBankSize) {
+        info.bankHeight /= 2;
+        info.bankWidth *= 2;
+    }
+    if (info.bankWidth > kMaxBankSize) return false;
+
+    output.blockWidth = info.macroAspect * pipes * info.bankWidth * 8;
+    output.blockHeight = info.bankHeight * info.banks * 8 / info.macroAspect;
+    output.pitchAlign = AlignForDisplay(request.flags, output.blockWidth);
+    output.heightAlign = output.blockHeight;
+    output.baseAlign = info.bankHeight * tileBytes * pipes * info.bankWidth * info.banks;
+    AdjustMacroAlignments(request, mode, samples, output);
+    return true;
+}
+
+AddressingStatus BankedAddressing::ComputeClassLayout(LayoutRequest& request,
+                                                      SurfaceLayoutOutput& output) const {
+    if (request.numFrags > request.numSamples) return AddressingStatus::InvalidParameter;
+    const uint32_t samples = GetStoredSamples(request);
+    output.numSamples = samples;
+    output.tileInfo = request.tileInfo;
+    const TileMode mode = DegradeThickMode(request.tileMode, request.bpp);
+    ChooseTileInfo(request, mode, samples, output);
+
+    if (IsLinear(mode)) return LayOutLinear(request, mode, samples, output);
+    if (!std::has_single_bit(request.bpp) || !std::has_single_bit(samples)) {
+        return AddressingStatus::InvalidParameter;
+    }
+    if (IsMicroTiled(mode)) return LayOutMicro(request, mode, samples, output);
+    switch (mode) {
+        case TileMode::MacroThin:
+        case TileMode::MacroThick:
+        case TileMode::Macro3dThin:
+        case TileMode::Macro3dThick:
+        case TileMode::MacroExtraThick:
+        case TileMode::Macro3dExtraThick:
+        case TileMode::PrtThin:
+        case TileMode::PrtMacroThin:
+        case TileMode::Prt3dThin:
+        case TileMode::PrtThick:
+        case TileMode::PrtMacroThick:
+        case TileMode::Prt3dThick:
+            return LayOutMacro(request, mode, samples, output);
+        default:
+            return AddressingStatus::InvalidParameter;
+    }
+}
+
+AddressingStatus BankedAddressing::LayOutMacro(const LayoutRequest& request, TileMode mode, uint32_t samples,
+                                               SurfaceLayoutOutput& output) const {
+    if (!ComputeMacroAlignments(request, mode, samples, output)) return AddressingStatus::InvalidParameter;
+    if (request.mipLevel > 0) {
+        const Extent level{.pitch = request.width, .height = request.height, .slices = request.numSlices};
+        const TileMode levelMode = GetLevelTileMode(mode, request.bpp, samples, level, output);
+        if (!IsMacroTiled(levelMode)) return LayOutMicro(request, levelMode, samples, output);
+        if (levelMode != mode) return LayOutMacro(request, levelMode, samples, output);
+    }
+
+    Extent extent = PadDimensions(request, mode, output.pitchAlign, output.heightAlign);
+    PadMacroPitch(request, mode, samples, output, extent);
+    const TileInfo& info = output.tileInfo;
+    if (request.flags.stereo && output.stereoInfo && info.macroAspect > 2) {
+        // The right eye starts where the banks are in order.
+        extent.height = AlignUp(extent.height, info.bankHeight * info.banks * 8 / 2);
+    }
+    if (ChangesPitchInChain(request, mode, samples, extent, output)) {
+        return LayOutMicro(request, TileMode::MicroThin, samples, output);
+    }
+    if (options_.reportNextLevel && samples == 1) {
+        output.nextLevelMicroTiled = IsNextLevelMicroTiled(request, mode, samples, extent.pitch, output);
+    }
+    output.tileMode = mode;
+    output.depthAlign = Thickness(mode);
+    return StoreExtent(extent, request.bpp, samples, output);
+}
+
+TileMode BankedAddressing::ThinForFewSlices(TileMode mode, uint32_t slices) const {
+    if (!thinLevels_) return mode;
+    switch (mode) {
+        case TileMode::MacroThick:
+            return TileMode::MacroThin;
+        case TileMode::Macro3dThick:
+            return TileMode::Macro3dThin;
+        case TileMode::MacroExtraThick:
+            return slices < 4 ? TileMode::MacroThin : TileMode::MacroThick;
+        case TileMode::Macro3dExtraThick:
+            return slices < 4 ? TileMode::Macro3dThin : TileMode::Macro3dThick;
+        default:
+            return mode;
+    }
+}
+
+/// The mode of a mip level: micro-tiled once the level no longer fills a macro tile.
+TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32_t samples,
+                                            const Extent& level, const SurfaceLayoutOutput& output) const {
+    if (level.slices < Thickness(mode)) mode = ThinForFewSlices(mode, static_cast<uint32_t>(level.slices));
+    const TileInfo& info = output.tileInfo;
+    const uint32_t tileBytes = std::min(Thickness(mode) * bits * samples * 8, info.tileSplitBytes);
+    const uint32_t interleave = pipeInterleave_ * bankInterleave_;
+    const uint32_t rowBytes = tileBytes * info.bankWidth * GetPipes(info) * info.macroAspect;
+    const uint32_t bankBytes = tileBytes * info.bankWidth * info.bankHeight;
+    const bool filled = level.pitch >= output.pitchAlign && level.height >= output.heightAlign;
+    const bool interleaved = interleave <= std::min(rowBytes, bankBytes);
+    return filled && (interleaved || Thickness(mode) > 1) ? mode : MicroModeFor(mode);
+}
+
+/// Whether a level of the mip chain would get another pitch than whole macro tiles give it. Family class 5
+/// then tiles no level by macro tiles.
+bool BankedAddressing::ChangesPitchInChain(const LayoutRequest& request, TileMode mode, uint32_t samples,
+                                           const Extent& extent, const SurfaceLayoutOutput& output) const {
+    if (familyClass() != 5 || !request.flags.arrayTiling || request.mipLevel != 0) return false;
+    for (uint32_t i = 1; i < std::min(request.numMipLevels, 32u); ++i) {
+        const uint64_t slices =
+            request.flags.volume ? std::max(request.numSlices >> i, 1u) : request.numSlices;
+        const Extent level{.pitch = std::max<uint64_t>(extent.pitch >> i, 1),
+                           .height = std::max<uint64_t>(extent.height >> i, 1),
+                           .slices = slices};
+        if (!IsMacroTiled(GetLevelTileMode(mode, request.bpp, samples, level, output))) return false;
+        if (AlignUp(level.pitch, output.blockWidth) != AlignUp(level.pitch, output.pitchAlign)) return true;
+    }
+    return false;
+}
+
+bool BankedAddressing::IsNextLevelMicroTiled(const LayoutRequest& request, TileMode mode, uint32_t samples,
+                                             uint64_t pitch, const SurfaceLayoutOutput& output) const {
+    if (engine_ == 8 ? request.mipLevel == 0 : !request.flags.pow2Pad) return false;
+    uint64_t width = pitch / 2;
+    if (engine_ == 8) {
+        width = std::bit_ceil(std::max(request.width / 2, 1u));
+    } else if (request.basePitch != 0 && request.mipLevel > 0) {
+        width = request.basePitch >> std::min(request.mipLevel + 1, 31u);
+    }
+    uint64_t height = request.pixelHeight / 2;
+    if (IsBlockFormat(request.format)) height = (height + 3) / 4;
+    const Extent next{
+        .pitch = width,
+        .height = std::bit_ceil(std::max<uint64_t>(height, 1)),
+        .slices = request.flags.volume ? std::max(request.numSlices / 2, 1u) : request.numSlices};
+    return IsMicroTiled(GetLevelTileMode(mode, request.bpp, samples, next, output));
+}
+
+std::optional<TiledBlock> BankedAddressing::BuildMacroBlock(const PixelSurface& surface) const {
+    const TileInfo& info = surface.tileInfo;
+    const uint32_t pipes = GetPipes(info);
+    const BitRow pipeBits = GetPipeBits(info, surface.plainPipes);
+    const uint32_t thickness = Thickness(surface.tileMode);
+    const uint32_t samplesLog2 = Log2(surface.numSamples);
+    const BitRow tile =
+        BuildMicroRow(surface.bpp, surface.tileType, thickness, samplesLog2, surface.samplesInnermost);
+    if (!HasValidShape(info) || pipeBits.size() != Log2(pipes) || tile.size() == 0) return std::nullopt;
+
+    TiledBlock block{.widthLog2 = 3 + Log2(pipes * info.bankWidth * info.macroAspect),
+                     .heightLog2 = 3 + Log2(info.bankHeight * info.banks / info.macroAspect),
+                     .slicesLog2 = Log2(thickness),
+                     .samplesLog2 = samplesLog2};
+    const std::span<const uint64_t> tileBits(tile);
+    const size_t splitAt =
+        thickness == 1 ? std::min<size_t>(tile.size(), 3 + Log2(info.tileSplitBytes)) : tile.size();
+    const std::span<const uint64_t> splitBits = tileBits.subspan(splitAt);
+
+    // Micro tiles of one bank: first side by side, a pipe apart, then on top of each other.
+    const uint32_t tileX = 3 + Log2(pipes);
+    block.row = BitRow(tileBits.first(splitAt));
+    for (uint32_t i = 0; i < Log2(info.bankWidth); ++i) block.row.Append(CoordBit(Axis::X, tileX + i));
+    for (uint32_t i = 0; i < Log2(info.bankHeight); ++i) block.row.Append(CoordBit(Axis::Y, 3 + i));
+
+    // Each bank bit takes one column bit, and the row bits in the opposite order.
+    const uint32_t banksLog2 = Log2(info.banks);
+    const auto x = [&](uint32_t i) { return CoordBit(Axis::X, tileX + Log2(info.bankWidth) + i); };
+    const auto y = [&](uint32_t i) { return CoordBit(Axis::Y, 3 + Log2(info.bankHeight) + i); };
+    BitRow bankBits;
+    for (uint32_t i = 0; i < banksLog2; ++i) bankBits.Append(x(i) ^ y(banksLog2 - 1 - i));
+    if (banksLog2 >= 3) bankBits[1] ^= y(banksLog2 - 1);
+    bankBits[0] ^= GetBankParity(info);
+
+    uint64_t known = ~uint64_t{0};
+    if (surface.tileMode == TileMode::PrtThin || surface.tileMode == TileMode::PrtThick) {
+        known = block.InnerBits();  // all macro tiles are alike
+    }
+    const bool splitsTurnBanks =
+        surface.tileMode == TileMode::MacroThin || surface.tileMode == TileMode::Macro3dThin ||
+        surface.tileMode == TileMode::PrtMacroThin || surface.tileMode == TileMode::Prt3dThin;
+    if (splitsTurnBanks) {
+        // Each split starts banks / 2 + 1 banks further.
+        for (uint32_t i = 0; i < std::min<size_t>(banksLog2, splitBits.size()); ++i)
+            bankBits[i] ^= splitBits[i];
+        if (!splitBits.empty()) bankBits[banksLog2 - 1] ^= splitBits[0];
+    }
+
+    block.pipe = {.shift = 3 + Log2(pipeInterleave_), .log2 = Log2(pipes)};
+    block.bank = {.shift = block.pipe.shift + Log2(pipes) + Log2(bankInterleave_), .log2 = banksLog2};
+    if (block.row.size() + block.pipe.log2 < block.bank.shift) return std::nullopt;
+    for (uint32_t i = 0; i < block.pipe.log2; ++i)
+        block.row.Insert(block.pipe.shift + i, pipeBits[i] & known);
+    for (uint32_t i = 0; i < block.bank.log2; ++i)
+        block.row.Insert(block.bank.shift + i, bankBits[i] & known);
+    block.sizeLog2 = static_cast<uint32_t>(block.row.size());
+    for (const uint64_t word : splitBits) block.row.Append(word);
+    return block;
+}
+
+}  // namespace mmd

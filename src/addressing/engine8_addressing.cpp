@@ -1,0 +1,264 @@
+#include "addressing/engine8_addressing.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace mmd {
+namespace {
+
+constexpr uint64_t X(uint32_t bit) { return CoordBit(Axis::X, bit); }
+constexpr uint64_t Y(uint32_t bit) { return CoordBit(Axis::Y, bit); }
+
+bool IsColor(const SurfaceLayoutFlags& flags) { return !flags.depth && !flags.stencil; }
+
+/// A PlainThin tile: 64 bytes that follow each other, so wide elements make it small.
+BitRow GetPlainTile(uint32_t bits) {
+    switch (bits) {
+        case 8:
+            return {0, 0, 0, X(0), X(1), X(2), Y(1), Y(0), Y(2)};
+        case 16:
+            return {0, 0, 0, 0, X(0), X(1), X(2), Y(0), Y(1)};
+        case 32:
+            return {0, 0, 0, 0, 0, X(0), X(1), Y(0), X(2)};
+        case 64:
+            return {0, 0, 0, 0, 0, 0, X(0), Y(0), X(1)};
+        default:
+            return {};
+    }
+}
+
+}  // namespace
+
+uint64_t AddressingE8::GetMaxBaseAlignment() const { return uint64_t{rowSize_} * banks_ * pipes_; }
+
+uint32_t AddressingE8::ClassifyFamily(uint32_t familyId, uint32_t revision) {
+    switch (familyId) {
+        case 90:
+        case 91:
+        case 95:
+            return 3;
+        case 100:
+            return revision < 20 || revision >= 80 ? 4 : 3;
+        default:
+            return 4;
+    }
+}
+
+bool AddressingE8::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
+    const auto field = [&input](uint32_t first, uint32_t count) {
+        return input.configWord >> first & ((1u << count) - 1);
+    };
+    if (!InitMemory(input) || field(0, 3) > 3 || field(8, 3) > 3 || field(12, 2) > 1 || field(16, 3) > 1) {
+        return false;
+    }
+    pipes_ = 1 << field(0, 3);
+    bankInterleave_ = 1 << field(8, 3);
+    pipeRule_ = 1 + field(12, 2);
+    groupWidth_ = 16 << field(16, 3);
+    plainThinPipes_ = 1 << field(30, 1);
+    linearTextures_ = false;
+    if (familyClass() == 4) maxSamples_ = 16;
+    return bankInterleave_ * pipeInterleave_ <= rowSize_;
+}
+
+AddressingStatus AddressingE8::ComputeClassLayout(LayoutRequest& request, SurfaceLayoutOutput& output) const {
+    if (request.tileMode != TileMode::PlainThin) {
+        return BankedAddressing::ComputeClassLayout(request, output);
+    }
+    const bool hasTile = GetPlainTile(request.bpp).size() > 0;
+    if (familyClass() != 4 || !hasTile || request.numSamples > 1 || request.numSlices > 1 ||
+        request.mipLevel > 0 || plainThinPipes_ > pipes_) {
+        return AddressingStatus::InvalidParameter;
+    }
+    ChooseTileInfo(request, request.tileMode, 1, output);
+    output.tileMode = request.tileMode;
+    output.baseAlign = rowSize_ * banks_ * pipes_;
+    output.pitchAlign = AlignForDisplay(request.flags, 8);
+    output.heightAlign = output.pitchAlign;
+    output.depthAlign = 1;
+    Extent extent = PadDimensions(request, request.tileMode, output.pitchAlign, output.heightAlign);
+    extent.pitch =
+        GrowPitch(extent.pitch, output.pitchAlign, extent.height * request.bpp / 8, output.baseAlign);
+    return StoreExtent(extent, request.bpp, 1, output);
+}
+
+void AddressingE8::ChooseTileInfo(LayoutRequest& request, TileMode mode, uint32_t samples,
+                                  SurfaceLayoutOutput& output) const {
+    output.tileType = ChooseTileType(request, mode);
+    if (IsMacroTiled(mode)) {
+        output.tileInfo = ChooseMacroTile(request, mode, samples);
+        return;
+    }
+    const TileInfo& given = request.tileInfo;
+    output.tileInfo = {.banks = std::max(given.banks, 2u),
+                       .bankWidth = std::max(given.bankWidth, 1u),
+                       .bankHeight = std::max(given.bankHeight, 1u),
+                       .macroAspect = std::max(given.macroAspect, 1u),
+                       .tileSplitBytes = given.tileSplitBytes != 0 ? given.tileSplitBytes : 64,
+                       .pipeConfig = std::max(given.pipeConfig, 1u)};
+}
+
+TileType AddressingE8::ChooseTileType(const LayoutRequest& request, TileMode mode) const {
+    if (!IsColor(request.flags)) return TileType::Depth;
+    if (IsLinear(mode) || familyClass() == 3) return request.tileType;
+    if (request.bpp == 128) return request.flags.displayOrder ? TileType::Display : TileType::Thin;
+    return Thickness(mode) > 1 ? TileType::Thin : request.tileType;
+}
+
+/// Keeps the parameters that the caller gave and settles the others.
+TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mode, uint32_t samples) const {
+    const SurfaceLayoutFlags& flags = request.flags;
+    const uint32_t thickness = Thickness(mode);
+    if (flags.stencil && request.tileInfo == TileInfo{}) {
+        // A stencil surface shares its tiles' places with the depth surface beside it.
+        LayoutRequest depth = request;
+        depth.bpp = 32;
+        depth.flags = {.depth = true, .depthSampleIndex = flags.depthSampleIndex, .texture = flags.texture};
+        return ChooseMacroTile(depth, mode, samples);
+    }
+
+    TileInfo info = request.tileInfo;
+    if (info.tileSplitBytes == 0) {
+        info.tileSplitBytes = rowSize_;
+        if (IsColor(flags) && samples > 1) {
+            const uint32_t splitSamples = std::bit_ceil(static_cast<uint32_t>(std::countr_zero(samples)));
+            info.tileSplitBytes = std::clamp(request.bpp / 8 * splitSamples * 64, 256u, rowSize_);
+        } else if (!IsColor(flags) && flags.depthSampleIndex) {
+            info.tileSplitBytes = samples == 1 ? 64 : samples <= 4 ? 128 : samples == 8 ? 256 : 512;
+        }
+        const uint32_t thickBytes = thickness * request.bpp * 8;
+        if (thickness > 1 && thickBytes > info.tileSplitBytes && thickBytes <= rowSize_) {
+            info.tileSplitBytes = thickBytes;
+        }
+    }
+    const uint32_t tileBytes = std::min(info.tileSplitBytes, thickness * request.bpp * samples * 8);
+    if (info.banks == 0) {
+        info.banks = banks_;
+        const bool small = request.width < 64 || request.height < banks_ * 8;
+        const bool fewBanks = pipes_ == 1 && banks_ < 5;
+        if (small && !GetTileModeTraits(mode).rotates && !fewBanks && tileBytes > 1024 && banks_ >= 8) {
+            info.banks /= 2;
+        }
+    }
+    ChooseBankSize(request, mode, samples, tileBytes, info);
+    if (info.macroAspect == 0) info.macroAspect = ChooseMacroAspect(request, samples, info);
+    return info;
+}
+
+void AddressingE8::ChooseBankSize(const LayoutRequest& request, TileMode mode, uint32_t samples,
+                                  uint32_t tileBytes, TileInfo& info) const {
+    constexpr uint32_t kLeastBytes = 256;  // that a bank's part of a macro tile should take
+    uint32_t& width = info.bankWidth;
+    uint32_t& height = info.bankHeight;
+    const auto bytes = [&] { return uint64_t{width} * height * tileBytes; };
+    const bool fitsRow = tileBytes <= rowSize_;
+
+    if (width != 0 && height != 0) return;
+    if (width != 0 || height != 0) {
+        uint32_t& open = width == 0 ? width : height;
+        open = std::max(width, height);
+        if (&open == &height && request.flags.fragmentMask) open = samples < 8 ? 4 : 1;
+        while (bytes() < kLeastBytes) open *= 2;
+        while (fitsRow && open > 1 && bytes() > rowSize_) open /= 2;
+        return;
+    }
+
+    width = 1;
+    height = 1;
+    if (IsColor(request.flags)) {
+        height = tileBytes <= 32 ? 8 : tileBytes <= 64 ? 4 : tileBytes <= 128 ? 2 : 1;
+    } else if (samples == 1) {
+        width = 2;
+        height = 4;
+    } else {
+        const uint32_t byteTile = std::min(info.tileSplitBytes, Thickness(mode) * samples * 64);
+        const uint32_t tiles = pipeInterleave_ / byteTile;
+        if (tiles > 1) {
+            width = tiles >= 5 ? 2 : 1;
+            height = tiles / width;
+        }
+    }
+    for (bool growHeight = true; bytes() < kLeastBytes; growHeight = !growHeight) {
+        (growHeight ? height : width) *= 2;
+    }
+    for (bool shrinkWidth = true; fitsRow && bytes() > rowSize_; shrinkWidth = !shrinkWidth) {
+        uint32_t& side = shrinkWidth ? width : height;
+        side = std::max(side / 2, 1u);
+    }
+}
+
+uint32_t AddressingE8::ChooseMacroAspect(const LayoutRequest& request, uint32_t samples,
+                                         const TileInfo& info) const {
+    const SurfaceLayoutFlags& flags = request.flags;
+    const uint32_t interleave = bankInterleave_ * pipeInterleave_;
+    uint32_t aspect = 1;
+    if (flags.texture) {
+        // Wide, low macro tiles where they leave less padding below the surface.
+        uint32_t width = pipes_ * info.bankWidth * 8;
+        uint32_t height = info.banks * info.bankHeight * 8;
+        const auto paddedArea = [&request](uint32_t macroWidth, uint32_t macroHeight) {
+            return AlignUp(request.width, macroWidth) * AlignUp(request.height, macroHeight);
+        };
+        while (request.width % (width * 2) == 0 && request.height % height != 0 && aspect < 4) {
+            aspect *= 2;
+            width *= 2;
+            height /= 2;
+        }
+        if (paddedArea(width * 2, height / 2) < paddedArea(width, height)) aspect *= 2;
+    }
+    if (pipes_ <= 2 && aspect == 1 && samples > 1 && IsColor(flags)) {
+        const uint32_t tileBytes = samples == 8 ? 256 : 64;
+        aspect = std::max(aspect, interleave / (tileBytes * info.bankWidth * pipes_));
+    }
+    const bool prefersWide = flags.wideMacroTiles && (samples == 1 || !IsColor(flags));
+    if ((prefersWide && info.bankHeight >= 4) || (IsColor(flags) && info.bankHeight == 4)) aspect = 2;
+    if (flags.depth && samples == 1) {
+        const uint32_t byteTile = std::min(info.tileSplitBytes, 64u);
+        aspect = std::max(aspect, interleave / (byteTile * info.bankWidth * pipes_));
+    }
+    return std::min(aspect, info.banks);
+}
+
+bool AddressingE8::CheckTileInfo(const TileInfo&) const { return pipeRule_ == 1 || pipes_ == 8; }
+
+bool AddressingE8::FitRowSize(const LayoutRequest& request, uint32_t samples, uint32_t tileBytes,
+                              TileInfo& info) const {
+    const auto fits = [&] { return info.bankWidth * info.bankHeight * tileBytes <= rowSize_; };
+    if (fits()) return true;
+    while (!fits() && info.bankWidth > 1) info.bankWidth /= 2;
+    const uint32_t tiles = bankInterleave_ * pipeInterleave_ / (info.bankWidth * tileBytes);
+    if (samples == 1) info.macroAspect = std::max(info.macroAspect, tiles / pipes_);
+    if (!IsColor(request.flags) && request.bpp >= 64) return true;
+    while (!fits() && info.bankHeight > std::max(tiles, 1u)) info.bankHeight /= 2;
+    return fits();
+}
+
+BitRow AddressingE8::GetPipeBits(const TileInfo&, bool plainPipes) const {
+    switch (pipes_) {
+        case 2:
+            return {X(3) ^ Y(3)};
+        case 4:
+            return {X(4) ^ Y(3), X(3) ^ Y(4)};
+        case 8:
+            if (plainPipes || pipeRule_ == 1) {
+                return {X(4) ^ X(5) ^ Y(4), X(3) ^ Y(5), X(4) ^ Y(3) ^ Y(5)};
+            }
+            if (groupWidth_ == 16) return {X(4) ^ X(5) ^ Y(3), X(3) ^ Y(5), X(4) ^ Y(4)};
+            return {X(4) ^ X(5) ^ Y(3), X(3) ^ Y(4), X(5) ^ Y(5)};
+        default:
+            return {};
+    }
+}
+
+std::optional<TiledBlock> AddressingE8::BuildMacroBlock(const PixelSurface& surface) const {
+    if (surface.tileMode != TileMode::PlainThin) return BankedAddressing::BuildMacroBlock(surface);
+    const BitRow tile = GetPlainTile(surface.bpp);
+    if (tile.size() == 0 || surface.numSamples > 1) return std::nullopt;
+    const uint32_t widthLog2 = surface.bpp == 64 ? 2 : 3;
+    return TiledBlock{.row = tile,
+                      .sizeLog2 = 9,
+                      .widthLog2 = widthLog2,
+                      .heightLog2 = 9 - std::countr_zero(surface.bpp) - widthLog2};
+}
+
+}  // namespace mmd

@@ -1,0 +1,222 @@
+// Addresses of single elements, and the swizzles that shift surfaces against each other.
+
+#include <algorithm>
+#include <bit>
+
+#include "addressing/tile_mode_addressing.h"
+
+namespace mmd {
+namespace {
+
+/// Engine 6 can store each component of a micro tile's elements as a plane of its own.
+class ComponentPlane {
+public:
+    ComponentPlane(const PixelSurface& surface, uint32_t samples)
+        : surface_(surface), elements_(uint64_t{64} * Thickness(surface.tileMode) * samples) {}
+
+    static bool IsUsed(const PixelSurface& surface) {
+        return IsMicroTiled(surface.tileMode) && surface.samplesInnermost && surface.componentBits != 0 &&
+               surface.componentBits != surface.bpp;
+    }
+
+    bool FitsTile() const {
+        return surface_.tileBase + elements_ * surface_.componentBits <= elements_ * surface_.bpp;
+    }
+
+    /// From an element's place in whole elements to its component's.
+    uint64_t Enter(uint64_t bits) const {
+        const uint64_t inTile = bits % TileBits();
+        return bits - inTile + surface_.tileBase + inTile / surface_.bpp * surface_.componentBits;
+    }
+
+    /// And back. Nothing when the place belongs to another component.
+    std::optional<uint64_t> Leave(uint64_t bits) const {
+        const uint64_t inTile = bits % TileBits();
+        if (inTile < surface_.tileBase) return std::nullopt;
+        const uint64_t element = (inTile - surface_.tileBase) / surface_.componentBits;
+        if (element >= elements_) return std::nullopt;
+        return bits - inTile + element * surface_.bpp;
+    }
+
+private:
+    uint64_t TileBits() const { return elements_ * surface_.bpp; }
+
+    const PixelSurface& surface_;
+    uint64_t elements_;
+};
+
+}  // namespace
+
+uint32_t TileModeAddressing::GetSamples(const PixelSurface& surface) const {
+    const bool storesFragments = familyClass() >= 4 && surface.numFrags != 0;
+    return std::max(storesFragments ? surface.numFrags : surface.numSamples, 1u);
+}
+
+std::optional<TiledBlock> TileModeAddressing::GetBlock(const PixelSurface& requested) const {
+    PixelSurface surface = requested;
+    surface.numSamples = GetSamples(requested);
+    surface.samplesInnermost |= surface.tileType == TileType::Depth;
+    const uint32_t thickness = Thickness(surface.tileMode);
+    if (IsLinear(surface.tileMode) || thickness == 0 || surface.bpp > 128 ||
+        !std::has_single_bit(surface.bpp) || !std::has_single_bit(surface.numSamples) ||
+        surface.numSamples > maxSamples_) {
+        return std::nullopt;
+    }
+    std::optional<TiledBlock> block;
+    if (IsMicroTiled(surface.tileMode)) {
+        const uint32_t samplesLog2 = std::countr_zero(surface.numSamples);
+        const BitRow row =
+            BuildMicroRow(surface.bpp, surface.tileType, thickness, samplesLog2, surface.samplesInnermost);
+        if (row.size() > 0) block = BuildMicroBlock(row, thickness, samplesLog2);
+    } else {
+        block = BuildMacroBlock(surface);
+    }
+    return block && block->IsSound() ? block : std::nullopt;
+}
+
+std::optional<TiledSurface> TileModeAddressing::OpenTiledSurface(const PixelSurface& surface) const {
+    const std::optional<TiledBlock> block = GetBlock(surface);
+    const auto isWhole = [](uint32_t size, uint32_t log2) {
+        return size != 0 && size >> log2 << log2 == size;
+    };
+    if (!block || !isWhole(surface.pitch, block->widthLog2) || !isWhole(surface.height, block->heightLog2)) {
+        return std::nullopt;
+    }
+    if (!IsMacroTiled(surface.tileMode)) return TiledSurface(*block, surface.pitch, surface.height);
+    return TiledSurface(
+        *block, surface.pitch, surface.height, GetRotation(surface.tileMode, surface.tileInfo),
+        options_.combinedSwizzle ? SplitSwizzle(surface.bankSwizzle, surface.tileInfo)
+                                 : BankSwizzle{.bank = surface.bankSwizzle, .pipe = surface.pipeSwizzle});
+}
+
+AddressingStatus TileModeAddressing::AddressFromCoord(const PixelSurface& surface, const ElementCoord& coord,
+                                                      PixelAddress& address) const {
+    const uint32_t samples = GetSamples(surface);
+    const uint32_t slices = std::max(surface.numSlices, 1u);
+    const Extent extent{.pitch = surface.pitch, .height = surface.height, .slices = slices};
+    if (coord.x >= surface.pitch || coord.y >= surface.height || coord.z >= slices ||
+        coord.sample >= samples || samples > maxSamples_ || surface.bpp == 0 ||
+        !GetSurfaceBytes(extent, uint64_t{surface.bpp} * samples)) {
+        return AddressingStatus::InvalidParameter;
+    }
+    uint64_t bits = 0;
+    if (IsLinear(surface.tileMode)) {
+        const uint64_t row = (uint64_t{coord.sample} * slices + coord.z) * surface.height + coord.y;
+        bits = (row * surface.pitch + coord.x) * surface.bpp;
+    } else {
+        const std::optional<TiledSurface> tiled = OpenTiledSurface(surface);
+        if (!tiled) return AddressingStatus::InvalidParameter;
+        bits = tiled->AddressOf(coord);
+        if (engine_ == 6 && ComponentPlane::IsUsed(surface)) {
+            const ComponentPlane plane(surface, samples);
+            if (!plane.FitsTile()) return AddressingStatus::InvalidParameter;
+            bits = plane.Enter(bits);
+        }
+    }
+    address = {.byte = bits / 8, .bit = static_cast<uint32_t>(bits % 8)};
+    return AddressingStatus::Success;
+}
+
+AddressingStatus TileModeAddressing::CoordFromAddress(const PixelSurface& surface,
+                                                      const PixelAddress& address,
+                                                      ElementCoord& coord) const {
+    const uint32_t samples = GetSamples(surface);
+    const uint32_t slices = std::max(surface.numSlices, 1u);
+    const Extent extent{.pitch = surface.pitch, .height = surface.height, .slices = slices};
+    const std::optional<uint64_t> size = GetSurfaceBytes(extent, uint64_t{surface.bpp} * samples);
+    if (address.bit > 7 || samples > maxSamples_ || !size || address.byte >= *size) {
+        return AddressingStatus::InvalidParameter;
+    }
+    uint64_t bits = address.byte * 8 + address.bit;
+    std::optional<ElementCoord> found;
+    if (IsLinear(surface.tileMode)) {
+        const uint64_t element = bits / surface.bpp;
+        const uint64_t row = element / surface.pitch;
+        const uint64_t plane = row / surface.height;
+        found = {.x = static_cast<uint32_t>(element % surface.pitch),
+                 .y = static_cast<uint32_t>(row % surface.height),
+                 .z = static_cast<uint32_t>(plane % slices),
+                 .sample = static_cast<uint32_t>(plane / slices)};
+    } else if (const std::optional<TiledSurface> tiled = OpenTiledSurface(surface)) {
+        std::optional<uint64_t> start = bits;
+        if (engine_ == 6 && ComponentPlane::IsUsed(surface))
+            start = ComponentPlane(surface, samples).Leave(bits);
+        if (start) found = tiled->ElementAt(*start / surface.bpp * surface.bpp);
+    }
+    if (!found || found->z >= slices || found->sample >= samples) return AddressingStatus::InvalidParameter;
+    coord = *found;
+    return AddressingStatus::Success;
+}
+
+TileRotation TileModeAddressing::GetRotation(TileMode mode, const TileInfo& info) const {
+    const uint32_t pipes = GetPipes(info);
+    TileRotation rotation{.carries = engine_ == 6};
+    switch (mode) {
+        case TileMode::MacroThin:
+        case TileMode::MacroThinAspect2:
+        case TileMode::MacroThinAspect4:
+        case TileMode::MacroThick:
+        case TileMode::MacroThinSwap:
+        case TileMode::MacroThinAspect2Swap:
+        case TileMode::MacroThinAspect4Swap:
+        case TileMode::MacroThickSwap:
+        case TileMode::MacroExtraThick:
+            rotation.step = (GetBanks(info) / 2 - 1) * pipes;
+            break;
+        case TileMode::Macro3dThin:
+        case TileMode::Macro3dThick:
+        case TileMode::Macro3dThinSwap:
+        case TileMode::Macro3dThickSwap:
+        case TileMode::Macro3dExtraThick:
+            rotation.step = pipes < 4 ? 1 : pipes / 2 - 1;
+            break;
+        default:
+            break;
+    }
+    return rotation;
+}
+
+BankSwizzle TileModeAddressing::SplitSwizzle(uint32_t tileSwizzle, const TileInfo& info) const {
+    const uint32_t pipes = GetPipes(info);
+    const uint32_t fields = tileSwizzle / (pipeInterleave_ / 256);
+    const uint32_t banks = std::max(GetBanks(info), 1u);
+    return {.bank = fields / pipes / bankInterleave_ % banks, .pipe = fields % pipes};
+}
+
+uint32_t TileModeAddressing::JoinSwizzle(const BankSwizzle& swizzle, const TileInfo& info,
+                                         uint64_t baseAddress) const {
+    const uint32_t fields = swizzle.bank * bankInterleave_ * GetPipes(info) + swizzle.pipe;
+    return fields * (pipeInterleave_ / 256) ^ static_cast<uint32_t>(baseAddress / 256);
+}
+
+AddressingStatus TileModeAddressing::ComputeSliceSwizzle(TileMode mode, const TileInfo& info,
+                                                         uint32_t baseSwizzle, uint32_t slice,
+                                                         uint64_t baseAddress, uint32_t& tileSwizzle) const {
+    if (GetBanks(info) == 0) return AddressingStatus::InvalidParameter;
+    tileSwizzle = 0;
+    if (!IsMacroTiled(mode)) return AddressingStatus::Success;
+    BankSwizzle turned =
+        GetRotation(mode, info)
+            .Turn(SplitSwizzle(baseSwizzle, info), slice / Thickness(mode), std::countr_zero(GetPipes(info)));
+    turned.bank %= GetBanks(info);
+    tileSwizzle = JoinSwizzle(turned, info, baseAddress);
+    return AddressingStatus::Success;
+}
+
+uint32_t TileModeAddressing::ComputeSurfaceSwizzle(TileMode mode, const TileInfo& info, uint32_t surfaceIndex,
+                                                   bool everyBank) const {
+    if (GetBanks(info) == 0) return 0;
+    const BankSwizzle swizzle{.bank = (everyBank ? surfaceIndex : surfaceIndex * 3) % GetBanks(info),
+                              .pipe = GetTileModeTraits(mode).rotates ? surfaceIndex % GetPipes(info) : 0};
+    return JoinSwizzle(swizzle, info);
+}
+
+uint32_t TileModeAddressing::ComputeRightEyeSwizzle(const PixelSurface& surface) const {
+    if (!IsMacroTiled(surface.tileMode)) return 0;
+    const std::optional<TiledBlock> block = GetBlock(surface);
+    if (!block) return 0;
+    const uint64_t firstRow = EvaluateRow(block->row, PackCoord({.y = surface.height}));
+    return JoinSwizzle({.bank = block->bank.Take(firstRow)}, surface.tileInfo);
+}
+
+}  // namespace mmd

@@ -1,0 +1,373 @@
+#include "addressing/tile_mode_addressing.h"
+
+#include <algorithm>
+#include <bit>
+#include <numeric>
+
+#include "addressing/element_format.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint64_t kMaxDimension = uint64_t{1} << 31;
+constexpr uint32_t kMostSamples = 16;  // of any engine
+
+uint64_t PadToPow2(uint64_t value) { return std::min(std::bit_ceil(value), kMaxDimension); }
+
+}  // namespace
+
+AddressingStatus ComputeSurfaceLayout(const SurfaceAddressingLib& library, const SurfaceLayoutInput& input,
+                                      SurfaceLayoutOutput& output) {
+    const auto* engine = dynamic_cast<const TileModeAddressing*>(&library);
+    if (!engine || engine->familyClass() == 0) return AddressingStatus::NotSupported;
+    return engine->ComputeLayout(input, output);
+}
+
+AddressingStatus TileModeAddressing::ComputeLayout(const SurfaceLayoutInput& input,
+                                                   SurfaceLayoutOutput& output) const {
+    if (options_.checkSizes && (input.size != sizeof(input) || output.size != sizeof(output))) {
+        return AddressingStatus::SizeMismatch;
+    }
+    const bool autoMode = input.tileMode == TileMode::AutoTileMode;
+    if ((!autoMode && Thickness(input.tileMode) == 0) || (autoMode && input.mipLevel != 0) ||
+        (Thickness(input.tileMode) > 1 && input.numSamples > 1) || input.numSamples > kMostSamples ||
+        input.bpp > 128) {
+        return AddressingStatus::InvalidParameter;
+    }
+
+    LayoutRequest request{input};
+    request.numSamples = std::max(input.numSamples, 1u);
+    request.numSlices = std::max(input.numSlices, 1u);
+    request.pixelHeight = input.height;
+    AdjustLayoutInput(request);
+
+    output = {.size = output.size,
+              .pixelBits = input.bpp,
+              .numSamples = request.numSamples,
+              .tileType = input.tileType,
+              .tileIndex = kNoIndex,
+              .macroModeIndex = kNoMacroMode,
+              .stereoInfo = output.stereoInfo};
+    if (!SettleSize(request)) return AddressingStatus::InvalidParameter;
+
+    if (options_.useTileIndex && request.tileIndex != kNoIndex) {
+        const AddressingStatus status = ResolveTileIndex(request, output.macroModeIndex);
+        if (status != AddressingStatus::Success) return status;
+    }
+    request.padForCompression = request.flags.compressed;
+    if (request.tileMode == TileMode::AutoTileMode) {
+        ChooseTileMode(request);
+    } else {
+        PrepareTileMode(request);
+        OptimizeTileMode(request);
+    }
+    const AddressingStatus status = ComputeClassLayout(request, output);
+    if (status != AddressingStatus::Success) return status;
+
+    const ElementFormat format = GetElementFormat(request.format);
+    const bool thirds = format.packing == ElementFormat::Packing::ThreeComponents;
+    const uint64_t pixelPitch =
+        thirds ? std::max(output.pitch / format.expandX, 1u) : uint64_t{output.pitch} * format.expandX;
+    const uint64_t pixelHeight = uint64_t{output.height} * format.expandY;
+    const bool rightEye = request.flags.stereo && output.stereoInfo;
+    if (std::max(pixelPitch, rightEye ? pixelHeight * 2 : pixelHeight) > UINT32_MAX) {
+        return AddressingStatus::InvalidParameter;
+    }
+    output.bpp = request.bpp;
+    output.pixelPitch = static_cast<uint32_t>(pixelPitch);
+    output.pixelHeight = static_cast<uint32_t>(pixelHeight);
+
+    if (rightEye) {
+        *output.stereoInfo = {.eyeHeight = output.height,
+                              .rightOffset = output.surfSize,
+                              .rightSwizzle = ComputeRightEyeSwizzle({.bpp = output.bpp,
+                                                                      .pitch = output.pitch,
+                                                                      .height = output.height,
+                                                                      .numSamples = output.numSamples,
+                                                                      .tileMode = output.tileMode,
+                                                                      .tileType = output.tileType,
+                                                                      .tileInfo = output.tileInfo})};
+        output.height *= 2;
+        output.pixelHeight *= 2;
+        output.surfSize *= 2;
+    }
+
+    output.sliceSize = output.surfSize;
+    if (!request.flags.volume) {
+        output.sliceSize /= output.depth;
+        if (input.numSlices > 1 && input.slice == input.numSlices - 1) {
+            output.sliceSize *= output.depth - input.numSlices + 1;  // the last one has the padding
+        } else if (input.numSlices > 1 && options_.reportNextLevel) {
+            output.nextLevelMicroTiled = false;
+        }
+    }
+    output.pitchTileMax = output.pitch / 8 - 1;
+    output.heightTileMax = output.height / 8 - 1;
+    output.sliceTileMax = output.pitch * output.height / 64 - 1;
+    return AddressingStatus::Success;
+}
+
+/// Turns pixels into elements and pads to powers of two where that is asked for.
+bool TileModeAddressing::SettleSize(LayoutRequest& request) const {
+    const ElementFormat format = GetElementFormat(request.format);
+    uint64_t basePitch = request.basePitch;
+    uint64_t width = request.width;
+    uint64_t height = request.height;
+    uint64_t slices = request.numSlices;
+    if (IsBlockFormat(request.format) && request.mipLevel == 0) {
+        width = AlignUp(width, 4);
+        height = AlignUp(height, 4);
+    }
+    if (request.format != 0) {
+        request.bpp = format.ElementBits();
+        if (format.packing == ElementFormat::Packing::ThreeComponents) {
+            basePitch *= format.expandX;
+            width *= format.expandX;
+        } else {
+            // Engines of family class 3 leave the unfinished blocks at the edges to the padding.
+            const bool truncate =
+                familyClass() == 3 && format.packing == ElementFormat::Packing::CompressedBlock;
+            const auto toElements = [truncate](uint64_t pixels, uint32_t expand) {
+                return (truncate ? pixels : pixels + expand - 1) / expand;
+            };
+            basePitch = toElements(basePitch, format.expandX);
+            width = toElements(width, format.expandX);
+            height = toElements(height, format.expandY);
+        }
+    }
+    width = std::max<uint64_t>(width, 1);
+    height = std::max<uint64_t>(height, 1);
+
+    if (request.flags.pow2Pad || request.mipLevel > 0) {
+        width = PadToPow2(width);
+        height = PadToPow2(height);
+        if (request.flags.pow2Pad || !request.flags.cube) slices = PadToPow2(slices);
+    }
+    if (request.bpp == 0 || std::max({basePitch, width, height, slices}) > kMaxDimension) return false;
+    request.basePitch = static_cast<uint32_t>(basePitch);
+    request.width = static_cast<uint32_t>(width);
+    request.height = static_cast<uint32_t>(height);
+    request.numSlices = static_cast<uint32_t>(slices);
+    return true;
+}
+
+AddressingStatus TileModeAddressing::TileInfoToRegisterFields(const TileInfo&, TileInfo&) const {
+    return AddressingStatus::NotSupported;
+}
+
+AddressingStatus TileModeAddressing::RegisterFieldsToTileInfo(const TileInfo&, TileInfo&) const {
+    return AddressingStatus::NotSupported;
+}
+
+AddressingStatus TileModeAddressing::ResolveTileIndex(LayoutRequest&, uint32_t&) const {
+    return AddressingStatus::NotSupported;
+}
+
+void TileModeAddressing::OptimizeTileMode(LayoutRequest& request) const {
+    SaveSpace(request);
+    OptimizeClassTileMode(request);
+}
+
+void TileModeAddressing::SaveSpace(LayoutRequest& request) const {
+    const SurfaceLayoutFlags& flags = request.flags;
+    if (!flags.texture && !flags.optimizeSpace && request.maxBaseAlign == 0) return;
+    if (request.mipLevel > 0 || flags.prt || GetTileModeTraits(request.tileMode).prt) return;
+
+    std::optional<MacroAlignments> macro;
+    if (IsMacroTiled(request.tileMode)) {
+        macro = GetMacroAlignments(request);
+        if (!macro) return;
+    }
+    const uint32_t baseAlign = macro ? macro->base : 0;
+    const uint64_t area = uint64_t{request.width} * request.height;
+    const auto paddedArea = [&](uint32_t pitchAlign, uint32_t heightAlign) {
+        return AlignUp(request.width, pitchAlign) * AlignUp(request.height, heightAlign);
+    };
+    const auto isWasteful = [&] {
+        return request.width < macro->pitch || request.height < macro->height ||
+               paddedArea(macro->pitch, macro->height) * 2 > area * 3;
+    };
+
+    if (!flags.displayMinPitch && flags.texture && request.numSamples == 1) {
+        if (request.height == 1 && !IsLinear(request.tileMode) && !IsBlockFormat(request.format) &&
+            !flags.depth && !flags.stencil && linearTextures_ && !flags.noLinear) {
+            request.tileMode = TileMode::LinearAligned;
+        } else if (macro && !flags.compatLayout) {
+            const TileMode thinner = DegradeThickMode(request.tileMode, request.bpp);
+            if (isWasteful()) {
+                request.tileMode = MicroModeFor(request.tileMode);
+            } else if (thinner != request.tileMode) {
+                request.tileMode = thinner;
+                macro = GetMacroAlignments(request);
+                if (!macro) return;
+                if (isWasteful()) request.tileMode = TileMode::MicroThick;
+            }
+        }
+    }
+    if (flags.optimizeSpace && request.numSamples == 1 && IsMacroTiled(request.tileMode) &&
+        paddedArea(macro->pitch, macro->height) > paddedArea(8, 8)) {
+        request.tileMode = MicroModeFor(request.tileMode);
+    }
+    if (request.maxBaseAlign != 0 && IsMacroTiled(request.tileMode) && baseAlign > request.maxBaseAlign) {
+        if (request.numSamples == 1 && request.maxBaseAlign < 65536) {
+            request.tileMode = MicroModeFor(request.tileMode);
+        } else if (request.numSamples == 1 && flags.stencilMatch) {
+            request.tileMode = TileMode::MicroThin;
+        } else {
+            ChoosePrtMode(request);
+        }
+    }
+}
+
+TileMode TileModeAddressing::DegradeThickMode(TileMode mode, uint32_t bits) const {
+    const uint32_t tileBytes = bits * Thickness(mode) * 8;
+    if (options_.keepThickModes || tileBytes <= rowSize_) return mode;
+    const bool halfFits = tileBytes / 2 <= rowSize_;
+    switch (mode) {
+        case TileMode::MacroThick:
+            return TileMode::MacroThin;
+        case TileMode::Macro3dThick:
+            return TileMode::Macro3dThin;
+        case TileMode::MacroExtraThick:
+            return halfFits ? TileMode::MacroThick : TileMode::MacroThin;
+        case TileMode::Macro3dExtraThick:
+            return halfFits ? TileMode::Macro3dThick : TileMode::Macro3dThin;
+        case TileMode::PrtThick:
+            return TileMode::PrtThin;
+        case TileMode::PrtMacroThick:
+            return TileMode::PrtMacroThin;
+        case TileMode::Prt3dThick:
+            return TileMode::Prt3dThin;
+        default:
+            return mode;
+    }
+}
+
+uint32_t TileModeAddressing::AlignForDisplay(const SurfaceLayoutFlags& flags, uint32_t pitchAlign) const {
+    if (flags.display || flags.displayMinPitch) {
+        pitchAlign = static_cast<uint32_t>(AlignUp(pitchAlign, 32));
+    }
+    return flags.displayMinPitch ? std::max(pitchAlign, minPitchAlign_) : pitchAlign;
+}
+
+TileModeAddressing::Extent TileModeAddressing::PadDimensions(const LayoutRequest& request, TileMode mode,
+                                                             uint32_t pitchAlign,
+                                                             uint32_t heightAlign) const {
+    const uint32_t thickness = Thickness(mode);
+    uint64_t slices = request.numSlices;
+    const bool padCube = (request.mipLevel > 0 && slices > 1) || thickness > 1;
+    if (request.flags.cube && padCube && (!options_.plainCubes || request.flags.cubeAsArray)) {
+        slices = std::bit_ceil(slices);
+    }
+    return {.pitch = AlignUp(request.width, pitchAlign),
+            .height = AlignUp(request.height, heightAlign),
+            .slices = AlignUp(slices, thickness)};
+}
+
+uint64_t TileModeAddressing::GrowPitch(uint64_t pitch, uint64_t pitchAlign, uint64_t factor,
+                                       uint64_t modulus) {
+    return AlignUp(pitch, std::lcm(pitchAlign, modulus / std::gcd(modulus, factor)));
+}
+
+AddressingStatus TileModeAddressing::LayOutLinear(const LayoutRequest& request, TileMode mode,
+                                                  uint32_t samples, SurfaceLayoutOutput& output) const {
+    const uint32_t bytes = (request.bpp + 7) / 8;
+    const uint32_t interleaved = engine_ == 6 ? pipeInterleave_ * 8 / request.bpp : pipeInterleave_ / bytes;
+    const uint32_t interleavedRow = std::max(interleaved, 64u);
+    const bool aligned = mode == TileMode::LinearAligned;
+    const bool tight = engine_ == 10 && aligned;
+    output.tileMode = mode;
+    output.baseAlign = aligned ? pipeInterleave_ : std::max(request.bpp / 8, 1u);
+    output.pitchAlign = 1;
+    output.heightAlign = 1;
+    output.depthAlign = 1;
+    if (aligned) {
+        output.pitchAlign =
+            tight && !request.flags.interleavedRows ? std::max(64 / bytes, 8u) : interleavedRow;
+    }
+    output.pitchAlign = AlignForDisplay(request.flags, output.pitchAlign);
+
+    // Older engines lay out the three components of a pixel as three rows of a power of two.
+    const bool thirds = engine_ != 10 && aligned && request.mipLevel == 0 &&
+                        GetElementFormat(request.format).packing == ElementFormat::Packing::ThreeComponents;
+    LayoutRequest padded = request;
+    if (thirds) padded.width = std::bit_ceil(std::max(request.width / 3, 1u));
+    Extent extent = PadDimensions(padded, mode, output.pitchAlign, output.heightAlign);
+    if (thirds) extent.pitch *= 3;
+
+    if (tight) {
+        extent.pitch = GrowPitch(extent.pitch, output.pitchAlign, extent.height * samples, interleavedRow);
+        output.heightAlign = interleavedRow / static_cast<uint32_t>(std::gcd(extent.pitch, interleavedRow));
+    }
+    if (request.pitchAlignOverride != 0) {
+        output.pitchAlign = request.pitchAlignOverride;
+        extent.pitch = AlignUp(extent.pitch, output.pitchAlign);
+    }
+    if (request.heightAlignOverride != 0) {
+        output.heightAlign = request.heightAlignOverride;
+        extent.height = AlignUp(extent.height, output.heightAlign);
+    }
+    return StoreExtent(extent, request.bpp, samples, output);
+}
+
+AddressingStatus TileModeAddressing::LayOutMicro(const LayoutRequest& request, TileMode mode,
+                                                 uint32_t samples, SurfaceLayoutOutput& output) const {
+    const SurfaceLayoutFlags& flags = request.flags;
+    if (mode == TileMode::MicroThick && request.mipLevel > 0 && request.numSlices < 4 && thinLevels_) {
+        mode = TileMode::MicroThin;
+    }
+    const uint32_t thickness = Thickness(mode);
+    const bool sharesPitch = engine_ != 6 && flags.depth && !flags.noStencil;  // with a stencil surface
+    output.tileMode = mode;
+    output.baseAlign = pipeInterleave_;
+    output.pitchAlign = 8;
+    output.heightAlign = 8;
+    output.depthAlign = thickness;
+    if (engine_ != 10 || flags.stereo) {
+        const uint32_t bits = sharesPitch ? 8 : request.bpp;
+        output.pitchAlign = std::max(pipeInterleave_ / (bits * samples * thickness), 8u);
+    }
+    output.pitchAlign = AlignForDisplay(flags, output.pitchAlign);
+    if (flags.wholePages && request.mipLevel == 0) {
+        output.baseAlign = static_cast<uint32_t>(AlignUp(output.baseAlign, 4096));
+        output.pitchAlign =
+            static_cast<uint32_t>(AlignUp(output.pitchAlign, 512 / std::max(request.bpp / 8, 1u)));
+    }
+
+    Extent extent = PadDimensions(request, mode, output.pitchAlign, output.heightAlign);
+    if (engine_ == 10) {
+        const uint64_t rowBits = extent.height * thickness * samples * request.bpp;
+        extent.pitch = GrowPitch(extent.pitch, output.pitchAlign, rowBits, uint64_t{output.baseAlign} * 8);
+        if (sharesPitch) {
+            extent.pitch = GrowPitch(extent.pitch, output.pitchAlign, extent.height, output.baseAlign);
+        }
+    }
+    return StoreExtent(extent, request.bpp, samples, output);
+}
+
+std::optional<uint64_t> TileModeAddressing::GetSurfaceBytes(const Extent& extent, uint64_t bits) {
+    // Sizes and addresses must leave room to be counted in bits.
+    constexpr uint64_t kLimit = uint64_t{1} << 60;
+    uint64_t sliceBits = 0;
+    uint64_t bytes = 0;
+    if (std::max({extent.pitch, extent.height, extent.slices}) > UINT32_MAX ||
+        __builtin_mul_overflow(extent.pitch * extent.height, bits, &sliceBits) ||
+        __builtin_mul_overflow(sliceBits / 8 + (sliceBits % 8 != 0), extent.slices, &bytes) ||
+        bytes > kLimit) {
+        return std::nullopt;
+    }
+    return bytes;
+}
+
+AddressingStatus TileModeAddressing::StoreExtent(const Extent& extent, uint32_t bits, uint32_t samples,
+                                                 SurfaceLayoutOutput& output) {
+    const std::optional<uint64_t> bytes = GetSurfaceBytes(extent, uint64_t{bits} * samples);
+    if (!bytes) return AddressingStatus::InvalidParameter;
+    output.pitch = static_cast<uint32_t>(extent.pitch);
+    output.height = static_cast<uint32_t>(extent.height);
+    output.depth = static_cast<uint32_t>(extent.slices);
+    output.surfSize = *bytes;
+    return AddressingStatus::Success;
+}
+
+}  // namespace mmd

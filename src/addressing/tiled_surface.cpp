@@ -1,0 +1,179 @@
+#include "addressing/tiled_surface.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kTileLog2 = 3;  // micro tiles are 8 x 8 elements
+
+constexpr uint64_t X(uint32_t bit) { return CoordBit(Axis::X, bit); }
+constexpr uint64_t Y(uint32_t bit) { return CoordBit(Axis::Y, bit); }
+constexpr uint64_t Z(uint32_t bit) { return CoordBit(Axis::Z, bit); }
+
+using TileOrder = std::array<uint64_t, 6>;
+
+// For elements of 8, 16, 32, 64 and 128 bits.
+constexpr TileOrder kDisplayOrder[] = {
+    {X(0), X(1), X(2), Y(1), Y(0), Y(2)}, {X(0), X(1), X(2), Y(0), Y(1), Y(2)},
+    {X(0), X(1), Y(0), X(2), Y(1), Y(2)}, {X(0), Y(0), X(1), X(2), Y(1), Y(2)},
+    {Y(0), X(0), X(1), X(2), Y(1), Y(2)},
+};
+constexpr TileOrder kRotatedOrder[] = {
+    {Y(0), Y(1), Y(2), X(1), X(0), X(2)},
+    {Y(0), Y(1), Y(2), X(0), X(1), X(2)},
+    {Y(0), Y(1), X(0), Y(2), X(1), X(2)},
+    {Y(0), X(0), Y(1), X(1), X(2), Y(2)},
+};
+constexpr TileOrder kPlainOrder = {X(0), Y(0), X(1), Y(1), X(2), Y(2)};
+
+constexpr std::array<uint64_t, 8> kThickOrder[] = {
+    {X(0), Y(0), X(1), Y(1), Z(0), Z(1), X(2), Y(2)},  // 8 and 16 bits
+    {X(0), Y(0), X(1), Z(0), Y(1), Z(1), X(2), Y(2)},  // 32 bits
+    {X(0), Y(0), Z(0), X(1), Y(1), Z(1), X(2), Y(2)},  // 64 and 128 bits
+};
+
+/// The order of the elements in a micro tile. Empty when there is none for such elements.
+BitRow ElementOrder(uint32_t bits, TileType type, uint32_t thickness) {
+    const uint32_t index = std::countr_zero(std::max(bits / 8, 1u));
+    BitRow order;
+    switch (type) {
+        case TileType::Thick:
+            if (thickness == 1) {
+                order = BitRow(kPlainOrder);
+            } else {
+                order = BitRow(kThickOrder[index < 2 ? 0 : index == 2 ? 1 : 2]);
+            }
+            break;
+        case TileType::Display:
+            order = BitRow(kDisplayOrder[index]);
+            break;
+        case TileType::Rotated:
+            if (index >= std::size(kRotatedOrder)) return {};
+            order = BitRow(kRotatedOrder[index]);
+            break;
+        case TileType::Thin:
+        case TileType::Depth:
+            order = BitRow(kPlainOrder);
+            break;
+        default:
+            return {};
+    }
+    if (thickness > 1 && type != TileType::Thick) {
+        order.Append(Z(0));
+        order.Append(Z(1));
+    }
+    if (thickness == 8) order.Append(Z(2));
+    return order;
+}
+
+}  // namespace
+
+uint64_t TiledBlock::InnerBits() const {
+    return LowCoordBits(Axis::X, widthLog2) | LowCoordBits(Axis::Y, heightLog2) |
+           LowCoordBits(Axis::Z, slicesLog2) | LowCoordBits(Axis::Sample, samplesLog2);
+}
+
+bool TiledBlock::IsSound() const {
+    const uint64_t inner = InnerBits();
+    return RowRank(row, inner) == static_cast<uint32_t>(std::popcount(inner));
+}
+
+BitRow BuildMicroRow(uint32_t bits, TileType type, uint32_t thickness, uint32_t samplesLog2,
+                     bool samplesInnermost) {
+    const BitRow order = ElementOrder(bits, type, thickness);
+    if (order.size() == 0) return {};
+    BitRow row;
+    for (uint32_t bit = 1; bit < bits; bit *= 2) row.Append(0);
+    const auto appendSamples = [&] {
+        for (uint32_t i = 0; i < samplesLog2; ++i) row.Append(CoordBit(Axis::Sample, i));
+    };
+    if (samplesInnermost) appendSamples();
+    for (const uint64_t word : order) row.Append(word);
+    if (!samplesInnermost) appendSamples();
+    return row;
+}
+
+TiledBlock BuildMicroBlock(const BitRow& row, uint32_t thickness, uint32_t samplesLog2) {
+    return {.row = row,
+            .sizeLog2 = static_cast<uint32_t>(row.size()),
+            .widthLog2 = kTileLog2,
+            .heightLog2 = kTileLog2,
+            .slicesLog2 = static_cast<uint32_t>(std::countr_zero(thickness)),
+            .samplesLog2 = samplesLog2};
+}
+
+BankSwizzle TileRotation::Turn(const BankSwizzle& first, uint32_t sliceGroup, uint32_t pipesLog2) const {
+    const uint64_t turn = uint64_t{sliceGroup} * step;
+    const uint64_t pipes = uint64_t{1} << pipesLog2;
+    const uint64_t pipe = first.pipe % pipes + turn % pipes;
+    const uint64_t bank = first.bank + turn / pipes + (carries ? pipe / pipes : 0);
+    return {.bank = static_cast<uint32_t>(bank), .pipe = static_cast<uint32_t>(pipe % pipes)};
+}
+
+TiledSurface::TiledSurface(const TiledBlock& block, uint32_t pitch, uint32_t height,
+                           const TileRotation& rotation, const BankSwizzle& swizzle)
+    : block_(block),
+      rotation_(rotation),
+      swizzle_(swizzle),
+      blocksPerRow_(pitch >> block.widthLog2),
+      blocksPerSlice_(uint64_t{blocksPerRow_} * (height >> block.heightLog2)) {}
+
+uint64_t TiledSurface::FieldFlip(uint32_t slice) const {
+    const BankSwizzle turned = rotation_.Turn(swizzle_, slice >> block_.slicesLog2, block_.pipe.log2);
+    return block_.pipe.Place(turned.pipe) | block_.bank.Place(turned.bank);
+}
+
+uint64_t TiledSurface::BlockAddress(const ElementCoord& coord, uint64_t split) const {
+    const uint64_t splits = uint64_t{1} << (block_.row.size() - block_.sizeLog2);
+    const uint64_t plane = (coord.z >> block_.slicesLog2) * splits + split;
+    const uint64_t row = coord.y >> block_.heightLog2;
+    return (plane * blocksPerSlice_ + row * blocksPerRow_ + (coord.x >> block_.widthLog2)) << block_.sizeLog2;
+}
+
+uint64_t TiledSurface::AddressOf(const ElementCoord& coord) const {
+    const uint64_t bits = EvaluateRow(block_.row, PackCoord(coord));
+    const uint64_t split = bits >> block_.sizeLog2;
+    return BlockAddress(coord, split) + ((bits ^ split << block_.sizeLog2) ^ FieldFlip(coord.z));
+}
+
+std::optional<ElementCoord> TiledSurface::ElementAt(uint64_t address) const {
+    if (blocksPerSlice_ == 0) return std::nullopt;
+    const uint32_t splitsLog2 = static_cast<uint32_t>(block_.row.size()) - block_.sizeLog2;
+    const uint64_t block = address >> block_.sizeLog2;
+    const uint64_t plane = block / blocksPerSlice_;
+    const uint64_t split = plane & ((uint64_t{1} << splitsLog2) - 1);
+    const uint64_t inSlice = block % blocksPerSlice_;
+
+    // The block's first element; the row then tells the coordinate bits inside it.
+    ElementCoord coord{.x = static_cast<uint32_t>(inSlice % blocksPerRow_ << block_.widthLog2),
+                       .y = static_cast<uint32_t>(inSlice / blocksPerRow_ << block_.heightLog2),
+                       .z = static_cast<uint32_t>(plane >> splitsLog2 << block_.slicesLog2)};
+    const uint64_t inBlock = address & ((uint64_t{1} << block_.sizeLog2) - 1);
+    const uint64_t bits = (inBlock ^ FieldFlip(coord.z)) | split << block_.sizeLog2;
+    const std::optional<uint64_t> solved = SolveRow(block_.row, bits, block_.InnerBits(), PackCoord(coord));
+    if (!solved) return std::nullopt;
+    const ElementCoord inner = UnpackCoord(*solved & block_.InnerBits());
+    return ElementCoord{coord.x | inner.x, coord.y | inner.y, coord.z | inner.z, inner.sample};
+}
+
+void TiledSurface::FillColumns(std::span<uint64_t> columns) const {
+    FillAxisTable(block_.row, Axis::X, columns);
+    const uint64_t inBlock = (uint64_t{1} << block_.sizeLog2) - 1;
+    for (uint32_t x = 0; x < columns.size(); ++x) {
+        const uint64_t split = columns[x] >> block_.sizeLog2;
+        columns[x] = (BlockAddress({.x = x}, split) | (columns[x] & inBlock)) / 8;
+    }
+}
+
+TiledSurface::Row TiledSurface::GetRow(uint32_t y, uint32_t slice, uint32_t sample) const {
+    const ElementCoord first{.y = y, .z = slice, .sample = sample};
+    const uint64_t bits = EvaluateRow(block_.row, PackCoord(first));
+    const uint64_t split = bits >> block_.sizeLog2;
+    const uint64_t flip = (bits ^ split << block_.sizeLog2) ^ FieldFlip(slice);
+    return {.base = BlockAddress(first, split) / 8, .flip = static_cast<uint32_t>(flip / 8)};
+}
+
+}  // namespace mmd

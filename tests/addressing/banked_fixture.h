@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <cstdlib>
+#include <memory>
+#include <random>
+
+#include "addressing/tile_mode_addressing.h"
+
+namespace mmd {
+
+inline SurfaceAddressingClient HeapClient() {
+    return {.allocate = [](const AddressingMemRequest& request) { return std::calloc(1, request.byteCount); },
+            .release = [](const AddressingMemRequest& request) { std::free(request.memory); }};
+}
+
+/// Makes an engine with tile modes. Null when creation fails.
+inline std::unique_ptr<SurfaceAddressingLib> MakeEngine(SurfaceAddressingCreateInput input) {
+    input.client = HeapClient();
+    SurfaceAddressingCreateOutput output;
+    CreateSurfaceAddressing(input, output);
+    return std::move(output.library);
+}
+
+inline const TileModeAddressing& TileModes(const SurfaceAddressingLib& library) {
+    return dynamic_cast<const TileModeAddressing&>(library);
+}
+
+/// The laid-out surface, as element addresses need it.
+inline PixelSurface ToPixelSurface(const SurfaceLayoutOutput& layout) {
+    return {.bpp = layout.bpp,
+            .pitch = layout.pitch,
+            .height = layout.height,
+            .numSlices = layout.depth,
+            .numSamples = layout.numSamples,
+            .tileMode = layout.tileMode,
+            .tileType = layout.tileType,
+            .tileInfo = layout.tileInfo};
+}
+
+/// Small random numbers for configurations.
+class Dice {
+public:
+    explicit Dice(uint32_t seed) : random_(seed) {}
+
+    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
+    uint32_t Between(uint32_t first, uint32_t last) { return first + Below(last - first + 1); }
+    bool Once(uint32_t in) { return Below(in) == 0; }
+
+private:
+    std::mt19937 random_;
+};
+
+}  // namespace mmd
