@@ -1,0 +1,28 @@
+#include <benchmark/benchmark.h>
+
+#include "services/settings.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+void DisabledTracePoint(benchmark::State& state) {
+    for (auto _ : state) {
+        TracePoint(TraceCategory::Threads);
+        benchmark::ClobberMemory();
+    }
+}
+BENCHMARK(DisabledTracePoint);
+
+void SettingLookUp(benchmark::State& state) {
+    const Settings settings;
+    auto id = Setting::EnableMMDQueues;
+    for (auto _ : state) {
+        benchmark::DoNotOptimize(id);
+        benchmark::DoNotOptimize(settings.GetValue(id));
+    }
+}
+BENCHMARK(SettingLookUp);
+
+}  // namespace
+}  // namespace mmd

@@ -1,0 +1,228 @@
+#include "services/settings.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+
+#include "platform/machine.h"
+#include "services/driver_escapes.h"
+#include "support/loaded_settings.h"
+
+namespace mmd {
+namespace {
+
+using platform::ValueType;
+
+constexpr const char* kDevice = "\\REGISTRY\\MACHINE\\SYSTEM\\Class\\{4d36e968}\\0000";
+constexpr const char* kDeviceKey = "SYSTEM\\Class\\{4d36e968}\\0000\\DXVA";
+constexpr const char* kWebSites = "SOFTWARE\\Vyr\\Crispane\\WebSites";
+
+std::vector<std::byte> Bytes(std::string_view text) {
+    const auto bytes = std::as_bytes(std::span(text));
+    return {bytes.begin(), bytes.end()};
+}
+
+Settings LoadedFrom(std::vector<platform::StoredValue> values) {
+    platform::Machine machine;
+    machine.keys[kDeviceKey] = std::move(values);
+    const platform::ScopedMachine scope(std::move(machine));
+    Settings settings;
+    EXPECT_TRUE(settings.Load(kDevice));
+    return settings;
+}
+
+TEST(Settings, OverridesStandBeforeTheirDefaults) {
+    const Settings fresh;
+    EXPECT_EQ(fresh.GetValue(Setting::Denoise), Settings::kNotSet);
+    EXPECT_EQ(fresh.GetValueOrDefault(Setting::Denoise, Setting::Denoise_DEF), 64u);
+    // An id whose row stands elsewhere in the list.
+    EXPECT_EQ(fresh.GetValue(Setting::HevcEncEnableCmodel), 0u);
+    EXPECT_EQ(fresh.GetValue(Setting::KelDisableLocalBuffer), 0u);
+    EXPECT_EQ(fresh.GetValue(Setting::KelEnableQpMap), Settings::kNotSet);
+    EXPECT_EQ(fresh.GetValue(static_cast<Setting>(Settings::kIdCount)), Settings::kNotSet);
+
+    const Settings set = LoadedSettings({{"denoise", "0"}});
+    EXPECT_EQ(set.GetValueOrDefault(Setting::Denoise, Setting::Denoise_DEF), 0u);
+}
+
+TEST(Settings, NumbersAreReadFromText) {
+    const struct {
+        const char* text;
+        uint32_t value;
+    } kCases[] = {
+        {"0x20", 32},
+        {"0XfF", 255},
+        {"010", 8},
+        {" \t12px", 12},
+        {"+7", 7},
+        {"-1", 0xFFFFFFFF},
+        {"-0x10", 0u - 16},
+        {"abc", 0},
+        {"", 0},
+        {"0x", 0},
+        {"- 5", 0},
+        {"4294967295", 0xFFFFFFFF},
+        {"4294967296", 0xFFFFFFFF},
+        {"-99999999999", 0xFFFFFFFF},
+    };
+    for (const auto& [text, value] : kCases) {
+        EXPECT_EQ(LoadedSettings({{"Denoise", text}}).GetValue(Setting::Denoise), value)
+            << '"' << text << '"';
+    }
+}
+
+TEST(Settings, TextsAreTakenWhateverTheirEncodingAndNumbersAreNot) {
+    const Settings settings = LoadedFrom({
+        {"Denoise", ValueType::Number, Bytes({"\5\0\0\0", 4})},
+        {"EnableMMDQueues", ValueType::Binary, Bytes({"0\0", 2})},
+        {"TPActive", ValueType::Binary, Bytes("1")},
+        {"Detail", ValueType::ExpandableText,
+         Bytes({"3\0"
+                "4",
+                3})},
+        {"WimDownsamplingRatio", ValueType::Text, Bytes("2")},
+        {"ThreadTracingDumpPathX", ValueType::Binary, Bytes({"/\0\xE9\0", 4})},
+    });
+    EXPECT_EQ(settings.GetValue(Setting::Denoise), Settings::kNotSet);
+    EXPECT_EQ(settings.GetValue(Setting::EnableMMDQueues), 0u);
+    EXPECT_EQ(settings.GetValue(Setting::TPActive), 1u);
+    EXPECT_EQ(settings.GetValue(Setting::Detail), 3u);
+    EXPECT_EQ(settings.GetValue(Setting::WimDownsamplingRatio), 2u);
+    EXPECT_EQ(settings.GetText(TextSetting::WimDownsamplingRatio), "2");
+    EXPECT_EQ(settings.GetText(TextSetting::ThreadTracingDumpPath), "/\u00E9");
+    EXPECT_EQ(settings.GetText(TextSetting::DebugLogLevels), std::nullopt);
+}
+
+TEST(Settings, LongValuesAreSkippedAndLongerOnesEndTheReading) {
+    const auto read = [](platform::StoredValue first) {
+        return LoadedFrom({std::move(first), {"Denoise", ValueType::Text, Bytes("1")}});
+    };
+    const auto text = [](size_t size) {
+        return platform::StoredValue{"url0", ValueType::Text, Bytes(std::string(size, 'a'))};
+    };
+    EXPECT_EQ(read(text(254)).GetText(TextSetting::url0), std::string(254, 'a'));
+    EXPECT_EQ(read(text(255)).GetText(TextSetting::url0), std::nullopt);
+    EXPECT_EQ(read(text(255)).GetValue(Setting::Denoise), 1u);
+    EXPECT_EQ(read(text(256)).GetValue(Setting::Denoise), Settings::kNotSet);
+    EXPECT_EQ(read({"url0", ValueType::Binary, Bytes(std::string(256, 'a'))}).GetText(TextSetting::url0),
+              std::nullopt);
+    EXPECT_EQ(read({std::string(255, 'n')}).GetValue(Setting::Denoise), 1u);
+    EXPECT_EQ(read({std::string(256, 'n')}).GetValue(Setting::Denoise), Settings::kNotSet);
+}
+
+TEST(Settings, KeysAreFoundFromTheDevicePath) {
+    platform::Machine machine;
+    machine.SetText(kDeviceKey, "Denoise", "1");
+    machine.SetText(kDeviceKey, "Detail", "1");
+    machine.SetText("SOFTWARE\\Video\\DXVA", "Denoise", "2");
+    machine.SetText(kWebSites, "Detail", "3");
+    machine.SetText(kWebSites, "url0", "example.org");
+    const platform::ScopedMachine scope(std::move(machine));
+
+    Settings settings;
+    EXPECT_FALSE(settings.Load(""));
+    EXPECT_FALSE(settings.Load("\\REGISTRY\\USER"));
+    EXPECT_EQ(settings.GetText(TextSetting::url0), std::nullopt);
+
+    EXPECT_TRUE(settings.Load(kDevice));
+    EXPECT_EQ(settings.GetValue(Setting::Denoise), 1u);
+    EXPECT_EQ(settings.GetValue(Setting::Detail), 3u);
+    EXPECT_EQ(settings.GetText(TextSetting::url0), "example.org");
+
+    EXPECT_TRUE(settings.Load("\\REGISTRY\\MACHINE\\SOFTWARE\\Video"));
+    EXPECT_EQ(settings.GetValue(Setting::Denoise), 2u);
+
+    EXPECT_TRUE(settings.Load("SYSTEM\\NoSuchDevice\\" + std::string(300, 'x')));
+}
+
+TEST(Settings, NamesAndIds) {
+    EXPECT_EQ(Settings::FindIdByName("DetailX"), Setting::Detail);
+    EXPECT_EQ(Settings::FindIdByName("denoiseauto"), Setting::Denoise);
+    EXPECT_EQ(Settings::FindIdByName("Denois"), std::nullopt);
+    EXPECT_EQ(Settings::GetNameById(Setting::Pulldown3to2), "3to2pulldown");
+    EXPECT_EQ(Settings::GetNameById(static_cast<Setting>(131)), std::nullopt);
+}
+
+/// The kernel-mode driver with one value in its key.
+class RegistryDriver : public DriverEscapes {
+public:
+    uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
+                    EscapeOptions) override {
+        EXPECT_EQ(code, kDriverRequest);
+        EXPECT_EQ(input.size(), 100u);
+        EXPECT_EQ(output.size(), 84u);
+        EXPECT_EQ(At<uint32_t>(output, 0), 80u);
+        EXPECT_EQ(At<uint32_t>(input, 0), 96u);
+        EXPECT_EQ(At<uint32_t>(input, 4), 16u);
+        EXPECT_EQ(At<uint32_t>(input, 20), 80u);
+        EXPECT_EQ(At<uint32_t>(input, 60), 0x80000002u);
+        command = At<uint32_t>(input, 8);
+        type = At<uint32_t>(input, 24);
+        if (std::string_view(At<const char*>(input, 28)) != name) return 1;
+        const char* givenSubkey = At<const char*>(input, 52);
+        if ((givenSubkey ? givenSubkey : "") != subkey) return 1;
+
+        const auto size = At<uint32_t>(input, 36);
+        auto* data = At<std::byte*>(input, 44);
+        if (command == 0x0040010D) {
+            std::memcpy(data, value.data(), std::min<size_t>(size, value.size()));
+        } else {
+            value.assign(data, data + size);
+        }
+        return 0;
+    }
+
+    template <typename T>
+    static T At(std::span<const std::byte> bytes, size_t offset) {
+        T result;
+        std::memcpy(&result, bytes.data() + offset, sizeof(T));
+        return result;
+    }
+
+    std::string name;
+    std::string subkey;
+    std::vector<std::byte> value;
+    uint32_t command = 0;
+    uint32_t type = 0;
+};
+
+TEST(Settings, DriverValuesGoThroughTheDriver) {
+    RegistryDriver driver;
+    driver.name = "Device Description";
+    driver.subkey = "Settings";
+    const auto setText = [&driver](std::u16string_view text) {
+        const auto bytes = std::as_bytes(std::span(text));
+        driver.value.assign(bytes.begin(), bytes.end());
+    };
+    setText(u"Caf\u00E9");
+
+    std::array<char, 256> text{};
+    const auto out = std::as_writable_bytes(std::span(text));
+    ASSERT_TRUE(Settings::ReadDriverValue(driver, "Device Description", out, "Settings"));
+    EXPECT_STREQ(text.data(), "Caf\u00E9");
+    EXPECT_EQ(driver.type, 1u);
+
+    EXPECT_FALSE(Settings::ReadDriverValue(driver, "Device Description", out));
+    EXPECT_STREQ(text.data(), "Caf\u00E9");
+
+    // A driver that fills its whole buffer leaves no terminator.
+    setText(std::u16string(300, u'x'));
+    ASSERT_TRUE(Settings::ReadDriverValue(driver, "Device Description", out, "Settings"));
+    EXPECT_EQ(std::string(text.data()), std::string(255, 'x'));
+    ASSERT_TRUE(Settings::ReadDriverValue(driver, "Device Description", out.first(4), "Settings"));
+    EXPECT_EQ(std::string(text.data()), "xxx");
+
+    constexpr auto kNumber = static_cast<DriverValueType>(4);
+    driver.subkey = "";
+    uint32_t number = 0x12345678;
+    EXPECT_TRUE(Settings::WriteDriverValue(driver, "Device Description", kNumber,
+                                           std::as_bytes(std::span(&number, 1))));
+    EXPECT_EQ(driver.command, 0x00400116u);
+    EXPECT_EQ(driver.type, 4u);
+    number = 0;
+    EXPECT_TRUE(Settings::ReadDriverValue(driver, "Device Description",
+                                          std::as_writable_bytes(std::span(&number, 1)), nullptr, kNumber));
+    EXPECT_EQ(number, 0x12345678u);
+}
+
+}  // namespace
+}  // namespace mmd
