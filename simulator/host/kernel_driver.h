@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <mutex>
+#include <span>
+
+#include "simulator/host/description.h"
+#include "simulator/host/faults.h"
+#include "simulator/host/journal.h"
+
+namespace sim {
+
+/// The kernel-mode half of the display driver. Both front ends' escapes end here.
+class KernelDriver {
+public:
+    KernelDriver(const HostDescription& description, Journal& journal, FaultPlan& faults);
+
+    /// Answers an escape or the driver request that it carries; 0 is success. What the driver doesn't know,
+    /// and a block of a wrong size or frame, is refused and noted as a misuse.
+    uint32_t Answer(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output);
+
+private:
+    uint32_t Respond(uint32_t code, uint32_t command, std::span<const std::byte> input,
+                     std::span<std::byte> output);
+
+    HostDescription description_;  ///< with the driver values as the library left them
+    Journal& journal_;
+    FaultPlan& faults_;
+    std::mutex lock_;
+};
+
+}  // namespace sim
