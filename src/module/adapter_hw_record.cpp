@@ -5,6 +5,7 @@
 #include <mutex>
 #include <span>
 
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -161,6 +162,7 @@ void ReadRecordB(const HostAdapterRecordB& b, AdapterHwRecord& record) {
 
 uint32_t EngineIdTable::HostEngineOf(size_t kind) const {
     if (kind >= kEngineKindCount) {
+        TracePoint(TraceCategory::Arguments);
         return kNoEngine;
     }
     const std::scoped_lock lock(lock_);
@@ -172,6 +174,7 @@ void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& re
     const std::scoped_lock lock(lock_);
 
     for (size_t kind = 0; kind < kEngineKindCount; ++kind) {
+        if (hostEngines_[kind] >= kNoEngine) TracePoint(TraceCategory::Arguments);
         const auto place = std::ranges::find(list, hostEngines_[kind]);
         if (place == list.end()) continue;
         const size_t instance = kEngineInstances + 8 * static_cast<size_t>(place - list.begin());
@@ -215,6 +218,8 @@ void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& re
                 break;
         }
     }
+
+    if (decodeEngines == 1) TracePoint(TraceCategory::Arguments);
 
     if (record.pipeCount > kDisplayPipeCount) return;
     for (size_t i = 0; i < record.pipeCount; ++i) {

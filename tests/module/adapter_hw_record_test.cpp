@@ -1,28 +1,158 @@
 #include "module/adapter_hw_record.h"
 
 #include <gtest/gtest.h>
+#include <vector>
 
 #include "simulator/host/adapter_records.h"
 
 namespace mmd {
 namespace {
 
-AdapterHwRecord RecordOf(const sim::HostDescription& description, EngineIdTable& engines) {
-    return BuildHwRecord(sim::MakeAdapterRecordA(description), sim::MakeAdapterRecordB(description), engines);
-}
+constexpr sim::Chip kChips[] = {sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
+                                sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146};
 
-TEST(AdapterHwRecord, ReadsUnitsWhereverTheFamilyHasThem) {
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
-                                  sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146}) {
-        SCOPED_TRACE(chip.family);
+struct HostRecords {
+    HostAdapterRecordA a;
+    HostAdapterRecordB b;
+
+    explicit HostRecords(const sim::HostDescription& description)
+        : a(sim::MakeAdapterRecordA(description)), b(sim::MakeAdapterRecordB(description)) {}
+
+    void SetEngines(const std::vector<uint8_t>& engines) {
+        for (size_t i = 0; i < 64; ++i) b.Put(0x89C + i, i < engines.size() ? engines[i] : uint8_t{0});
+    }
+    AdapterHwRecord Build() const {
         EngineIdTable engines;
-        const AdapterHwRecord record = RecordOf({.chip = chip}, engines);
+        return BuildHwRecord(a, b, engines);
+    }
+};
+
+TEST(AdapterHwRecord, FindsTheUnitsOfEachFamily) {
+    for (const sim::Chip& chip : kChips) {
+        SCOPED_TRACE(chip.family);
+        const AdapterHwRecord record = HostRecords({.chip = chip}).Build();
         EXPECT_EQ(record.familyId, chip.family);
+        EXPECT_EQ(record.revisionId, chip.revision);
+        EXPECT_EQ(record.memorySize, uint64_t{4} << 30);
         EXPECT_EQ(record.activeUnitCount, 16u);
         EXPECT_EQ(record.hwWord90, chip.shaderEngines);
         EXPECT_EQ(record.hwWord91, chip.arraysPerEngine);
-        EXPECT_EQ(record.hwFlag429, chip.family >= 141);
     }
+}
+
+TEST(AdapterHwRecord, TakesEachFieldFromTheFamilysOwnPlace) {
+    struct Case {
+        uint32_t family;
+        uint32_t word33, word35, firstSecondMask;
+        size_t arrayB;
+        bool flag357, flag429;
+        uint32_t word111;
+    };
+    constexpr Case kCases[] = {
+        {110, 0, 2, 0, 0, true, false, 0},    {120, 1, 2, 3, 16, true, false, 0},
+        {135, 1, 2, 3, 16, true, false, 0},   {141, 1, 20, 30, 16, false, true, 5},
+        {146, 1, 20, 30, 16, false, true, 5},
+    };
+    HostRecords host({});
+    host.b.Put(0xD14, 1u);
+    host.b.Put(0xD28, 2u);
+    host.b.Put(0xCA8, 3u);
+    host.b.Put(0xD2C, 4u);
+    host.b.Put(0xC40, 20u);
+    host.b.Put(0xC20, 30u);
+    host.b.Put(0xC44, 5u << 6);
+    for (const Case& expected : kCases) {
+        SCOPED_TRACE(expected.family);
+        host.a.Put(0x30, expected.family);
+        const AdapterHwRecord record = host.Build();
+        EXPECT_EQ(record.unitMasks[0][0], 3u);
+        EXPECT_EQ(record.hwWord33, expected.word33);
+        EXPECT_EQ(record.hwWord35, expected.word35);
+        EXPECT_EQ(record.secondUnitMasks[0], expected.firstSecondMask);
+        EXPECT_EQ(record.hwArrayBCount, expected.arrayB);
+        EXPECT_EQ(record.hwFlag357, expected.flag357);
+        EXPECT_EQ(record.hwFlag429, expected.flag429);
+        EXPECT_EQ(record.hwWord111, expected.word111);
+        EXPECT_EQ(record.hwWord90, 0u) << "the host marks the shader engines as not valid";
+    }
+}
+
+TEST(AdapterHwRecord, KeepsTheLargerMemorySize) {
+    HostRecords host({.visibleMemory = 1, .hiddenMemory = 2});
+    host.a.Put(0x4C, 0x80000000u);
+    EXPECT_EQ(host.Build().memorySize, 0x80000000u);
+}
+
+TEST(EngineIdTable, FollowsTheHostsEngineList) {
+    struct Pipe {
+        uint32_t missing, encoders;
+    };
+    struct Case {
+        std::vector<uint8_t> list;
+        std::vector<std::pair<size_t, uint32_t>> hostEngines;
+        Pipe first, second;
+        int32_t decodeInstance;
+        bool combinedCores;
+    };
+    constexpr uint32_t kDecoder = DisplayPipe::kDecoder;
+    constexpr uint32_t kEncoder = DisplayPipe::kEncoder;
+    constexpr uint32_t kJpeg = DisplayPipe::kJpegDecoder;
+    constexpr uint32_t kAll = kDecoder | kEncoder | kJpeg;
+    const Case cases[] = {
+        {{}, {{1, 49}, {8, 49}, {12, 22}, {18, 28}}, {kAll, 0}, {kAll, 0}, -1, false},
+        {{3, 35}, {{1, 35}}, {kEncoder | kJpeg, 0}, {kEncoder | kJpeg, 0}, 1, false},
+        {{3, 20, 22, 23}, {{1, 3}, {8, 20}, {12, 22}, {13, 23}}, {kEncoder, 3}, {kAll, 0}, 0, false},
+        {{22, 36}, {{12, 36}, {13, 36}}, {kAll, 1}, {kAll, 1}, -1, false},
+        {{23, 36, 37}, {{12, 36}, {13, 37}}, {kAll, 3}, {kAll, 2}, -1, false},
+        {{28, 44, 29, 38}, {{8, 38}, {18, 28}}, {kEncoder, 0}, {kEncoder, 0}, -1, false},
+        {{30, 31, 32, 45, 46, 47},
+         {{14, 30}, {15, 31}, {16, 32}, {21, 45}, {22, 46}, {23, 47}},
+         {kDecoder | kJpeg, 7},
+         {kDecoder | kJpeg, 7},
+         -1,
+         false},
+        {{10, 41}, {{5, 10}, {14, 61}, {15, 62}, {16, 63}, {18, 41}}, {kJpeg, 8}, {kAll, 0}, -1, true},
+        {{41, 48}, {{18, 48}}, {kJpeg, 8}, {kJpeg, 8}, -1, true},
+    };
+    HostRecords host({});
+    host.b.Put(0x36EC, 2u);
+    for (const Case& expected : cases) {
+        SCOPED_TRACE(testing::PrintToString(expected.list));
+        host.SetEngines(expected.list);
+        EngineIdTable engines;
+        const AdapterHwRecord record = BuildHwRecord(host.a, host.b, engines);
+        for (const auto& [kind, id] : expected.hostEngines) EXPECT_EQ(engines.HostEngineOf(kind), id) << kind;
+        EXPECT_EQ(record.pipes[0].missing, expected.first.missing);
+        EXPECT_EQ(record.pipes[0].encoders, expected.first.encoders);
+        EXPECT_EQ(record.pipes[1].missing, expected.second.missing);
+        EXPECT_EQ(record.pipes[1].encoders, expected.second.encoders);
+        EXPECT_EQ(record.decodeInstance, expected.decodeInstance);
+        EXPECT_EQ(record.hwFlag448, expected.combinedCores);
+    }
+}
+
+TEST(EngineIdTable, TellsPresenceByTheEnginesOfEarlierAdapters) {
+    constexpr size_t kDecode = 1;
+    HostRecords host({.chip = sim::kChip130});
+    EngineIdTable engines;
+    EXPECT_FALSE(BuildHwRecord(host.a, host.b, engines).enginePresent[kDecode]);
+    EXPECT_TRUE(BuildHwRecord(host.a, host.b, engines).enginePresent[kDecode]);
+
+    // The host lists the engine, but not both halves of its instance.
+    host.b.Put(0x318C + 4, 0u);
+    EXPECT_FALSE(BuildHwRecord(host.a, host.b, engines).enginePresent[kDecode]);
+    EXPECT_EQ(engines.HostEngineOf(kEngineKindCount), EngineIdTable::kNoEngine);
+}
+
+TEST(AdapterHwRecord, KeepsNoDisplayPipeWhenThereAreTooMany) {
+    HostRecords host({});
+    host.b.Put(0x366C + 32 * 3, 7u);
+    host.b.Put(0x36EC, 4u);
+    EXPECT_EQ(host.Build().pipes[3].type, 7u);
+    host.b.Put(0x36EC, 5u);
+    const AdapterHwRecord record = host.Build();
+    EXPECT_EQ(record.pipeCount, 5u);
+    EXPECT_EQ(record.pipes[0].type, 0u);
 }
 
 }  // namespace
