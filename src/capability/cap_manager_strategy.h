@@ -1,9 +1,7 @@
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <span>
 
 #include "services/status.h"
 
@@ -32,9 +30,7 @@ public:
     virtual void NotifyTargetInfoEvent(MmdDeviceBase&) {}
     virtual void SendStateReport(MmdDeviceBase&) {}
     virtual void NotifyHeatPaceEvent(MmdDeviceBase&, uint32_t /*value*/) {}
-    virtual void NotifyPowerPolicyEvent(MmdDeviceBase&, uint32_t /*value*/,
-                                        std::span<const std::byte, 16> /*setting*/,
-                                        std::span<const std::byte, 8> /*words*/) {}
+    virtual void NotifyPowerPolicyEvent(MmdDeviceBase&, uint32_t /*playbackLevel*/) {}
 };
 
 /// Picks the strategy for the settings and writes the kind that it chose back.

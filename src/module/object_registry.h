@@ -9,7 +9,7 @@
 namespace mmd {
 
 /// Brings notices to whoever registered for them. It never owns what it lists: an owner unregisters before it
-/// goes.
+/// goes. Any thread may use it.
 class ObjectRegistry {
 public:
     /// The registry of the attached library; null before the first attach and after the last detach.
@@ -17,19 +17,23 @@ public:
 
     ObjectRegistry();
     ~ObjectRegistry();
+    ObjectRegistry(const ObjectRegistry&) = delete;
+    ObjectRegistry& operator=(const ObjectRegistry&) = delete;
 
-    /// `item` is usually the device that the owner belongs to. An owner may register several.
-    void Register(TrackedObject* owner, void* item, NoticeKind kind);
-    void Unregister(TrackedObject* owner, void* item, NoticeKind kind);
+    /// An owner may register for several devices, or for none in particular.
+    void Register(TrackedObject* owner, MmdDeviceBase* device, NoticeKind kind);
+    void Unregister(TrackedObject* owner, MmdDeviceBase* device, NoticeKind kind);
 
-    /// With an item, reaches every owner that registered it; without, every registration, with its own item
-    /// filled in.
-    void Publish(RegistryNotice notice);
+    /// With a device, reaches every owner that registered for it; without, every registration, each with its
+    /// own device filled in.
+    void Publish(RegistryNotice& notice);
 
 private:
     struct Registration {
         TrackedObject* owner;
-        void* item;
+        MmdDeviceBase* device;
+
+        bool operator==(const Registration&) const = default;
     };
 
     platform::Mutex lock_;

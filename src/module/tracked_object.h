@@ -4,6 +4,9 @@
 
 namespace mmd {
 
+class MmdDeviceBase;
+struct PowerStateBlock;
+
 /// What a notice is about. Objects that do not know each other meet under these numbers.
 enum class NoticeKind : uint32_t {
     VideoProcessing = 0,
@@ -20,7 +23,7 @@ enum class NoticeKind : uint32_t {
     CapsValueQuery = 23,
     DeviceSpare = 28,
     UnderlayChange = 30,
-    UnderlayState = 31,
+    UnderlayState = 31,  ///< as UnderlayChange, when the display already follows
     PowerSetting = 32,
 };
 inline constexpr uint32_t kNoticeKindCount = 33;
@@ -28,12 +31,13 @@ inline constexpr uint32_t kNoticeKindCount = 33;
 /// A notice on its way through the object registry.
 struct RegistryNotice {
     NoticeKind kind{};
-    /// What it concerns, usually a device. Empty on publishing: everything that is registered under the kind.
-    void* item = nullptr;
+    /// The device that it concerns. Null on publishing: every device that is registered under the kind.
+    MmdDeviceBase* device = nullptr;
+    /// Announced work begins; it ends with a notice without the flag.
     bool flag = false;
     uint32_t value = 0;
-    /// Data of the kind's own; alive during the call.
-    const void* data = nullptr;
+    /// For power settings; alive during the call.
+    const PowerStateBlock* powerState = nullptr;
 };
 
 /// Something that receives notices from the object registry.
@@ -45,7 +49,7 @@ public:
     virtual ~TrackedObject() = default;
 
     /// Called on the publisher's thread while the registry is locked: it must not register, unregister or
-    /// publish. An answer goes into the notice.
+    /// publish. The answer to a query goes into the notice.
     virtual void OnRegistryNotification(RegistryNotice& notice) = 0;
 };
 

@@ -11,8 +11,6 @@
 
 namespace mmd::platform {
 
-struct PowerNotices;
-
 struct PowerStatus {
     uint8_t acLine = 255;          ///< 1 on line, 0 on battery, 255 unknown
     uint8_t batteryPercent = 255;  ///< 255 unknown
@@ -36,9 +34,12 @@ public:
     PowerSubscription& operator=(const PowerSubscription&) = delete;
 
 private:
-    explicit PowerSubscription(std::shared_ptr<PowerNotices> notices) : notices_(std::move(notices)) {}
+    struct Entry;
+    friend class PowerThread;
 
-    std::shared_ptr<PowerNotices> notices_;
+    explicit PowerSubscription(std::shared_ptr<Entry> entry) : entry_(std::move(entry)) {}
+
+    std::shared_ptr<Entry> entry_;
 };
 
 }  // namespace mmd::platform

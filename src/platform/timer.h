@@ -7,8 +7,6 @@
 
 namespace mmd::platform {
 
-struct CallbackEntry;
-
 /// Calls back on the timer thread, which all timers share: once, or again and again.
 class Timer {
 public:
@@ -23,7 +21,10 @@ public:
     bool Start(ms due, ms period = ms{0});
 
 private:
-    std::shared_ptr<CallbackEntry> entry_;
+    struct Entry;
+    friend class TimerThread;
+
+    std::shared_ptr<Entry> entry_;
 };
 
 }  // namespace mmd::platform

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -19,7 +20,7 @@ public:
 
 private:
     std::array<std::byte, kEventRecordSize> eventRecord_{};
-    uint32_t powerValue_ = 0;
+    std::atomic<uint32_t> powerValue_ = 0;
 };
 
 }  // namespace mmd

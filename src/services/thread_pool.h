@@ -4,63 +4,51 @@
 #include <cstdint>
 #include <memory>
 
+#include "services/pool_task.h"
+
 namespace mmd {
 
 /// The pool has one queue and one worker for each kind of work.
 enum class WorkerKind : uint32_t {
-    Events,              ///< queued host events; runs only when woken
+    Events,              ///< queued host events; run when woken
     Power,               ///< power queue and capability engine; each task on a thread of its own
     Dx11,                ///< Direct3D 11 front end; each task on a thread of its own
     TraceDumps,          ///< asynchronous thread-trace dumps
-    CapabilityRequests,  ///< below normal priority; runs only when woken
+    CapabilityRequests,  ///< below normal priority; run from the first wake on
 };
 inline constexpr uint32_t kWorkerKindCount = 5;
 
-/// A piece of work for the pool. A task that is cancelled is destroyed without having run.
-class PoolTask {
-public:
-    /// `owner` is how a device finds its own tasks among the queued ones; it is never followed.
-    explicit PoolTask(const void* owner) : owner_(owner) {}
-    PoolTask(const PoolTask&) = delete;
-    PoolTask& operator=(const PoolTask&) = delete;
-    virtual ~PoolTask() = default;
-
-    virtual void Run() = 0;
-    const void* Owner() const { return owner_; }
-
-private:
-    const void* owner_;
-};
-
-/// An adapter's background workers. A worker starts with the first push of its kind, or, for the kinds that
-/// wait to be woken, with the first wake.
+/// An adapter's background workers. A worker starts with the first task of its kind, or, for the kinds that
+/// wait to be woken, with the first wake. A task must not wait for its own kind.
 class ThreadPool {
 public:
     ThreadPool();
-    /// Cancels what is still queued and ends the workers.
+    /// Waits for the running tasks and cancels the queued ones.
     ~ThreadPool();
 
-    /// False, and `task` is gone, when the queue could not grow.
-    bool Push(WorkerKind kind, std::unique_ptr<PoolTask> task);
+    void Push(WorkerKind kind, std::unique_ptr<PoolTask> task);
     void PushAndWait(WorkerKind kind, std::unique_ptr<PoolTask> task);
-    /// Lets the tasks of a kind that waits to be woken run.
+    /// Lets the queued tasks of a kind that waits to be woken run.
     void Wake(WorkerKind kind);
-    /// Returns when nothing of this kind is queued or running.
+    /// Lets the queued tasks run and returns when none of them is left.
     void WaitIdle(WorkerKind kind);
 
-    /// Waits for the running task and starts no other until `Resume`.
+    /// Waits for the running task and starts no other until `Resume`, which also wakes the worker.
     void Pause(WorkerKind kind);
     void Resume(WorkerKind kind);
 
-    /// Cancels the queued tasks of `owner`, or all of them.
+    /// Cancels the queued tasks of `owner`, or all of them. When it returns, none of them runs any more.
     void Purge(WorkerKind kind, const void* owner);
     void PurgeAll(WorkerKind kind);
-    /// Runs the queued tasks of `owner` now and waits for them; the others stay queued.
+    /// Runs the queued tasks of `owner` now, even while the kind is paused; the others stay queued.
     void Flush(WorkerKind kind, const void* owner);
     void MoveTasks(WorkerKind from, WorkerKind to, const void* owner);
 
 private:
     class Worker;
+
+    Worker& WorkerOf(WorkerKind kind) { return *workers_[static_cast<uint32_t>(kind)]; }
+
     std::array<std::unique_ptr<Worker>, kWorkerKindCount> workers_;
 };
 

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <utility>
+
+#include "capability/cap_manager_strategy.h"
+#include "mmd/adapter_records.h"
+#include "services/debug_levels.h"
+#include "services/settings.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class AdapterInfo;
+class CapManager;
+class ChipQuirks;
+class DecodePowerQueue;
+class EventDispatcher;
+class FeatureFactory;
+class SurfaceLayoutNotifier;
+class SystemInfo;
+class ThreadPool;
+class TweakParameters;
+class VqFeatureTable;
+struct AdapterHwRecord;
+
+/// One GPU as the host opened it. Devices belong to an adapter and find everything that they share through it.
+class AdapterCore {
+public:
+    /// The host's entries. `records` holds record B in its second place.
+    static AdapterCore* Open(void* ignored, const HostAdapterRecordA* a, const void* const* records);
+    static void Close(AdapterCore* adapter);
+    static uint32_t ForwardGetCaps(AdapterCore* adapter, void* request);
+
+    explicit AdapterCore(StrategyKind strategyKind = StrategyKind::Direct);
+    AdapterCore(const AdapterCore&) = delete;
+    AdapterCore& operator=(const AdapterCore&) = delete;
+    virtual ~AdapterCore();
+
+    Status Initialize(const HostAdapterRecordA& a, const HostAdapterRecordB& b);
+
+    const Settings& GetSettings() const { return settings_; }
+    AdapterInfo& Info() const { return *info_; }
+    FeatureFactory& Factory() const { return *factory_; }
+    ChipQuirks& Quirks() const { return *quirks_; }
+    EventDispatcher& Dispatcher() const { return *dispatcher_; }
+    VqFeatureTable& FeatureTable() const { return *featureTable_; }
+    DecodePowerQueue& PowerQueue() const { return *powerQueue_; }
+    TweakParameters& Tweaks() const { return *tweaks_; }
+    CapManager& Manager() const { return *manager_; }
+    CapManagerStrategy& Strategy() const { return *strategy_; }
+    /// Null when the settings switch background work off.
+    ThreadPool* Pool() const { return pool_.get(); }
+
+    /// Engine and memory clock of a level, as the host handed them over. Level 1 is for battery.
+    std::pair<uint32_t, uint32_t> CachedClocks(size_t level) const { return cachedClocks_[level]; }
+    bool HostHardwareFlag() const { return hostHardwareFlag_; }
+
+private:
+    Status CreateServices(const AdapterHwRecord& record);
+
+    StrategyKind strategyKind_;
+    bool hostHardwareFlag_ = false;
+    std::array<std::pair<uint32_t, uint32_t>, 18> cachedClocks_{};
+
+    // Destroyed from the last to the first: each may use what stands above it to the end.
+    Settings settings_;
+    std::unique_ptr<AdapterInfo> info_;
+    DebugLevels::Use debugLevels_;
+    std::unique_ptr<ThreadPool> pool_;
+    std::unique_ptr<VqFeatureTable> featureTable_;
+    std::unique_ptr<SystemInfo> systemInfo_;
+    std::unique_ptr<TweakParameters> tweaks_;
+    std::unique_ptr<ChipQuirks> quirks_;
+    std::unique_ptr<DecodePowerQueue> powerQueue_;
+    std::unique_ptr<EventDispatcher> dispatcher_;
+    std::unique_ptr<FeatureFactory> factory_;
+    std::unique_ptr<CapManager> manager_;
+    std::unique_ptr<CapManagerStrategy> strategy_;
+};
+
+}  // namespace mmd

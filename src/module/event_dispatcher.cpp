@@ -1,0 +1,298 @@
+#include "module/event_dispatcher.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <mutex>
+#include <new>
+#include <span>
+
+#include "capability/cap_manager.h"
+#include "capability/cap_manager_strategy.h"
+#include "capability/vq_feature_table.h"
+#include "mmd/adapter_records.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "module/object_registry.h"
+#include "power/decode_power_queue.h"
+#include "services/thread_pool.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+/// The events that the library handles. It ignores all others.
+enum EventType : uint32_t {
+    kPowerEvent = 1,
+    kVideoSettingsEvent = 2,
+    kDisplaysEvent = 5,
+    kStateEvent = 6,
+    kHeatPaceEvent = 7,
+    kPowerSettingEvent = 9,  ///< made from the registry's notice
+};
+
+constexpr size_t kDisplayRecords = 32;
+constexpr size_t kDisplayRecordSize = 64;
+
+/// How many bytes the host hands over with an event. 0 for a type that the library ignores.
+size_t DataSize(uint32_t type, const std::byte* data) {
+    switch (type) {
+        case kPowerEvent:
+            return DecodePowerQueue::kEventRecordSize;
+        case kVideoSettingsEvent:
+            return 128;
+        case kDisplaysEvent: {
+            uint32_t count = 0;
+            if (data) std::memcpy(&count, data + 4, sizeof(count));
+            if (count > EventDispatcher::kDisplayCount) TracePoint(TraceCategory::Arguments);
+            return kDisplayRecords +
+                   kDisplayRecordSize * std::min<size_t>(count, EventDispatcher::kDisplayCount);
+        }
+        case kStateEvent:
+        case kHeatPaceEvent:
+            return 64;
+        case kPowerSettingEvent:
+            return sizeof(PowerStateBlock);
+        default:
+            return 0;
+    }
+}
+
+}  // namespace
+
+/// An event with its data, out of the host's reach.
+struct EventDispatcher::Event {
+    uint32_t type = 0;
+    size_t size = 0;
+    HostRecord<DecodePowerQueue::kEventRecordSize> data{};
+
+    std::span<const std::byte> Bytes() const { return std::span(data.bytes).first(size); }
+    /// Whether the adapter learns its contents at once even when the event is queued.
+    bool IsKeptAtOnce() const {
+        return type == kPowerEvent || type == kVideoSettingsEvent || type == kPowerSettingEvent;
+    }
+};
+
+class EventDispatcher::QueuedEvent : public PoolTask {
+public:
+    QueuedEvent(EventDispatcher& dispatcher, MmdDeviceBase& device, const Event& event)
+        : PoolTask(&device), dispatcher_(dispatcher), device_(device), event_(event) {}
+
+    void Run() override {
+        if (!event_.IsKeptAtOnce()) dispatcher_.Keep(device_, event_);
+        dispatcher_.NotifyStrategy(device_, event_);
+    }
+
+private:
+    EventDispatcher& dispatcher_;
+    MmdDeviceBase& device_;
+    const Event event_;
+};
+
+void EventDispatcher::GetSupportedEvents(MmdDeviceBase* device, uint32_t* types) {
+    if (!types) return;
+    types[0] = 0;
+    if (!device) return;
+    const Settings& settings = device->Adapter().GetSettings();
+    if (settings.IsOn(Setting::Devazizev) || !settings.IsOn(Setting::RegisterForSupportedEvents)) return;
+    constexpr uint32_t kWanted[] = {kPowerEvent, kVideoSettingsEvent, kDisplaysEvent, kStateEvent,
+                                    kHeatPaceEvent};
+    types[0] = std::size(kWanted);
+    std::ranges::copy(kWanted, types + 1);
+}
+
+void EventDispatcher::Post(MmdDeviceBase* device, uint32_t type, const void* data) try {
+    const auto* const bytes = static_cast<const std::byte*>(data);
+    const size_t size = DataSize(type, bytes);
+    if (!device || size == 0) return;
+
+    Event event{.type = type};
+    if (bytes) {
+        event.size = size;
+        std::memcpy(event.data.bytes.data(), bytes, size);
+    } else if (type != kPowerEvent) {
+        TracePoint(TraceCategory::Events);
+        return;
+    }
+    device->Adapter().Dispatcher().Dispatch(*device, event);
+} catch (const std::bad_alloc&) {
+    TracePoint(TraceCategory::Events);
+}
+
+void EventDispatcher::Register(MmdDeviceBase& device) {
+    if (!adapter_.GetSettings().IsOn(Setting::EnableEventDispatcher)) return;
+    if (ObjectRegistry* registry = ObjectRegistry::Get()) {
+        registry->Register(this, &device, NoticeKind::PowerSetting);
+    }
+}
+
+void EventDispatcher::Unregister(MmdDeviceBase& device) {
+    if (!adapter_.GetSettings().IsOn(Setting::EnableEventDispatcher)) return;
+    if (ObjectRegistry* registry = ObjectRegistry::Get()) {
+        registry->Unregister(this, &device, NoticeKind::PowerSetting);
+    }
+}
+
+void EventDispatcher::OnRegistryNotification(RegistryNotice& notice) {
+    if (notice.kind != NoticeKind::PowerSetting) return;
+    if (!notice.device || !notice.powerState) {
+        TracePoint(TraceCategory::Events);
+        return;
+    }
+    Event event{.type = kPowerSettingEvent, .size = sizeof(PowerStateBlock)};
+    event.data.Put(0, *notice.powerState);
+    if (QueuesEvents().value_or(false)) {
+        QueueEvent(*notice.device, event);
+    } else {
+        HandleEvent(*notice.device, event);
+    }
+}
+
+void EventDispatcher::Dispatch(MmdDeviceBase& device, const Event& event) {
+    const std::scoped_lock lock(posting_);
+    const std::optional<bool> queues = QueuesEvents();
+    if (!queues) return;
+    if (*queues) {
+        QueueEvent(device, event);
+    } else {
+        HandleEvent(device, event);
+    }
+}
+
+std::optional<bool> EventDispatcher::QueuesEvents() const {
+    const Settings& settings = adapter_.GetSettings();
+    if (!settings.IsOn(Setting::EnableVistaQueuedEvents) || !settings.IsOn(Setting::EnableMMDQueues))
+        return false;
+    const std::optional<bool> queues = adapter_.Manager().QueuesHostEvents();
+    if (!queues) TracePoint(TraceCategory::Events);
+    return queues;
+}
+
+void EventDispatcher::QueueEvent(MmdDeviceBase& device, const Event& event) {
+    ThreadPool* const pool = adapter_.Pool();
+    if (!pool) {
+        TracePoint(TraceCategory::Events);
+        return;
+    }
+    std::unique_ptr<PoolTask> task(new (std::nothrow) QueuedEvent(*this, device, event));
+    if (!task) {
+        TracePoint(TraceCategory::Queuing);
+        return;
+    }
+    if (event.IsKeptAtOnce()) Keep(device, event);
+    // The strategy hears of these two later; until then the decisions follow from what was just kept.
+    if (event.type == kPowerEvent) {
+        adapter_.Manager().UpdateAvailableModes(device);
+        adapter_.FeatureTable().PublishFeatures(device);
+    }
+    if (event.type == kPowerEvent || event.type == kVideoSettingsEvent) {
+        adapter_.FeatureTable().BroadcastStreamState(device);
+    }
+    pool->Push(WorkerKind::Events, std::move(task));
+}
+
+void EventDispatcher::HandleEvent(MmdDeviceBase& device, const Event& event) {
+    Keep(device, event);
+    NotifyStrategy(device, event);
+}
+
+void EventDispatcher::Keep(MmdDeviceBase& device, const Event& event) {
+    switch (event.type) {
+        case kPowerEvent:
+            adapter_.PowerQueue().CopyEventRecord(event.Bytes());
+            break;
+        case kVideoSettingsEvent: {
+            VqFeatureTable& features = adapter_.FeatureTable();
+            features.SetSettingsBlock(event.Bytes());
+            features.ReadFeatureStates(device);
+            features.RefreshVideoSettingHandler(device);
+            features.PublishFeatures(device);
+            break;
+        }
+        case kDisplaysEvent: {
+            const std::scoped_lock lock(stateLock_);
+            displays_ = {};
+            for (size_t i = 0; kDisplayRecords + i * kDisplayRecordSize < event.size; ++i) {
+                displays_[i] = event.data.At<DisplayEntry>(kDisplayRecords + i * kDisplayRecordSize);
+            }
+            break;
+        }
+        case kStateEvent: {
+            const std::scoped_lock lock(stateLock_);
+            flag_ = (event.data.At<uint8_t>(4) & 3) != 0;
+            break;
+        }
+        case kPowerSettingEvent: {
+            const std::scoped_lock lock(stateLock_);
+            powerState_ = event.data.At<PowerStateBlock>(0);
+            adapter_.PowerQueue().SetPowerValue(powerState_.videoPlaybackLevel);
+            break;
+        }
+    }
+}
+
+void EventDispatcher::NotifyStrategy(MmdDeviceBase& device, const Event& event) {
+    CapManagerStrategy& strategy = adapter_.Strategy();
+    switch (event.type) {
+        case kPowerEvent:
+            strategy.NotifyPowerEvent(device);
+            break;
+        case kVideoSettingsEvent:
+            strategy.NotifyQmxEvent(device);
+            break;
+        case kDisplaysEvent:
+            strategy.NotifyTargetInfoEvent(device);
+            break;
+        case kStateEvent:
+            strategy.SendStateReport(device);
+            break;
+        case kHeatPaceEvent: {
+            constexpr uint32_t kClockChange = 64;
+            const auto clock = event.data.At<uint32_t>(4);
+            if (event.data.At<uint32_t>(0) == kClockChange && clock != 0)
+                strategy.NotifyHeatPaceEvent(device, clock);
+            break;
+        }
+        case kPowerSettingEvent:
+            strategy.NotifyPowerPolicyEvent(device, event.data.At<PowerStateBlock>(0).videoPlaybackLevel);
+            break;
+    }
+}
+
+void EventDispatcher::DeliverQueued() {
+    if (ThreadPool* pool = adapter_.Pool()) pool->Wake(WorkerKind::Events);
+}
+
+void EventDispatcher::FlushEventsOf(MmdDeviceBase& device) {
+    if (ThreadPool* pool = adapter_.Pool()) pool->Flush(WorkerKind::Events, &device);
+}
+
+void EventDispatcher::PurgeEventsOf(MmdDeviceBase& device) {
+    if (ThreadPool* pool = adapter_.Pool()) pool->Purge(WorkerKind::Events, &device);
+}
+
+void EventDispatcher::PurgeAll() {
+    if (ThreadPool* pool = adapter_.Pool()) pool->PurgeAll(WorkerKind::Events);
+}
+
+std::array<EventDispatcher::DisplayEntry, EventDispatcher::kDisplayCount> EventDispatcher::Displays() const {
+    const std::scoped_lock lock(stateLock_);
+    return displays_;
+}
+
+bool EventDispatcher::GetFlag() const {
+    const std::scoped_lock lock(stateLock_);
+    return flag_;
+}
+
+uint32_t EventDispatcher::GetPowerValue() const {
+    const std::scoped_lock lock(stateLock_);
+    return powerState_.videoPlaybackLevel;
+}
+
+bool EventDispatcher::IsStateWordClear() const {
+    const std::scoped_lock lock(stateLock_);
+    return powerState_.acLine == 0;
+}
+
+}  // namespace mmd

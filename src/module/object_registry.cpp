@@ -1,0 +1,62 @@
+#include "module/object_registry.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <new>
+
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constinit std::atomic<ObjectRegistry*> attachedRegistry = nullptr;
+
+}  // namespace
+
+ObjectRegistry* ObjectRegistry::Get() {
+    ObjectRegistry* const registry = attachedRegistry.load(std::memory_order_acquire);
+    if (!registry) TracePoint(TraceCategory::Arguments);
+    return registry;
+}
+
+ObjectRegistry::ObjectRegistry() { attachedRegistry.store(this, std::memory_order_release); }
+
+ObjectRegistry::~ObjectRegistry() { attachedRegistry.store(nullptr, std::memory_order_release); }
+
+void ObjectRegistry::Register(TrackedObject* owner, MmdDeviceBase* device, NoticeKind kind) {
+    if (!device) TracePoint(TraceCategory::Arguments);
+    if (!owner) return;
+    const std::scoped_lock lock(lock_);
+    auto& registrations = registrations_[static_cast<uint32_t>(kind)];
+    // An owner's registrations stay together, so that it gets the notices for its devices in a row.
+    const auto last =
+        std::ranges::find(registrations.rbegin(), registrations.rend(), owner, &Registration::owner);
+    try {
+        registrations.insert(last == registrations.rend() ? registrations.end() : last.base(),
+                             {owner, device});
+    } catch (const std::bad_alloc&) {
+        TracePoint(TraceCategory::Arguments);
+    }
+}
+
+void ObjectRegistry::Unregister(TrackedObject* owner, MmdDeviceBase* device, NoticeKind kind) {
+    if (!device) TracePoint(TraceCategory::Arguments);
+    const std::scoped_lock lock(lock_);
+    auto& registrations = registrations_[static_cast<uint32_t>(kind)];
+    const auto found = std::ranges::find(registrations, Registration{owner, device});
+    if (found != registrations.end()) registrations.erase(found);
+}
+
+void ObjectRegistry::Publish(RegistryNotice& notice) {
+    const std::scoped_lock lock(lock_);
+    MmdDeviceBase* const concerned = notice.device;
+    for (const Registration& registration : registrations_[static_cast<uint32_t>(notice.kind)]) {
+        if (concerned && registration.device != concerned) continue;
+        notice.device = registration.device;
+        registration.owner->OnRegistryNotification(notice);
+    }
+    notice.device = concerned;
+}
+
+}  // namespace mmd

@@ -1,0 +1,94 @@
+#include "services/blocking_queue.h"
+
+#include <utility>
+
+#include "services/thread.h"
+
+namespace mmd {
+
+BlockingQueue::~BlockingQueue() {
+    while (first_) Unlink(first_);
+}
+
+void BlockingQueue::Push(std::unique_ptr<PoolTask> task) {
+    if (!task) return;
+    const std::scoped_lock lock(mutex_);
+    const bool wasEmpty = !first_;
+    *end_ = std::move(task);
+    end_ = &(*end_)->next_;
+    if (wasEmpty) changed_.notify_all();
+}
+
+bool BlockingQueue::Wake() {
+    const std::scoped_lock lock(mutex_);
+    if (!first_) return false;
+    awake_ = true;
+    changed_.notify_all();
+    return true;
+}
+
+void BlockingQueue::Pause() {
+    std::unique_lock lock(mutex_);
+    paused_ = true;
+    changed_.wait(lock, [this] { return !inTurn_; });
+}
+
+void BlockingQueue::Resume() {
+    const std::scoped_lock lock(mutex_);
+    paused_ = false;
+    changed_.notify_all();
+}
+
+void BlockingQueue::WaitUntilEmpty() {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [this] { return !first_ && !inTurn_; });
+}
+
+std::unique_ptr<PoolTask> BlockingQueue::Pop(const ThreadControl& worker) {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock,
+                  [&] { return worker.IsStopRequested() || (first_ && awake_ && !paused_ && !inTurn_); });
+    if (worker.IsStopRequested()) return nullptr;
+    inTurn_ = true;
+    return Unlink(first_);
+}
+
+void BlockingQueue::Interrupt() {
+    const std::scoped_lock lock(mutex_);
+    changed_.notify_all();
+}
+
+void BlockingQueue::lock() {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [this] { return !inTurn_; });
+    inTurn_ = true;
+}
+
+void BlockingQueue::unlock() {
+    const std::scoped_lock lock(mutex_);
+    inTurn_ = false;
+    if (!first_ && rule_ == WakeRule::AfterEachBatch) awake_ = false;
+    changed_.notify_all();
+}
+
+std::unique_ptr<PoolTask> BlockingQueue::Take() {
+    const std::scoped_lock lock(mutex_);
+    return Unlink(first_);
+}
+
+std::unique_ptr<PoolTask> BlockingQueue::Take(const void* owner) {
+    const std::scoped_lock lock(mutex_);
+    std::unique_ptr<PoolTask>* link = &first_;
+    while (*link && (*link)->Owner() != owner) link = &(*link)->next_;
+    return Unlink(*link);
+}
+
+std::unique_ptr<PoolTask> BlockingQueue::Unlink(std::unique_ptr<PoolTask>& link) {
+    std::unique_ptr<PoolTask> task = std::move(link);
+    if (!task) return nullptr;
+    link = std::move(task->next_);
+    if (!link) end_ = &link;
+    return task;
+}
+
+}  // namespace mmd
