@@ -1,32 +1,77 @@
 #include "platform/clock.h"
 
+#include <algorithm>
+#include <atomic>
 #include <thread>
+
+#include "platform/callback_thread.h"
+#include "platform/manual_time.h"
 
 namespace mmd::platform {
 
 namespace {
 
-using TickDuration = std::chrono::duration<int64_t, std::ratio<1, kTicksPerSecond>>;
+constexpr int64_t kTicksPerMs = kTicksPerSecond / 1000;
+
+constinit std::atomic<int64_t> manualNow = 0;   // 0: time runs by itself
+constinit std::atomic<int64_t> manualDate = 0;  // time of day at tick 0 while it doesn't
+constinit std::atomic<int64_t> lead = 0;        // by how much past manual clocks were fast
+
+template <class Clock>
+int64_t TicksOf() {
+    return std::chrono::duration_cast<TickDuration>(Clock::now().time_since_epoch()).count();
+}
 
 }  // namespace
 
 int64_t Ticks() {
-    const auto now = std::chrono::steady_clock::now().time_since_epoch();
-    return std::chrono::duration_cast<TickDuration>(now).count();
+    const int64_t manual = manualNow.load();
+    return manual != 0 ? manual : TicksOf<std::chrono::steady_clock>() + lead.load();
 }
 
-uint32_t UptimeMs() { return static_cast<uint32_t>(Ticks() / (kTicksPerSecond / 1000)); }
+uint32_t UptimeMs() { return static_cast<uint32_t>(Ticks() / kTicksPerMs); }
 
 int64_t WallClockMs() {
-    return std::chrono::duration_cast<ms>(std::chrono::system_clock::now().time_since_epoch()).count();
+    const int64_t manual = manualNow.load();
+    const int64_t now =
+        manual != 0 ? manual + manualDate.load() : TicksOf<std::chrono::system_clock>() + lead.load();
+    return now / kTicksPerMs;
 }
 
 void Sleep(ms time) {
     if (time <= ms{0}) {
         std::this_thread::yield();
+    } else if (IsTimeManual()) {
+        manualNow.fetch_add(TickDuration(time).count());
+        timerThread.Wake();
+        // Whoever polls for another thread's work leaves it some real time.
+        std::this_thread::sleep_for(std::chrono::microseconds(50));
     } else {
         std::this_thread::sleep_for(time);
     }
+}
+
+bool IsTimeManual() { return manualNow.load() != 0; }
+
+ManualClock::ManualClock() {
+    manualDate = TicksOf<std::chrono::system_clock>() - TicksOf<std::chrono::steady_clock>();
+    manualNow = Ticks();
+}
+
+ManualClock::~ManualClock() {
+    lead = manualNow - TicksOf<std::chrono::steady_clock>();
+    manualNow = 0;
+    timerThread.Wake();
+}
+
+void ManualClock::Advance(ms time) {
+    const int64_t target = Ticks() + TickDuration(time).count();
+    int64_t now = 0;
+    do {
+        now = std::clamp(timerThread.NextDue(), Ticks(), target);
+        manualNow = now;
+        timerThread.Settle();
+    } while (now < target);
 }
 
 }  // namespace mmd::platform

@@ -13,11 +13,9 @@ public:
     /// From `directory`, which the name follows directly; without one from the system directory only.
     static std::optional<DynamicLibrary> Open(const std::string& name, const std::string& directory = {});
     ~DynamicLibrary();
-    DynamicLibrary(DynamicLibrary&& other) noexcept
-        : handle_(std::exchange(other.handle_, nullptr)), builtIn_(std::move(other.builtIn_)) {}
+    DynamicLibrary(DynamicLibrary&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
     DynamicLibrary& operator=(DynamicLibrary&& other) noexcept {
         std::swap(handle_, other.handle_);
-        std::swap(builtIn_, other.builtIn_);
         return *this;
     }
 
@@ -25,12 +23,13 @@ public:
     void* Find(const char* symbol) const;
     /// Hands the handle over: the library stays loaded.
     uint64_t Release();
+    /// Gives back a handle that was handed over. False for a number that is none.
+    static bool Free(uint64_t handle);
 
 private:
-    DynamicLibrary(void* handle, std::string builtIn) : handle_(handle), builtIn_(std::move(builtIn)) {}
+    explicit DynamicLibrary(void* handle) : handle_(handle) {}
 
     void* handle_;
-    std::string builtIn_;  ///< name of a library that the machine brings along
 };
 
 }  // namespace mmd::platform

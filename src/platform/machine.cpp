@@ -1,6 +1,13 @@
 #include "platform/machine.h"
 
 #include <algorithm>
+#include <memory>
+#include <span>
+
+#include "platform/callback_thread.h"
+#include "platform/files.h"
+#include "platform/machine_file.h"
+#include "platform/no_throw.h"
 
 namespace mmd::platform {
 
@@ -13,18 +20,40 @@ constinit const Machine* attachedMachine = nullptr;
 
 }  // namespace
 
-void Machine::SetText(std::string_view key, std::string_view name, std::string_view value) {
+void Machine::SetValue(std::string_view key, StoredValue value) {
     std::vector<StoredValue>& values = keys[std::string(key)];
-    auto place = std::ranges::find(values, name, &StoredValue::name);
-    if (place == values.end()) place = values.insert(place, {.name = std::string(name)});
-    const auto bytes = std::as_bytes(std::span(value));
-    place->type = ValueType::Text;
-    place->data.assign(bytes.begin(), bytes.end());
+    const auto place = std::ranges::find(values, value.name, &StoredValue::name);
+    if (place == values.end()) {
+        values.push_back(std::move(value));
+    } else {
+        *place = std::move(value);
+    }
 }
 
-void AttachPlatform() {}
+void Machine::SetText(std::string_view key, std::string_view name, std::string_view value) {
+    const auto bytes = std::as_bytes(std::span(value));
+    SetValue(key, {.name = std::string(name), .type = ValueType::Text, .data = {bytes.begin(), bytes.end()}});
+}
 
-void DetachPlatform() {}
+void AttachPlatform() {
+    OrNothing([] {
+        auto machine = std::make_unique<Machine>();
+        if (std::optional<File> file = File::Open(MachineFilePath(), Mode::Read)) {
+            std::string text(file->Size(), '\0');
+            text.resize(file->Read(std::as_writable_bytes(std::span(text))));
+            *machine = ParseMachine(text);
+        }
+        const std::scoped_lock lock(machineMutex);
+        delete std::exchange(attachedMachine, machine.release());
+    });
+}
+
+void DetachPlatform() {
+    timerThread.End();
+    powerThread.End();
+    const std::scoped_lock lock(machineMutex);
+    delete std::exchange(attachedMachine, nullptr);
+}
 
 MachineInForce::MachineInForce()
     : lock_(machineMutex), machine_(scopedMachine ? scopedMachine : attachedMachine) {

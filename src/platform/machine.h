@@ -47,7 +47,8 @@ struct Machine {
     std::function<void(const LogEvent&)> onEvent{};
     std::function<void(std::string_view)> onDebugOutput{};
 
-    /// Stores a text value; one of the same name keeps its place.
+    /// Stores a value; it takes the place of one with the same name.
+    void SetValue(std::string_view key, StoredValue value);
     void SetText(std::string_view key, std::string_view name, std::string_view value);
 };
 

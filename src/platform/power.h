@@ -11,6 +11,8 @@
 
 namespace mmd::platform {
 
+struct PowerNotices;
+
 struct PowerStatus {
     uint8_t acLine = 255;          ///< 1 on line, 0 on battery, 255 unknown
     uint8_t batteryPercent = 255;  ///< 255 unknown
@@ -34,12 +36,9 @@ public:
     PowerSubscription& operator=(const PowerSubscription&) = delete;
 
 private:
-    struct Entry;
-    friend class PowerThread;
+    explicit PowerSubscription(std::shared_ptr<PowerNotices> notices) : notices_(std::move(notices)) {}
 
-    explicit PowerSubscription(std::shared_ptr<Entry> entry) : entry_(std::move(entry)) {}
-
-    std::shared_ptr<Entry> entry_;
+    std::shared_ptr<PowerNotices> notices_;
 };
 
 }  // namespace mmd::platform

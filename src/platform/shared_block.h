@@ -2,16 +2,18 @@
 
 #include <cstddef>
 #include <memory>
+#include <mutex>
 #include <span>
+#include <string>
 #include <string_view>
-
-#include "platform/sync.h"
 
 namespace mmd::platform {
 
-/// Memory that processes share by name, with a lock that they share by name.
+/// Memory that processes share by name, with a lock that they share by name. It exists as long as somebody
+/// has it open.
 class SharedBlock {
 public:
+    /// Null when the system refuses it or a block of this name is smaller.
     static std::unique_ptr<SharedBlock> Open(std::string_view name, std::string_view lockName, size_t size);
     ~SharedBlock();
     SharedBlock(const SharedBlock&) = delete;
@@ -20,17 +22,19 @@ public:
     /// Whether this object made the block, which is then full of zeros.
     bool Created() const { return created_; }
     std::span<std::byte> Data() { return data_; }
-    /// Waits without limit. A process that ends while it holds the lock gives it back.
+    /// Waits without limit. A process that ends while it holds the lock gives it back. Not recursive.
     void lock();
     void unlock();
 
 private:
     SharedBlock() = default;
 
+    std::string name_;
     std::span<std::byte> data_;
     bool created_ = false;
-    int lockHandle_ = -1;
-    Mutex threads_;  ///< the named lock tells processes apart, not threads
+    int block_ = -1;
+    int lock_ = -1;
+    std::mutex threads_;  ///< the named lock tells objects apart, not threads
 };
 
 }  // namespace mmd::platform

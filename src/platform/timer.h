@@ -7,6 +7,8 @@
 
 namespace mmd::platform {
 
+struct CallbackEntry;
+
 /// Calls back on the timer thread, which all timers share: once, or again and again.
 class Timer {
 public:
@@ -21,10 +23,7 @@ public:
     bool Start(ms due, ms period = ms{0});
 
 private:
-    struct Entry;
-    friend class TimerThread;
-
-    std::shared_ptr<Entry> entry_;
+    std::shared_ptr<CallbackEntry> entry_;
 };
 
 }  // namespace mmd::platform

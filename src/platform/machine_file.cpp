@@ -1,0 +1,162 @@
+#include "platform/machine_file.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <span>
+
+#include "platform/text.h"
+
+namespace mmd::platform {
+
+namespace {
+
+std::string_view Trimmed(std::string_view text) {
+    constexpr std::string_view kBlank = " \t\r";
+    const size_t first = text.find_first_not_of(kBlank);
+    return first == text.npos ? std::string_view{}
+                              : text.substr(first, text.find_last_not_of(kBlank) + 1 - first);
+}
+
+/// Takes a number off the front of `text`.
+template <class Number>
+bool Take(std::string_view& text, Number& number, int base = 10) {
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base);
+    text.remove_prefix(static_cast<size_t>(end - text.data()));
+    return error == std::errc{};
+}
+
+bool Take(std::string_view& text, char separator) {
+    if (!text.starts_with(separator)) return false;
+    text.remove_prefix(1);
+    return true;
+}
+
+/// One description that is being read.
+class MachineReader {
+public:
+    /// False: the line makes no sense.
+    bool ReadLine(std::string_view line);
+
+    Machine machine;
+
+private:
+    bool ReadProperty(std::string_view name, std::string_view value);
+    bool ReadDisplay(std::string_view text);
+    bool ReadValue(std::string_view name, std::string_view value);
+
+    std::string section_;
+    bool ownDisplays_ = false;
+};
+
+bool MachineReader::ReadLine(std::string_view line) {
+    line = Trimmed(line);
+    if (line.empty() || line.front() == '#' || line.front() == ';') return true;
+    if (line.front() == '[') {
+        section_ = line.substr(1, line.find(']') - 1);
+        if (!line.ends_with(']')) return false;
+        if (section_ != "machine") machine.keys[section_];
+        return true;
+    }
+    const size_t sign = line.find('=');
+    if (sign == line.npos || section_.empty()) return false;
+    const std::string_view name = Trimmed(line.substr(0, sign));
+    const std::string_view value = Trimmed(line.substr(sign + 1));
+    return section_ == "machine" ? ReadProperty(name, value) : ReadValue(name, value);
+}
+
+bool MachineReader::ReadProperty(std::string_view name, std::string_view value) {
+    if (name == "system directory") {
+        machine.systemDirectory = value;
+        return true;
+    }
+    if (name == "version") {
+        SystemVersion version;
+        if (!Take(value, version.major) || !Take(value, '.') || !Take(value, version.minor)) return false;
+        if (Take(value, '.') && !Take(value, version.servicePack)) return false;
+        machine.system = version;
+        return value.empty();
+    }
+    if (name == "composition") {
+        machine.composition = value == "on";
+        return value == "on" || value == "off";
+    }
+    if (name == "power") {
+        // The source, and how full the battery is if there is one: "battery 40".
+        const std::string_view source = value.substr(0, value.find(' '));
+        std::string_view percent = Trimmed(value.substr(source.size()));
+        if (source != "line" && source != "battery") return false;
+        machine.power = {.acLine = source == "line"};
+        return percent.empty() || (Take(percent, machine.power.batteryPercent) && percent.empty());
+    }
+    return name == "display" && ReadDisplay(value);
+}
+
+/// Width x height x bits per pixel @ refresh rate, with an "i" behind it if the mode is interlaced. Each line
+/// adds a display.
+bool MachineReader::ReadDisplay(std::string_view text) {
+    DisplayMode mode;
+    if (!Take(text, mode.width) || !Take(text, 'x') || !Take(text, mode.height) || !Take(text, 'x') ||
+        !Take(text, mode.bitsPerPixel) || !Take(text, '@') || !Take(text, mode.refresh)) {
+        return false;
+    }
+    mode.interlaced = Take(text, 'i');
+    if (!text.empty()) return false;
+    if (!std::exchange(ownDisplays_, true)) machine.displays.clear();
+    const auto number = static_cast<uint32_t>(machine.displays.size());
+    machine.displays.push_back({.name = "\\\\.\\DISPLAY" + std::to_string(number + 1),
+                                .attached = true,
+                                .source = number,
+                                .current = mode,
+                                .modes = {mode}});
+    return true;
+}
+
+/// A value is text unless it says otherwise in front: the store also holds binary values and numbers.
+bool MachineReader::ReadValue(std::string_view name, std::string_view value) {
+    const auto store = [&](ValueType type, const auto& content) {
+        const auto bytes = std::as_bytes(std::span(content));
+        machine.SetValue(section_,
+                         {.name = std::string(name), .type = type, .data = {bytes.begin(), bytes.end()}});
+        return true;
+    };
+    const auto takePrefix = [&](std::string_view prefix) {
+        const bool found = value.starts_with(prefix);
+        if (found) value.remove_prefix(prefix.size());
+        return found;
+    };
+
+    if (takePrefix("utf16:")) return store(ValueType::Binary, ToUtf16(value));
+    if (takePrefix("hex:")) {
+        std::vector<uint8_t> data;
+        while (!(value = Trimmed(value)).empty()) {
+            std::string_view digits = value.substr(0, 2);
+            if (!Take(digits, data.emplace_back(), 16) || !digits.empty()) return false;
+            value.remove_prefix(std::min<size_t>(value.size(), 2));
+        }
+        return store(ValueType::Binary, data);
+    }
+    if (takePrefix("number:")) {
+        std::array<uint32_t, 1> number{};
+        const int base = takePrefix("0x") ? 16 : 10;
+        return Take(value, number[0], base) && value.empty() && store(ValueType::Number, number);
+    }
+    return store(ValueType::Text, value);
+}
+
+}  // namespace
+
+Machine ParseMachine(std::string_view text) {
+    MachineReader reader;
+    for (uint32_t number = 1; !text.empty(); ++number) {
+        const std::string_view line = text.substr(0, text.find('\n'));
+        text.remove_prefix(std::min(line.size() + 1, text.size()));
+        if (!reader.ReadLine(line)) {
+            DebugOutput("Machine file, line " + std::to_string(number) +
+                        " makes no sense: " + std::string(line) + "\n");
+        }
+    }
+    return std::move(reader.machine);
+}
+
+}  // namespace mmd::platform

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+
+#include "platform/clock.h"
+
+namespace mmd::platform {
+
+using TickDuration = std::chrono::duration<int64_t, std::ratio<1, kTicksPerSecond>>;
+
+/// Whether a ManualClock is in force: then waiting doesn't bring a time nearer.
+bool IsTimeManual();
+
+}  // namespace mmd::platform

@@ -1,0 +1,163 @@
+#include "platform/machine.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+
+#include "platform/dynamic_library.h"
+#include "platform/files.h"
+
+namespace mmd::platform {
+namespace {
+
+/// Attaches the layer with a user's file of the given text.
+class MachineFileTest : public testing::Test {
+protected:
+    void Attach(std::string_view text) {
+        std::ofstream(path_) << text;
+        setenv("MMD_MACHINE", path_.c_str(), 1);
+        AttachPlatform();
+    }
+    ~MachineFileTest() override {
+        DetachPlatform();
+        unsetenv("MMD_MACHINE");
+        std::filesystem::remove(path_);
+    }
+
+    const std::string path_ = testing::TempDir() + "machine_test_" + std::to_string(CurrentProcess().id);
+};
+
+TEST_F(MachineFileTest, KeysKeepOrderAndTypes) {
+    Attach(R"(
+[SYSTEM\Video\0000\DXVA]
+Denoise = 0x20
+DebugLogLevels = 0100 0200
+EnableMMDQueues = utf16:0é
+Ignored = number:0x105
+Raw = hex: 01 ff7F
+Empty =
+Denoise = 7
+
+[*\DXVA]
+Shared=1
+)");
+    const auto values = ReadKey("SYSTEM\\Video\\0000\\DXVA");
+    ASSERT_TRUE(values);
+    const struct {
+        std::string name;
+        ValueType type;
+        std::string data;
+    } expected[] = {
+        {"Denoise", ValueType::Text, "7"},
+        {"DebugLogLevels", ValueType::Text, "0100 0200"},
+        {"EnableMMDQueues", ValueType::Binary, {"0\0\xE9\0", 4}},
+        {"Ignored", ValueType::Number, {"\5\1\0\0", 4}},
+        {"Raw", ValueType::Binary, "\x01\xFF\x7F"},
+        {"Empty", ValueType::Text, ""},
+    };
+    ASSERT_EQ(values->size(), std::size(expected));
+    for (size_t i = 0; i < values->size(); ++i) {
+        const StoredValue& value = (*values)[i];
+        EXPECT_EQ(value.name, expected[i].name);
+        EXPECT_EQ(value.type, expected[i].type) << value.name;
+        EXPECT_EQ(std::string(reinterpret_cast<const char*>(value.data.data()), value.data.size()),
+                  expected[i].data)
+            << value.name;
+    }
+
+    EXPECT_EQ(ReadKey("SYSTEM\\Video\\0001\\DXVA")->front().name, "Shared");
+    EXPECT_FALSE(ReadKey("SOFTWARE\\Elsewhere"));
+}
+
+TEST_F(MachineFileTest, DescribesTheComputer) {
+    Attach(
+        "[machine]\r\n"
+        "system directory = /opt/mmd/system\r\n"
+        "version = 6.1.2\r\n"
+        "composition = off\r\n"
+        "power = battery 40\r\n"
+        "display = 3840x2160x32@60\r\n"
+        "display = 1920x1080x32@50i\r\n");
+    EXPECT_EQ(PathOf(Place::System), "/opt/mmd/system/");
+    EXPECT_EQ(CurrentSystem().minor, 1u);
+    EXPECT_EQ(CurrentSystem().servicePack, 2u);
+    EXPECT_FALSE(IsCompositionOn());
+    EXPECT_EQ(CurrentPower().acLine, 0);
+    EXPECT_EQ(CurrentPower().batteryPercent, 40);
+    const std::vector<Display> displays = Displays();
+    ASSERT_EQ(displays.size(), 2u);
+    EXPECT_EQ(displays[0].current.width, 3840u);
+    EXPECT_TRUE(displays[1].current.interlaced);
+    EXPECT_EQ(displays[1].source, 1u);
+    EXPECT_EQ(DisplayOfWindow(7)->name, displays[0].name);
+
+    DetachPlatform();
+    EXPECT_EQ(CurrentSystem().major, 10u) << "the file's machine went with the detach";
+}
+
+TEST_F(MachineFileTest, NamesLinesThatMakeNoSenseAndGoesOn) {
+    testing::internal::CaptureStderr();
+    Attach("stray\n[machine]\nversion = ten\ndisplay = 1x2\nversion = 6.0\n[open\nValue = 1\n");
+    const std::string complaints = testing::internal::GetCapturedStderr();
+    for (const char* line : {"line 1 ", "line 3 ", "line 4 ", "line 6 "}) {
+        EXPECT_NE(complaints.find(line), std::string::npos) << complaints;
+    }
+    EXPECT_EQ(CurrentSystem().major, 6u);
+}
+
+TEST(ScopedMachine, StandsInFrontOfTheRealOne) {
+    static int answer = 42;
+    Machine description;
+    description.process = ProcessInfo{.id = 7, .imagePath = "/apps/player.exe"};
+    description.environment["HOME"] = "/nowhere";
+    description.libraries["helper.dll"]["Answer"] = &answer;
+    const ProcessInfo real = CurrentProcess();
+    EXPECT_FALSE(real.parentImagePath.empty());
+    {
+        ScopedMachine machine(std::move(description));
+        EXPECT_EQ(CurrentProcess().id, 7u);
+        EXPECT_EQ(FileNameOf(CurrentProcess().imagePath), "player.exe");
+        EXPECT_EQ(Environment("HOME"), "/nowhere");
+        EXPECT_TRUE(Environment("PATH"));
+
+        auto library = DynamicLibrary::Open("helper.dll", "/anywhere/");
+        ASSERT_TRUE(library);
+        EXPECT_EQ(library->Find("Answer"), &answer);
+        EXPECT_EQ(library->Find("Question"), nullptr);
+        EXPECT_TRUE(DynamicLibrary::Free(library->Release()));
+    }
+    EXPECT_EQ(CurrentProcess().id, real.id);
+}
+
+TEST(EventLog, GoesToTheListenerOrToAFile) {
+    const std::string folder =
+        testing::TempDir() + "event_log_test_" + std::to_string(CurrentProcess().id) + "/";
+    std::filesystem::create_directory(folder);
+    std::vector<LogEvent> events;
+    Machine description;
+    description.temporaryDirectory = folder;
+    description.onEvent = [&](const LogEvent& event) { events.push_back(event); };
+    ScopedMachine machine(std::move(description));
+    const auto log = EventLog::Open("MMD12");
+    ASSERT_TRUE(log);
+    const LogEvent event{.severity = Severity::Information,
+                         .category = 1,
+                         .id = 1440,
+                         .text = "Hello",
+                         .data = {std::byte{0xAB}}};
+    log->Report(event);
+    ASSERT_EQ(events.size(), 1u);
+    EXPECT_EQ(events[0].source, "MMD12");
+
+    machine->onEvent = nullptr;
+    log->Report(event);
+    std::string line;
+    std::ifstream file(folder + "mmd-events.log");
+    std::getline(file, line);
+    EXPECT_NE(line.find("MMD12 information category=1 id=1440 \"Hello\" ab"), std::string::npos) << line;
+    std::filesystem::remove_all(folder);
+}
+
+}  // namespace
+}  // namespace mmd::platform

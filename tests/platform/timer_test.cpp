@@ -1,0 +1,104 @@
+#include "platform/timer.h"
+
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <vector>
+
+#include "platform/machine.h"
+#include "platform/sync.h"
+#include "platform/thread.h"
+
+namespace mmd::platform {
+namespace {
+
+using testing::ElementsAre;
+
+size_t ThreadCount() {
+    const std::filesystem::directory_iterator tasks("/proc/self/task");
+    return static_cast<size_t>(std::distance(begin(tasks), end(tasks)));
+}
+
+TEST(Timer, FiresAtItsTimesUnderAManualClock) {
+    ManualClock clock;
+    const int64_t start = Ticks();
+    std::vector<std::pair<char, int64_t>> calls;
+    const auto note = [&](char name) {
+        return [&, name] { calls.emplace_back(name, (Ticks() - start) / kTicksPerSecond); };
+    };
+    Timer idle(note('i'));
+    Timer everyTwo(note('e'));
+    EXPECT_TRUE(idle.Start(ms{30'000}));
+    EXPECT_TRUE(everyTwo.Start(ms{1000}, ms{2000}));
+
+    clock.Advance(ms{4000});
+    EXPECT_THAT(calls, ElementsAre(std::pair('e', 1), std::pair('e', 3)));
+
+    calls.clear();
+    EXPECT_TRUE(idle.Start(ms{30'000})) << "armed again before it was due";
+    EXPECT_TRUE(everyTwo.Start(ms{40'000}));
+    clock.Advance(ms{29'999});
+    EXPECT_TRUE(calls.empty());
+    clock.Advance(ms{60'000});
+    EXPECT_THAT(calls, ElementsAre(std::pair('i', 34), std::pair('e', 44)));
+}
+
+TEST(Timer, MayDestroyItselfInItsCallback) {
+    const size_t threads = ThreadCount();
+    Signal done(false);
+    std::unique_ptr<Timer> timer;
+    timer = std::make_unique<Timer>([&] {
+        timer.reset();
+        done.Set();
+    });
+    EXPECT_TRUE(timer->Start(ms{1}, ms{1}));
+    EXPECT_TRUE(done.Wait());
+    DetachPlatform();
+    EXPECT_EQ(ThreadCount(), threads);
+}
+
+TEST(Timer, DestructionWaitsForTheRunningCallbackAlone) {
+    const size_t threads = ThreadCount();
+    Signal entered(false);
+    Signal leave(false);
+    std::atomic<bool> left = false;
+    std::optional<Timer> slow([&] {
+        entered.Set();
+        leave.Wait();
+        left = true;
+    });
+    std::optional<Timer> other([] {});
+    EXPECT_TRUE(slow->Start(ms{0}));
+    EXPECT_TRUE(other->Start(ms{60'000}));
+    entered.Wait();
+    other.reset();
+    EXPECT_FALSE(left);
+
+    const auto helper = NativeThread::Start([&] {
+        Sleep(ms{20});
+        leave.Set();
+        return 0u;
+    });
+    slow.reset();
+    EXPECT_TRUE(left);
+    helper->Join();
+    EXPECT_EQ(ThreadCount(), threads) << "the timer thread ends with the last timer";
+}
+
+TEST(ManualClock, MovesBySleepingAndNeverBack) {
+    int64_t before = 0;
+    {
+        ManualClock clock;
+        const int64_t wall = WallClockMs();
+        const uint32_t uptime = UptimeMs();
+        Sleep(ms{60'000});
+        clock.Advance(ms{5});
+        EXPECT_EQ(WallClockMs() - wall, 60'005);
+        EXPECT_EQ(UptimeMs() - uptime, 60'005u);
+        before = Ticks();
+        EXPECT_EQ(Ticks(), before);
+    }
+    EXPECT_GE(Ticks(), before);
+}
+
+}  // namespace
+}  // namespace mmd::platform
