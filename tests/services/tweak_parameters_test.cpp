@@ -1,0 +1,96 @@
+#include "services/tweak_parameters.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+#include <limits>
+#include <mutex>
+
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/shared_block.h"
+#include "support/loaded_settings.h"
+
+namespace mmd {
+namespace {
+
+/// Stands for the developers' tool.
+class TweakTool {
+public:
+    TweakTool()
+        : block_(
+              platform::SharedBlock::Open("TweakingParameterDataName", "TweakingParameterMutexName", 65536)) {
+        Set(0, "", 0);
+    }
+    ~TweakTool() { Set(0, "", 0); }
+
+    void Set(size_t entry, const char* name, float value) {
+        const std::scoped_lock lock(*block_);
+        std::byte* place = block_->Data().data() + entry * 64;
+        std::strncpy(reinterpret_cast<char*>(place), name, 60);
+        std::memcpy(place + 60, &value, sizeof(value));
+    }
+
+private:
+    std::unique_ptr<platform::SharedBlock> block_;
+};
+
+/// The shared memory is the computer's: whichever process runs them, the tests take turns.
+class TweakParametersTest : public testing::Test {
+protected:
+    void SetUp() override {
+        for (int tries = 0; !turn_ && tries < 10000; ++tries) {
+            turn_ = platform::File::Open(testing::TempDir() + "mmd_tweak_test.lock", platform::Mode::Append);
+            if (!turn_) platform::Sleep(platform::ms(1));
+        }
+        ASSERT_TRUE(turn_);
+    }
+
+private:
+    std::optional<platform::File> turn_;
+};
+
+TEST_F(TweakParametersTest, AreTheirFallbacksUnlessTheSettingsAllowThem) {
+    TweakTool tool;
+    tool.Set(0, "strength", 0.0f);
+    const TweakParameters tweaks{Settings()};
+    EXPECT_EQ(tweaks.GetFloat("strength", 0.5f), 0.5f);
+    EXPECT_TRUE(tweaks.GetBool("strength", true));
+    EXPECT_EQ(tweaks.GetUInt("strength", 0x7FFFFFFF), 0x7FFFFFFFu);
+    EXPECT_EQ(tweaks.GetInt64("strength", 0xFFFFFFFF), 0xFFFFFFFF);
+}
+
+TEST_F(TweakParametersTest, FollowTheTool) {
+    const TweakParameters tweaks(LoadedSettings({{"TPActive", "1"}}));
+    TweakTool tool;
+    EXPECT_EQ(tweaks.GetFloat("strength", 0.5f), 0.5f);
+
+    tool.Set(0, "strength", 3.9f);
+    tool.Set(1, "bias", -1.0f);
+    tool.Set(2, "huge", 1e30f);
+    tool.Set(4, "behind the end", 1.0f);
+    EXPECT_EQ(tweaks.GetFloat("strength", 0), 3.9f);
+    EXPECT_EQ(tweaks.GetUInt("strength", 0), 3u);
+    EXPECT_TRUE(tweaks.GetBool("strength", false));
+    EXPECT_FALSE(tweaks.GetBool("bias", true));
+    EXPECT_EQ(tweaks.GetUInt("bias", 0), 0xFFFFFFFFu);
+    EXPECT_EQ(tweaks.GetInt64("bias", 0), -1);
+    EXPECT_EQ(tweaks.GetUInt("huge", 0), 0x80000000u);
+    EXPECT_EQ(tweaks.GetInt64("huge", 0), std::numeric_limits<int64_t>::min());
+    EXPECT_EQ(tweaks.GetFloat("behind the end", 0), 0);
+    EXPECT_EQ(tweaks.GetFloat("stre", 0), 0);
+
+    // A value may change at any time.
+    tool.Set(0, "strength", 0.0f);
+    EXPECT_FALSE(tweaks.GetBool("strength", true));
+}
+
+TEST_F(TweakParametersTest, AListMayFillTheWholeBlock) {
+    const TweakParameters tweaks(LoadedSettings({{"TPActive", "1"}}));
+    TweakTool tool;
+    for (size_t entry = 0; entry < 1024; ++entry) tool.Set(entry, std::to_string(entry).c_str(), 1.0f);
+    EXPECT_EQ(tweaks.GetFloat("1023", 0), 1.0f);
+    EXPECT_EQ(tweaks.GetFloat("1024", 0), 0);
+}
+
+}  // namespace
+}  // namespace mmd
