@@ -1,0 +1,119 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "mmd/adapter_records.h"
+
+#define MMD_EXPORT extern "C" __attribute__((visibility("default")))
+
+namespace mmd {
+
+class AdapterCore;
+class MmdDx9Device;
+
+/// The host's own name for a device, resource, allocation, context or object. The library only hands it back.
+using HostHandle = uint64_t;
+
+/// The host's answer to a call that it does not serve.
+inline constexpr uint32_t kHostCallNotImplemented = 120;
+
+/// The callbacks that the host hands over. A field that the library never calls has no more than its place.
+struct MmdllHostRecord {
+    using Unused = void (*)();
+    using OverlayCall = uint32_t (*)(HostHandle device, void* record);
+
+    Unused reserved0[2]{};
+    MmdDx9Device* (*HostDeviceFromHandle)(HostHandle device){};
+    Unused reserved24[2]{};
+    Unused kept40[4]{};
+    HostHandle (*HostCreateResource)(HostHandle device, void* description){};
+    void (*HostDestroyResource)(HostHandle device, HostHandle allocation, void* surface){};
+    void* (*HostLockAllocation)(HostHandle device, HostHandle allocation, uint32_t subresource, uint32_t flags,
+                                uint64_t zero){};
+    void (*HostUnlockAllocation)(HostHandle device, HostHandle allocation, uint32_t subresource, uint32_t flags){};
+    uint32_t (*HostColorFill)(HostHandle device, void* fill){};
+    uint32_t (*HostBlt)(HostHandle device, void* blit){};
+    Unused reserved120{};
+    void (*HostQueryAllocationInfo)(HostHandle device, HostHandle allocation, uint32_t subresource, uint32_t query,
+                                    void* answer){};
+    uint32_t (*HostSetColorConversion)(HostHandle device, HostHandle allocation, uint32_t subresource,
+                                       void* conversion){};
+    void* (*HostAcquireCommandBuffer)(HostHandle device, HostHandle context, uint32_t dwords,
+                                      uint32_t allocations){};
+    void (*HostReleaseCommandBuffer)(HostHandle device, HostHandle context){};
+    uint32_t (*HostAddAllocationRef)(HostHandle device, HostHandle context, void* position, HostHandle allocation,
+                                     uint32_t value, uint32_t kind, uint32_t lastValue, uint32_t dword){};
+    OverlayCall HostCreateOverlay{};
+    OverlayCall HostDestroyOverlay{};
+    OverlayCall HostUpdateOverlay{};
+    OverlayCall HostFlipOverlay{};
+    void (*HostCommitCommandBuffer)(HostHandle device, HostHandle context, uint32_t dwords){};
+    HostHandle (*HostCreateContext)(HostHandle device, uint32_t kind, uint32_t zero){};
+    uint32_t (*HostDestroyContext)(HostHandle device, HostHandle context){};
+    Unused reserved224{};
+    HostHandle (*HostCreateObject)(HostHandle device, uint32_t mask, uint32_t zero){};
+    uint32_t (*HostDestroyObject)(HostHandle device, HostHandle object){};
+    uint32_t (*HostReleaseObject)(HostHandle device, HostHandle context, uint32_t count, HostHandle* objects){};
+    uint32_t (*HostAcquireObject)(HostHandle device, HostHandle context, uint32_t count, HostHandle* objects){};
+    Unused HostSetStateWord{};
+    Unused reserved272{};
+    uint32_t (*HostEscape)(HostHandle device, void* escape){};
+    uint32_t (*HostSetAllocationProperty)(HostHandle device, HostHandle allocation, uint32_t subresource,
+                                          void* property){};
+    Unused reserved296[2]{};
+    Unused kept312[2]{};
+    uint32_t (*HostAddAllocationRefEx)(HostHandle device, void* reference){};
+    uint32_t (*HostGetCommandBufferSize)(HostHandle device, HostHandle context){};
+    uint32_t (*HostGetStateWord)(HostHandle device, uint32_t kind, void* answer){};
+    uint32_t (*HostLockAllocationEx)(HostHandle device, void* input, void* output){};
+    uint32_t (*HostQueryContextInfo)(HostHandle device, uint32_t query, void* input, uint32_t inputSize, void* output,
+                                     uint32_t outputSize){};
+    uint32_t (*HostAddAllocationRefEx2)(HostHandle device, void* reference){};
+    uint32_t (*HostCreateContextEx)(HostHandle device, void* input, void* output){};
+    uint32_t (*HostBltEx)(HostHandle device, void* record){};
+    uint32_t (*HostCreateSyncObject)(HostHandle device, void* input, void* output){};
+    uint32_t (*HostDestroySyncObject)(HostHandle device, void* input){};
+    uint32_t (*HostSendEngineValues)(HostHandle device, void* values){};
+};
+static_assert(sizeof(MmdllHostRecord) == 416);
+static_assert(offsetof(MmdllHostRecord, HostCreateResource) == 72);
+static_assert(offsetof(MmdllHostRecord, HostQueryAllocationInfo) == 128);
+static_assert(offsetof(MmdllHostRecord, HostCommitCommandBuffer) == 200);
+static_assert(offsetof(MmdllHostRecord, HostEscape) == 280);
+static_assert(offsetof(MmdllHostRecord, HostAddAllocationRefEx) == 328);
+static_assert(offsetof(MmdllHostRecord, HostSendEngineValues) == 408);
+
+/// The library's entries. Every adapter and device pointer in them is one that an earlier entry returned.
+struct MmdllEntryTable {
+    uint32_t size = 0;
+    uint32_t reserved4 = 0;
+    AdapterCore* (*OpenAdapter)(void* ignored, const HostAdapterRecordA* a, const void* const* records){};
+    void (*CloseAdapter)(AdapterCore* adapter){};
+    uint32_t (*GetCaps)(AdapterCore* adapter, void* request){};
+    void (*FillHostDeviceTable)(MmdDx9Device* device, void* table){};
+    void* (*CreateSurface)(MmdDx9Device* device, void* arguments, uint32_t subresource, void* allocation){};
+    void (*DestroySurface)(MmdDx9Device* device, void* surface){};
+    uint32_t (*IsOverlayFormat)(AdapterCore* adapter, uint32_t format, uint32_t resourceFlags){};
+    uint32_t (*LockSurface)(MmdDx9Device* device, void* surface, void* lock){};
+    uint32_t (*UnlockSurface)(MmdDx9Device* device, void* surface, void* unlock){};
+    MmdDx9Device* (*CreateDevice)(HostHandle device, AdapterCore* adapter){};
+    void (*DestroyDevice)(MmdDx9Device* device){};
+    uint32_t (*ReturnZero)(){};
+    void (*GetSupportedEvents)(MmdDx9Device* device, uint32_t* types){};
+    void (*PostEvent)(MmdDx9Device* device, uint32_t type, const void* data){};
+    uint32_t (*ColorFillSurface)(MmdDx9Device* device, void* fill){};
+    uint32_t (*BltSurface)(MmdDx9Device* device, void* blit){};
+    uint32_t (*ReturnOne)(){};
+    void (*QueryKernelValue)(MmdDx9Device* device, const uint32_t* request, uint32_t* answer){};
+    void (*SetSurfaceSize)(MmdDx9Device* device, void* surface, uint64_t size){};
+    void (*reserved160[8])(){};
+};
+static_assert(sizeof(MmdllEntryTable) == 224);
+static_assert(offsetof(MmdllEntryTable, SetSurfaceSize) == 152);
+
+}  // namespace mmd
+
+/// Takes the host's callbacks, and hands out as much of the entry table as the caller's `table->size` has room
+/// for. The host's overlay callbacks are replaced in its record by functions that forward to them.
+MMD_EXPORT void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table);

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <memory>
+
+#include "gpu/gpu_variant.h"
+
+namespace mmd {
+
+class AdapterInfo;
+class ChipQuirks;
+
+/// Makes everything that differs between GPUs. Callers own what they get.
+class FeatureFactory {
+public:
+    /// Null for a GPU that the library doesn't drive.
+    static std::unique_ptr<FeatureFactory> CreateForAdapter(const AdapterInfo& info);
+
+    explicit FeatureFactory(GpuVariant variant) : variant_(variant) {}
+
+    GpuVariant Variant() const { return variant_; }
+
+    std::unique_ptr<ChipQuirks> CreateChipQuirks() const;
+
+private:
+    GpuVariant variant_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,124 @@
+#include "module/adapter_core.h"
+
+#include <new>
+
+#include "capability/cap_manager.h"
+#include "capability/system_info.h"
+#include "capability/vq_feature_table.h"
+#include "gpu/chip_quirks.h"
+#include "gpu/feature_factory.h"
+#include "module/adapter_hw_record.h"
+#include "module/adapter_info.h"
+#include "module/event_dispatcher.h"
+#include "module/process_state.h"
+#include "platform/files.h"
+#include "power/decode_power_queue.h"
+#include "services/thread_pool.h"
+#include "services/trace.h"
+#include "services/tweak_parameters.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kInvalidCall = 0x8876086C;
+constexpr size_t kRegistryPath = 232;
+constexpr size_t kRegistryPathSize = 256;
+
+std::string_view RegistryPathOf(const HostAdapterRecordA& a) {
+    const auto* text = reinterpret_cast<const char*>(a.bytes.data() + kRegistryPath);
+    return {text, strnlen(text, kRegistryPathSize)};
+}
+
+/// Where the diagnostic writers put their files.
+void ChooseLogFolder(LogFolder& folder, const Settings& settings) {
+    if (settings.GetValue(Setting::LoggerTempFolderUsage) == 1) {
+        folder.Set(platform::PathOf(platform::Place::Temporary));
+    } else if (const auto path = settings.GetText(TextSetting::LoggerDirectoryPath)) {
+        folder.Set(*path);
+    }
+}
+
+}  // namespace
+
+AdapterCore* AdapterCore::Open(void*, const HostAdapterRecordA* a, const void* const* records) try {
+    if (!a || !records || !records[1] || !ProcessState::Get()) return nullptr;
+    auto adapter = std::make_unique<AdapterCore>();
+    const auto& b = *static_cast<const HostAdapterRecordB*>(records[1]);
+    return adapter->Initialize(*a, b) == Status::Ok ? adapter.release() : nullptr;
+} catch (const std::bad_alloc&) {
+    return nullptr;
+}
+
+void AdapterCore::Close(AdapterCore* adapter) { delete adapter; }
+
+uint32_t AdapterCore::ForwardGetCaps(AdapterCore*, void*) { return kInvalidCall; }
+
+AdapterCore::AdapterCore(StrategyKind strategyKind) : strategyKind_(strategyKind) {}
+
+AdapterCore::~AdapterCore() {
+    if (strategy_) strategy_->Shutdown();
+}
+
+Status AdapterCore::Initialize(const HostAdapterRecordA& a, const HostAdapterRecordB& b) {
+    AdapterHwRecord record;
+    BuildHwRecord(record, a, b, ProcessState::Get()->engineIds);
+
+    constexpr size_t kClockTable = 0xA50;
+    for (size_t i = 0; i < cachedClocks_.size(); ++i) {
+        cachedClocks_[i] = {b.At<uint32_t>(kClockTable + 8 * i), b.At<uint32_t>(kClockTable + 8 * i + 4)};
+    }
+    hostHardwareFlag_ = b.At<uint32_t>(0x3654) & 1;
+
+    if (!settings_.Load(RegistryPathOf(a))) return Status::Failed;
+    if (settings_.IsOn(Setting::EnableUnderlayEmulation)) record.underlaySupported = true;
+    info_ = std::make_unique<AdapterInfo>(record, a, b);
+    return CreateServices(record);
+}
+
+Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
+    ProcessState& process = *ProcessState::Get();
+    debugLevels_ = process.debugLevels.Apply(settings_);
+    process.logger.ApplySettings(settings_);
+    ChooseLogFolder(process.logFolder, settings_);
+
+    // Without the pool, events are handled on the thread that brings them.
+    if (settings_.IsOn(Setting::EnableMMDQueues)) {
+        try {
+            pool_ = std::make_unique<ThreadPool>();
+        } catch (const std::bad_alloc&) {
+            TracePoint(TraceCategory::Threads);
+        }
+    }
+    dispatcher_ = std::make_unique<EventDispatcher>(*this);
+    powerQueue_ = std::make_unique<DecodePowerQueue>();
+    tweaks_ = std::make_unique<TweakParameters>();
+    if (const Status status = tweaks_->Open(settings_); status != Status::Ok) {
+        TracePoint(TraceCategory::Objects);
+        return status;
+    }
+
+    featureTable_ = std::make_unique<VqFeatureTable>(settings_);
+    systemInfo_ = std::make_unique<SystemInfo>();
+    if (const Status status = featureTable_->Build(*this); status != Status::Ok) return status;
+
+    factory_ = FeatureFactory::CreateForAdapter(*info_);
+    if (!factory_) return Status::Failed;
+
+    manager_ = std::make_unique<CapManager>();
+    constexpr uint32_t kSmallestThreadedClass = 50;
+    if (systemInfo_->GetCapabilityClass() < kSmallestThreadedClass || manager_->UsesRirEngine(*this)) {
+        strategyKind_ = StrategyKind::Direct;
+    }
+    strategy_ = CreateCapManagerStrategy(settings_, strategyKind_);
+    if (const Status status = strategy_->Initialize(*this); status != Status::Ok) {
+        TracePoint(TraceCategory::Objects);
+        return status;
+    }
+
+    quirks_ = factory_->CreateChipQuirks();
+    if (record.pipeCount > record.pipes.size()) return Status::Failed;
+    quirks_->SelectDisplayPipe(std::span(record.pipes).first(record.pipeCount));
+    return Status::Ok;
+}
+
+}  // namespace mmd

@@ -1,0 +1,78 @@
+// The hand-over between the host and the library, and the entries that have no class of their own.
+
+#include <algorithm>
+#include <cstring>
+
+#include "mmd/host_interface.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "module/event_dispatcher.h"
+#include "module/process_state.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kInvalidCall = 0x8876086C;
+constexpr uint32_t kFailure = 0x80004005;
+
+constexpr uint32_t FourCc(const char (&text)[5]) {
+    return static_cast<uint32_t>(text[0]) | static_cast<uint32_t>(text[1]) << 8 |
+           static_cast<uint32_t>(text[2]) << 16 | static_cast<uint32_t>(text[3]) << 24;
+}
+
+/// Stands in the host's record where the host had one of its overlay callbacks.
+template <MmdllHostRecord::OverlayCall MmdllHostRecord::* kCallback>
+uint32_t HostOverlayForwarder(HostHandle device, void* record) {
+    const ProcessState* state = ProcessState::Get();
+    const auto callback = state ? state->host.*kCallback : nullptr;
+    return callback ? callback(device, record) : kHostCallNotImplemented;
+}
+
+template <MmdllHostRecord::OverlayCall MmdllHostRecord::* kCallback>
+void ReplaceOverlayCall(MmdllHostRecord& record) {
+    if (record.*kCallback) record.*kCallback = HostOverlayForwarder<kCallback>;
+}
+
+uint32_t MmdIsOverlayFormat(AdapterCore* adapter, uint32_t format, uint32_t resourceFlags) {
+    constexpr uint32_t kOverlayResource = 1u << 26;
+    constexpr uint32_t kFormats[] = {
+        FourCc("YUY2"), FourCc("UYVY"), FourCc("YV12"), FourCc("NV12"), FourCc("NV11"), FourCc("RGBG"),
+        20, 21, 22, 23, 24, 25, 32, 33,
+    };
+    return adapter && adapter->Info().GetHwFlag368() && resourceFlags & kOverlayResource &&
+           std::ranges::find(kFormats, format) != std::end(kFormats);
+}
+
+void MmdQueryKernelValue(MmdDx9Device* device, const uint32_t* request, uint32_t* answer) {
+    if (!device || !request || !answer || request[0] < 64 || answer[0] < 64) return;
+    answer[1] = AsDevice(device)->Adapter().Info().GetActiveDecodeContexts(AsDevice(device));
+}
+
+}  // namespace
+}  // namespace mmd
+
+void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table) {
+    using namespace mmd;
+    ProcessState* state = ProcessState::Get();
+    if (!record || !table || !state) return;
+
+    state->host.TakeFrom(*record);
+    ReplaceOverlayCall<&MmdllHostRecord::HostCreateOverlay>(*record);
+    ReplaceOverlayCall<&MmdllHostRecord::HostDestroyOverlay>(*record);
+    ReplaceOverlayCall<&MmdllHostRecord::HostUpdateOverlay>(*record);
+    ReplaceOverlayCall<&MmdllHostRecord::HostFlipOverlay>(*record);
+
+    MmdllEntryTable entries;
+    entries.size = sizeof(entries);
+    entries.OpenAdapter = AdapterCore::Open;
+    entries.CloseAdapter = AdapterCore::Close;
+    entries.GetCaps = AdapterCore::ForwardGetCaps;
+    entries.IsOverlayFormat = MmdIsOverlayFormat;
+    entries.ReturnZero = [] { return 0u; };
+    entries.ReturnOne = [] { return 1u; };
+    entries.QueryKernelValue = MmdQueryKernelValue;
+
+    const uint32_t callerSize = std::exchange(table->size, 0);
+    std::memcpy(table, &entries, std::min<size_t>(callerSize, sizeof(entries)));
+}

@@ -1,0 +1,92 @@
+#include "module/process_state.h"
+
+#include <mutex>
+#include <new>
+
+#include "module/library_entry.h"
+#include "platform/machine.h"
+
+namespace mmd {
+namespace {
+
+constinit std::mutex attachLock;
+constinit uint32_t attachCount = 0;
+constinit std::atomic<ProcessState*> processState = nullptr;
+
+}  // namespace
+
+ProcessState* ProcessState::Get() { return processState.load(std::memory_order_acquire); }
+
+bool ProcessAttach() {
+    const std::scoped_lock lock(attachLock);
+    if (attachCount == 0) {
+        platform::AttachMachine();
+        auto* state = new (std::nothrow) ProcessState;
+        if (!state) {
+            platform::DetachMachine();
+            return false;
+        }
+        processState.store(state, std::memory_order_release);
+    }
+    ++attachCount;
+    return true;
+}
+
+void ProcessDetach() {
+    const std::scoped_lock lock(attachLock);
+    if (attachCount == 0 || --attachCount != 0) return;
+    delete processState.exchange(nullptr, std::memory_order_acq_rel);
+    platform::DetachMachine();
+}
+
+void HostCallbacks::TakeFrom(const MmdllHostRecord& record) {
+    const auto takeIfSet = [](auto& kept, auto given) {
+        if (given) kept = given;
+    };
+
+    HostDeviceFromHandle = record.HostDeviceFromHandle;
+    takeIfSet(HostCreateResource, record.HostCreateResource);
+    takeIfSet(HostDestroyResource, record.HostDestroyResource);
+    takeIfSet(HostLockAllocation, record.HostLockAllocation);
+    takeIfSet(HostUnlockAllocation, record.HostUnlockAllocation);
+    takeIfSet(HostColorFill, record.HostColorFill);
+    takeIfSet(HostBlt, record.HostBlt);
+    if (record.HostQueryAllocationInfo) {
+        HostQueryAllocationInfo = record.HostQueryAllocationInfo;
+        queriesExtendedHandles = record.HostAddAllocationRefEx != nullptr;
+    }
+    takeIfSet(HostSetColorConversion, record.HostSetColorConversion);
+    takeIfSet(HostAcquireCommandBuffer, record.HostAcquireCommandBuffer);
+    takeIfSet(HostReleaseCommandBuffer, record.HostReleaseCommandBuffer);
+    takeIfSet(HostAddAllocationRef, record.HostAddAllocationRef);
+    takeIfSet(HostCreateOverlay, record.HostCreateOverlay);
+    takeIfSet(HostDestroyOverlay, record.HostDestroyOverlay);
+    takeIfSet(HostUpdateOverlay, record.HostUpdateOverlay);
+    takeIfSet(HostFlipOverlay, record.HostFlipOverlay);
+    takeIfSet(HostCommitCommandBuffer, record.HostCommitCommandBuffer);
+    takeIfSet(HostCreateContext, record.HostCreateContext);
+    if (record.HostDestroyContext) {
+        HostDestroyContext = record.HostDestroyContext;
+        HostAcquireObject = record.HostAcquireObject;
+    }
+    takeIfSet(HostCreateObject, record.HostCreateObject);
+    takeIfSet(HostDestroyObject, record.HostDestroyObject);
+    takeIfSet(HostReleaseObject, record.HostReleaseObject);
+    HostEscape = record.HostEscape;
+    takeIfSet(HostSetAllocationProperty, record.HostSetAllocationProperty);
+    takeIfSet(HostAddAllocationRefEx, record.HostAddAllocationRefEx);
+    takeIfSet(HostGetCommandBufferSize, record.HostGetCommandBufferSize);
+    HostGetStateWord = record.HostGetStateWord;
+    takeIfSet(HostLockAllocationEx, record.HostLockAllocationEx);
+    if (record.HostQueryContextInfo) {
+        HostQueryContextInfo = record.HostQueryContextInfo;
+        HostCreateSyncObject = record.HostCreateSyncObject;
+        HostDestroySyncObject = record.HostDestroySyncObject;
+    }
+    takeIfSet(HostAddAllocationRefEx2, record.HostAddAllocationRefEx2);
+    takeIfSet(HostCreateContextEx, record.HostCreateContextEx);
+    takeIfSet(HostBltEx, record.HostBltEx);
+    takeIfSet(HostSendEngineValues, record.HostSendEngineValues);
+}
+
+}  // namespace mmd

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "mmd/host_interface.h"
+#include "module/adapter_hw_record.h"
+#include "module/object_registry.h"
+#include "platform/sync.h"
+#include "services/debug_levels.h"
+#include "services/log_folder.h"
+#include "services/logger.h"
+
+namespace mmd {
+
+/// The host's callbacks as the library keeps them. A callback that the host leaves out stays as an earlier
+/// hand-over set it, apart from the few that always follow the record.
+struct HostCallbacks : MmdllHostRecord {
+    /// Whether the host had the second form of allocation references when it handed over its allocation query:
+    /// surfaces then ask that query for handles of another kind.
+    bool queriesExtendedHandles = false;
+
+    void TakeFrom(const MmdllHostRecord& record);
+};
+
+/// All that the process shares between adapters, from the first attach to the last detach. The members end in
+/// reverse order: the logger hears of everything that goes wrong before.
+struct ProcessState {
+    /// Null while the library is not attached.
+    static ProcessState* Get();
+
+    Logger logger;
+    DebugLevels debugLevels;
+    LogFolder logFolder;
+    ObjectRegistry registry;
+    platform::Mutex capabilityLock;
+    EngineIdTable engineIds;
+    HostCallbacks host;
+    std::atomic<uint32_t> nextDeviceSerial{0};
+};
+
+/// The callbacks of the attached library.
+inline HostCallbacks& Host() { return ProcessState::Get()->host; }
+
+}  // namespace mmd
