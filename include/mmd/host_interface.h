@@ -10,7 +10,7 @@
 namespace mmd {
 
 class AdapterCore;
-class MmdDx9Device;
+class MmdDeviceBase;
 
 /// The host's own name for a device, resource, allocation, context or object. The library only hands it back.
 using HostHandle = uint64_t;
@@ -24,26 +24,28 @@ struct MmdllHostRecord {
     using OverlayCall = uint32_t (*)(HostHandle device, void* record);
 
     Unused reserved0[2]{};
-    MmdDx9Device* (*HostDeviceFromHandle)(HostHandle device){};
+    MmdDeviceBase* (*HostDeviceFromHandle)(HostHandle device){};
     Unused reserved24[2]{};
     Unused kept40[4]{};
     HostHandle (*HostCreateResource)(HostHandle device, void* description){};
     void (*HostDestroyResource)(HostHandle device, HostHandle allocation, void* surface){};
-    void* (*HostLockAllocation)(HostHandle device, HostHandle allocation, uint32_t subresource, uint32_t flags,
-                                uint64_t zero){};
-    void (*HostUnlockAllocation)(HostHandle device, HostHandle allocation, uint32_t subresource, uint32_t flags){};
+    void* (*HostLockAllocation)(HostHandle device, HostHandle allocation, uint32_t subresource,
+                                uint32_t flags, uint64_t zero){};
+    void (*HostUnlockAllocation)(HostHandle device, HostHandle allocation, uint32_t subresource,
+                                 uint32_t flags){};
     uint32_t (*HostColorFill)(HostHandle device, void* fill){};
     uint32_t (*HostBlt)(HostHandle device, void* blit){};
     Unused reserved120{};
-    void (*HostQueryAllocationInfo)(HostHandle device, HostHandle allocation, uint32_t subresource, uint32_t query,
-                                    void* answer){};
+    void (*HostQueryAllocationInfo)(HostHandle device, HostHandle allocation, uint32_t subresource,
+                                    uint32_t query, void* answer){};
     uint32_t (*HostSetColorConversion)(HostHandle device, HostHandle allocation, uint32_t subresource,
                                        void* conversion){};
     void* (*HostAcquireCommandBuffer)(HostHandle device, HostHandle context, uint32_t dwords,
                                       uint32_t allocations){};
     void (*HostReleaseCommandBuffer)(HostHandle device, HostHandle context){};
-    uint32_t (*HostAddAllocationRef)(HostHandle device, HostHandle context, void* position, HostHandle allocation,
-                                     uint32_t value, uint32_t kind, uint32_t lastValue, uint32_t dword){};
+    uint32_t (*HostAddAllocationRef)(HostHandle device, HostHandle context, void* position,
+                                     HostHandle allocation, uint32_t value, uint32_t kind, uint32_t lastValue,
+                                     uint32_t dword){};
     OverlayCall HostCreateOverlay{};
     OverlayCall HostDestroyOverlay{};
     OverlayCall HostUpdateOverlay{};
@@ -54,8 +56,10 @@ struct MmdllHostRecord {
     Unused reserved224{};
     HostHandle (*HostCreateObject)(HostHandle device, uint32_t mask, uint32_t zero){};
     uint32_t (*HostDestroyObject)(HostHandle device, HostHandle object){};
-    uint32_t (*HostReleaseObject)(HostHandle device, HostHandle context, uint32_t count, HostHandle* objects){};
-    uint32_t (*HostAcquireObject)(HostHandle device, HostHandle context, uint32_t count, HostHandle* objects){};
+    uint32_t (*HostReleaseObject)(HostHandle device, HostHandle context, uint32_t count,
+                                  HostHandle* objects){};
+    uint32_t (*HostAcquireObject)(HostHandle device, HostHandle context, uint32_t count,
+                                  HostHandle* objects){};
     Unused HostSetStateWord{};
     Unused reserved272{};
     uint32_t (*HostEscape)(HostHandle device, void* escape){};
@@ -67,8 +71,8 @@ struct MmdllHostRecord {
     uint32_t (*HostGetCommandBufferSize)(HostHandle device, HostHandle context){};
     uint32_t (*HostGetStateWord)(HostHandle device, uint32_t kind, void* answer){};
     uint32_t (*HostLockAllocationEx)(HostHandle device, void* input, void* output){};
-    uint32_t (*HostQueryContextInfo)(HostHandle device, uint32_t query, void* input, uint32_t inputSize, void* output,
-                                     uint32_t outputSize){};
+    uint32_t (*HostQueryContextInfo)(HostHandle device, uint32_t query, void* input, uint32_t inputSize,
+                                     void* output, uint32_t outputSize){};
     uint32_t (*HostAddAllocationRefEx2)(HostHandle device, void* reference){};
     uint32_t (*HostCreateContextEx)(HostHandle device, void* input, void* output){};
     uint32_t (*HostBltEx)(HostHandle device, void* record){};
@@ -91,22 +95,22 @@ struct MmdllEntryTable {
     AdapterCore* (*OpenAdapter)(void* ignored, const HostAdapterRecordA* a, const void* const* records){};
     void (*CloseAdapter)(AdapterCore* adapter){};
     uint32_t (*GetCaps)(AdapterCore* adapter, void* request){};
-    void (*FillHostDeviceTable)(MmdDx9Device* device, void* table){};
-    void* (*CreateSurface)(MmdDx9Device* device, void* arguments, uint32_t subresource, void* allocation){};
-    void (*DestroySurface)(MmdDx9Device* device, void* surface){};
+    void (*FillHostDeviceTable)(MmdDeviceBase* device, void* table){};
+    void* (*CreateSurface)(MmdDeviceBase* device, void* arguments, uint32_t subresource, void* allocation){};
+    void (*DestroySurface)(MmdDeviceBase* device, void* surface){};
     uint32_t (*IsOverlayFormat)(AdapterCore* adapter, uint32_t format, uint32_t resourceFlags){};
-    uint32_t (*LockSurface)(MmdDx9Device* device, void* surface, void* lock){};
-    uint32_t (*UnlockSurface)(MmdDx9Device* device, void* surface, void* unlock){};
-    MmdDx9Device* (*CreateDevice)(HostHandle device, AdapterCore* adapter){};
-    void (*DestroyDevice)(MmdDx9Device* device){};
+    uint32_t (*LockSurface)(MmdDeviceBase* device, void* surface, void* lock){};
+    uint32_t (*UnlockSurface)(MmdDeviceBase* device, void* surface, void* unlock){};
+    MmdDeviceBase* (*CreateDevice)(HostHandle device, AdapterCore* adapter){};
+    void (*DestroyDevice)(MmdDeviceBase* device){};
     uint32_t (*ReturnZero)(){};
-    void (*GetSupportedEvents)(MmdDx9Device* device, uint32_t* types){};
-    void (*PostEvent)(MmdDx9Device* device, uint32_t type, const void* data){};
-    uint32_t (*ColorFillSurface)(MmdDx9Device* device, void* fill){};
-    uint32_t (*BltSurface)(MmdDx9Device* device, void* blit){};
+    void (*GetSupportedEvents)(MmdDeviceBase* device, uint32_t* types){};
+    void (*PostEvent)(MmdDeviceBase* device, uint32_t type, const void* data){};
+    uint32_t (*ColorFillSurface)(MmdDeviceBase* device, void* fill){};
+    uint32_t (*BltSurface)(MmdDeviceBase* device, void* blit){};
     uint32_t (*ReturnOne)(){};
-    void (*QueryKernelValue)(MmdDx9Device* device, const uint32_t* request, uint32_t* answer){};
-    void (*SetSurfaceSize)(MmdDx9Device* device, void* surface, uint64_t size){};
+    void (*QueryKernelValue)(MmdDeviceBase* device, const uint32_t* request, uint32_t* answer){};
+    void (*SetSurfaceSize)(MmdDeviceBase* device, void* surface, uint64_t size){};
     void (*reserved160[8])(){};
 };
 static_assert(sizeof(MmdllEntryTable) == 224);
@@ -114,6 +118,6 @@ static_assert(offsetof(MmdllEntryTable, SetSurfaceSize) == 152);
 
 }  // namespace mmd
 
-/// Takes the host's callbacks, and hands out as much of the entry table as the caller's `table->size` has room
-/// for. The host's overlay callbacks are replaced in its record by functions that forward to them.
+/// Takes the host's callbacks, and hands out as much of the entry table as the caller's `table->size` has
+/// room for. The host's overlay callbacks are replaced in its record by functions that forward to them.
 MMD_EXPORT void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table);

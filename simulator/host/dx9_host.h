@@ -4,7 +4,7 @@
 
 namespace sim {
 
-class Journal;
+struct Journal;
 
 /// The callbacks of the Direct3D 9 path. Each call is noted in the journal given last; those that this host
 /// doesn't serve refuse.

@@ -1,21 +1,20 @@
 #pragma once
 
 #include <functional>
-#include <memory>
-#include <optional>
+#include <mutex>
 #include <string>
 #include <vector>
 
-#include "host/adapter_records.h"
-#include "host/description.h"
-#include "host/journal.h"
 #include "mmd/host_interface.h"
 #include "platform/machine.h"
+#include "simulator/host/adapter_records.h"
+#include "simulator/host/description.h"
+#include "simulator/host/journal.h"
 
 namespace sim {
 
-/// A whole computer around the library: the machine's settings and displays, the loader and the host. The library
-/// is the one that the program is linked with.
+/// A whole computer around the library: the machine's settings and displays, the loader and the host. The
+/// library is the one that the program is linked with.
 class Testbed {
 public:
     explicit Testbed(HostDescription description = {});
@@ -24,7 +23,7 @@ public:
     /// Closes what is open, detaches the library and reports what it left behind or did wrong.
     ~Testbed();
 
-    /// Null when the library refuses.
+    /// Null when the library refuses. May be called on several threads.
     mmd::AdapterCore* OpenAdapter();
     void CloseAdapter(mmd::AdapterCore* adapter);
 
@@ -42,6 +41,7 @@ private:
     mmd::platform::ScopedMachine machine_;
     mmd::MmdllHostRecord callbacks_;
     mmd::MmdllEntryTable entries_;
+    std::mutex adaptersLock_;
     std::vector<mmd::AdapterCore*> adapters_;
 };
 

@@ -18,28 +18,39 @@ const ChipQuirks::Defaults& ChipQuirks::DefaultsOf(GpuVariant variant) {
     using enum GpuVariant;
     static constexpr Defaults kOlder{{}, 0, 0, {0, 0, 1}, ChipCheck::None, false};
     static constexpr Defaults k130c{{1}, 61200, 0, {0, 0, 1}, ChipCheck::None, false};
-    static constexpr Defaults k141{{1, 0, 0, 0, 0, 1}, 122400, 0, {0, 0, 1, 0, 1}, ChipCheck::ByDevice141, false};
-    static constexpr Defaults k142a{{1, 1, 1, 0, 0, 1}, 61200,          979200,
+    static constexpr Defaults k141{{1, 0, 0, 0, 0, 1},     122400, 0, {0, 0, 1, 0, 1},
+                                   ChipCheck::ByDevice141, false};
+    static constexpr Defaults k142a{{1, 1, 1, 0, 0, 1}, 61200,           979200,
                                     {0, 1, 1, 0, 0, 1}, ChipCheck::None, false};
     static constexpr Defaults k142b{
-        {1, 1, 0, 1, 0, 1}, 121500, 1944000, {0, 1, 1, 1, 1, 1, 0, 0, 0, 0, 1, 1}, ChipCheck::ByRevision142b, true};
-    static constexpr Defaults k143a{
-        {1, 1, 0, 1, 0, 1}, 121500, 1944000, {0, 1, 1, 1, 1, 1, 0, 0, 0, 1, 1, 1}, ChipCheck::None, true};
+        {1, 1, 0, 1, 0, 1},        121500, 1944000, {0, 1, 1, 1, 1, 1, 0, 0, 0, 0, 1, 1},
+        ChipCheck::ByRevision142b, true};
+    static constexpr Defaults k143a{{1, 1, 0, 1, 0, 1}, 121500, 1944000, {0, 1, 1, 1, 1, 1, 0, 0, 0, 1, 1, 1},
+                                    ChipCheck::None,    true};
     static constexpr Defaults k143b{
-        {1, 1, 0, 0, 1, 1}, 121500, 1944000, {0, 1, 1, 1, 0, 1, 1, 1, 1, 1, 1, 1}, ChipCheck::ByRevision143b, true};
+        {1, 1, 0, 0, 1, 1},        121500, 1944000, {0, 1, 1, 1, 0, 1, 1, 1, 1, 1, 1, 1},
+        ChipCheck::ByRevision143b, true};
     static constexpr Defaults k143c{{0, 0, 0, 0, 1}, 121500, 1944000, {}, ChipCheck::ByRevision143b, true};
 
     switch (variant) {
-        case Gpu130c: return k130c;
+        case Gpu130c:
+            return k130c;
         case Gpu141a:
-        case Gpu141b: return k141;
-        case Gpu142a: return k142a;
-        case Gpu142b: return k142b;
-        case Gpu143a: return k143a;
+        case Gpu141b:
+            return k141;
+        case Gpu142a:
+            return k142a;
+        case Gpu142b:
+            return k142b;
+        case Gpu143a:
+            return k143a;
         case Gpu143b:
-        case Gpu146: return k143b;
-        case Gpu143c: return k143c;
-        default: return kOlder;
+        case Gpu146:
+            return k143b;
+        case Gpu143c:
+            return k143c;
+        default:
+            return kOlder;
     }
 }
 
@@ -54,10 +65,13 @@ ChipQuirks::ChipQuirks(GpuVariant variant)
 void ChipQuirks::Init(const AdapterInfo& info) {
     const uint32_t device = info.GetDeviceIdLow();
     const uint32_t revision = info.GetHwWord4();
-    const auto revisionIn = [revision](uint32_t first, uint32_t last) { return revision >= first && revision <= last; };
+    const auto revisionIn = [revision](uint32_t first, uint32_t last) {
+        return revision >= first && revision <= last;
+    };
 
     switch (check_) {
-        case ChipCheck::None: break;
+        case ChipCheck::None:
+            break;
         case ChipCheck::ByDevice141:
             if (device == 0x686C) flagsB_[0] = true;
             break;

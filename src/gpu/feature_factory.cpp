@@ -10,6 +10,8 @@ std::unique_ptr<FeatureFactory> FeatureFactory::CreateForAdapter(const AdapterIn
     return variant ? std::make_unique<FeatureFactory>(*variant) : nullptr;
 }
 
-std::unique_ptr<ChipQuirks> FeatureFactory::CreateChipQuirks() const { return std::make_unique<ChipQuirks>(variant_); }
+std::unique_ptr<ChipQuirks> FeatureFactory::CreateChipQuirks() const {
+    return std::make_unique<ChipQuirks>(variant_);
+}
 
 }  // namespace mmd

@@ -13,19 +13,18 @@ struct RevisionRange {
 };
 
 constexpr RevisionRange kRanges[] = {
-    {110, 0, 19, GpuVariant::Gpu110a},     {110, 20, 59, GpuVariant::Gpu110b},
-    {110, 60, 69, GpuVariant::Gpu110c},    {120, 20, 39, GpuVariant::Gpu120a},
-    {120, 40, 59, GpuVariant::Gpu120b},    {125, 1, 64, GpuVariant::Gpu125a},
-    {125, 65, 160, GpuVariant::Gpu125b},   {125, 161, 191, GpuVariant::Gpu125a},
-    {130, 0, 39, GpuVariant::Gpu130a},     {130, 40, 79, GpuVariant::Gpu130b},
-    {130, 80, UINT32_MAX, GpuVariant::Gpu130c},
-    {135, 1, 32, GpuVariant::Gpu135a},     {135, 33, 64, GpuVariant::Gpu135b},
-    {135, 97, 254, GpuVariant::Gpu135c},   {141, 0, 39, GpuVariant::Gpu141a},
-    {141, 40, 49, GpuVariant::Gpu141b},    {142, 1, 130, GpuVariant::Gpu142a},
-    {142, 145, 254, GpuVariant::Gpu142b},  {143, 0, 39, GpuVariant::Gpu143a},
-    {143, 40, 69, GpuVariant::Gpu143b},    {143, 70, 191, GpuVariant::Gpu143c},
-    {143, 192, 207, GpuVariant::Gpu143b},  {143, 208, 254, GpuVariant::Gpu143a},
-    {146, 1, 254, GpuVariant::Gpu146},
+    {110, 0, 19, GpuVariant::Gpu110a},          {110, 20, 59, GpuVariant::Gpu110b},
+    {110, 60, 69, GpuVariant::Gpu110c},         {120, 20, 39, GpuVariant::Gpu120a},
+    {120, 40, 59, GpuVariant::Gpu120b},         {125, 1, 64, GpuVariant::Gpu125a},
+    {125, 65, 160, GpuVariant::Gpu125b},        {125, 161, 191, GpuVariant::Gpu125a},
+    {130, 0, 39, GpuVariant::Gpu130a},          {130, 40, 79, GpuVariant::Gpu130b},
+    {130, 80, UINT32_MAX, GpuVariant::Gpu130c}, {135, 1, 32, GpuVariant::Gpu135a},
+    {135, 33, 64, GpuVariant::Gpu135b},         {135, 97, 254, GpuVariant::Gpu135c},
+    {141, 0, 39, GpuVariant::Gpu141a},          {141, 40, 49, GpuVariant::Gpu141b},
+    {142, 1, 130, GpuVariant::Gpu142a},         {142, 145, 254, GpuVariant::Gpu142b},
+    {143, 0, 39, GpuVariant::Gpu143a},          {143, 40, 69, GpuVariant::Gpu143b},
+    {143, 70, 191, GpuVariant::Gpu143c},        {143, 192, 207, GpuVariant::Gpu143b},
+    {143, 208, 254, GpuVariant::Gpu143a},       {146, 1, 254, GpuVariant::Gpu146},
 };
 
 }  // namespace

@@ -21,14 +21,6 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kInvalidCall = 0x8876086C;
-constexpr size_t kRegistryPath = 232;
-constexpr size_t kRegistryPathSize = 256;
-
-std::string_view RegistryPathOf(const HostAdapterRecordA& a) {
-    const auto* text = reinterpret_cast<const char*>(a.bytes.data() + kRegistryPath);
-    return {text, strnlen(text, kRegistryPathSize)};
-}
-
 /// Where the diagnostic writers put their files.
 void ChooseLogFolder(LogFolder& folder, const Settings& settings) {
     if (settings.GetValue(Setting::LoggerTempFolderUsage) == 1) {
@@ -60,8 +52,7 @@ AdapterCore::~AdapterCore() {
 }
 
 Status AdapterCore::Initialize(const HostAdapterRecordA& a, const HostAdapterRecordB& b) {
-    AdapterHwRecord record;
-    BuildHwRecord(record, a, b, ProcessState::Get()->engineIds);
+    AdapterHwRecord record = BuildHwRecord(a, b, ProcessState::Get()->engineIds);
 
     constexpr size_t kClockTable = 0xA50;
     for (size_t i = 0; i < cachedClocks_.size(); ++i) {
@@ -69,7 +60,7 @@ Status AdapterCore::Initialize(const HostAdapterRecordA& a, const HostAdapterRec
     }
     hostHardwareFlag_ = b.At<uint32_t>(0x3654) & 1;
 
-    if (!settings_.Load(RegistryPathOf(a))) return Status::Failed;
+    if (!settings_.Load(a.TextAt(0xE8, 256))) return Status::Failed;
     if (settings_.IsOn(Setting::EnableUnderlayEmulation)) record.underlaySupported = true;
     info_ = std::make_unique<AdapterInfo>(record, a, b);
     return CreateServices(record);
@@ -91,11 +82,7 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     }
     dispatcher_ = std::make_unique<EventDispatcher>(*this);
     powerQueue_ = std::make_unique<DecodePowerQueue>();
-    tweaks_ = std::make_unique<TweakParameters>();
-    if (const Status status = tweaks_->Open(settings_); status != Status::Ok) {
-        TracePoint(TraceCategory::Objects);
-        return status;
-    }
+    tweaks_ = std::make_unique<TweakParameters>(settings_);
 
     featureTable_ = std::make_unique<VqFeatureTable>(settings_);
     systemInfo_ = std::make_unique<SystemInfo>();

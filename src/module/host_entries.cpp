@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "mmd/host_interface.h"
 #include "module/adapter_core.h"
@@ -13,7 +14,6 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kInvalidCall = 0x8876086C;
 constexpr uint32_t kFailure = 0x80004005;
 
 constexpr uint32_t FourCc(const char (&text)[5]) {
@@ -22,14 +22,14 @@ constexpr uint32_t FourCc(const char (&text)[5]) {
 }
 
 /// Stands in the host's record where the host had one of its overlay callbacks.
-template <MmdllHostRecord::OverlayCall MmdllHostRecord::* kCallback>
+template <MmdllHostRecord::OverlayCall MmdllHostRecord::*kCallback>
 uint32_t HostOverlayForwarder(HostHandle device, void* record) {
     const ProcessState* state = ProcessState::Get();
     const auto callback = state ? state->host.*kCallback : nullptr;
     return callback ? callback(device, record) : kHostCallNotImplemented;
 }
 
-template <MmdllHostRecord::OverlayCall MmdllHostRecord::* kCallback>
+template <MmdllHostRecord::OverlayCall MmdllHostRecord::*kCallback>
 void ReplaceOverlayCall(MmdllHostRecord& record) {
     if (record.*kCallback) record.*kCallback = HostOverlayForwarder<kCallback>;
 }
@@ -37,16 +37,28 @@ void ReplaceOverlayCall(MmdllHostRecord& record) {
 uint32_t MmdIsOverlayFormat(AdapterCore* adapter, uint32_t format, uint32_t resourceFlags) {
     constexpr uint32_t kOverlayResource = 1u << 26;
     constexpr uint32_t kFormats[] = {
-        FourCc("YUY2"), FourCc("UYVY"), FourCc("YV12"), FourCc("NV12"), FourCc("NV11"), FourCc("RGBG"),
-        20, 21, 22, 23, 24, 25, 32, 33,
+        FourCc("YUY2"),
+        FourCc("UYVY"),
+        FourCc("YV12"),
+        FourCc("NV12"),
+        FourCc("NV11"),
+        FourCc("RGBG"),
+        20,
+        21,
+        22,
+        23,
+        24,
+        25,
+        32,
+        33,
     };
     return adapter && adapter->Info().GetHwFlag368() && resourceFlags & kOverlayResource &&
            std::ranges::find(kFormats, format) != std::end(kFormats);
 }
 
-void MmdQueryKernelValue(MmdDx9Device* device, const uint32_t* request, uint32_t* answer) {
+void MmdQueryKernelValue(MmdDeviceBase* device, const uint32_t* request, uint32_t* answer) {
     if (!device || !request || !answer || request[0] < 64 || answer[0] < 64) return;
-    answer[1] = AsDevice(device)->Adapter().Info().GetActiveDecodeContexts(AsDevice(device));
+    answer[1] = device->Adapter().Info().GetActiveDecodeContexts(*device);
 }
 
 }  // namespace
@@ -68,10 +80,22 @@ void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table
     entries.OpenAdapter = AdapterCore::Open;
     entries.CloseAdapter = AdapterCore::Close;
     entries.GetCaps = AdapterCore::ForwardGetCaps;
+    entries.FillHostDeviceTable = [](MmdDeviceBase*, void*) {};
+    entries.CreateSurface = [](MmdDeviceBase*, void*, uint32_t, void*) -> void* { return nullptr; };
+    entries.DestroySurface = [](MmdDeviceBase*, void*) {};
     entries.IsOverlayFormat = MmdIsOverlayFormat;
+    entries.LockSurface = [](MmdDeviceBase*, void*, void*) { return kFailure; };
+    entries.UnlockSurface = [](MmdDeviceBase*, void*, void*) { return 0u; };
+    entries.CreateDevice = [](HostHandle, AdapterCore*) -> MmdDeviceBase* { return nullptr; };
+    entries.DestroyDevice = [](MmdDeviceBase*) {};
     entries.ReturnZero = [] { return 0u; };
+    entries.GetSupportedEvents = EventDispatcher::GetSupportedEvents;
+    entries.PostEvent = EventDispatcher::Post;
+    entries.ColorFillSurface = [](MmdDeviceBase*, void*) { return 1u; };
+    entries.BltSurface = [](MmdDeviceBase*, void*) { return 1u; };
     entries.ReturnOne = [] { return 1u; };
     entries.QueryKernelValue = MmdQueryKernelValue;
+    entries.SetSurfaceSize = [](MmdDeviceBase*, void*, uint64_t) {};
 
     const uint32_t callerSize = std::exchange(table->size, 0);
     std::memcpy(table, &entries, std::min<size_t>(callerSize, sizeof(entries)));

@@ -20,10 +20,10 @@ ProcessState* ProcessState::Get() { return processState.load(std::memory_order_a
 bool ProcessAttach() {
     const std::scoped_lock lock(attachLock);
     if (attachCount == 0) {
-        platform::AttachMachine();
+        platform::AttachPlatform();
         auto* state = new (std::nothrow) ProcessState;
         if (!state) {
-            platform::DetachMachine();
+            platform::DetachPlatform();
             return false;
         }
         processState.store(state, std::memory_order_release);
@@ -36,7 +36,7 @@ void ProcessDetach() {
     const std::scoped_lock lock(attachLock);
     if (attachCount == 0 || --attachCount != 0) return;
     delete processState.exchange(nullptr, std::memory_order_acq_rel);
-    platform::DetachMachine();
+    platform::DetachPlatform();
 }
 
 void HostCallbacks::TakeFrom(const MmdllHostRecord& record) {

@@ -1,0 +1,29 @@
+#include "simulator/host/loaded_library.h"
+
+#include <dlfcn.h>
+
+namespace sim {
+
+LoadedLibrary::LoadedLibrary(const std::string& path) : handle_(dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL)) {
+    if (handle_) initialise_ = reinterpret_cast<decltype(initialise_)>(dlsym(handle_, "mmdllInitUMDFuncs"));
+    if (!initialise_) error_ = dlerror();
+}
+
+LoadedLibrary::~LoadedLibrary() {
+    if (handle_) dlclose(handle_);
+}
+
+mmd::MmdllEntryTable LoadedLibrary::TakeEntries(mmd::MmdllHostRecord& callbacks) const {
+    mmd::MmdllEntryTable entries;
+    entries.size = sizeof(entries);
+    initialise_(&callbacks, &entries);
+    return entries;
+}
+
+bool LoadedLibrary::IsLoaded(const std::string& path) {
+    void* handle = dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD);
+    if (handle) dlclose(handle);
+    return handle != nullptr;
+}
+
+}  // namespace sim

@@ -1,0 +1,115 @@
+#include "module/adapter_core.h"
+
+#include <gtest/gtest.h>
+#include <thread>
+
+#include "gpu/chip_quirks.h"
+#include "gpu/feature_factory.h"
+#include "module/adapter_info.h"
+#include "simulator/host/testbed.h"
+#include "support/failing_heap.h"
+
+namespace mmd {
+namespace {
+
+using sim::Testbed;
+
+constexpr sim::Chip kChips[] = {sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
+                                sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146};
+
+TEST(AdapterCore, OpensEveryFamilyAgainAndAgain) {
+    for (const sim::Chip& chip : kChips) {
+        Testbed bed({.chip = chip});
+        for (int i = 0; i < 30; ++i) {
+            AdapterCore* adapter = bed.OpenAdapter();
+            ASSERT_TRUE(adapter) << chip.family;
+            EXPECT_EQ(adapter->Info().GetFamilyId(), chip.family);
+            bed.CloseAdapter(adapter);
+        }
+    }
+}
+
+TEST(AdapterCore, OpensOnSeveralThreadsAtOnce) {
+    Testbed bed({.settings = {{"DebugLogLevels", "01"}}});
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&bed] {
+            for (int round = 0; round < 50; ++round) {
+                AdapterCore* adapter = bed.OpenAdapter();
+                ASSERT_TRUE(adapter);
+                bed.CloseAdapter(adapter);
+            }
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+}
+
+TEST(AdapterCore, RefusesWhatItCannotDrive) {
+    struct Case {
+        const char* what;
+        void (*spoil)(Testbed& bed);
+    };
+    const Case cases[] = {
+        {"family", [](Testbed& bed) { bed.recordA.Put(0x30, 115u); }},
+        {"revision", [](Testbed& bed) { bed.recordA.Put(0x34, 255u); }},
+        {"registry path", [](Testbed& bed) { bed.recordA.Put(0xE8, std::array<char, 8>{"\\VIDEO"}); }},
+        {"display pipes", [](Testbed& bed) { bed.recordB.Put(0x36EC, 5u); }},
+    };
+    for (const Case& spoiled : cases) {
+        Testbed bed({.chip = sim::kChip143});
+        spoiled.spoil(bed);
+        EXPECT_FALSE(bed.OpenAdapter()) << spoiled.what;
+        bed.recordA = Testbed({.chip = sim::kChip143}).recordA;
+        bed.recordB = Testbed({.chip = sim::kChip143}).recordB;
+        EXPECT_TRUE(bed.OpenAdapter()) << spoiled.what;
+    }
+}
+
+TEST(AdapterCore, SurvivesEachFailingAllocation) {
+    Testbed bed;
+    size_t nth = 1;
+    size_t opened = 0;
+    for (bool failed = true; failed; ++nth) {
+        AdapterCore* adapter = nullptr;
+        {
+            const FailingHeap heap(nth);
+            adapter = bed.Entries().OpenAdapter(nullptr, &bed.recordA,
+                                                std::array<const void*, 2>{nullptr, &bed.recordB}.data());
+            failed = heap.HasFailed();
+        }
+        if (adapter) {
+            ++opened;
+            bed.Entries().CloseAdapter(adapter);
+        }
+    }
+    EXPECT_GT(nth, 10u);
+    // Only the thread pool may be missing; without any failure the open works as well.
+    EXPECT_LE(opened, nth);
+    EXPECT_TRUE(bed.OpenAdapter());
+}
+
+TEST(AdapterCore, StartsCleanAfterTheLastDetach) {
+    {
+        Testbed bed({.chip = sim::kChip146});
+        ASSERT_TRUE(bed.OpenAdapter());
+    }
+    Testbed bed({.chip = sim::kChip130});
+    AdapterCore* adapter = bed.OpenAdapter();
+    ASSERT_TRUE(adapter);
+    // Engine 41 of the first adapter would be left in the table and count as missing.
+    EXPECT_TRUE(adapter->Info().GetIndexedFlag(1));
+}
+
+TEST(AdapterCore, KeepsTheHostsClockTable) {
+    Testbed bed;
+    bed.recordB.Put(0xA50, 111u);
+    bed.recordB.Put(0xA54, 222u);
+    bed.recordB.Put(0xA50 + 17 * 8 + 4, 333u);
+    AdapterCore* adapter = bed.OpenAdapter();
+    ASSERT_TRUE(adapter);
+    EXPECT_EQ(adapter->CachedClocks(0), std::pair(111u, 222u));
+    EXPECT_EQ(adapter->CachedClocks(17).second, 333u);
+}
+
+}  // namespace
+}  // namespace mmd

@@ -1,0 +1,84 @@
+#include <gtest/gtest.h>
+
+#include "mmd/host_interface.h"
+#include "module/library_entry.h"
+#include "module/process_state.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd {
+namespace {
+
+class HandOver : public testing::Test {
+protected:
+    HandOver() { ProcessAttach(); }
+    ~HandOver() override { ProcessDetach(); }
+
+    MmdllHostRecord record_;
+    MmdllEntryTable table_;
+};
+
+TEST_F(HandOver, FillsAsMuchOfTheTableAsThereIsRoomFor) {
+    table_.size = 100;
+    mmdllInitUMDFuncs(&record_, &table_);
+    EXPECT_EQ(table_.size, sizeof(table_));
+    EXPECT_TRUE(table_.DestroyDevice);
+    EXPECT_FALSE(table_.GetSupportedEvents);
+
+    table_ = {};
+    mmdllInitUMDFuncs(&record_, &table_);
+    EXPECT_EQ(table_.size, 0u);
+    EXPECT_FALSE(table_.OpenAdapter);
+    mmdllInitUMDFuncs(nullptr, &table_);
+    mmdllInitUMDFuncs(&record_, nullptr);
+}
+
+TEST_F(HandOver, KeepsCallbacksThatALaterRecordLeavesOut) {
+    record_.HostDeviceFromHandle = [](HostHandle) -> MmdDeviceBase* { return nullptr; };
+    record_.HostCreateResource = [](HostHandle, void*) -> HostHandle { return 7; };
+    record_.HostDestroyContext = [](HostHandle, HostHandle) { return 0u; };
+    record_.HostAcquireObject = [](HostHandle, HostHandle, uint32_t, HostHandle*) { return 0u; };
+    record_.HostQueryAllocationInfo = [](HostHandle, HostHandle, uint32_t, uint32_t, void*) {};
+    record_.HostAddAllocationRefEx = [](HostHandle, void*) { return 1u; };
+    mmdllInitUMDFuncs(&record_, &table_);
+    EXPECT_TRUE(Host().queriesExtendedHandles);
+
+    MmdllHostRecord empty;
+    mmdllInitUMDFuncs(&empty, &table_);
+    EXPECT_TRUE(Host().HostCreateResource);
+    EXPECT_TRUE(Host().HostAcquireObject);
+    EXPECT_TRUE(Host().queriesExtendedHandles);
+    EXPECT_FALSE(Host().HostDeviceFromHandle);
+
+    MmdllHostRecord older;
+    older.HostQueryAllocationInfo = record_.HostQueryAllocationInfo;
+    older.HostDestroyContext = record_.HostDestroyContext;
+    mmdllInitUMDFuncs(&older, &table_);
+    EXPECT_FALSE(Host().queriesExtendedHandles);
+    EXPECT_FALSE(Host().HostAcquireObject);
+}
+
+TEST_F(HandOver, ForwardsTheHostsOverlayCalls) {
+    record_.HostDestroyOverlay = [](HostHandle device, void*) { return static_cast<uint32_t>(device) + 1; };
+    const auto own = record_.HostDestroyOverlay;
+    mmdllInitUMDFuncs(&record_, &table_);
+    ASSERT_TRUE(record_.HostDestroyOverlay);
+    EXPECT_NE(record_.HostDestroyOverlay, own);
+    EXPECT_EQ(record_.HostDestroyOverlay(41, nullptr), 42u);
+    EXPECT_FALSE(record_.HostCreateOverlay);
+}
+
+TEST(HostEntries, KnowWhichFormatsAnOverlayShows) {
+    constexpr uint32_t kOverlay = 1u << 26;
+    constexpr uint32_t kNv12 = 0x3231564E;
+    sim::Testbed bed;
+    AdapterCore* adapter = bed.OpenAdapter();
+    const auto isOverlayFormat = bed.Entries().IsOverlayFormat;
+    EXPECT_EQ(isOverlayFormat(adapter, kNv12, kOverlay), 1u);
+    EXPECT_EQ(isOverlayFormat(adapter, 33, kOverlay), 1u);
+    EXPECT_EQ(isOverlayFormat(adapter, 26, kOverlay), 0u);
+    EXPECT_EQ(isOverlayFormat(adapter, kNv12, 0), 0u);
+    EXPECT_EQ(isOverlayFormat(nullptr, kNv12, kOverlay), 0u);
+}
+
+}  // namespace
+}  // namespace mmd

@@ -1,0 +1,34 @@
+#include "simulator/host/loaded_library.h"
+
+#include <gtest/gtest.h>
+
+#include "simulator/host/adapter_records.h"
+#include "simulator/host/dx9_host.h"
+#include "simulator/host/journal.h"
+
+namespace mmd {
+namespace {
+
+TEST(LoadedLibrary, ServesAdaptersAndLeavesMemoryWhenClosed) {
+    for (int load = 0; load < 3; ++load) {
+        {
+            const sim::LoadedLibrary library(MMD_LIBRARY);
+            ASSERT_TRUE(library) << library.Error();
+            sim::Journal journal;
+            MmdllHostRecord callbacks = sim::HostCallbackRecord(journal);
+            const MmdllEntryTable entries = library.TakeEntries(callbacks);
+            ASSERT_EQ(entries.size, sizeof(entries));
+            const HostAdapterRecordA a = sim::MakeAdapterRecordA({});
+            const HostAdapterRecordB b = sim::MakeAdapterRecordB({});
+            const void* records[] = {nullptr, &b};
+            AdapterCore* adapter = entries.OpenAdapter(nullptr, &a, records);
+            ASSERT_TRUE(adapter);
+            entries.CloseAdapter(adapter);
+            EXPECT_TRUE(journal.misuses.empty());
+        }
+        EXPECT_FALSE(sim::LoadedLibrary::IsLoaded(MMD_LIBRARY));
+    }
+}
+
+}  // namespace
+}  // namespace mmd
