@@ -97,7 +97,7 @@ void ChipQuirks::SelectDisplayPipe(std::span<const DisplayPipe> pipes) {
     if (!flagsB_[kCapturesFromPipe]) return;
     for (size_t i = 0; i < pipes.size(); ++i) {
         const DisplayPipe& pipe = pipes[i];
-        if (pipe.type == 3 && pipe.words[1] == 1 && !(pipe.capabilities & 0x2)) {
+        if (pipe.type == 3 && pipe.words[1] == 1 && !(pipe.missing & DisplayPipe::kEncoder)) {
             selectedPipe_ = static_cast<uint32_t>(i);
             return;
         }
