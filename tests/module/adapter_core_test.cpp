@@ -89,15 +89,13 @@ TEST(AdapterCore, SurvivesEachFailingAllocation) {
 }
 
 TEST(AdapterCore, StartsCleanAfterTheLastDetach) {
-    {
-        Testbed bed({.chip = sim::kChip146});
-        ASSERT_TRUE(bed.OpenAdapter());
+    constexpr size_t kDecode = 1;
+    for (int attach = 0; attach < 2; ++attach) {
+        Testbed bed;
+        // The process learns from the first adapter which engine decodes, so only the second finds it.
+        EXPECT_FALSE(bed.OpenAdapter()->Info().GetIndexedFlag(kDecode));
+        EXPECT_TRUE(bed.OpenAdapter()->Info().GetIndexedFlag(kDecode));
     }
-    Testbed bed({.chip = sim::kChip130});
-    AdapterCore* adapter = bed.OpenAdapter();
-    ASSERT_TRUE(adapter);
-    // Engine 41 of the first adapter would be left in the table and count as missing.
-    EXPECT_TRUE(adapter->Info().GetIndexedFlag(1));
 }
 
 TEST(AdapterCore, KeepsTheHostsClockTable) {
