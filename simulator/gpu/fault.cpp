@@ -1,12 +1,13 @@
 #include "simulator/gpu/fault.h"
 
-#include <ios>
 #include <ostream>
+#include <sstream>
 #include <utility>
 
 namespace sim {
+namespace {
 
-const char* ToString(FaultKind kind) {
+const char* NameOf(FaultKind kind) {
     switch (kind) {
         case FaultKind::UnknownPacket:
             return "UnknownPacket";
@@ -42,11 +43,21 @@ const char* ToString(FaultKind kind) {
     return "?";
 }
 
+}  // namespace
+
+std::ostream& operator<<(std::ostream& out, FaultKind kind) { return out << NameOf(kind); }
+
 std::ostream& operator<<(std::ostream& out, const Fault& fault) {
     constexpr const char* kEngines[] = {"graphics", "decode", "JPEG", "packet", "register"};
-    return out << ToString(fault.kind) << " at dword " << fault.dword << " of " << kEngines[int(fault.engine)]
-               << " submission " << fault.submission << ", address 0x" << std::hex << fault.address
-               << std::dec << ": " << fault.detail;
+    return out << fault.kind << " at dword " << fault.dword << " of " << kEngines[size_t(fault.engine)]
+               << " submission " << fault.submission << ", address " << Hex(fault.address) << ": "
+               << fault.detail;
+}
+
+std::string Hex(uint64_t value) {
+    std::ostringstream text;
+    text << "0x" << std::hex << value;
+    return std::move(text).str();
 }
 
 void FaultLog::Add(Fault fault) {

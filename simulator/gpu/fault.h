@@ -28,7 +28,7 @@ enum class FaultKind : uint8_t {
     OutputFull,      // a video engine's output does not fit its buffer
 };
 
-const char* ToString(FaultKind kind);
+std::ostream& operator<<(std::ostream& out, FaultKind kind);
 
 /// Something that a real GPU would have hung on, or silently spoilt memory with.
 struct Fault {
@@ -38,9 +38,14 @@ struct Fault {
     uint32_t dword = 0;       // where in the submission
     uint64_t address = 0;     // GPU address or register, when one is concerned
     std::string detail;
+
+    bool operator==(const Fault&) const = default;
 };
 
 std::ostream& operator<<(std::ostream& out, const Fault& fault);
+
+/// "0x1f", for details.
+std::string Hex(uint64_t value);
 
 /// Collects faults from all threads. Keeps the first kLimit, since one bad draw can make millions.
 class FaultLog {

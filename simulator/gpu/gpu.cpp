@@ -1,15 +1,21 @@
 #include "simulator/gpu/gpu.h"
 
+#include <algorithm>
 #include <utility>
+
+#include "simulator/gpu/engines/stream_check.h"
+#include "simulator/gpu/relocations.h"
 
 namespace sim {
 
-Gpu::Gpu(const GpuModel& model) : model_(model) {}
+Gpu::Gpu(const GpuModel& model) : model_(model), clock_(model.clockHz), commandProcessor_(model_, clock_) {
+    for (auto& engine : engines_) engine = std::make_unique<StreamCheck>();
+}
 
 uint64_t Gpu::Submit(Submission submission) {
     std::lock_guard lock(mutex_);
     const uint64_t number = ++lastNumber_;
-    queue_.push_back({number, std::move(submission)});
+    queue_.push_back(std::make_unique<Work>(model_, memory_, faults_, number, std::move(submission)));
     if (!held_) RunOldest();
     return number;
 }
@@ -37,12 +43,30 @@ void Gpu::Release() {
     }
 }
 
+void Gpu::CloseContext(uint64_t context) {
+    std::lock_guard lock(mutex_);
+    const auto isOfContext = [&](const auto& work) { return work->GetSubmission().context == context; };
+    while (std::ranges::any_of(queue_, isOfContext)) RunOldest();
+    for (auto& engine : engines_) engine->CloseContext(context);
+}
+
+void Gpu::SetEngine(Engine kind, std::unique_ptr<VideoEngine> engine) {
+    std::lock_guard lock(mutex_);
+    engines_[size_t(kind)] = std::move(engine);
+}
+
 bool Gpu::RunOldest() {
     if (queue_.empty()) return false;
-    const Job job = std::move(queue_.front());
+    const std::unique_ptr<Work> work = std::move(queue_.front());
     queue_.pop_front();
-    done_.store(job.number, std::memory_order_release);
-    if (job.submission.done) job.submission.done();
+    const Submission& submission = work->GetSubmission();
+    CheckRelocations(*work);
+    if (submission.engine == Engine::Graphics)
+        commandProcessor_.Run(*work);
+    else
+        engines_[size_t(submission.engine)]->Run(*work);
+    done_.store(work->GetNumber(), std::memory_order_release);
+    if (submission.done) submission.done();
     return true;
 }
 

@@ -1,23 +1,23 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <deque>
+#include <memory>
 #include <mutex>
 #include <vector>
 
+#include "simulator/gpu/clock.h"
+#include "simulator/gpu/command/command_processor.h"
+#include "simulator/gpu/engines/video_engine.h"
 #include "simulator/gpu/fault.h"
+#include "simulator/gpu/gpu_model.h"
 #include "simulator/gpu/memory.h"
 #include "simulator/gpu/submission.h"
+#include "simulator/gpu/work.h"
 
 namespace sim {
-
-struct GpuModel {
-    uint32_t family = 130;
-    uint32_t revision = 80;
-    uint64_t clockHz = 100'000'000;  // ticks of the GPU clock in a second
-    uint32_t engineInstance = 0;     // which of several decode engines the library drives
-};
 
 /// A GPU in software. Work runs inside Submit, on the caller's thread, one submission after the other, so it
 /// is done when Submit returns. Any thread may call.
@@ -41,22 +41,27 @@ public:
     bool RunNext();
     void Release();
 
+    /// Runs what is held of this context's work and forgets its video streams.
+    void CloseContext(uint64_t context);
+
+    /// Puts another engine in the place of the one that runs submissions for `kind`, which is not
+    /// Engine::Graphics.
+    void SetEngine(Engine kind, std::unique_ptr<VideoEngine> engine);
+
     /// What went wrong since the last call, oldest first.
     std::vector<Fault> TakeFaults() { return faults_.Take(); }
 
 private:
-    struct Job {
-        uint64_t number;
-        Submission submission;
-    };
-
     bool RunOldest();  // with mutex_ held
 
     const GpuModel model_;
     Memory memory_;
     FaultLog faults_;
-    std::mutex mutex_;
-    std::deque<Job> queue_;
+    std::mutex mutex_;  // guards everything below
+    Clock clock_;
+    CommandProcessor commandProcessor_;
+    std::array<std::unique_ptr<VideoEngine>, 5> engines_;  // by Engine
+    std::deque<std::unique_ptr<Work>> queue_;
     bool held_ = false;
     uint64_t lastNumber_ = 0;
     std::atomic<uint64_t> done_ = 0;

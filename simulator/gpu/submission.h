@@ -26,8 +26,8 @@ struct AddressHalf {
 /// The library's note that a command buffer uses an allocation, and where its address stands.
 struct Relocation {
     uint32_t allocation = 0;  // Allocation::id; 0: the reference names none
-    AddressHalf low;
-    AddressHalf high;
+    AddressHalf low{};
+    AddressHalf high{};
     uint32_t lastValue = 0;
 };
 
@@ -39,8 +39,8 @@ struct Submission {
     uint64_t streamAddress =
         0;  // GPU address of the allocation that holds the stream: offsets count from here
     uint32_t dwords = 0;
-    std::vector<Relocation> relocations;
-    std::function<void()> done;  // may be empty; called once the work has run, and must not call the GPU
+    std::vector<Relocation> relocations{};
+    std::function<void()> done{};  // may be empty; called once the work has run, and must not call the GPU
 };
 
 }  // namespace sim

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "simulator/gpu/clock.h"
+#include "simulator/gpu/command/packet.h"
+#include "simulator/gpu/command/register_file.h"
+#include "simulator/gpu/gpu_model.h"
+#include "simulator/gpu/work.h"
+
+namespace sim {
+
+/// Runs the command buffers of the graphics engine: register writes, copies, waits, draws and dispatches. A
+/// packet with a fault is skipped.
+class CommandProcessor {
+public:
+    CommandProcessor(const GpuModel& model, Clock& clock) : family_(model.family), clock_(clock) {}
+
+    void Run(Work& work);
+
+    const RegisterFile& GetRegisters() const { return registers_; }
+
+private:
+    struct Command;
+    static const Command kCommands[];
+
+    void Execute(Work& work, const Packet& packet);
+    void WriteRegisters(const Work& work, uint64_t first, std::span<const uint32_t> values);
+    std::optional<uint32_t> ReadRegister(const Work& work, uint64_t number) const;
+    void SetRegisters(const Work& work, const Packet& packet, RegisterSpace space);
+
+    void Skip(Work&, const Packet&) {}
+    void ClearState(Work&, const Packet&) { registers_.ClearContext(); }
+    void Dispatch(Work& work, const Packet& packet);
+    void DrawIndexed(Work& work, const Packet& packet);
+    void DrawAuto(Work& work, const Packet& packet);
+    void Draw(Work& work, uint32_t count, std::span<const std::byte> indices);
+    uint64_t ProgramAddress(uint32_t firstRegister) const;
+    void ExpectOne(Work& work, const Packet& packet);
+    void CondExec(Work& work, const Packet& packet);
+    void WriteData(Work& work, const Packet& packet);
+    void WaitRegMem(Work& work, const Packet& packet);
+    void CopyData(Work& work, const Packet& packet);
+    void CopyBytes(Work& work, const Packet& packet);
+    void CondWrite(Work& work, const Packet& packet);
+    void EndOfPipe(Work& work, const Packet& packet);
+    void SetConfigReg(Work& work, const Packet& packet) { SetRegisters(work, packet, kConfigSpace); }
+    void SetContextReg(Work& work, const Packet& packet) { SetRegisters(work, packet, kContextSpace); }
+    void SetShReg(Work& work, const Packet& packet) { SetRegisters(work, packet, kShaderSpace); }
+    void SetUconfigReg(Work& work, const Packet& packet) { SetRegisters(work, packet, kUserConfigSpace); }
+    void SetShRegOffset(Work& work, const Packet& packet);
+
+    const uint32_t family_;
+    Clock& clock_;
+    RegisterFile registers_;
+    uint32_t skipped_ = 0;  // dwords behind the current packet that a condition switched off
+};
+
+}  // namespace sim

@@ -1,0 +1,97 @@
+#include "simulator/gpu/relocations.h"
+
+#include <algorithm>
+#include <array>
+
+#include "simulator/gpu/work.h"
+
+namespace sim {
+namespace {
+
+/// The codes of an address field. A host without need for the high half leaves its code away.
+struct Field {
+    uint32_t low;
+    uint32_t high;
+};
+
+constexpr Field kFields[] = {
+    {63, 103},                        // end-of-pipe write
+    {65, 105},                        // written data
+    {66, 106},                        // polled address
+    {69, 109},                        // condition, and what is written on it
+    {19, 110},  {20, 111},            // copy: source, destination
+    {172, 173},                       // copied word
+    {48, 98},   {48, 111},  {48, 0},  // buffer
+    {5, 170},   {5, 0},               // read image
+    {1, 195},   {1, 0},               // written image, colour target, patched program
+    {35, 0},                          // vertex program
+    {36, 163},  {36, 0},              // pixel program
+    {126, 0},                         // compute program
+    {88, 113},  {174, 175},           // video engines
+};
+
+/// References that keep an allocation in memory and name no field.
+constexpr std::array kPlainReferences = {52u, 55u, 140u, 149u, 181u, 196u, 197u, 222u};
+
+bool IsPlainReference(const Relocation& relocation) {
+    return std::ranges::find(kPlainReferences, relocation.low.kind) != kPlainReferences.end();
+}
+
+uint64_t AddressOf(const Relocation& relocation) {
+    uint64_t address = relocation.low.value;
+    if (relocation.high.kind != 0) address |= uint64_t{relocation.high.value & 0xFFFF} << 32;
+    return address < Memory::kFirstAddress ? address << 8 : address;  // no memory lies below: divided by 256
+}
+
+/// A buffer over all memory starts anywhere and has as many records as its descriptor can say.
+bool CoversAllMemory(const Relocation& relocation, std::span<const uint32_t> dwords) {
+    const size_t records = size_t{relocation.low.dword} + 2;
+    return relocation.low.kind == 48 && relocation.high.kind != 0 && records < dwords.size() &&
+           dwords[records] == 0xFFFFFFFF;
+}
+
+bool HoldsValue(const Work& work, const AddressHalf& half) {
+    const auto dwords = work.GetDwords();
+    if (half.dword >= dwords.size()) {
+        work.Report(FaultKind::BadRelocation, half.value, "behind the end of the command buffer");
+        return false;
+    }
+    if (dwords[half.dword] == half.value) return true;
+    work.Report(FaultKind::BadRelocation, half.value, "kind ", half.kind, ": the dword holds ",
+                Hex(dwords[half.dword]));
+    return false;
+}
+
+void Check(Work& work, const Relocation& relocation) {
+    const auto& [allocation, low, high, lastValue] = relocation;
+    work.SetPosition(low.dword);
+    if (allocation != 0 && !work.HasAllocation(allocation)) {
+        work.Report(FaultKind::BadRelocation, allocation, "there is no such allocation");
+        return;
+    }
+    if (IsPlainReference(relocation)) return;
+    if (std::ranges::none_of(kFields, [&](Field f) { return f.low == low.kind && f.high == high.kind; })) {
+        work.Report(FaultKind::BadRelocation, low.value, "no field has the kinds ", low.kind, " and ",
+                    high.kind);
+        return;
+    }
+    if (!HoldsValue(work, low)) return;
+    if (high.kind != 0) {
+        work.SetPosition(high.dword);
+        if (!HoldsValue(work, high)) return;
+    }
+    if (allocation == 0 || CoversAllMemory(relocation, work.GetDwords())) return;
+    const uint64_t address = AddressOf(relocation);
+    const Memory::Block* block = work.FindBlock(address);
+    if (!block || block->id != allocation)
+        work.Report(FaultKind::BadRelocation, address, "outside of allocation ", allocation);
+}
+
+}  // namespace
+
+void CheckRelocations(Work& work) {
+    for (const Relocation& relocation : work.GetSubmission().relocations) Check(work, relocation);
+    work.SetPosition(0);
+}
+
+}  // namespace sim

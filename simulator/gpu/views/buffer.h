@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "simulator/gpu/work.h"
+
+namespace sim {
+
+/// A range of GPU memory that a program reads or writes by offset.
+struct Buffer {
+    std::span<std::byte> memory{};  // empty when the buffer covers all memory
+    uint64_t address = 0;
+    uint32_t stride = 0;           // bytes from one record to the next; 0: offsets count bytes
+    bool coversAllMemory = false;  // offsets are GPU addresses
+};
+
+/// Reads a buffer descriptor of four dwords. What cannot be used is a fault, and the answer null. The buffer
+/// ends with its records or with its allocation, whichever comes first.
+std::optional<Buffer> ReadBuffer(const Work& work, std::span<const uint32_t, 4> descriptor);
+
+}  // namespace sim

@@ -1,0 +1,136 @@
+#include "simulator/gpu/views/image.h"
+
+#include <algorithm>
+
+namespace sim {
+namespace {
+
+constexpr uint32_t Bits(uint32_t word, uint32_t first, uint32_t count) {
+    return word >> first & ((1u << count) - 1);
+}
+
+/// What descriptors and registers say, before it meets the memory.
+struct Shape {
+    uint64_t address = 0;
+    uint32_t width = 0, height = 0;
+    uint32_t pitch = 0;   // elements; 0: not said
+    uint32_t tiling = 0;  // 0: rows lie one after the other
+    std::optional<Format> format{};
+};
+
+uint64_t Address(uint32_t low, uint32_t high) { return (low | uint64_t{high & 0xFF} << 32) << 8; }
+
+Shape ReadOldImage(std::span<const uint32_t, 8> d, uint32_t family) {
+    return {.address = Address(d[0], d[1]),
+            .width = Bits(d[2], 0, 14) + 1,
+            .height = Bits(d[2], 14, 14) + 1,
+            .pitch = Bits(d[4], 13, family < 141 ? 14 : 16) + 1,
+            .tiling = Bits(d[3], 20, 5),
+            .format = FormatFromCodes(Bits(d[1], 20, 6), Bits(d[1], 26, 4))};
+}
+
+Shape ReadNewImage(std::span<const uint32_t, 8> d) {
+    return {.address = Address(d[0], d[1]),
+            .width = (Bits(d[2], 0, 14) << 2 | Bits(d[1], 30, 2)) + 1,
+            .height = Bits(d[2], 14, 16) + 1,
+            .pitch = 0,
+            .tiling = Bits(d[3], 20, 5),
+            .format = FormatFromUnifiedCode(Bits(d[1], 20, 9))};
+}
+
+/// The pitch that was noted for the plane at this address, or that of a plane without a note.
+uint32_t FindPitch(const Work& work, uint64_t address, uint32_t rowBytes) {
+    if (const Memory::Block* block = work.FindBlock(address)) {
+        const uint64_t offset = address - block->address;
+        for (const PlaneLayout& plane : block->planes)
+            if (offset >= plane.offset && offset - plane.offset < uint64_t{plane.pitch} * plane.height)
+                return plane.pitch;
+    }
+    return (rowBytes + 255) / 256 * 256;
+}
+
+/// Null, with a fault, when no linear image has this shape.
+std::optional<Image> Check(const Work& work, const Shape& shape) {
+    if (!shape.format) {
+        work.Report(FaultKind::BadArgument, shape.address, "an image without a known format");
+        return std::nullopt;
+    }
+    if (shape.tiling != 0) {
+        work.Report(FaultKind::Tiled, shape.address, "tile or swizzle mode ", shape.tiling);
+        return std::nullopt;
+    }
+    const uint32_t bytes = shape.format->bytes;
+    Image image{
+        .address = shape.address, .width = shape.width, .height = shape.height, .format = *shape.format};
+    image.pitch = shape.pitch ? shape.pitch * bytes : FindPitch(work, shape.address, shape.width * bytes);
+    return image;
+}
+
+// Registers of colour target 0; the others follow in steps.
+constexpr uint32_t kBase = 0xA318, kStep = 15;
+constexpr uint32_t kPitch = 0xA319, kBaseHigh141 = 0xA319, kBaseHigh143 = 0xA390;
+constexpr uint32_t kSlice = 0xA31A, kSize141 = 0xA31A, kSize143 = 0xA3B0;
+constexpr uint32_t kPitch141 = 0xA1E8;
+constexpr uint32_t kInfo = 0xA31C;
+constexpr uint32_t kAttributes = 0xA31D, kAttributes143 = 0xA3B8;
+
+Shape ReadTargetShape(const RegisterFile& registers, uint32_t family, uint32_t index) {
+    const auto own = [&](uint32_t first) { return registers[first + kStep * index]; };
+    const uint32_t info = own(kInfo);
+    Shape shape{.format = TargetFormatFromCodes(Bits(info, 2, 5), Bits(info, 8, 3))};
+    if (family < 141) {  // sizes in blocks of 8 x 8
+        shape.address = Address(own(kBase), 0);
+        shape.pitch = (Bits(own(kPitch), 0, 11) + 1) * 8;
+        shape.height = uint32_t((uint64_t{Bits(own(kSlice), 0, 22)} + 1) * 64 / shape.pitch);
+        shape.tiling = Bits(own(kAttributes), 0, 5);
+    } else if (family < 143) {
+        shape.address = Address(own(kBase), own(kBaseHigh141));
+        shape.pitch = Bits(registers[kPitch141 + index], 0, 16) + 1;
+        shape.height = Bits(own(kSize141), 0, 14) + 1;
+        shape.tiling = Bits(own(kAttributes), 18, 5);
+    } else {
+        shape.address = Address(own(kBase), registers[kBaseHigh143 + index]);
+        shape.pitch = Bits(registers[kSize143 + index], 14, 14) + 1;
+        shape.height = Bits(registers[kSize143 + index], 0, 14) + 1;
+        shape.tiling = Bits(registers[kAttributes143 + index], 14, 5);
+    }
+    shape.width = shape.pitch;
+    return shape;
+}
+
+}  // namespace
+
+std::optional<Image> ReadImage(const Work& work, std::span<const uint32_t, 8> descriptor) {
+    constexpr uint32_t kTwoDimensional = 9;
+    const uint32_t family = work.GetModel().family;
+    const Shape shape = family < 143 ? ReadOldImage(descriptor, family) : ReadNewImage(descriptor);
+    if (descriptor[3] >> 28 != kTwoDimensional) {
+        work.Report(FaultKind::BadArgument, shape.address, "an image of type ", descriptor[3] >> 28);
+        return std::nullopt;
+    }
+    std::optional<Image> image = Check(work, shape);
+    if (!image) return std::nullopt;
+    for (uint32_t i = 0; i < 4; ++i) image->channels[i] = Channel(Bits(descriptor[3], 3 * i, 3));
+    image->memory = work.Resolve(image->address, uint64_t{image->pitch} * (image->height - 1) +
+                                                     uint64_t{image->width} * image->format.bytes);
+    return image->memory.empty() ? std::nullopt : image;
+}
+
+std::optional<Image> ReadTarget(const Work& work, const RegisterFile& registers, uint32_t index) {
+    std::optional<Image> image = Check(work, ReadTargetShape(registers, work.GetModel().family, index));
+    if (!image) return std::nullopt;
+    const bool isSwapped = registers[kInfo + kStep * index] >> 11 & 1;
+    image->channels = {Channel::X, Channel::Y, Channel::Z, Channel::W};
+    if (isSwapped) std::swap(image->channels[0], image->channels[2]);
+    image->memory = work.ResolveRest(image->address);
+    image->height = uint32_t(std::min<uint64_t>(image->height, image->memory.size() / image->pitch));
+    if (image->height == 0 && !image->memory.empty())
+        work.Report(FaultKind::OutOfBounds, image->address, "not one row fits the allocation");
+    return image->height == 0 ? std::nullopt : image;
+}
+
+bool IsTargetBound(const RegisterFile& registers, uint32_t index) {
+    return registers[kBase + kStep * index] != 0;
+}
+
+}  // namespace sim

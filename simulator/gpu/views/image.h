@@ -1,0 +1,42 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "simulator/gpu/command/register_file.h"
+#include "simulator/gpu/views/format.h"
+#include "simulator/gpu/work.h"
+
+namespace sim {
+
+/// Where a component of a texel or colour comes from.
+enum class Channel : uint8_t { Zero = 0, One = 1, X = 4, Y = 5, Z = 6, W = 7 };
+
+/// A two-dimensional plane in GPU memory that a program reads or writes.
+struct Image {
+    std::span<std::byte> memory{};  // from the first element on; holds all rows
+    uint64_t address = 0;
+    uint32_t width = 0;   // elements
+    uint32_t height = 0;  // rows
+    uint32_t pitch = 0;   // bytes from one row to the next
+    Format format{};
+    std::array<Channel, 4> channels{};
+};
+
+/// Reads an image descriptor of eight dwords. What cannot be used is a fault, and the answer null.
+std::optional<Image> ReadImage(const Work& work, std::span<const uint32_t, 8> descriptor);
+
+/// An entry of a table of resources may also be a buffer in its first four dwords.
+inline bool IsImage(std::span<const uint32_t, 8> descriptor) { return descriptor[3] >> 28 != 0; }
+
+constexpr uint32_t kTargets = 8;
+
+/// Reads the registers of a colour target. Its height is only an upper limit there: the rows end with the
+/// allocation.
+std::optional<Image> ReadTarget(const Work& work, const RegisterFile& registers, uint32_t index);
+bool IsTargetBound(const RegisterFile& registers, uint32_t index);
+
+}  // namespace sim

@@ -1,0 +1,61 @@
+#include "simulator/gpu/work.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace sim {
+
+Work::Work(const GpuModel& model, const Memory& memory, FaultLog& faults, uint64_t number,
+           Submission submission)
+    : model_(model), memory_(memory), faults_(faults), number_(number), submission_(std::move(submission)) {
+    const auto add = [this](Memory::Pin pin) {
+        if (pin) blocks_.push_back(std::move(pin));
+    };
+    add(memory.FindAt(submission_.address));
+    add(memory.FindAt(submission_.streamAddress));
+    for (const Relocation& relocation : submission_.relocations) add(memory.Find(relocation.allocation));
+    const auto address = [](const Memory::Pin& pin) { return pin->address; };
+    std::ranges::sort(blocks_, {}, address);
+    const auto repeated = std::ranges::unique(blocks_, {}, address);
+    blocks_.erase(repeated.begin(), repeated.end());
+
+    if (submission_.dwords == 0) return;
+    if (submission_.address % 4 != 0) {
+        Report(FaultKind::BadArgument, submission_.address, "a command buffer starts between two dwords");
+        return;
+    }
+    const auto bytes = Resolve(submission_.address, uint64_t{4} * submission_.dwords);
+    dwords_ = {reinterpret_cast<const uint32_t*>(bytes.data()), bytes.size() / 4};
+}
+
+const Memory::Block* Work::FindBlock(uint64_t address) const {
+    const auto next =
+        std::ranges::upper_bound(blocks_, address, {}, [](const Memory::Pin& pin) { return pin->address; });
+    if (next == blocks_.begin()) return nullptr;
+    const Memory::Block* block = std::prev(next)->get();
+    return address - block->address < block->bytes.size() ? block : nullptr;
+}
+
+bool Work::HasAllocation(uint32_t id) const {
+    return std::ranges::any_of(blocks_, [id](const Memory::Pin& pin) { return pin->id == id; });
+}
+
+std::span<std::byte> Work::ResolveRest(uint64_t address) const {
+    const Memory::Block* block = FindBlock(address);
+    if (block) return block->bytes.subspan(address - block->address);
+    if (memory_.FindAt(address))
+        Report(FaultKind::NotReferenced, address, "the submission has no reference to this allocation");
+    else
+        Report(FaultKind::Unmapped, address, "no allocation lies there");
+    return {};
+}
+
+std::span<std::byte> Work::Resolve(uint64_t address, uint64_t bytes) const {
+    const auto rest = ResolveRest(address);
+    if (bytes <= rest.size()) return rest.first(bytes);
+    if (!rest.empty())
+        Report(FaultKind::OutOfBounds, address, bytes, " bytes, but the allocation ends after ", rest.size());
+    return {};
+}
+
+}  // namespace sim

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <optional>
+#include <span>
+#include <sstream>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "simulator/gpu/fault.h"
+#include "simulator/gpu/gpu_model.h"
+#include "simulator/gpu/memory.h"
+#include "simulator/gpu/submission.h"
+
+namespace sim {
+
+/// One submission as the parts of the GPU see it: its dwords, the GPU memory that it may touch and the place
+/// for its faults. Memory counts as touchable when the submission references it or when it holds the stream.
+class Work {
+public:
+    Work(const GpuModel& model, const Memory& memory, FaultLog& faults, uint64_t number,
+         Submission submission);
+    Work(const Work&) = delete;
+    Work& operator=(const Work&) = delete;
+
+    const GpuModel& GetModel() const { return model_; }
+    uint64_t GetNumber() const { return number_; }
+    const Submission& GetSubmission() const { return submission_; }
+
+    /// The command buffer; empty, with a fault, when it lies nowhere.
+    std::span<const uint32_t> GetDwords() const { return dwords_; }
+
+    /// The bytes from `address` on; null, with a fault, unless the submission may touch all of them.
+    std::span<std::byte> Resolve(uint64_t address, uint64_t bytes) const;
+    /// The same up to the end of the allocation.
+    std::span<std::byte> ResolveRest(uint64_t address) const;
+    /// Null, without a fault, when the submission may not touch the address.
+    const Memory::Block* FindBlock(uint64_t address) const;
+    bool HasAllocation(uint32_t id) const;
+
+    template <typename T>
+    std::optional<T> Load(uint64_t address) const {
+        static_assert(std::is_trivially_copyable_v<T>);
+        const auto from = Resolve(address, sizeof(T));
+        if (from.empty()) return std::nullopt;
+        T value;
+        std::memcpy(&value, from.data(), sizeof(T));
+        return value;
+    }
+
+    template <typename T>
+    void Store(uint64_t address, const T& value) const {
+        static_assert(std::is_trivially_copyable_v<T>);
+        if (const auto to = Resolve(address, sizeof(T)); !to.empty())
+            std::memcpy(to.data(), &value, sizeof(T));
+    }
+
+    /// Faults from here on belong to this dword.
+    void SetPosition(uint32_t dword) { position_ = dword; }
+    /// The parts make up the fault's detail.
+    template <typename... Parts>
+    void Report(FaultKind kind, uint64_t address, const Parts&... parts) const {
+        std::ostringstream detail;
+        (detail << ... << parts);
+        faults_.Add({kind, submission_.engine, number_, position_, address, std::move(detail).str()});
+    }
+
+private:
+    const GpuModel& model_;
+    const Memory& memory_;
+    FaultLog& faults_;
+    const uint64_t number_;
+    const Submission submission_;
+    std::vector<Memory::Pin> blocks_;  // by address; they stay alive until the work has run
+    std::span<const uint32_t> dwords_;
+    uint32_t position_ = 0;
+};
+
+}  // namespace sim
