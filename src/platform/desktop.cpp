@@ -23,6 +23,8 @@ std::optional<Display> DisplayOfWindow(uint64_t window) {
     });
 }
 
-bool IsCompositionOn() { return MachineInForce()->composition; }
+bool IsCompositionOn() {
+    return OrNothing([] { return MachineInForce()->composition; });
+}
 
 }  // namespace mmd::platform

@@ -92,20 +92,24 @@ void PowerNotices::Deliver() {
     }
 }
 
-PowerStatus CurrentPower() { return MachineInForce()->power; }
+PowerStatus CurrentPower() {
+    return OrNothing([] { return MachineInForce()->power; });
+}
 
 std::optional<Guid> ActiveScheme() {
-    const Guid scheme = MachineInForce()->scheme;
+    const Guid scheme = OrNothing([] { return MachineInForce()->scheme; });
     if (scheme == Guid{}) return {};
     return scheme;
 }
 
 std::optional<uint32_t> SchemeValue(const Guid& scheme, const Guid& /*subgroup*/, const Guid& setting,
                                     bool onAc) {
-    const MachineInForce machine;
-    const auto found = machine->schemeValues.find(setting);
-    if (scheme != machine->scheme || found == machine->schemeValues.end()) return {};
-    return onAc ? found->second.first : found->second.second;
+    return OrNothing([&]() -> std::optional<uint32_t> {
+        const MachineInForce machine;
+        const auto found = machine->schemeValues.find(setting);
+        if (scheme != machine->scheme || found == machine->schemeValues.end()) return {};
+        return onAc ? found->second.first : found->second.second;
+    });
 }
 
 std::unique_ptr<PowerSubscription> PowerSubscription::Open(const Guid& setting, Callback callback) {

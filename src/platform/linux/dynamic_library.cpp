@@ -76,7 +76,7 @@ uint64_t DynamicLibrary::Release() { return reinterpret_cast<uintptr_t>(std::exc
 
 bool DynamicLibrary::Free(uint64_t handle) {
     void* const library = reinterpret_cast<void*>(static_cast<uintptr_t>(handle));
-    if (BuiltIn(MachineInForce(), library)) return true;
+    if (OrNothing([&] { return BuiltIn(MachineInForce(), library) != nullptr; })) return true;
     return IsLoaded(library) && dlclose(library) == 0;
 }
 

@@ -10,10 +10,13 @@
 #include <cstring>
 
 #include "platform/machine.h"
+#include "platform/no_throw.h"
 
 namespace mmd::platform {
 
-SystemVersion CurrentSystem() { return MachineInForce()->system; }
+SystemVersion CurrentSystem() {
+    return OrNothing([] { return MachineInForce()->system; });
+}
 
 bool HasHypervisor([[maybe_unused]] std::string_view vendor) {
 #if defined(__x86_64__) || defined(__i386__)
