@@ -1,0 +1,138 @@
+#include <algorithm>
+#include <string_view>
+
+#include "addressing/pattern_pipes.h"
+#include "addressing/pattern_rules.h"
+#include "addressing/pattern_tables.h"
+
+namespace mmd {
+namespace {
+
+// The plain bits of all metadata rows, by pipe count.
+constexpr std::string_view kPlainBits[kPatternPipeCounts] = {
+    "x3 y3 x4 y4 x5 y5 x6 y6 x7 y7 x8 y8 x9 y9",  //
+    "x3 y4 x4 x5 y5 x6 y6 x7 y7 x8 y8 x9 y9",     //
+    "x3 y4 x5 y5 x6 y6 x7 y7 x8 y8 x9 y9",        //
+    "x3 y4 y5 x6 y6 x7 y7 x8 y8 x9 y9 x10",       //
+    "x3 y4 x6 y6 x7 y7 x8 y8 x9 y9 x10 y10",      //
+    "x3 y4 y6 x7 y7 x8 y8 x9 y9 x10 y10 x11",     //
+    "x3 y4 x7 y7 x8 y8 x9 y9 x10 y10 x11 y11",
+};
+
+/// The highest slice bit first, down to slice bit 0.
+constexpr BitRow SliceBits(uint32_t count) {
+    BitRow row;
+    while (count > 0) row.Append(CoordBit(Axis::Z, --count));
+    return row;
+}
+
+/// The length of rows whose block has to reach over all pipes.
+constexpr size_t PipeSpan(uint32_t interleave, uint32_t pipes) {
+    return std::max<size_t>(13, interleave + pipes + 1);
+}
+
+// In units of four bits, the pipes start one address bit above the interleave in bytes.
+
+template <size_t kBits, typename BuildRow>
+constexpr MetaPatterns<kBits> ForEachConfig(BuildRow build) {
+    MetaPatterns<kBits> table{};
+    for (uint32_t i = 0; i < kPatternInterleaves; ++i) {
+        for (uint32_t pipes = 0; pipes < kPatternPipeCounts; ++pipes) {
+            for (uint32_t size = 0; size < kMetaPatternSizes; ++size) {
+                const uint32_t interleave = kPatternInterleaveLog2 + i;
+                table[MetaPatternRow(interleave, pipes, size)] = build(interleave, pipes, size);
+            }
+        }
+    }
+    return table;
+}
+
+constexpr auto MaskRow(uint32_t interleave, uint32_t pipes, uint32_t size) {
+    const BitRow thirdBits = pipes == 6 && size == 3 ? ParseRow("z4 z3 z2 z1 0 z0") : SliceBits(pipes);
+    return PlacePipes<17>(ParseRow(kPlainBits[pipes]), PipeEquations(pipes, thirdBits), 0, interleave + 1,
+                          PipeSpan(interleave, pipes));
+}
+
+constexpr auto DepthRow(uint32_t interleave, uint32_t pipes, uint32_t fragmentsLog2) {
+    const BitRow equations = PipeEquations(pipes, SliceBits(std::min(pipes, 6 - fragmentsLog2)));
+    return PlacePipes<18>(ParseRow(kPlainBits[pipes]), equations, 3, interleave + 1,
+                          std::max<size_t>(13, pipes + 12));
+}
+
+/// One byte describes 256 bytes of data, so larger elements bring in lower coordinate bits, and smaller ones
+/// leave some out.
+constexpr auto CompressionRow(uint32_t interleave, uint32_t pipes, uint32_t element) {
+    BitRow thirdBits = SliceBits(pipes);
+    std::string_view first = element == 3 ? "y2" : element == 4 ? "x2 y2" : "";
+    std::string_view afterSix;  // low bits that also stand in a pipe equation
+    if (element == 3 && pipes == 6) {
+        thirdBits = ParseRow("z4 z3 z2 z1 y2 z0");
+        first = "", afterSix = "y2";
+    } else if (element == 4 && pipes == 5) {
+        thirdBits = ParseRow("z3 z2 z1 z0 y2");
+        first = "x2", afterSix = "y2";
+    } else if (element == 4 && pipes == 6) {
+        thirdBits = ParseRow("z3 z2 z1 z0 y2 x2");
+        first = "", afterSix = "x2 y2";
+    }
+
+    BitRow plain = ParseRow(first);
+    const BitRow common = ParseRow(kPlainBits[pipes]);
+    for (size_t i = element < 2 ? 2 - element : 0; i < common.size(); ++i) {
+        if (plain.size() == 6) {
+            for (const uint64_t word : ParseRow(afterSix)) plain.Append(word);
+        }
+        plain.Append(common[i]);
+    }
+    return PlacePipes<17>(plain, PipeEquations(pipes, thirdBits), 1, interleave + 1,
+                          PipeSpan(interleave, pipes));
+}
+
+constexpr PipePatterns<17> CompressionPatterns() {
+    PipePatterns<17> table{};
+    for (uint32_t i = 0; i < kPatternInterleaves; ++i) {
+        for (uint32_t pipes = 0; pipes < kPatternPipeCounts; ++pipes) {
+            for (uint32_t element = 0; element < kPatternElementSizes; ++element) {
+                const uint32_t interleave = kPatternInterleaveLog2 + i;
+                table[PipePatternRow(interleave, pipes, element)] =
+                    CompressionRow(interleave, pipes, element);
+            }
+        }
+    }
+    return table;
+}
+
+/// Blocks of 4 KiB that ignore the pipes, but for the pairs that lie within 256 bytes of small elements.
+constexpr std::array<uint64_t, 17> UnalignedCompressionRow(uint32_t pipes, uint32_t element) {
+    constexpr std::string_view kStarts[kPatternElementSizes] = {"x4 y4", "y3 x4 y4", "x3 y3 x4 y4",
+                                                                "y2 x3 y3 x4 y4", "x2 y2 x3 y3 x4 y4"};
+    const uint64_t pair3 = PipePair(1, 0), pair4 = PipePair(2, 1);
+    BitRow words = ParseRow(kStarts[element]);
+    if (element == 0 && pipes > 0) {
+        words[0] = pair3;
+        words[1] = pipes == 1 ? CoordBit(Axis::X, 4) : pair4;
+    } else if (element == 1 && pipes > 0) {
+        words[0] = pair3;
+    }
+    for (const uint64_t word : ParseRow("x5 y5 x6 y6 x7 y7 x8 y8 x9 y9")) words.Append(word);
+    return PlacePipes<17>(words, {}, 1, 17, 13);
+}
+
+constexpr std::array<PlainPatterns<17>, 3> UnalignedCompressionPatterns() {
+    std::array<PlainPatterns<17>, 3> tables{};
+    for (uint32_t pipes = 0; pipes < tables.size(); ++pipes) {
+        for (uint32_t element = 0; element < kPatternElementSizes; ++element) {
+            tables[pipes][element] = UnalignedCompressionRow(pipes, element);
+        }
+    }
+    return tables;
+}
+
+}  // namespace
+
+constexpr MetaPatterns<18> kPatternDepthMeta = ForEachConfig<18>(DepthRow);
+constexpr MetaPatterns<17> kPatternMaskMeta = ForEachConfig<17>(MaskRow);
+constexpr PipePatterns<17> kPatternCompressionMeta = CompressionPatterns();
+constexpr std::array<PlainPatterns<17>, 3> kPatternCompressionMetaUnaligned = UnalignedCompressionPatterns();
+
+}  // namespace mmd

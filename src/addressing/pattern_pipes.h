@@ -1,0 +1,73 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <string_view>
+
+#include "addressing/pattern_rules.h"
+#include "addressing/pattern_tables.h"
+
+// Patterns that choose the pipe by equations of their own: each XORs an x and a y bit, which are the same in
+// all tables, and a third bit. The equations take the address bits of the pipe interleave; plain coordinate
+// bits fill the row around them.
+
+namespace mmd {
+
+/// The x and y bit of equation `index` among those of 2^pipesLog2 pipes.
+constexpr uint64_t PipePair(uint32_t pipesLog2, uint32_t index) {
+    if (index < 2) return CoordBit(Axis::X, 3 + index) | CoordBit(Axis::Y, 3 + index);
+    const uint32_t low = 5 + (index - 2) / 2;
+    const uint32_t high = pipesLog2 + 7 - low;
+    return index % 2 == 0 ? CoordBit(Axis::X, high) | CoordBit(Axis::Y, low)
+                          : CoordBit(Axis::X, low) | CoordBit(Axis::Y, high);
+}
+
+/// All equations of 2^pipesLog2 pipes. An axis that has no third bit left gives nothing.
+constexpr BitRow PipeEquations(uint32_t pipesLog2, const BitRow& thirdBits) {
+    BitRow row;
+    for (uint32_t i = 0; i < pipesLog2; ++i) {
+        row.Append(PipePair(pipesLog2, i) | (i < thirdBits.size() ? thirdBits[i] : 0));
+    }
+    return row;
+}
+
+/// The equations from address bit `start` on, with the plain bits in their order below and above them. The
+/// row has `length` bits from `leading` up.
+template <size_t kBits>
+constexpr std::array<uint64_t, kBits> PlacePipes(const BitRow& plain, const BitRow& pipes, size_t leading,
+                                                 size_t start, size_t length = kBits) {
+    std::array<uint64_t, kBits> row{};
+    size_t next = 0;
+    for (size_t bit = leading; bit < length; ++bit) {
+        const bool isPipe = bit >= start && bit < start + pipes.size();
+        row.at(bit) = isPipe ? pipes[bit - start] : plain[next++];
+    }
+    return row;
+}
+
+struct PipeListingEntry {
+    std::string_view plain;      ///< lowest address bit first
+    std::string_view thirdBits;  ///< equation 0 first
+};
+
+/// For each element size, an entry for each pipe count.
+using PipeListing = std::array<PipeListingEntry, kPatternElementSizes * kPatternPipeCounts>;
+
+constexpr PipePatterns<16> BuildPipePatterns(const PipeListing& listing) {
+    PipePatterns<16> table{};
+    for (uint32_t element = 0; element < kPatternElementSizes; ++element) {
+        for (uint32_t pipes = 0; pipes < kPatternPipeCounts; ++pipes) {
+            const PipeListingEntry& entry = listing[element * kPatternPipeCounts + pipes];
+            const BitRow plain = ParseRow(entry.plain);
+            const BitRow equations = PipeEquations(pipes, ParseRow(entry.thirdBits));
+            for (uint32_t i = 0; i < kPatternInterleaves; ++i) {
+                const uint32_t interleave = kPatternInterleaveLog2 + i;
+                table[PipePatternRow(interleave, pipes, element)] =
+                    PlacePipes<16>(plain, equations, element, interleave);
+            }
+        }
+    }
+    return table;
+}
+
+}  // namespace mmd

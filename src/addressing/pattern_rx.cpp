@@ -1,0 +1,181 @@
+#include "addressing/pattern_pipes.h"
+#include "addressing/pattern_tables.h"
+
+namespace mmd {
+namespace {
+
+constexpr PipeListing kOneFragment = {{
+    {"x0 x1 x2 y1 y0 y2 x3 y3 y4 x4 y5 x5 y6 x6 y7 x7", ""},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 x4 y5 x5 y6 x6 y7 x7", "z0"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 y5 x5 y6 x6 y7 x7", "z1 z0"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 x5 y6 x6 y7 x7", "z2 z1 z0"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 y6 x6 y7 x7", "z3 z2 z1 z0"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 x6 y7 x7", "z4 z3 z2 z1 z0"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 y7 x7", "z5 z4 z3 z2 z1 z0"},
+
+    {"x0 x1 x2 y0 y1 y2 x3 y3 x4 y4 x5 y5 x6 y6 x7", ""},
+    {"x0 x1 x2 y0 y1 y2 x3 x4 y4 x5 y5 x6 y6 x7", "z0"},
+    {"x0 x1 x2 y0 y1 y2 x3 y4 x5 y5 x6 y6 x7", "z1 z0"},
+    {"x0 x1 x2 y0 y1 y2 x3 x4 y5 x6 y6 x7", "z2 z1 z0"},
+    {"x0 x1 x2 y0 y1 y2 x3 y4 x6 y6 x7", "z3 z2 z1 z0"},
+    {"x0 x1 x2 y0 y1 y2 x3 x4 y6 x7", "z4 z3 z2 z1 z0"},
+    {"x0 x1 x2 y0 y1 y2 x3 y4 x7", "z5 z4 z3 z2 z1 z0"},
+
+    {"x0 x1 y0 y1 y2 x2 y3 x3 y4 x4 y5 x5 y6 x6", ""},
+    {"x0 x1 y0 y1 y2 x2 x3 y4 x4 y5 x5 y6 x6", "z0"},
+    {"x0 x1 y0 y1 y2 x2 y3 x4 y5 x5 y6 x6", "z1 z0"},
+    {"x0 x1 y0 y1 y2 x2 x3 y4 x5 y6 x6", "z2 z1 z0"},
+    {"x0 x1 y0 y1 y2 x2 y3 x4 y6 x6", "z3 z2 z1 z0"},
+    {"x0 x1 y0 y1 y2 x2 x3 y4 x6", "z4 z3 z2 z1 z0"},
+    {"x0 x1 y0 y1 y2 x2 y3 x4", "z5 z4 z3 z2 z1 z0"},
+
+    {"x0 y0 x1 x2 y1 y2 x3 y3 x4 y4 x5 y5 x6", ""},
+    {"x0 y0 x1 x2 y1 x3 y2 x4 y4 x5 y5 x6", "z0"},
+    {"x0 y0 x1 x2 y1 y2 x3 y4 x5 y5 x6", "z1 z0"},
+    {"x0 y0 x1 x2 y1 x3 y2 x4 y5 x6", "z2 z1 z0"},
+    {"x0 y0 x1 x2 y1 y2 x3 y4 x6", "z3 z2 z1 z0"},
+    {"x0 y0 x1 x2 y1 y2 x3 y4", "z4 z3 z2 z1 z0"},
+    {"x0 y0 x1 x2 y1 y3 x4", "z4 z3 z2 z1 y2 z0"},
+
+    {"x0 y0 x1 y1 y2 x2 y3 x3 y4 x4 y5 x5", ""},
+    {"x0 y0 x1 y1 x2 y2 x3 y4 x4 y5 x5", "z0"},
+    {"x0 y0 x1 y1 y2 x2 y3 x4 y5 x5", "z1 z0"},
+    {"x0 y0 x1 y1 x2 y2 x3 y4 x5", "z2 z1 z0"},
+    {"x0 y0 x1 y1 y2 x2 y3 x4", "z3 z2 z1 z0"},
+    {"x0 y0 x1 y1 x2 y3 x4", "z3 z2 z1 z0 y2"},
+    {"x0 y0 x1 y1 y3 x4", "z3 z2 z1 z0 y2 x2"},
+}};
+
+constexpr PipeListing kTwoFragments = {{
+    {"x0 x1 x2 y1 y0 y2 x3 y3 y4 x4 y5 x5 y6 x6 y7 s0", ""},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 x4 y5 x5 y6 x6 y7 s0", "z0"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 y5 x5 y6 x6 y7 s0", "z1 z0"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 x5 y6 x6 y7 s0", "z2 z1 z0"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 y6 x6 y7 s0", "z3 z2 z1 z0"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 x6 y7 s0", "z4 z3 z2 z1 z0"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 y7 s0", "z4 z3 z2 z1 z0 z5"},
+
+    {"x0 x1 x2 y0 y1 y2 x3 y3 x4 y4 x5 y5 x6 y6 s0", ""},
+    {"x0 x1 x2 y0 y1 y2 x3 x4 y4 x5 y5 x6 y6 s0", "z0"},
+    {"x0 x1 x2 y0 y1 y2 x3 y4 x5 y5 x6 y6 s0", "z1 z0"},
+    {"x0 x1 x2 y0 y1 y2 x3 x4 y5 x6 y6 s0", "z2 z1 z0"},
+    {"x0 x1 x2 y0 y1 y2 x3 y4 x6 y6 s0", "z3 z2 z1 z0"},
+    {"x0 x1 x2 y0 y1 y2 x3 x4 y6 s0", "z4 z3 z2 z1 z0"},
+    {"x0 x1 x2 y0 y1 y2 x3 y4 s0", "z4 z3 z2 z1 z0 z5"},
+
+    {"x0 x1 y0 y1 y2 x2 y3 x3 y4 x4 y5 x5 y6 s0", ""},
+    {"x0 x1 y0 y1 y2 x2 x3 y4 x4 y5 x5 y6 s0", "z0"},
+    {"x0 x1 y0 y1 y2 x2 y3 x4 y5 x5 y6 s0", "z1 z0"},
+    {"x0 x1 y0 y1 y2 x2 x3 y4 x5 y6 s0", "z2 z1 z0"},
+    {"x0 x1 y0 y1 y2 x2 y3 x4 y6 s0", "z3 z2 z1 z0"},
+    {"x0 x1 y0 y1 y2 x2 x3 y4 s0", "z4 z3 z2 z1 z0"},
+    {"x0 x1 y0 y1 y2 x2 y3 x4", "z4 z3 z2 z1 z0 s0"},
+
+    {"x0 y0 x1 x2 y1 y2 x3 y3 x4 y4 x5 y5 s0", ""},
+    {"x0 y0 x1 x2 y1 x3 y2 x4 y4 x5 y5 s0", "z0"},
+    {"x0 y0 x1 x2 y1 y2 x3 y4 x5 y5 s0", "z1 z0"},
+    {"x0 y0 x1 x2 y1 x3 y2 x4 y5 s0", "z2 z1 z0"},
+    {"x0 y0 x1 x2 y1 y2 x3 y4 s0", "z3 z2 z1 z0"},
+    {"x0 y0 x1 x2 y1 y2 x3 y4", "z3 z2 z1 z0 s0"},
+    {"x0 y0 x1 x2 y1 x3 y4", "z3 z2 z1 z0 s0 y2"},
+
+    {"x0 y0 x1 y1 y2 x2 y3 x3 y4 x4 y5 s0", ""},
+    {"x0 y0 x1 y1 x2 y2 x3 y4 x4 y5 s0", "z0"},
+    {"x0 y0 x1 y1 y2 x2 y3 x4 y5 s0", "z1 z0"},
+    {"x0 y0 x1 y1 x2 y2 x3 y4 s0", "z2 z1 z0"},
+    {"x0 y0 x1 y1 y2 x2 y3 x4", "z2 z1 z0 s0"},
+    {"x0 y0 x1 y1 x2 y3 x4", "z2 z1 z0 s0 y2"},
+    {"x0 y0 x1 y1 y3 x4", "z2 z1 z0 s0 y2 x2"},
+}};
+
+constexpr PipeListing kFourFragments = {{
+    {"x0 x1 x2 y1 y0 y2 x3 y3 y4 x4 y5 x5 y6 x6 s0 s1", ""},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 x4 y5 x5 y6 x6 s0 s1", "z0"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 y5 x5 y6 x6 s0 s1", "z1 z0"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 x5 y6 x6 s0 s1", "z2 z1 z0"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 y6 x6 s0 s1", "z3 z2 z1 z0"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 x6 s0 s1", "z3 z2 z1 z0 z4"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 s0 s1", "z3 z2 z1 z0 z5 z4"},
+
+    {"x0 x1 x2 y0 y1 y2 x3 y3 x4 y4 x5 y5 x6 s0 s1", ""},
+    {"x0 x1 x2 y0 y1 y2 x3 x4 y4 x5 y5 x6 s0 s1", "z0"},
+    {"x0 x1 x2 y0 y1 y2 x3 y4 x5 y5 x6 s0 s1", "z1 z0"},
+    {"x0 x1 x2 y0 y1 y2 x3 x4 y5 x6 s0 s1", "z2 z1 z0"},
+    {"x0 x1 x2 y0 y1 y2 x3 y4 x6 s0 s1", "z3 z2 z1 z0"},
+    {"x0 x1 x2 y0 y1 y2 x3 y4 s0 s1", "z3 z2 z1 z0 z4"},
+    {"x0 x1 x2 y0 y1 y2 x3 y4 s0", "z3 z2 z1 z0 s1 z4"},
+
+    {"x0 x1 y0 y1 y2 x2 y3 x3 y4 x4 y5 x5 s0 s1", ""},
+    {"x0 x1 y0 y1 y2 x2 x3 y4 x4 y5 x5 s0 s1", "z0"},
+    {"x0 x1 y0 y1 y2 x2 y3 x4 y5 x5 s0 s1", "z1 z0"},
+    {"x0 x1 y0 y1 y2 x2 x3 y4 x5 s0 s1", "z2 z1 z0"},
+    {"x0 x1 y0 y1 y2 x2 y3 x4 s0 s1", "z3 z2 z1 z0"},
+    {"x0 x1 y0 y1 y2 x2 x3 y4 s0", "z3 z2 z1 z0 s1"},
+    {"x0 x1 y0 y1 y2 x2 y3 x4", "z3 z2 z1 z0 s1 s0"},
+
+    {"x0 y0 x1 x2 y1 y2 x3 y3 x4 y4 x5 s0 s1", ""},
+    {"x0 y0 x1 x2 y1 x3 y2 x4 y4 x5 s0 s1", "z0"},
+    {"x0 y0 x1 x2 y1 y2 x3 y4 x5 s0 s1", "z1 z0"},
+    {"x0 y0 x1 x2 y1 y2 x3 y4 s0 s1", "z2 z1 z0"},
+    {"x0 y0 x1 x2 y1 y2 x3 y4 s0", "z2 z1 s1 z0"},
+    {"x0 y0 x1 x2 y1 y2 x3 y4", "z2 z1 s1 z0 s0"},
+    {"x0 y0 x1 x2 y1 x3 y4", "z2 z1 s1 z0 s0 y2"},
+
+    {"x0 y0 x1 y1 y2 x2 y3 x3 y4 x4 s0 s1", ""},
+    {"x0 y0 x1 y1 x2 y2 x3 y4 x4 s0 s1", "z0"},
+    {"x0 y0 x1 y1 y2 x2 y3 x4 s0 s1", "z1 z0"},
+    {"x0 y0 x1 y1 x2 y2 x3 y4 s0", "z1 z0 s1"},
+    {"x0 y0 x1 y1 y2 x2 y3 x4", "z1 z0 s1 s0"},
+    {"x0 y0 x1 y1 x2 y3 x4", "z1 z0 s1 s0 y2"},
+    {"x0 y0 x1 y1 y3 x4", "z1 z0 s1 s0 y2 x2"},
+}};
+
+constexpr PipeListing kEightFragments = {{
+    {"x0 x1 x2 y1 y0 y2 x3 y3 y4 x4 y5 x5 y6 s0 s1 s2", ""},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 x4 y5 x5 y6 s0 s1 s2", "z0"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 y5 x5 y6 s0 s1 s2", "z1 z0"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 x5 y6 s0 s1 s2", "z2 z1 z0"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 y6 s0 s1 s2", "z2 z1 z0 z3"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 s0 s1 s2", "z2 z1 z0 z4 z3"},
+    {"x0 x1 x2 y1 y0 y2 x3 y4 s0 s1", "z2 z1 z0 z4 z3 s2"},
+
+    {"x0 x1 x2 y0 y1 y2 x3 y3 x4 y4 x5 y5 s0 s1 s2", ""},
+    {"x0 x1 x2 y0 y1 y2 x3 x4 y4 x5 y5 s0 s1 s2", "z0"},
+    {"x0 x1 x2 y0 y1 y2 x3 y4 x5 y5 s0 s1 s2", "z1 z0"},
+    {"x0 x1 x2 y0 y1 y2 x3 x4 y5 s0 s1 s2", "z2 z1 z0"},
+    {"x0 x1 x2 y0 y1 y2 x3 y4 s0 s1 s2", "z2 z1 z0 z3"},
+    {"x0 x1 x2 y0 y1 y2 x3 y4 s0 s1", "z2 z1 z0 z3 s2"},
+    {"x0 x1 x2 y0 y1 y2 x3 y4 s0", "z2 z1 z0 z3 s2 s1"},
+
+    {"x0 x1 y0 y1 y2 x2 y3 x3 y4 x4 y5 s0 s1 s2", ""},
+    {"x0 x1 y0 y1 y2 x2 x3 y4 x4 y5 s0 s1 s2", "z0"},
+    {"x0 x1 y0 y1 y2 x2 y3 x4 y5 s0 s1 s2", "z1 z0"},
+    {"x0 x1 y0 y1 y2 x2 x3 y4 s0 s1 s2", "z2 z1 z0"},
+    {"x0 x1 y0 y1 y2 x2 y3 x4 s0 s1", "z2 z1 z0 s2"},
+    {"x0 x1 y0 y1 y2 x2 x3 y4 s0", "z2 z1 z0 s2 s1"},
+    {"x0 x1 y0 y1 y2 x2 y3 x4", "z2 z1 z0 s2 s1 s0"},
+
+    {"x0 y0 x1 x2 y1 y2 x3 y3 x4 y4 s0 s1 s2", ""},
+    {"x0 y0 x1 x2 y1 x3 y2 x4 y4 s0 s1 s2", "z0"},
+    {"x0 y0 x1 x2 y1 y2 x3 y4 s0 s1 s2", "z1 z0"},
+    {"x0 y0 x1 x2 y1 y2 x3 y4 s0 s1", "z1 z0 s2"},
+    {"x0 y0 x1 x2 y1 y2 x3 y4 s0", "z1 z0 s2 s1"},
+    {"x0 y0 x1 x2 y1 y2 x3 y4", "z1 z0 s2 s1 s0"},
+    {"x0 y0 x1 x2 y1 x3 y4", "z1 z0 s2 s1 s0 y2"},
+
+    {"x0 y0 x1 y1 y2 x2 y3 x3 y4 s0 s1 s2", ""},
+    {"x0 y0 x1 y1 x2 y2 x3 y4 s0 s1 s2", "z0"},
+    {"x0 y0 x1 y1 x2 y2 x3 s0 s1 s2", "z1 z0"},
+    {"x0 y0 x1 y1 x2 y2 x3 s0 s1", "z1 z0 s2"},
+    {"x0 y0 x1 y1 x2 y2 x3 s0", "z1 z0 s2 s1"},
+    {"x0 y0 x1 y1 x2 y2 x3", "z1 z0 s2 s1 s0"},
+    {"x0 y0 x1 y1 y2 x3", "z1 z0 s2 s1 s0 x2"},
+}};
+
+}  // namespace
+
+constexpr std::array<PipePatterns<16>, 4> kPattern64kRX = {
+    BuildPipePatterns(kOneFragment), BuildPipePatterns(kTwoFragments), BuildPipePatterns(kFourFragments),
+    BuildPipePatterns(kEightFragments)};
+
+}  // namespace mmd

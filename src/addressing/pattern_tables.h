@@ -1,0 +1,69 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+// The swizzle patterns of GPU families 143 and 146: which coordinate bits feed each bit of an element's
+// offset inside its block. A word is a set of coordinate bits (bit_row.h), x counted in elements; the words
+// of one row stand for the address bits from bit 0 up. All tables are constant data.
+
+namespace mmd {
+
+constexpr uint32_t kPatternElementSizes = 5;     ///< 1 to 16 bytes
+constexpr uint32_t kPatternInterleaves = 3;      ///< pipes take turns every 256, 512 or 1,024 bytes
+constexpr uint32_t kPatternInterleaveLog2 = 8;   ///< of the first of them
+constexpr uint32_t kPatternPipeCounts = 7;       ///< 1 to 64 pipes
+constexpr uint32_t kPatternConfigs = kPatternInterleaves * kPatternPipeCounts;
+
+/// A row for each element size.
+template <size_t kBits>
+using PlainPatterns = std::array<std::array<uint64_t, kBits>, kPatternElementSizes>;
+
+/// The same for modes that spread their blocks over the pipes: five rows for each pipe configuration.
+template <size_t kBits>
+using PipePatterns = std::array<std::array<uint64_t, kBits>, kPatternElementSizes * kPatternConfigs>;
+
+constexpr size_t PipePatternRow(uint32_t interleaveLog2, uint32_t pipesLog2, uint32_t elementLog2) {
+    const size_t config = kPatternPipeCounts * (interleaveLog2 - kPatternInterleaveLog2) + pipesLog2;
+    return kPatternElementSizes * config + elementLog2;
+}
+
+// Two-dimensional surfaces. The name ends with the letters of the swizzle mode: S standard, D display,
+// X spread over the pipes, T the same without reaching beyond the block.
+extern const PlainPatterns<8> kPattern256bS, kPattern256bD;
+extern const PlainPatterns<12> kPattern4kS, kPattern4kD;
+extern const PlainPatterns<16> kPattern64kS, kPattern64kD;
+extern const PipePatterns<12> kPattern4kSX, kPattern4kDX;
+extern const PipePatterns<16> kPattern64kSX, kPattern64kDX, kPattern64kST, kPattern64kDT;
+
+// Render targets (R) and depth (Z) for 1, 2, 4 and 8 fragments per pixel. Volumes use those for one.
+extern const std::array<PipePatterns<16>, 4> kPattern64kRX, kPattern64kZX;
+
+// Volumes.
+extern const PlainPatterns<12> kPattern4kS3D;
+extern const PlainPatterns<16> kPattern64kS3D;
+extern const PipePatterns<12> kPattern4kSX3D;
+extern const PipePatterns<16> kPattern64kSX3D, kPattern64kST3D, kPattern64kDX3D;
+
+// Metadata. These rows count their address in units of four bits and hold zeros above the bits that the
+// metadata block has.
+constexpr uint32_t kMetaPatternSizes = 4;  ///< fragment-mask elements of 1 to 8 bytes, or 1 to 8 fragments
+
+/// Depth and mask metadata of mode 24: four rows for each pipe configuration.
+template <size_t kBits>
+using MetaPatterns = std::array<std::array<uint64_t, kBits>, kMetaPatternSizes * kPatternConfigs>;
+
+constexpr size_t MetaPatternRow(uint32_t interleaveLog2, uint32_t pipesLog2, uint32_t sizeLog2) {
+    const size_t config = kPatternPipeCounts * (interleaveLog2 - kPatternInterleaveLog2) + pipesLog2;
+    return kMetaPatternSizes * config + sizeLog2;
+}
+
+extern const MetaPatterns<18> kPatternDepthMeta;
+extern const MetaPatterns<17> kPatternMaskMeta;
+/// Compression metadata of mode 27 that follows the pipes.
+extern const PipePatterns<17> kPatternCompressionMeta;
+/// The same when it doesn't, for 1, 2 and at least 4 pipes.
+extern const std::array<PlainPatterns<17>, 3> kPatternCompressionMetaUnaligned;
+
+}  // namespace mmd
