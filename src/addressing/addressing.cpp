@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "addressing/engine8_addressing.h"
+#include "addressing/swizzled_addressing.h"
 
 namespace mmd {
 namespace {
@@ -13,6 +14,8 @@ std::unique_ptr<SurfaceAddressingLib> NewEngine(const SurfaceAddressingCreateInp
     switch (input.engine) {
         case 8:
             return NewAddressingEngine<AddressingE8>(input);
+        case 13:
+            return NewSwizzledAddressing(input);
         default:
             return nullptr;
     }

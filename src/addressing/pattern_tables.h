@@ -10,10 +10,10 @@
 
 namespace mmd {
 
-constexpr uint32_t kPatternElementSizes = 5;     ///< 1 to 16 bytes
-constexpr uint32_t kPatternInterleaves = 3;      ///< pipes take turns every 256, 512 or 1,024 bytes
-constexpr uint32_t kPatternInterleaveLog2 = 8;   ///< of the first of them
-constexpr uint32_t kPatternPipeCounts = 7;       ///< 1 to 64 pipes
+constexpr uint32_t kPatternElementSizes = 5;    ///< 1 to 16 bytes
+constexpr uint32_t kPatternInterleaves = 3;     ///< pipes take turns every 256, 512 or 1,024 bytes
+constexpr uint32_t kPatternInterleaveLog2 = 8;  ///< of the first of them
+constexpr uint32_t kPatternPipeCounts = 7;      ///< 1 to 64 pipes
 constexpr uint32_t kPatternConfigs = kPatternInterleaves * kPatternPipeCounts;
 
 /// A row for each element size.

@@ -1,0 +1,156 @@
+#include "addressing/family143_addressing.h"
+
+#include <algorithm>
+#include <array>
+#include <span>
+
+#include "addressing/pattern_tables.h"
+#include "addressing/swizzled_equation.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kLineModes = 0x9000001;
+constexpr uint32_t kPlaneModes = 0xF660667;
+constexpr uint32_t kVolumeModes = 0xF220221;
+
+constexpr uint32_t kRenderMode = 27;
+constexpr uint32_t kDepthMode = 24;
+
+uint32_t ModesFor(ResourceKind kind) {
+    switch (kind) {
+        case ResourceKind::Line:
+            return kLineModes;
+        case ResourceKind::Plane:
+            return kPlaneModes;
+        case ResourceKind::Volume:
+            return kVolumeModes;
+    }
+    return 0;
+}
+
+}  // namespace
+
+Family143Addressing::Family143Addressing(const SurfaceAddressingCreateInput& input)
+    : SwizzledAddressing(input, kPlaneModes) {}
+
+uint32_t Family143Addressing::ClassifyFamily(uint32_t, uint32_t) { return 9; }
+
+bool Family143Addressing::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
+    const std::optional<SwizzleConfig> config = SwizzleConfig::Decode(input.configWord);
+    if (!config || config->interleave >= kPatternInterleaveLog2 + kPatternInterleaves) return false;
+    config_ = *config;
+    BuildEquationTables();
+    return true;
+}
+
+uint64_t Family143Addressing::GetMaxBaseAlignment() const { return 65536; }
+
+bool Family143Addressing::IsThick(ResourceKind kind, uint32_t swizzleMode) const {
+    const SwizzleMode mode = Mode(swizzleMode);
+    return kind == ResourceKind::Volume && mode.block > SwizzleMode::Block::Linear &&
+           (mode.type == SwizzleType::Standard || mode.type == SwizzleType::Display);
+}
+
+BitRow Family143Addressing::FindPatternRow(ResourceKind kind, uint32_t swizzleMode, uint32_t elementLog2,
+                                           uint32_t fragments) const {
+    if (elementLog2 >= kPatternElementSizes) return {};
+    const auto row = [&](const auto& table) {
+        const bool plain = table.size() == kPatternElementSizes;
+        return BitRow(
+            table[plain ? elementLog2 : PipePatternRow(config_.interleave, config_.pipes, elementLog2)]);
+    };
+    if (kind == ResourceKind::Volume) {
+        switch (swizzleMode) {
+            case 5:
+                return row(kPattern4kS3D);
+            case 9:
+                return row(kPattern64kS3D);
+            case 17:
+                return row(kPattern64kST3D);
+            case 21:
+                return row(kPattern4kSX3D);
+            case kDepthMode:
+                return row(kPattern64kZX[0]);
+            case 25:
+                return row(kPattern64kSX3D);
+            case 26:
+                return row(kPattern64kDX3D);
+            case kRenderMode:
+                return row(kPattern64kRX[0]);
+            default:
+                return {};
+        }
+    }
+    const size_t byFragments = fragments == 1 ? 0 : fragments == 2 ? 1 : fragments == 4 ? 2 : 3;
+    switch (swizzleMode) {
+        case 1:
+            return row(kPattern256bS);
+        case 2:
+            return row(kPattern256bD);
+        case 5:
+            return row(kPattern4kS);
+        case 6:
+            return row(kPattern4kD);
+        case 9:
+            return row(kPattern64kS);
+        case 10:
+            return row(kPattern64kD);
+        case 17:
+            return row(kPattern64kST);
+        case 18:
+            return row(kPattern64kDT);
+        case 21:
+            return row(kPattern4kSX);
+        case 22:
+            return row(kPattern4kDX);
+        case kDepthMode:
+            return row(kPattern64kZX[byFragments]);
+        case 25:
+            return row(kPattern64kSX);
+        case 26:
+            return row(kPattern64kDX);
+        case kRenderMode:
+            return row(kPattern64kRX[byFragments]);
+        default:
+            return {};
+    }
+}
+
+std::optional<AddressEquation> Family143Addressing::BuildEquation(ResourceKind kind, uint32_t swizzleMode,
+                                                                  uint32_t elementLog2) const {
+    const BitRow row = FindPatternRow(kind, swizzleMode, elementLog2, 1);
+    if (row.size() == 0) return std::nullopt;
+    return MakeEquation(row, elementLog2, BlockOf(kind, swizzleMode, elementLog2, 1));
+}
+
+uint32_t Family143Addressing::ComputePipeBankXor(const PipeBankXorRequest& request) const {
+    if (!Mode(request.swizzleMode).IsSpreadByPosition()) return 0;
+    const uint32_t bits =
+        std::min(BlockLog2(request.swizzleMode) - config_.interleave, config_.pipes + config_.engines);
+    return request.surfaceIndex & ((1u << bits) - 1);
+}
+
+uint64_t Family143Addressing::ComputeSubresourceOffset(const SubresourceOffsetRequest& request) const {
+    return request.slice.slice * request.sliceSize + request.blockOffset;
+}
+
+bool Family143Addressing::AcceptsSurface(const SwizzledSurface& surface) const {
+    const SwizzledSurfaceFlags& flags = surface.flags;
+    const bool manyFragments = surface.fragments > 1;
+    if (!(ModesFor(surface.kind) >> surface.swizzleMode & 1)) return false;
+    if (manyFragments && surface.swizzleMode != kDepthMode && surface.swizzleMode != kRenderMode)
+        return false;
+    switch (surface.kind) {
+        case ResourceKind::Line:
+            return !manyFragments && !flags.display && !flags.stereo;
+        case ResourceKind::Plane:
+            return !((manyFragments || flags.stereo) && surface.mipLevels > 1) &&
+                   !(flags.stereo && manyFragments);
+        case ResourceKind::Volume:
+            return !manyFragments && !flags.depth && !flags.stencil && !flags.display && !flags.stereo;
+    }
+    return false;
+}
+
+}  // namespace mmd

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "addressing/swizzled_addressing.h"
+
+namespace mmd {
+
+/// Families 143 and 146. Their patterns are constant tables; every mip level lies in blocks of its own below
+/// the mip tail.
+class Family143Addressing final : public SwizzledAddressing {
+public:
+    explicit Family143Addressing(const SurfaceAddressingCreateInput& input);
+
+    uint64_t GetMaxBaseAlignment() const override;
+    bool IsThick(ResourceKind kind, uint32_t swizzleMode) const override;
+    BitRow FindPatternRow(ResourceKind kind, uint32_t swizzleMode, uint32_t elementLog2,
+                          uint32_t fragments) const override;
+    uint32_t ComputePipeBankXor(const PipeBankXorRequest& request) const override;
+    uint64_t ComputeSubresourceOffset(const SubresourceOffsetRequest& request) const override;
+
+protected:
+    uint32_t ClassifyFamily(uint32_t familyId, uint32_t revision) override;
+    bool InitFromRegisters(const SurfaceAddressingCreateInput& input) override;
+    std::optional<AddressEquation> BuildEquation(ResourceKind kind, uint32_t swizzleMode,
+                                                 uint32_t elementLog2) const override;
+    bool AcceptsSurface(const SwizzledSurface& surface) const override;
+    AddressingStatus LayOut(const SwizzledSurface& surface, SwizzledLayout& layout) const override;
+    AddressingStatus PlaceInBlock(const SwizzledSurface& surface, const SwizzledMipLevel& level,
+                                  uint32_t pipeBankXor, SwizzledLevelMap& map) const override;
+};
+
+}  // namespace mmd

@@ -1,0 +1,119 @@
+#include <algorithm>
+
+#include "addressing/family143_addressing.h"
+
+namespace mmd {
+namespace {
+
+/// Offsets inside the mip tail for the levels from the first in it on. Empty when they need more room than
+/// the tail has.
+std::optional<uint32_t> TailOffset(uint32_t blockLog2, bool thick, uint32_t tailLevel) {
+    if (thick) blockLog2 -= (blockLog2 - 8) / 3;
+    const uint32_t places = blockLog2 <= 11 ? (1u << (blockLog2 - 9)) + 1 : blockLog2 - 4;
+    if (tailLevel >= places) return std::nullopt;
+    const uint32_t place = places - 1 - tailLevel;
+    return place > 6 ? 16u << place : place * 256;
+}
+
+/// The tail's 256-byte tiles lie in Morton order: y takes the even bits of the offset, x the odd ones.
+ElementCoord TailOrigin(uint32_t offset, BlockBits tile) {
+    ElementCoord origin;
+    for (uint32_t bit = 0; bit < 4; ++bit) {
+        origin.y |= (offset >> (8 + 2 * bit) & 1) << (bit + tile.y);
+        origin.x |= (offset >> (9 + 2 * bit) & 1) << (bit + tile.x);
+    }
+    return origin;
+}
+
+}  // namespace
+
+AddressingStatus Family143Addressing::LayOut(const SwizzledSurface& surface, SwizzledLayout& layout) const {
+    const BlockBits block = layout.block;
+    const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);
+    layout.pitch = AlignUp(surface.width, block.Width());
+    if (blockLog2 == 8) {
+        LayOutFlat(surface, layout.pitch, layout);
+        return AddressingStatus::Success;
+    }
+
+    const uint32_t elementLog2 = ElementLog2(surface.bitsPerElement);
+    const bool thick = IsThick(surface.kind, surface.swizzleMode);
+    const uint64_t blockSize = uint64_t{1} << blockLog2;
+    layout.height = AlignUp(surface.height, block.Height());
+    if (surface.flags.stereo) layout.height = AlignStereoHeight(surface, layout.height, layout);
+    layout.depth = AlignUp(surface.slices, block.Depth());
+    layout.baseAlign = static_cast<uint32_t>(blockSize);
+
+    const auto levelDepth = [&](uint32_t level) {
+        return surface.kind == ResourceKind::Volume ? MipSize(surface.slices, level) : 1;
+    };
+    const auto bytesPerSlice = [&](const SwizzledMipLevel& level) {
+        return (uint64_t{surface.fragments} << elementLog2) * level.pitch * level.height;
+    };
+    if (surface.mipLevels == 1) {
+        SwizzledMipLevel& level = layout.levels[0];
+        level = {.pitch = layout.pitch, .height = layout.height};
+        level.depth = AlignUp(levelDepth(0), block.Depth());
+        layout.sliceSize = bytesPerSlice(level);
+        layout.surfaceSize = layout.depth * layout.sliceSize;
+        return AddressingStatus::Success;
+    }
+
+    const BlockBits tail = MipTailBlock(block, blockLog2, thick);
+    for (uint32_t i = 0; i < surface.mipLevels; ++i) {
+        const uint32_t width = MipSize(surface.width, i), height = MipSize(surface.height, i);
+        if (width <= tail.Width() && height <= tail.Height() && (!thick || levelDepth(i) <= tail.Depth())) {
+            layout.firstTailLevel = i;
+            break;
+        }
+        SwizzledMipLevel& level = layout.levels[i];
+        level = {.pitch = AlignUp(width, block.Width()), .height = AlignUp(height, block.Height())};
+        level.depth = AlignUp(levelDepth(i), block.Depth());
+        layout.sliceSize += bytesPerSlice(level);
+    }
+
+    const uint32_t firstTailLevel = layout.firstTailLevel;
+    const bool hasTail = firstTailLevel < surface.mipLevels;
+    layout.startsInTail = firstTailLevel == 0;
+    if (hasTail) layout.sliceSize += blockSize >> block.z;
+    layout.surfaceSize = layout.depth * layout.sliceSize;
+
+    // In memory the tail comes first and level 0 last.
+    uint64_t levelOffset = hasTail ? (layout.depth >> block.z) * blockSize : 0;
+    uint64_t offset = hasTail ? blockSize : 0;
+    for (uint32_t i = firstTailLevel; i-- > 0;) {
+        SwizzledMipLevel& level = layout.levels[i];
+        level.levelOffset = levelOffset;
+        level.offset = offset;
+        levelOffset += layout.depth * bytesPerSlice(level);
+        offset += bytesPerSlice(level) << block.z;
+    }
+
+    const BlockBits tile = thick ? ThickTile(elementLog2) : ThinTile(elementLog2);
+    for (uint32_t i = firstTailLevel; i < surface.mipLevels; ++i) {
+        const uint32_t step = i - firstTailLevel;
+        const std::optional<uint32_t> place = TailOffset(blockLog2, thick, step);
+        if (!place) return AddressingStatus::InvalidParameter;
+        SwizzledMipLevel& level = layout.levels[i];
+        level = {.pitch = std::max(tail.Width() >> step, tile.Width()),
+                 .height = std::max(tail.Height() >> step, tile.Height()),
+                 .depth = thick ? std::max(tail.Depth() >> step, tile.Depth()) : levelDepth(i),
+                 .levelOffset = *place,
+                 .tailOffset = *place,
+                 .tailOrigin = TailOrigin(*place, tile)};
+    }
+    return AddressingStatus::Success;
+}
+
+AddressingStatus Family143Addressing::PlaceInBlock(const SwizzledSurface& surface,
+                                                   const SwizzledMipLevel& level, uint32_t pipeBankXor,
+                                                   SwizzledLevelMap& map) const {
+    map.patternXor = EvaluateRow(map.pattern, PackCoord(level.tailOrigin));
+    if (GetSwizzleMode(surface.swizzleMode).spread) {
+        const uint64_t pipe = pipeBankXor & ((1u << config_.pipes) - 1);
+        map.patternXor ^= pipe << config_.interleave & ((uint64_t{1} << BlockLog2(surface.swizzleMode)) - 1);
+    }
+    return AddressingStatus::Success;
+}
+
+}  // namespace mmd

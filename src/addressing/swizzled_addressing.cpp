@@ -1,0 +1,238 @@
+#include "addressing/swizzled_addressing.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kAddressBits = 48;  // of GPU memory
+
+/// The surface with every omitted count filled in.
+SwizzledSurface Complete(SwizzledSurface surface) {
+    if (surface.kind == ResourceKind::Line) surface.height = 1;
+    surface.slices = std::max(surface.slices, 1u);
+    surface.mipLevels = std::max(surface.mipLevels, 1u);
+    surface.samples = std::max(surface.samples, 1u);
+    if (surface.fragments == 0) surface.fragments = surface.samples;
+    return surface;
+}
+
+/// Keeps every later calculation with sizes and offsets within its type.
+bool IsAddressable(const SwizzledSurface& surface) {
+    constexpr uint32_t kMaxSize = 1u << 31;
+    if (std::max({surface.width, surface.height, surface.slices}) > kMaxSize) return false;
+    // Each factor may count up to one bit too much.
+    return std::bit_width(surface.width) + std::bit_width(surface.height) + std::bit_width(surface.slices) +
+               std::bit_width(surface.bitsPerElement / 8 * surface.fragments) <=
+           static_cast<int>(kAddressBits) + 4;
+}
+
+bool HasFullChainAtMost(const SwizzledSurface& surface) {
+    const uint32_t depth = surface.kind == ResourceKind::Volume ? surface.slices : 1;
+    const uint32_t longest = std::max({surface.width, surface.height, depth});
+    return surface.mipLevels <= static_cast<uint32_t>(std::bit_width(longest));
+}
+
+}  // namespace
+
+std::optional<SwizzleConfig> SwizzleConfig::Decode(uint32_t configWord) {
+    const auto field = [configWord](uint32_t shift, uint32_t bits) {
+        return configWord >> shift & ((1u << bits) - 1);
+    };
+    const SwizzleConfig config{.pipes = field(0, 3),
+                               .interleave = 8 + field(3, 3),
+                               .maxCompressedFragments = field(6, 2),
+                               .banks = field(12, 3),
+                               .engines = field(19, 2),
+                               .backendsPerEngine = field(26, 2)};
+    const bool exists =
+        config.pipes <= 5 && config.interleave <= 11 && config.banks <= 4 && config.backendsPerEngine <= 2;
+    return exists ? std::optional(config) : std::nullopt;
+}
+
+SwizzledAddressing::SwizzledAddressing(const SurfaceAddressingCreateInput& input, uint32_t modes)
+    : SurfaceAddressingLib(input), modes_(modes) {
+    for (auto& kind : equationIndex_) {
+        for (auto& mode : kind) mode.fill(kNoEquation);
+    }
+}
+
+SwizzleMode SwizzledAddressing::Mode(uint32_t swizzleMode) const {
+    const bool exists = swizzleMode < kSwizzleModeCount && (modes_ >> swizzleMode & 1);
+    return exists ? GetSwizzleMode(swizzleMode) : SwizzleMode{};
+}
+
+uint32_t SwizzledAddressing::BlockLog2(uint32_t swizzleMode) const {
+    switch (Mode(swizzleMode).block) {
+        case SwizzleMode::Block::None:
+            return 0;
+        case SwizzleMode::Block::Linear:
+        case SwizzleMode::Block::Bytes256:
+            return 8;
+        case SwizzleMode::Block::Bytes4k:
+            return 12;
+        case SwizzleMode::Block::Bytes64k:
+            return 16;
+        case SwizzleMode::Block::Variable:
+            return varBlockLog2_;
+    }
+    return 0;
+}
+
+BlockBits SwizzledAddressing::BlockOf(ResourceKind kind, uint32_t swizzleMode, uint32_t elementLog2,
+                                      uint32_t fragments) const {
+    const uint32_t blockLog2 = BlockLog2(swizzleMode);
+    return IsThick(kind, swizzleMode) ? ThickBlock(blockLog2, elementLog2)
+                                      : ThinBlock(blockLog2, elementLog2, Log2(fragments));
+}
+
+void SwizzledAddressing::BuildEquationTables() {
+    equationCount_ = 0;
+    for (const ResourceKind kind : {ResourceKind::Plane, ResourceKind::Volume}) {
+        for (uint32_t mode = 0; mode < kSwizzleModeCount; ++mode) {
+            for (uint32_t elementLog2 = 0; elementLog2 < 5; ++elementLog2) {
+                const std::optional<AddressEquation> equation = BuildEquation(kind, mode, elementLog2);
+                if (!equation) continue;
+                equationIndex_[static_cast<uint32_t>(kind) - 1][mode][elementLog2] = equationCount_;
+                equations_[equationCount_++] = *equation;
+            }
+        }
+    }
+}
+
+uint32_t SwizzledAddressing::GetEquationIndex(ResourceKind kind, uint32_t swizzleMode,
+                                              uint32_t bitsPerElement) const {
+    const uint32_t elementLog2 = ElementLog2(bitsPerElement);
+    if (kind == ResourceKind::Line || swizzleMode >= kSwizzleModeCount || elementLog2 > 4) return kNoEquation;
+    return equationIndex_[static_cast<uint32_t>(kind) - 1][swizzleMode][elementLog2];
+}
+
+uint32_t SwizzledAddressing::ComputeSlicePipeBankXor(const SlicePipeBankXorRequest& request) const {
+    const BitRow row = FindPatternRow(ResourceKind::Plane, request.swizzleMode,
+                                      ElementLog2(request.bitsPerElement), request.fragments);
+    const uint64_t offset = EvaluateRow(row, PackCoord({.z = request.slice}));
+    return request.basePipeBankXor ^ static_cast<uint32_t>(offset >> config_.interleave);
+}
+
+AddressingStatus SwizzledAddressing::ValidateSurfaceParams(const SwizzledSurface& described) const {
+    const SwizzledSurface surface = Complete(described);
+    const SwizzledSurfaceFlags& flags = surface.flags;
+    const SwizzleMode mode = Mode(surface.swizzleMode);
+    const bool depthOrStencil = flags.depth || flags.stencil;
+
+    bool valid = mode.block != SwizzleMode::Block::None && surface.kind <= ResourceKind::Volume &&
+                 surface.bitsPerElement <= 128 && surface.width > 0 && surface.height > 0 &&
+                 surface.samples <= 16 && surface.fragments <= 8 && std::has_single_bit(surface.fragments) &&
+                 IsAddressable(surface) && HasFullChainAtMost(surface);
+    if (mode.block == SwizzleMode::Block::Linear) {
+        valid = valid && !(flags.partiallyResident && surface.kind != ResourceKind::Line) &&
+                !depthOrStencil && surface.fragments == 1 && surface.bitsPerElement >= 8 &&
+                surface.bitsPerElement % 8 == 0;
+    } else {
+        const bool depthOrder = mode.type == SwizzleType::Depth;
+        valid = valid && surface.bitsPerElement >= 8 && std::has_single_bit(surface.bitsPerElement) &&
+                !(flags.partiallyResident && mode.IsSpreadByPosition()) && !(depthOrStencil && !depthOrder) &&
+                !(flags.colorTarget && surface.fragments > 1 && depthOrder);
+    }
+    if (mode.block == SwizzleMode::Block::Bytes256) {
+        valid = valid && !flags.partiallyResident && surface.kind != ResourceKind::Volume;
+    }
+    if (surface.fragments > 1) {
+        valid = valid && BlockLog2(surface.swizzleMode) >= config_.interleave + Log2(surface.fragments);
+    }
+    return valid && AcceptsSurface(surface) ? AddressingStatus::Success : AddressingStatus::InvalidParameter;
+}
+
+AddressingStatus SwizzledAddressing::ComputeSurfaceInfo(const SwizzledSurface& surface,
+                                                        SwizzledLayout& layout) const {
+    layout = {};
+    const AddressingStatus status = ValidateSurfaceParams(surface);
+    if (status != AddressingStatus::Success) return status;
+    const SwizzledSurface complete = Complete(surface);
+    layout.block =
+        BlockOf(surface.kind, surface.swizzleMode, ElementLog2(surface.bitsPerElement), complete.fragments);
+    layout.equationIndex = GetEquationIndex(surface.kind, surface.swizzleMode, surface.bitsPerElement);
+    layout.firstTailLevel = complete.mipLevels;
+    return LayOut(complete, layout);
+}
+
+void SwizzledAddressing::LayOutFlat(const SwizzledSurface& surface, uint32_t pitch, SwizzledLayout& layout) {
+    layout.pitch = pitch;
+    layout.height = AlignUp(surface.height, layout.block.Height());
+    layout.depth = surface.slices;
+    layout.baseAlign = 256;
+    for (uint32_t i = 0; i < surface.mipLevels; ++i) {
+        SwizzledMipLevel& level = layout.levels[i];
+        level.pitch = pitch;
+        level.height = AlignUp(MipSize(surface.height, i), layout.block.Height());
+        level.depth = 1;
+        level.offset = layout.sliceSize;
+        level.levelOffset = layout.sliceSize * surface.slices;
+        layout.sliceSize += uint64_t{surface.bitsPerElement / 8} * pitch * level.height;
+    }
+    layout.surfaceSize = surface.slices * layout.sliceSize;
+}
+
+uint32_t SwizzledAddressing::AlignStereoHeight(const SwizzledSurface& surface, uint32_t height,
+                                               SwizzledLayout& layout) const {
+    // The highest y bit that helps to choose pipe and bank must not change within one eye's picture.
+    const BitRow row =
+        FindPatternRow(surface.kind, surface.swizzleMode, ElementLog2(surface.bitsPerElement), 1);
+    const auto rowBits = [&row](size_t bit) {
+        return static_cast<uint32_t>(row[bit] >> kBitsPerAxis) & 0xFFFF;
+    };
+    uint32_t highest = 0;
+    for (size_t bit = config_.interleave; bit < row.size(); ++bit) {
+        highest = std::max(highest, std::bit_floor(rowBits(bit)));
+    }
+    if (highest < layout.block.Height()) return height;
+
+    height = AlignUp(height, highest);
+    if (height / highest % 2 == 1) {
+        for (size_t bit = config_.interleave; bit < row.size(); ++bit) {
+            if (rowBits(bit) & highest) layout.rightEyeXor |= 1u << (bit - config_.interleave);
+        }
+    }
+    return height;
+}
+
+AddressingStatus SwizzledAddressing::MapMipLevel(const SwizzledSurface& described, uint32_t mipLevel,
+                                                 uint32_t pipeBankXor, SwizzledLevelMap& map) const {
+    SwizzledLayout layout;
+    const AddressingStatus status = ComputeSurfaceInfo(described, layout);
+    if (status != AddressingStatus::Success) return status;
+    const SwizzledSurface surface = Complete(described);
+    if (mipLevel >= surface.mipLevels) return AddressingStatus::InvalidParameter;
+
+    const SwizzledMipLevel& level = layout.levels[mipLevel];
+    const uint32_t pitch = layout.chainPitch ? layout.chainPitch : level.pitch;
+    map = {.size = {.x = level.pitch, .y = level.height, .z = surface.slices, .sample = surface.fragments},
+           .offset = level.offset};
+    if (Mode(surface.swizzleMode).block == SwizzleMode::Block::Linear) {
+        map.columnStride = surface.bitsPerElement / 8;
+        map.rowStride = map.columnStride * pitch;
+        map.sliceStride = layout.sliceSize;
+    } else {
+        if (surface.kind == ResourceKind::Volume) map.size.z = level.depth;
+        map.pattern = FindPatternRow(surface.kind, surface.swizzleMode, ElementLog2(surface.bitsPerElement),
+                                     surface.fragments);
+        map.block = layout.block;
+        map.columnStride = uint64_t{1} << BlockLog2(surface.swizzleMode);
+        map.rowStride = map.columnStride * (pitch >> layout.block.x);
+        map.sliceStride = layout.sliceSize << layout.block.z;
+    }
+    return PlaceInBlock(surface, level, pipeBankXor, map);
+}
+
+AddressingStatus SwizzledAddressing::ComputeSurfaceAddress(const SwizzledAddressRequest& request,
+                                                           uint64_t& offset) const {
+    SwizzledLevelMap map;
+    const AddressingStatus status = MapMipLevel(request.surface, request.mipLevel, request.pipeBankXor, map);
+    if (status != AddressingStatus::Success) return status;
+    if (!map.Contains(request.element)) return AddressingStatus::InvalidParameter;
+    offset = map.Offset(request.element);
+    return AddressingStatus::Success;
+}
+
+}  // namespace mmd

@@ -1,0 +1,84 @@
+#include "addressing/swizzled_equation.h"
+
+#include <bit>
+
+namespace mmd {
+namespace {
+
+constexpr uint64_t kRowBits = LowCoordBits(Axis::Y, kBitsPerAxis);
+constexpr uint64_t kSliceBits = LowCoordBits(Axis::Z, kBitsPerAxis);
+
+uint64_t LowestBit(uint64_t bits) { return bits & -bits; }
+
+}  // namespace
+
+AddressEquation StartEquation(size_t numBits, uint32_t elementLog2) {
+    AddressEquation equation{.numBits = static_cast<uint32_t>(numBits)};
+    for (uint32_t bit = 0; bit < elementLog2; ++bit) equation.addr[bit] = MakeAddressTerm(Axis::X, bit);
+    return equation;
+}
+
+uint8_t EquationTerm(uint64_t coordBit, uint32_t elementLog2) {
+    if (coordBit == 0) return 0;
+    const uint32_t position = std::countr_zero(coordBit);
+    const auto axis = static_cast<Axis>(position / kBitsPerAxis);
+    return MakeAddressTerm(axis, position % kBitsPerAxis + (axis == Axis::X ? elementLog2 : 0));
+}
+
+AddressEquation MakeEquation(std::span<const uint64_t> row, uint32_t elementLog2, BlockBits block) {
+    AddressEquation equation = StartEquation(row.size(), elementLog2);
+    const auto addFurther = [&](size_t bit, uint64_t coordBits) {
+        for (; coordBits != 0; coordBits &= coordBits - 1) {
+            uint8_t& term = equation.xor1[bit] ? equation.xor2[bit] : equation.xor1[bit];
+            term = EquationTerm(LowestBit(coordBits), elementLog2);
+        }
+    };
+
+    // A bit that stands alone, or is the only one of the block, is the address bit's own.
+    uint64_t open[AddressEquation::kMaxBits] = {};
+    uint64_t used = 0;
+    for (size_t bit = elementLog2; bit < row.size(); ++bit) {
+        if (std::has_single_bit(row[bit])) {
+            equation.addr[bit] = EquationTerm(row[bit], elementLog2);
+            used |= row[bit];
+            continue;
+        }
+        open[bit] = row[bit] & block.CoordBits();
+        uint64_t outside = row[bit] & ~block.CoordBits();
+        if (block.z == 0) {  // the slices of a plane keep to the last term
+            equation.xor2[bit] = EquationTerm(outside & kSliceBits, elementLog2);
+            outside &= ~kSliceBits;
+        }
+        addFurther(bit, outside);
+    }
+
+    // Elsewhere it is the one that no other address bit has for its own.
+    for (size_t pass = 0; pass < row.size(); ++pass) {
+        for (size_t bit = elementLog2; bit < row.size(); ++bit) {
+            if (open[bit] == 0) continue;
+            if (!std::has_single_bit(open[bit])) {
+                addFurther(bit, open[bit] & used);
+                open[bit] &= ~used;
+            }
+            if (!std::has_single_bit(open[bit])) continue;
+            equation.addr[bit] = EquationTerm(open[bit], elementLog2);
+            used |= open[bit];
+            open[bit] = 0;
+        }
+    }
+    return equation;
+}
+
+uint32_t EvaluateEquation(const AddressEquation& equation, uint32_t xBytes, uint32_t y, uint32_t z) {
+    const uint32_t coords[] = {xBytes, y, z};
+    const auto value = [&coords](uint8_t term) {
+        return term ? coords[term >> 1 & 3] >> (term >> 3) & 1 : 0;
+    };
+    uint32_t offset = 0;
+    for (uint32_t bit = 0; bit < equation.numBits; ++bit) {
+        offset |= (value(equation.addr[bit]) ^ value(equation.xor1[bit]) ^ value(equation.xor2[bit])) << bit;
+    }
+    return offset;
+}
+
+}  // namespace mmd

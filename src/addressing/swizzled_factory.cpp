@@ -1,0 +1,16 @@
+#include "addressing/family143_addressing.h"
+#include "addressing/swizzled_addressing.h"
+
+namespace mmd {
+
+std::unique_ptr<SurfaceAddressingLib> NewSwizzledAddressing(const SurfaceAddressingCreateInput& input) {
+    switch (input.familyId) {
+        case 143:
+        case 146:
+            return NewAddressingEngine<Family143Addressing>(input);
+        default:
+            return nullptr;
+    }
+}
+
+}  // namespace mmd

@@ -1,0 +1,173 @@
+#include "addressing/swizzled_addressing.h"
+
+#include <bit>
+#include <gtest/gtest.h>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "addressing/swizzled_equation.h"
+#include "addressing/swizzled_fixture.h"
+
+namespace mmd {
+namespace {
+
+/// Calls `check` for surfaces of this size in every mode, kind, element size and fragment count that the GPU
+/// accepts for them, and returns how many those were.
+template <typename Check>
+int ForEachSurface(const SwizzledAddressing& library, const SwizzledSurface& base, Check check) {
+    int accepted = 0;
+    for (const ResourceKind kind : {ResourceKind::Line, ResourceKind::Plane, ResourceKind::Volume}) {
+        for (uint32_t mode = 0; mode < kSwizzleModeCount; ++mode) {
+            for (uint32_t bits = 8; bits <= 128; bits *= 2) {
+                for (uint32_t fragments = 1; fragments <= 8; fragments *= 2) {
+                    SwizzledSurface surface = base;
+                    surface.kind = kind;
+                    if (kind == ResourceKind::Line) surface.height = 1;
+                    surface.swizzleMode = mode;
+                    surface.bitsPerElement = bits;
+                    surface.fragments = fragments;
+                    if (library.ValidateSurfaceParams(surface) != AddressingStatus::Success) continue;
+                    SCOPED_TRACE("mode " + std::to_string(mode) + ", kind " +
+                                 std::to_string(static_cast<int>(kind)) + ", " + std::to_string(bits) +
+                                 " bits, " + std::to_string(fragments) + " fragments");
+                    check(surface);
+                    ++accepted;
+                }
+            }
+        }
+    }
+    return accepted;
+}
+
+class SwizzledFamilies : public testing::TestWithParam<uint32_t> {
+protected:
+    /// GPUs with few and many pipes, banks and engines, in every interleave.
+    std::vector<SwizzledGpu> Gpus() const {
+        std::vector<SwizzledGpu> gpus;
+        for (uint32_t interleave = 8; interleave < (GetParam() == 141 ? 12u : 11u); ++interleave) {
+            for (uint32_t pipes = 0; pipes < 6; ++pipes) {
+                gpus.push_back({.family = GetParam(),
+                                .config = {.pipes = pipes,
+                                           .interleave = interleave,
+                                           .maxCompressedFragments = pipes % 4,
+                                           .banks = (pipes + interleave) % 5,
+                                           .engines = pipes % 3,
+                                           .backendsPerEngine = interleave % 3},
+                                .varBlockLog2 = 17 + pipes % 4});
+            }
+        }
+        return gpus;
+    }
+};
+
+TEST_P(SwizzledFamilies, EveryElementOfABlockHasItsOwnOffset) {
+    for (const SwizzledGpu& gpu : Gpus()) {
+        SCOPED_TRACE(Describe(gpu));
+        const auto library = CreateSwizzled(gpu);
+        const SwizzledSurface base{.width = 100, .height = 100, .slices = 9};
+        const int surfaces = ForEachSurface(*library, base, [&](const SwizzledSurface& surface) {
+            if (surface.swizzleMode == 0) return;
+            SwizzledLayout layout;
+            ASSERT_EQ(library->ComputeSurfaceInfo(surface, layout), AddressingStatus::Success);
+            const uint32_t elementLog2 = ElementLog2(surface.bitsPerElement);
+            const BitRow row =
+                library->FindPatternRow(surface.kind, surface.swizzleMode, elementLog2, surface.fragments);
+            const uint64_t inBlock =
+                layout.block.CoordBits() | LowCoordBits(Axis::Sample, Log2(surface.fragments));
+            ASSERT_EQ(std::popcount(inBlock), static_cast<int>(row.size() - elementLog2));
+            EXPECT_EQ(RowRank(row, inBlock), row.size() - elementLog2);
+        });
+        EXPECT_GT(surfaces, 100);
+    }
+}
+
+TEST_P(SwizzledFamilies, EquationsSayTheSameAsThePatterns) {
+    std::mt19937_64 random(1);
+    for (const SwizzledGpu& gpu : Gpus()) {
+        SCOPED_TRACE(Describe(gpu));
+        const auto library = CreateSwizzled(gpu);
+        const auto equations = library->GetEquationTable();
+        size_t found = 0;
+        for (const ResourceKind kind : {ResourceKind::Plane, ResourceKind::Volume}) {
+            for (uint32_t mode = 0; mode < kSwizzleModeCount; ++mode) {
+                for (uint32_t elementLog2 = 0; elementLog2 < 5; ++elementLog2) {
+                    const uint32_t index = library->GetEquationIndex(kind, mode, 8 << elementLog2);
+                    if (index == kNoEquation) continue;
+                    ASSERT_EQ(index, found++) << "equations are numbered in this order";
+                    const BitRow row = library->FindPatternRow(kind, mode, elementLog2, 1);
+                    ASSERT_EQ(equations[index].numBits, row.size());
+                    for (int i = 0; i < 100; ++i) {
+                        const ElementCoord at = UnpackCoord(random() & 0x0FFF'0FFF'0FFF);
+                        ASSERT_EQ(EvaluateEquation(equations[index], at.x << elementLog2, at.y, at.z),
+                                  EvaluateRow(row, PackCoord(at)))
+                            << "mode " << mode << ", element size 2^" << elementLog2;
+                    }
+                    for (uint32_t bit = 0; bit < equations[index].numBits; ++bit) {
+                        ASSERT_NE(equations[index].addr[bit], 0) << "mode " << mode << ", bit " << bit;
+                    }
+                }
+            }
+        }
+        EXPECT_EQ(found, equations.size());
+    }
+}
+
+/// All elements of all mip levels and slices of a surface have offsets of their own inside it.
+void ExpectNoOverlap(const SwizzledAddressing& library, const SwizzledSurface& surface) {
+    SwizzledLayout layout;
+    ASSERT_EQ(library.ComputeSurfaceInfo(surface, layout), AddressingStatus::Success);
+    const uint32_t bytes = surface.bitsPerElement / 8;
+    std::vector<bool> taken(layout.surfaceSize / bytes);
+    for (uint32_t level = 0; level < surface.mipLevels; ++level) {
+        SwizzledLevelMap map;
+        ASSERT_EQ(library.MapMipLevel(surface, level, 0, map), AddressingStatus::Success);
+        ASSERT_GE(map.size.x, MipSize(surface.width, level));
+        ASSERT_GE(map.size.y, MipSize(surface.height, level));
+        std::vector<uint64_t> columns(map.size.x);
+        map.FillColumns(columns);
+        for (uint32_t z = 0; z < map.size.z; ++z) {
+            for (uint32_t sample = 0; sample < map.size.sample; ++sample) {
+                for (uint32_t y = 0; y < map.size.y; ++y) {
+                    const SwizzledLevelMap::Row row = map.RowAt(y, z, sample);
+                    for (uint32_t x = 0; x < map.size.x; ++x) {
+                        const uint64_t offset = row.offset + (columns[x] ^ row.pattern);
+                        ASSERT_LE(offset + bytes, layout.surfaceSize) << level << ": " << x << ", " << y;
+                        ASSERT_EQ(offset % bytes, 0u);
+                        ASSERT_FALSE(taken[offset / bytes]) << "level " << level << ": " << x << ", " << y
+                                                            << ", " << z << ", sample " << sample;
+                        taken[offset / bytes] = true;
+                    }
+                }
+            }
+        }
+    }
+}
+
+TEST_P(SwizzledFamilies, ElementsOfAllLevelsAndSlicesLieApart) {
+    const SwizzledSurface bases[] = {
+        {.width = 150, .height = 70, .slices = 3},
+        {.width = 150, .height = 70, .slices = 3, .mipLevels = 8},
+        {.width = 33, .height = 300, .slices = 2, .mipLevels = 9},
+        {.width = 20, .height = 12, .slices = 40, .mipLevels = 5},
+    };
+    const uint32_t family = GetParam();
+    for (const SwizzledGpu& gpu :
+         {SwizzledGpu{.family = family},
+          SwizzledGpu{.family = family, .config = {.pipes = 5, .interleave = 10, .banks = 4}}}) {
+        SCOPED_TRACE(Describe(gpu));
+        const auto library = CreateSwizzled(gpu);
+        for (const SwizzledSurface& base : bases) {
+            SCOPED_TRACE(std::to_string(base.width) + " x " + std::to_string(base.height));
+            const int surfaces = ForEachSurface(*library, base, [&](const SwizzledSurface& surface) {
+                if (!testing::Test::HasFatalFailure()) ExpectNoOverlap(*library, surface);
+            });
+            EXPECT_GT(surfaces, 50);
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, SwizzledFamilies, testing::Values(143u), testing::PrintToStringParamName());
+
+}  // namespace
+}  // namespace mmd

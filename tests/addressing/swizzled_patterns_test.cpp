@@ -1,0 +1,111 @@
+#include <gtest/gtest.h>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "addressing/bit_row.h"
+#include "addressing/pattern_tables.h"
+
+namespace mmd {
+namespace {
+
+/// A row as text: "x3^y3^z0" for an address bit that three coordinate bits feed, "0" for none.
+std::string Text(std::span<const uint64_t> row) {
+    std::string text;
+    for (const uint64_t word : row) {
+        if (!text.empty()) text += ' ';
+        std::string bits;
+        for (uint32_t bit = 0; bit < 64; ++bit) {
+            if (!(word >> bit & 1)) continue;
+            if (!bits.empty()) bits += '^';
+            bits += "xyzs"[bit / kBitsPerAxis] + std::to_string(bit % kBitsPerAxis);
+        }
+        text += bits.empty() ? "0" : bits;
+    }
+    return text;
+}
+
+struct KnownRow {
+    std::string_view name;
+    std::span<const uint64_t> row;
+    std::string_view text;
+};
+
+TEST(SwizzlePatterns, HoldTheKnownRows) {
+    const KnownRow known[] = {
+        {"64kS", kPattern64kS[0], "x0 x1 x2 x3 y0 y1 y2 y3 y4 x4 y5 x5 y6 x6 y7 x7"},
+        {"64kD", kPattern64kD[3], "0 0 0 x0 y0 x1 x2 y1 y2 x3 y3 x4 y4 x5 y5 x6"},
+        {"4kSX", kPattern4kSX[PipePatternRow(8, 3, 0)],
+         "x0 x1 x2 x3 y0 y1 y2 y3 x6^y4^z2 x4^y6^z1 x5^y5^z0 x5"},
+        {"4kSX beyond its block", kPattern4kSX[PipePatternRow(8, 5, 0)],
+         "x0 x1 x2 x3 y0 y1 y2 y3 x7^y4^z3 x4^y7^z2 x6^y5^z1 x5^y6^z0"},
+        {"4kDX", kPattern4kDX[PipePatternRow(8, 4, 1)],
+         "0 x0 x1 x2 y0 y1 y2 x3 x7^y3^z3 x4^y6^z2 x6^y4^z1 x5^y5^z0"},
+        {"64kSX", kPattern64kSX[PipePatternRow(10, 6, 0)],
+         "x0 x1 x2 x3 y0 y1 y2 y3 y4 x4 x10^y5^z5 x5^y10^z4 x9^y6^z3 x6^y9^z2 x8^y7^z1 x7^y8^z0"},
+        {"64kDX", kPattern64kDX[PipePatternRow(8, 1, 4)],
+         "0 0 0 0 x0 y0 x1 y1 x2^y2^z0 x2 y3 x3 y4 x4 y5 x5"},
+        {"64kST", kPattern64kST[PipePatternRow(8, 5, 0)],
+         "x0 x1 x2 x3 y0 y1 y2 y3 y4 x4 x7^y5 x5^y7 x6^y6 x6 y7 x7"},
+        {"64kST, one bit left", kPattern64kST[PipePatternRow(9, 6, 0)],
+         "x0 x1 x2 x3 y0 y1 y2 y3 y4 x4 y5 x5 y6 x6 x7^y7 x7"},
+        {"64kDT", kPattern64kDT[PipePatternRow(8, 4, 3)],
+         "0 0 0 x0 y0 x1 x2 y1 x6^y2 x3^y5 x5^y3 x4^y4 y4 x5 y5 x6"},
+
+        {"64kRX", kPattern64kRX[0][PipePatternRow(10, 6, 4)],
+         "0 0 0 0 x0 y0 x1 y1 y3 x4 x3^y3^z3 x4^y4^z2 x8^y5^z1 x5^y8^z0 x7^y2^y6 x2^x6^y7"},
+        {"64kRX, 2 fragments", kPattern64kRX[1][PipePatternRow(8, 2, 3)],
+         "0 0 0 x0 y0 x1 x2 y1 x3^y3^z1 x4^y4^z0 y2 x3 y4 x5 y5 s0"},
+        {"64kRX, 8 fragments", kPattern64kRX[3][PipePatternRow(9, 3, 2)],
+         "0 0 x0 x1 y0 y1 y2 x2 x3 x3^y3^z2 x4^y4^z1 x5^y5^z0 y4 s0 s1 s2"},
+        {"64kZX", kPattern64kZX[0][PipePatternRow(10, 3, 0)],
+         "x0 y0 x1 y1 x2 y2 x3 y4 x5 y6 x3^y3^z2 x4^y4^z1 x5^y5^z0 x6 y7 x7"},
+        {"64kZX, 2 fragments", kPattern64kZX[1][PipePatternRow(9, 1, 4)],
+         "0 0 0 0 s0 x0 y0 x1 x2 x3^y3^z0 y2 x3 y4 x4 y5 y1"},
+        {"64kZX, 4 fragments", kPattern64kZX[2][PipePatternRow(8, 5, 0)],
+         "s0 s1 x0 y0 x1 y1 x2 y2 x3^y3^z3 x4^y4^z2 x7^y5^z1 x5^y7^z0 x6^y6^z4 x3 y4 x6"},
+        {"64kZX, 8 fragments", kPattern64kZX[3][PipePatternRow(8, 6, 4)],
+         "0 0 0 0 s0 s1 s2 x0 x3^y3^z1 x4^y4^z0 x8^y0^y5 x1^x5^y8 x7^y2^y6 x2^x6^y7 x3 y1"},
+
+        {"4kS3D", kPattern4kS3D[4], "0 0 0 0 z0 y0 x0 z1 y1 x1 z2 y2"},
+        {"4kSX3D", kPattern4kSX3D[PipePatternRow(8, 6, 0)],
+         "x0 x1 z0 y0 z1 y1 x2 z2 x6^y2^z6 x3^y5^z5 x5^y4^z3 x4^y3^z4"},
+        {"64kSX3D", kPattern64kSX3D[PipePatternRow(10, 6, 0)],
+         "x0 x1 z0 y0 z1 y1 x2 z2 y2 x3 x9^y8^z3 x8^y3^z8 x4^y7^z7 x7^y6^z4 x6^y4^z6 x5^y5^z5"},
+        {"64kST3D", kPattern64kST3D[PipePatternRow(8, 6, 0)],
+         "x0 x1 z0 y0 z1 y1 x2 z2 y2 x3 z3 y3 x4 x5^y4^z4 y4 x5"},
+        {"64kDX3D", kPattern64kDX3D[PipePatternRow(10, 6, 4)],
+         "0 0 0 0 x0 z0 y0 z1 y2 x3 x3^y3 x1^x4^y4 x8^y5^z2 x5^y1^y8 x2^x7^y6 x6^y7^z3"},
+
+        {"mask metadata", kPatternMaskMeta[MetaPatternRow(8, 6, 3)],
+         "x3 y4 x7 y7 x8 y8 x9 y9 x10 x3^y3^z4 x4^y4^z3 x8^y5^z2 x5^y8^z1 x7^y6 x6^y7^z0 0 0"},
+        {"depth metadata", kPatternDepthMeta[MetaPatternRow(9, 2, 1)],
+         "0 0 0 x3 y4 x5 y5 x6 y6 x7 x3^y3^z1 x4^y4^z0 y7 x8 0 0 0 0"},
+        {"depth metadata, 8 fragments", kPatternDepthMeta[MetaPatternRow(10, 6, 3)],
+         "0 0 0 x3 y4 x7 y7 x8 y8 x9 y9 x3^y3^z2 x4^y4^z1 x8^y5^z0 x5^y8 x7^y6 x6^y7 x10"},
+        {"compression metadata", kPatternCompressionMeta[PipePatternRow(8, 5, 4)],
+         "0 x2 x3 y4 y6 x7 y7 y2 x8 x3^y3^z3 x4^y4^z2 x7^y5^z1 x5^y7^z0 x6^y2^y6 0 0 0"},
+        {"compression metadata, 64 pipes", kPatternCompressionMeta[PipePatternRow(10, 6, 4)],
+         "0 x3 y4 x7 y7 x8 y8 x2 y2 x9 y9 x3^y3^z3 x4^y4^z2 x8^y5^z1 x5^y8^z0 x7^y2^y6 x2^x6^y7"},
+        {"unaligned compression metadata", kPatternCompressionMetaUnaligned[2][0],
+         "0 x3^y3 x4^y4 x5 y5 x6 y6 x7 y7 x8 y8 x9 y9 0 0 0 0"},
+    };
+    for (const KnownRow& entry : known) EXPECT_EQ(Text(entry.row), entry.text) << entry.name;
+}
+
+TEST(SwizzlePatterns, OnePipeNeedsNoEquations) {
+    for (uint32_t interleave = 8; interleave < 11; ++interleave) {
+        for (uint32_t element = 0; element < kPatternElementSizes; ++element) {
+            const size_t row = PipePatternRow(interleave, 0, element);
+            EXPECT_EQ(kPattern4kSX[row], kPattern4kS[element]);
+            EXPECT_EQ(kPattern64kDX[row], kPattern64kD[element]);
+            EXPECT_EQ(kPattern64kST[row], kPattern64kS[element]);
+            EXPECT_EQ(kPattern64kSX3D[row], kPattern64kS3D[element]);
+            EXPECT_EQ(kPattern64kRX[2][row], kPattern64kRX[2][element]);
+            EXPECT_EQ(kPattern64kZX[1][row], kPattern64kZX[1][element]);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd
