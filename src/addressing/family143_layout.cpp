@@ -59,10 +59,10 @@ AddressingStatus Family143Addressing::LayOut(const SwizzledSurface& surface, Swi
         return AddressingStatus::Success;
     }
 
-    const BlockBits tail = MipTailBlock(block, blockLog2, thick);
+    const MipTail tail(block, blockLog2, elementLog2, thick);
     for (uint32_t i = 0; i < surface.mipLevels; ++i) {
         const uint32_t width = MipSize(surface.width, i), height = MipSize(surface.height, i);
-        if (width <= tail.Width() && height <= tail.Height() && (!thick || levelDepth(i) <= tail.Depth())) {
+        if (tail.Holds({.x = width, .y = height, .z = levelDepth(i)})) {
             layout.firstTailLevel = i;
             break;
         }
@@ -89,18 +89,16 @@ AddressingStatus Family143Addressing::LayOut(const SwizzledSurface& surface, Swi
         offset += bytesPerSlice(level) << block.z;
     }
 
-    const BlockBits tile = thick ? ThickTile(elementLog2) : ThinTile(elementLog2);
     for (uint32_t i = firstTailLevel; i < surface.mipLevels; ++i) {
-        const uint32_t step = i - firstTailLevel;
-        const std::optional<uint32_t> place = TailOffset(blockLog2, thick, step);
-        if (!place) return AddressingStatus::InvalidParameter;
-        SwizzledMipLevel& level = layout.levels[i];
-        level = {.pitch = std::max(tail.Width() >> step, tile.Width()),
-                 .height = std::max(tail.Height() >> step, tile.Height()),
-                 .depth = thick ? std::max(tail.Depth() >> step, tile.Depth()) : levelDepth(i),
-                 .levelOffset = *place,
-                 .tailOffset = *place,
-                 .tailOrigin = TailOrigin(*place, tile)};
+        const std::optional<uint32_t> tailOffset = TailOffset(blockLog2, thick, i - firstTailLevel);
+        if (!tailOffset) return AddressingStatus::InvalidParameter;
+        const BlockBits size = tail.LevelSize(i - firstTailLevel);
+        layout.levels[i] = {.pitch = size.Width(),
+                            .height = size.Height(),
+                            .depth = thick ? size.Depth() : levelDepth(i),
+                            .levelOffset = *tailOffset,
+                            .tailOffset = *tailOffset,
+                            .tailOrigin = TailOrigin(*tailOffset, tail.tile())};
     }
     return AddressingStatus::Success;
 }

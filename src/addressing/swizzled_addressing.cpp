@@ -209,12 +209,19 @@ AddressingStatus SwizzledAddressing::MapMipLevel(const SwizzledSurface& describe
     const uint32_t pitch = layout.chainPitch ? layout.chainPitch : level.pitch;
     map = {.size = {.x = level.pitch, .y = level.height, .z = surface.slices, .sample = surface.fragments},
            .offset = level.offset};
+    if (mipLevel >= layout.firstTailLevel) {  // around it lie other levels
+        map.size.x = MipSize(surface.width, mipLevel);
+        map.size.y = MipSize(surface.height, mipLevel);
+    }
     if (Mode(surface.swizzleMode).block == SwizzleMode::Block::Linear) {
         map.columnStride = surface.bitsPerElement / 8;
         map.rowStride = map.columnStride * pitch;
         map.sliceStride = layout.sliceSize;
     } else {
-        if (surface.kind == ResourceKind::Volume) map.size.z = level.depth;
+        if (surface.kind == ResourceKind::Volume) {
+            const bool inTail = mipLevel >= layout.firstTailLevel;
+            map.size.z = inTail ? MipSize(surface.slices, mipLevel) : level.depth;
+        }
         map.pattern = FindPatternRow(surface.kind, surface.swizzleMode, ElementLog2(surface.bitsPerElement),
                                      surface.fragments);
         map.block = layout.block;

@@ -89,14 +89,38 @@ constexpr BlockBits ThickBlock(uint32_t blockLog2, uint32_t elementLog2) {
     return {.x = block.x + turns, .y = block.y + turns + rest / 2, .z = block.z + turns + (rest + 1) / 2};
 }
 
-/// The largest mip level that fits into the mip tail: half a block.
-constexpr BlockBits MipTailBlock(BlockBits block, uint32_t blockLog2, bool thick) {
-    // Halve along the axis that grew last.
-    const uint32_t last = thick ? blockLog2 % 3 : 1 - blockLog2 % 2;
-    uint32_t& axis = last == 1 ? block.x : last == 0 ? block.y : block.z;
-    --axis;
-    return block;
-}
+/// The block that the small mip levels of a surface share.
+class MipTail {
+public:
+    constexpr MipTail(BlockBits block, uint32_t blockLog2, uint32_t elementLog2, bool thick)
+        : first_(block), tile_(thick ? ThickTile(elementLog2) : ThinTile(elementLog2)), thick_(thick) {
+        // The first level takes half the block, cut across the axis that grew last.
+        const uint32_t last = thick ? blockLog2 % 3 : 1 - blockLog2 % 2;
+        uint32_t& axis = last == 1 ? first_.x : last == 0 ? first_.y : first_.z;
+        --axis;
+    }
+
+    /// Whether a level of this size lies in the tail.
+    constexpr bool Holds(const ElementCoord& size) const {
+        return size.x <= first_.Width() && size.y <= first_.Height() && (!thick_ || size.z <= first_.Depth());
+    }
+
+    /// The padded size of a level, counted from the first in the tail.
+    constexpr BlockBits LevelSize(uint32_t tailLevel) const {
+        const auto halved = [tailLevel](uint32_t first, uint32_t tile) {
+            return std::max(first, tile + tailLevel) - tailLevel;
+        };
+        return {halved(first_.x, tile_.x), halved(first_.y, tile_.y), halved(first_.z, tile_.z)};
+    }
+
+    /// The smallest size of a level.
+    constexpr BlockBits tile() const { return tile_; }
+
+private:
+    BlockBits first_;
+    BlockBits tile_;
+    bool thick_;
+};
 
 /// Rounds up to a multiple of `alignment`, a power of two.
 constexpr uint32_t AlignUp(uint32_t value, uint32_t alignment) {

@@ -167,7 +167,7 @@ TEST_P(SwizzledFamilies, ElementsOfAllLevelsAndSlicesLieApart) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, SwizzledFamilies, testing::Values(143u), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(, SwizzledFamilies, testing::Values(141u, 143u), testing::PrintToStringParamName());
 
 }  // namespace
 }  // namespace mmd

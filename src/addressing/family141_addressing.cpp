@@ -1,0 +1,119 @@
+#include "addressing/family141_addressing.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "addressing/element_format.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t Modes(std::initializer_list<uint32_t> modes) {
+    uint32_t mask = 0;
+    for (const uint32_t mode : modes) mask |= 1u << mode;
+    return mask;
+}
+
+}  // namespace
+
+Family141Addressing::Family141Addressing(const SurfaceAddressingCreateInput& input)
+    : SwizzledAddressing(input, 0xFFFFFFFF) {}
+
+uint32_t Family141Addressing::ClassifyFamily(uint32_t familyId, uint32_t revision) {
+    if (familyId == 141 && revision < 40) revision_ = Revision::Early141;
+    if (familyId == 142 && revision >= 1 && revision <= 130) revision_ = Revision::Early142;
+    return 8;
+}
+
+bool Family141Addressing::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
+    const std::optional<SwizzleConfig> config = SwizzleConfig::Decode(input.configWord);
+    if (!config) return false;
+    config_ = *config;
+    varBlockLog2_ = std::clamp(input.varBlockLog2, 17u, 20u);
+    BuildEquationTables();
+    return true;
+}
+
+uint64_t Family141Addressing::GetMaxBaseAlignment() const {
+    constexpr uint32_t kStandard64kSpread = 25;
+    return GetBlockAlignment(kStandard64kSpread);
+}
+
+uint32_t Family141Addressing::GetBlockAlignment(uint32_t swizzleMode) const {
+    if (!Mode(swizzleMode).spread) return 256;
+    const uint32_t blockLog2 = BlockLog2(swizzleMode);
+    if (revision_ != Revision::Other) return 1u << blockLog2;
+    const XorBits bits = GetXorBits(swizzleMode);
+    return 1u << std::min(blockLog2, config_.interleave + bits.pipe + bits.bank);
+}
+
+bool Family141Addressing::IsThick(ResourceKind kind, uint32_t swizzleMode) const {
+    const SwizzleMode mode = Mode(swizzleMode);
+    return kind == ResourceKind::Volume && mode.block > SwizzleMode::Block::Linear &&
+           (mode.type == SwizzleType::Depth || mode.type == SwizzleType::Standard);
+}
+
+uint32_t Family141Addressing::ComputePipeBankXor(const PipeBankXorRequest& request) const {
+    const auto [pipe, bank] = GetXorBits(request.swizzleMode);
+    if (bank == 0) return 0;
+    const uint32_t index = request.surfaceIndex & ((1u << bank) - 1);
+    if (bank < 4) {
+        const uint32_t factor = bank == 1 ? 1 : (1u << (bank - 1)) - 1;
+        return index * factor % (1u << bank) << pipe;
+    }
+    constexpr uint8_t kNarrow[] = {0, 7, 4, 3, 8, 15, 12, 11, 1, 6, 5, 2, 9, 14, 13, 10};
+    constexpr uint8_t kWide[] = {0, 7, 8, 15, 4, 3, 12, 11, 1, 6, 9, 14, 5, 2, 13, 10};
+    const uint32_t bits = request.flags.fragmentMask ? FragmentMaskBits(request.samples, request.fragments)
+                                                     : GetElementFormat(request.format).ElementBits();
+    return uint32_t{(bits <= 32 ? kNarrow : kWide)[index]} << pipe;
+}
+
+uint64_t Family141Addressing::ComputeSubresourceOffset(const SubresourceOffsetRequest& request) const {
+    // The slice's own surface starts with this XOR inside its block, so the offset must not repeat it.
+    const uint64_t inBlock = uint64_t{ComputeSlicePipeBankXor(request.slice)} << config_.interleave;
+    return request.slice.slice * request.sliceSize + (request.tailOffset ^ inBlock) + request.blockOffset -
+           inBlock;
+}
+
+bool Family141Addressing::AcceptsSurface(const SwizzledSurface& surface) const {
+    const SwizzledSurfaceFlags& flags = surface.flags;
+    const SwizzleMode mode = Mode(surface.swizzleMode);
+    const bool onDisplay = flags.display || flags.rotatedDisplay;
+    const bool manyFragments = surface.fragments > 1;
+    const bool manyLevels = surface.mipLevels > 1;
+    if (mode.block == SwizzleMode::Block::Bytes256 && manyLevels) return false;
+    if (mode.block == SwizzleMode::Block::Variable && flags.partiallyResident) return false;
+
+    if (surface.kind != ResourceKind::Plane) {
+        const bool modeFits =
+            surface.kind == ResourceKind::Volume
+                ? mode.block == SwizzleMode::Block::Linear || mode.type != SwizzleType::Render
+                : mode.block == SwizzleMode::Block::Linear;
+        return modeFits && !manyFragments && !flags.depth && !flags.stencil && !onDisplay && !flags.stereo;
+    }
+    if ((manyFragments || flags.stereo) && manyLevels) return false;
+    if (flags.stereo && manyFragments) return false;
+    if (mode.block != SwizzleMode::Block::Linear && mode.type == SwizzleType::Render &&
+        surface.bitsPerElement > 64) {
+        return false;
+    }
+    return !onDisplay || CanDisplay(surface.swizzleMode, surface.bitsPerElement);
+}
+
+bool Family141Addressing::CanDisplay(uint32_t swizzleMode, uint32_t bitsPerElement) const {
+    uint32_t upTo64Bits = 0;
+    uint32_t only32Bits = 0;
+    uint32_t only64Bits = 0;
+    if (revision_ == Revision::Early141) {
+        upTo64Bits = Modes({0, 6, 7, 10, 11, 14, 15, 22, 23, 26, 27, 30, 31});
+        only32Bits = Modes({2, 3});
+    } else if (revision_ == Revision::Early142) {
+        upTo64Bits = Modes({0, 5, 9, 13, 21, 25, 29});
+        only64Bits = Modes({6, 10, 14, 22, 26, 30});
+    }
+    const uint32_t modes = (bitsPerElement <= 64 ? upTo64Bits : 0) | (bitsPerElement == 32 ? only32Bits : 0) |
+                           (bitsPerElement == 64 ? only64Bits : 0);
+    return modes >> swizzleMode & 1;
+}
+
+}  // namespace mmd

@@ -1,0 +1,167 @@
+#include <algorithm>
+
+#include "addressing/family141_addressing.h"
+
+namespace mmd {
+namespace {
+
+/// Numbers of blocks, or a place counted in them.
+struct Blocks {
+    uint32_t x = 0;
+    uint32_t y = 0;
+    uint32_t z = 0;
+};
+
+/// The axis along which a chain of mip levels starts: the one with the most blocks of level 0.
+Axis ChainAxis(const Blocks& size, bool thick) {
+    if (!thick) return size.x < size.y ? Axis::Y : Axis::X;
+    if (size.x < size.y) return size.y >= size.z ? Axis::Y : Axis::Z;
+    return size.x < size.z ? Axis::Z : Axis::X;
+}
+
+/// Moves from a mip level's place to that of the next one, number `next`. Levels 1 and 3 turn aside.
+void Advance(Blocks& place, const Blocks& size, Axis chain, uint32_t next) {
+    const bool aside = next == 1 || next == 3;
+    if (chain == Axis::Y ? !aside : aside) {
+        place.y += size.y;
+    } else if (chain == Axis::Z && !aside) {
+        place.z += size.z;
+    } else {
+        place.x += size.x;
+    }
+}
+
+/// Offsets inside the mip tail, in units of 256 bytes, from the first level in a block of 1 MiB on. Smaller
+/// blocks start further down the list.
+constexpr uint32_t kTailOffsets[] = {2048, 1024, 512, 256, 128, 64, 32, 16, 8, 6, 5, 4, 3, 2, 1, 0};
+constexpr uint32_t kTailOffsetsLog2 = 20;
+
+}  // namespace
+
+AddressingStatus Family141Addressing::LayOut(const SwizzledSurface& surface, SwizzledLayout& layout) const {
+    const BlockBits block = layout.block;
+    const SwizzledSurfaceFlags& flags = surface.flags;
+    const bool single = surface.mipLevels == 1;
+    if (flags.stereo && layout.equationIndex == kNoEquation) return AddressingStatus::Failure;
+
+    uint32_t pitchAlign = block.Width();
+    if ((flags.display || flags.rotatedDisplay) && single && surface.samples == 1 && surface.fragments == 1) {
+        pitchAlign = std::max(pitchAlign, 32u);
+    }
+    layout.pitch = AlignUp(surface.width, pitchAlign);
+    if (single && surface.requestedPitch != 0) {
+        if (surface.requestedPitch % pitchAlign != 0 || surface.requestedPitch < layout.pitch) {
+            return AddressingStatus::InvalidParameter;
+        }
+        layout.pitch = surface.requestedPitch;
+    }
+
+    const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);
+    if (blockLog2 == 8) {
+        LayOutFlat(surface, layout.pitch, layout);
+        layout.chainPitch = layout.pitch;
+        layout.chainDepth = layout.depth;
+        for (const SwizzledMipLevel& level : layout.levels) layout.chainHeight += level.height;
+        return AddressingStatus::Success;
+    }
+
+    layout.height = AlignUp(surface.height, block.Height());
+    if (flags.stereo) layout.height = AlignStereoHeight(surface, layout.height, layout);
+    layout.depth = AlignUp(surface.slices, block.Depth());
+    layout.chainPitch = layout.pitch;
+    layout.chainHeight = layout.height;
+    layout.chainDepth = layout.depth;
+    if (single) {
+        layout.levels[0] = {.pitch = layout.pitch, .height = layout.height};
+        layout.levels[0].depth = surface.kind == ResourceKind::Volume ? layout.depth : 1;
+    } else if (!LayOutMipChain(surface, layout)) {
+        return AddressingStatus::InvalidParameter;
+    }
+
+    const uint64_t pixelBytes = surface.bitsPerElement / 8 * surface.fragments;
+    layout.sliceSize = pixelBytes * layout.chainPitch * layout.chainHeight;
+    layout.surfaceSize = layout.chainDepth * layout.sliceSize;
+    layout.baseAlign =
+        std::max(GetBlockAlignment(surface.swizzleMode), flags.partiallyResident ? 65536u : 0u);
+    return AddressingStatus::Success;
+}
+
+bool Family141Addressing::LayOutMipChain(const SwizzledSurface& surface, SwizzledLayout& layout) const {
+    const BlockBits block = layout.block;
+    const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);
+    const bool thick = IsThick(surface.kind, surface.swizzleMode);
+    const MipTail tail(block, blockLog2, ElementLog2(surface.bitsPerElement), thick);
+
+    const Blocks first{layout.pitch >> block.x, layout.height >> block.y, layout.depth >> block.z};
+    const Axis chain = ChainAxis(first, thick);
+    std::array<Blocks, SwizzledLayout::kMaxMipLevels> places{};
+    Blocks size = first;
+    uint64_t levelOffset = 0;
+    for (uint32_t i = 0; i < surface.mipLevels; ++i) {
+        const ElementCoord unpadded{
+            .x = MipSize(surface.width, i),
+            .y = MipSize(surface.height, i),
+            .z = surface.kind == ResourceKind::Volume ? MipSize(surface.slices, i) : 1};
+        if (layout.firstTailLevel == surface.mipLevels && tail.Holds(unpadded)) layout.firstTailLevel = i;
+
+        SwizzledMipLevel& level = layout.levels[i];
+        if (i < layout.firstTailLevel) {
+            level = {.pitch = size.x << block.x, .height = size.y << block.y};
+            level.depth = thick ? size.z << block.z : unpadded.z;
+        } else {
+            const uint32_t tailLevel = i - layout.firstTailLevel;
+            const uint32_t place = tailLevel + kTailOffsetsLog2 - blockLog2;
+            if (place >= std::size(kTailOffsets)) return false;
+            const BlockBits padded = tail.LevelSize(tailLevel);
+            level = {.pitch = padded.Width(), .height = padded.Height()};
+            level.depth = thick ? padded.Depth() : unpadded.z;
+            level.tailOffset = kTailOffsets[place] * 256;
+        }
+        level.levelOffset = levelOffset;
+        levelOffset += uint64_t{surface.bitsPerElement / 8} * level.pitch * level.height * level.depth;
+
+        // All levels of the tail share the place after the last level that has blocks of its own.
+        if (i + 1 == surface.mipLevels) break;
+        places[i + 1] = places[i];
+        if (i < layout.firstTailLevel) {
+            Advance(places[i + 1], size, chain, i + 1);
+            size = {(size.x + 1) / 2, (size.y + 1) / 2, (size.z + 1) / 2};
+        }
+    }
+
+    const uint32_t lastPlace = std::min(layout.firstTailLevel, surface.mipLevels - 1);
+    if (lastPlace == 0) {
+        // One block holds everything; only what is reported of level 0 shrinks.
+        layout.pitch = layout.levels[0].pitch;
+        layout.height = layout.levels[0].height;
+        if (thick) layout.depth = layout.levels[0].depth;
+        layout.startsInTail = true;
+        layout.chainGrowsDown = true;
+    } else {
+        const auto growth = [lastPlace](uint32_t blocks) {
+            return std::max((blocks + 1) / 2, lastPlace > 2 ? 2u : 1u);
+        };
+        layout.chainGrowsDown = chain != Axis::Y;
+        if (layout.chainGrowsDown) {
+            layout.chainHeight += growth(first.y) << block.y;
+        } else {
+            layout.chainPitch += growth(first.x) << block.x;
+        }
+    }
+    for (uint32_t i = 0; i < surface.mipLevels; ++i) {
+        const uint64_t row = uint64_t{layout.chainHeight >> block.y} * places[i].z + places[i].y;
+        layout.levels[i].offset = (row * (layout.chainPitch >> block.x) + places[i].x) << blockLog2;
+    }
+    return true;
+}
+
+AddressingStatus Family141Addressing::PlaceInBlock(const SwizzledSurface& surface,
+                                                   const SwizzledMipLevel& level, uint32_t pipeBankXor,
+                                                   SwizzledLevelMap& map) const {
+    const auto [pipe, bank] = GetXorBits(surface.swizzleMode);
+    if (pipeBankXor >> (pipe + bank) != 0) return AddressingStatus::InvalidParameter;
+    map.patternXor = level.tailOffset ^ uint64_t { pipeBankXor } << config_.interleave;
+    return AddressingStatus::Success;
+}
+
+}  // namespace mmd
