@@ -28,6 +28,20 @@ bool IsAddressable(const SwizzledSurface& surface) {
            static_cast<int>(kAddressBits) + 4;
 }
 
+/// The elements that belong to a mip level: all of its blocks, but no more than its own size in the mip tail.
+ElementCoord AddressableSize(const SwizzledSurface& surface, const SwizzledLayout& layout,
+                             uint32_t mipLevel) {
+    const SwizzledMipLevel& level = layout.levels[mipLevel];
+    ElementCoord size{.x = level.pitch, .y = level.height, .z = surface.slices, .sample = surface.fragments};
+    if (surface.kind == ResourceKind::Volume) size.z = level.depth;
+    if (mipLevel >= layout.firstTailLevel) {
+        size.x = MipSize(surface.width, mipLevel);
+        size.y = MipSize(surface.height, mipLevel);
+        if (surface.kind == ResourceKind::Volume) size.z = MipSize(surface.slices, mipLevel);
+    }
+    return size;
+}
+
 bool HasFullChainAtMost(const SwizzledSurface& surface) {
     const uint32_t depth = surface.kind == ResourceKind::Volume ? surface.slices : 1;
     const uint32_t longest = std::max({surface.width, surface.height, depth});
@@ -166,7 +180,7 @@ void SwizzledAddressing::LayOutFlat(const SwizzledSurface& surface, uint32_t pit
         SwizzledMipLevel& level = layout.levels[i];
         level.pitch = pitch;
         level.height = AlignUp(MipSize(surface.height, i), layout.block.Height());
-        level.depth = 1;
+        level.depth = surface.kind == ResourceKind::Volume ? MipSize(surface.slices, i) : 1;
         level.offset = layout.sliceSize;
         level.levelOffset = layout.sliceSize * surface.slices;
         layout.sliceSize += uint64_t{surface.bitsPerElement / 8} * pitch * level.height;
@@ -207,21 +221,12 @@ AddressingStatus SwizzledAddressing::MapMipLevel(const SwizzledSurface& describe
 
     const SwizzledMipLevel& level = layout.levels[mipLevel];
     const uint32_t pitch = layout.chainPitch ? layout.chainPitch : level.pitch;
-    map = {.size = {.x = level.pitch, .y = level.height, .z = surface.slices, .sample = surface.fragments},
-           .offset = level.offset};
-    if (mipLevel >= layout.firstTailLevel) {  // around it lie other levels
-        map.size.x = MipSize(surface.width, mipLevel);
-        map.size.y = MipSize(surface.height, mipLevel);
-    }
+    map = {.size = AddressableSize(surface, layout, mipLevel), .offset = level.offset};
     if (Mode(surface.swizzleMode).block == SwizzleMode::Block::Linear) {
         map.columnStride = surface.bitsPerElement / 8;
         map.rowStride = map.columnStride * pitch;
         map.sliceStride = layout.sliceSize;
     } else {
-        if (surface.kind == ResourceKind::Volume) {
-            const bool inTail = mipLevel >= layout.firstTailLevel;
-            map.size.z = inTail ? MipSize(surface.slices, mipLevel) : level.depth;
-        }
         map.pattern = FindPatternRow(surface.kind, surface.swizzleMode, ElementLog2(surface.bitsPerElement),
                                      surface.fragments);
         map.block = layout.block;

@@ -104,8 +104,8 @@ struct SwizzledLevelMap {
 };
 
 struct SwizzledAddressRequest {
-    SwizzledSurface surface;
-    ElementCoord element;
+    SwizzledSurface surface{};
+    ElementCoord element{};
     uint32_t mipLevel = 0;
     uint32_t pipeBankXor = 0;
 };

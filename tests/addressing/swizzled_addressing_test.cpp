@@ -167,6 +167,68 @@ TEST_P(SwizzledFamilies, ElementsOfAllLevelsAndSlicesLieApart) {
     }
 }
 
+TEST_P(SwizzledFamilies, SliceIsASurfaceOfItsOwnThroughItsXor) {
+    for (const SwizzledGpu& gpu : Gpus()) {
+        SCOPED_TRACE(Describe(gpu));
+        const auto library = CreateSwizzled(gpu);
+        const SwizzledSurface base{.width = 300, .height = 300, .slices = 40};
+        ForEachSurface(*library, base, [&](const SwizzledSurface& surface) {
+            if (surface.kind != ResourceKind::Plane) return;
+            const uint32_t shared = library->ComputePipeBankXor(
+                {.surfaceIndex = 1, .swizzleMode = surface.swizzleMode, .format = 13});
+            SwizzledLayout layout;
+            SwizzledLevelMap array;
+            ASSERT_EQ(library->ComputeSurfaceInfo(surface, layout), AddressingStatus::Success);
+            ASSERT_EQ(library->MapMipLevel(surface, 0, shared, array), AddressingStatus::Success);
+            for (const uint32_t slice : {1u, 6u, 39u}) {
+                const SlicePipeBankXorRequest request{.swizzleMode = surface.swizzleMode,
+                                                      .bitsPerElement = surface.bitsPerElement,
+                                                      .fragments = surface.fragments,
+                                                      .basePipeBankXor = shared,
+                                                      .slice = slice};
+                SwizzledLevelMap alone;
+                ASSERT_EQ(library->MapMipLevel(surface, 0, library->ComputeSlicePipeBankXor(request), alone),
+                          AddressingStatus::Success);
+                const uint64_t start =
+                    library->ComputeSubresourceOffset({.slice = request, .sliceSize = layout.sliceSize});
+                for (const ElementCoord at : {ElementCoord{0, 0}, {255, 3}, {17, 290}, {299, 299}}) {
+                    const ElementCoord inArray{at.x, at.y, slice};
+                    ASSERT_EQ(array.Offset(inArray), start + alone.Offset(at)) << "slice " << slice;
+                }
+            }
+        });
+    }
+}
+
+TEST_P(SwizzledFamilies, RightEyeFollowsBelowTheLeftOne) {
+    int shifted = 0;
+    for (SwizzledGpu gpu : Gpus()) {
+        SCOPED_TRACE(Describe(gpu));
+        const auto library = CreateSwizzled(gpu);
+        SwizzledSurface base{.width = 200, .height = 130};
+        base.flags.stereo = true;
+        ForEachSurface(*library, base, [&](const SwizzledSurface& left) {
+            if (left.swizzleMode == 0) return;
+            SwizzledLayout layout;
+            const AddressingStatus status = library->ComputeSurfaceInfo(left, layout);
+            if (status == AddressingStatus::Failure && layout.equationIndex == kNoEquation) return;
+            ASSERT_EQ(status, AddressingStatus::Success);
+            shifted += layout.rightEyeXor != 0;
+
+            SwizzledSurface both = left;
+            both.flags.stereo = false;
+            both.height = 2 * layout.height;
+            SwizzledLevelMap whole, right;
+            ASSERT_EQ(library->MapMipLevel(both, 0, 0, whole), AddressingStatus::Success);
+            ASSERT_EQ(library->MapMipLevel(left, 0, layout.rightEyeXor, right), AddressingStatus::Success);
+            for (const ElementCoord at : {ElementCoord{0, 0}, {199, 129}, {64, 65}}) {
+                ASSERT_EQ(whole.Offset({at.x, at.y + layout.height}), layout.surfaceSize + right.Offset(at));
+            }
+        });
+    }
+    EXPECT_GT(shifted, 100);
+}
+
 INSTANTIATE_TEST_SUITE_P(, SwizzledFamilies, testing::Values(141u, 143u), testing::PrintToStringParamName());
 
 }  // namespace

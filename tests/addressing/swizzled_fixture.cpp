@@ -1,7 +1,8 @@
 #include "addressing/swizzled_fixture.h"
 
-#include <cstdlib>
 #include <gtest/gtest.h>
+
+#include "addressing/banked_fixture.h"
 
 namespace mmd {
 
@@ -19,14 +20,26 @@ SurfaceAddressingCreateInput CreateInput(const SwizzledGpu& gpu) {
     input.engine = 13;
     input.familyId = gpu.family;
     input.revision = gpu.revision;
-    input.client.allocate = [](const AddressingMemRequest& request) {
-        return std::calloc(1, request.byteCount);
-    };
-    input.client.release = [](const AddressingMemRequest& request) { std::free(request.memory); };
+    input.client = HeapClient();
     input.configWord = config.pipes | (config.interleave - 8) << 3 | config.maxCompressedFragments << 6 |
                        config.banks << 12 | config.engines << 19 | config.backendsPerEngine << 26;
     input.varBlockLog2 = gpu.varBlockLog2;
     return input;
+}
+
+std::string RowText(std::span<const uint64_t> row) {
+    std::string text;
+    for (const uint64_t word : row) {
+        if (!text.empty()) text += ' ';
+        std::string bits;
+        for (uint32_t bit = 0; bit < 64; ++bit) {
+            if (!(word >> bit & 1)) continue;
+            if (!bits.empty()) bits += '^';
+            bits += "xyzs"[bit / kBitsPerAxis] + std::to_string(bit % kBitsPerAxis);
+        }
+        text += bits.empty() ? "0" : bits;
+    }
+    return text;
 }
 
 std::unique_ptr<SwizzledAddressing> CreateSwizzled(const SwizzledGpu& gpu) {

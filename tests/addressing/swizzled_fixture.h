@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 
 #include "addressing/addressing.h"
@@ -19,6 +20,9 @@ struct SwizzledGpu {
 std::string Describe(const SwizzledGpu& gpu);
 
 SurfaceAddressingCreateInput CreateInput(const SwizzledGpu& gpu);
+
+/// A row as text: "x3^y3^z0" for an address bit that three coordinate bits feed, "0" for none.
+std::string RowText(std::span<const uint64_t> row);
 
 std::unique_ptr<SwizzledAddressing> CreateSwizzled(const SwizzledGpu& gpu);
 

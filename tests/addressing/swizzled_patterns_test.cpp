@@ -1,29 +1,13 @@
 #include <gtest/gtest.h>
 #include <span>
-#include <string>
 #include <string_view>
 
 #include "addressing/bit_row.h"
 #include "addressing/pattern_tables.h"
+#include "addressing/swizzled_fixture.h"
 
 namespace mmd {
 namespace {
-
-/// A row as text: "x3^y3^z0" for an address bit that three coordinate bits feed, "0" for none.
-std::string Text(std::span<const uint64_t> row) {
-    std::string text;
-    for (const uint64_t word : row) {
-        if (!text.empty()) text += ' ';
-        std::string bits;
-        for (uint32_t bit = 0; bit < 64; ++bit) {
-            if (!(word >> bit & 1)) continue;
-            if (!bits.empty()) bits += '^';
-            bits += "xyzs"[bit / kBitsPerAxis] + std::to_string(bit % kBitsPerAxis);
-        }
-        text += bits.empty() ? "0" : bits;
-    }
-    return text;
-}
 
 struct KnownRow {
     std::string_view name;
@@ -90,7 +74,7 @@ TEST(SwizzlePatterns, HoldTheKnownRows) {
         {"unaligned compression metadata", kPatternCompressionMetaUnaligned[2][0],
          "0 x3^y3 x4^y4 x5 y5 x6 y6 x7 y7 x8 y8 x9 y9 0 0 0 0"},
     };
-    for (const KnownRow& entry : known) EXPECT_EQ(Text(entry.row), entry.text) << entry.name;
+    for (const KnownRow& entry : known) EXPECT_EQ(RowText(entry.row), entry.text) << entry.name;
 }
 
 TEST(SwizzlePatterns, OnePipeNeedsNoEquations) {

@@ -1,0 +1,296 @@
+#include <functional>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "addressing/banked_fixture.h"
+#include "addressing/swizzled_fixture.h"
+
+namespace mmd {
+namespace {
+
+using Status = AddressingStatus;
+
+Status Create(const SwizzledGpu& gpu, std::function<void(SurfaceAddressingCreateInput&)> change = {}) {
+    SurfaceAddressingCreateInput input = CreateInput(gpu);
+    if (change) change(input);
+    SurfaceAddressingCreateOutput output;
+    const Status status = CreateSurfaceAddressing(input, output);
+    EXPECT_EQ(output.library != nullptr, status == Status::Success);
+    return status;
+}
+
+TEST(SwizzledCreation, TakesOnlyWhatGpusHave) {
+    for (const uint32_t family : {141u, 142u, 143u, 146u}) {
+        EXPECT_EQ(Create({.family = family}), Status::Success);
+        for (const uint32_t badField : {6u, 7u, 4u << 3, 5u << 12, 3u << 26}) {
+            EXPECT_EQ(Create({.family = family}, [=](auto& input) { input.configWord = badField; }),
+                      Status::InvalidRegisters)
+                << family << ", " << badField;
+        }
+        EXPECT_EQ(Create({.family = family}, [](auto& input) { input.client.allocate = nullptr; }),
+                  Status::Failure);
+    }
+    EXPECT_EQ(Create({.family = 144}), Status::Failure);
+    EXPECT_EQ(Create({.family = 141, .config = {.interleave = 11}}), Status::Success);
+    EXPECT_EQ(Create({.family = 143, .config = {.interleave = 11}}), Status::InvalidRegisters);
+}
+
+TEST(SwizzledCreation, BuildsTheEquationsOfAllModes) {
+    const auto library143 = CreateSwizzled({.family = 143});
+    EXPECT_EQ(library143->GetEquationTable().size(), 110u);
+    EXPECT_EQ(library143->familyClass(), 9u);
+    EXPECT_EQ(library143->GetMaxBaseAlignment(), 65536u);
+    EXPECT_EQ(library143->GetEquationIndex(ResourceKind::Line, 24, 32), kNoEquation);
+    EXPECT_EQ(library143->GetEquationIndex(ResourceKind::Volume, 6, 32), kNoEquation);
+
+    const auto library141 = CreateSwizzled({.family = 141});
+    EXPECT_EQ(library141->GetEquationTable().size(), 245u);
+    EXPECT_EQ(library141->familyClass(), 8u);
+    EXPECT_EQ(library141->GetEquationIndex(ResourceKind::Plane, 4, 128), kNoEquation);
+    EXPECT_NE(library141->GetEquationIndex(ResourceKind::Plane, 4, 64), kNoEquation);
+}
+
+TEST(SwizzledPatterns141, HoldTheKnownRows) {
+    const auto library = CreateSwizzled({.family = 141, .config = {.pipes = 2, .interleave = 8, .banks = 1}});
+    const auto row = [&](ResourceKind kind, uint32_t mode, uint32_t elementLog2) {
+        return RowText(library->FindPatternRow(kind, mode, elementLog2, 1));
+    };
+    EXPECT_EQ(row(ResourceKind::Plane, 5, 2), "0 0 x0 x1 y0 y1 y2 x2 y3 x3 y4 x4");
+    EXPECT_EQ(row(ResourceKind::Plane, 3, 0), "y0 y1 y2 x1 x0 x2 x3 y3");
+    EXPECT_EQ(row(ResourceKind::Plane, 22, 3), "0 0 0 x0 y0 x1 x2 y1 x4^y2^z1 x3^y3^z0 x4^y3^z2 x4");
+    EXPECT_EQ(row(ResourceKind::Volume, 5, 4), "0 0 0 0 y0 y1 z0 z1 x0 x1 z2 y2");
+}
+
+TEST(SwizzledPipeBankXor, SpreadsSurfacesOverPipesAndBanks) {
+    const auto library143 =
+        CreateSwizzled({.family = 143, .config = {.pipes = 2, .interleave = 9, .engines = 1}});
+    const auto xor143 = [&](uint32_t mode) {
+        return library143->ComputePipeBankXor({.surfaceIndex = 0xFFFF, .swizzleMode = mode});
+    };
+    EXPECT_EQ(xor143(24), 7u);
+    EXPECT_EQ(xor143(17), 0u);
+    EXPECT_EQ(xor143(9), 0u);
+    EXPECT_EQ(xor143(99), 0u);
+
+    struct Case {
+        uint32_t banks, index, format, expected;
+    };
+    for (const Case& known :
+         {Case{4, 2, 13, 4}, {4, 2, 28, 8}, {3, 5, 13, 7}, {1, 3, 13, 1}, {0, 3, 13, 0}}) {
+        const auto library = CreateSwizzled(
+            {.family = 141, .config = {.pipes = 2, .interleave = 8, .banks = known.banks, .engines = 1}});
+        PipeBankXorRequest request{.surfaceIndex = known.index, .swizzleMode = 25, .format = known.format};
+        EXPECT_EQ(library->ComputePipeBankXor(request), known.expected << 3) << known.banks;
+        request.swizzleMode = 9;
+        EXPECT_EQ(library->ComputePipeBankXor(request), 0u) << "not a mode that is spread";
+    }
+
+    const auto eightPipes = CreateSwizzled({.family = 143, .config = {.pipes = 3, .interleave = 8}});
+    EXPECT_EQ(eightPipes->ComputeSlicePipeBankXor({.swizzleMode = 25, .bitsPerElement = 32, .slice = 1}), 4u);
+}
+
+TEST(SwizzledLayout143, MipTailComesFirstAndLevelZeroLast) {
+    const auto library = CreateSwizzled({.family = 143});
+    SwizzledLayout layout;
+    const SwizzledSurface surface{
+        .swizzleMode = 9, .bitsPerElement = 32, .width = 1000, .height = 1000, .mipLevels = 10};
+    ASSERT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::Success);
+    EXPECT_EQ(layout.pitch, 1024u);
+    EXPECT_EQ(layout.firstTailLevel, 4u);
+    EXPECT_FALSE(layout.startsInTail);
+    EXPECT_EQ(layout.sliceSize, (64u + 16 + 4 + 1 + 1) * 65536);
+    const uint64_t blocks[] = {22, 6, 2, 1, 0, 0, 0, 0, 0, 0};
+    const uint32_t tailOffsets[] = {0, 0, 0, 0, 32768, 16384, 8192, 4096, 2048, 1536};
+    for (uint32_t i = 0; i < surface.mipLevels; ++i) {
+        EXPECT_EQ(layout.levels[i].offset, blocks[i] * 65536) << i;
+        EXPECT_EQ(layout.levels[i].tailOffset, tailOffsets[i]) << i;
+    }
+}
+
+TEST(SwizzledLayout143, TailHasRoomForTwelveLevels) {
+    const auto library = CreateSwizzled({.family = 143});
+    SwizzledLayout layout;
+    SwizzledSurface column{.swizzleMode = 27,
+                           .kind = ResourceKind::Volume,
+                           .bitsPerElement = 8,
+                           .width = 1,
+                           .height = 1,
+                           .slices = 4096,
+                           .mipLevels = 12};
+    ASSERT_EQ(library->ComputeSurfaceInfo(column, layout), Status::Success);
+    EXPECT_TRUE(layout.startsInTail);
+    EXPECT_EQ(layout.sliceSize, 65536u);
+    const uint32_t offsets[] = {32768, 16384, 8192, 4096, 2048, 1536, 1280, 1024, 768, 512, 256, 0};
+    for (uint32_t i = 0; i < column.mipLevels; ++i) EXPECT_EQ(layout.levels[i].tailOffset, offsets[i]) << i;
+    column.mipLevels = 13;
+    EXPECT_EQ(library->ComputeSurfaceInfo(column, layout), Status::InvalidParameter);
+}
+
+TEST(SwizzledLayout141, MipLevelsLieSideBySide) {
+    const auto library = CreateSwizzled({.family = 141});
+    SwizzledLayout layout;
+    SwizzledSurface surface{
+        .swizzleMode = 9, .bitsPerElement = 32, .width = 1000, .height = 500, .mipLevels = 9};
+    ASSERT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::Success);
+    EXPECT_TRUE(layout.chainGrowsDown);
+    EXPECT_EQ(layout.chainPitch, 8u * 128);
+    EXPECT_EQ(layout.chainHeight, 6u * 128);
+    EXPECT_EQ(layout.firstTailLevel, 4u);
+    // Level 1 starts below level 0, the next ones to its right, and the last before the tail below again.
+    const uint64_t blocks[] = {0, 32, 36, 44, 45, 45, 45, 45, 45};
+    for (uint32_t i = 0; i < surface.mipLevels; ++i)
+        EXPECT_EQ(layout.levels[i].offset, blocks[i] * 65536) << i;
+    EXPECT_EQ(layout.levels[4].tailOffset, 32768u);
+
+    surface.width = surface.height = 64;
+    surface.mipLevels = 7;
+    ASSERT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::Success);
+    EXPECT_TRUE(layout.startsInTail);
+    EXPECT_EQ(layout.pitch, 64u);
+    EXPECT_EQ(layout.height, 128u);
+    EXPECT_EQ(layout.surfaceSize, 65536u);
+}
+
+TEST(SwizzledLayout141, HonoursARequestedPitch) {
+    const auto library = CreateSwizzled({.family = 141});
+    SwizzledLayout layout;
+    SwizzledSurface surface{
+        .swizzleMode = 9, .bitsPerElement = 32, .width = 300, .height = 300, .requestedPitch = 512};
+    ASSERT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::Success);
+    EXPECT_EQ(layout.pitch, 512u);
+    uint64_t offset = 0;
+    ASSERT_EQ(library->ComputeSurfaceAddress({.surface = surface, .element = {.y = 128}}, offset),
+              Status::Success);
+    EXPECT_EQ(offset, 4 * 65536u);
+    for (const uint32_t bad : {256u, 450u}) {
+        surface.requestedPitch = bad;
+        EXPECT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::InvalidParameter) << bad;
+    }
+    surface.mipLevels = 2;
+    EXPECT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::Success) << "only for a single level";
+}
+
+TEST(SwizzledLayout, LinearSurfacesKeepOnePitch) {
+    for (const uint32_t family : {141u, 143u}) {
+        const auto library = CreateSwizzled({.family = family});
+        const SwizzledSurface surface{
+            .bitsPerElement = 96, .width = 50, .height = 9, .slices = 3, .mipLevels = 2};
+        uint64_t offset = 0;
+        const SwizzledAddressRequest request{
+            .surface = surface, .element = {.x = 5, .y = 2, .z = 1}, .mipLevel = 1};
+        ASSERT_EQ(library->ComputeSurfaceAddress(request, offset), Status::Success);
+        const uint32_t level0 = 56 * 12 * 12, level1 = 56 * 8 * 12;
+        EXPECT_EQ(offset, level0 + (level0 + level1) + (2 * 56 + 5) * 12u) << family;
+    }
+}
+
+struct Refusal {
+    const char* why;
+    std::function<void(SwizzledSurface&)> change;
+};
+
+TEST(SwizzledValidation, RefusesWhatCannotBeLaidOut) {
+    const std::vector<Refusal> both = {
+        {"no width", [](auto& s) { s.width = 0; }},
+        {"no height", [](auto& s) { s.height = 0; }},
+        {"no such mode", [](auto& s) { s.swizzleMode = 32; }},
+        {"24-bit elements in blocks", [](auto& s) { s.bitsPerElement = 24; }},
+        {"256-bit elements", [](auto& s) { s.bitsPerElement = 256; }},
+        {"17 samples", [](auto& s) { s.samples = 17, s.fragments = 1; }},
+        {"16 fragments", [](auto& s) { s.samples = 16; }},
+        {"3 fragments", [](auto& s) { s.swizzleMode = 27, s.fragments = 3; }},
+        {"more levels than a full chain", [](auto& s) { s.mipLevels = 8; }},
+        {"fragments and levels", [](auto& s) { s.swizzleMode = 27, s.fragments = 2, s.mipLevels = 2; }},
+        {"larger than GPU memory",
+         [](auto& s) {
+             s.width = s.height = 1u << 24;
+             s.slices = 256;
+         }},
+        {"size that overflows", [](auto& s) { s.width = 0xFFFFFFFF; }},
+        {"depth in standard order", [](auto& s) { s.flags.depth = true; }},
+        {"linear depth", [](auto& s) { s.swizzleMode = 0, s.flags.depth = true; }},
+        {"linear 4-bit elements", [](auto& s) { s.swizzleMode = 0, s.bitsPerElement = 4; }},
+        {"partly resident in 256-byte blocks",
+         [](auto& s) { s.swizzleMode = 1, s.flags.partiallyResident = true; }},
+        {"partly resident, spread by position",
+         [](auto& s) { s.swizzleMode = 25, s.flags.partiallyResident = true; }},
+        {"depth volume",
+         [](auto& s) { s.kind = ResourceKind::Volume, s.swizzleMode = 24, s.flags.depth = true; }},
+        {"volume in 256-byte blocks", [](auto& s) { s.kind = ResourceKind::Volume, s.swizzleMode = 1; }},
+        {"colour with fragments in depth order",
+         [](auto& s) { s.swizzleMode = 24, s.fragments = 2, s.flags.colorTarget = true; }},
+        {"one-dimensional in standard order", [](auto& s) { s.kind = ResourceKind::Line; }},
+    };
+    const std::vector<Refusal> only143 = {
+        {"mode of other families", [](auto& s) { s.swizzleMode = 8; }},
+        {"fragments in standard order", [](auto& s) { s.fragments = 2; }},
+        {"volume in a mode for planes", [](auto& s) { s.kind = ResourceKind::Volume, s.swizzleMode = 10; }},
+    };
+    const std::vector<Refusal> only141 = {
+        {"display of a late revision", [](auto& s) { s.flags.display = true; }},
+        {"levels in 256-byte blocks", [](auto& s) { s.swizzleMode = 1, s.mipLevels = 2; }},
+        {"partly resident in variable blocks",
+         [](auto& s) { s.swizzleMode = 13, s.flags.partiallyResident = true; }},
+        {"rotated 128-bit elements", [](auto& s) { s.swizzleMode = 27, s.bitsPerElement = 128; }},
+        {"rotated volume", [](auto& s) { s.kind = ResourceKind::Volume, s.swizzleMode = 27; }},
+        {"fragments in small blocks", [](auto& s) { s.swizzleMode = 5, s.samples = 8; }},
+    };
+    for (const uint32_t family : {141u, 143u}) {
+        const auto library = CreateSwizzled({.family = family, .config = {.pipes = 2, .interleave = 10}});
+        const SwizzledSurface good{.swizzleMode = 9, .bitsPerElement = 32, .width = 64, .height = 64};
+        ASSERT_EQ(library->ValidateSurfaceParams(good), Status::Success);
+        std::vector<Refusal> refusals = both;
+        const auto& own = family == 141 ? only141 : only143;
+        refusals.insert(refusals.end(), own.begin(), own.end());
+        for (const Refusal& refusal : refusals) {
+            SwizzledSurface surface = good;
+            refusal.change(surface);
+            SwizzledLayout layout;
+            EXPECT_EQ(library->ValidateSurfaceParams(surface), Status::InvalidParameter)
+                << family << ": " << refusal.why;
+            EXPECT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::InvalidParameter);
+        }
+
+        uint64_t offset = 0;
+        for (const ElementCoord at : {ElementCoord{.x = 128}, {.y = 128}, {.z = 1}, {.sample = 1}}) {
+            EXPECT_EQ(library->ComputeSurfaceAddress({.surface = good, .element = at}, offset),
+                      Status::InvalidParameter);
+        }
+        EXPECT_EQ(library->ComputeSurfaceAddress({.surface = good, .mipLevel = 1}, offset),
+                  Status::InvalidParameter);
+    }
+    // Only families 141 and 142 care about pipe-bank values that a mode can't take.
+    const auto library = CreateSwizzled({.family = 141});
+    SwizzledAddressRequest request{
+        .surface = {.swizzleMode = 9, .bitsPerElement = 32, .width = 64, .height = 64}, .pipeBankXor = 1};
+    uint64_t offset = 0;
+    EXPECT_EQ(library->ComputeSurfaceAddress(request, offset), Status::InvalidParameter);
+    request.surface.swizzleMode = 25;
+    EXPECT_EQ(library->ComputeSurfaceAddress(request, offset), Status::Success);
+    request.pipeBankXor = 256;
+    EXPECT_EQ(library->ComputeSurfaceAddress(request, offset), Status::InvalidParameter);
+}
+
+TEST(SwizzledValidation, EarlyRevisionsDisplaySomeModes) {
+    struct Case {
+        uint32_t family, revision, mode, bits;
+        bool accepted;
+    };
+    const Case cases[] = {
+        {141, 39, 6, 32, true},  {141, 40, 6, 32, false},  {141, 39, 2, 32, true},   {141, 39, 2, 64, false},
+        {141, 39, 5, 32, false}, {141, 39, 6, 128, false}, {142, 1, 5, 32, true},    {142, 0, 5, 32, false},
+        {142, 130, 5, 32, true}, {142, 131, 5, 32, false}, {142, 130, 6, 32, false}, {142, 130, 6, 64, true},
+    };
+    for (const Case& entry : cases) {
+        const auto library = CreateSwizzled({.family = entry.family, .revision = entry.revision});
+        SwizzledSurface surface{
+            .swizzleMode = entry.mode, .bitsPerElement = entry.bits, .width = 64, .height = 64};
+        surface.flags.rotatedDisplay = true;
+        EXPECT_EQ(library->ValidateSurfaceParams(surface) == Status::Success, entry.accepted)
+            << entry.family << " revision " << entry.revision << ", mode " << entry.mode << ", "
+            << entry.bits;
+    }
+}
+
+}  // namespace
+}  // namespace mmd
