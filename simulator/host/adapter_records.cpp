@@ -8,12 +8,10 @@
 namespace sim {
 namespace {
 
-/// Clocks travel in units of 10 kHz.
-constexpr uint32_t kUnitsPerMHz = 100;
-
+/// A text that doesn't fit leaves the field empty.
 template <typename Record>
-void PutText(Record& record, size_t offset, std::string_view text) {
-    std::memcpy(record.bytes.data() + offset, text.data(), text.size());
+void PutText(Record& record, size_t offset, size_t capacity, std::string_view text) {
+    if (text.size() < capacity) std::memcpy(record.bytes.data() + offset, text.data(), text.size());
 }
 
 void PutEngines(mmd::HostAdapterRecordB& b, const Chip& chip) {
@@ -25,12 +23,14 @@ void PutEngines(mmd::HostAdapterRecordB& b, const Chip& chip) {
 }
 
 /// Nine rising levels, each given twice: for mains power and for battery.
-void PutClockTable(mmd::HostAdapterRecordB& b, const Clocks& clocks) {
+void PutClockTable(mmd::HostAdapterRecordB& b, const Chip& chip, const Clocks& clocks) {
+    // The first chips of this family have the table in the driver's units of 10 kHz, all others in MHz.
+    const uint32_t unitsPerMHz = chip.family == 141 && chip.revision < 20 ? 100 : 1;
     for (uint32_t level = 0; level < 9; ++level) {
         const uint32_t twentieths = 12 + level;
         for (uint32_t pair = 2 * level; pair < 2 * level + 2; ++pair) {
-            b.Put(0xA50 + 8 * pair, clocks.engine * kUnitsPerMHz * twentieths / 20);
-            b.Put(0xA50 + 8 * pair + 4, clocks.memory * kUnitsPerMHz * twentieths / 20);
+            b.Put(0xA50 + 8 * pair, clocks.engine * unitsPerMHz * twentieths / 20);
+            b.Put(0xA50 + 8 * pair + 4, clocks.memory * unitsPerMHz * twentieths / 20);
         }
     }
 }
@@ -64,7 +64,7 @@ mmd::HostAdapterRecordA MakeAdapterRecordA(const HostDescription& description) {
     a.Put(0x5C, static_cast<uint16_t>(description.clocks.engine));
     a.Put(0x5E, static_cast<uint16_t>(description.clocks.memory));
     a.Put(0xE0, uint32_t{8});
-    PutText(a, 0xE8, kDeviceRegistryPath);
+    PutText(a, 0xE8, 256, kDeviceRegistryPath);
     a.Put(0x1F4, description.syncObjects ? 0x80u : 0u);
     return a;
 }
@@ -72,7 +72,7 @@ mmd::HostAdapterRecordA MakeAdapterRecordA(const HostDescription& description) {
 mmd::HostAdapterRecordB MakeAdapterRecordB(const HostDescription& description) {
     mmd::HostAdapterRecordB b;
     PutEngines(b, description.chip);
-    PutClockTable(b, description.clocks);
+    PutClockTable(b, description.chip, description.clocks);
     PutUnits(b, description.chip);
     b.Put(0xA14, description.visibleMemory);
     b.Put(0xA1C, description.hiddenMemory);
@@ -83,7 +83,7 @@ mmd::HostAdapterRecordB MakeAdapterRecordB(const HostDescription& description) {
     b.Put(0x3030, uint32_t{description.overlay});
     b.Put(0x30A8, uint32_t{2019});
     b.Put(0x30AC, uint32_t{1});
-    PutText(b, 0x3128, description.machine.systemDirectory);
+    PutText(b, 0x3128, 100, description.machine.systemDirectory);
     b.Put(0x35D0, uint32_t{description.cachedClocks});
     b.Put(0x364C, uint32_t{1});
     constexpr uint32_t kPipe[] = {3, 1, 1, 0};

@@ -1,19 +1,59 @@
 #pragma once
 
+#include <array>
+#include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 
 #include "mmd/adapter_records.h"
 #include "module/adapter_hw_record.h"
+#include "platform/sync.h"
 
 namespace mmd {
 
 class MmdDeviceBase;
 
-/// Everything the library asks about an adapter's GPU and platform. The getters answer from the hardware
-/// record, which never changes.
+/// Clocks in units of 10 kHz.
+struct EngineClocks {
+    uint32_t engine = 0;
+    uint32_t memory = 0;
+};
+/// The highest clocks of a power level, in units of 10 kHz.
+struct LevelClocks {
+    uint32_t engine = 0;
+    uint32_t memory = 0;
+    uint32_t video = 0;
+    uint32_t decode = 0;
+};
+
+/// A display as the kernel-mode driver reports it.
+struct DisplayTarget {
+    uint32_t flags = 0;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t bitsPerPixel = 0;
+    uint32_t rotation = 0;  ///< degrees
+    bool valid = true;
+};
+inline constexpr size_t kDisplayTargetCount = 6;
+
+struct DisplaySize {
+    uint32_t width = 0;
+    uint32_t height = 0;
+};
+
+struct FirmwareInfo {
+    std::string version;
+    std::string date;
+    std::string partNumber;
+};
+
+/// Everything the library asks about an adapter's GPU and platform. Getters without a device answer from the
+/// hardware record, which never changes, or from what the last refresh found. Questions with a device go to
+/// the kernel-mode driver; an empty answer means that it refused. Any thread may ask.
 class AdapterInfo {
 public:
     AdapterInfo(const AdapterHwRecord& record, const HostAdapterRecordA& a, const HostAdapterRecordB& b);
@@ -113,12 +153,107 @@ public:
     uint32_t GetHostWord0xBC() const { return recordA_.At<uint32_t>(0xBC); }
     bool GetHostFlag0x1F6() const { return recordA_.At<uint8_t>(0x1F6) & 1; }
 
+    // The platform.
+    /// False only without a device.
+    static bool IsHwDecodeAvailable(const MmdDeviceBase* device) { return device != nullptr; }
+    static bool RunsUnderHypervisor();
+    static bool IsCompositionEnabled();
+    /// 3 to 6; newer systems have higher numbers.
+    static uint32_t GetSystemGeneration();
+    static uint32_t GetServicePackMajor();
+    static bool IsWow64Process();
+    /// The same on every platform of today.
+    static constexpr bool GetPlatformFlag() { return true; }
+    static constexpr uint32_t GetPlatformCode() { return 2; }
+
+    // Use of the adapter.
+    uint32_t GetOverlaysInUse(MmdDeviceBase& device) const;
+    uint32_t GetActiveDecodeContexts(MmdDeviceBase& device) const;
+    /// Whether the pictures of the device may go to an underlay plane.
+    bool IsUnderlaySupported(const MmdDeviceBase& device) const;
+    /// Whether a second GPU can take over from this one.
+    bool HasSwitchableGraphics(MmdDeviceBase& device) const;
+    bool IsPowerManaged(MmdDeviceBase& device) const;
+
+    // Clocks.
+    /// The clocks of this moment: the host's own table where the device uses it, else the driver's answer.
+    std::optional<EngineClocks> GetClocks(MmdDeviceBase& device) const;
+    std::optional<uint32_t> GetEngineClock(MmdDeviceBase& device) const;
+    /// Asks the driver; without a device, through the display library of the system. False: nobody answered,
+    /// and `clocks` are the nominal ones that the host gave, in MHz.
+    bool QueryClocksDirect(MmdDeviceBase* device, EngineClocks& clocks) const;
+    /// Two older forms of the question. In the second, the driver may leave one clock out.
+    std::optional<EngineClocks> QueryClockPair(MmdDeviceBase& device) const;
+    struct ReportedClocks {
+        std::optional<uint32_t> engine;
+        std::optional<uint32_t> memory;
+    };
+    std::optional<ReportedClocks> QueryReportedClocks(MmdDeviceBase& device) const;
+    std::optional<LevelClocks> GetLevelClocks(MmdDeviceBase& device, uint32_t level) const;
+    /// The clocks of the highest level, no higher than the engine and memory run at present.
+    std::optional<LevelClocks> GetClockLimits(MmdDeviceBase& device) const;
+
+    // Firmware and memory, as the last successful refresh found them.
+    bool QueryMemoryInfo(MmdDeviceBase& device);
+    FirmwareInfo GetFirmwareInfo() const;
+    /// 0 for an unknown type.
+    uint32_t GetMemoryTypeCode() const;
+
+    // Displays.
+    /// Asks the driver for all displays. False when the last of them can't be told.
+    bool RefreshDisplayTargets(MmdDeviceBase& device);
+    /// The same; a failure is traced.
+    void CheckedQuery122(MmdDeviceBase& device);
+    bool RefreshDisplayScaling(MmdDeviceBase& device);
+    bool RefreshDisplayPowerFlag(MmdDeviceBase& device);
+    uint32_t GetDisplayCheckWord() const;
+    /// 1 or 2; 0 before the driver reported one.
+    uint32_t GetDisplayScalingMode() const;
+    bool GetDisplayPowerFlag() const;
+    std::optional<DisplayTarget> GetDisplayTarget(size_t index) const;
+    /// Where the event dispatcher's records have the target.
+    uint32_t GetDisplayTargetIndex(size_t index) const;
+    DisplaySize GetMaxTargetSize() const;
+    std::optional<DisplaySize> GetDesktopSize(size_t index) const;
+    /// Lets GetDesktopSize answer with the modes that the system has set, not with the driver's targets.
+    void ReadSystemModes(bool on);
+
+    // What the host's last event told of the displays; without one, the sizes are those of the targets.
+    /// The pixels of all displays, as if each were drawn 60 times a second.
+    uint32_t GetSixtyHzNormalizedPixelCount(const MmdDeviceBase& device) const;
+    uint32_t GetDesktopArea(const MmdDeviceBase& device) const;
+    /// Whether some displays form one desktop.
+    bool GetDesktopSpanFlag(const MmdDeviceBase& device) const;
+    uint32_t GetTargetRefreshRate(const MmdDeviceBase& device, size_t index) const;
+
+    std::optional<std::array<uint32_t, 3>> QueryDisplayValues(MmdDeviceBase& device) const;
+    /// Bits per pixel of a Direct3D 9 format or four-character code; 0 for others.
+    static uint32_t FormatBitsPerPixel(uint32_t format);
+
 private:
+    struct Reported {
+        FirmwareInfo firmware;
+        uint32_t memoryType = 0;
+        bool readsSystemModes = false;
+        bool displayPowerFlag = false;
+        uint32_t displayCheckWord = 0;
+        uint32_t displayScalingMode = 0;
+        std::array<DisplayTarget, kDisplayTargetCount> targets{};
+        std::array<uint32_t, kDisplayTargetCount> targetIndices{};
+    };
+
+    uint32_t GetTargetArea() const;
+    /// A pair of the host's clock table, and what its values have to be multiplied with.
+    EngineClocks CachedClocks(const MmdDeviceBase& device) const;
+    uint32_t CachedClockUnits() const;
+
     const AdapterHwRecord record_;
     const HostAdapterRecordA recordA_;
     const HostAdapterRecordB recordB_;
     uint32_t processId_;
     std::string processImagePath_;
+    mutable platform::Mutex lock_;  ///< guards `reported_`
+    Reported reported_;
 };
 
 }  // namespace mmd

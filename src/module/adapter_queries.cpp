@@ -1,0 +1,454 @@
+#include <algorithm>
+#include <iterator>
+#include <mutex>
+
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "module/event_dispatcher.h"
+#include "platform/desktop.h"
+#include "platform/dynamic_library.h"
+#include "platform/system.h"
+#include "power/power_capability.h"
+#include "services/debug_print.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+/// Sends an escape; empty when the driver refuses.
+template <size_t kAnswer, size_t kRequest>
+std::optional<EscapeBlock<kAnswer>> Ask(DriverEscapes& driver, uint32_t code,
+                                        const EscapeBlock<kRequest>& request, EscapeBlock<kAnswer> answer) {
+    if (driver.Escape(code, request.Bytes(), answer.Bytes()) != 0) return {};
+    return answer;
+}
+
+/// Sends a driver request. Its answer begins with its size, twice.
+template <size_t kAnswer, size_t kRequest>
+std::optional<EscapeBlock<kAnswer>> Ask(DriverEscapes& driver, const DriverRequest<kRequest>& request) {
+    constexpr uint32_t kSize = kAnswer - 4;
+    return Ask(driver, DriverEscapes::kDriverRequest, request, EscapeBlock<kAnswer>{kSize, kSize});
+}
+
+/// The text of a field that may lack a terminator.
+template <size_t kCapacity, size_t kSize>
+std::string TextAt(const EscapeBlock<kSize>& block, size_t offset) {
+    const auto text = block.template At<std::array<char, kCapacity>>(offset);
+    return {text.begin(), std::find(text.begin(), text.end() - 1, '\0')};
+}
+
+uint32_t MemoryTypeCode(std::string_view name) {
+    struct Type {
+        std::string_view name;
+        uint32_t code;
+    };
+    static constexpr Type kTypes[] = {{"DDR2", 1},  {"DDR3", 2},   {"DDR4", 128}, {"GDDR2", 4},
+                                      {"GDDR3", 8}, {"GDDR4", 16}, {"GDDR5", 32}, {"HBM", 64}};
+    // The driver may cut a name short.
+    const auto* type = std::ranges::find_if(kTypes, [&](const Type& t) { return t.name.starts_with(name); });
+    return type != std::end(kTypes) ? type->code : 0;
+}
+
+/// Overlays in use and decode contexts.
+std::optional<EscapeBlock<420>> QueryUse(DriverEscapes& driver) {
+    return Ask(driver, 0x01000B03, EscapeBlock<80>{5}, EscapeBlock<420>{416});
+}
+
+constexpr uint32_t kUnitsPerMHz = 100;
+constexpr uint32_t kNominalClocks = 0x00C0001F;
+
+void PrintEngineClock(const EngineClocks& clocks) {
+    DebugPrint("GetCachedClocks provided value pEngClk : %ldMHz\n", static_cast<long>(clocks.engine));
+}
+
+/// The clocks as the driver has them at the moment.
+std::optional<EngineClocks> QueryClocks(DriverEscapes& driver) {
+    const DriverRequest<20> request(0x00C00003);
+    EscapeBlock<24> answer{20, 20};
+    const uint32_t status = driver.EscapeCommand(request.Bytes(), answer.Bytes());
+    if (status == 0) return EngineClocks{answer.At<uint32_t>(12), answer.At<uint32_t>(20)};
+
+    constexpr uint32_t kAskOtherwise = 3;
+    if (status != kAskOtherwise) return {};
+    const DriverRequest<20> sensors(0x00C0009B);
+    EscapeBlock<772> values{16};
+    if (driver.EscapeCommand(sensors.Bytes(), values.Bytes()) != 0) return {};
+    return EngineClocks{values.At<uint32_t>(20) * kUnitsPerMHz, values.At<uint32_t>(60) * kUnitsPerMHz};
+}
+
+/// Asks the system's display library, which reaches the driver without a device, display by display.
+std::optional<EngineClocks> AskDisplayLibrary() {
+    using Escape = int32_t (*)(const char* display, uint32_t requestSize, const void* request,
+                               uint32_t answerSize, void* answer);
+    const auto library = platform::DynamicLibrary::Open("oxqpdl64.dll");
+    const auto escape = library ? reinterpret_cast<Escape>(library->Find("OxqDMM_ExtEscapeExA")) : nullptr;
+    if (!escape) return {};
+
+    // The library puts the size in front by itself.
+    const DriverRequest<32> request(kNominalClocks, {1});
+    const auto body = request.Bytes().subspan(4);
+    for (const platform::Display& display : platform::Displays()) {
+        if (!display.attached) continue;
+        EscapeBlock<32> answer{28, 28};
+        const auto answerBody = answer.Bytes().subspan(4);
+        if (escape(display.name.c_str(), static_cast<uint32_t>(body.size()), body.data(),
+                   static_cast<uint32_t>(answerBody.size()), answerBody.data()) >= 0) {
+            return EngineClocks{answer.At<uint32_t>(12), answer.At<uint32_t>(20)};
+        }
+    }
+    return {};
+}
+
+constexpr uint32_t FourCc(const char (&text)[5]) {
+    uint32_t code = 0;
+    for (int i = 0; i < 4; ++i) code |= static_cast<uint32_t>(static_cast<uint8_t>(text[i])) << 8 * i;
+    return code;
+}
+
+struct FormatRange {
+    uint32_t first;
+    uint32_t last;
+    uint32_t bitsPerPixel;
+};
+
+constexpr FormatRange kFormats[] = {
+    {20, 20, 24},   {21, 22, 32},    {23, 26, 16},   {27, 28, 8},    {29, 30, 16},   {31, 35, 32},
+    {36, 36, 64},   {40, 40, 16},    {41, 41, 8},    {50, 50, 8},    {51, 51, 16},   {52, 52, 8},
+    {60, 61, 16},   {62, 65, 32},    {67, 67, 32},   {70, 70, 16},   {71, 71, 32},   {72, 72, 16},
+    {73, 73, 2},    {74, 79, 32},    {80, 81, 16},   {82, 83, 32},   {85, 85, 8},    {101, 101, 16},
+    {102, 102, 32}, {110, 110, 64},  {111, 111, 16}, {112, 112, 32}, {113, 113, 64}, {114, 114, 32},
+    {115, 115, 64}, {116, 116, 128}, {117, 117, 16}, {118, 118, 1},  {119, 119, 32}, {350, 352, 128},
+    {357, 367, 64}, {370, 386, 32},  {387, 396, 16}, {397, 401, 8},  {402, 402, 1},  {403, 403, 32},
+    {404, 406, 16}, {407, 412, 8},   {413, 418, 16}, {419, 422, 32}, {423, 428, 8},
+};
+
+struct FourCcFormat {
+    uint32_t code;
+    uint32_t bitsPerPixel;
+};
+
+constexpr FourCcFormat kFourCcFormats[] = {
+    {FourCc("AYUV"), 32}, {FourCc("RGBG"), 32}, {FourCc("GRGB"), 32}, {FourCc("UYVY"), 16},
+    {FourCc("YUY2"), 16}, {FourCc("OXQ1"), 16}, {FourCc("DXT1"), 16}, {FourCc("NV12"), 8},
+    {FourCc("YV12"), 8},  {FourCc("NV21"), 8},  {FourCc("OXQ2"), 8},  {FourCc("DXT2"), 8},
+    {FourCc("DXT3"), 8},  {FourCc("DXT4"), 8},  {FourCc("DXT5"), 8},
+};
+
+}  // namespace
+
+bool AdapterInfo::RunsUnderHypervisor() { return platform::HasHypervisor("XenVMMXenVMM"); }
+bool AdapterInfo::IsCompositionEnabled() { return platform::IsCompositionOn(); }
+bool AdapterInfo::IsWow64Process() { return platform::Is32BitOn64Bit(); }
+uint32_t AdapterInfo::GetServicePackMajor() { return platform::CurrentSystem().servicePack; }
+
+uint32_t AdapterInfo::GetSystemGeneration() {
+    const platform::SystemVersion system = platform::CurrentSystem();
+    if (system.major == 6 && system.minor == 0) return 3;
+    if (system.major == 6 && system.minor == 1) return 4;
+    if (system.major == 10 && system.minor == 0) return 6;
+    return 5;
+}
+
+uint32_t AdapterInfo::GetOverlaysInUse(MmdDeviceBase& device) const {
+    const auto use = QueryUse(device);
+    return use ? use->At<uint32_t>(12) : 0;
+}
+
+uint32_t AdapterInfo::GetActiveDecodeContexts(MmdDeviceBase& device) const {
+    const auto use = QueryUse(device);
+    return use ? use->At<uint32_t>(16) : 0;
+}
+
+bool AdapterInfo::IsUnderlaySupported(const MmdDeviceBase& device) const {
+    return device.Adapter().GetSettings().IsOn(Setting::UnderlayHWSupport) && device.HasOverlayHelper() &&
+           record_.underlaySupported;
+}
+
+bool AdapterInfo::HasSwitchableGraphics(MmdDeviceBase& device) const {
+    const auto answer = Ask(device, 0x03003D03, EscapeBlock<68>{68, 64}, EscapeBlock<68>{68, 64});
+    return answer && answer->At<uint32_t>(8) == 1;
+}
+
+bool AdapterInfo::IsPowerManaged(MmdDeviceBase& device) const {
+    const auto answer = Ask<36>(device, DriverRequest<20>(0x0022000F));
+    return answer && answer->At<uint32_t>(8) != 0;
+}
+
+EngineClocks AdapterInfo::CachedClocks(const MmdDeviceBase& device) const {
+    constexpr size_t kOnMains = 0;
+    const auto [engine, memory] = device.Adapter().CachedClocks(kOnMains);
+    return {engine, memory};
+}
+
+uint32_t AdapterInfo::CachedClockUnits() const {
+    // The first revisions of this family have their table in the driver's units, all others in MHz.
+    return record_.familyId == 141 && record_.revisionId < 20 ? 1 : kUnitsPerMHz;
+}
+
+std::optional<EngineClocks> AdapterInfo::GetClocks(MmdDeviceBase& device) const {
+    if (!device.UseVcopForClocks()) return QueryClocks(device);
+    const EngineClocks clocks = CachedClocks(device);
+    PrintEngineClock(clocks);
+    DebugPrint("GetCachedClocks provided valu pMemClk: %ldMHz\n", static_cast<long>(clocks.memory));
+    return EngineClocks{clocks.engine * CachedClockUnits(), clocks.memory * CachedClockUnits()};
+}
+
+std::optional<uint32_t> AdapterInfo::GetEngineClock(MmdDeviceBase& device) const {
+    if (device.UseVcopForClocks()) {
+        const EngineClocks clocks = CachedClocks(device);
+        PrintEngineClock(clocks);
+        return clocks.engine * CachedClockUnits();
+    }
+    const auto clocks = QueryClocks(device);
+    return clocks ? std::optional(clocks->engine) : std::nullopt;
+}
+
+bool AdapterInfo::QueryClocksDirect(MmdDeviceBase* device, EngineClocks& clocks) const {
+    std::optional<EngineClocks> reported;
+    if (!device) {
+        reported = AskDisplayLibrary();
+    } else if (const auto answer = Ask<32>(*device, DriverRequest<32>(kNominalClocks, {1}))) {
+        reported = {answer->At<uint32_t>(12), answer->At<uint32_t>(20)};
+    }
+    clocks = reported.value_or(EngineClocks{recordA_.At<uint16_t>(0x5C), recordA_.At<uint16_t>(0x5E)});
+    return reported.has_value();
+}
+
+std::optional<EngineClocks> AdapterInfo::QueryClockPair(MmdDeviceBase& device) const {
+    const auto answer = Ask<40>(device, DriverRequest<20>(0x00C0003F));
+    if (!answer) return {};
+    return EngineClocks{answer->At<uint32_t>(8), answer->At<uint32_t>(12)};
+}
+
+std::optional<AdapterInfo::ReportedClocks> AdapterInfo::QueryReportedClocks(MmdDeviceBase& device) const {
+    const auto answer = Ask<36>(device, DriverRequest<20>(0x0040013F));
+    if (!answer) return {};
+    const auto valid = answer->At<uint32_t>(8);
+    ReportedClocks clocks;
+    if (valid & 1) clocks.engine = answer->At<uint32_t>(16);
+    if (valid & 2) clocks.memory = answer->At<uint32_t>(20);
+    return clocks;
+}
+
+std::optional<LevelClocks> AdapterInfo::GetLevelClocks(MmdDeviceBase& device, uint32_t level) const {
+    const auto answer = Ask<36>(device, DriverRequest<36>(0x00C00028, {level}));
+    if (!answer) return {};
+    return LevelClocks{answer->At<uint32_t>(12), answer->At<uint32_t>(20), answer->At<uint32_t>(24),
+                       answer->At<uint32_t>(28)};
+}
+
+std::optional<LevelClocks> AdapterInfo::GetClockLimits(MmdDeviceBase& device) const {
+    constexpr uint32_t kHighestLevel = 0x18004;
+    auto limits = GetLevelClocks(device, kHighestLevel);
+    if (!limits || !QueryPowerEscapeSupport(device)) return limits;
+
+    const auto limitTo = [&](const auto& present) {
+        if (!present) return;
+        limits->engine = std::min(limits->engine, present->engine);
+        limits->memory = std::min(limits->memory, present->memory);
+    };
+    if (device.UseVcopForClocks()) {
+        limitTo(GetClocks(device));
+    } else {
+        limitTo(GetLevelClocks(device, kHighestLevel));
+    }
+    return limits;
+}
+
+bool AdapterInfo::QueryMemoryInfo(MmdDeviceBase& device) {
+    const auto answer = Ask<196>(device, DriverRequest<20>(0x00400132));
+    if (!answer) return false;
+    FirmwareInfo firmware{TextAt<24>(*answer, 16), TextAt<24>(*answer, 104), TextAt<64>(*answer, 40)};
+
+    constexpr uint32_t kMemoryTypeValid = 1 << 5;
+    const bool hasType = answer->template At<uint32_t>(8) & kMemoryTypeValid;
+    const std::string type = TextAt<48>(*answer, 148);
+
+    const std::scoped_lock lock(lock_);
+    reported_.firmware = std::move(firmware);
+    if (hasType) reported_.memoryType = MemoryTypeCode(type);
+    return true;
+}
+
+FirmwareInfo AdapterInfo::GetFirmwareInfo() const {
+    const std::scoped_lock lock(lock_);
+    return reported_.firmware;
+}
+
+uint32_t AdapterInfo::GetMemoryTypeCode() const {
+    const std::scoped_lock lock(lock_);
+    return reported_.memoryType;
+}
+
+bool AdapterInfo::RefreshDisplayTargets(MmdDeviceBase& device) {
+    std::array<DisplayTarget, kDisplayTargetCount> targets;
+    {
+        const std::scoped_lock lock(lock_);
+        targets = reported_.targets;
+    }
+
+    std::array<uint32_t, kDisplayTargetCount> indices{};
+    uint32_t connected = 0;
+    bool known = false;
+    for (uint32_t i = 0; i < kDisplayTargetCount; ++i) {
+        DisplayTarget& target = targets[i];
+        target.flags |= 31;
+        const auto answer = Ask(device, 0x01002203, EscapeBlock<32>{32, i}, EscapeBlock<96>{96});
+        known = answer.has_value();
+        if (!answer) continue;
+        if (answer->At<uint32_t>(4) != 0) indices[i] = connected++;
+        const auto quarterTurns = answer->At<uint32_t>(16);
+        if (quarterTurns < 4) {
+            target.rotation = 90 * quarterTurns;
+        } else {
+            known = false;
+        }
+        target.width = answer->At<uint32_t>(8);
+        target.height = answer->At<uint32_t>(12);
+        target.valid = true;
+        if (const auto format = answer->At<uint32_t>(20)) target.bitsPerPixel = FormatBitsPerPixel(format);
+    }
+
+    const std::scoped_lock lock(lock_);
+    reported_.targets = targets;
+    reported_.targetIndices = indices;
+    return known;
+}
+
+void AdapterInfo::CheckedQuery122(MmdDeviceBase& device) {
+    if (!RefreshDisplayTargets(device)) TracePoint(TraceCategory::AdapterQueries);
+}
+
+bool AdapterInfo::RefreshDisplayScaling(MmdDeviceBase& device) {
+    const auto answer = Ask<92>(device, DriverRequest<20>(0x00400105));
+    if (!answer) return false;
+    const auto modes = answer->At<uint32_t>(52);
+    const std::scoped_lock lock(lock_);
+    if (modes & 2) {
+        reported_.displayScalingMode = 2;
+    } else if (modes & 1) {
+        reported_.displayScalingMode = 1;
+    }
+    reported_.displayCheckWord = answer->At<uint32_t>(44);
+    return true;
+}
+
+bool AdapterInfo::RefreshDisplayPowerFlag(MmdDeviceBase& device) {
+    const auto answer = QueryPowerCapability(device, PowerCapability::Displays);
+    if (!answer) return false;
+    const std::scoped_lock lock(lock_);
+    reported_.displayPowerFlag = answer->front() == 1;
+    return true;
+}
+
+uint32_t AdapterInfo::GetDisplayCheckWord() const {
+    const std::scoped_lock lock(lock_);
+    return reported_.displayCheckWord;
+}
+
+uint32_t AdapterInfo::GetDisplayScalingMode() const {
+    const std::scoped_lock lock(lock_);
+    return reported_.displayScalingMode;
+}
+
+bool AdapterInfo::GetDisplayPowerFlag() const {
+    const std::scoped_lock lock(lock_);
+    return reported_.displayPowerFlag;
+}
+
+std::optional<DisplayTarget> AdapterInfo::GetDisplayTarget(size_t index) const {
+    if (index >= kDisplayTargetCount) return {};
+    const std::scoped_lock lock(lock_);
+    return reported_.targets[index];
+}
+
+uint32_t AdapterInfo::GetDisplayTargetIndex(size_t index) const {
+    if (index >= kDisplayTargetCount) return 0;
+    const std::scoped_lock lock(lock_);
+    return reported_.targetIndices[index];
+}
+
+DisplaySize AdapterInfo::GetMaxTargetSize() const {
+    DisplaySize largest;
+    const std::scoped_lock lock(lock_);
+    for (const DisplayTarget& target : reported_.targets) {
+        largest.width = std::max(largest.width, target.width);
+        largest.height = std::max(largest.height, target.height);
+    }
+    return largest;
+}
+
+void AdapterInfo::ReadSystemModes(bool on) {
+    const std::scoped_lock lock(lock_);
+    reported_.readsSystemModes = on;
+}
+
+std::optional<DisplaySize> AdapterInfo::GetDesktopSize(size_t index) const {
+    {
+        const std::scoped_lock lock(lock_);
+        if (!reported_.readsSystemModes) {
+            if (index >= kDisplayTargetCount) return {};
+            return DisplaySize{reported_.targets[index].width, reported_.targets[index].height};
+        }
+    }
+    const auto displays = platform::Displays();
+    if (index >= displays.size()) return {};
+    return DisplaySize{displays[index].current.width, displays[index].current.height};
+}
+
+uint32_t AdapterInfo::GetTargetArea() const {
+    uint32_t area = 0;
+    const std::scoped_lock lock(lock_);
+    for (const DisplayTarget& target : reported_.targets) area += target.width * target.height;
+    return area;
+}
+
+uint32_t AdapterInfo::GetSixtyHzNormalizedPixelCount(const MmdDeviceBase& device) const {
+    uint64_t pixels = 0;
+    for (const auto& display : device.Adapter().Dispatcher().Displays()) {
+        if (display.refreshRate == 0) break;
+        pixels += uint64_t{display.width} * display.refreshRate * display.height / 60;
+    }
+    return pixels != 0 ? static_cast<uint32_t>(pixels) : GetTargetArea();
+}
+
+uint32_t AdapterInfo::GetDesktopArea(const MmdDeviceBase& device) const {
+    uint32_t area = 0;
+    for (const auto& display : device.Adapter().Dispatcher().Displays()) {
+        if (display.refreshRate == 0) break;
+        area += display.width * display.height;
+    }
+    return area != 0 ? area : GetTargetArea();
+}
+
+bool AdapterInfo::GetDesktopSpanFlag(const MmdDeviceBase& device) const {
+    constexpr uint32_t kSpanned = 1 << 2;
+    const auto displays = device.Adapter().Dispatcher().Displays();
+    return std::ranges::any_of(displays, [](const auto& display) { return display.flags & kSpanned; });
+}
+
+uint32_t AdapterInfo::GetTargetRefreshRate(const MmdDeviceBase& device, size_t index) const {
+    const auto displays = device.Adapter().Dispatcher().Displays();
+    const uint32_t entry = GetDisplayTargetIndex(index);
+    return entry < displays.size() ? displays[entry].refreshRate : 0;
+}
+
+std::optional<std::array<uint32_t, 3>> AdapterInfo::QueryDisplayValues(MmdDeviceBase& device) const {
+    const EscapeBlock<64> request{uint32_t{device.QueryHostState2Bit6()}};
+    const auto answer = Ask(device, 0x08000103, request, EscapeBlock<140>{});
+    if (!answer) return {};
+    const auto second = answer->At<uint32_t>(4);
+    return std::array{uint32_t{answer->At<uint32_t>(0) == 1}, second == 1 || second == 2 ? second : 0,
+                      answer->At<uint32_t>(8)};
+}
+
+uint32_t AdapterInfo::FormatBitsPerPixel(uint32_t format) {
+    for (const FormatRange& range : kFormats) {
+        if (format >= range.first && format <= range.last) return range.bitsPerPixel;
+    }
+    const auto* fourCc = std::ranges::find(kFourCcFormats, format, &FourCcFormat::code);
+    return fourCc != std::end(kFourCcFormats) ? fourCc->bitsPerPixel : 0;
+}
+
+}  // namespace mmd

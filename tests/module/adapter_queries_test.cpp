@@ -1,0 +1,352 @@
+#include <cstring>
+#include <gtest/gtest.h>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "module/event_dispatcher.h"
+#include "simulator/host/kernel_driver.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd {
+namespace {
+
+/// A device with nothing behind it but the way to the kernel-mode driver.
+class DriverDevice : public MmdDeviceBase {
+public:
+    DriverDevice(AdapterCore& adapter, sim::KernelDriver& driver) : MmdDeviceBase(adapter), driver_(driver) {}
+
+    uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
+                    EscapeOptions) override {
+        return driver_.Answer(code, input, output);
+    }
+    bool UseVcopForClocks() override { return usesClockTable; }
+    bool QueryHostState2Bit6() override { return true; }
+    bool HasOverlayHelper() const override { return hasOverlay; }
+
+    bool usesClockTable = false;
+    bool hasOverlay = true;
+
+private:
+    sim::KernelDriver& driver_;
+};
+
+struct Computer {
+    explicit Computer(const sim::HostDescription& description = {})
+        : bed(description),
+          driver(description, bed.journal, faults),
+          device(*bed.OpenAdapter(), driver),
+          info(device.Adapter().Info()) {
+        bed.onProblem = [](const std::string& problem) { ADD_FAILURE() << problem; };
+    }
+
+    /// The driver answers an escape or request with these words, each behind its offset.
+    void Reply(uint32_t codeOrCommand, std::vector<std::pair<size_t, uint32_t>> words, uint32_t status = 0) {
+        faults.Reply(codeOrCommand, [=](std::span<const std::byte>, std::span<std::byte> output) {
+            for (const auto& [offset, word] : words) std::memcpy(&output[offset], &word, sizeof(word));
+            return status;
+        });
+    }
+
+    sim::Testbed bed;
+    sim::FaultPlan faults;
+    sim::KernelDriver driver;
+    DriverDevice device;
+    AdapterInfo& info;
+};
+
+constexpr uint32_t kEngine = 120000, kMemory = 175000, kVideo = 60000, kDecode = 70000;
+const sim::HostDescription kWithClocks{
+    .clocks = {.engine = 1200, .memory = 1750, .video = 600, .decode = 700}};
+
+TEST(AdapterQueries, ReadsTheDriversClocks) {
+    Computer computer(kWithClocks);
+    auto& [bed, faults, driver, device, info] = computer;
+
+    EXPECT_EQ(info.GetClocks(device)->engine, kEngine);
+    EXPECT_EQ(info.GetClocks(device)->memory, kMemory);
+    EXPECT_EQ(info.GetEngineClock(device), kEngine);
+    EXPECT_EQ(info.QueryClockPair(device)->memory, kMemory);
+    EXPECT_EQ(info.QueryReportedClocks(device)->engine, kEngine);
+    const LevelClocks limits = *info.GetClockLimits(device);
+    EXPECT_EQ(limits.engine, kEngine);
+    EXPECT_EQ(limits.memory, kMemory);
+    EXPECT_EQ(limits.video, kVideo);
+    EXPECT_EQ(limits.decode, kDecode);
+    EngineClocks nominal;
+    EXPECT_TRUE(info.QueryClocksDirect(&device, nominal));
+    EXPECT_EQ(nominal.memory, kMemory);
+
+    for (uint32_t command : {0x00C00003, 0x00C0003F, 0x0040013F, 0x00C00028, 0x00C0001F}) {
+        faults.FailEscape(command);
+    }
+    EXPECT_FALSE(info.GetClocks(device));
+    EXPECT_FALSE(info.QueryClockPair(device));
+    EXPECT_FALSE(info.QueryReportedClocks(device));
+    EXPECT_FALSE(info.GetClockLimits(device));
+    EXPECT_FALSE(info.QueryClocksDirect(&device, nominal));
+    EXPECT_EQ(nominal.engine, 1200u) << "the host's own number";
+}
+
+TEST(AdapterQueries, AsksTheSensorsWhenTheDriverSaysSo) {
+    Computer computer(kWithClocks);
+    computer.faults.FailEscape(0x00C00003, 3, 2);
+    EXPECT_EQ(computer.info.GetClocks(computer.device)->memory, kMemory);
+    computer.faults.FailEscape(0x00C0009B);
+    EXPECT_FALSE(computer.info.GetClocks(computer.device));
+}
+
+TEST(AdapterQueries, ConvertsTheHostsClockTable) {
+    const uint32_t firstLevel = kEngine * 12 / 20;
+    for (const sim::Chip& chip :
+         {sim::kChip130, sim::ChipFor(141, 10), sim::ChipFor(141, 20), sim::kChip143}) {
+        SCOPED_TRACE(chip.family * 1000 + chip.revision);
+        sim::HostDescription description = kWithClocks;
+        description.chip = chip;
+        Computer computer(description);
+        computer.device.usesClockTable = true;
+        EXPECT_EQ(computer.info.GetClocks(computer.device)->engine, firstLevel);
+        EXPECT_EQ(computer.info.GetClockLimits(computer.device)->engine, firstLevel);
+        EXPECT_EQ(computer.bed.journal.Last(0x00C00003), nullptr);
+    }
+}
+
+TEST(AdapterQueries, ReachesTheDriverWithoutADevice) {
+    struct Library {
+        static int32_t Escape(const char* display, uint32_t requestSize, const void* request,
+                              uint32_t answerSize, void* answer) {
+            const auto* words = static_cast<const uint32_t*>(request);
+            if (std::string_view(display) != "\\\\.\\DISPLAY2") return -1;
+            if (requestSize != 28 || answerSize != 28 || words[1] != 0x00C0001F) return -1;
+            static_cast<uint32_t*>(answer)[2] = 5;
+            static_cast<uint32_t*>(answer)[4] = 6;
+            return 0;
+        }
+    };
+    sim::HostDescription description;
+    description.displays.resize(2);
+    description.machine.libraries["oxqpdl64.dll"]["OxqDMM_ExtEscapeExA"] =
+        reinterpret_cast<void*>(&Library::Escape);
+    Computer computer(description);
+    EngineClocks clocks;
+    EXPECT_TRUE(computer.info.QueryClocksDirect(nullptr, clocks));
+    EXPECT_EQ(clocks.engine, 5u);
+    EXPECT_EQ(clocks.memory, 6u);
+    computer.bed.Machine().libraries.clear();
+    EXPECT_FALSE(computer.info.QueryClocksDirect(nullptr, clocks));
+}
+
+TEST(AdapterQueries, KnowsTheMemoryByItsName) {
+    const std::pair<const char*, uint32_t> kNames[] = {{"DDR2", 1},  {"DDR4", 128}, {"GDDR5", 32},
+                                                       {"GDDR6", 0}, {"HBM", 64},   {"HBM2", 0}};
+    for (const auto& [name, code] : kNames) {
+        SCOPED_TRACE(name);
+        Computer computer({.memoryType = name});
+        EXPECT_TRUE(computer.info.QueryMemoryInfo(computer.device));
+        EXPECT_EQ(computer.info.GetMemoryTypeCode(), code);
+    }
+}
+
+TEST(AdapterQueries, KeepsFirmwareTextsWithinTheirFields) {
+    Computer computer;
+    auto& [bed, faults, driver, device, info] = computer;
+    faults.Reply(0x00400132, [](std::span<const std::byte>, std::span<std::byte> output) {
+        std::memset(&output[16], 'v', 24);
+        std::memset(&output[40], 'p', 64);
+        std::memset(&output[104], 'd', 24);
+        return 0u;
+    });
+    EXPECT_TRUE(info.QueryMemoryInfo(device));
+    EXPECT_EQ(info.GetFirmwareInfo().version, std::string(23, 'v'));
+    EXPECT_EQ(info.GetFirmwareInfo().partNumber, std::string(63, 'p'));
+    EXPECT_EQ(info.GetFirmwareInfo().date, std::string(23, 'd'));
+
+    faults.FailEscape(0x00400132);
+    EXPECT_FALSE(info.QueryMemoryInfo(device));
+    EXPECT_EQ(info.GetFirmwareInfo().date.size(), 23u) << "a refusal changes nothing";
+}
+
+TEST(AdapterQueries, DescribesDisplays) {
+    Computer computer({.displays = {{1920, 1080, 32, 60, false}, {2560, 1440, 32, 60, false}}});
+    auto& [bed, faults, driver, device, info] = computer;
+    EXPECT_EQ(info.GetMaxTargetSize().width, 0u);
+    EXPECT_TRUE(info.RefreshDisplayTargets(device));
+    EXPECT_EQ(info.GetDisplayTarget(1)->height, 1440u);
+    EXPECT_EQ(info.GetDisplayTarget(1)->bitsPerPixel, 32u);
+    EXPECT_EQ(info.GetDisplayTargetIndex(1), 1u);
+    EXPECT_FALSE(info.GetDisplayTarget(6));
+    EXPECT_EQ(info.GetMaxTargetSize().width, 2560u);
+    EXPECT_EQ(info.GetDesktopArea(device), 1920u * 1080 + 2560 * 1440);
+
+    // Only the last two are connected, and one of them is turned.
+    faults.Reply(0x01002203, [](std::span<const std::byte> input, std::span<std::byte> output) {
+        uint32_t index;
+        std::memcpy(&index, &input[4], sizeof(index));
+        const uint32_t connected = index >= 4, rotation = index == 4 ? 2 : 0;
+        std::memcpy(&output[4], &connected, 4);
+        std::memcpy(&output[16], &rotation, 4);
+        return 0u;
+    });
+    EXPECT_TRUE(info.RefreshDisplayTargets(device));
+    EXPECT_EQ(info.GetDisplayTarget(4)->rotation, 180u);
+    EXPECT_EQ(info.GetDisplayTargetIndex(4), 0u);
+    EXPECT_EQ(info.GetDisplayTargetIndex(5), 1u);
+
+    computer.Reply(0x01002203, {{16, 4}});
+    EXPECT_FALSE(info.RefreshDisplayTargets(device));
+    EXPECT_EQ(info.GetDisplayTarget(4)->rotation, 180u);
+}
+
+TEST(AdapterQueries, TakesDesktopSizesFromTheDriverOrTheSystem) {
+    Computer computer({.displays = {{1920, 1080, 32, 60, false}}});
+    auto& [bed, faults, driver, device, info] = computer;
+    info.RefreshDisplayTargets(device);
+    bed.Machine().displays[0].current.width = 800;
+    EXPECT_EQ(info.GetDesktopSize(0)->width, 1920u);
+    EXPECT_EQ(info.GetDesktopSize(1)->width, 0u);
+    info.ReadSystemModes(true);
+    EXPECT_EQ(info.GetDesktopSize(0)->width, 800u);
+    EXPECT_FALSE(info.GetDesktopSize(1));
+}
+
+TEST(AdapterQueries, AnswersWhileAnotherThreadRefreshes) {
+    Computer computer;
+    auto& [bed, faults, driver, device, info] = computer;
+    std::thread refresher([&info, &device] {
+        for (int i = 0; i < 100; ++i) {
+            info.RefreshDisplayTargets(device);
+            info.QueryMemoryInfo(device);
+        }
+    });
+    for (int i = 0; i < 100; ++i) {
+        const std::string version = info.GetFirmwareInfo().version;
+        EXPECT_TRUE(version.empty() || version == "016.001.001.000") << version;
+        const DisplaySize size = info.GetMaxTargetSize();
+        EXPECT_EQ(size.width == 0, size.height == 0);
+    }
+    refresher.join();
+}
+
+TEST(AdapterQueries, PrefersWhatTheHostToldOfTheDisplays) {
+    Computer computer({.settings = {{"EnableMMDQueues", "0"}}});
+    auto& [bed, faults, driver, device, info] = computer;
+    info.RefreshDisplayTargets(device);
+    EXPECT_EQ(info.GetSixtyHzNormalizedPixelCount(device), 1920u * 1080);
+    EXPECT_EQ(info.GetTargetRefreshRate(device, 0), 0u);
+
+    struct {
+        uint32_t header[8]{0, 3};
+        uint32_t displays[3][16]{{0, 120, 1000, 600}, {4, 60, 100, 100}, {0, 0, 5000, 5000}};
+    } event;
+    EventDispatcher::Post(&device, 5, &event);
+    EXPECT_EQ(info.GetSixtyHzNormalizedPixelCount(device), 1'210'000u);
+    EXPECT_EQ(info.GetDesktopArea(device), 610'000u);
+    EXPECT_TRUE(info.GetDesktopSpanFlag(device));
+    EXPECT_EQ(info.GetTargetRefreshRate(device, 0), 120u);
+}
+
+TEST(AdapterQueries, ReadsTheDriversStates) {
+    Computer computer;
+    auto& [bed, faults, driver, device, info] = computer;
+    EXPECT_FALSE(info.HasSwitchableGraphics(device));
+    EXPECT_FALSE(info.IsPowerManaged(device));
+
+    computer.Reply(0x01000B03, {{12, 2}, {16, 3}});
+    computer.Reply(0x03003D03, {{8, 1}});
+    computer.Reply(0x0022000F, {{8, 5}});
+    computer.Reply(0x08000103, {{0, 2}, {4, 2}, {8, 9}});
+    computer.Reply(0x00400105, {{44, 77}, {52, 3}});
+    computer.Reply(0x00C00001, {{8, 1}});
+    EXPECT_EQ(info.GetOverlaysInUse(device), 2u);
+    EXPECT_EQ(info.GetActiveDecodeContexts(device), 3u);
+    EXPECT_TRUE(info.HasSwitchableGraphics(device));
+    EXPECT_TRUE(info.IsPowerManaged(device));
+    EXPECT_EQ(info.QueryDisplayValues(device), (std::array<uint32_t, 3>{0, 2, 9}));
+    EXPECT_EQ(bed.journal.Last(0x08000103)->input[0], std::byte{1});
+    EXPECT_TRUE(info.RefreshDisplayScaling(device));
+    EXPECT_EQ(info.GetDisplayCheckWord(), 77u);
+    EXPECT_EQ(info.GetDisplayScalingMode(), 2u);
+    EXPECT_TRUE(info.RefreshDisplayPowerFlag(device));
+    EXPECT_TRUE(info.GetDisplayPowerFlag());
+
+    for (uint32_t code : {0x01000B03, 0x03003D03, 0x0022000F, 0x08000103, 0x00400105, 0x00C00001}) {
+        faults.FailEscape(code, 1, 2);
+    }
+    EXPECT_EQ(info.GetOverlaysInUse(device), 0u);
+    EXPECT_EQ(info.GetActiveDecodeContexts(device), 0u);
+    EXPECT_FALSE(info.HasSwitchableGraphics(device));
+    EXPECT_FALSE(info.IsPowerManaged(device));
+    EXPECT_FALSE(info.QueryDisplayValues(device));
+    EXPECT_FALSE(info.RefreshDisplayScaling(device));
+    EXPECT_FALSE(info.RefreshDisplayPowerFlag(device));
+    EXPECT_EQ(info.GetDisplayScalingMode(), 2u) << "a refusal changes nothing";
+}
+
+TEST(AdapterQueries, OffersUnderlaysOnlyWhenNothingSpeaksAgainstThem) {
+    struct Case {
+        bool host, overlay;
+        const char* setting;
+        bool supported;
+    };
+    for (const Case& c : {Case{true, true, "1", true}, Case{false, true, "1", false},
+                          Case{true, false, "1", false}, Case{true, true, "0", false}}) {
+        Computer computer({.settings = {{"UnderlayHWSupport", c.setting}}, .underlay = c.host});
+        computer.device.hasOverlay = c.overlay;
+        EXPECT_EQ(computer.info.IsUnderlaySupported(computer.device), c.supported);
+    }
+}
+
+TEST(AdapterInfo, KnowsItsPlacesAndPipes) {
+    sim::HostDescription description;
+    description.machine.systemDirectory = "/driver/";
+    description.machine.process = platform::ProcessInfo{.id = 7, .imagePath = "/apps/player"};
+    Computer computer(description);
+    const AdapterInfo& info = computer.info;
+    EXPECT_EQ(info.GetRegistryPath(), sim::kDeviceRegistryPath);
+    EXPECT_EQ(info.GetDriverDirectory(), "/driver/");
+    EXPECT_EQ(info.GetProcessId(), 7u);
+    EXPECT_EQ(info.GetProcessImagePath(), "/apps/player");
+    EXPECT_FALSE(info.GetEngineFlagA(0)) << "the pipe has a decoder";
+    EXPECT_FALSE(info.GetEngineFlagA(kDisplayPipeCount));
+}
+
+TEST(AdapterQueries, SortsSystemsByGeneration) {
+    Computer computer;
+    const std::pair<platform::SystemVersion, uint32_t> kSystems[] = {
+        {{6, 0, 2}, 3}, {{6, 1, 1}, 4}, {{6, 3, 0}, 5}, {{10, 0, 0}, 6}};
+    for (const auto& [system, generation] : kSystems) {
+        computer.bed.Machine().system = system;
+        EXPECT_EQ(AdapterInfo::GetSystemGeneration(), generation);
+        EXPECT_EQ(AdapterInfo::GetServicePackMajor(), system.servicePack);
+    }
+}
+
+TEST(AdapterQueries, KnowsTheDepthOfFormats) {
+    const auto fourCc = [](const char* text) {
+        uint32_t code;
+        std::memcpy(&code, text, 4);
+        return code;
+    };
+    const std::pair<uint32_t, uint32_t> kFormats[] = {{19, 0},
+                                                      {20, 24},
+                                                      {22, 32},
+                                                      {23, 16},
+                                                      {116, 128},
+                                                      {387, 16},
+                                                      {402, 1},
+                                                      {403, 32},
+                                                      {429, 0},
+                                                      {fourCc("NV12"), 8},
+                                                      {fourCc("YUY2"), 16},
+                                                      {fourCc("AYUV"), 32},
+                                                      {fourCc("P010"), 0}};
+    for (const auto& [format, bits] : kFormats)
+        EXPECT_EQ(AdapterInfo::FormatBitsPerPixel(format), bits) << format;
+}
+
+}  // namespace
+}  // namespace mmd
