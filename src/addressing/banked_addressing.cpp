@@ -71,13 +71,12 @@ uint32_t BankedAddressing::GetStoredSamples(const LayoutRequest& request) const 
 
 std::optional<TileModeAddressing::MacroAlignments> BankedAddressing::GetMacroAlignments(
     const LayoutRequest& request) const {
-    LayoutRequest scratch = request;
     SurfaceLayoutOutput output{.tileInfo = request.tileInfo,
                                .tileIndex = options_.useTileIndex ? request.tileIndex : kNoIndex,
                                .macroModeIndex = kNoIndex};
     const uint32_t samples = GetStoredSamples(request);
-    ChooseTileInfo(scratch, request.tileMode, samples, output);
-    if (!ComputeMacroAlignments(scratch, request.tileMode, samples, output)) return std::nullopt;
+    ChooseTileInfo(request, request.tileMode, samples, output);
+    if (!ComputeMacroAlignments(request, request.tileMode, samples, output)) return std::nullopt;
     return MacroAlignments{
         .pitch = output.pitchAlign, .height = output.heightAlign, .base = output.baseAlign};
 }
@@ -116,7 +115,7 @@ bool BankedAddressing::ComputeMacroAlignments(const LayoutRequest& request, Tile
     return true;
 }
 
-AddressingStatus BankedAddressing::ComputeClassLayout(LayoutRequest& request,
+AddressingStatus BankedAddressing::ComputeClassLayout(const LayoutRequest& request,
                                                       SurfaceLayoutOutput& output) const {
     if (request.numFrags > request.numSamples) return AddressingStatus::InvalidParameter;
     const uint32_t samples = GetStoredSamples(request);
@@ -177,26 +176,12 @@ AddressingStatus BankedAddressing::LayOutMacro(const LayoutRequest& request, Til
     return StoreExtent(extent, request.bpp, samples, output);
 }
 
-TileMode BankedAddressing::ThinForFewSlices(TileMode mode, uint32_t slices) const {
-    if (!thinLevels_) return mode;
-    switch (mode) {
-        case TileMode::MacroThick:
-            return TileMode::MacroThin;
-        case TileMode::Macro3dThick:
-            return TileMode::Macro3dThin;
-        case TileMode::MacroExtraThick:
-            return slices < 4 ? TileMode::MacroThin : TileMode::MacroThick;
-        case TileMode::Macro3dExtraThick:
-            return slices < 4 ? TileMode::Macro3dThin : TileMode::Macro3dThick;
-        default:
-            return mode;
-    }
-}
-
 /// The mode of a mip level: micro-tiled once the level no longer fills a macro tile.
 TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32_t samples,
                                             const Extent& level, const SurfaceLayoutOutput& output) const {
-    if (level.slices < Thickness(mode)) mode = ThinForFewSlices(mode, static_cast<uint32_t>(level.slices));
+    if (level.slices < Thickness(mode) && thinLevels_ && !GetTileModeTraits(mode).prt) {
+        mode = level.slices < 4 ? ThinMode(mode) : HalfThickMode(mode);
+    }
     const TileInfo& info = output.tileInfo;
     const uint32_t tileBytes = std::min(Thickness(mode) * bits * samples * 8, info.tileSplitBytes);
     const uint32_t interleave = pipeInterleave_ * bankInterleave_;

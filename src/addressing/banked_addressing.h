@@ -21,9 +21,8 @@ protected:
 
     // The steps in which the two engines differ.
 
-    /// Settles the output's tile parameters, type and table indices for this mode. May change the request's
-    /// flags.
-    virtual void ChooseTileInfo(LayoutRequest& request, TileMode mode, uint32_t samples,
+    /// Settles the output's tile parameters, type and table indices for this mode.
+    virtual void ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                 SurfaceLayoutOutput& output) const = 0;
     virtual bool CheckTileInfo(const TileInfo&) const { return true; }
     /// Shrinks a macro tile whose part of a bank exceeds the memory's row. False when that is impossible.
@@ -46,7 +45,8 @@ protected:
     bool InitMemory(const SurfaceAddressingCreateInput& input);
 
     std::optional<MacroAlignments> GetMacroAlignments(const LayoutRequest& request) const override;
-    AddressingStatus ComputeClassLayout(LayoutRequest& request, SurfaceLayoutOutput& output) const override;
+    AddressingStatus ComputeClassLayout(const LayoutRequest& request,
+                                        SurfaceLayoutOutput& output) const override;
     std::optional<TiledBlock> BuildMacroBlock(const PixelSurface& surface) const override;
 
     /// Rounds the output's tile parameters until they can be laid out and stores the alignments that follow.
@@ -57,7 +57,6 @@ private:
     uint32_t GetStoredSamples(const LayoutRequest& request) const;
     AddressingStatus LayOutMacro(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                  SurfaceLayoutOutput& output) const;
-    TileMode ThinForFewSlices(TileMode mode, uint32_t slices) const;
     TileMode GetLevelTileMode(TileMode mode, uint32_t bits, uint32_t samples, const Extent& level,
                               const SurfaceLayoutOutput& output) const;
     bool ChangesPitchInChain(const LayoutRequest& request, TileMode mode, uint32_t samples,

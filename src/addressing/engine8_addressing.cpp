@@ -61,7 +61,8 @@ bool AddressingE8::InitFromRegisters(const SurfaceAddressingCreateInput& input) 
     return bankInterleave_ * pipeInterleave_ <= rowSize_;
 }
 
-AddressingStatus AddressingE8::ComputeClassLayout(LayoutRequest& request, SurfaceLayoutOutput& output) const {
+AddressingStatus AddressingE8::ComputeClassLayout(const LayoutRequest& request,
+                                                  SurfaceLayoutOutput& output) const {
     if (request.tileMode != TileMode::PlainThin) {
         return BankedAddressing::ComputeClassLayout(request, output);
     }
@@ -82,7 +83,7 @@ AddressingStatus AddressingE8::ComputeClassLayout(LayoutRequest& request, Surfac
     return StoreExtent(extent, request.bpp, 1, output);
 }
 
-void AddressingE8::ChooseTileInfo(LayoutRequest& request, TileMode mode, uint32_t samples,
+void AddressingE8::ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                   SurfaceLayoutOutput& output) const {
     output.tileType = ChooseTileType(request, mode);
     if (IsMacroTiled(mode)) {

@@ -18,8 +18,9 @@ protected:
     uint32_t ClassifyFamily(uint32_t familyId, uint32_t revision) override;
     bool InitFromRegisters(const SurfaceAddressingCreateInput& input) override;
 
-    AddressingStatus ComputeClassLayout(LayoutRequest& request, SurfaceLayoutOutput& output) const override;
-    void ChooseTileInfo(LayoutRequest& request, TileMode mode, uint32_t samples,
+    AddressingStatus ComputeClassLayout(const LayoutRequest& request,
+                                        SurfaceLayoutOutput& output) const override;
+    void ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
                         SurfaceLayoutOutput& output) const override;
     bool CheckTileInfo(const TileInfo& info) const override;
     bool FitRowSize(const LayoutRequest& request, uint32_t samples, uint32_t tileBytes,

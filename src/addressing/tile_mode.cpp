@@ -7,6 +7,7 @@ namespace {
 
 using enum TileModeTraits::Kind;
 
+// In the order of TileMode.
 constexpr TileModeTraits kTraits[] = {
     {.kind = Linear, .thickness = 1},
     {.kind = Linear, .thickness = 1},
@@ -40,6 +41,37 @@ constexpr TileModeTraits kTraits[] = {
 TileModeTraits GetTileModeTraits(TileMode mode) {
     const auto index = static_cast<uint32_t>(mode);
     return index < std::size(kTraits) ? kTraits[index] : TileModeTraits{};
+}
+
+TileMode ThinMode(TileMode mode) {
+    switch (mode) {
+        case TileMode::MicroThick:
+            return TileMode::MicroThin;
+        case TileMode::MacroThick:
+        case TileMode::MacroExtraThick:
+            return TileMode::MacroThin;
+        case TileMode::MacroThickSwap:
+            return TileMode::MacroThinSwap;
+        case TileMode::Macro3dThick:
+        case TileMode::Macro3dExtraThick:
+            return TileMode::Macro3dThin;
+        case TileMode::Macro3dThickSwap:
+            return TileMode::Macro3dThinSwap;
+        case TileMode::PrtThick:
+            return TileMode::PrtThin;
+        case TileMode::PrtMacroThick:
+            return TileMode::PrtMacroThin;
+        case TileMode::Prt3dThick:
+            return TileMode::Prt3dThin;
+        default:
+            return mode;
+    }
+}
+
+TileMode HalfThickMode(TileMode mode) {
+    if (mode == TileMode::MacroExtraThick) return TileMode::MacroThick;
+    if (mode == TileMode::Macro3dExtraThick) return TileMode::Macro3dThick;
+    return ThinMode(mode);
 }
 
 }  // namespace mmd

@@ -59,6 +59,12 @@ inline bool IsMacroTiled(TileMode mode) {
     return GetTileModeTraits(mode).kind == TileModeTraits::Kind::Macro;
 }
 
+/// The counterpart whose tiles hold one slice.
+TileMode ThinMode(TileMode mode);
+
+/// The counterpart whose tiles hold half as many slices, or one if they are only 4.
+TileMode HalfThickMode(TileMode mode);
+
 /// The micro-tiled mode that takes the place of `mode`.
 inline TileMode MicroModeFor(TileMode mode) {
     return Thickness(mode) == 1 ? TileMode::MicroThin : TileMode::MicroThick;

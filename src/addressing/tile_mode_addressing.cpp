@@ -221,26 +221,9 @@ void TileModeAddressing::SaveSpace(LayoutRequest& request) const {
 
 TileMode TileModeAddressing::DegradeThickMode(TileMode mode, uint32_t bits) const {
     const uint32_t tileBytes = bits * Thickness(mode) * 8;
-    if (options_.keepThickModes || tileBytes <= rowSize_) return mode;
-    const bool halfFits = tileBytes / 2 <= rowSize_;
-    switch (mode) {
-        case TileMode::MacroThick:
-            return TileMode::MacroThin;
-        case TileMode::Macro3dThick:
-            return TileMode::Macro3dThin;
-        case TileMode::MacroExtraThick:
-            return halfFits ? TileMode::MacroThick : TileMode::MacroThin;
-        case TileMode::Macro3dExtraThick:
-            return halfFits ? TileMode::Macro3dThick : TileMode::Macro3dThin;
-        case TileMode::PrtThick:
-            return TileMode::PrtThin;
-        case TileMode::PrtMacroThick:
-            return TileMode::PrtMacroThin;
-        case TileMode::Prt3dThick:
-            return TileMode::Prt3dThin;
-        default:
-            return mode;
-    }
+    const bool canChange = IsMacroTiled(mode) && !GetTileModeTraits(mode).bankSwapped;
+    if (options_.keepThickModes || !canChange || tileBytes <= rowSize_) return mode;
+    return tileBytes / 2 <= rowSize_ ? HalfThickMode(mode) : ThinMode(mode);
 }
 
 uint32_t TileModeAddressing::AlignForDisplay(const SurfaceLayoutFlags& flags, uint32_t pitchAlign) const {

@@ -108,7 +108,7 @@ protected:
     /// Picks a partially resident mode, because others need a larger base alignment than the caller accepts.
     virtual void ChoosePrtMode(LayoutRequest&) const {}
     virtual void OptimizeClassTileMode(LayoutRequest&) const {}
-    virtual AddressingStatus ComputeClassLayout(LayoutRequest& request,
+    virtual AddressingStatus ComputeClassLayout(const LayoutRequest& request,
                                                 SurfaceLayoutOutput& output) const = 0;
 
     // What the engines know about their memory.
@@ -117,6 +117,9 @@ protected:
     virtual uint32_t GetBanks(const TileInfo& info) const { return info.banks; }
     /// The blocks of a surface that is more than micro-tiled. Its elements and samples are powers of two.
     virtual std::optional<TiledBlock> BuildMacroBlock(const PixelSurface& surface) const = 0;
+
+    /// Nothing unless each element of a block has an address of its own.
+    std::optional<TiledBlock> GetBlock(const PixelSurface& surface) const;
 
     /// Replaces wasteful macro-tiled modes, then lets the engine have its say.
     void OptimizeTileMode(LayoutRequest& request) const;
@@ -162,8 +165,6 @@ private:
     bool SettleSize(LayoutRequest& request) const;
     void SaveSpace(LayoutRequest& request) const;
     uint32_t GetSamples(const PixelSurface& surface) const;
-    /// Nothing unless each element of a block has an address of its own.
-    std::optional<TiledBlock> GetBlock(const PixelSurface& surface) const;
 };
 
 }  // namespace mmd

@@ -51,4 +51,13 @@ private:
     std::mt19937 random_;
 };
 
+using EnginePtr = std::unique_ptr<SurfaceAddressingLib>;
+
+/// Random register values for engine 8. Some are refused.
+EnginePtr RandomEngine8(Dice& dice);
+
+/// Random tables for engine 10, with the kinds of entries where the engine looks for them.
+EnginePtr RandomFamily110(Dice& dice);
+EnginePtr RandomFamilies120To135(Dice& dice);
+
 }  // namespace mmd

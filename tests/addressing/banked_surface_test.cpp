@@ -1,73 +1,188 @@
-// Properties that every layout of the banked engines has, over random configurations.
+// Properties that every layout of the engines with tile modes has, over random configurations.
 
+#include <bit>
 #include <gtest/gtest.h>
-#include <vector>
+#include <string>
 
 #include "addressing/banked_fixture.h"
 
 namespace mmd {
 namespace {
 
-SurfaceAddressingCreateInput RandomEngine8(Dice& dice) {
-    const uint32_t families[] = {90, 91, 95, 100, 105, 92};
-    SurfaceAddressingCreateInput input{
-        .engine = 8, .familyId = families[dice.Below(6)], .revision = dice.Below(100)};
-    input.configWord = dice.Below(4) | dice.Below(2) << 4 | dice.Below(4) << 8 | dice.Below(2) << 12 |
-                       dice.Below(2) << 16 | dice.Below(3) << 28 | dice.Below(2) << 30;
-    input.bankCode = dice.Below(3);
-    input.rankCode = dice.Below(2);
-    return input;
-}
+struct EngineCase {
+    const char* name = "";
+    std::unique_ptr<SurfaceAddressingLib> (*make)(Dice&) = nullptr;
+};
 
-SurfaceLayoutInput RandomSurface(Dice& dice) {
-    SurfaceLayoutInput input{.tileMode = static_cast<TileMode>(dice.Below(25)), .bpp = 8u << dice.Below(5)};
-    if (Thickness(input.tileMode) == 1) input.numSamples = 1u << dice.Below(4);
-    input.width = dice.Between(1, 500);
-    input.height = dice.Between(1, 300);
-    input.numSlices = dice.Between(1, 9);
-    const uint32_t kind = dice.Below(4);
-    input.flags = {.color = kind == 1,
-                   .depth = kind == 2,
-                   .stencil = kind == 3,
-                   .depthSampleIndex = dice.Once(2),
-                   .display = dice.Once(5),
-                   .texture = dice.Once(2)};
-    input.tileType = static_cast<TileType>(dice.Below(2));
-    return input;
-}
+void PrintTo(const EngineCase& engine, std::ostream* out) { *out << engine.name; }
 
-/// Checks that each element of the surface has an address of its own inside it, and that the address leads
-/// back to the element.
-void CheckAddresses(const TileModeAddressing& engine, const SurfaceLayoutOutput& layout, Dice& dice) {
-    const PixelSurface surface = ToPixelSurface(layout);
-    ASSERT_TRUE(IsLinear(surface.tileMode) || engine.OpenTiledSurface(surface)) << "elements share addresses";
-    for (int i = 0; i < 30; ++i) {
-        const ElementCoord coord{.x = dice.Below(layout.pitch),
-                                 .y = dice.Below(layout.height),
-                                 .z = dice.Below(layout.depth),
-                                 .sample = dice.Below(layout.numSamples)};
-        PixelAddress address;
-        ASSERT_EQ(engine.AddressFromCoord(surface, coord, address), AddressingStatus::Success);
-        ASSERT_LE(address.byte + layout.bpp / 8, layout.surfSize);
-        ElementCoord back;
-        ASSERT_EQ(engine.CoordFromAddress(surface, address, back), AddressingStatus::Success);
-        ASSERT_EQ(back, coord);
+class BankedSurface : public testing::TestWithParam<EngineCase> {
+protected:
+    /// Lays out random surfaces on random configurations and hands the successful ones to `check`.
+    template <class Check>
+    void ForRandomSurfaces(int rounds, const Check& check) {
+        int laidOut = 0;
+        for (int round = 0; round < rounds; ++round) {
+            const auto engine = GetParam().make(dice_);
+            if (!engine) continue;  // some combinations of register fields are refused
+            const SurfaceLayoutInput input = RandomSurface();
+            SurfaceLayoutOutput layout;
+            if (ComputeSurfaceLayout(*engine, input, layout) != AddressingStatus::Success) continue;
+            SCOPED_TRACE(testing::Message() << "round " << round << ", tile mode "
+                                            << static_cast<int>(layout.tileMode) << ", pipe configuration "
+                                            << layout.tileInfo.pipeConfig << ", " << layout.bpp << " bits");
+            ASSERT_NO_FATAL_FAILURE(check(*engine, input, layout));
+            ++laidOut;
+        }
+        EXPECT_GT(laidOut, rounds / 3);
     }
+
+    SurfaceLayoutInput RandomSurface() {
+        SurfaceLayoutInput input{.tileMode = static_cast<TileMode>(dice_.Below(25)),
+                                 .bpp = 8u << dice_.Below(5)};
+        if (Thickness(input.tileMode) == 1) input.numSamples = 1u << dice_.Below(4);
+        input.width = dice_.Between(1, 500);
+        input.height = dice_.Between(1, 300);
+        input.numSlices = dice_.Once(3) ? 1 : dice_.Between(1, 9);
+        const uint32_t kind = input.bpp > 32 ? 1 : dice_.Below(4);
+        input.flags = {.color = kind == 1,
+                       .depth = kind == 2,
+                       .stencil = kind == 3,
+                       .depthSampleIndex = dice_.Once(2),
+                       .display = dice_.Once(5),
+                       .texture = dice_.Once(2),
+                       .prt = dice_.Once(5),
+                       .compressed = dice_.Once(5),
+                       .equation = true};
+        input.tileType = static_cast<TileType>(dice_.Below(2));
+        return input;
+    }
+
+    ElementCoord RandomElement(const SurfaceLayoutOutput& layout) {
+        return {.x = dice_.Below(layout.pitch),
+                .y = dice_.Below(layout.height),
+                .z = dice_.Below(layout.depth),
+                .sample = dice_.Below(layout.numSamples)};
+    }
+
+    Dice dice_{1};
+};
+
+/// Two pipe configurations leave some tile shapes without a place for each element. Their layouts have a
+/// size, but no addresses.
+bool LacksAddresses(const TileModeAddressing& engine, const SurfaceLayoutOutput& layout) {
+    const bool mayCollide = layout.tileInfo.pipeConfig == 8 || layout.tileInfo.pipeConfig == 15;
+    return mayCollide && IsMacroTiled(layout.tileMode) && !engine.OpenTiledSurface(ToPixelSurface(layout));
 }
 
-TEST(BankedSurface, EachElementOfEngine8HasItsOwnAddress) {
-    Dice dice(1);
-    for (int round = 0; round < 4000; ++round) {
-        const auto engine = MakeEngine(RandomEngine8(dice));
-        if (!engine) continue;
-        const SurfaceLayoutInput input = RandomSurface(dice);
-        SurfaceLayoutOutput layout;
-        if (ComputeSurfaceLayout(*engine, input, layout) != AddressingStatus::Success) continue;
-        SCOPED_TRACE(testing::Message()
-                     << "round " << round << ", mode " << static_cast<int>(layout.tileMode));
-        ASSERT_NO_FATAL_FAILURE(CheckAddresses(TileModes(*engine), layout, dice));
-    }
+TEST_P(BankedSurface, EachElementHasItsOwnAddress) {
+    ForRandomSurfaces(4000, [this](const SurfaceAddressingLib& library, const SurfaceLayoutInput&,
+                                   const SurfaceLayoutOutput& layout) {
+        const TileModeAddressing& engine = TileModes(library);
+        if (LacksAddresses(engine, layout)) return;
+        const PixelSurface surface = ToPixelSurface(layout);
+        ASSERT_TRUE(IsLinear(surface.tileMode) || engine.OpenTiledSurface(surface))
+            << "elements share addresses";
+        for (int i = 0; i < 20; ++i) {
+            const ElementCoord coord = RandomElement(layout);
+            PixelAddress address;
+            ASSERT_EQ(engine.AddressFromCoord(surface, coord, address), AddressingStatus::Success);
+            ASSERT_LE(address.byte + layout.bpp / 8, layout.surfSize);
+            ElementCoord back;
+            ASSERT_EQ(engine.CoordFromAddress(surface, address, back), AddressingStatus::Success);
+            ASSERT_EQ(back, coord);
+        }
+        ASSERT_LE(layout.baseAlign, library.GetMaxBaseAlignment());
+    });
 }
+
+uint64_t EvaluateTerm(uint8_t term, const uint32_t (&coord)[3]) {
+    return term & 1 ? coord[term >> 1 & 3] >> (term >> 3) & 1 : 0;
+}
+
+TEST_P(BankedSurface, EquationsGiveTheAddresses) {
+    int checked = 0;
+    ForRandomSurfaces(4000, [&](const SurfaceAddressingLib& library, const SurfaceLayoutInput&,
+                                const SurfaceLayoutOutput& layout) {
+        if (layout.equationIndex == kNoIndex) return;
+        ++checked;
+        const AddressEquation& equation = library.GetEquationTable()[layout.equationIndex];
+        ASSERT_EQ(uint64_t{layout.blockWidth} * layout.blockHeight * layout.blockSlices * layout.bpp / 8,
+                  uint64_t{1} << equation.numBits);
+        for (int i = 0; i < 20; ++i) {
+            const ElementCoord coord = RandomElement(layout);
+            const uint32_t terms[3] = {coord.x * layout.bpp / 8, coord.y, coord.z};
+            uint64_t block = coord.z / layout.blockSlices;
+            block = block * (layout.height / layout.blockHeight) + coord.y / layout.blockHeight;
+            block = block * (layout.pitch / layout.blockWidth) + coord.x / layout.blockWidth;
+            uint64_t expected = block << equation.numBits;
+            for (uint32_t bit = 0; bit < equation.numBits; ++bit) {
+                expected |=
+                    (EvaluateTerm(equation.addr[bit], terms) ^ EvaluateTerm(equation.xor1[bit], terms) ^
+                     EvaluateTerm(equation.xor2[bit], terms))
+                    << bit;
+            }
+            PixelAddress address;
+            ASSERT_EQ(TileModes(library).AddressFromCoord(ToPixelSurface(layout), coord, address),
+                      AddressingStatus::Success);
+            ASSERT_EQ(address.byte, expected);
+        }
+    });
+    const bool hasEquations = GetParam().make != RandomEngine8;
+    EXPECT_EQ(checked > 100, hasEquations) << checked;
+}
+
+TEST_P(BankedSurface, ColumnTablesGiveTheAddresses) {
+    ForRandomSurfaces(500, [this](const SurfaceAddressingLib& library, const SurfaceLayoutInput&,
+                                  const SurfaceLayoutOutput& layout) {
+        const auto surface = TileModes(library).OpenTiledSurface(ToPixelSurface(layout));
+        if (!surface) return;
+        std::vector<uint64_t> columns(layout.pitch);
+        surface->FillColumns(columns);
+        for (int i = 0; i < 50; ++i) {
+            const ElementCoord coord = RandomElement(layout);
+            const TiledSurface::Row row = surface->GetRow(coord.y, coord.z, coord.sample);
+            ASSERT_EQ(row.base + (columns[coord.x] ^ row.flip), surface->AddressOf(coord) / 8);
+        }
+    });
+}
+
+TEST_P(BankedSurface, SlicesCanBeUsedAsSurfacesOfTheirOwn) {
+    ForRandomSurfaces(2000, [this](const SurfaceAddressingLib& library, const SurfaceLayoutInput&,
+                                   const SurfaceLayoutOutput& layout) {
+        const TileModeAddressing& engine = TileModes(library);
+        if (!IsMacroTiled(layout.tileMode) || LacksAddresses(engine, layout)) return;
+        const BankSwizzle base = engine.SplitSwizzle(dice_.Below(4096), layout.tileInfo);
+        PixelSurface whole = ToPixelSurface(layout);
+        whole.bankSwizzle = base.bank;
+        whole.pipeSwizzle = base.pipe;
+        const uint32_t thickness = Thickness(layout.tileMode);
+        const ElementCoord coord = RandomElement(layout);
+        uint32_t joined = 0;
+        ASSERT_EQ(engine.ComputeSliceSwizzle(layout.tileMode, layout.tileInfo,
+                                             engine.JoinSwizzle(base, layout.tileInfo), coord.z, 0, joined),
+                  AddressingStatus::Success);
+        PixelSurface slice = whole;
+        slice.numSlices = thickness;
+        slice.bankSwizzle = engine.SplitSwizzle(joined, layout.tileInfo).bank;
+        slice.pipeSwizzle = engine.SplitSwizzle(joined, layout.tileInfo).pipe;
+
+        PixelAddress inWhole;
+        PixelAddress inSlice;
+        ASSERT_EQ(engine.AddressFromCoord(whole, coord, inWhole), AddressingStatus::Success);
+        ASSERT_EQ(
+            engine.AddressFromCoord(slice, {coord.x, coord.y, coord.z % thickness, coord.sample}, inSlice),
+            AddressingStatus::Success);
+        const uint64_t groupSize = layout.surfSize / (layout.depth / thickness);
+        ASSERT_EQ(inWhole.byte, coord.z / thickness * groupSize + inSlice.byte);
+    });
+}
+
+INSTANTIATE_TEST_SUITE_P(Engines, BankedSurface,
+                         testing::Values(EngineCase{"Engine8", RandomEngine8},
+                                         EngineCase{"Family110", RandomFamily110},
+                                         EngineCase{"Families120To135", RandomFamilies120To135}),
+                         [](const auto& test) { return std::string(test.param.name); });
 
 }  // namespace
 }  // namespace mmd

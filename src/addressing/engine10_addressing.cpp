@@ -1,0 +1,331 @@
+#include "addressing/engine10_addressing.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace mmd {
+namespace {
+
+constexpr uint64_t X(uint32_t bit) { return CoordBit(Axis::X, bit); }
+constexpr uint64_t Y(uint32_t bit) { return CoordBit(Axis::Y, bit); }
+
+constexpr uint32_t kPrtTileBytes = 65536;
+constexpr uint32_t kLinearEntry = 8;
+
+TileMode DecodeTileMode(uint32_t code) {
+    switch (code) {
+        case 8:
+            return TileMode::MacroExtraThick;
+        case 14:
+            return TileMode::Macro3dExtraThick;
+        case 15:
+            return TileMode::PlainThin;
+        default:
+            return static_cast<TileMode>(code);
+    }
+}
+
+}  // namespace
+
+bool AddressingE10::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
+    maxSamples_ = 16;
+    tileModeCount_ = input.tileModeRegCount != 0 ? input.tileModeRegCount : kMaxTileModes;
+    if (!InitMemory(input) || !input.tileModeRegs || tileModeCount_ > kMaxTileModes) return false;
+    pipes_ = input.revision < 40 ? 8 : input.revision < 70 ? 4 : 2;
+    for (uint32_t i = 0; i < tileModeCount_; ++i) {
+        const uint32_t word = input.tileModeRegs[i];
+        tileModes_[i] = {.mode = DecodeTileMode(word >> 2 & 15),
+                         .type = static_cast<TileType>(word & 3),
+                         .info = {.banks = 2u << (word >> 20 & 3),
+                                  .bankWidth = 1u << (word >> 14 & 3),
+                                  .bankHeight = 1u << (word >> 16 & 3),
+                                  .macroAspect = 1u << (word >> 18 & 3),
+                                  .tileSplitBytes = 64u << (word >> 11 & 7),
+                                  .pipeConfig = (word >> 6 & 31) + 1}};
+    }
+    BuildEquations();
+    return true;
+}
+
+uint64_t AddressingE10::GetMaxBaseAlignment() const {
+    const uint32_t pipes = GetPipes(tileModes_[0].info);
+    uint64_t largest = kPrtTileBytes;
+    for (const TableEntry& entry : std::span(tileModes_).first(tileModeCount_)) {
+        if (!IsMacroTiled(entry.mode) || GetTileModeTraits(entry.mode).prt) continue;
+        const TileInfo& info = entry.info;
+        const uint32_t bankBytes = std::max(
+            std::min(info.tileSplitBytes, 8192u) * info.bankWidth * info.bankHeight, pipeInterleave_);
+        largest = std::max(largest, uint64_t{bankBytes} * info.banks * pipes);
+    }
+    return largest;
+}
+
+AddressingStatus AddressingE10::TileInfoToRegisterFields(const TileInfo& info, TileInfo& codes) const {
+    const AddressingStatus status = BankedAddressing::TileInfoToRegisterFields(info, codes);
+    if (info.pipeConfig == 0) return AddressingStatus::InvalidParameter;
+    codes.pipeConfig = info.pipeConfig - 1;
+    return status;
+}
+
+AddressingStatus AddressingE10::RegisterFieldsToTileInfo(const TileInfo& codes, TileInfo& info) const {
+    const AddressingStatus status = BankedAddressing::RegisterFieldsToTileInfo(codes, info);
+    info.pipeConfig = codes.pipeConfig + 1;
+    return status;
+}
+
+uint32_t AddressingE10::GetPipes(const TileInfo& info) const {
+    switch (info.pipeConfig) {
+        case 1:
+            return 2;
+        case 5:
+        case 6:
+        case 7:
+        case 8:
+            return 4;
+        case 9:
+        case 10:
+        case 11:
+        case 12:
+        case 13:
+        case 14:
+        case 15:
+            return 8;
+        case 17:
+        case 18:
+            return 16;
+        default:
+            return pipes_;
+    }
+}
+
+BitRow AddressingE10::GetPipeBits(const TileInfo& info, bool) const {
+    BitRow bits;
+    switch (info.pipeConfig) {
+        case 1:
+            return {X(3) ^ Y(3)};
+        case 5:
+            return {X(4) ^ Y(3), X(3) ^ Y(4)};
+        case 6:
+            return {X(3) ^ Y(3) ^ X(4), X(4) ^ Y(4)};
+        case 7:
+            return {X(3) ^ Y(3) ^ X(4), X(4) ^ Y(5)};
+        case 8:
+            return {X(3) ^ Y(3) ^ X(5), X(5) ^ Y(5)};
+        case 9:
+            return {X(4) ^ Y(3) ^ X(5), X(3) ^ Y(5), X(4) ^ Y(4)};
+        case 10:
+            return {X(4) ^ Y(3) ^ X(5), X(3) ^ Y(4), X(4) ^ Y(5)};
+        case 11:
+            return {X(4) ^ Y(3) ^ X(5), X(3) ^ Y(4), X(5) ^ Y(5)};
+        case 12:
+            return {X(3) ^ Y(3) ^ X(4), X(5) ^ Y(4), X(4) ^ Y(5)};
+        case 13:
+            return {X(3) ^ Y(3) ^ X(4), X(4) ^ Y(4), X(5) ^ Y(5)};
+        case 14:
+            return {X(3) ^ Y(3) ^ X(4), X(4) ^ Y(6), X(5) ^ Y(5)};
+        case 15:
+            return {X(3) ^ Y(3) ^ X(5), X(6) ^ Y(5), X(5) ^ Y(6)};
+        case 17:
+            bits = {X(4) ^ Y(3), X(3) ^ Y(4), X(5) ^ Y(6), X(6) ^ Y(5)};
+            break;
+        case 18:
+            bits = {X(3) ^ Y(3) ^ X(4), X(4) ^ Y(4), X(5) ^ Y(6), X(6) ^ Y(5)};
+            break;
+        default:
+            return {};
+    }
+    return rotatesPipes_ ? BitRow{bits[1], bits[2], bits[3], bits[0]} : bits;
+}
+
+uint64_t AddressingE10::GetBankParity(const TileInfo& info) const {
+    const bool wideStep = info.pipeConfig == 8 || info.pipeConfig == 15;
+    return wideStep && info.bankWidth == 1 ? X(4) ^ X(5) : 0;
+}
+
+AddressingE10::TableTile AddressingE10::GetTableTile(uint32_t index, const SurfaceLayoutFlags&, uint32_t,
+                                                     uint32_t) const {
+    return {.info = tileModes_[index].info};
+}
+
+bool AddressingE10::HoldsTile(const TableEntry& entry, const TileInfo& info) const {
+    return entry.info == info;
+}
+
+uint32_t AddressingE10::FindTileIndex(TileMode mode, TileType type, const TileInfo& info) const {
+    if (mode == TileMode::LinearGeneral) return kLinearGeneralIndex;
+    for (uint32_t i = 0; i < tileModeCount_; ++i) {
+        const TableEntry& entry = tileModes_[i];
+        if (entry.mode != mode) continue;
+        if (IsLinear(mode) || (entry.type == type && (!IsMacroTiled(mode) || HoldsTile(entry, info))))
+            return i;
+    }
+    return kNoIndex;
+}
+
+void AddressingE10::AdjustLayoutInput(LayoutRequest& request) const {
+    if (request.mipLevel == 0 || request.basePitch == 0) return;
+    request.width = std::max(request.basePitch >> std::min(request.mipLevel, 31u), 1u);
+}
+
+AddressingStatus AddressingE10::ResolveTileIndex(LayoutRequest& request, uint32_t& macroModeIndex) const {
+    if (request.tileIndex == kLinearGeneralIndex) {
+        request.tileMode = TileMode::LinearGeneral;
+        request.tileInfo = {.banks = 2,
+                            .bankWidth = 1,
+                            .bankHeight = 1,
+                            .macroAspect = 1,
+                            .tileSplitBytes = 64,
+                            .pipeConfig = 1};
+        return AddressingStatus::Success;
+    }
+    if (request.tileIndex >= tileModeCount_) return AddressingStatus::InvalidParameter;
+    const uint32_t samples = request.numFrags != 0 ? request.numFrags : request.numSamples;
+    const TableTile tile = GetTableTile(request.tileIndex, request.flags, request.bpp, samples);
+    request.tileMode = tileModes_[request.tileIndex].mode;
+    request.tileType = tileModes_[request.tileIndex].type;
+    request.tileInfo = tile.info;
+    macroModeIndex = tile.macroModeIndex;
+    return AddressingStatus::Success;
+}
+
+void AddressingE10::PrepareTileMode(LayoutRequest& request) const {
+    switch (request.tileMode) {
+        case TileMode::PrtThin:
+            request.tileMode = TileMode::MacroThin;
+            break;
+        case TileMode::PrtThick:
+        case TileMode::PrtMacroThick:
+            request.tileMode = TileMode::MacroThick;
+            break;
+        case TileMode::Prt3dThick:
+            request.tileMode = TileMode::Macro3dThick;
+            break;
+        default:
+            return;
+    }
+    request.flags.prt = true;
+}
+
+void AddressingE10::ChooseTileMode(LayoutRequest& request) const {
+    SurfaceLayoutFlags& flags = request.flags;
+    flags.texture = true;
+    request.tileMode = TileMode::MacroThin;
+    if (flags.volume) {
+        request.tileType = TileType::Thin;
+        if (request.numSlices >= 4) request.tileMode = TileMode::MacroThick;
+        if (request.numSlices >= 8) request.tileMode = TileMode::MacroExtraThick;
+    } else if (flags.depth || flags.stencil) {
+        request.tileType = TileType::Depth;
+    } else {
+        const bool wide = request.bpp > 32 && !flags.display && !flags.displayMinPitch;
+        request.tileType = wide ? TileType::Thin : TileType::Display;
+    }
+    if (flags.prt) {
+        request.tileMode = TileMode::MacroThin;
+        request.tileType = std::max(request.tileType, TileType::Thin);
+    }
+    OptimizeTileMode(request);
+    PrepareTileMode(request);
+}
+
+void AddressingE10::ChoosePrtMode(LayoutRequest& request) const {
+    const bool isDepth = request.flags.depth || request.flags.stencil;
+    request.tileMode = TileMode::MacroThin;
+    request.tileType = isDepth ? TileType::Depth : TileType::Thin;
+    request.flags.prt = true;
+}
+
+void AddressingE10::OptimizeClassTileMode(LayoutRequest& request) const {
+    if (!IsMacroTiled(request.tileMode) || !request.flags.arrayTiling || request.numSamples > 1) return;
+    if (Thickness(request.tileMode) > 1) {
+        request.tileMode = TileMode::MicroThick;
+    } else {
+        request.tileMode = request.numSlices > 1 ? TileMode::MicroThin : TileMode::MacroThin;
+    }
+}
+
+AddressingStatus AddressingE10::ComputeClassLayout(const LayoutRequest& request,
+                                                   SurfaceLayoutOutput& output) const {
+    output.tileIndex = options_.useTileIndex ? request.tileIndex : kNoIndex;
+    const AddressingStatus status = BankedAddressing::ComputeClassLayout(request, output);
+    if (status != AddressingStatus::Success) return status;
+
+    // A mip level may have left the mode of the entry that it started with.
+    const bool keepsMode =
+        output.tileIndex < tileModeCount_ && tileModes_[output.tileIndex].mode == output.tileMode;
+    if (!request.flags.keepTileIndex && !keepsMode) {
+        output.tileIndex = FindTileIndex(output.tileMode, output.tileType, output.tileInfo);
+    }
+    FindEquation(request, output);
+    return AddressingStatus::Success;
+}
+
+void AddressingE10::ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
+                                   SurfaceLayoutOutput& output) const {
+    const SurfaceLayoutFlags& flags = request.flags;
+    const bool plainOrder =
+        !IsLinear(mode) && (request.bpp == 128 || Thickness(mode) > 1 || flags.fragmentMask || flags.prt);
+    output.tileType = flags.depth || flags.stencil ? TileType::Depth
+                      : plainOrder                 ? TileType::Thin
+                                                   : request.tileType;
+    output.prt = flags.prt;
+    if (request.tileInfo != TileInfo{}) {
+        output.tileInfo = request.tileInfo;
+        if (flags.stencil && request.tileInfo.tileSplitBytes == 0) output.tileInfo = tileModes_[0].info;
+        return;
+    }
+    const std::optional<uint32_t> entry = ChooseTableEntry(request, mode, output.tileType, samples);
+    output.tileIndex = kNoIndex;
+    if (!entry) return;
+    output.tileIndex = mode == TileMode::LinearGeneral ? kLinearGeneralIndex : *entry;
+    output.tileInfo = tileModes_[*entry].info;
+    output.tileType = tileModes_[*entry].type;
+}
+
+/// The table has a fixed order: which entry serves which surfaces.
+std::optional<uint32_t> AddressingE10::ChooseTableEntry(const LayoutRequest& request, TileMode mode,
+                                                        TileType type, uint32_t samples) const {
+    const SurfaceLayoutFlags& flags = request.flags;
+    const uint32_t thickness = Thickness(mode);
+    const bool isDepth = flags.depth || flags.stencil;
+    const uint32_t size = std::countr_zero(std::max(request.bpp / 8, 1u));  // 0 to 4 for 1 to 16 bytes
+    if (IsLinear(mode)) return kLinearEntry;
+    if (IsMicroTiled(mode)) {
+        if (isDepth) return 4;
+        if (type == TileType::Display) return 9;
+        return thickness == 1 ? 13 : 18;
+    }
+    if (flags.prt) {
+        if (isDepth) {
+            if (size != 1 && size != 2) return std::nullopt;
+            return samples == 1 ? size * 3 : 3 + size * 2;
+        }
+        if (samples == 1) return (thickness == 1 ? 21 : 26) + size;
+        if (size > 3) return std::nullopt;
+        return size == 3 ? 30 : 23 + size;
+    }
+    if (isDepth) {
+        if (!flags.depthSampleIndex) return 3;
+        if (flags.stencil || samples == 1) return 0;
+        if (samples > 8) return std::nullopt;
+        return samples == 8 ? 2 : 1;
+    }
+    if (flags.fragmentMask && thickness == 1) {
+        const uint32_t maskBits = request.bpp * samples;
+        if (maskBits < 8 || maskBits > 64) return std::nullopt;
+        return 14 + std::countr_zero(maskBits / 8);
+    }
+    if (type == TileType::Display) return 10 + std::min(size, 2u);
+    if (thickness == 1) return 14 + std::min(size, 3u);
+    return thickness == 4 ? 20 : 19;
+}
+
+void AddressingE10::AdjustMacroAlignments(const LayoutRequest& request, TileMode, uint32_t samples,
+                                          SurfaceLayoutOutput& output) const {
+    const uint32_t bytes = output.blockHeight * output.blockWidth * request.bpp * samples / 8;
+    if (request.mipLevel > 0 || !request.flags.prt || bytes >= kPrtTileBytes) return;
+    output.pitchAlign *= kPrtTileBytes / bytes;
+    output.baseAlign *= kPrtTileBytes / bytes;
+}
+
+}  // namespace mmd

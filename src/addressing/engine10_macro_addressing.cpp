@@ -1,0 +1,490 @@
+#include "addressing/engine10_macro_addressing.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kPrtTileBytes = 65536;
+constexpr uint32_t kMicroDepthEntry = 5;
+constexpr uint32_t kLinearEntry = 8;
+constexpr uint32_t kPrtThickEntry = 22;
+constexpr uint32_t kPrtMacroModes = 8;  // the second half of the macro-mode table
+
+TileMode DecodeTileMode(uint32_t code) {
+    switch (code) {
+        case 5:
+            return TileMode::PrtThin;
+        case 6:
+            return TileMode::PrtMacroThin;
+        case 8:
+            return TileMode::MacroExtraThick;
+        case 9:
+            return TileMode::PrtThick;
+        case 10:
+            return TileMode::PrtMacroThick;
+        case 11:
+            return TileMode::Prt3dThin;
+        case 14:
+            return TileMode::Macro3dExtraThick;
+        case 15:
+            return TileMode::Prt3dThick;
+        default:
+            return static_cast<TileMode>(code);
+    }
+}
+
+/// Bytes of a micro tile with one sample.
+uint32_t GetTileBytes(TileMode mode, uint32_t bits) { return Thickness(mode) * bits * 8; }
+
+/// Formats that volumes store in thin tiles.
+bool NeedsThinTiles(uint32_t format) {
+    return format == 28 || (format >= 37 && format <= 42) || (format >= 49 && format <= 56);
+}
+
+}  // namespace
+
+uint32_t AddressingE10Macro::ClassifyFamily(uint32_t familyId, uint32_t revision) {
+    const auto isIn = [revision](uint32_t first, uint32_t last) {
+        return revision >= first && revision <= last;
+    };
+    pipes_ = 2;
+    switch (familyId) {
+        case 120:
+            thickAsThin_ = isIn(20, 39);
+            if (isIn(20, 39)) pipes_ = 4;
+            if (isIn(40, 59)) pipes_ = 16;
+            return 6;
+        case 125:
+            if (isIn(1, 64)) pipes_ = 4;
+            return 6;
+        case 130:
+            if (isIn(20, 39) || isIn(80, 89)) pipes_ = 8;
+            if (isIn(90, 109)) pipes_ = 4;
+            if (isIn(60, 79) || revision >= 110) pipes_ = 16;
+            alignsCompressed_ = isIn(60, 79);
+            rotatesPipes_ = revision >= 110;
+            return 7;
+        default:
+            return 7;
+    }
+}
+
+bool AddressingE10Macro::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
+    maxSamples_ = 16;
+    tileModeCount_ = input.tileModeRegCount != 0 ? input.tileModeRegCount : kMaxTileModes;
+    macroModeCount_ = input.macroModeRegCount != 0 ? input.macroModeRegCount : kMaxMacroModes;
+    if (!InitMemory(input) || !input.tileModeRegs || !input.macroModeRegs || tileModeCount_ > kMaxTileModes ||
+        macroModeCount_ > kMaxMacroModes) {
+        return false;
+    }
+    for (uint32_t i = 0; i < tileModeCount_; ++i) {
+        const uint32_t word = input.tileModeRegs[i];
+        TableEntry& entry = tileModes_[i];
+        entry.mode = DecodeTileMode(word >> 2 & 15);
+        entry.type = static_cast<TileType>(word >> 22 & 7);
+        entry.info.pipeConfig = (word >> 6 & 31) + 1;
+        if (!IsMacroTiled(entry.mode)) {
+            entry.info = {.banks = 2,
+                          .bankWidth = 1,
+                          .bankHeight = 1,
+                          .macroAspect = 1,
+                          .tileSplitBytes = 64,
+                          .pipeConfig = entry.info.pipeConfig};
+        } else {
+            // Only depth tiles give the split in bytes, the others in tiles of one sample.
+            entry.info.tileSplitBytes =
+                entry.type == TileType::Depth ? 64u << (word >> 11 & 7) : 1u << (word >> 25 & 3);
+        }
+    }
+    for (uint32_t i = 0; i < macroModeCount_; ++i) {
+        const uint32_t word = input.macroModeRegs[i];
+        macroModes_[i] = {.banks = 2u << (word >> 6 & 3),
+                          .bankWidth = 1u << (word & 3),
+                          .bankHeight = 1u << (word >> 2 & 3),
+                          .macroAspect = 1u << (word >> 4 & 3),
+                          .tileSplitBytes = 64u << i % 8};
+    }
+    const TableEntry& thickEntry = tileModes_[18];
+    thickAsThinEntry_ =
+        thickAsThin_ || (thickEntry.mode == TileMode::MicroThick && thickEntry.type == TileType::Thin);
+    pipes_ = GetPipes(tileModes_[0].info);
+    BuildEquations();
+    return true;
+}
+
+uint64_t AddressingE10Macro::GetMaxBaseAlignment() const {
+    uint64_t largest = kPrtTileBytes;
+    for (const TileInfo& info : std::span(macroModes_).first(macroModeCount_)) {
+        const uint32_t bankBytes =
+            std::max(info.bankWidth * info.bankHeight * info.tileSplitBytes, pipeInterleave_);
+        largest = std::max(largest, uint64_t{bankBytes} * info.banks * pipes_);
+    }
+    return largest;
+}
+
+uint32_t AddressingE10Macro::GetTileSplit(const TableEntry& entry, uint32_t bits) const {
+    const uint32_t split = entry.type == TileType::Depth
+                               ? entry.info.tileSplitBytes
+                               : std::max(256u, GetTileBytes(entry.mode, bits) * entry.info.tileSplitBytes);
+    return std::min(split, rowSize_);
+}
+
+AddressingE10::TableTile AddressingE10Macro::GetTableTile(uint32_t index, const SurfaceLayoutFlags& flags,
+                                                          uint32_t bits, uint32_t samples) const {
+    const TableEntry& entry = tileModes_[index];
+    if (!IsMacroTiled(entry.mode)) return {.info = entry.info};
+    const uint32_t split = GetTileSplit(entry, bits);
+    const uint32_t tileBytes = GetTileBytes(entry.mode, bits) * (flags.fragmentMask ? 1 : samples);
+    uint32_t macroMode = std::bit_width(std::max(std::min(split, tileBytes), 64u) / 64) - 1;
+    if (flags.prt || GetTileModeTraits(entry.mode).prt) macroMode += kPrtMacroModes;
+
+    TableTile tile{.info = macroModes_[macroMode], .macroModeIndex = macroMode};
+    tile.info.tileSplitBytes = split;
+    tile.info.pipeConfig = entry.info.pipeConfig;
+    return tile;
+}
+
+bool AddressingE10Macro::HoldsTile(const TableEntry& entry, const TileInfo& info) const {
+    return entry.info.pipeConfig == info.pipeConfig &&
+           (entry.type != TileType::Depth ||
+            std::min(entry.info.tileSplitBytes, rowSize_) == info.tileSplitBytes);
+}
+
+void AddressingE10Macro::PrepareTileMode(LayoutRequest& request) const {
+    TileMode& mode = request.tileMode;
+    if (mode == TileMode::PrtMacroThin || mode == TileMode::Prt3dThin) mode = TileMode::PrtThin;
+    if (mode == TileMode::PrtMacroThick || mode == TileMode::Prt3dThick) mode = TileMode::PrtThick;
+    if (!thickAsThin_ && Thickness(mode) > 1 && NeedsThinTiles(request.format)) {
+        mode = ThinMode(mode);
+        request.tileType = TileType::Thin;
+    }
+}
+
+void AddressingE10Macro::ChooseTileMode(LayoutRequest& request) const {
+    SurfaceLayoutFlags& flags = request.flags;
+    request.tileMode = TileMode::MacroThin;
+    if (flags.rotated) {
+        request.tileType = TileType::Rotated;
+    } else if (flags.volume) {
+        const bool thinOrder = thickAsThin_ || (thickAsThinEntry_ && flags.color);
+        request.tileType = request.numSlices < 4 || thinOrder ? TileType::Thin : TileType::Thick;
+        if (request.numSlices >= 4) request.tileMode = TileMode::MacroThick;
+        if (request.numSlices >= 8) request.tileMode = TileMode::MacroExtraThick;
+    } else if (flags.depth || flags.stencil) {
+        request.tileType = TileType::Depth;
+    } else {
+        const bool wide = request.bpp > 32 && !flags.display && !flags.displayMinPitch;
+        request.tileType = wide ? TileType::Thin : TileType::Display;
+    }
+    if (flags.prt && Thickness(request.tileMode) > 1) {
+        request.tileMode = TileMode::PrtThick;
+        request.tileType = thickAsThin_ ? TileType::Thin : TileType::Thick;
+    } else if (flags.prt) {
+        request.tileMode = TileMode::PrtThin;
+    }
+    if (!flags.compatLayout && !flags.compressed) {
+        request.maxBaseAlign = kPrtTileBytes;
+        flags.texture = true;
+    }
+    OptimizeTileMode(request);
+    PrepareTileMode(request);
+}
+
+void AddressingE10Macro::ChoosePrtMode(LayoutRequest& request) const {
+    if (Thickness(request.tileMode) > 1) {
+        request.tileMode = TileMode::PrtThick;
+        request.tileType = thickAsThin_ ? TileType::Thin : TileType::Thick;
+    } else {
+        request.tileMode = TileMode::PrtThin;
+        if (request.tileType == TileType::Thick) request.tileType = TileType::Thin;
+    }
+}
+
+void AddressingE10Macro::OptimizeClassTileMode(LayoutRequest& request) const {
+    if (!IsMacroTiled(request.tileMode) || !request.flags.arrayTiling || request.numSamples > 1) return;
+    const bool alignsFreely = request.maxBaseAlign == 0 || request.maxBaseAlign >= kPrtTileBytes;
+    if (!GetTileModeTraits(request.tileMode).prt && request.numSlices > 1 && alignsFreely) {
+        const uint32_t thickness = Thickness(request.tileMode);
+        const TileInfo info = GetTableTile(kPrtThickEntry, request.flags, request.bpp, 1).info;
+        const uint64_t macroBytes = uint64_t{request.bpp} * 8 * thickness * GetPipes(info) * info.banks *
+                                    info.bankWidth * info.bankHeight;
+        const bool staysThick = thickness > 1 && macroBytes <= kPrtTileBytes;
+        request.tileMode = staysThick ? TileMode::PrtThick : TileMode::PrtThin;
+    }
+    if (request.maxBaseAlign != 0) request.padForCompression = false;
+}
+
+AddressingStatus AddressingE10Macro::ComputeClassLayout(const LayoutRequest& request,
+                                                        SurfaceLayoutOutput& output) const {
+    const SurfaceLayoutOutput blank = output;
+    AddressingStatus status = LayOutOnce(request, output);
+    if (!request.flags.stencilMatch || !request.flags.depth) return status;
+
+    // The stencil surface needs an entry whose tiles lie in the same places. Give way until there is one.
+    LayoutRequest other = request;
+    if (options_.useTileIndex && request.tileIndex != kNoIndex) other.tileInfo = {};
+    other.tileIndex = kNoIndex;
+    const auto needsOther = [&] {
+        if (status != AddressingStatus::Success) return false;
+        output.stencilTileIndex = FindStencilEntry(request, output);
+        return output.tileIndex < kMicroDepthEntry && output.stencilTileIndex == kNoIndex;
+    };
+    if (needsOther() && output.compatLayout) {
+        other.flags.compatLayout = false;
+        output = blank;
+        status = LayOutOnce(other, output);
+    }
+    if (needsOther() && request.numSamples == 1) {
+        other.tileMode = TileMode::MicroThin;
+        output = blank;
+        status = LayOutOnce(other, output);
+        needsOther();
+    }
+    return status;
+}
+
+AddressingStatus AddressingE10Macro::LayOutOnce(const LayoutRequest& request,
+                                                SurfaceLayoutOutput& output) const {
+    const AddressingStatus status = AddressingE10::ComputeClassLayout(request, output);
+    if (status != AddressingStatus::Success) return status;
+
+    const bool hasEntry = output.tileIndex < tileModeCount_;
+    const bool macroTiled = IsMacroTiled(output.tileMode);
+    if (!macroTiled) {
+        output.macroModeIndex = kNoIndex;
+    } else if (output.macroModeIndex >= kMaxMacroModes && hasEntry) {
+        output.macroModeIndex =
+            GetTableTile(output.tileIndex, request.flags, request.bpp, output.numSamples).macroModeIndex;
+    }
+    if (output.macroModeIndex == kNoMacroMode) output.macroModeIndex = kNoIndex;
+
+    if (request.mipLevel > 0 && output.compatLayout && output.tileMode != request.tileMode &&
+        familyClass() == 7) {
+        const uint32_t splitFactor = hasEntry ? tileModes_[output.tileIndex].info.tileSplitBytes : 0;
+        const uint32_t splitBytes = std::max(GetTileBytes(output.tileMode, request.bpp) * splitFactor, 256u);
+        output.compatLayout = macroTiled && (output.tileType == TileType::Depth || splitBytes <= rowSize_);
+    }
+    return AddressingStatus::Success;
+}
+
+/// The entry for the stencil surface beside this depth surface, or kNoIndex.
+uint32_t AddressingE10Macro::FindStencilEntry(const LayoutRequest& request,
+                                              const SurfaceLayoutOutput& depth) const {
+    if (depth.tileIndex == kMicroDepthEntry) return kMicroDepthEntry;
+    if (depth.tileIndex > kMicroDepthEntry || depth.macroModeIndex >= macroModeCount_) return kNoIndex;
+    TileInfo wanted = macroModes_[depth.macroModeIndex];
+    for (uint32_t i = 0; i < kMicroDepthEntry; ++i) {
+        if (!IsMacroTiled(tileModes_[i].mode)) continue;
+        const TableTile tile = GetTableTile(i, request.flags, 8, request.numSamples);
+        wanted.tileSplitBytes = tile.info.tileSplitBytes;
+        wanted.pipeConfig = tile.info.pipeConfig;
+        const bool splitFits = !depth.compatLayout || tile.info.tileSplitBytes >= request.numSamples * 64;
+        if (tile.info == wanted && splitFits) return i;
+    }
+    return kNoIndex;
+}
+
+TileType AddressingE10Macro::ChooseTileType(const LayoutRequest& request, TileMode mode) const {
+    const SurfaceLayoutFlags& flags = request.flags;
+    if (flags.depth || flags.stencil) return TileType::Depth;
+    if (IsLinear(mode)) return request.tileType;
+    if (Thickness(mode) == 1) {
+        const bool plainOrder = request.bpp == 128 || flags.fragmentMask || mode == TileMode::Macro3dThin ||
+                                mode == TileMode::Prt3dThin;
+        return plainOrder ? TileType::Thin : request.tileType;
+    }
+    const bool asked =
+        thickAsThinEntry_ && request.tileType == TileType::Thin && !GetTileModeTraits(mode).prt;
+    return thickAsThin_ || asked ? TileType::Thin : TileType::Thick;
+}
+
+void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
+                                        SurfaceLayoutOutput& output) const {
+    const bool isDepth = request.flags.depth || request.flags.stencil;
+    bool compatLayout = request.flags.compatLayout && familyClass() == 7;
+    if (isDepth && rowSize_ < GetTileBytes(mode, request.bpp) * samples) compatLayout = false;
+    output.tileType = ChooseTileType(request, mode);
+    output.compatLayout = compatLayout;
+    output.otherPipes = false;
+    if (request.tileInfo != TileInfo{}) {
+        output.tileInfo = request.tileInfo;
+        output.otherPipes = GetPipes(request.tileInfo) != pipes_;
+        return;
+    }
+
+    output.tileIndex = kNoIndex;
+    output.macroModeIndex = kNoIndex;
+    if (IsLinear(mode)) {
+        output.tileIndex = mode == TileMode::LinearGeneral ? kLinearGeneralIndex : kLinearEntry;
+        output.tileInfo = tileModes_[kLinearEntry].info;
+        return;
+    }
+    std::optional<uint32_t> entry = ChooseEntry(request, mode, output.tileType, samples, compatLayout);
+    if (!entry) return;
+    TableTile tile = GetTableTile(*entry, request.flags, request.bpp, samples);
+    const bool residentTiles = mode == TileMode::PrtThin || mode == TileMode::PrtThick;
+    if (GetPipes(tile.info) >= 8 && residentTiles && *entry + 1 < tileModeCount_ &&
+        tileModes_[*entry + 1].mode == mode) {
+        // The next entry spreads its macro tiles over fewer pipes, to make them 64 KiB.
+        const uint64_t macroBytes = uint64_t{GetTileBytes(mode, request.bpp)} * samples *
+                                    GetPipes(tile.info) * tile.info.banks * tile.info.bankWidth *
+                                    tile.info.bankHeight;
+        if (macroBytes != kPrtTileBytes) {
+            tile = GetTableTile(++*entry, request.flags, request.bpp, samples);
+            output.otherPipes = true;
+            output.compatLayout = false;
+        }
+    }
+    output.tileIndex = *entry;
+    output.tileInfo = tile.info;
+    output.macroModeIndex = tile.macroModeIndex;
+    if (IsMacroTiled(mode) && output.tileType != TileType::Depth) {
+        const uint32_t splitBytes = tileModes_[*entry].info.tileSplitBytes * GetTileBytes(mode, request.bpp);
+        output.compatLayout &= rowSize_ >= std::max(splitBytes, 256u);
+    }
+}
+
+/// The table has a fixed order: which entry serves which surfaces.
+std::optional<uint32_t> AddressingE10Macro::ChooseEntry(const LayoutRequest& request, TileMode mode,
+                                                        TileType type, uint32_t samples,
+                                                        bool compatLayout) const {
+    const SurfaceLayoutFlags& flags = request.flags;
+    const bool thickType = type == TileType::Thick || thickAsThin_;
+    switch (mode) {
+        case TileMode::MicroThick:
+            return thickType ? 19 : 18;
+        case TileMode::MacroThick:
+            return thickType ? 20 : 24;
+        case TileMode::Macro3dThick:
+            return 21;
+        case TileMode::MacroExtraThick:
+            return 25;
+        case TileMode::Macro3dExtraThick:
+            return 26;
+        case TileMode::PrtThick:
+            return kPrtThickEntry;
+        default:
+            break;
+    }
+    struct Choice {
+        TileType type = TileType::Display;
+        TileMode mode = TileMode::MicroThin;
+        uint32_t entry = 0;
+    };
+    constexpr Choice kChoices[] = {
+        {TileType::Depth, TileMode::MicroThin, kMicroDepthEntry},
+        {TileType::Depth, TileMode::PrtThin, 6},
+        {TileType::Display, TileMode::MicroThin, 9},
+        {TileType::Display, TileMode::MacroThin, 10},
+        {TileType::Display, TileMode::PrtThin, 11},
+        {TileType::Thin, TileMode::MicroThin, 13},
+        {TileType::Thin, TileMode::MacroThin, 14},
+        {TileType::Thin, TileMode::Macro3dThin, 15},
+        {TileType::Thin, TileMode::PrtThin, 16},
+        {TileType::Rotated, TileMode::MicroThin, 27},
+        {TileType::Rotated, TileMode::MacroThin, 28},
+        {TileType::Rotated, TileMode::PrtThin, 29},
+        {TileType::Rotated, TileMode::PrtMacroThin, 30},
+    };
+    for (const Choice& choice : kChoices) {
+        if (choice.type == type && choice.mode == mode) return choice.entry;
+    }
+    if (type != TileType::Depth) return std::nullopt;
+    if (compatLayout || flags.compressed || flags.depthBySize || flags.arrayTiling) {
+        const uint32_t tileBytes = GetTileBytes(mode, request.bpp) * samples;
+        return tileBytes >= 64 && tileBytes <= 512 ? std::countr_zero(tileBytes / 64) : 4;
+    }
+    if (samples > 8) return std::nullopt;
+    return samples == 1 ? 0 : samples == 8 ? 2 : 1;
+}
+
+void AddressingE10Macro::AdjustMacroAlignments(const LayoutRequest& request, TileMode mode, uint32_t,
+                                               SurfaceLayoutOutput& output) const {
+    if (!alignsCompressed_ || !request.padForCompression || request.flags.prt || request.mipLevel > 0 ||
+        mode != TileMode::PrtThin || !output.otherPipes) {
+        return;
+    }
+    output.pitchAlign = static_cast<uint32_t>(AlignUp(output.pitchAlign, 256));
+    output.otherPipes = false;
+}
+
+void AddressingE10Macro::PadMacroPitch(const LayoutRequest& request, TileMode, uint32_t samples,
+                                       SurfaceLayoutOutput& output, Extent& extent) const {
+    if (familyClass() != 7 || !request.flags.compressed || samples == 1 || request.mipLevel > 0) return;
+    // The metadata of each split must fill all pipes evenly.
+    const uint32_t splitSamples = output.tileInfo.tileSplitBytes / (request.bpp * 8);
+    const uint64_t evenBytes = uint64_t{pipeInterleave_} * GetPipes(output.tileInfo) * 256;
+    if (splitSamples == 0 || splitSamples >= samples ||
+        extent.pitch * extent.height * splitSamples * request.bpp / 8 % evenBytes == 0) {
+        return;
+    }
+    const uint64_t evenElements = evenBytes / std::max(request.bpp / 8, 1u) / splitSamples;
+    const uint64_t macroElements = uint64_t{output.pitchAlign} * output.heightAlign;
+    if (evenElements % macroElements != 0) return;
+    uint64_t columns = evenElements / macroElements;
+    for (uint64_t rows = extent.height / output.heightAlign; rows > 1 && rows % 2 == 0 && columns % 2 == 0;
+         rows /= 2) {
+        columns /= 2;
+    }
+    output.pitchAlign *= static_cast<uint32_t>(columns);
+    extent.pitch = AlignUp(extent.pitch, output.pitchAlign);
+}
+
+AddressingStatus AddressingE10Macro::ComputeCompressionSize(const CompressionSizeInput& input,
+                                                            CompressionSize& size) const {
+    if (familyClass() != 7 || !IsMacroTiled(input.tileMode)) return AddressingStatus::NotSupported;
+    const uint32_t interleaves = pipeInterleave_ * GetPipes(input.tileInfo);
+    size = {.bytes = input.surfSize / 256, .baseAlign = interleaves * input.alignFactor};
+    size.clearBytes = size.bytes;
+    const uint32_t tileBytes = input.bpp * input.numSamples * 8;
+    if (input.numSamples > 1 && input.tileInfo.tileSplitBytes < tileBytes) {
+        size.clearBytes = size.bytes * input.tileInfo.tileSplitBytes / tileBytes;
+        if (size.clearBytes % interleaves != 0) size.clearBytes = 0;
+    }
+    size.wholeInterleave = size.bytes % interleaves == 0;
+    size.wasAligned = size.baseAlign != 0 && size.bytes % size.baseAlign == 0;
+    if (!size.wasAligned) {
+        const uint64_t padded = AlignUp(size.bytes, interleaves);
+        if (size.clearBytes == size.bytes) size.clearBytes = padded;
+        size.bytes = padded;
+    }
+    return AddressingStatus::Success;
+}
+
+AddressingStatus AddressingE10Macro::ComputeColorKeyAddress(const CompressionKeyInput& input,
+                                                            PixelAddress& key) const {
+    return ComputeKeyAddress(input, 4, key);
+}
+
+AddressingStatus AddressingE10Macro::ComputeDepthKeyAddress(const CompressionKeyInput& input,
+                                                            PixelAddress& key) const {
+    return ComputeKeyAddress(input, 32, key);
+}
+
+/// The keys of a surface's micro tiles follow each other bank by bank, on the pipes of their tiles.
+AddressingStatus AddressingE10Macro::ComputeKeyAddress(const CompressionKeyInput& input, uint32_t keyBits,
+                                                       PixelAddress& key) const {
+    if (familyClass() != 7 || !input.compatLayout) return AddressingStatus::NotSupported;
+    if (input.bpp == 0 || !std::has_single_bit(input.tileInfo.banks))
+        return AddressingStatus::InvalidParameter;
+    const uint32_t interleaveLog2 = std::countr_zero(pipeInterleave_);
+    const uint32_t pipes = GetPipes(input.tileInfo);
+    const uint32_t banks = input.tileInfo.banks;
+    const uint64_t interleaves = input.surfaceAddress >> interleaveLog2;
+    const uint64_t pipe = interleaves % pipes;
+    const uint64_t bank = interleaves / pipes % banks;
+    const uint64_t inBank =
+        (interleaves / pipes / banks << interleaveLog2) | input.surfaceAddress % pipeInterleave_;
+
+    // Counted in half bytes, of which a pipe interleave has twice as many.
+    const uint64_t tile = inBank / (input.bpp * 8);
+    const uint64_t keys = (tile * banks + bank) * (keyBits / 4);
+    const uint64_t place =
+        (keys / (pipeInterleave_ * 2) * pipes + pipe) * (pipeInterleave_ * 2) + keys % (pipeInterleave_ * 2);
+    key = {.byte = place / 2, .bit = static_cast<uint32_t>(place % 2 * 4)};
+    return AddressingStatus::Success;
+}
+
+}  // namespace mmd

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "addressing/engine10_addressing.h"
+
+namespace mmd {
+
+/// Asks where the compression metadata of a byte of a macro-tiled surface lies.
+struct CompressionKeyInput {
+    uint64_t surfaceAddress = 0;
+    uint32_t bpp = 0;
+    TileInfo tileInfo{};
+    bool compatLayout = false;  ///< as the surface's layout reported it; other metadata has another order
+};
+
+/// How much compression metadata a macro-tiled colour surface has.
+struct CompressionSizeInput {
+    uint32_t bpp = 0;
+    uint32_t numSamples = 1;
+    uint64_t surfSize = 0;
+    TileMode tileMode = TileMode::MacroThin;
+    uint32_t alignFactor = 1;  ///< wanted alignment, in pipe interleaves of all pipes
+    TileInfo tileInfo{};
+};
+
+struct CompressionSize {
+    uint64_t bytes = 0;
+    uint64_t clearBytes = 0;  ///< the part that a clear must write; 0 when it has no whole part
+    uint32_t baseAlign = 0;
+    bool wasAligned = false;       ///< needed no padding
+    bool wholeInterleave = false;  ///< fills all pipes evenly, so that levels can follow each other
+};
+
+/// Engine 10 of families 120 to 135. The macro tiles' shapes stand in a second table, which is entered by the
+/// size of the tiles.
+class AddressingE10Macro : public AddressingE10 {
+public:
+    explicit AddressingE10Macro(const SurfaceAddressingCreateInput& input) : AddressingE10(input) {}
+
+    uint64_t GetMaxBaseAlignment() const override;
+
+    // Compression metadata, on family class 7 only.
+
+    AddressingStatus ComputeCompressionSize(const CompressionSizeInput& input, CompressionSize& size) const;
+    AddressingStatus ComputeColorKeyAddress(const CompressionKeyInput& input, PixelAddress& key) const;
+    AddressingStatus ComputeDepthKeyAddress(const CompressionKeyInput& input, PixelAddress& key) const;
+
+protected:
+    uint32_t ClassifyFamily(uint32_t familyId, uint32_t revision) override;
+    bool InitFromRegisters(const SurfaceAddressingCreateInput& input) override;
+
+    void ChooseTileMode(LayoutRequest& request) const override;
+    void PrepareTileMode(LayoutRequest& request) const override;
+    void ChoosePrtMode(LayoutRequest& request) const override;
+    void OptimizeClassTileMode(LayoutRequest& request) const override;
+    AddressingStatus ComputeClassLayout(const LayoutRequest& request,
+                                        SurfaceLayoutOutput& output) const override;
+    void ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
+                        SurfaceLayoutOutput& output) const override;
+    void AdjustMacroAlignments(const LayoutRequest& request, TileMode mode, uint32_t samples,
+                               SurfaceLayoutOutput& output) const override;
+    void PadMacroPitch(const LayoutRequest& request, TileMode mode, uint32_t samples,
+                       SurfaceLayoutOutput& output, Extent& extent) const override;
+
+    TableTile GetTableTile(uint32_t index, const SurfaceLayoutFlags& flags, uint32_t bits,
+                           uint32_t samples) const override;
+    bool HoldsTile(const TableEntry& entry, const TileInfo& info) const override;
+
+private:
+    static constexpr uint32_t kMaxMacroModes = 16;
+
+    uint32_t GetTileSplit(const TableEntry& entry, uint32_t bits) const;
+    TileType ChooseTileType(const LayoutRequest& request, TileMode mode) const;
+    std::optional<uint32_t> ChooseEntry(const LayoutRequest& request, TileMode mode, TileType type,
+                                        uint32_t samples, bool compatLayout) const;
+    AddressingStatus LayOutOnce(const LayoutRequest& request, SurfaceLayoutOutput& output) const;
+    uint32_t FindStencilEntry(const LayoutRequest& request, const SurfaceLayoutOutput& depth) const;
+    AddressingStatus ComputeKeyAddress(const CompressionKeyInput& input, uint32_t keyBits,
+                                       PixelAddress& key) const;
+
+    std::array<TileInfo, kMaxMacroModes> macroModes_{};
+    uint32_t macroModeCount_ = 0;
+    bool thickAsThin_ = false;       ///< thick tiles have the element order of thin ones
+    bool thickAsThinEntry_ = false;  ///< the table has an entry for such thick tiles
+    bool alignsCompressed_ = false;  ///< partially resident surfaces with compression need a wider pitch
+};
+
+}  // namespace mmd
