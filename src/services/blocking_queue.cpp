@@ -46,8 +46,10 @@ void BlockingQueue::WaitUntilEmpty() {
 
 std::unique_ptr<PoolTask> BlockingQueue::Pop(const ThreadControl& worker) {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock,
-                  [&] { return worker.IsStopRequested() || (first_ && awake_ && !paused_ && !inTurn_); });
+    const auto mayRun = [this] {
+        return first_ && awake_ && !paused_ && !inTurn_ && waitingControllers_ == 0;
+    };
+    changed_.wait(lock, [&] { return worker.IsStopRequested() || mayRun(); });
     if (worker.IsStopRequested()) return nullptr;
     inTurn_ = true;
     return Unlink(first_);
@@ -60,7 +62,9 @@ void BlockingQueue::Interrupt() {
 
 void BlockingQueue::lock() {
     std::unique_lock lock(mutex_);
+    ++waitingControllers_;
     changed_.wait(lock, [this] { return !inTurn_; });
+    --waitingControllers_;
     inTurn_ = true;
 }
 

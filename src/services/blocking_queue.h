@@ -1,6 +1,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <cstdint>
 #include <memory>
 #include <mutex>
 
@@ -62,6 +63,7 @@ private:
     bool awake_;
     bool paused_ = false;
     bool inTurn_ = false;
+    uint32_t waitingControllers_ = 0;  ///< they go before the worker
 };
 
 }  // namespace mmd

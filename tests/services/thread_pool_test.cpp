@@ -3,12 +3,12 @@
 #include <atomic>
 #include <functional>
 #include <gtest/gtest.h>
+#include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "platform/sync.h"
-#include "services/blocking_queue.h"
 
 namespace mmd {
 namespace {
@@ -30,47 +30,202 @@ private:
 
 class ThreadPoolTest : public testing::Test {
 protected:
-    /// A task that adds its name to the log. Its owner is the name's first letter.
-    std::unique_ptr<PoolTask> Named(const std::string& name) {
-        return std::make_unique<CallTask>(Owner(name[0]), [this, name] {
-            const std::scoped_lock lock(lock_);
-            log_ += name + ' ';
-        });
+    /// Pushes a task for each letter. It belongs to the letter's owner and notes itself when it runs.
+    void Push(WorkerKind kind, std::string_view letters) {
+        for (const char letter : letters) {
+            pool_->Push(kind, std::make_unique<CallTask>(Owner(letter), [this, letter] { Note(letter); }));
+        }
     }
-    static const void* Owner(char letter) { return &"ABCDEFGH"[letter - 'A']; }
-    void PushNamed(WorkerKind kind, std::initializer_list<const char*> names) {
-        for (const char* name : names) pool_.Push(kind, Named(name));
+    /// Occupies the worker until `release_` is set.
+    void Block(WorkerKind kind, char letter) {
+        Signal begun(false);
+        pool_->Push(kind, std::make_unique<CallTask>(Owner(letter), [&, letter] {
+                        begun.Set();
+                        release_.Wait();
+                        Note(letter);
+                    }));
+        pool_->Wake(kind);
+        begun.Wait();
     }
-    std::string Log() {
+    static const void* Owner(char letter) { return reinterpret_cast<const void*>(uintptr_t(letter)); }
+    void Note(char letter) {
         const std::scoped_lock lock(lock_);
-        return log_;
+        ran_ += letter;
+    }
+    std::string Ran() {
+        const std::scoped_lock lock(lock_);
+        return std::exchange(ran_, {});
+    }
+    /// What is left in the queue.
+    std::string Remaining(WorkerKind kind) {
+        pool_->Resume(kind);
+        pool_->WaitIdle(kind);
+        return Ran();
     }
 
     platform::Mutex lock_;
-    std::string log_;
-    ThreadPool pool_;
+    std::string ran_;
+    Signal release_{false};
+    std::unique_ptr<ThreadPool> pool_ = std::make_unique<ThreadPool>();
 };
 
 TEST_F(ThreadPoolTest, EveryKindRunsItsTasksInOrder) {
     for (const WorkerKind kind : kAllKinds) {
-        log_.clear();
-        PushNamed(kind, {"A1", "B2"});
-        pool_.PushAndWait(kind, Named("A3"));
-        EXPECT_EQ(Log(), "A1 B2 A3 ") << static_cast<int>(kind);
+        Push(kind, "ABC");
+        pool_->PushAndWait(kind, std::make_unique<CallTask>(nullptr, [this] { Note('.'); }));
+        EXPECT_EQ(Ran(), "ABC.") << static_cast<int>(kind);
     }
 }
 
-TEST_F(ThreadPoolTest, EventsWaitForAWake) {
-    PushNamed(WorkerKind::Events, {"A1", "A2"});
-    std::this_thread::sleep_for(ms(20));
-    EXPECT_EQ(Log(), "");
-    pool_.Wake(WorkerKind::Events);
-    pool_.WaitIdle(WorkerKind::Events);
-    EXPECT_EQ(Log(), "A1 A2 ");
+TEST_F(ThreadPoolTest, SomeKindsWaitToBeWoken) {
+    constexpr ms kLongEnough(20);
+    for (const WorkerKind kind : {WorkerKind::Events, WorkerKind::CapabilityRequests}) {
+        Push(kind, "AB");
+        std::this_thread::sleep_for(kLongEnough);
+        EXPECT_EQ(Ran(), "");
+        pool_->Wake(kind);
+        pool_->WaitIdle(kind);
+        EXPECT_EQ(Ran(), "AB");
+    }
 
-    PushNamed(WorkerKind::Events, {"A3"});
-    std::this_thread::sleep_for(ms(20));
-    EXPECT_EQ(Log(), "A1 A2 ") << "a wake holds for one batch";
+    Push(WorkerKind::Events, "C");
+    Push(WorkerKind::CapabilityRequests, "D");
+    pool_->WaitIdle(WorkerKind::CapabilityRequests);
+    std::this_thread::sleep_for(kLongEnough);
+    EXPECT_EQ(Ran(), "D") << "events need a wake for each batch, requests only the first";
+}
+
+TEST_F(ThreadPoolTest, OnlyResumeEndsAPause) {
+    for (const WorkerKind kind : kAllKinds) {
+        Push(kind, "A");
+        pool_->WaitIdle(kind);
+        pool_->Pause(kind);
+        Push(kind, "BCB");
+        pool_->Wake(kind);
+        pool_->Purge(kind, Owner('C'));
+        pool_->Flush(kind, Owner('C'));
+        std::this_thread::sleep_for(ms(5));
+        EXPECT_EQ(Ran(), "A") << static_cast<int>(kind);
+        EXPECT_EQ(Remaining(kind), "BB") << static_cast<int>(kind);
+    }
+}
+
+TEST_F(ThreadPoolTest, PauseAndPurgeWaitForTheRunningTask) {
+    for (const bool purge : {false, true}) {
+        release_.Reset();
+        Block(WorkerKind::Power, 'A');
+        std::thread releaser([this] {
+            std::this_thread::sleep_for(ms(10));
+            release_.Set();
+        });
+        if (purge) {
+            pool_->Purge(WorkerKind::Power, Owner('A'));
+        } else {
+            pool_->Pause(WorkerKind::Power);
+        }
+        EXPECT_EQ(Ran(), "A");
+        pool_->Resume(WorkerKind::Power);
+        releaser.join();
+    }
+}
+
+TEST_F(ThreadPoolTest, FlushRunsOneOwnersTasksEvenDuringAPause) {
+    pool_->Pause(WorkerKind::CapabilityRequests);
+    Push(WorkerKind::CapabilityRequests, "ABA");
+    pool_->Flush(WorkerKind::CapabilityRequests, Owner('A'));
+    EXPECT_EQ(Ran(), "AA");
+    EXPECT_EQ(Remaining(WorkerKind::CapabilityRequests), "B");
+}
+
+TEST_F(ThreadPoolTest, PurgeCancelsOneOwnersTasksOrAll) {
+    Push(WorkerKind::Events, "ABAB");
+    pool_->Purge(WorkerKind::Events, Owner('A'));
+    EXPECT_EQ(Remaining(WorkerKind::Events), "BB");
+    Push(WorkerKind::Events, "AB");
+    pool_->PurgeAll(WorkerKind::Events);
+    EXPECT_EQ(Remaining(WorkerKind::Events), "");
+}
+
+TEST_F(ThreadPoolTest, PurgeGetsPastAWorkerThatNeverRests) {
+    std::atomic<int> runs = 0;
+    std::function<void()> renew = [&] {
+        ++runs;
+        pool_->Push(WorkerKind::TraceDumps, std::make_unique<CallTask>(nullptr, renew));
+    };
+    renew();
+    while (runs < 10) std::this_thread::yield();
+    pool_->Purge(WorkerKind::TraceDumps, nullptr);
+    const int runsBefore = runs;
+    pool_->WaitIdle(WorkerKind::TraceDumps);
+    EXPECT_EQ(runs, runsBefore);
+}
+
+TEST_F(ThreadPoolTest, MovesOneOwnersTasksBehindThoseOfTheOtherKind) {
+    pool_->Pause(WorkerKind::Dx11);
+    pool_->Pause(WorkerKind::TraceDumps);
+    Push(WorkerKind::Dx11, "AxAyA");
+    Push(WorkerKind::TraceDumps, "z");
+    pool_->MoveTasks(WorkerKind::Dx11, WorkerKind::Dx11, Owner('A'));
+    pool_->MoveTasks(WorkerKind::Dx11, WorkerKind::TraceDumps, Owner('A'));
+    EXPECT_EQ(Remaining(WorkerKind::Dx11), "xy");
+    EXPECT_EQ(Remaining(WorkerKind::TraceDumps), "zAAA");
+}
+
+TEST_F(ThreadPoolTest, CancelsWhatIsQueuedAtItsEnd) {
+    const auto held = std::make_shared<int>();
+    Block(WorkerKind::TraceDumps, 'A');
+    Push(WorkerKind::TraceDumps, "B");
+    pool_->Push(WorkerKind::Events, std::make_unique<CallTask>(nullptr, [held] { ADD_FAILURE(); }));
+    std::thread releaser([this] {
+        std::this_thread::sleep_for(ms(10));
+        release_.Set();
+    });
+    pool_.reset();
+    releaser.join();
+    EXPECT_EQ(Ran(), "A");
+    EXPECT_EQ(held.use_count(), 1);
+}
+
+// Every task runs or is cancelled, and never do two of one kind run at once.
+TEST_F(ThreadPoolTest, KeepsItsPromisesUnderLoad) {
+    constexpr int kRounds = 60;
+    std::array<std::atomic<int>, kWorkerKindCount> running{};
+    const auto token = std::make_shared<std::atomic<int>>();
+    const auto work = [&](char owner) {
+        for (int i = 0; i < kRounds; ++i) {
+            for (const WorkerKind kind : kAllKinds) {
+                std::atomic<int>& count = running[static_cast<uint32_t>(kind)];
+                pool_->Push(kind, std::make_unique<CallTask>(Owner(owner), [&count, token] {
+                                EXPECT_EQ(++count, 1);
+                                ++*token;
+                                --count;
+                            }));
+                switch ((i + owner) % 5) {
+                    case 0:
+                        pool_->Flush(kind, Owner(owner));
+                        break;
+                    case 1:
+                        pool_->Purge(kind, Owner(owner));
+                        break;
+                    case 2:
+                        pool_->Pause(kind);
+                        pool_->Resume(kind);
+                        break;
+                    case 3:
+                        pool_->Wake(kind);
+                        break;
+                    default:
+                        break;
+                }
+            }
+        }
+    };
+    std::vector<std::thread> threads;
+    for (const char owner : {'A', 'B', 'C', 'D'}) threads.emplace_back(work, owner);
+    for (std::thread& thread : threads) thread.join();
+    for (const WorkerKind kind : kAllKinds) pool_->WaitIdle(kind);
+    EXPECT_EQ(token.use_count(), 1) << "a task is left";
+    EXPECT_GT(*token, 0);
 }
 
 }  // namespace

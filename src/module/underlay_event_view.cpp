@@ -1,0 +1,45 @@
+#include "module/underlay_event_view.h"
+
+#include "capability/cap_manager.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "module/object_registry.h"
+
+namespace mmd {
+namespace {
+
+constexpr NoticeKind kKinds[] = {NoticeKind::UnderlayChange, NoticeKind::UnderlayState};
+
+/// The registry, unless the settings keep underlay notices away from it.
+ObjectRegistry* RegistryFor(const MmdDeviceBase& device) {
+    const Settings& settings = device.Adapter().GetSettings();
+    const bool enabled =
+        settings.IsOn(Setting::EnableEventDispatcher) && settings.IsOn(Setting::EnableUnderlayEvents);
+    return enabled ? ObjectRegistry::Get() : nullptr;
+}
+
+}  // namespace
+
+bool UnderlayEventView::Register(MmdDeviceBase& device) {
+    if (ObjectRegistry* registry = RegistryFor(device)) {
+        for (const NoticeKind kind : kKinds) registry->Register(this, &device, kind);
+    }
+    const bool possible = device.Adapter().Manager().IsUnderlayPossible(device).value_or(false);
+    state_ = possible ? State::Allowed : State::NotAllowed;
+    return possible;
+}
+
+void UnderlayEventView::Unregister(MmdDeviceBase& device) {
+    if (ObjectRegistry* registry = RegistryFor(device)) {
+        for (const NoticeKind kind : kKinds) registry->Unregister(this, &device, kind);
+    }
+}
+
+void UnderlayEventView::OnRegistryNotification(RegistryNotice& notice) {
+    if (!notice.device) return;
+    const auto state = static_cast<State>(notice.value);
+    if (notice.kind == NoticeKind::UnderlayState) applied_ = state;
+    if (notice.kind == NoticeKind::UnderlayChange || notice.kind == NoticeKind::UnderlayState) state_ = state;
+}
+
+}  // namespace mmd

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "module/tracked_object.h"
+
+namespace mmd {
+
+/// Follows whether one surface's pictures may be shown on a display underlay.
+class UnderlayEventView : public TrackedObject {
+public:
+    enum class State : uint32_t { Unregistered = 0, Allowed = 1, NotAllowed = 2 };
+
+    /// Starts with the capability engine's answer, and returns it; notices for the device change the state
+    /// later.
+    bool Register(MmdDeviceBase& device);
+    void Unregister(MmdDeviceBase& device);
+    void OnRegistryNotification(RegistryNotice& notice) override;
+
+    State GetState() const { return state_; }
+    void SetState(State state) { state_ = state; }
+    /// Whether the display already shows the surface as the state says.
+    bool IsApplied() const { return applied_ == state_; }
+
+private:
+    std::atomic<State> state_ = State::Unregistered;
+    std::atomic<State> applied_ = State::Unregistered;
+};
+
+}  // namespace mmd

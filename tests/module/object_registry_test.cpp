@@ -1,0 +1,70 @@
+#include "module/object_registry.h"
+
+#include <gtest/gtest.h>
+#include <string>
+
+namespace mmd {
+namespace {
+
+constexpr NoticeKind kKind = NoticeKind::UnderlayChange;
+
+/// Devices are never followed, so letters serve.
+MmdDeviceBase* Device(char letter) { return reinterpret_cast<MmdDeviceBase*>(uintptr_t(letter)); }
+
+class ObjectRegistryTest : public testing::Test {
+protected:
+    struct Owner : TrackedObject {
+        Owner(char letter, std::string& heard) : name(letter), log(heard) {}
+        void OnRegistryNotification(RegistryNotice& notice) override {
+            log += name;
+            log += notice.device ? static_cast<char>(reinterpret_cast<uintptr_t>(notice.device)) : '-';
+            log += ' ';
+            notice.value += 1;
+        }
+        const char name;
+        std::string& log;
+    };
+
+    std::string Publish(MmdDeviceBase* device, NoticeKind kind = kKind) {
+        log_.clear();
+        RegistryNotice notice{.kind = kind, .device = device};
+        registry_.Publish(notice);
+        EXPECT_EQ(notice.device, device);
+        EXPECT_EQ(notice.value, log_.size() / 3) << "answers come back";
+        return log_;
+    }
+
+    ObjectRegistry registry_;
+    std::string log_;
+    Owner a_{'A', log_};
+    Owner b_{'B', log_};
+};
+
+TEST_F(ObjectRegistryTest, ReachesWhoRegisteredForTheDevice) {
+    registry_.Register(&a_, Device('x'), kKind);
+    registry_.Register(&b_, Device('x'), kKind);
+    registry_.Register(&a_, Device('y'), kKind);
+    registry_.Register(&b_, Device('y'), NoticeKind::Device);
+    registry_.Register(nullptr, Device('x'), kKind);
+
+    EXPECT_EQ(Publish(nullptr), "Ax Ay Bx ");
+    EXPECT_EQ(Publish(Device('x')), "Ax Bx ");
+    EXPECT_EQ(Publish(Device('y')), "Ay ");
+    EXPECT_EQ(Publish(Device('y'), NoticeKind::Device), "By ");
+    EXPECT_EQ(Publish(nullptr, NoticeKind::Decoding), "");
+
+    registry_.Unregister(&a_, Device('x'), kKind);
+    registry_.Unregister(&b_, Device('y'), kKind);
+    EXPECT_EQ(Publish(nullptr), "Ay Bx ");
+}
+
+TEST_F(ObjectRegistryTest, ServesOwnersWithoutADevice) {
+    registry_.Register(&a_, nullptr, NoticeKind::DecodeValue);
+    EXPECT_EQ(Publish(nullptr, NoticeKind::DecodeValue), "A- ");
+    EXPECT_EQ(Publish(Device('x'), NoticeKind::DecodeValue), "");
+    registry_.Unregister(&a_, nullptr, NoticeKind::DecodeValue);
+    EXPECT_EQ(Publish(nullptr, NoticeKind::DecodeValue), "");
+}
+
+}  // namespace
+}  // namespace mmd

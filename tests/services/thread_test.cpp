@@ -1,0 +1,74 @@
+#include "services/thread.h"
+
+#include <atomic>
+#include <gtest/gtest.h>
+
+namespace mmd {
+namespace {
+
+using platform::ms;
+using platform::Signal;
+
+void WaitForEnd(const Thread& thread) {
+    while (thread.IsRunning()) platform::Sleep(ms(1));
+}
+
+TEST(Thread, WakesItsBodyUntilItIsToEnd) {
+    std::atomic<int> rounds = 0;
+    Signal worked(false);
+    Thread thread;
+    EXPECT_TRUE(thread.Stop()) << "nothing to stop";
+    ASSERT_TRUE(thread.Start([&](ThreadControl& control) {
+        while (control.WaitForWake()) {
+            ++rounds;
+            worked.Set();
+        }
+    }));
+    for (int i = 1; i <= 3; ++i) {
+        thread.Wake();
+        worked.Wait();
+        worked.Reset();
+        EXPECT_EQ(rounds, i);
+    }
+    EXPECT_TRUE(thread.Stop()) << "a sleeping thread hears of it";
+    EXPECT_EQ(rounds, 3);
+}
+
+TEST(Thread, StartsOnceUntilItIsStopped) {
+    std::atomic<int> starts = 0;
+    const auto count = [&](ThreadControl&) { ++starts; };
+    Thread thread;
+    ASSERT_TRUE(thread.Start(count));
+    WaitForEnd(thread);
+    EXPECT_TRUE(thread.Start(count));
+    EXPECT_EQ(starts, 1);
+
+    EXPECT_FALSE(thread.Stop()) << "it had ended by itself";
+    EXPECT_TRUE(thread.Start(count));
+    thread.Stop();
+    EXPECT_EQ(starts, 2);
+}
+
+TEST(Thread, OutlivesAStopThatRunsOutOfTime) {
+    struct Shared {
+        Signal goOn{false};
+        Signal ended{false};
+    };
+    const auto shared = std::make_shared<Shared>();
+    {
+        Thread thread;
+        ASSERT_TRUE(thread.Start([shared](ThreadControl& control) {
+            shared->goOn.Wait();
+            if (control.IsStopRequested()) shared->ended.Set();
+        }));
+        EXPECT_FALSE(thread.Stop(ms(20)));
+        EXPECT_TRUE(thread.IsRunning());
+        thread.Terminate();
+        EXPECT_FALSE(thread.IsRunning());
+    }
+    shared->goOn.Set();
+    EXPECT_TRUE(shared->ended.Wait(ms(10'000)));
+}
+
+}  // namespace
+}  // namespace mmd
