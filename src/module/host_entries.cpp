@@ -58,7 +58,7 @@ uint32_t MmdIsOverlayFormat(AdapterCore* adapter, uint32_t format, uint32_t reso
 
 void MmdQueryKernelValue(MmdDeviceBase* device, const uint32_t* request, uint32_t* answer) {
     if (!device || !request || !answer || request[0] < 64 || answer[0] < 64) return;
-    answer[1] = 0;
+    answer[1] = device->Adapter().Info().GetActiveDecodeContexts(*device);
 }
 
 }  // namespace
