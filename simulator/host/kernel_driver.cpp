@@ -50,21 +50,32 @@ std::string ValueName(In request) {
     return subkey && *subkey ? std::string(subkey) + "\\" + name : name;
 }
 
+constexpr uint32_t kTextValue = 1;
+
+/// Texts travel as UTF-16, values of other types as they are.
 uint32_t ReadValue(HostDescription& host, In request, Out) {
-    constexpr uint32_t kText = 1;
     const auto value = host.driverValues.find(ValueName(request));
-    if (value == host.driverValues.end() || Read(request, 24) != kText) return kRefused;
+    if (value == host.driverValues.end()) return kRefused;
+    const uint32_t capacity = Read(request, 36);
+    const auto hand = [&](const void* data, size_t size) {
+        if (size > capacity) return kRefused;
+        std::memcpy(AddressAt<void>(request, 44), data, size);
+        return 0u;
+    };
+    if (Read(request, 24) != kTextValue) return hand(value->second.data(), value->second.size());
     const std::u16string text = mmd::platform::ToUtf16(value->second);
-    const size_t size = (text.size() + 1) * sizeof(char16_t);
-    if (size > Read(request, 36)) return kRefused;
-    std::memcpy(AddressAt<char16_t>(request, 44), text.c_str(), size);
-    return 0;
+    return hand(text.c_str(), (text.size() + 1) * sizeof(char16_t));
 }
 
 uint32_t WriteValue(HostDescription& host, In request, Out) {
-    const std::u16string_view data(AddressAt<const char16_t>(request, 44),
-                                   Read(request, 36) / sizeof(char16_t));
-    host.driverValues[ValueName(request)] = mmd::platform::ToUtf8(data.substr(0, data.find(u'\0')));
+    std::string& value = host.driverValues[ValueName(request)];
+    const uint32_t size = Read(request, 36);
+    if (Read(request, 24) != kTextValue) {
+        value.assign(AddressAt<const char>(request, 44), size);
+    } else {
+        const std::u16string_view text(AddressAt<const char16_t>(request, 44), size / sizeof(char16_t));
+        value = mmd::platform::ToUtf8(text.substr(0, text.find(u'\0')));
+    }
     return 0;
 }
 
@@ -114,8 +125,8 @@ uint32_t DescribeDisplay(HostDescription& host, In in, Out out) {
 uint32_t DescribeFirmwareAndMemory(HostDescription& host, In, Out out) {
     constexpr uint32_t kMemoryTypeValid = 1 << 5;
     Put(out, 8, kMemoryTypeValid);
-    PutText(out, 16, 24, "016.001.001.000");
-    PutText(out, 40, 64, "113-000001-001");
+    PutText(out, 16, 24, "7.1.0");
+    PutText(out, 40, 64, "VIDEO-0001");
     PutText(out, 104, 24, "2019/06/01 12:00");
     PutText(out, 148, 48, host.memoryType);
     return 0;

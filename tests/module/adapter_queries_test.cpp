@@ -224,7 +224,7 @@ TEST(AdapterQueries, AnswersWhileAnotherThreadRefreshes) {
     });
     for (int i = 0; i < 100; ++i) {
         const std::string version = info.GetFirmwareInfo().version;
-        EXPECT_TRUE(version.empty() || version == "016.001.001.000") << version;
+        EXPECT_TRUE(version.empty() || version == "7.1.0") << version;
         const DisplaySize size = info.GetMaxTargetSize();
         EXPECT_EQ(size.width == 0, size.height == 0);
     }

@@ -1,0 +1,57 @@
+#include "simulator/host/kernel_driver.h"
+
+#include <array>
+#include <gtest/gtest.h>
+#include <string_view>
+
+#include "services/driver_escapes.h"
+#include "services/settings.h"
+
+namespace sim {
+namespace {
+
+class KernelDriverTest : public testing::Test, protected mmd::DriverEscapes {
+protected:
+    uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
+                    mmd::EscapeOptions) override {
+        return driver_.Answer(code, input, output);
+    }
+
+    Journal journal_;
+    FaultPlan faults_;
+    KernelDriver driver_{HostDescription{}, journal_, faults_};
+};
+
+TEST_F(KernelDriverTest, KeepsTheDriversValues) {
+    using mmd::Settings;
+    std::array<char, 16> text{};
+    const auto out = std::as_writable_bytes(std::span(text));
+    EXPECT_TRUE(Settings::ReadDriverValue(*this, "Device Description", out, "Settings"));
+    EXPECT_STREQ(text.data(), "GPU");
+    EXPECT_FALSE(Settings::ReadDriverValue(*this, "Device Description", out));
+
+    constexpr std::u16string_view kVersion = u"2.0";
+    EXPECT_TRUE(Settings::WriteDriverValue(*this, "ReleaseVersion", mmd::DriverValueType::Text,
+                                           std::as_bytes(std::span(kVersion))));
+    EXPECT_TRUE(Settings::ReadDriverValue(*this, "ReleaseVersion", out));
+    EXPECT_STREQ(text.data(), "2.0");
+}
+
+TEST_F(KernelDriverTest, RefusesWhatNoDriverWouldAccept) {
+    constexpr uint32_t kClocks = 0x00C00003;
+    mmd::EscapeBlock<24> answer;
+    EXPECT_EQ(EscapeCommand(mmd::DriverRequest<20>(kClocks).Bytes(), answer.Bytes()), 0u);
+    EXPECT_TRUE(journal_.misuses.empty());
+
+    mmd::DriverRequest<20> badFrame(kClocks);
+    badFrame.Put(4, 17u);
+    EXPECT_NE(EscapeCommand(badFrame.Bytes(), answer.Bytes()), 0u);
+    EXPECT_NE(EscapeCommand(mmd::DriverRequest<24>(kClocks).Bytes(), answer.Bytes()), 0u);
+    EXPECT_NE(Escape(kClocks, badFrame.Bytes(), answer.Bytes(), {}), 0u);
+    EXPECT_NE(Escape(kDriverRequest, {}, {}, {}), 0u);
+    EXPECT_EQ(journal_.misuses.size(), 4u);
+    EXPECT_EQ(journal_.escapes.size(), 5u);
+}
+
+}  // namespace
+}  // namespace sim
