@@ -1,0 +1,115 @@
+#pragma once
+
+#include <array>
+#include <map>
+#include <optional>
+#include <vector>
+
+#include "simulator/bitstream/bits.h"
+
+/// The headers of an H.264 stream as plain records.
+namespace sim::h264 {
+
+enum class UnitType : uint8_t { Slice = 1, IdrSlice = 5, SequenceSet = 7, PictureSet = 8 };
+
+/// The first byte of every unit.
+struct UnitHeader {
+    uint32_t referenceIdc;  // 0: no other picture refers to this one
+    UnitType type;
+
+    explicit UnitHeader(std::byte first)
+        : referenceIdc(std::to_integer<uint32_t>(first) >> 5 & 3),
+          type(static_cast<UnitType>(std::to_integer<uint8_t>(first) & 31)) {}
+    bool IsSlice() const { return type == UnitType::Slice || type == UnitType::IdrSlice; }
+};
+
+/// Raster position of each coefficient in the zig-zag order of frames.
+inline constexpr std::array<uint8_t, 16> kZigZag4x4{0, 1, 4, 8, 5, 2, 3, 6, 9, 12, 13, 10, 7, 11, 14, 15};
+inline constexpr std::array<uint8_t, 64> kZigZag8x8{
+    0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,  12, 19, 26, 33, 40, 48,
+    41, 34, 27, 20, 13, 6,  7,  14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23,
+    30, 37, 44, 51, 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
+
+/// In zig-zag order, as streams carry them.
+struct ScalingLists {
+    std::array<std::array<uint8_t, 16>, 6> lists4x4;  // intra Y, Cb, Cr, inter Y, Cb, Cr
+    std::array<std::array<uint8_t, 64>, 2> lists8x8;  // intra Y, inter Y
+
+    /// No scaling: all factors are 16.
+    static ScalingLists Flat();
+};
+
+struct SequenceSet {
+    uint32_t id = 0;
+    uint32_t profile = 66, level = 51;
+    uint32_t chromaFormat = 1, bitDepthLumaMinus8 = 0, bitDepthChromaMinus8 = 0;
+    std::optional<ScalingLists> scaling;
+    uint32_t log2MaxFrameNumMinus4 = 0;
+    uint32_t orderCountType = 0, log2MaxOrderCountLsbMinus4 = 0;
+    bool deltaOrderAlwaysZero = false;
+    uint32_t referenceFrames = 0;
+    uint32_t widthInMbs = 0, heightInMapUnits = 0;
+    bool frameMbsOnly = true, mbAdaptiveFields = false, direct8x8Inference = true;
+    /// Luma samples at the right and the lower edge that are not shown.
+    uint32_t cropRight = 0, cropBottom = 0;
+
+    uint32_t Width() const { return widthInMbs * 16; }
+    uint32_t Height() const { return heightInMapUnits * (frameMbsOnly ? 16 : 32); }
+};
+
+struct PictureSet {
+    uint32_t id = 0, sequence = 0;
+    bool entropyCoding = false, orderPresent = false;
+    std::array<uint32_t, 2> activeReferencesMinus1{};
+    bool weightedPrediction = false;
+    uint32_t weightedBipredIdc = 0;
+    int32_t initQpMinus26 = 0, initQsMinus26 = 0;
+    std::array<int32_t, 2> chromaQpOffset{};
+    bool deblockingControlPresent = false, constrainedIntra = false, redundantCountPresent = false;
+    bool transform8x8 = false;
+    /// Those in force, whichever set they came from.
+    ScalingLists scaling = ScalingLists::Flat();
+};
+
+/// Tells the decoder to forget a reference picture, or to keep one for long.
+struct MarkingCommand {
+    uint32_t operation;
+    uint32_t first, second;
+};
+
+struct SliceHeader {
+    uint32_t firstMb = 0, type = 0, pictureSet = 0, frameNum = 0;
+    bool field = false, bottomField = false;
+    uint32_t idrId = 0, orderCountLsb = 0;
+    int32_t deltaOrderBottom = 0;
+    bool longTermIdr = false;
+    std::vector<MarkingCommand> marking;  // empty: the oldest short-term picture makes room
+
+    bool IsIntra() const { return type % 5 == 2 || type % 5 == 4; }
+};
+
+/// The parameter sets that a stream has sent so far.
+class ParameterSets {
+public:
+    /// Remembers a set. False for a damaged one and for what is not understood, such as slice groups.
+    bool Take(ByteView unit);
+
+    const SequenceSet* FindSequence(uint32_t id) const;
+    const PictureSet* FindPicture(uint32_t id) const;
+
+private:
+    std::map<uint32_t, SequenceSet> sequences_;
+    std::map<uint32_t, PictureSet> pictures_;
+};
+
+/// Reads only as far as the number of the picture set that the slice belongs to.
+uint32_t ReadPictureSetId(ByteView unit);
+/// Nothing when the unit ends too early.
+std::optional<SliceHeader> ReadSliceHeader(ByteView unit, const SequenceSet& sequence,
+                                           const PictureSet& picture);
+
+/// Append a whole unit, start code included.
+void WriteSequenceSet(ByteList& stream, const SequenceSet& set);
+void WritePictureSet(ByteList& stream, const PictureSet& set);
+
+}  // namespace sim::h264

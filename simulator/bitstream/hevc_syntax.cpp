@@ -1,0 +1,607 @@
+#include "simulator/bitstream/hevc_syntax.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "simulator/bitstream/nal_units.h"
+
+namespace sim::hevc {
+namespace {
+
+constexpr std::array<uint8_t, 64> kDefaultIntra{
+    16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 17, 16, 17, 16, 17, 18, 17, 18, 18, 17, 18, 21,
+    19, 20, 21, 20, 19, 21, 24, 22, 22, 24, 24, 22, 22, 24, 25, 25, 27, 30, 27, 25, 25, 29,
+    31, 35, 35, 31, 29, 36, 41, 44, 41, 36, 47, 54, 54, 47, 65, 70, 65, 88, 88, 115};
+constexpr std::array<uint8_t, 64> kDefaultInter{
+    16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 17, 17, 17, 17, 17, 18, 18, 18, 18, 18, 18, 20,
+    20, 20, 20, 20, 20, 20, 24, 24, 24, 24, 24, 24, 24, 24, 25, 25, 25, 25, 25, 25, 25, 28,
+    28, 28, 28, 28, 28, 33, 33, 33, 33, 33, 41, 41, 41, 41, 54, 54, 54, 71, 71, 91};
+
+/// Bits of a number below `count`.
+uint32_t WidthFor(uint32_t count) { return count < 2 ? 0 : static_cast<uint32_t>(std::bit_width(count - 1)); }
+
+/// One list: predicted from an earlier one of its size, the default, or explicit.
+template <size_t kSize, size_t kLists>
+void ReadList(BitReader& in, size_t index, std::array<std::array<uint8_t, kSize>, kLists>& lists,
+              uint8_t* dc) {
+    if (!in.Flag()) {
+        const uint32_t back = in.Unsigned();
+        if (back == 0 || back > index) {
+            lists[index] = {};
+            if constexpr (kSize == 16) lists[index].fill(16);
+            if constexpr (kSize == 64) lists[index] = index < kLists / 2 ? kDefaultIntra : kDefaultInter;
+            if (dc) dc[index] = 16;
+        } else {
+            lists[index] = lists[index - back];
+            if (dc) dc[index] = dc[index - back];
+        }
+        return;
+    }
+    int32_t next = 8;
+    if (dc) {
+        next = in.Signed() + 8;
+        dc[index] = static_cast<uint8_t>(next);
+    }
+    for (uint8_t& factor : lists[index]) {
+        next = (next + in.Signed()) & 255;
+        factor = static_cast<uint8_t>(next);
+    }
+}
+
+void ReadScaling(BitReader& in, ScalingLists& lists) {
+    for (size_t i = 0; i < 6; ++i) ReadList(in, i, lists.lists4x4, nullptr);
+    for (size_t i = 0; i < 6; ++i) ReadList(in, i, lists.lists8x8, nullptr);
+    for (size_t i = 0; i < 6; ++i) ReadList(in, i, lists.lists16x16, lists.dc16x16.data());
+    for (size_t i = 0; i < 2; ++i) ReadList(in, i, lists.lists32x32, lists.dc32x32.data());
+}
+
+template <size_t kSize>
+void WriteList(BitWriter& out, const std::array<uint8_t, kSize>& list, const uint8_t* dc) {
+    out.Flag(true);
+    int32_t last = 8;
+    if (dc) {
+        out.Signed(*dc - 8);
+        last = *dc;
+    }
+    for (uint8_t factor : list) {
+        out.Signed(static_cast<int8_t>(factor - last));
+        last = factor;
+    }
+}
+
+void WriteScaling(BitWriter& out, const ScalingLists& lists) {
+    for (const auto& list : lists.lists4x4) WriteList(out, list, nullptr);
+    for (const auto& list : lists.lists8x8) WriteList(out, list, nullptr);
+    for (size_t i = 0; i < 6; ++i) WriteList(out, lists.lists16x16[i], &lists.dc16x16[i]);
+    for (size_t i = 0; i < 2; ++i) WriteList(out, lists.lists32x32[i], &lists.dc32x32[i]);
+}
+
+/// Earlier pictures first, each side by growing distance.
+void Sort(std::vector<ReferenceSet::Entry>& entries) {
+    std::ranges::sort(entries, [](const auto& a, const auto& b) {
+        return (a.delta < 0) != (b.delta < 0) ? a.delta < 0 : std::abs(a.delta) < std::abs(b.delta);
+    });
+}
+
+ReferenceSet PredictReferenceSet(BitReader& in, const ReferenceSet& from) {
+    const bool negative = in.Flag();
+    const auto distance = static_cast<int32_t>((in.Unsigned() & 0x7FFF) + 1);
+    const int32_t shift = negative ? -distance : distance;
+    ReferenceSet set;
+    for (size_t i = 0; i <= from.entries.size(); ++i) {
+        const bool used = in.Flag();
+        const bool kept = used || in.Flag();
+        const int32_t delta = shift + (i < from.entries.size() ? from.entries[i].delta : 0);
+        if (kept && delta != 0) set.entries.push_back({delta, used});
+    }
+    Sort(set.entries);
+    return set;
+}
+
+/// `index` is the number of sets known before; in a slice header (`inSlice`) any of them may serve to
+/// predict.
+ReferenceSet ReadReferenceSet(BitReader& in, const std::vector<ReferenceSet>& known, bool inSlice,
+                              uint32_t* predictedFrom = nullptr) {
+    if (!known.empty() && in.Flag()) {
+        const uint32_t back = inSlice ? in.Unsigned() + 1 : 1;
+        const ReferenceSet& from = known[back <= known.size() ? known.size() - back : 0];
+        if (predictedFrom) *predictedFrom = static_cast<uint32_t>(from.entries.size());
+        return PredictReferenceSet(in, from);
+    }
+    const uint32_t earlier = std::min(in.Unsigned(), 16u);
+    const uint32_t later = std::min(in.Unsigned(), 16u);
+    ReferenceSet set;
+    int32_t delta = 0;
+    for (uint32_t i = 0; i < earlier + later; ++i) {
+        if (i == earlier) delta = 0;
+        const auto step = static_cast<int32_t>((in.Unsigned() & 0x7FFF) + 1);
+        delta += i < earlier ? -step : step;
+        set.entries.push_back({delta, in.Flag()});
+    }
+    return set;
+}
+
+void SkipProfile(BitReader& in, uint32_t sublayersMinus1) {
+    in.Skip(96);
+    std::array<bool, 16> present{};
+    for (uint32_t i = 0; i < 2 * sublayersMinus1; ++i) present[i] = in.Flag();
+    if (sublayersMinus1 > 0) in.Skip(2 * (8 - sublayersMinus1));
+    for (uint32_t i = 0; i < 2 * sublayersMinus1; ++i) {
+        if (present[i]) in.Skip(i % 2 == 0 ? 88 : 8);
+    }
+}
+
+/// Main 10 for everything: the decoder goes by the tools, not by the profile.
+void WriteProfile(BitWriter& out) {
+    out.Bits(2, 8);
+    out.Bits(0x20000000, 32);
+    out.Bits(0x9, 4);  // progressive frames
+    out.Bits(0, 32);
+    out.Bits(0, 12);
+    out.Bits(186, 8);
+}
+
+std::optional<SequenceSet> ReadSequenceSet(BitReader& in) {
+    SequenceSet set;
+    in.Skip(4);
+    const uint32_t sublayersMinus1 = in.Bits(3);
+    in.Skip(1);
+    SkipProfile(in, sublayersMinus1);
+    set.id = in.Unsigned();
+    set.chromaFormat = in.Unsigned();
+    if (set.chromaFormat == 3) set.separateColourPlanes = in.Flag();
+    set.width = in.Unsigned();
+    set.height = in.Unsigned();
+    if (in.Flag()) {
+        const uint32_t unitX = set.chromaFormat == 1 || set.chromaFormat == 2 ? 2 : 1;
+        const uint32_t unitY = set.chromaFormat == 1 ? 2 : 1;
+        in.Unsigned();
+        set.cropRight = in.Unsigned() * unitX;
+        in.Unsigned();
+        set.cropBottom = in.Unsigned() * unitY;
+    }
+    set.bitDepthLumaMinus8 = in.Unsigned();
+    set.bitDepthChromaMinus8 = in.Unsigned();
+    set.log2MaxOrderCountLsbMinus4 = in.Unsigned();
+    for (uint32_t i = in.Flag() ? 0 : sublayersMinus1; i <= sublayersMinus1; ++i) {
+        set.maxPicturesMinus1 = in.Unsigned();
+        set.maxReordered = in.Unsigned();
+        in.Unsigned();
+    }
+    set.log2MinCodingBlockMinus3 = in.Unsigned();
+    set.log2DiffCodingBlock = in.Unsigned();
+    set.log2MinTransformBlockMinus2 = in.Unsigned();
+    set.log2DiffTransformBlock = in.Unsigned();
+    set.transformDepthInter = in.Unsigned();
+    set.transformDepthIntra = in.Unsigned();
+    set.scalingEnabled = in.Flag();
+    if (set.scalingEnabled && in.Flag()) ReadScaling(in, set.scaling);
+    set.asymmetricPartitions = in.Flag();
+    set.sampleAdaptiveOffset = in.Flag();
+    set.pcm = in.Flag();
+    if (set.pcm) {
+        set.pcmBitDepthLumaMinus1 = in.Bits(4);
+        set.pcmBitDepthChromaMinus1 = in.Bits(4);
+        set.log2MinPcmBlockMinus3 = in.Unsigned();
+        set.log2DiffPcmBlock = in.Unsigned();
+        set.pcmLoopFilterDisabled = in.Flag();
+    }
+    const uint32_t sets = in.Unsigned();
+    if (sets > 64) return {};
+    while (set.referenceSets.size() < sets && !in.Overrun()) {
+        set.referenceSets.push_back(ReadReferenceSet(in, set.referenceSets, false));
+    }
+    set.longTermPresent = in.Flag();
+    if (set.longTermPresent) {
+        const uint32_t count = std::min(in.Unsigned(), 32u);
+        for (uint32_t i = 0; i < count; ++i) {
+            const uint32_t lsb = in.Bits(set.log2MaxOrderCountLsbMinus4 + 4);
+            set.longTerm.push_back({lsb, in.Flag()});
+        }
+    }
+    set.temporalVectors = in.Flag();
+    set.strongIntraSmoothing = in.Flag();
+    if (in.Overrun()) return {};
+    return set;
+}
+
+void ReadTiles(BitReader& in, PictureSet& set) {
+    const uint32_t columns = std::min(in.Unsigned(), 19u), rows = std::min(in.Unsigned(), 21u);
+    set.columnWidthsMinus1.resize(columns);
+    set.rowHeightsMinus1.resize(rows);
+    set.uniformTiles = in.Flag();
+    if (!set.uniformTiles) {
+        for (uint32_t& width : set.columnWidthsMinus1) width = in.Unsigned();
+        for (uint32_t& height : set.rowHeightsMinus1) height = in.Unsigned();
+    }
+    set.loopFilterAcrossTiles = in.Flag();
+}
+
+std::optional<PictureSet> ReadPictureSet(BitReader& in) {
+    PictureSet set;
+    set.id = in.Unsigned();
+    set.sequence = in.Unsigned();
+    set.dependentSlices = in.Flag();
+    set.outputFlagPresent = in.Flag();
+    set.extraSliceBits = in.Bits(3);
+    set.signHiding = in.Flag();
+    set.cabacInitPresent = in.Flag();
+    for (uint32_t& count : set.activeReferencesMinus1) count = in.Unsigned();
+    set.initQpMinus26 = in.Signed();
+    set.constrainedIntra = in.Flag();
+    set.transformSkip = in.Flag();
+    set.qpDelta = in.Flag();
+    if (set.qpDelta) set.qpDeltaDepth = in.Unsigned();
+    set.cbQpOffset = in.Signed();
+    set.crQpOffset = in.Signed();
+    set.sliceChromaQpOffsets = in.Flag();
+    set.weightedPrediction = in.Flag();
+    set.weightedBiprediction = in.Flag();
+    set.transquantBypass = in.Flag();
+    set.tiles = in.Flag();
+    set.entropySync = in.Flag();
+    if (set.tiles) ReadTiles(in, set);
+    set.loopFilterAcrossSlices = in.Flag();
+    if (in.Flag()) {
+        set.deblockingOverride = in.Flag();
+        set.deblockingDisabled = in.Flag();
+        if (!set.deblockingDisabled) {
+            set.betaOffsetDiv2 = in.Signed();
+            set.tcOffsetDiv2 = in.Signed();
+        }
+    }
+    set.scalingPresent = in.Flag();
+    if (set.scalingPresent) ReadScaling(in, set.scaling);
+    set.listChangesPresent = in.Flag();
+    set.log2MergeLevelMinus2 = in.Unsigned();
+    set.sliceExtensionPresent = in.Flag();
+    if (in.Overrun()) return {};
+    return set;
+}
+
+void ReadLongTerm(BitReader& in, const SequenceSet& sequence, SliceHeader& slice) {
+    const auto candidates = static_cast<uint32_t>(sequence.longTerm.size());
+    const uint32_t known = candidates > 0 ? std::min(in.Unsigned(), 32u) : 0;
+    const uint32_t total = known + std::min(in.Unsigned(), 32u);
+    const uint32_t width = sequence.log2MaxOrderCountLsbMinus4 + 4;
+    uint32_t cycles = 0;
+    for (uint32_t i = 0; i < total; ++i) {
+        SliceHeader::LongTerm entry{};
+        if (i < known) {
+            const uint32_t index = in.Bits(WidthFor(candidates));
+            if (index < candidates)
+                entry = {sequence.longTerm[index].orderCountLsb, sequence.longTerm[index].used, {}};
+        } else {
+            entry.orderCountLsb = in.Bits(width);
+            entry.used = in.Flag();
+        }
+        // Cycles add up along each of the two lists.
+        if (i == 0 || i == known) cycles = 0;
+        if (in.Flag()) entry.cycles = cycles += in.Unsigned();
+        slice.longTerm.push_back(entry);
+    }
+}
+
+/// How far the prediction of a slice reaches into its reference lists.
+struct Prediction {
+    bool bipredictive;
+    std::array<uint32_t, 2> active;
+    uint32_t Lists() const { return bipredictive ? 2 : 1; }
+};
+
+void SkipWeights(BitReader& in, const Prediction& prediction, bool chroma) {
+    in.Unsigned();
+    if (chroma) in.Signed();
+    for (uint32_t list = 0; list < prediction.Lists(); ++list) {
+        const uint32_t count = std::min(prediction.active[list], 15u) + 1;
+        const uint32_t luma = in.Bits(count);
+        const uint32_t both = chroma ? in.Bits(count) : 0;
+        for (uint32_t i = count; i-- > 0;) {
+            const int numbers = (luma >> i & 1 ? 2 : 0) + (both >> i & 1 ? 4 : 0);
+            for (int n = 0; n < numbers; ++n) in.Signed();
+        }
+    }
+}
+
+void SkipPrediction(BitReader& in, const SequenceSet& sequence, const PictureSet& picture, uint32_t type,
+                    uint32_t usedReferences, bool temporalVectors) {
+    Prediction prediction{type == SliceHeader::kB, picture.activeReferencesMinus1};
+    if (in.Flag()) {
+        for (uint32_t list = 0; list < prediction.Lists(); ++list) prediction.active[list] = in.Unsigned();
+    }
+    if (picture.listChangesPresent && usedReferences > 1) {
+        for (uint32_t list = 0; list < prediction.Lists(); ++list) {
+            if (in.Flag()) in.Skip(WidthFor(usedReferences) * (std::min(prediction.active[list], 15u) + 1));
+        }
+    }
+    if (prediction.bipredictive) in.Skip(1);
+    if (picture.cabacInitPresent) in.Skip(1);
+    if (temporalVectors) {
+        const uint32_t list = prediction.bipredictive && !in.Flag() ? 1 : 0;
+        if (prediction.active[list] > 0) in.Unsigned();
+    }
+    if (prediction.bipredictive ? picture.weightedBiprediction : picture.weightedPrediction) {
+        SkipWeights(in, prediction, sequence.chromaFormat != 0 && !sequence.separateColourPlanes);
+    }
+    in.Unsigned();
+}
+
+void SkipFilters(BitReader& in, const PictureSet& picture, bool adaptiveOffset) {
+    in.Signed();
+    if (picture.sliceChromaQpOffsets) {
+        in.Signed();
+        in.Signed();
+    }
+    bool deblocking = !picture.deblockingDisabled;
+    if (picture.deblockingOverride && in.Flag()) {
+        deblocking = !in.Flag();
+        if (deblocking) {
+            in.Signed();
+            in.Signed();
+        }
+    }
+    if (picture.loopFilterAcrossSlices && (adaptiveOffset || deblocking)) in.Skip(1);
+}
+
+}  // namespace
+
+UnitHeader::UnitHeader(ByteView unit) {
+    BitReader in(unit);
+    in.Skip(1);
+    type = in.Bits(6);
+    layer = in.Bits(6);
+    temporalId = in.Bits(3) - 1;
+}
+
+ScalingLists ScalingLists::Default() {
+    ScalingLists lists;
+    for (auto& list : lists.lists4x4) list.fill(16);
+    for (size_t i = 0; i < 6; ++i) {
+        lists.lists8x8[i] = lists.lists16x16[i] = i < 3 ? kDefaultIntra : kDefaultInter;
+    }
+    lists.lists32x32 = {kDefaultIntra, kDefaultInter};
+    lists.dc16x16.fill(16);
+    lists.dc32x32.fill(16);
+    return lists;
+}
+
+uint32_t ReferenceSet::Used() const {
+    return static_cast<uint32_t>(std::ranges::count_if(entries, [](const Entry& e) { return e.used; }));
+}
+
+uint32_t SequenceSet::TreeBlocks() const {
+    const uint32_t log2 = log2MinCodingBlockMinus3 + 3 + log2DiffCodingBlock;
+    const auto blocks = [log2](uint32_t side) { return (side + (1u << log2) - 1) >> log2; };
+    return blocks(width) * blocks(height);
+}
+
+bool ParameterSets::Take(ByteView unit) {
+    const ByteList payload = Unescape(unit);
+    if (payload.size() < 3) return false;
+    const uint32_t type = UnitHeader(payload).type;
+    BitReader in(ByteView(payload).subspan(2));
+    if (type == UnitHeader::kSequenceSet) {
+        const auto set = ReadSequenceSet(in);
+        if (set) sequences_[set->id] = *set;
+        return set.has_value();
+    }
+    if (type == UnitHeader::kPictureSet) {
+        const auto set = ReadPictureSet(in);
+        if (set) pictures_[set->id] = *set;
+        return set.has_value();
+    }
+    return false;
+}
+
+const SequenceSet* ParameterSets::FindSequence(uint32_t id) const {
+    const auto found = sequences_.find(id);
+    return found == sequences_.end() ? nullptr : &found->second;
+}
+
+const PictureSet* ParameterSets::FindPicture(uint32_t id) const {
+    const auto found = pictures_.find(id);
+    return found == pictures_.end() ? nullptr : &found->second;
+}
+
+uint32_t ReadPictureSetId(ByteView payload) {
+    BitReader in(payload);
+    in.Skip(17);
+    if (UnitHeader(payload).IsRandomAccess()) in.Skip(1);
+    return in.Unsigned();
+}
+
+std::optional<SliceHeader> ReadSliceHeader(ByteView payload, const SequenceSet& sequence,
+                                           const PictureSet& picture,
+                                           std::optional<uint32_t> usedReferences) {
+    const UnitHeader unit(payload);
+    BitReader in(payload);
+    in.Skip(16);
+
+    SliceHeader slice;
+    slice.first = in.Flag();
+    if (unit.IsRandomAccess()) in.Skip(1);
+    slice.pictureSet = in.Unsigned();
+    if (!slice.first) {
+        slice.dependent = picture.dependentSlices && in.Flag();
+        slice.address = in.Bits(WidthFor(sequence.TreeBlocks()));
+    }
+    slice.afterReferences = in.Position();
+    if (!slice.dependent) {
+        in.Skip(picture.extraSliceBits);
+        slice.type = in.Unsigned();
+        if (picture.outputFlagPresent) slice.output = in.Flag();
+        if (sequence.separateColourPlanes) in.Skip(2);
+        slice.afterReferences = in.Position();
+        bool temporalVectors = false;
+        if (!unit.IsIdr()) {
+            slice.orderCountLsb = in.Bits(sequence.log2MaxOrderCountLsbMinus4 + 4);
+            if (!in.Flag()) {
+                const size_t start = in.Position();
+                slice.references = ReadReferenceSet(in, sequence.referenceSets, true, &slice.predictedFrom);
+                slice.referenceSetBits = static_cast<uint32_t>(in.Position() - start);
+            } else {
+                const auto sets = static_cast<uint32_t>(sequence.referenceSets.size());
+                const uint32_t index = in.Bits(WidthFor(sets));
+                if (index >= sets) return {};
+                slice.references = sequence.referenceSets[index];
+            }
+            if (sequence.longTermPresent) ReadLongTerm(in, sequence, slice);
+            slice.afterReferences = in.Position();
+            temporalVectors = sequence.temporalVectors && in.Flag();
+        }
+        bool adaptiveOffset = false;
+        if (sequence.sampleAdaptiveOffset) {
+            adaptiveOffset = in.Flag();
+            if (sequence.chromaFormat != 0 && !sequence.separateColourPlanes) adaptiveOffset |= in.Flag();
+        }
+        if (slice.type != SliceHeader::kI) {
+            uint32_t used = slice.references.Used();
+            for (const auto& entry : slice.longTerm) used += entry.used;
+            SkipPrediction(in, sequence, picture, slice.type, usedReferences.value_or(used), temporalVectors);
+        }
+        SkipFilters(in, picture, adaptiveOffset);
+    }
+    if (picture.tiles || picture.entropySync) {
+        const uint32_t offsets = in.Unsigned();
+        if (offsets > 0) {
+            const size_t width = in.Unsigned() + size_t{1};
+            in.Skip(std::min<size_t>(offsets, 1u << 16) * std::min<size_t>(width, 32));
+        }
+    }
+    if (picture.sliceExtensionPresent) in.Skip(8 * std::min<size_t>(in.Unsigned(), 256));
+    slice.end = in.Position();
+    if (in.Overrun()) return {};
+    return slice;
+}
+
+void WriteVideoSet(ByteList& stream, const SequenceSet& set) {
+    BitWriter out;
+    out.Bits(UnitHeader::kVideoSet << 9 | 1, 16);
+    out.Bits(0x3, 6);  // number 0, base layer present
+    out.Bits(0, 9);    // one layer, one temporal layer
+    out.Flag(true);
+    out.Bits(0xFFFF, 16);
+    WriteProfile(out);
+    out.Flag(true);
+    out.Unsigned(set.maxPicturesMinus1);
+    out.Unsigned(set.maxReordered);
+    out.Unsigned(0);
+    out.Bits(0, 6);
+    out.Unsigned(0);
+    out.Bits(0, 2);  // no timing, no extension
+    out.Close();
+    AppendUnit(stream, out.Bytes());
+}
+
+void WriteReferenceSet(BitWriter& out, const ReferenceSet& set) {
+    const auto earlier = std::ranges::count_if(set.entries, [](const auto& e) { return e.delta < 0; });
+    out.Unsigned(static_cast<uint32_t>(earlier));
+    out.Unsigned(static_cast<uint32_t>(set.entries.size()) - static_cast<uint32_t>(earlier));
+    int32_t last = 0;
+    for (const ReferenceSet::Entry& entry : set.entries) {
+        if ((entry.delta < 0) != (last < 0)) last = 0;
+        out.Unsigned(static_cast<uint32_t>(std::abs(entry.delta - last)) - 1);
+        out.Flag(entry.used);
+        last = entry.delta;
+    }
+}
+
+void WriteSequenceSet(ByteList& stream, const SequenceSet& set) {
+    BitWriter out;
+    out.Bits(UnitHeader::kSequenceSet << 9 | 1, 16);
+    out.Bits(1, 8);  // video set 0, one temporal layer
+    WriteProfile(out);
+    out.Unsigned(set.id);
+    out.Unsigned(set.chromaFormat);
+    if (set.chromaFormat == 3) out.Flag(set.separateColourPlanes);
+    out.Unsigned(set.width);
+    out.Unsigned(set.height);
+    out.Flag(false);
+    out.Unsigned(set.bitDepthLumaMinus8);
+    out.Unsigned(set.bitDepthChromaMinus8);
+    out.Unsigned(set.log2MaxOrderCountLsbMinus4);
+    out.Flag(true);
+    out.Unsigned(set.maxPicturesMinus1);
+    out.Unsigned(set.maxReordered);
+    out.Unsigned(0);
+    out.Unsigned(set.log2MinCodingBlockMinus3);
+    out.Unsigned(set.log2DiffCodingBlock);
+    out.Unsigned(set.log2MinTransformBlockMinus2);
+    out.Unsigned(set.log2DiffTransformBlock);
+    out.Unsigned(set.transformDepthInter);
+    out.Unsigned(set.transformDepthIntra);
+    out.Flag(set.scalingEnabled);
+    if (set.scalingEnabled) out.Flag(false);  // the picture set has them
+    out.Flag(set.asymmetricPartitions);
+    out.Flag(set.sampleAdaptiveOffset);
+    out.Flag(set.pcm);
+    if (set.pcm) {
+        out.Bits(set.pcmBitDepthLumaMinus1, 4);
+        out.Bits(set.pcmBitDepthChromaMinus1, 4);
+        out.Unsigned(set.log2MinPcmBlockMinus3);
+        out.Unsigned(set.log2DiffPcmBlock);
+        out.Flag(set.pcmLoopFilterDisabled);
+    }
+    out.Unsigned(0);  // every slice brings its own reference set
+    out.Flag(set.longTermPresent);
+    if (set.longTermPresent) out.Unsigned(0);
+    out.Flag(set.temporalVectors);
+    out.Flag(set.strongIntraSmoothing);
+    out.Bits(0, 2);  // nothing about the display, no extension
+    out.Close();
+    AppendUnit(stream, out.Bytes());
+}
+
+void WritePictureSet(ByteList& stream, const PictureSet& set) {
+    BitWriter out;
+    out.Bits(UnitHeader::kPictureSet << 9 | 1, 16);
+    out.Unsigned(set.id);
+    out.Unsigned(set.sequence);
+    out.Flag(set.dependentSlices);
+    out.Flag(set.outputFlagPresent);
+    out.Bits(set.extraSliceBits, 3);
+    out.Flag(set.signHiding);
+    out.Flag(set.cabacInitPresent);
+    for (uint32_t count : set.activeReferencesMinus1) out.Unsigned(count);
+    out.Signed(set.initQpMinus26);
+    out.Flag(set.constrainedIntra);
+    out.Flag(set.transformSkip);
+    out.Flag(set.qpDelta);
+    if (set.qpDelta) out.Unsigned(set.qpDeltaDepth);
+    out.Signed(set.cbQpOffset);
+    out.Signed(set.crQpOffset);
+    out.Flag(set.sliceChromaQpOffsets);
+    out.Flag(set.weightedPrediction);
+    out.Flag(set.weightedBiprediction);
+    out.Flag(set.transquantBypass);
+    out.Flag(set.tiles);
+    out.Flag(set.entropySync);
+    if (set.tiles) {
+        out.Unsigned(static_cast<uint32_t>(set.columnWidthsMinus1.size()));
+        out.Unsigned(static_cast<uint32_t>(set.rowHeightsMinus1.size()));
+        out.Flag(set.uniformTiles);
+        if (!set.uniformTiles) {
+            for (uint32_t width : set.columnWidthsMinus1) out.Unsigned(width);
+            for (uint32_t height : set.rowHeightsMinus1) out.Unsigned(height);
+        }
+        out.Flag(set.loopFilterAcrossTiles);
+    }
+    out.Flag(set.loopFilterAcrossSlices);
+    out.Flag(true);
+    out.Flag(set.deblockingOverride);
+    out.Flag(set.deblockingDisabled);
+    if (!set.deblockingDisabled) {
+        out.Signed(set.betaOffsetDiv2);
+        out.Signed(set.tcOffsetDiv2);
+    }
+    out.Flag(set.scalingPresent);
+    if (set.scalingPresent) WriteScaling(out, set.scaling);
+    out.Flag(set.listChangesPresent);
+    out.Unsigned(set.log2MergeLevelMinus2);
+    out.Flag(set.sliceExtensionPresent);
+    out.Flag(false);
+    out.Close();
+    AppendUnit(stream, out.Bytes());
+}
+
+}  // namespace sim::hevc

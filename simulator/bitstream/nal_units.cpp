@@ -1,0 +1,64 @@
+#include "simulator/bitstream/nal_units.h"
+
+#include <cstring>
+
+namespace sim {
+namespace {
+
+constexpr std::byte kZero{0}, kOne{1}, kEscape{3};
+
+/// Where the next 00 00 01 begins, or the stream's end.
+size_t FindStartCode(ByteView stream, size_t from) {
+    for (size_t at = from + 2; at < stream.size(); ++at) {
+        const void* one = std::memchr(stream.data() + at, 1, stream.size() - at);
+        if (!one) break;
+        at = static_cast<size_t>(static_cast<const std::byte*>(one) - stream.data());
+        if (stream[at - 1] == kZero && stream[at - 2] == kZero) return at - 2;
+    }
+    return stream.size();
+}
+
+}  // namespace
+
+std::vector<ByteView> SplitUnits(ByteView stream) {
+    std::vector<ByteView> units;
+    for (size_t start = FindStartCode(stream, 0); start < stream.size();) {
+        const size_t first = start + 3;
+        start = FindStartCode(stream, first);
+        size_t end = start;
+        while (end > first && stream[end - 1] == kZero) --end;
+        if (end > first) units.push_back(stream.subspan(first, end - first));
+    }
+    return units;
+}
+
+ByteList Unescape(ByteView unit) {
+    ByteList payload;
+    payload.reserve(unit.size());
+    int zeros = 0;
+    for (std::byte b : unit) {
+        if (zeros >= 2 && b == kEscape) {
+            zeros = 0;
+            continue;
+        }
+        payload.push_back(b);
+        zeros = b == kZero ? zeros + 1 : 0;
+    }
+    return payload;
+}
+
+void AppendUnit(ByteList& stream, ByteView payload) {
+    stream.insert(stream.end(), {kZero, kZero, kOne});
+    int zeros = 0;
+    for (std::byte b : payload) {
+        if (zeros == 2 && b <= kEscape) {
+            stream.push_back(kEscape);
+            zeros = 0;
+        }
+        stream.push_back(b);
+        zeros = b == kZero ? zeros + 1 : 0;
+    }
+    if (zeros > 0) stream.push_back(kEscape);
+}
+
+}  // namespace sim

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <vector>
+
+#include "simulator/bitstream/bits.h"
+
+namespace sim {
+
+/// The units between the start codes of an H.264 or HEVC stream, without the codes and the zeros around them.
+std::vector<ByteView> SplitUnits(ByteView stream);
+
+/// The payload without the bytes that keep start codes from appearing inside it.
+ByteList Unescape(ByteView unit);
+
+/// Appends a start code and the payload with those bytes put back.
+void AppendUnit(ByteList& stream, ByteView payload);
+
+}  // namespace sim

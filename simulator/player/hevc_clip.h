@@ -1,0 +1,44 @@
+#pragma once
+
+#include "simulator/bitstream/hevc_syntax.h"
+#include "simulator/player/surface_plan.h"
+
+namespace sim {
+
+/// The counterpart of H264Clip for HEVC.
+class HevcClip {
+public:
+    struct Reference {
+        size_t picture;  // index into Pictures()
+        int32_t orderCount;
+        bool longTerm, used;  // `used`: by this picture; the others are kept for later ones
+    };
+
+    struct Picture : PicturePlace {
+        hevc::SequenceSet sequence;
+        hevc::PictureSet set;
+        hevc::SliceHeader firstSlice;
+        std::vector<ByteView> slices;  // whole units without start codes; they point into the stream
+        bool idr = false, randomAccess = false, intra = true;
+        int32_t orderCount = 0;
+        std::vector<Reference> references;  // earlier pictures, later ones, long-term ones, by distance
+    };
+
+    /// The stream must outlive the clip. Throws std::runtime_error for what the class cannot read.
+    explicit HevcClip(ByteView stream);
+
+    /// In decoding order.
+    const std::vector<Picture>& Pictures() const { return pictures_; }
+
+private:
+    void Begin(ByteView payload, const hevc::ParameterSets& sets);
+    void FindReferences(Picture& picture);
+
+    std::vector<Picture> pictures_;
+    std::vector<PictureTimes> times_;
+    std::vector<Reference> memory_;
+    uint32_t period_ = 0;
+    int32_t anchor_ = 0;  // order count from which the next one's high bits follow
+};
+
+}  // namespace sim

@@ -1,0 +1,38 @@
+#include "simulator/player/surface_plan.h"
+
+#include <algorithm>
+#include <numeric>
+#include <tuple>
+
+namespace sim {
+
+std::vector<PicturePlace> PlanSurfaces(const std::vector<PictureTimes>& pictures) {
+    std::vector<size_t> order(pictures.size());
+    std::iota(order.begin(), order.end(), size_t{0});
+    std::ranges::sort(order, {},
+                      [&](size_t i) { return std::tuple(pictures[i].period, pictures[i].orderCount); });
+
+    std::vector<PicturePlace> places(pictures.size());
+    std::vector<size_t> needed(pictures.size());  // until this picture was decoded
+    size_t decoded = 0;
+    for (size_t shown = 0; shown < order.size(); ++shown) {
+        // A picture can be shown once all before it are decoded.
+        decoded = std::max(decoded, order[shown]);
+        places[order[shown]].shown = shown;
+        needed[order[shown]] = std::max(decoded, pictures[order[shown]].lastUse);
+    }
+
+    std::vector<size_t> busy;  // for each surface
+    for (size_t i = 0; i < pictures.size(); ++i) {
+        const auto free = std::ranges::find_if(busy, [i](size_t until) { return until < i; });
+        places[i].surface = static_cast<uint32_t>(free - busy.begin());
+        if (free == busy.end()) {
+            busy.push_back(needed[i]);
+        } else {
+            *free = needed[i];
+        }
+    }
+    return places;
+}
+
+}  // namespace sim

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "film.h"
+
+using Bytes = std::vector<uint8_t>;
+
+/// Options of an encoder by its own names: "bframes=2 ref=4".
+using Options = std::string;
+
+/// Byte streams with start codes; each key picture has its headers in front.
+Bytes CodeH264(const Film& film, const Options& options);
+/// The headers stand once, at the start.
+Bytes CodeHevc(const Film& film, int bitDepth, const Options& options);
+/// One image after the other. `horizontal` and `vertical` say how many luma samples share a chroma sample.
+Bytes CodeJpeg(const Film& film, int horizontal, int vertical);
+
+/// Splits "name=value name=value" and hands each pair to `take`.
+template <class Take>
+void ForEachOption(const Options& options, Take take) {
+    for (size_t at = 0; at < options.size();) {
+        const size_t end = std::min(options.find(' ', at), options.size());
+        const size_t equals = options.find('=', at);
+        take(options.substr(at, equals - at), options.substr(equals + 1, end - equals - 1));
+        at = end + 1;
+    }
+}

@@ -1,0 +1,153 @@
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <future>
+#include <iostream>
+
+#include "coders.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Clip {
+    std::string file;
+    std::function<Bytes()> make;
+};
+
+/// A list of numbers that grow towards the high frequencies, in raster order.
+std::string Ramp(int side, int first, int step) {
+    std::string list;
+    for (int i = 0; i < side * side; ++i) {
+        list += (i ? "," : "") + std::to_string(first + step * (i % side + i / side));
+    }
+    return list;
+}
+
+/// A film whose picture size changes at a key picture, and back.
+Bytes CodeSizes() {
+    const Film films[] = {{"H264 SIZES", Harbour, 320, 180, 6},
+                          {"H264 SIZES", Street, 640, 360, 6},
+                          {"H264 SIZES", TestCard, 320, 180, 6}};
+    Bytes stream;
+    for (const Film& film : films) {
+        const Bytes part = CodeH264(film, "qp=26 bframes=0 ref=2");
+        stream.insert(stream.end(), part.begin(), part.end());
+    }
+    return stream;
+}
+
+/// x265 reads its lists from a file: one for each transform size, prediction and plane.
+std::string WriteScalingLists(const fs::path& path) {
+    std::ofstream file(path);
+    int number = 0;
+    for (const std::string size : {"4X4", "8X8", "16X16", "32X32"}) {
+        for (const std::string prediction : {"INTRA", "INTER"}) {
+            for (const std::string plane : {"LUMA", "CHROMAU", "CHROMAV"}) {
+                const std::string name = prediction + size + "_" + plane;
+                const int first = 10 + number++ % 7;
+                file << name << "=\n" << Ramp(size == "4X4" ? 4 : 8, first, 2) << ",\n";
+                if (size.size() > 3) file << name << "_DC=\n" << first << ",\n";
+            }
+        }
+    }
+    return path.string();
+}
+
+std::vector<Clip> Clips(const fs::path& folder) {
+    const std::string lists = WriteScalingLists(folder / "scaling_lists.txt");
+    const std::string h264Lists = "cqm4iy=" + Ramp(4, 8, 3) + " cqm4ic=" + Ramp(4, 10, 3) +
+                                  " cqm4py=" + Ramp(4, 9, 2) + " cqm4pc=" + Ramp(4, 12, 2) +
+                                  " cqm8i=" + Ramp(8, 7, 2) + " cqm8p=" + Ramp(8, 11, 1);
+    return {
+        {"h264_baseline.h264",
+         [] {
+             return CodeH264({"H264 BASELINE", TestCard, 320, 180, 12},
+                             "qp=26 cabac=0 8x8dct=0 bframes=0 ref=1 weightp=0 keyint=6");
+         }},
+        {"h264_main.h264",
+         [] {
+             return CodeH264({"H264 MAIN", Street, 640, 360, 24},
+                             "qp=26 8x8dct=0 bframes=3 b-adapt=0 b-pyramid=normal ref=4 slices=3 keyint=14 "
+                             "min-keyint=14 scenecut=0");
+         }},
+        {"h264_high.h264",
+         [h264Lists] {
+             return CodeH264({"H264 HIGH", Harbour, 640, 360, 16, true},
+                             "qp=24 8x8dct=1 bframes=2 b-adapt=0 ref=5 weightp=2 weightb=1 " + h264Lists);
+         }},
+        {"h264_cavlc.h264",
+         [] {
+             return CodeH264({"H264 CAVLC", Harbour, 320, 180, 16, true},
+                             "qp=22 cabac=0 8x8dct=1 bframes=1 b-adapt=0 ref=3 weightp=2 cqm=jvt slices=2");
+         }},
+        {"h264_sizes.h264", CodeSizes},
+        {"h264_interlaced.h264",
+         [] {
+             return CodeH264({"H264 INTERLACED", Street, 320, 192, 6}, "qp=26 tff=1 bframes=1 ref=2");
+         }},
+        {"h264_1080p.h264",
+         [] {
+             return CodeH264({"H264 1080P", Street, 1920, 1080, 30},
+                             "qp=25 bframes=2 b-adapt=0 ref=2 keyint=30 me=dia subme=2 trellis=0");
+         }},
+        {"hevc_main.hevc",
+         [] {
+             return CodeHevc({"HEVC MAIN", Street, 640, 360, 20}, 8,
+                             "qp=28 bframes=3 b-adapt=0 ref=4 keyint=12 min-keyint=12 weightb=1 slices=2");
+         }},
+        {"hevc_lists.hevc",
+         [lists] {
+             return CodeHevc(
+                 {"HEVC LISTS", Harbour, 320, 180, 12, true}, 8,
+                 "qp=24 bframes=2 ref=3 no-wpp=1 max-tu-size=16 amp=1 rect=1 tskip=1 cu-lossless=1 "
+                 "scaling-list=" +
+                     lists);
+         }},
+        {"hevc_default_lists.hevc",
+         [] {
+             return CodeHevc({"HEVC DEFAULTS", TestCard, 320, 180, 6}, 8,
+                             "qp=26 bframes=0 scaling-list=default sao=0 open-gop=0");
+         }},
+        {"hevc_main10.hevc",
+         [] {
+             return CodeHevc({"HEVC MAIN10", Harbour, 640, 360, 16}, 10,
+                             "qp=24 bframes=2 ref=3 signhide=1 strong-intra-smoothing=1");
+         }},
+        {"jpeg_420.mjpeg",
+         [] {
+             return CodeJpeg({"JPEG 420", Street, 640, 360, 6}, 2, 2);
+         }},
+        {"jpeg_422.mjpeg",
+         [] {
+             return CodeJpeg({"JPEG 422", TestCard, 320, 180, 4}, 2, 1);
+         }},
+    };
+}
+
+void Write(const fs::path& path, const Bytes& bytes) {
+    std::ofstream file(path, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+    if (!file.flush()) throw std::runtime_error("cannot write " + path.string());
+}
+
+}  // namespace
+
+int main(int count, char** arguments) try {
+    if (count != 2) {
+        std::cerr << "usage: clipmaker FOLDER\n";
+        return 2;
+    }
+    const fs::path folder = arguments[1];
+    fs::create_directories(folder);
+    std::vector<std::future<void>> running;
+    for (Clip& clip : Clips(folder)) {
+        running.push_back(
+            std::async(std::launch::async, [folder, clip] { Write(folder / clip.file, clip.make()); }));
+    }
+    for (auto& one : running) one.get();
+    return 0;
+} catch (const std::exception& error) {
+    std::cerr << "clipmaker: " << error.what() << '\n';
+    return 1;
+}
