@@ -76,13 +76,6 @@ void WriteScaling(BitWriter& out, const ScalingLists& lists) {
     for (size_t i = 0; i < 2; ++i) WriteList(out, lists.lists32x32[i], &lists.dc32x32[i]);
 }
 
-/// Earlier pictures first, each side by growing distance.
-void Sort(std::vector<ReferenceSet::Entry>& entries) {
-    std::ranges::sort(entries, [](const auto& a, const auto& b) {
-        return (a.delta < 0) != (b.delta < 0) ? a.delta < 0 : std::abs(a.delta) < std::abs(b.delta);
-    });
-}
-
 ReferenceSet PredictReferenceSet(BitReader& in, const ReferenceSet& from) {
     const bool negative = in.Flag();
     const auto distance = static_cast<int32_t>((in.Unsigned() & 0x7FFF) + 1);
@@ -92,9 +85,8 @@ ReferenceSet PredictReferenceSet(BitReader& in, const ReferenceSet& from) {
         const bool used = in.Flag();
         const bool kept = used || in.Flag();
         const int32_t delta = shift + (i < from.entries.size() ? from.entries[i].delta : 0);
-        if (kept && delta != 0) set.entries.push_back({delta, used});
+        if (kept) set.Insert({delta, used});
     }
-    Sort(set.entries);
     return set;
 }
 
@@ -282,6 +274,19 @@ void ReadLongTerm(BitReader& in, const SequenceSet& sequence, SliceHeader& slice
     }
 }
 
+void WriteReferenceSet(BitWriter& out, const ReferenceSet& set) {
+    const auto earlier = std::ranges::count_if(set.entries, [](const auto& e) { return e.delta < 0; });
+    out.Unsigned(static_cast<uint32_t>(earlier));
+    out.Unsigned(static_cast<uint32_t>(set.entries.size()) - static_cast<uint32_t>(earlier));
+    int32_t last = 0;
+    for (const ReferenceSet::Entry& entry : set.entries) {
+        if ((entry.delta < 0) != (last < 0)) last = 0;
+        out.Unsigned(static_cast<uint32_t>(std::abs(entry.delta - last)) - 1);
+        out.Flag(entry.used);
+        last = entry.delta;
+    }
+}
+
 /// How far the prediction of a slice reaches into its reference lists.
 struct Prediction {
     bool bipredictive;
@@ -349,7 +354,7 @@ UnitHeader::UnitHeader(ByteView unit) {
     BitReader in(unit);
     in.Skip(1);
     type = in.Bits(6);
-    layer = in.Bits(6);
+    in.Skip(6);
     temporalId = in.Bits(3) - 1;
 }
 
@@ -365,14 +370,27 @@ ScalingLists ScalingLists::Default() {
     return lists;
 }
 
-uint32_t ReferenceSet::Used() const {
-    return static_cast<uint32_t>(std::ranges::count_if(entries, [](const Entry& e) { return e.used; }));
+bool ReferenceSet::Insert(Entry entry) {
+    if (entry.delta == 0) return false;
+    const auto place = std::ranges::find_if(entries, [entry](const Entry& other) {
+        if ((other.delta < 0) != (entry.delta < 0)) return entry.delta < 0;
+        return std::abs(entry.delta) <= std::abs(other.delta);
+    });
+    if (place != entries.end() && place->delta == entry.delta) return false;
+    entries.insert(place, entry);
+    return true;
 }
 
-uint32_t SequenceSet::TreeBlocks() const {
+uint32_t SliceHeader::UsedReferences() const {
+    const auto used = [](const auto& entry) { return entry.used; };
+    return static_cast<uint32_t>(std::ranges::count_if(references.entries, used) +
+                                 std::ranges::count_if(longTerm, used));
+}
+
+uint32_t SequenceSet::AddressBits() const {
     const uint32_t log2 = log2MinCodingBlockMinus3 + 3 + log2DiffCodingBlock;
     const auto blocks = [log2](uint32_t side) { return (side + (1u << log2) - 1) >> log2; };
-    return blocks(width) * blocks(height);
+    return WidthFor(blocks(width) * blocks(height));
 }
 
 bool ParameterSets::Take(ByteView unit) {
@@ -423,7 +441,7 @@ std::optional<SliceHeader> ReadSliceHeader(ByteView payload, const SequenceSet& 
     slice.pictureSet = in.Unsigned();
     if (!slice.first) {
         slice.dependent = picture.dependentSlices && in.Flag();
-        slice.address = in.Bits(WidthFor(sequence.TreeBlocks()));
+        slice.address = in.Bits(sequence.AddressBits());
     }
     slice.afterReferences = in.Position();
     if (!slice.dependent) {
@@ -455,9 +473,8 @@ std::optional<SliceHeader> ReadSliceHeader(ByteView payload, const SequenceSet& 
             if (sequence.chromaFormat != 0 && !sequence.separateColourPlanes) adaptiveOffset |= in.Flag();
         }
         if (slice.type != SliceHeader::kI) {
-            uint32_t used = slice.references.Used();
-            for (const auto& entry : slice.longTerm) used += entry.used;
-            SkipPrediction(in, sequence, picture, slice.type, usedReferences.value_or(used), temporalVectors);
+            SkipPrediction(in, sequence, picture, slice.type, usedReferences.value_or(slice.UsedReferences()),
+                           temporalVectors);
         }
         SkipFilters(in, picture, adaptiveOffset);
     }
@@ -491,19 +508,6 @@ void WriteVideoSet(ByteList& stream, const SequenceSet& set) {
     out.Bits(0, 2);  // no timing, no extension
     out.Close();
     AppendUnit(stream, out.Bytes());
-}
-
-void WriteReferenceSet(BitWriter& out, const ReferenceSet& set) {
-    const auto earlier = std::ranges::count_if(set.entries, [](const auto& e) { return e.delta < 0; });
-    out.Unsigned(static_cast<uint32_t>(earlier));
-    out.Unsigned(static_cast<uint32_t>(set.entries.size()) - static_cast<uint32_t>(earlier));
-    int32_t last = 0;
-    for (const ReferenceSet::Entry& entry : set.entries) {
-        if ((entry.delta < 0) != (last < 0)) last = 0;
-        out.Unsigned(static_cast<uint32_t>(std::abs(entry.delta - last)) - 1);
-        out.Flag(entry.used);
-        last = entry.delta;
-    }
 }
 
 void WriteSequenceSet(ByteList& stream, const SequenceSet& set) {
@@ -602,6 +606,36 @@ void WritePictureSet(ByteList& stream, const PictureSet& set) {
     out.Flag(false);
     out.Close();
     AppendUnit(stream, out.Bytes());
+}
+
+void WriteSliceStart(BitWriter& out, uint32_t unitType, const SliceHeader& slice, const SequenceSet& sequence,
+                     const PictureSet& picture) {
+    const UnitHeader unit(unitType);
+    out.Bits(unitType << 9 | 1, 16);
+    out.Flag(slice.first);
+    if (unit.IsRandomAccess()) out.Flag(false);
+    out.Unsigned(picture.id);
+    if (!slice.first) {
+        if (picture.dependentSlices) out.Flag(slice.dependent);
+        out.Bits(slice.address, sequence.AddressBits());
+    }
+    if (slice.dependent) return;
+    out.Bits(0, picture.extraSliceBits);
+    out.Unsigned(slice.type);
+    if (picture.outputFlagPresent) out.Flag(slice.output);
+    if (unit.IsIdr()) return;
+    const uint32_t width = sequence.log2MaxOrderCountLsbMinus4 + 4;
+    out.Bits(slice.orderCountLsb, width);
+    out.Flag(false);
+    WriteReferenceSet(out, slice.references);
+    if (!sequence.longTermPresent) return;
+    out.Unsigned(static_cast<uint32_t>(slice.longTerm.size()));
+    for (const SliceHeader::LongTerm& entry : slice.longTerm) {
+        out.Bits(entry.orderCountLsb, width);
+        out.Flag(entry.used);
+        out.Flag(entry.cycles.has_value());
+        if (entry.cycles) out.Unsigned(*entry.cycles);
+    }
 }
 
 }  // namespace sim::hevc

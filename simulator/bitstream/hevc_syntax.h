@@ -16,8 +16,9 @@ struct UnitHeader {
     static constexpr uint32_t kIdrWithLeading = 19, kIdr = 20;
     static constexpr uint32_t kVideoSet = 32, kSequenceSet = 33, kPictureSet = 34;
 
-    uint32_t type, layer, temporalId;
+    uint32_t type, temporalId = 0;
 
+    explicit UnitHeader(uint32_t unitType) : type(unitType) {}
     explicit UnitHeader(ByteView unit);
     bool IsSlice() const { return type < 10 || (type >= 16 && type <= 21); }
     bool IsIdr() const { return type == kIdrWithLeading || type == kIdr; }
@@ -51,7 +52,8 @@ struct ReferenceSet {
     };
     std::vector<Entry> entries;  // earlier pictures first, each side by growing distance
 
-    uint32_t Used() const;
+    /// False when the set has a picture of this order count, or when it is the current one's own.
+    bool Insert(Entry entry);
 };
 
 struct SequenceSet {
@@ -81,8 +83,8 @@ struct SequenceSet {
     std::vector<LongTerm> longTerm;
     bool temporalVectors = false, strongIntraSmoothing = false;
 
-    /// Coding tree blocks of a picture.
-    uint32_t TreeBlocks() const;
+    /// Bits of the address with which a slice says where in the picture it starts.
+    uint32_t AddressBits() const;
 };
 
 struct PictureSet {
@@ -128,6 +130,7 @@ struct SliceHeader {
             cycles;  // how often the low bits wrapped since, when they alone are ambiguous
     };
     std::vector<LongTerm> longTerm;
+    uint32_t UsedReferences() const;
 
     /// Bit positions in the unit's payload: behind everything about references (or where that would stand),
     /// and behind the header's last field.
@@ -160,6 +163,9 @@ std::optional<SliceHeader> ReadSliceHeader(ByteView payload, const SequenceSet& 
 void WriteVideoSet(ByteList& stream, const SequenceSet& set);
 void WriteSequenceSet(ByteList& stream, const SequenceSet& set);
 void WritePictureSet(ByteList& stream, const PictureSet& set);
-void WriteReferenceSet(BitWriter& out, const ReferenceSet& set);
+/// The unit's header and the slice's up to SliceHeader::afterReferences, for a sequence without reference
+/// sets and long-term candidates of its own.
+void WriteSliceStart(BitWriter& out, uint32_t unitType, const SliceHeader& slice, const SequenceSet& sequence,
+                     const PictureSet& picture);
 
 }  // namespace sim::hevc

@@ -155,6 +155,17 @@ void Canvas::Dim(float brightness) {
     for (Colour& pixel : pixels_) pixel = {pixel.r * brightness, pixel.g * brightness, pixel.b * brightness};
 }
 
+void Canvas::Grain(float amount, uint32_t seed) {
+    uint32_t state = seed * 0x9E3779B1u + 1;
+    for (Colour& pixel : pixels_) {
+        state ^= state << 13;
+        state ^= state >> 17;
+        state ^= state << 5;
+        const float noise = (static_cast<float>(state >> 8) / (1 << 24) - 0.5f) * amount;
+        pixel = {pixel.r + noise, pixel.g + noise, pixel.b + noise};
+    }
+}
+
 std::vector<uint8_t> Canvas::Rgb() const {
     std::vector<uint8_t> bytes;
     bytes.reserve(pixels_.size() * 3);

@@ -42,6 +42,8 @@ public:
     void Text(Point topLeft, float height, std::string_view text, Colour colour);
     /// Multiplies everything drawn so far.
     void Dim(float brightness);
+    /// Adds noise to everything drawn so far, another pattern for each `seed`.
+    void Grain(float amount, uint32_t seed);
 
     int Width() const { return width_; }
     int Height() const { return height_; }

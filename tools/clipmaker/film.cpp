@@ -15,8 +15,10 @@ Point Around(Point centre, float radius, float turns) {
 
 /// The same number between 0 and 1 for the same index, without a visible order.
 float Scatter(int index) {
-    const uint32_t mixed = static_cast<uint32_t>(index) * 2654435761u;
-    return static_cast<float>(mixed >> 16 & 0xFFF) / 4096;
+    uint32_t mixed = static_cast<uint32_t>(index) * 0x9E3779B1u;
+    mixed = (mixed ^ mixed >> 15) * 0x85EBCA77u;
+    mixed = (mixed ^ mixed >> 13) * 0xC2B2AE3Du;
+    return static_cast<float>(mixed >> 16) / 65536;
 }
 
 void Cloud(Canvas& canvas, Point at, float size) {
@@ -38,7 +40,7 @@ void Boat(Canvas& canvas, Point keel) {
 void Lighthouse(Canvas& canvas, float time) {
     const Point lamp{520, 92};
     const float beam = std::sin(time / 6);
-    canvas.Polygon({lamp, {lamp.x - 420, lamp.y - 30 + 60 * beam}, {lamp.x - 420, lamp.y + 10 + 60 * beam}},
+    canvas.Polygon({lamp, {lamp.x - 420, lamp.y + 10 + 60 * beam}, {lamp.x - 420, lamp.y - 30 + 60 * beam}},
                    {1, 0.95f, 0.6f}, 0.35f);
     for (int band = 0; band < 5; ++band) {
         const float top = 104 + 26 * static_cast<float>(band), bottom = top + 26;
@@ -162,6 +164,7 @@ Canvas Film::Draw(int picture) const {
     const float length = 12 * static_cast<float>(caption.size());
     canvas.Box({12, 12}, {20 + length, 34}, kBlack, 0.6f);
     canvas.Text({16, 16}, 14, caption, kWhite);
+    if (grain > 0) canvas.Grain(grain, static_cast<uint32_t>(picture));
     if (fade) canvas.Dim(std::min(1.0f, (time + 1) / (static_cast<float>(pictures) / 2)));
     return canvas;
 }

@@ -22,6 +22,8 @@ struct Film {
     int pictures;
     /// Fades in from black over the first half.
     bool fade = false;
+    /// Noise as a camera adds it, which costs an encoder many bits.
+    float grain = 0;
 
     Canvas Draw(int picture) const;
 };

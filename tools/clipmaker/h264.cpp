@@ -1,6 +1,5 @@
-#include <cstdint>
-//
 #include <algorithm>
+#include <cstdint>
 #include <stdexcept>
 #include <x264.h>
 

@@ -1,0 +1,228 @@
+#include "simulator/gpu/engines/h264_picture.h"
+
+#include <algorithm>
+#include <new>
+#include <wels/codec_api.h>
+
+#include "simulator/bitstream/nal_units.h"
+
+namespace sim {
+namespace {
+
+constexpr size_t kRecordBytes = 1124, kReferences = 16;
+constexpr uint32_t kNoReference = 0xFF;
+
+/// Places in the picture record.
+constexpr size_t kSequenceFlags = 8, kPictureFlags = 12, kScaling4x4 = 36, kScaling8x8 = 132, kFrameNum = 260,
+                 kFrameNums = 264, kOrderCounts = 328, kReferenceOrderCounts = 336, kSurface = 464,
+                 kReferenceCount = 468, kReferenceList = 472, kUsedFlags = 1120;
+
+int32_t ReadI8(ByteView bytes, size_t offset) { return static_cast<int8_t>(ReadU8(bytes, offset)); }
+int32_t ReadI32(ByteView bytes, size_t offset) { return static_cast<int32_t>(ReadU32(bytes, offset)); }
+
+h264::SequenceSet ReadSequence(const MessageView& message, ByteView record) {
+    const uint32_t flags = ReadU32(record, kSequenceFlags);
+    h264::SequenceSet set;
+    // The decoder hands out pictures of this profile at once, whatever tools they use.
+    set.profile = 66;
+    set.chromaFormat = ReadU8(record, 16);
+    set.bitDepthLumaMinus8 = ReadU8(record, 17);
+    set.bitDepthChromaMinus8 = ReadU8(record, 18);
+    set.log2MaxFrameNumMinus4 = ReadU8(record, 19);
+    set.orderCountType = ReadU8(record, 20);
+    set.log2MaxOrderCountLsbMinus4 = ReadU8(record, 21);
+    set.referenceFrames = ReadU8(record, 22);
+    set.direct8x8Inference = flags & 1;
+    set.frameMbsOnly = flags >> 2 & 1;
+    set.deltaOrderAlwaysZero = flags >> 3 & 1;
+    set.widthInMbs = message.Width() / 16;
+    set.heightInMapUnits = message.Height() / 16;
+    return set;
+}
+
+template <size_t kSize>
+void ReadList(ByteView record, size_t offset, const std::array<uint8_t, kSize>& scan,
+              std::array<uint8_t, kSize>& list) {
+    for (size_t i = 0; i < kSize; ++i) list[i] = static_cast<uint8_t>(ReadU8(record, offset + scan[i]));
+}
+
+h264::PictureSet ReadPicture(ByteView record) {
+    const uint32_t flags = ReadU32(record, kPictureFlags);
+    h264::PictureSet set;
+    set.transform8x8 = flags & 1;
+    set.redundantCountPresent = flags >> 1 & 1;
+    set.constrainedIntra = flags >> 2 & 1;
+    set.deblockingControlPresent = flags >> 3 & 1;
+    set.weightedBipredIdc = flags >> 4 & 3;
+    set.weightedPrediction = flags >> 6 & 1;
+    set.orderPresent = flags >> 7 & 1;
+    set.entropyCoding = flags >> 8 & 1;
+    set.initQpMinus26 = ReadI8(record, 24);
+    set.initQsMinus26 = ReadI8(record, 25);
+    set.chromaQpOffset = {ReadI8(record, 26), ReadI8(record, 27)};
+    set.activeReferencesMinus1 = {ReadU8(record, 30), ReadU8(record, 31)};
+    for (size_t i = 0; i < 6; ++i) {
+        ReadList(record, kScaling4x4 + 16 * i, h264::kZigZag4x4, set.scaling.lists4x4[i]);
+    }
+    for (size_t i = 0; i < 2; ++i) {
+        ReadList(record, kScaling8x8 + 64 * i, h264::kZigZag8x8, set.scaling.lists8x8[i]);
+    }
+    return set;
+}
+
+bool IsDecodable(const h264::SequenceSet& sequence, ByteView record) {
+    const uint32_t sliceGroupsMinus1 = ReadU8(record, 28);
+    return sequence.chromaFormat == 1 && sequence.bitDepthLumaMinus8 == 0 &&
+           sequence.bitDepthChromaMinus8 == 0 && sequence.frameMbsOnly && sliceGroupsMinus1 == 0 &&
+           sequence.widthInMbs > 0 && sequence.heightInMapUnits > 0;
+}
+
+void CheckSlice(ByteView record, const h264::SequenceSet& sequence, const h264::SliceHeader& slice,
+                Complaints& complaints) {
+    if (slice.frameNum != ReadU32(record, kFrameNum))
+        complaints.push_back("frame_num is not that of the slice");
+    if (sequence.orderCountType != 0) return;
+    const uint32_t range = 16u << sequence.log2MaxOrderCountLsbMinus4;
+    if ((ReadU32(record, kOrderCounts) & (range - 1)) != slice.orderCountLsb) {
+        complaints.push_back("the order count is not that of the slice");
+    }
+}
+
+}  // namespace
+
+H264Picture::H264Picture() {
+    if (WelsCreateDecoder(&decoder_) != 0) throw std::bad_alloc();
+    int quiet = WELS_LOG_QUIET;
+    decoder_->SetOption(DECODER_OPTION_TRACE_LEVEL, &quiet);
+    SDecodingParam parameters{};
+    parameters.eEcActiveIdc = ERROR_CON_DISABLE;
+    parameters.sVideoProperty.eVideoBsType = VIDEO_BITSTREAM_AVC;
+    decoder_->Initialize(&parameters);
+}
+
+H264Picture::~H264Picture() {
+    decoder_->Uninitialize();
+    WelsDestroyDecoder(decoder_);
+}
+
+std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, ByteView bitstream,
+                                                 Complaints& complaints) {
+    const ByteView record = message.Record();
+    if (record.size() < kRecordBytes) {
+        complaints.push_back("the message has no picture record");
+        return {};
+    }
+    const h264::SequenceSet sequence = ReadSequence(message, record);
+    const h264::PictureSet set = ReadPicture(record);
+    std::vector<ByteView> slices = SplitUnits(bitstream);
+    std::erase_if(slices, [](ByteView unit) { return !h264::UnitHeader(unit[0]).IsSlice(); });
+    // The base view goes on without the further ones.
+    if (slices.empty()) return {};
+    constexpr uint32_t kMaxLog2Minus4 = 12;
+    if (std::max(sequence.log2MaxFrameNumMinus4, sequence.log2MaxOrderCountLsbMinus4) > kMaxLog2Minus4) {
+        complaints.push_back("frame_num or the order count has more than 16 bits");
+        return {};
+    }
+    if (!IsDecodable(sequence, record)) {
+        waiting_ = true;
+        return {};
+    }
+    const auto slice = h264::ReadSliceHeader(slices[0], sequence, set);
+    if (!slice) {
+        complaints.push_back("a slice ends inside its header");
+        return {};
+    }
+    CheckSlice(record, sequence, *slice, complaints);
+    if (h264::UnitHeader(slices[0][0]).type == h264::UnitType::IdrSlice) {
+        waiting_ = false;
+        decoded_.clear();
+    }
+    waiting_ = waiting_ || !CheckReferences(record, complaints);
+    if (waiting_) return {};
+    const auto picture = Run(sequence, set, slices);
+    waiting_ = !picture;
+    if (picture) Remember(record, *slice);
+    return picture;
+}
+
+bool H264Picture::CheckReferences(ByteView record, Complaints& complaints) const {
+    uint32_t count = 0;
+    bool complete = true;
+    for (uint32_t i = 0; i < kReferences; ++i) {
+        const std::string name = "reference " + std::to_string(i);
+        const uint32_t entry = ReadU8(record, kReferenceList + i);
+        const uint32_t used = ReadU32(record, kUsedFlags) >> 2 * i & 3;
+        if (entry == kNoReference) {
+            if (used != 0) complaints.push_back(name + " is marked as used and does not exist");
+            continue;
+        }
+        ++count;
+        if (used != 3) complaints.push_back(name + " is not marked as used");
+        const auto known = decoded_.find(entry & 0x7F);
+        if (known == decoded_.end()) {
+            complete = false;
+            continue;
+        }
+        const uint32_t frameNum = ReadU32(record, kFrameNums + 4 * i);
+        const bool longTerm = frameNum >> 31;
+        if (!longTerm && frameNum != known->second.frameNum) {
+            complaints.push_back(name + " has another frame_num than when it was decoded");
+        }
+        const std::array order{ReadI32(record, kReferenceOrderCounts + 8 * i),
+                               ReadI32(record, kReferenceOrderCounts + 8 * i + 4)};
+        if (order != known->second.order) {
+            complaints.push_back(name + " has other order counts than when it was decoded");
+        }
+    }
+    if (count != ReadU32(record, kReferenceCount)) complaints.push_back("the number of references is wrong");
+    return complete;
+}
+
+void H264Picture::Remember(ByteView record, const h264::SliceHeader& slice) {
+    Counts counts{slice.frameNum, {ReadI32(record, kOrderCounts), ReadI32(record, kOrderCounts + 4)}};
+    constexpr uint32_t kForgetAll = 5;
+    if (std::ranges::any_of(slice.marking,
+                            [](const auto& command) { return command.operation == kForgetAll; })) {
+        const int32_t first = std::ranges::min(counts.order);
+        counts = {0, {counts.order[0] - first, counts.order[1] - first}};
+    }
+    decoded_[ReadU32(record, kSurface)] = counts;
+}
+
+std::optional<PlanarPicture> H264Picture::Run(const h264::SequenceSet& sequence, h264::PictureSet set,
+                                              const std::vector<ByteView>& slices) {
+    ByteList input, bytes;
+    h264::WriteSequenceSet(bytes, sequence);
+    if (bytes != sequenceSet_) {
+        input = sequenceSet_ = bytes;
+        pictureSets_.clear();
+    }
+    for (ByteView slice : slices) {
+        bytes.clear();
+        set.id = h264::ReadPictureSetId(slice);
+        h264::WritePictureSet(bytes, set);
+        if (bytes == pictureSets_[set.id]) continue;
+        pictureSets_[set.id] = bytes;
+        input.insert(input.end(), bytes.begin(), bytes.end());
+    }
+    for (ByteView slice : slices) {
+        input.insert(input.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
+        input.insert(input.end(), slice.begin(), slice.end());
+    }
+
+    uint8_t* planes[3]{};
+    SBufferInfo info{};
+    const DECODING_STATE state = decoder_->DecodeFrameNoDelay(
+        reinterpret_cast<const unsigned char*>(input.data()), static_cast<int>(input.size()), planes, &info);
+    if (state != dsErrorFree || info.iBufferStatus != 1) return {};
+    const SSysMEMBuffer& buffer = info.UsrData.sSystemBuffer;
+    const auto width = static_cast<uint32_t>(buffer.iWidth), height = static_cast<uint32_t>(buffer.iHeight);
+    const auto stride = static_cast<size_t>(buffer.iStride[0]),
+               chromaStride = static_cast<size_t>(buffer.iStride[1]);
+    return PlanarPicture{{{{planes[0], stride, width, height},
+                           {planes[1], chromaStride, width / 2, height / 2},
+                           {planes[2], chromaStride, width / 2, height / 2}}},
+                         8};
+}
+
+}  // namespace sim

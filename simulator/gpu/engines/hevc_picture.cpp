@@ -1,0 +1,327 @@
+#include "simulator/gpu/engines/hevc_picture.h"
+
+#include <algorithm>
+#include <libde265/de265.h>
+#include <new>
+
+#include "simulator/bitstream/nal_units.h"
+
+namespace sim {
+namespace {
+
+constexpr size_t kRecordBytes = 276, kMatrixBytes = 1000, kReferences = 15, kUsedEach = 8;
+constexpr uint32_t kNoSurface = 0x7F, kNoIndex = 0xFF;
+
+/// Places in the picture record.
+constexpr size_t kSurface = 118, kOrderCount = 120, kReferenceList = 124, kReferenceOrderCounts = 140,
+                 kUsedBefore = 204, kUsedAfter = 212, kUsedLongTerm = 220, kFactorsDc = 228;
+
+/// What the decoder is told in place of the stream's own choice.
+constexpr uint32_t kOrderCountBits = 16;
+
+int32_t ReadI8(ByteView bytes, size_t offset) { return static_cast<int8_t>(ReadU8(bytes, offset)); }
+int32_t ReadI32(ByteView bytes, size_t offset) { return static_cast<int32_t>(ReadU32(bytes, offset)); }
+
+/// The sequence set that the stream's slice headers were written for.
+hevc::SequenceSet ReadSequence(const MessageView& message, ByteView record) {
+    const uint32_t flags = ReadU32(record, 0);
+    hevc::SequenceSet set;
+    set.width = message.Width();
+    set.height = message.Height();
+    set.scalingEnabled = flags & 1;
+    set.asymmetricPartitions = flags >> 1 & 1;
+    set.sampleAdaptiveOffset = flags >> 2 & 1;
+    set.pcm = flags >> 3 & 1;
+    set.pcmLoopFilterDisabled = flags >> 4 & 1;
+    set.longTermPresent = flags >> 5 & 1;
+    set.temporalVectors = flags >> 6 & 1;
+    set.strongIntraSmoothing = flags >> 7 & 1;
+    set.separateColourPlanes = flags >> 8 & 1;
+    set.chromaFormat = ReadU8(record, 8);
+    set.bitDepthLumaMinus8 = ReadU8(record, 9);
+    set.bitDepthChromaMinus8 = ReadU8(record, 10);
+    set.log2MaxOrderCountLsbMinus4 = ReadU8(record, 11);
+    set.maxPicturesMinus1 = ReadU8(record, 12);
+    set.log2MinCodingBlockMinus3 = ReadU8(record, 13);
+    set.log2DiffCodingBlock = ReadU8(record, 14);
+    set.log2MinTransformBlockMinus2 = ReadU8(record, 15);
+    set.log2DiffTransformBlock = ReadU8(record, 16);
+    set.transformDepthInter = ReadU8(record, 17);
+    set.transformDepthIntra = ReadU8(record, 18);
+    set.pcmBitDepthLumaMinus1 = ReadU8(record, 19);
+    set.pcmBitDepthChromaMinus1 = ReadU8(record, 20);
+    set.log2MinPcmBlockMinus3 = ReadU8(record, 21);
+    set.log2DiffPcmBlock = ReadU8(record, 22);
+    // Of the sequence's reference sets only the numbers are known. They tell how long the fields about them
+    // are in the slices; what they say comes with the message.
+    const uint32_t entries = std::min(ReadU8(record, 117), 16u);
+    set.referenceSets.resize(std::min(ReadU8(record, 24), 64u), {{entries, {1, false}}});
+    set.longTerm.resize(std::min(ReadU8(record, 25), 32u));
+    return set;
+}
+
+hevc::PictureSet ReadPicture(ByteView record) {
+    const uint32_t flags = ReadU32(record, 4);
+    const auto flag = [flags](int bit) { return (flags >> bit & 1) != 0; };
+    hevc::PictureSet set;
+    set.dependentSlices = flag(0);
+    set.outputFlagPresent = flag(1);
+    set.signHiding = flag(2);
+    set.cabacInitPresent = flag(3);
+    set.constrainedIntra = flag(4);
+    set.transformSkip = flag(5);
+    set.qpDelta = flag(6);
+    set.sliceChromaQpOffsets = flag(7);
+    set.weightedPrediction = flag(8);
+    set.weightedBiprediction = flag(9);
+    set.transquantBypass = flag(10);
+    set.tiles = flag(11);
+    set.entropySync = flag(12);
+    set.uniformTiles = flag(13);
+    set.loopFilterAcrossTiles = flag(14);
+    set.loopFilterAcrossSlices = flag(15);
+    set.deblockingOverride = flag(16);
+    set.deblockingDisabled = flag(17);
+    set.listChangesPresent = flag(18);
+    set.sliceExtensionPresent = flag(19);
+    set.extraSliceBits = ReadU8(record, 23) & 7;
+    set.activeReferencesMinus1 = {ReadU8(record, 26), ReadU8(record, 27)};
+    set.cbQpOffset = ReadI8(record, 28);
+    set.crQpOffset = ReadI8(record, 29);
+    set.betaOffsetDiv2 = ReadI8(record, 30);
+    set.tcOffsetDiv2 = ReadI8(record, 31);
+    set.qpDeltaDepth = ReadU8(record, 32);
+    set.columnWidthsMinus1.resize(std::min(ReadU8(record, 33), 19u));
+    set.rowHeightsMinus1.resize(std::min(ReadU8(record, 34), 21u));
+    for (size_t i = 0; i < set.columnWidthsMinus1.size(); ++i) {
+        set.columnWidthsMinus1[i] = ReadU16(record, 36 + 2 * i);
+    }
+    for (size_t i = 0; i < set.rowHeightsMinus1.size(); ++i) {
+        set.rowHeightsMinus1[i] = ReadU16(record, 74 + 2 * i);
+    }
+    set.log2MergeLevelMinus2 = ReadU8(record, 35);
+    set.initQpMinus26 = ReadI8(record, 116);
+    return set;
+}
+
+template <class Lists>
+size_t ReadLists(ByteView bytes, size_t offset, Lists& lists) {
+    for (auto& list : lists) {
+        for (uint8_t& factor : list) factor = static_cast<uint8_t>(ReadU8(bytes, offset++));
+    }
+    return offset;
+}
+
+hevc::ScalingLists ReadScaling(ByteView matrices, ByteView record) {
+    hevc::ScalingLists lists;
+    size_t offset = ReadLists(matrices, 0, lists.lists4x4);
+    offset = ReadLists(matrices, offset, lists.lists8x8);
+    offset = ReadLists(matrices, offset, lists.lists16x16);
+    ReadLists(matrices, offset, lists.lists32x32);
+    for (size_t i = 0; i < 6; ++i) lists.dc16x16[i] = static_cast<uint8_t>(ReadU8(record, kFactorsDc + i));
+    for (size_t i = 0; i < 2; ++i)
+        lists.dc32x32[i] = static_cast<uint8_t>(ReadU8(record, kFactorsDc + 6 + i));
+    return lists;
+}
+
+bool IsSound(const hevc::SequenceSet& set) {
+    const uint32_t log2Min = set.log2MinCodingBlockMinus3 + 3;
+    return set.log2MaxOrderCountLsbMinus4 <= 12 && log2Min + set.log2DiffCodingBlock <= 6 && set.width > 0 &&
+           set.height > 0 && set.width % (1u << log2Min) == 0 && set.height % (1u << log2Min) == 0;
+}
+
+bool IsDecodable(const hevc::SequenceSet& set) {
+    return set.chromaFormat == 1 && set.bitDepthLumaMinus8 == set.bitDepthChromaMinus8 &&
+           (set.bitDepthLumaMinus8 == 0 || set.bitDepthLumaMinus8 == 2);
+}
+
+/// What the decoder gets: order counts of one length, slices that bring their references along, and nothing
+/// that has no effect on the picture.
+struct DecoderSets {
+    hevc::SequenceSet sequence;
+    hevc::PictureSet picture;
+
+    DecoderSets(const hevc::SequenceSet& original, const hevc::PictureSet& originalPicture)
+        : sequence(original), picture(originalPicture) {
+        sequence.log2MaxOrderCountLsbMinus4 = kOrderCountBits - 4;
+        sequence.referenceSets.clear();
+        sequence.longTerm.clear();
+        picture.outputFlagPresent = false;
+        picture.extraSliceBits = 0;
+    }
+
+    ByteList Write() const {
+        ByteList sets;
+        hevc::WriteVideoSet(sets, sequence);
+        hevc::WriteSequenceSet(sets, sequence);
+        hevc::WritePictureSet(sets, picture);
+        return sets;
+    }
+
+    /// Puts a new start before the rest of a slice's header and its data.
+    void AppendSlice(ByteList& stream, ByteView payload, const hevc::SliceHeader& slice) const {
+        const hevc::UnitHeader unit(payload);
+        BitWriter out;
+        hevc::WriteSliceStart(out, unit.IsIdr() ? unit.type : hevc::UnitHeader::kTrailing, slice, sequence,
+                              picture);
+        BitReader rest(payload);
+        rest.Skip(slice.afterReferences);
+        out.Copy(rest, slice.end - slice.afterReferences);
+        out.Close();
+        ByteList rewritten = out.Bytes();
+        // A 1 and zeros close the header's last byte.
+        const ByteView data = payload.subspan(slice.end / 8 + 1);
+        rewritten.insert(rewritten.end(), data.begin(), data.end());
+        AppendUnit(stream, rewritten);
+    }
+};
+
+}  // namespace
+
+HevcPicture::HevcPicture() : decoder_(de265_new_decoder()) {
+    if (!decoder_) throw std::bad_alloc();
+}
+
+HevcPicture::~HevcPicture() { de265_free_decoder(decoder_); }
+
+std::optional<PlanarPicture> HevcPicture::Decode(const MessageView& message, ByteView bitstream,
+                                                 ByteView matrices, Complaints& complaints) {
+    const ByteView record = message.Record();
+    if (record.size() < kRecordBytes) {
+        complaints.push_back("the message has no picture record");
+        return {};
+    }
+    const uint32_t surface = ReadU8(record, kSurface);
+    decoded_.erase(surface);
+
+    const hevc::SequenceSet sequence = ReadSequence(message, record);
+    hevc::PictureSet set = ReadPicture(record);
+    if (!IsSound(sequence)) {
+        complaints.push_back("the size of the picture or of its blocks is impossible");
+        return {};
+    }
+    if (sequence.scalingEnabled) {
+        if (matrices.size() < kMatrixBytes) complaints.push_back("the scaling lists are missing");
+        set.scaling = ReadScaling(matrices, record);
+        // The decoder reads lists for 32 x 32 blocks wrongly, but has the usual ones built in.
+        set.scalingPresent = set.scaling != hevc::ScalingLists::Default();
+    }
+
+    std::vector<ByteView> units = SplitUnits(bitstream);
+    std::erase_if(units, [](ByteView unit) { return unit.size() < 3 || !hevc::UnitHeader(unit).IsSlice(); });
+    if (units.empty() || !IsDecodable(sequence)) return {};
+    if (hevc::UnitHeader(units[0]).IsIdr()) decoded_.clear();
+    const auto references = ReadReferences(record, complaints);
+    if (!references) return {};
+
+    const DecoderSets sets(sequence, set);
+    const uint32_t range = 16u << sequence.log2MaxOrderCountLsbMinus4;
+    ByteList slices;
+    for (ByteView unit : units) {
+        const ByteList payload = Unescape(unit);
+        auto slice = hevc::ReadSliceHeader(payload, sequence, set, references->UsedReferences());
+        if (!slice || slice->end / 8 >= payload.size()) {
+            complaints.push_back("a slice ends inside its header");
+            return {};
+        }
+        if (!slice->dependent && slice->orderCountLsb != (references->orderCountLsb & (range - 1))) {
+            complaints.push_back("the order count is not that of the slice");
+        }
+        slice->orderCountLsb = references->orderCountLsb;
+        slice->references = references->references;
+        slice->longTerm = references->longTerm;
+        sets.AppendSlice(slices, payload, *slice);
+    }
+    const auto picture = Run(sets.Write(), slices);
+    if (picture) decoded_[surface] = {ReadI32(record, kOrderCount), false};
+    return picture;
+}
+
+std::optional<hevc::SliceHeader> HevcPicture::ReadReferences(ByteView record, Complaints& complaints) {
+    enum class Use { None, Before, After, LongTerm };
+    std::array<Use, kReferences> uses{};
+    std::vector<uint32_t> order;  // long-term pictures keep the order in which the message names them
+    const int32_t current = ReadI32(record, kOrderCount);
+    hevc::SliceHeader result;
+    result.orderCountLsb = static_cast<uint32_t>(current) & 0xFFFF;
+    for (const auto& [offset, use] :
+         {std::pair{kUsedBefore, Use::Before}, {kUsedAfter, Use::After}, {kUsedLongTerm, Use::LongTerm}}) {
+        int64_t last = 0;
+        for (size_t i = 0; i < kUsedEach; ++i) {
+            const uint32_t index = ReadU8(record, offset + i);
+            if (index == kNoIndex) continue;
+            if (index >= kReferences || ReadU8(record, kReferenceList + index) == kNoSurface) {
+                complaints.push_back("a reference set names a picture that is not in the list");
+                return {};
+            }
+            uses[index] = use;
+            if (use == Use::LongTerm) {
+                order.push_back(index);
+                continue;
+            }
+            const int64_t delta = int64_t{ReadI32(record, kReferenceOrderCounts + 4 * index)} - current;
+            if (use == Use::Before ? delta >= last : delta <= last) {
+                complaints.push_back("a reference set is not ordered by distance");
+            }
+            last = delta;
+        }
+    }
+    for (uint32_t i = 0; i < kReferences; ++i) {
+        if (uses[i] != Use::LongTerm) order.push_back(i);
+    }
+
+    for (uint32_t index : order) {
+        const uint32_t surface = ReadU8(record, kReferenceList + index);
+        const bool used = uses[index] != Use::None;
+        const auto known = decoded_.find(surface);
+        if (known == decoded_.end()) {
+            if (used) return {};
+            continue;
+        }
+        const int32_t orderCount = ReadI32(record, kReferenceOrderCounts + 4 * index);
+        if (orderCount != known->second.orderCount) {
+            complaints.push_back("reference " + std::to_string(index) +
+                                 " has another order count than when it was decoded");
+        }
+        known->second.longTerm |= uses[index] == Use::LongTerm;
+        const int64_t delta = int64_t{orderCount} - current;
+        if (known->second.longTerm) {
+            result.longTerm.push_back({static_cast<uint32_t>(orderCount) & 0xFFFF, used, {}});
+        } else if (std::abs(delta) > INT16_MAX ||
+                   !result.references.Insert({static_cast<int32_t>(delta), used})) {
+            complaints.push_back("a reference is too far away or has the order count of another picture");
+        }
+    }
+    return result;
+}
+
+std::optional<PlanarPicture> HevcPicture::Run(const ByteList& sets, const ByteList& slices) {
+    const auto push = [this](const ByteList& bytes) {
+        de265_push_data(decoder_, bytes.data(), static_cast<int>(bytes.size()), 0, nullptr);
+    };
+    if (sets != sets_) push(sets_ = sets);
+    push(slices);
+    de265_push_end_of_frame(decoder_);
+    de265_error error = DE265_OK;
+    for (int more = 1; more && de265_isOK(error);) error = de265_decode(decoder_, &more);
+    const bool done = de265_isOK(error) || error == DE265_ERROR_WAITING_FOR_INPUT_DATA;
+    const de265_image* image = done ? de265_get_next_picture(decoder_) : nullptr;
+    if (!image) {
+        de265_reset(decoder_);
+        sets_.clear();
+        decoded_.clear();
+        return {};
+    }
+    PlanarPicture picture;
+    picture.bitDepth = static_cast<uint32_t>(de265_get_bits_per_pixel(image, 0));
+    for (int i = 0; i < 3; ++i) {
+        int stride = 0;
+        const uint8_t* samples = de265_get_image_plane(image, i, &stride);
+        picture.planes[static_cast<size_t>(i)] = {samples, static_cast<size_t>(stride),
+                                                  static_cast<uint32_t>(de265_get_image_width(image, i)),
+                                                  static_cast<uint32_t>(de265_get_image_height(image, i))};
+    }
+    return picture;
+}
+
+}  // namespace sim

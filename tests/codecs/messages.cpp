@@ -1,0 +1,307 @@
+#include "codecs/messages.h"
+
+#include <algorithm>
+
+using sim::ByteList;
+using sim::Codec;
+using sim::MessageType;
+
+namespace {
+
+void Put(ByteList& bytes, size_t offset, uint32_t value, size_t size) {
+    if (bytes.size() < offset + size) bytes.resize(offset + size);
+    for (size_t i = 0; i < size; ++i) bytes[offset + i] = static_cast<std::byte>(value >> 8 * i);
+}
+
+void PutBytes(ByteList& bytes, size_t offset, const ByteList& from) {
+    if (bytes.size() < offset + from.size()) bytes.resize(offset + from.size());
+    std::ranges::copy(from, bytes.begin() + static_cast<ptrdiff_t>(offset));
+}
+
+/// Item types and sizes of a picture of this codec.
+std::vector<std::pair<uint32_t, uint32_t>> ItemsOf(Codec codec) {
+    switch (codec) {
+        case Codec::H264:
+        case Codec::H264Next:
+            return {{2, 188}, {6, 1124}, {3, 68}, {15, 168}};
+        case Codec::Hevc:
+            return {{2, 188}, {13, 276}, {15, 168}};
+        case Codec::Mpeg2:
+            return {{2, 188}, {10, 160}, {15, 168}};
+        default:
+            return {{2, 188}, {15, 168}};
+    }
+}
+
+ByteList WriteFixed(const MessageContent& content) {
+    ByteList bytes(3556);
+    PutU32(bytes, 0, 3556);
+    PutU32(bytes, 4, static_cast<uint32_t>(content.type));
+    PutU32(bytes, 8, content.streamHandle);
+    if (content.type == MessageType::Destroy) return bytes;
+    PutU32(bytes, 16, static_cast<uint32_t>(content.codec));
+    if (content.type == MessageType::Create) {
+        PutU32(bytes, 28, content.width);
+        PutU32(bytes, 32, content.height);
+        return bytes;
+    }
+    PutU32(bytes, 12, content.feedbackNumber);
+    PutU32(bytes, 24, content.width);
+    PutU32(bytes, 28, content.height);
+    PutU32(bytes, 88, content.bitstreamBytes);
+    PutU32(bytes, 112, content.target.lumaPitch);
+    PutU32(bytes, 128, content.target.lumaOffset);
+    PutU32(bytes, 136, content.target.chromaOffset);
+    PutU32(bytes, 152, content.target.chromaPitch);
+    PutU32(bytes, 3304, content.scaledTarget.lumaPitch);
+    PutU32(bytes, 3308, content.scaledTarget.chromaPitch);
+    PutU32(bytes, 3324, content.scaledTarget.lumaOffset);
+    PutU32(bytes, 3332, content.scaledTarget.chromaOffset);
+    PutBytes(bytes, 224, content.record);
+    return bytes;
+}
+
+ByteList WriteItems(const MessageContent& content) {
+    ByteList bytes(40);
+    PutU32(bytes, 0, 40);
+    PutU32(bytes, 12, static_cast<uint32_t>(content.type));
+    PutU32(bytes, 16, content.streamHandle);
+    if (content.type == MessageType::Destroy) {
+        PutU32(bytes, 8, 1);
+        return bytes;
+    }
+    if (content.type == MessageType::Create) {
+        PutU32(bytes, 8, 1);
+        for (const auto& [offset, value] : {std::pair{24, 1u}, {28, 56u}, {32, 16u}})
+            PutU32(bytes, offset, value);
+        PutU32(bytes, 56, static_cast<uint32_t>(content.codec));
+        PutU32(bytes, 64, content.width);
+        PutU32(bytes, 68, content.height);
+        return bytes;
+    }
+    PutU32(bytes, 20, content.feedbackNumber);
+    const auto items = ItemsOf(content.codec);
+    PutU32(bytes, 8, static_cast<uint32_t>(items.size()));
+    size_t offset = 40 + 16 * items.size();
+    for (size_t i = 0; i < items.size(); ++i) {
+        const auto [type, size] = items[i];
+        PutU32(bytes, 24 + 16 * i, type);
+        PutU32(bytes, 28 + 16 * i, static_cast<uint32_t>(offset));
+        PutU32(bytes, 32 + 16 * i, size);
+        if (type == 2) {
+            PutU32(bytes, offset, static_cast<uint32_t>(content.codec));
+            PutU32(bytes, offset + 8, content.width);
+            PutU32(bytes, offset + 12, content.height);
+            PutU32(bytes, offset + 16, content.bitstreamBytes);
+            PutU32(bytes, offset + 100, content.target.lumaPitch);
+            PutU32(bytes, offset + 104, content.target.chromaPitch);
+            PutU32(bytes, offset + 136, content.target.lumaOffset);
+            PutU32(bytes, offset + 144, content.target.chromaOffset);
+        } else if (type == 15 && content.scaledWidth > 0) {
+            PutU32(bytes, offset + 4, content.scaledTarget.lumaPitch);
+            PutU32(bytes, offset + 8, content.scaledTarget.chromaPitch);
+            PutU32(bytes, offset + 24, content.scaledTarget.lumaOffset);
+            PutU32(bytes, offset + 32, content.scaledTarget.chromaOffset);
+            PutU32(bytes, offset + 148, (content.height << 19) / content.scaledHeight * 32);
+            PutU32(bytes, offset + 156, (content.width << 19) / content.scaledWidth * 32);
+        } else if (type != 3 && type != 15) {
+            PutBytes(bytes, offset, content.record);
+        }
+        offset += size;
+    }
+    bytes.resize(offset);
+    PutU32(bytes, 4, static_cast<uint32_t>(offset));
+    return bytes;
+}
+
+}  // namespace
+
+void PutU32(ByteList& bytes, size_t offset, uint32_t value) { Put(bytes, offset, value, 4); }
+void PutU16(ByteList& bytes, size_t offset, uint32_t value) { Put(bytes, offset, value, 2); }
+void PutU8(ByteList& bytes, size_t offset, uint32_t value) { Put(bytes, offset, value, 1); }
+
+ByteList WriteMessage(Form form, const MessageContent& content) {
+    return form == Form::Fixed ? WriteFixed(content) : WriteItems(content);
+}
+
+MessageContent Describe(const sim::H264Clip& clip, size_t index) {
+    const sim::H264Clip::Picture& picture = clip.Pictures()[index];
+    const sim::h264::SequenceSet& sequence = picture.sequence;
+    const sim::h264::PictureSet& set = picture.set;
+    ByteList record(1124);
+    PutU32(record, 4, 41);
+    PutU32(record, 8,
+           sequence.direct8x8Inference | sequence.mbAdaptiveFields << 1 | sequence.frameMbsOnly << 2 |
+               sequence.deltaOrderAlwaysZero << 3);
+    PutU32(record, 12,
+           set.transform8x8 | set.redundantCountPresent << 1 | set.constrainedIntra << 2 |
+               set.deblockingControlPresent << 3 | set.weightedBipredIdc << 4 | set.weightedPrediction << 6 |
+               set.orderPresent << 7 | set.entropyCoding << 8);
+    const uint32_t sizes[] = {sequence.chromaFormat,         sequence.bitDepthLumaMinus8,
+                              sequence.bitDepthChromaMinus8, sequence.log2MaxFrameNumMinus4,
+                              sequence.orderCountType,       sequence.log2MaxOrderCountLsbMinus4,
+                              sequence.referenceFrames};
+    for (size_t i = 0; i < std::size(sizes); ++i) PutU8(record, 16 + i, sizes[i]);
+    PutU8(record, 24, static_cast<uint32_t>(set.initQpMinus26));
+    PutU8(record, 25, static_cast<uint32_t>(set.initQsMinus26));
+    PutU8(record, 26, static_cast<uint32_t>(set.chromaQpOffset[0]));
+    PutU8(record, 27, static_cast<uint32_t>(set.chromaQpOffset[1]));
+    PutU8(record, 30, set.activeReferencesMinus1[0]);
+    PutU8(record, 31, set.activeReferencesMinus1[1]);
+    for (size_t list = 0; list < 6; ++list) {
+        for (size_t i = 0; i < 16; ++i) {
+            PutU8(record, 36 + 16 * list + sim::h264::kZigZag4x4[i], set.scaling.lists4x4[list][i]);
+        }
+    }
+    for (size_t list = 0; list < 2; ++list) {
+        for (size_t i = 0; i < 64; ++i) {
+            PutU8(record, 132 + 64 * list + sim::h264::kZigZag8x8[i], set.scaling.lists8x8[list][i]);
+        }
+    }
+    PutU32(record, 260, picture.firstSlice.frameNum);
+    PutU32(record, 328, static_cast<uint32_t>(picture.orderCount[0]));
+    PutU32(record, 332, static_cast<uint32_t>(picture.orderCount[1]));
+    PutU32(record, 464, picture.surface);
+    PutU32(record, 468, static_cast<uint32_t>(picture.references.size()));
+    uint32_t used = 0;
+    for (uint32_t i = 0; i < 16; ++i) {
+        PutU8(record, 472 + i, 0xFF);
+        if (i >= picture.references.size()) continue;
+        const sim::H264Clip::Reference& reference = picture.references[i];
+        const sim::H264Clip::Picture& source = clip.Pictures()[reference.picture];
+        PutU32(record, 264 + 4 * i, reference.frameNum | static_cast<uint32_t>(reference.longTerm) << 31);
+        PutU32(record, 336 + 8 * i, static_cast<uint32_t>(source.orderCount[0]));
+        PutU32(record, 340 + 8 * i, static_cast<uint32_t>(source.orderCount[1]));
+        PutU8(record, 472 + i, source.surface | static_cast<uint32_t>(reference.longTerm) << 7);
+        used |= 3u << 2 * i;
+    }
+    PutU32(record, 1120, used);
+    MessageContent content;
+    content.codec = Codec::H264Next;
+    content.width = sequence.Width();
+    content.height = sequence.Height();
+    content.record = record;
+    return content;
+}
+
+MessageContent Describe(const sim::HevcClip& clip, size_t index) {
+    const sim::HevcClip::Picture& picture = clip.Pictures()[index];
+    const sim::hevc::SequenceSet& sequence = picture.sequence;
+    const sim::hevc::PictureSet& set = picture.set;
+    ByteList record(276);
+    const auto pack = [](std::initializer_list<bool> flags) {
+        uint32_t word = 0, bit = 0;
+        for (bool flag : flags) word |= static_cast<uint32_t>(flag) << bit++;
+        return word;
+    };
+    PutU32(record, 0,
+           pack({sequence.scalingEnabled, sequence.asymmetricPartitions, sequence.sampleAdaptiveOffset,
+                 sequence.pcm, sequence.pcmLoopFilterDisabled, sequence.longTermPresent,
+                 sequence.temporalVectors, sequence.strongIntraSmoothing, sequence.separateColourPlanes}));
+    PutU32(record, 4,
+           pack({set.dependentSlices,
+                 set.outputFlagPresent,
+                 set.signHiding,
+                 set.cabacInitPresent,
+                 set.constrainedIntra,
+                 set.transformSkip,
+                 set.qpDelta,
+                 set.sliceChromaQpOffsets,
+                 set.weightedPrediction,
+                 set.weightedBiprediction,
+                 set.transquantBypass,
+                 set.tiles,
+                 set.entropySync,
+                 set.uniformTiles,
+                 set.loopFilterAcrossTiles,
+                 set.loopFilterAcrossSlices,
+                 set.deblockingOverride,
+                 set.deblockingDisabled,
+                 set.listChangesPresent,
+                 set.sliceExtensionPresent}));
+    const uint32_t sizes[] = {sequence.chromaFormat,
+                              sequence.bitDepthLumaMinus8,
+                              sequence.bitDepthChromaMinus8,
+                              sequence.log2MaxOrderCountLsbMinus4,
+                              sequence.maxPicturesMinus1,
+                              sequence.log2MinCodingBlockMinus3,
+                              sequence.log2DiffCodingBlock,
+                              sequence.log2MinTransformBlockMinus2,
+                              sequence.log2DiffTransformBlock,
+                              sequence.transformDepthInter,
+                              sequence.transformDepthIntra,
+                              sequence.pcmBitDepthLumaMinus1,
+                              sequence.pcmBitDepthChromaMinus1,
+                              sequence.log2MinPcmBlockMinus3,
+                              sequence.log2DiffPcmBlock,
+                              set.extraSliceBits,
+                              static_cast<uint32_t>(sequence.referenceSets.size()),
+                              static_cast<uint32_t>(sequence.longTerm.size()),
+                              set.activeReferencesMinus1[0],
+                              set.activeReferencesMinus1[1],
+                              static_cast<uint32_t>(set.cbQpOffset),
+                              static_cast<uint32_t>(set.crQpOffset),
+                              static_cast<uint32_t>(set.betaOffsetDiv2),
+                              static_cast<uint32_t>(set.tcOffsetDiv2),
+                              set.qpDeltaDepth,
+                              static_cast<uint32_t>(set.columnWidthsMinus1.size()),
+                              static_cast<uint32_t>(set.rowHeightsMinus1.size()),
+                              set.log2MergeLevelMinus2};
+    for (size_t i = 0; i < std::size(sizes); ++i) PutU8(record, 8 + i, sizes[i]);
+    for (size_t i = 0; i < set.columnWidthsMinus1.size(); ++i)
+        PutU16(record, 36 + 2 * i, set.columnWidthsMinus1[i]);
+    for (size_t i = 0; i < set.rowHeightsMinus1.size(); ++i)
+        PutU16(record, 74 + 2 * i, set.rowHeightsMinus1[i]);
+    PutU8(record, 116, static_cast<uint32_t>(set.initQpMinus26));
+    PutU8(record, 117, picture.firstSlice.predictedFrom);
+    PutU8(record, 118, picture.surface);
+    PutU32(record, 120, static_cast<uint32_t>(picture.orderCount));
+    for (size_t i = 0; i < 15; ++i) PutU8(record, 124 + i, 0x7F);
+    for (size_t i = 0; i < 24; ++i) PutU8(record, 204 + i, 0xFF);
+    size_t before = 204, after = 212, longTerm = 220;
+    for (uint32_t i = 0; i < picture.references.size(); ++i) {
+        const sim::HevcClip::Reference& reference = picture.references[i];
+        PutU8(record, 124 + i, clip.Pictures()[reference.picture].surface);
+        PutU32(record, 140 + 4 * i, static_cast<uint32_t>(reference.orderCount));
+        if (!reference.used) continue;
+        size_t& place = reference.longTerm                          ? longTerm
+                        : reference.orderCount < picture.orderCount ? before
+                                                                    : after;
+        PutU8(record, place++, i);
+    }
+    const ByteList matrices = HevcMatrices(picture);
+    std::copy(matrices.end() - 8, matrices.end(), record.begin() + 228);
+    PutU8(record, 236, 255);
+    MessageContent content;
+    content.codec = Codec::Hevc;
+    content.width = sequence.width;
+    content.height = sequence.height;
+    content.record = record;
+    return content;
+}
+
+ByteList HevcMatrices(const sim::HevcClip::Picture& picture) {
+    const sim::hevc::ScalingLists& lists =
+        picture.set.scalingPresent ? picture.set.scaling : picture.sequence.scaling;
+    ByteList bytes;
+    const auto add = [&bytes](const auto& list) {
+        for (uint8_t factor : list) bytes.push_back(std::byte{factor});
+    };
+    for (const auto& list : lists.lists4x4) add(list);
+    for (const auto& list : lists.lists8x8) add(list);
+    for (const auto& list : lists.lists16x16) add(list);
+    for (const auto& list : lists.lists32x32) add(list);
+    add(lists.dc16x16);
+    add(lists.dc32x32);
+    return bytes;
+}
+
+ByteList WriteBitstream(const std::vector<sim::ByteView>& slices) {
+    ByteList stream;
+    for (sim::ByteView slice : slices) {
+        stream.insert(stream.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
+        stream.insert(stream.end(), slice.begin(), slice.end());
+    }
+    stream.resize((stream.size() + 127) / 128 * 128);
+    return stream;
+}

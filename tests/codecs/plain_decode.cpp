@@ -1,0 +1,120 @@
+#include "codecs/plain_decode.h"
+
+#include <libde265/de265.h>
+#include <wels/codec_api.h>
+
+#include "simulator/bitstream/h264_syntax.h"
+#include "simulator/bitstream/nal_units.h"
+
+namespace {
+
+template <class Sample>
+std::vector<uint16_t> CopyPlane(const void* samples, int stride, uint32_t width, uint32_t height) {
+    std::vector<uint16_t> plane;
+    for (uint32_t y = 0; y < height; ++y) {
+        const auto* row =
+            reinterpret_cast<const Sample*>(static_cast<const uint8_t*>(samples) + y * size_t(stride));
+        plane.insert(plane.end(), row, row + width);
+    }
+    return plane;
+}
+
+class H264Decoder {
+public:
+    H264Decoder() {
+        WelsCreateDecoder(&decoder_);
+        int quiet = WELS_LOG_QUIET;
+        decoder_->SetOption(DECODER_OPTION_TRACE_LEVEL, &quiet);
+        SDecodingParam parameters{};
+        parameters.sVideoProperty.eVideoBsType = VIDEO_BITSTREAM_AVC;
+        decoder_->Initialize(&parameters);
+    }
+    ~H264Decoder() {
+        decoder_->Uninitialize();
+        WelsDestroyDecoder(decoder_);
+    }
+    H264Decoder(const H264Decoder&) = delete;
+
+    void Decode(const sim::ByteList& picture) {
+        SBufferInfo info{};
+        decoder_->DecodeFrameNoDelay(reinterpret_cast<const uint8_t*>(picture.data()),
+                                     static_cast<int>(picture.size()), planes_, &info);
+        Take(info);
+    }
+    /// Hands out the pictures that were held back for their order.
+    void Flush() {
+        int left = 0;
+        decoder_->GetOption(DECODER_OPTION_NUM_OF_FRAMES_REMAINING_IN_BUFFER, &left);
+        while (left-- > 0) {
+            SBufferInfo info{};
+            decoder_->FlushFrame(planes_, &info);
+            Take(info);
+        }
+    }
+    std::vector<Frame> frames;
+
+private:
+    void Take(const SBufferInfo& info) {
+        if (info.iBufferStatus != 1) return;
+        const SSysMEMBuffer& buffer = info.UsrData.sSystemBuffer;
+        Frame frame{uint32_t(buffer.iWidth), uint32_t(buffer.iHeight), {}};
+        for (int i = 0; i < 3; ++i) {
+            frame.planes[i] = CopyPlane<uint8_t>(planes_[i], buffer.iStride[i > 0], frame.width / (i ? 2 : 1),
+                                                 frame.height / (i ? 2 : 1));
+        }
+        frames.push_back(std::move(frame));
+    }
+
+    ISVCDecoder* decoder_ = nullptr;
+    uint8_t* planes_[3]{};
+};
+
+}  // namespace
+
+std::vector<Frame> DecodeH264(sim::ByteView stream) {
+    H264Decoder decoder;
+    sim::ByteList picture;
+    bool hasSlice = false;
+    for (sim::ByteView unit : sim::SplitUnits(stream)) {
+        const sim::h264::UnitHeader header(unit[0]);
+        const bool continues = header.IsSlice() && !(std::to_integer<uint32_t>(unit[1]) & 0x80);
+        if (hasSlice && !continues) {
+            decoder.Decode(picture);
+            picture.clear();
+            hasSlice = false;
+        }
+        if (header.type == sim::h264::UnitType::SequenceSet) decoder.Flush();
+        picture.insert(picture.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
+        picture.insert(picture.end(), unit.begin(), unit.end());
+        hasSlice |= header.IsSlice();
+    }
+    decoder.Decode(picture);
+    decoder.Flush();
+    return std::move(decoder.frames);
+}
+
+std::vector<Frame> DecodeHevc(sim::ByteView stream) {
+    de265_decoder_context* decoder = de265_new_decoder();
+    de265_push_data(decoder, stream.data(), static_cast<int>(stream.size()), 0, nullptr);
+    de265_flush_data(decoder);
+    std::vector<Frame> frames;
+    for (int more = 1; more;) {
+        if (!de265_isOK(de265_decode(decoder, &more))) break;
+        while (const de265_image* image = de265_get_next_picture(decoder)) {
+            Frame frame{
+                uint32_t(de265_get_image_width(image, 0)), uint32_t(de265_get_image_height(image, 0)), {}};
+            for (int i = 0; i < 3; ++i) {
+                int stride = 0;
+                const uint8_t* samples = de265_get_image_plane(image, i, &stride);
+                const uint32_t width = de265_get_image_width(image, i),
+                               height = de265_get_image_height(image, i);
+                frame.planes[i] = de265_get_bits_per_pixel(image, i) > 8
+                                      ? CopyPlane<uint16_t>(samples, stride, width, height)
+                                      : CopyPlane<uint8_t>(samples, stride, width, height);
+            }
+            frames.push_back(std::move(frame));
+        }
+    }
+    de265_free_decoder(decoder);
+    return frames;
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "simulator/bitstream/bits.h"
+
+/// A picture as a player shows it: without the rows and columns that only fill up the last blocks.
+struct Frame {
+    uint32_t width = 0, height = 0;
+    std::array<std::vector<uint16_t>, 3> planes;  // 4:2:0
+};
+
+/// Decode a whole stream the usual way, parameter sets included. Pictures come in output order.
+std::vector<Frame> DecodeH264(sim::ByteView stream);
+std::vector<Frame> DecodeHevc(sim::ByteView stream);
