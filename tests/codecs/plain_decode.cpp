@@ -1,5 +1,7 @@
 #include "codecs/plain_decode.h"
 
+#include <cstdio>
+#include <jpeglib.h>
 #include <libde265/de265.h>
 #include <wels/codec_api.h>
 
@@ -117,4 +119,26 @@ std::vector<Frame> DecodeHevc(sim::ByteView stream) {
     }
     de265_free_decoder(decoder);
     return frames;
+}
+
+Frame DecodeJpeg(sim::ByteView image) {
+    jpeg_decompress_struct decoder{};
+    jpeg_error_mgr errors;
+    decoder.err = jpeg_std_error(&errors);
+    jpeg_create_decompress(&decoder);
+    jpeg_mem_src(&decoder, reinterpret_cast<const unsigned char*>(image.data()), image.size());
+    jpeg_read_header(&decoder, TRUE);
+    decoder.out_color_space = JCS_YCbCr;
+    decoder.do_fancy_upsampling = FALSE;
+    jpeg_start_decompress(&decoder);
+    Frame frame{decoder.output_width, decoder.output_height, {}};
+    std::vector<uint8_t> row(size_t{3} * frame.width);
+    while (decoder.output_scanline < frame.height) {
+        JSAMPROW pointer = row.data();
+        jpeg_read_scanlines(&decoder, &pointer, 1);
+        for (size_t i = 0; i < row.size(); ++i) frame.planes[i % 3].push_back(row[i]);
+    }
+    jpeg_finish_decompress(&decoder);
+    jpeg_destroy_decompress(&decoder);
+    return frame;
 }

@@ -302,10 +302,12 @@ std::optional<PlanarPicture> HevcPicture::Run(const ByteList& sets, const ByteLi
     if (sets != sets_) push(sets_ = sets);
     push(slices);
     de265_push_end_of_frame(decoder_);
-    de265_error error = DE265_OK;
-    for (int more = 1; more && de265_isOK(error);) error = de265_decode(decoder_, &more);
-    const bool done = de265_isOK(error) || error == DE265_ERROR_WAITING_FOR_INPUT_DATA;
-    const de265_image* image = done ? de265_get_next_picture(decoder_) : nullptr;
+    // Every call takes one unit; the one behind the last finishes the picture. There is always "more" to do.
+    const int units = de265_get_number_of_NAL_units_pending(decoder_);
+    for (int i = 0; i <= units && !de265_peek_next_picture(decoder_); ++i) {
+        if (!de265_isOK(de265_decode(decoder_, nullptr))) break;
+    }
+    const de265_image* image = de265_get_next_picture(decoder_);
     if (!image) {
         de265_reset(decoder_);
         sets_.clear();

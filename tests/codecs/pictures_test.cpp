@@ -1,0 +1,229 @@
+#include <gmock/gmock.h>
+
+#include "codecs/messages.h"
+#include "codecs/surface.h"
+#include "simulator/gpu/engines/h264_picture.h"
+#include "simulator/gpu/engines/hevc_picture.h"
+#include "simulator/player/clip_file.h"
+
+using sim::ByteList;
+using sim::ByteView;
+using sim::Complaints;
+using sim::DecodeTarget;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+struct H264 {
+    using Clip = sim::H264Clip;
+    static std::vector<Frame> DecodePlainly(ByteView stream) { return DecodeH264(stream); }
+    auto Decode(const sim::MessageView& message, const Clip::Picture& picture, Complaints& complaints) {
+        return decoder.Decode(message, WriteBitstream(picture.slices), complaints);
+    }
+    sim::H264Picture decoder;
+};
+
+struct Hevc {
+    using Clip = sim::HevcClip;
+    static std::vector<Frame> DecodePlainly(ByteView stream) { return DecodeHevc(stream); }
+    auto Decode(const sim::MessageView& message, const Clip::Picture& picture, Complaints& complaints) {
+        return decoder.Decode(message, WriteBitstream(picture.slices), HevcMatrices(picture), complaints);
+    }
+    sim::HevcPicture decoder;
+};
+
+/// Sends the pictures of a clip through messages and compares them with what a player would show.
+template <class Codec>
+class Playback {
+public:
+    explicit Playback(const std::string& name)
+        : stream_(sim::LoadClip(name)), clip_(stream_), frames_(Codec::DecodePlainly(stream_)) {}
+
+    enum class Outcome { Same, Different, None };
+
+    /// `change` may spoil what the message says.
+    Outcome Send(size_t index, Form form = Form::Fixed,
+                 const std::function<void(MessageContent&)>& change = {}) {
+        const auto& picture = clip_.Pictures()[index];
+        const Frame& frame = frames_.at(picture.shown);
+        const uint32_t bitDepth = 8 + picture.sequence.bitDepthLumaMinus8;
+        const Surface surface(frame.width, frame.height, bitDepth > 8 ? 2 : 1);
+        MessageContent content = Describe(clip_, index);
+        content.target = surface.Fields();
+        if (change) change(content);
+        const ByteList message = WriteMessage(form, content);
+        const auto view = sim::MessageView::Open(message);
+        const auto decoded = codec_.Decode(view.value(), picture, complaints);
+        if (!decoded) return Outcome::None;
+        ByteList memory(surface.Size());
+        DecodeTarget(memory, view->Target(), view->Width(), view->Height(), bitDepth).Store(*decoded);
+        return surface.Differences(memory, frame) == 0 ? Outcome::Same : Outcome::Different;
+    }
+
+    size_t Pictures() const { return clip_.Pictures().size(); }
+    const typename Codec::Clip& Clip() const { return clip_; }
+    Complaints complaints;
+
+private:
+    ByteList stream_;
+    typename Codec::Clip clip_;
+    std::vector<Frame> frames_;
+    Codec codec_;
+};
+
+template <class Codec>
+void ExpectSamePictures(const std::string& name, Form form) {
+    SCOPED_TRACE(name);
+    Playback<Codec> playback(name);
+    for (size_t i = 0; i < playback.Pictures(); ++i) {
+        ASSERT_EQ(playback.Send(i, form), Playback<Codec>::Outcome::Same) << "picture " << i;
+    }
+    EXPECT_THAT(playback.complaints, IsEmpty());
+}
+
+TEST(Pictures, H264ClipsEqualAPlainDecode) {
+    ExpectSamePictures<H264>("h264_baseline.h264", Form::Fixed);
+    ExpectSamePictures<H264>("h264_main.h264", Form::Items);
+    ExpectSamePictures<H264>("h264_high.h264", Form::Fixed);
+    ExpectSamePictures<H264>("h264_cavlc.h264", Form::Items);
+    ExpectSamePictures<H264>("h264_sizes.h264", Form::Fixed);
+}
+
+TEST(Pictures, HevcClipsEqualAPlainDecode) {
+    ExpectSamePictures<Hevc>("hevc_main.hevc", Form::Fixed);
+    ExpectSamePictures<Hevc>("hevc_lists.hevc", Form::Items);
+    ExpectSamePictures<Hevc>("hevc_default_lists.hevc", Form::Fixed);
+    ExpectSamePictures<Hevc>("hevc_main10.hevc", Form::Items);
+}
+
+/// A byte of the picture record and the bits of it that get flipped.
+struct Flip {
+    const char* field;
+    size_t offset;
+    uint8_t bits;
+};
+
+void Apply(const Flip& flip, MessageContent& content) {
+    content.record[flip.offset] ^= static_cast<std::byte>(flip.bits);
+}
+
+/// Plays a clip whose messages all have the same fault.
+template <class Codec>
+void ExpectDamage(const std::string& name, std::initializer_list<Flip> flips) {
+    for (const Flip& flip : flips) {
+        Playback<Codec> playback(name);
+        bool same = true;
+        for (size_t i = 0; same && i < playback.Pictures(); ++i) {
+            const auto outcome = playback.Send(i, Form::Fixed, [&](auto& content) { Apply(flip, content); });
+            same = outcome == Playback<Codec>::Outcome::Same;
+        }
+        EXPECT_FALSE(same) << flip.field;
+    }
+}
+
+TEST(Pictures, WrongH264FieldsShow) {
+    ExpectDamage<H264>("h264_high.h264", {{"entropy coding", 13, 1},
+                                          {"weighted prediction", 12, 64},
+                                          {"weighted biprediction", 12, 32},
+                                          {"deblocking control", 12, 8},
+                                          {"8 x 8 transform", 12, 1},
+                                          {"frame_num width", 19, 1},
+                                          {"order count width", 21, 1},
+                                          {"initial quantiser", 24, 2},
+                                          {"first chroma quantiser", 26, 4},
+                                          {"second chroma quantiser", 27, 4},
+                                          {"active references", 30, 1},
+                                          {"4 x 4 scaling", 36, 8},
+                                          {"8 x 8 scaling", 132, 8}});
+}
+
+TEST(Pictures, WrongHevcFieldsShow) {
+    ExpectDamage<Hevc>("hevc_lists.hevc", {{"scaling", 0, 1},
+                                           {"asymmetric partitions", 0, 2},
+                                           {"sample adaptive offset", 0, 4},
+                                           {"temporal vectors", 0, 64},
+                                           {"sign hiding", 4, 4},
+                                           {"transform skip", 4, 32},
+                                           {"order count width", 11, 1},
+                                           {"coding block size", 14, 1},
+                                           {"transform size", 16, 1},
+                                           {"reference sets", 24, 7},
+                                           {"chroma quantiser", 28, 3},
+                                           {"initial quantiser", 116, 2},
+                                           {"16 x 16 scaling", 228, 8}});
+}
+
+/// Sends pictures 0 to `index`, the last one with a fault.
+template <class Codec>
+void SendSpoilt(Playback<Codec>& playback, size_t index, const Flip& flip) {
+    for (size_t i = 0; i < index; ++i) playback.Send(i);
+    playback.Send(index, Form::Fixed, [&](MessageContent& content) { Apply(flip, content); });
+}
+
+TEST(Pictures, WrongH264ReferencesAreReported) {
+    const std::pair<Flip, const char*> cases[] = {
+        {{"", 260, 1}, "frame_num is not that of the slice"},
+        {{"", 328, 2}, "order count is not that of the slice"},
+        {{"", 264, 1}, "reference 0 has another frame_num"},
+        {{"", 344, 4}, "reference 1 has other order counts"},
+        {{"", 468, 1}, "number of references"},
+        {{"", 1120, 3}, "reference 0 is not marked as used"},
+        {{"", 1123, 0x80}, "reference 15 is marked as used"},
+    };
+    for (const auto& [flip, complaint] : cases) {
+        Playback<H264> playback("h264_main.h264");
+        SendSpoilt(playback, 3, flip);
+        EXPECT_THAT(playback.complaints, ElementsAre(HasSubstr(complaint)));
+    }
+}
+
+TEST(Pictures, WrongHevcReferencesAreReported) {
+    const std::pair<Flip, const char*> cases[] = {
+        {{"", 140, 1}, "reference 0 has another order count"},
+        {{"", 204, 1}, "not ordered by distance"},
+        {{"", 212, 8}, "not in the list"},
+    };
+    for (const auto& [flip, complaint] : cases) {
+        Playback<Hevc> playback("hevc_main.hevc");
+        SendSpoilt(playback, 3, flip);
+        EXPECT_THAT(playback.complaints, testing::Contains(HasSubstr(complaint)));
+    }
+}
+
+TEST(Pictures, H264StartsAtPicturesThatNeedNoOther) {
+    Playback<H264> playback("h264_main.h264");
+    using Outcome = Playback<H264>::Outcome;
+    for (size_t i = 1; i < playback.Pictures(); ++i) {
+        const bool afterKey = i >= 14;
+        EXPECT_EQ(playback.Send(i), afterKey ? Outcome::Same : Outcome::None) << "picture " << i;
+    }
+    EXPECT_THAT(playback.complaints, IsEmpty());
+}
+
+TEST(Pictures, HevcGoesOnWithoutThePicturesItLacks) {
+    Playback<Hevc> playback("hevc_main.hevc");
+    using Outcome = Playback<Hevc>::Outcome;
+    const auto& pictures = playback.Clip().Pictures();
+    size_t start = 1;
+    while (!pictures[start].randomAccess) ++start;
+    for (size_t i = start; i < pictures.size(); ++i) {
+        const bool leading = pictures[i].shown < pictures[start].shown;
+        EXPECT_EQ(playback.Send(i), leading ? Outcome::None : Outcome::Same) << "picture " << i;
+    }
+    EXPECT_THAT(playback.complaints, IsEmpty());
+}
+
+TEST(Pictures, InterlacedH264IsLeftToTestPictures) {
+    const ByteList stream = sim::LoadClip("h264_interlaced.h264");
+    const sim::H264Clip clip(stream);
+    sim::H264Picture decoder;
+    Complaints complaints;
+    const ByteList message = WriteMessage(Form::Fixed, Describe(clip, 0));
+    EXPECT_FALSE(decoder.Decode(*sim::MessageView::Open(message), WriteBitstream(clip.Pictures()[0].slices),
+                                complaints));
+    EXPECT_THAT(complaints, IsEmpty());
+}
+
+}  // namespace

@@ -1,0 +1,153 @@
+#include <gtest/gtest.h>
+
+#include "codecs/surface.h"
+#include "simulator/bitstream/jpeg_syntax.h"
+#include "simulator/gpu/engines/jpeg_picture.h"
+#include "simulator/gpu/engines/test_picture.h"
+#include "simulator/player/clip_file.h"
+
+using sim::ByteList;
+using sim::ByteView;
+using sim::DecodeTarget;
+using sim::PlanarPicture;
+using sim::TestPicture;
+
+namespace {
+
+/// Halves the chroma planes of a frame that has all samples.
+Frame WithSharedChroma(Frame frame) {
+    for (int i = 1; i < 3; ++i) {
+        std::vector<uint16_t> plane;
+        for (uint32_t y = 0; y < frame.height; y += 2) {
+            for (uint32_t x = 0; x < frame.width; x += 2)
+                plane.push_back(frame.planes[i][y * frame.width + x]);
+        }
+        frame.planes[i] = plane;
+    }
+    return frame;
+}
+
+TEST(JpegPicture, FillsTwoPlanes) {
+    const ByteList stream = sim::LoadClip("jpeg_420.mjpeg");
+    const auto images = sim::jpeg::SplitImages(stream);
+    ASSERT_EQ(images.size(), 6u);
+    sim::JpegPicture decoder;
+    for (ByteView image : images) {
+        const auto picture = decoder.Decode(image);
+        ASSERT_TRUE(picture);
+        const Surface surface(picture->Width(), picture->Height());
+        ByteList memory(surface.Size());
+        DecodeTarget(memory, surface.Fields(), picture->Width(), picture->Height()).Store(*picture);
+        EXPECT_EQ(surface.Differences(memory, WithSharedChroma(DecodeJpeg(image))), 0u);
+    }
+}
+
+TEST(JpegPicture, FillsPackedPixels) {
+    const ByteList stream = sim::LoadClip("jpeg_422.mjpeg");
+    const ByteView image = sim::jpeg::SplitImages(stream).at(2);
+    sim::JpegPicture decoder;
+    const auto picture = decoder.Decode(image);
+    ASSERT_TRUE(picture);
+    constexpr uint32_t kPitch = 384;
+    ByteList memory(size_t{2} * kPitch * picture->Height());
+    DecodeTarget(memory, {kPitch, 0, 0, 0}, picture->Width(), picture->Height()).Store(*picture);
+    const Frame frame = DecodeJpeg(image);
+    size_t differences = 0;
+    for (uint32_t y = 0; y < frame.height; ++y) {
+        for (uint32_t x = 0; x < frame.width; ++x) {
+            const size_t at = 2 * (size_t{y} * kPitch + x), sample = size_t{y} * frame.width + x;
+            differences += sim::ReadU8(memory, at) != frame.planes[0][sample];
+            differences += sim::ReadU8(memory, at + 1) != frame.planes[1 + x % 2][sample];
+        }
+    }
+    EXPECT_EQ(differences, 0u);
+}
+
+TEST(JpegPicture, RefusesDamage) {
+    ByteList stream = sim::LoadClip("jpeg_422.mjpeg");
+    sim::JpegPicture decoder;
+    EXPECT_FALSE(decoder.Decode({}));
+    EXPECT_FALSE(decoder.Decode(ByteView(stream).first(300)));
+    stream[700] = std::byte{0xFF};
+    stream[701] = std::byte{0xC3};
+    decoder.Decode(stream);
+    EXPECT_TRUE(decoder.Decode(sim::LoadClip("jpeg_422.mjpeg")));
+}
+
+/// A picture of one colour with a brighter right half.
+struct TwoHalves {
+    explicit TwoHalves(uint32_t width, uint32_t height, uint32_t bitDepth = 8) {
+        luma.resize(size_t{width} * height);
+        for (size_t i = 0; i < luma.size(); ++i) luma[i] = i % width < width / 2 ? 100 : 200;
+        chroma.assign(luma.size(), 60);
+        const uint32_t w = (width + 1) / 2, h = (height + 1) / 2;
+        picture = {{{{luma.data(), size_t{2} * width, width, height},
+                     {chroma.data(), size_t{2} * w, w, h},
+                     {chroma.data(), size_t{2} * w, w, h}}},
+                   bitDepth};
+    }
+    std::vector<uint16_t> luma, chroma;
+    PlanarPicture picture;
+};
+
+TEST(DecodeTarget, LeavesOutWhatTheSurfaceLacks) {
+    // 64 x 36 samples in rows of 64: the last 12 rows of a 64 x 48 picture have no place.
+    constexpr uint32_t kPitch = 64, kRows = 36;
+    ByteList memory(size_t{2} * kPitch * kRows * 3 / 2 + 16);
+    const TwoHalves source(64, 48, 10);
+    const DecodeTarget target(memory, {kPitch, kPitch / 2, 0, 2 * kPitch * kRows}, 64, 48, 10);
+    EXPECT_EQ(target.Height(), kRows);
+    target.Store(source.picture);
+    EXPECT_EQ(sim::ReadU16(memory, 2 * (kPitch * (kRows - 1) + 63)), 200u << 6);
+    EXPECT_EQ(sim::ReadU16(memory, 2 * kPitch * kRows), 60u << 6);
+    EXPECT_EQ(sim::ReadU16(memory, size_t{2} * kPitch * kRows * 3 / 2 - 2), 60u << 6);
+    EXPECT_EQ(sim::ReadU16(memory, size_t{2} * kPitch * kRows * 3 / 2), 0u);
+}
+
+TEST(DecodeTarget, KeepsToItsMemory) {
+    const TwoHalves source(64, 48, 10);
+    const sim::PlaneFields fields[] = {{64, 32, 0, 64 * 48},
+                                       {64, 32, 0, 0},
+                                       {64, 32, 5000, 4000},
+                                       {0, 0, 0, 64},
+                                       {64, 32, 0xFFFFFFFF, 0xFFFFFFFF},
+                                       {1u << 31, 1u << 31, 8, 9}};
+    for (const sim::PlaneFields& field : fields) {
+        for (size_t bytes : {size_t{0}, size_t{1}, size_t{100}, size_t{64 * 50}}) {
+            ByteList memory(bytes);
+            DecodeTarget(memory, field, 64, 48, 10).Store(source.picture);
+        }
+    }
+}
+
+TEST(DecodeTarget, Scales) {
+    const TwoHalves source(64, 48, 9);
+    ByteList memory(32 * 24 * 3 / 2);
+    DecodeTarget(memory, {32, 16, 0, 32 * 24}, 32, 24).Store(source.picture, 24, 16);
+    EXPECT_EQ(sim::ReadU8(memory, 11), 50u);
+    EXPECT_EQ(sim::ReadU8(memory, 12), 100u);
+    EXPECT_EQ(sim::ReadU8(memory, 32 * 15 + 23), 100u);
+    EXPECT_EQ(sim::ReadU8(memory, 24), 0u);
+    EXPECT_EQ(sim::ReadU8(memory, 32 * 16), 0u);
+    EXPECT_EQ(sim::ReadU8(memory, 32 * 24), 30u);
+}
+
+TEST(TestPicture, SaysWhatTheEngineWasTold) {
+    const TestPicture drawn{17, 0xC0FFEE01, sim::Crc32(std::as_bytes(std::span("123456789", 9)))};
+    EXPECT_EQ(drawn.checksum, 0xCBF43926);
+    for (uint32_t width : {640u, 176u}) {
+        const Surface surface(width, 288);
+        ByteList memory(surface.Size());
+        const DecodeTarget target(memory, surface.Fields(), width, 288);
+        drawn.Draw(target);
+        EXPECT_EQ(TestPicture::Read(memory, surface.Fields().lumaPitch, width), drawn);
+
+        const TestPicture second{3, 7, 9};
+        second.Draw(target.Field(true));
+        const size_t pitch = surface.Fields().lumaPitch;
+        EXPECT_EQ(TestPicture::Read(ByteView(memory).subspan(pitch), 2 * pitch, width), second);
+        EXPECT_EQ(sim::ReadU8(memory, pitch * 2), sim::ReadU8(memory, 0));
+    }
+}
+
+}  // namespace
