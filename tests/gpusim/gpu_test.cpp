@@ -1,6 +1,10 @@
 #include "simulator/gpu/gpu.h"
 
+#include <cstring>
 #include <gtest/gtest.h>
+#include <thread>
+#include <utility>
+#include <vector>
 
 namespace sim {
 namespace {
@@ -29,6 +33,49 @@ TEST(Gpu, HeldWorkRunsInOrderWhenAsked) {
     EXPECT_FALSE(gpu.RunNext());
     EXPECT_TRUE(gpu.IsDone(submit(5)));
     EXPECT_EQ(ran, (std::vector{0, 1, 2, 3, 4, 5}));
+}
+
+TEST(Gpu, SubmissionsOfManyThreadsRunOneAfterTheOther) {
+    Gpu gpu({});
+    const Allocation counter = gpu.GetMemory().Allocate(4);
+    uint32_t completed = 0;
+    const auto count = [&] {
+        for (int i = 0; i < 100; ++i) {
+            const Allocation chunk = gpu.GetMemory().Allocate(4096);
+            const uint32_t low(counter.address), high(counter.address >> 32);
+            const uint32_t words[] = {0xC0044000, 0x100101, low, high, low, high};
+            std::memcpy(chunk.bytes.data(), words, sizeof(words));
+            Submission work;
+            work.address = work.streamAddress = chunk.address;
+            work.dwords = std::size(words);
+            work.relocations = {{counter.id, {0, 149, 0}}};
+            work.done = [&completed] { ++completed; };
+            EXPECT_TRUE(gpu.IsDone(gpu.Submit(std::move(work))));
+            gpu.GetMemory().Free(chunk.id);
+        }
+    };
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) threads.emplace_back(count);
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(completed, 400u);
+    EXPECT_TRUE(gpu.TakeFaults().empty());
+}
+
+TEST(Gpu, MemoryOfHeldWorkOutlivesItsFreeing) {
+    Gpu gpu({});
+    const Allocation chunk = gpu.GetMemory().Allocate(4096), data = gpu.GetMemory().Allocate(4096);
+    const uint32_t words[] = {0xC0033700, 0x100100, uint32_t(data.address), uint32_t(data.address >> 32), 7};
+    std::memcpy(chunk.bytes.data(), words, sizeof(words));
+    gpu.Hold();
+    Submission work;
+    work.address = work.streamAddress = chunk.address;
+    work.dwords = std::size(words);
+    work.relocations = {{data.id, {words[2], 65, 2}, {words[3], 105, 3}}};
+    gpu.Submit(std::move(work));
+    gpu.GetMemory().Free(data.id);
+    gpu.GetMemory().Free(chunk.id);
+    gpu.Release();
+    EXPECT_TRUE(gpu.TakeFaults().empty());
 }
 
 }  // namespace

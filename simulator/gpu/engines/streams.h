@@ -23,6 +23,8 @@ struct EngineBuffer {
     uint32_t use = 0;  // other numbers are memory of the engine's own
     uint64_t address = 0;
     uint32_t dword = 0;  // where the submission says so
+
+    bool operator==(const EngineBuffer&) const = default;
 };
 
 /// The buffers of a decode job in the order in which the command buffer names them, whether it does so by
@@ -51,6 +53,8 @@ struct JpegJob {
     std::array<uint32_t, 2> pitches{};  // of luma and chroma rows, in bytes
     std::array<uint32_t, 2> offsets{};  // of the planes, from the target's address
     uint32_t dword = 0;
+
+    bool operator==(const JpegJob&) const = default;
 };
 
 std::vector<JpegJob> ReadJpegJobs(Work& work);

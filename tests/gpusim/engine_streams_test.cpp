@@ -1,0 +1,175 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "simulator/gpu/engines/streams.h"
+#include "simulator/gpu/gpu_stream.h"
+
+namespace sim {
+namespace {
+
+using Words = std::vector<uint32_t>;
+using testing::ElementsAre;
+
+void Append(Words& words, std::initializer_list<uint32_t> more) { words.insert(words.end(), more); }
+
+TEST(DecodeStream, NamesBuffersThroughTheRegistersOfEachChip) {
+    struct Chip {
+        GpuModel model;
+        uint32_t low, high, command, control;
+    };
+    const Chip chips[] = {
+        {{.family = 110, .revision = 0}, 0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6},
+        {{.family = 130, .revision = 80}, 0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6},
+        {{.family = 141, .revision = 45, .engineInstance = 0}, 0x81C4, 0x81C5, 0x81C3, 0x81C6},
+        {{.family = 141, .revision = 45, .engineInstance = 1}, 0x93C4, 0x93C5, 0x93C3, 0x93C6},
+        {{.family = 142, .revision = 1}, 0x81C4, 0x81C5, 0x81C3, 0x81C6},
+        {{.family = 142, .revision = 145}, 0x504, 0x505, 0x503, 0x506},
+        {{.family = 143, .revision = 0}, 0x504, 0x505, 0x503, 0x506},
+        {{.family = 143, .revision = 40}, 0x10, 0x11, 0x0F, 0x26D},
+        {{.family = 143, .revision = 208}, 0x504, 0x505, 0x503, 0x506},
+        {{.family = 146, .revision = 1}, 0x10, 0x11, 0x0F, 0x26D},
+    };
+    for (const Chip& chip : chips) {
+        SCOPED_TRACE(testing::Message() << chip.model.family << " revision " << chip.model.revision);
+        GpuStream stream(chip.model);
+        for (const Words& start : {Words{}, Words{16, 0x30000001, 3, 0}, Words{24, 1, 0, 0, 0, 2, 0, 2}}) {
+            Words words = start;
+            Append(words, {chip.low, 0x1000, chip.high, 1, chip.command, 0});
+            Append(words, {chip.low, 0x2000, chip.high, 2, chip.command, 256 * 2});
+            Append(words, {chip.control, 1, chip.command, 1024 * 2});
+            const auto at = uint32_t(start.size());
+            EXPECT_THAT(ReadDecodeJob(stream.Touch(words, Engine::Decode)),
+                        ElementsAre(EngineBuffer{EngineBuffer::Message, 0x100001000, at + 5},
+                                    EngineBuffer{EngineBuffer::Bitstream, 0x200002000, at + 11},
+                                    EngineBuffer{EngineBuffer::EndOfJob, 0, at + 15}));
+            EXPECT_EQ(stream.faults.Take(), NoFaults());
+        }
+    }
+}
+
+TEST(DecodeStream, NamesBuffersInATable) {
+    GpuStream stream({.family = 146, .revision = 1});
+    Words words{16, 0x30000001, 3, 156, 140, 1, 0x1 | 0x8 | 0x4};
+    words.resize(39);
+    const auto set = [&](size_t entry, uint64_t address) {
+        words[7 + 2 * entry] = uint32_t(address >> 32);
+        words[8 + 2 * entry] = uint32_t(address);
+    };
+    set(0, 0x100001000);
+    set(2, 0x200002000);
+    set(4, 0x300003000);
+    EXPECT_THAT(ReadDecodeJob(stream.Touch(words, Engine::Decode)),
+                ElementsAre(EngineBuffer{EngineBuffer::Message, 0x100001000, 7},
+                            EngineBuffer{EngineBuffer::Target, 0x200002000, 11},
+                            EngineBuffer{EngineBuffer::Bitstream, 0x300003000, 15}));
+    EXPECT_EQ(stream.faults.Take(), NoFaults());
+
+    words.pop_back();
+    EXPECT_TRUE(ReadDecodeJob(stream.Touch(words, Engine::Decode)).empty());
+    EXPECT_THAT(KindsOf(stream.faults.Take()), ElementsAre(FaultKind::CutPacket));
+}
+
+TEST(DecodeStream, ReportsForeignRegistersAndAddressesOfNothing) {
+    GpuStream stream;
+    const Allocation message = stream.Allocate(4096);
+    const auto low = uint32_t(message.address), high = uint32_t(message.address >> 32);
+    const Words words{0x3BC4, low, 0x3BC5, high, 0x3BC3, 0, 0x81C4, low, 0x3BC3, 4};
+    EXPECT_THAT(KindsOf(stream.Run(words, {InUse(message)}, Engine::Decode)),
+                ElementsAre(FaultKind::BadRegister, FaultKind::Unmapped));
+}
+
+/// {register, value} pairs as the JPEG engine of each generation takes them.
+Words JpegAccess(uint32_t family, uint32_t number, uint32_t value) {
+    if (family > 135) return {number, value};
+    return {0xC0033702, 0x10000, number, 0, value};
+}
+
+TEST(JpegStream, GathersAPictureFromRegisters) {
+    struct Chip {
+        GpuModel model;
+        // control, dwords, bitstream high and low, target high and low, two pitches, plane, offset
+        uint32_t numbers[10];
+    };
+    const Chip chips[] = {
+        {{.family = 130, .revision = 80},
+         {0x3A00, 0x3A02, 0x3C5A, 0x3C5B, 0x3C38, 0x3C39, 0x3A22, 0x3A2B, 0x3A3E, 0x3A3F}},
+        {{.family = 141, .revision = 40, .engineInstance = 1},
+         {0x9200, 0x9202, 0x945A, 0x945B, 0x9438, 0x9439, 0x9222, 0x922B, 0x923E, 0x923F}},
+        {{.family = 142, .revision = 1},
+         {0x8000, 0x8002, 0x825A, 0x825B, 0x8238, 0x8239, 0x8022, 0x802B, 0x803E, 0x803F}},
+        {{.family = 143, .revision = 0},
+         {0x4000, 0x4002, 0x40E1, 0x40E0, 0x40E3, 0x40E2, 0x401F, 0x4020, 0x402C, 0x402D}},
+    };
+    for (const auto& [model, n] : chips) {
+        SCOPED_TRACE(model.family);
+        GpuStream stream(model);
+        Words words;
+        const std::pair<uint32_t, uint32_t> writes[] = {
+            {n[2], 1}, {n[3], 0x1000}, {n[1], 25}, {n[6], 120},    {n[7], 60}, {n[4], 2}, {n[5], 0x2000},
+            {n[8], 0}, {n[9], 0},      {n[8], 1},  {n[9], 0x8000}, {n[0], 6},  {n[0], 4}};
+        for (const auto& [number, value] : writes)
+            for (const uint32_t word : JpegAccess(model.family, number, value)) words.push_back(word);
+        const std::vector<JpegJob> jobs = ReadJpegJobs(stream.Touch(words, Engine::Jpeg));
+        ASSERT_EQ(jobs.size(), 1u);
+        const JpegJob expected{0x100001000, 100, 0x200002000, {1920, 960}, {0, 0x8000}, jobs[0].dword};
+        EXPECT_EQ(jobs[0], expected);
+        EXPECT_EQ(stream.faults.Take(), NoFaults());
+    }
+}
+
+TEST(JpegStream, PacketsOfOlderChipsCopyWaitAndWriteTheCompletion) {
+    GpuStream stream({.family = 135, .revision = 97});
+    const Allocation done = stream.Allocate(4096);
+    const Words words{
+        0xC0044002, 0x100405, 7,      0, 0x3C38,
+        0,  // register = 7
+        0xC0053C02, 3,        0x3A21, 0, 1,      ~0u,
+        4,  // waits until a register is 1
+        0xC0074502, 0x104,    0x3A2A, 0, 0,      ~0u, uint32_t(done.address), uint32_t(done.address >> 32),
+        1};
+    const auto accesses = ReadRegisterAccesses(stream.Touch(words, Engine::Jpeg));
+    ASSERT_EQ(accesses.size(), 2u);
+    EXPECT_EQ(accesses[0].number, 0x3C38u);
+    EXPECT_EQ(accesses[0].value, 7u);
+    EXPECT_EQ(accesses[1].type, RegisterAccess::Wait);
+    EXPECT_EQ(accesses[1].number, 0x3A21u);
+    EXPECT_EQ(done.bytes[0], std::byte{1});
+    EXPECT_EQ(stream.faults.Take(), NoFaults());
+}
+
+TEST(EnginePackets, EndAtASizeThatCannotBe) {
+    GpuStream stream;
+    const Words words{16, 0x30000001, 4, 28, 12, 5, 6, 20, 7};
+    const auto packets = ReadEnginePackets(stream.Touch(words, Engine::Packets));
+    ASSERT_EQ(packets.size(), 2u);
+    EXPECT_EQ(packets[1].type, 5u);
+    EXPECT_THAT(packets[1].payload, ElementsAre(6));
+    EXPECT_THAT(KindsOf(stream.faults.Take()), ElementsAre(FaultKind::CutPacket));
+}
+
+TEST(Gpu, HandsVideoWorkToTheEngineOfItsKindAndEndsContexts) {
+    struct Recorder : VideoEngine {
+        explicit Recorder(std::vector<uint64_t>& list) : events(list) {}
+        void Run(Work& work) override { events.push_back(work.GetSubmission().context); }
+        void CloseContext(uint64_t context) override { events.push_back(100 + context); }
+        std::vector<uint64_t>& events;
+    };
+    std::vector<uint64_t> events;
+    Gpu gpu({});
+    gpu.SetEngine(Engine::Decode, std::make_unique<Recorder>(events));
+    gpu.Hold();
+    for (const uint64_t context : {1, 2, 3}) {
+        Submission work;
+        work.engine = Engine::Decode;
+        work.context = context;
+        gpu.Submit(std::move(work));
+    }
+    gpu.CloseContext(2);
+    EXPECT_THAT(events, ElementsAre(1, 2, 102));
+}
+
+}  // namespace
+}  // namespace sim

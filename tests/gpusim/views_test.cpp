@@ -1,0 +1,174 @@
+#include <array>
+#include <cstring>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "simulator/gpu/gpu_stream.h"
+#include "simulator/gpu/views/buffer.h"
+#include "simulator/gpu/views/image.h"
+#include "simulator/gpu/views/sampler.h"
+
+namespace sim {
+namespace {
+
+using testing::ElementsAre;
+
+constexpr Format kTwoBytes{2, {8, 8}, Number::UnsignedNormalised};
+constexpr uint32_t kXyzw = 0xFAC;
+
+/// The chroma plane of a 1920 x 1080 picture, 960 pairs wide with 1024 from row to row.
+struct Chroma {
+    explicit Chroma(uint32_t family)
+        : stream({.family = family, .revision = 0}), surface(stream.Allocate(kBytes)) {
+        stream.gpu.GetMemory().SetPlanes(surface.id, {{0, 2048, 1080}, {kOffset, 2048, 540}});
+        address = surface.address + kOffset;
+    }
+
+    static constexpr uint32_t kOffset = 2048 * 1080, kBytes = 2048 * 1620;
+    GpuStream stream;
+    const Allocation surface;
+    uint64_t address;
+};
+
+std::array<uint32_t, 8> OldImage(uint64_t address) {
+    return {uint32_t(address >> 8), 3u << 20, 959 | 539 << 14, kXyzw | 9u << 28, 1023 << 13};
+}
+
+std::array<uint32_t, 8> NewImage(uint64_t address) {
+    return {uint32_t(address >> 8), 14u << 20 | 3u << 30, 959 >> 2 | 539 << 14 | 1u << 31, kXyzw | 9u << 28};
+}
+
+TEST(Views, ImageDescriptorsOfAllFamiliesNameThePlane) {
+    for (const uint32_t family : {110, 120, 125, 130, 135, 141, 142, 143, 146}) {
+        SCOPED_TRACE(family);
+        Chroma chroma(family);
+        auto descriptor = family < 143 ? OldImage(chroma.address) : NewImage(chroma.address);
+        const auto image = ReadImage(chroma.stream.Touch(), descriptor);
+        ASSERT_TRUE(image);
+        EXPECT_EQ(image->memory.data(), chroma.surface.bytes.data() + Chroma::kOffset);
+        EXPECT_EQ(image->width, 960u);
+        EXPECT_EQ(image->height, 540u);
+        EXPECT_EQ(image->pitch, 2048u);
+        EXPECT_EQ(image->format, kTwoBytes);
+        EXPECT_THAT(image->channels, ElementsAre(Channel::X, Channel::Y, Channel::Z, Channel::W));
+
+        descriptor[3] |= 5 << 20;
+        EXPECT_FALSE(ReadImage(chroma.stream.Touch(), descriptor));
+        descriptor[3] &= ~(31u << 20);
+        descriptor[2] += 1 << 14;  // one row more than there is
+        EXPECT_FALSE(ReadImage(chroma.stream.Touch(), descriptor));
+        descriptor[1] = family < 143 ? 0 : 0x1FF00000;
+        EXPECT_FALSE(ReadImage(chroma.stream.Touch(), descriptor));
+        EXPECT_THAT(KindsOf(chroma.stream.faults.Take()),
+                    ElementsAre(FaultKind::Tiled, FaultKind::OutOfBounds, FaultKind::BadArgument));
+    }
+}
+
+TEST(Views, PlanesWithoutANoteHaveRowsOf256Bytes) {
+    GpuStream stream({.family = 143, .revision = 0});
+    const Allocation plain = stream.Allocate(2048 * 540);
+    const auto image = ReadImage(stream.Touch(), NewImage(plain.address));
+    ASSERT_TRUE(image);
+    EXPECT_EQ(image->pitch, 2048u);  // 1920 rounded up
+}
+
+/// Writes context registers, then reads target 2 back through a draw's view of the registers.
+TEST(Views, TargetRegistersOfAllFamiliesNameThePlane) {
+    constexpr uint32_t kSecond = 2 * 15, kInfo = 3 << 2 | 1 << 11;
+    struct Layout {
+        std::vector<uint32_t> families;
+        std::vector<std::pair<uint32_t, uint32_t>> registers;
+        std::pair<uint32_t, uint32_t> tiled;
+    };
+    const Layout layouts[] = {
+        {{110, 120, 125, 130, 135},
+         {{0xA319 + kSecond, 127}, {0xA31A + kSecond, 1024 * 544 / 64 - 1}},
+         {0xA31D + kSecond, 5}},
+        {{141, 142},
+         {{0xA1E8 + 2, 1023}, {0xA31A + kSecond, 1619 | 1023 << 14}, {0xA31D + kSecond, 0x400 << 18}},
+         {0xA31D + kSecond, 0x405 << 18}},
+        {{143, 146},
+         {{0xA3B0 + 2, 1619 | 1023 << 14}, {0xA3B8 + 2, 0x9000000}},
+         {0xA3B8 + 2, 0x9000000 | 5 << 14}},
+    };
+    for (const Layout& layout : layouts) {
+        for (const uint32_t family : layout.families) {
+            SCOPED_TRACE(family);
+            Chroma chroma(family);
+            RegisterFile registers;
+            EXPECT_FALSE(IsTargetBound(registers, 2));
+            registers.Write(0xA318 + kSecond, uint32_t(chroma.address >> 8));
+            registers.Write(0xA31C + kSecond, kInfo);
+            for (const auto& [number, value] : layout.registers) registers.Write(number, value);
+            EXPECT_TRUE(IsTargetBound(registers, 2));
+            const auto target = ReadTarget(chroma.stream.Touch(), registers, 2);
+            ASSERT_TRUE(target);
+            EXPECT_EQ(target->memory.data(), chroma.surface.bytes.data() + Chroma::kOffset);
+            EXPECT_EQ(target->pitch, 2048u);
+            EXPECT_EQ(target->height, 540u);
+            EXPECT_EQ(target->format, kTwoBytes);
+            EXPECT_THAT(target->channels, ElementsAre(Channel::Z, Channel::Y, Channel::X, Channel::W));
+
+            registers.Write(layout.tiled.first, layout.tiled.second);
+            EXPECT_FALSE(ReadTarget(chroma.stream.Touch(), registers, 2));
+            EXPECT_THAT(KindsOf(chroma.stream.faults.Take()), ElementsAre(FaultKind::Tiled));
+        }
+    }
+}
+
+TEST(Views, UnifiedCodesMeanTheSameAsPairsOfCodes) {
+    // {unified, data format, number format}
+    constexpr uint32_t kCodes[][3] = {{1, 1, 0},    {6, 1, 5},   {13, 2, 7},  {14, 3, 0},  {21, 4, 5},
+                                      {22, 4, 7},   {28, 5, 5},  {29, 5, 7},  {50, 9, 0},  {56, 10, 0},
+                                      {60, 10, 4},  {64, 11, 7}, {71, 12, 7}, {77, 14, 7}, {128, 1, 9},
+                                      {133, 16, 0}, {134, 17, 0}};
+    for (const auto& [unified, data, number] : kCodes) {
+        const auto format = FormatFromUnifiedCode(unified);
+        ASSERT_TRUE(format) << unified;
+        EXPECT_EQ(format, FormatFromCodes(data, number)) << unified;
+    }
+    for (const uint32_t unknown : {0u, 61u, 130u, 0x1FFu}) EXPECT_FALSE(FormatFromUnifiedCode(unknown));
+    EXPECT_FALSE(FormatFromCodes(0, 0));
+    EXPECT_FALSE(FormatFromCodes(10, 10));
+}
+
+TEST(Views, BuffersEndWithTheirRecordsOrTheirAllocation) {
+    GpuStream stream;
+    const Allocation memory = stream.Allocate(4096);
+    const auto read = [&](uint64_t address, uint32_t stride, uint32_t records) {
+        const std::array words{uint32_t(address), uint32_t(address >> 32) | stride << 16, records, 0x74FACu};
+        return ReadBuffer(stream.Touch(), words);
+    };
+    EXPECT_EQ(read(memory.address + 256, 16, 16)->memory.size(), 256u);
+    EXPECT_EQ(read(memory.address + 256, 16, 256)->memory.size(), 3840u);
+    EXPECT_EQ(read(memory.address, 0, 512)->memory.size(), 512u);
+    EXPECT_TRUE(read(0, 4, ~0u)->coversAllMemory);
+    EXPECT_EQ(stream.faults.Take(), NoFaults());
+    EXPECT_FALSE(read(0x1000, 4, 16));
+    EXPECT_THAT(KindsOf(stream.faults.Take()), ElementsAre(FaultKind::Unmapped));
+}
+
+TEST(Views, SamplersTakeTheirBorderColourFromTheTable) {
+    GpuStream stream({.family = 143, .revision = 0});
+    const Allocation table = stream.Allocate(512);
+    const std::array colour{0.25f, 0.5f, 0.75f, 1.0f};
+    std::memcpy(table.bytes.data() + 5 * 16, colour.data(), 16);
+    RegisterFile registers;
+    registers.Write(0xA020, uint32_t(table.address >> 8));
+
+    const auto border = ReadSampler(stream.Touch(), registers, std::array{0x1B6u, 0u, 1u << 29, 0xC0000005u});
+    ASSERT_TRUE(border);
+    EXPECT_EQ(border->across, AddressMode::ClampToBorder);
+    EXPECT_EQ(border->filter, Filter::Point);
+    EXPECT_EQ(border->border, colour);
+    const auto linear = ReadSampler(stream.Touch(), registers, std::array{0x92u, 0u, 0x500000u, 3u});
+    ASSERT_TRUE(linear);
+    EXPECT_EQ(linear->down, AddressMode::ClampToEdge);
+    EXPECT_EQ(linear->filter, Filter::Linear);
+    EXPECT_FALSE(ReadSampler(stream.Touch(), registers, std::array{0x1B6u, 0u, 0u, 0xC0000020u}));
+    EXPECT_THAT(KindsOf(stream.faults.Take()), ElementsAre(FaultKind::Unmapped));
+}
+
+}  // namespace
+}  // namespace sim
