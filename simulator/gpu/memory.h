@@ -18,7 +18,7 @@ struct PlaneLayout {
     uint32_t height = 0;  // rows
 };
 
-/// A piece of GPU memory. The bytes are what the CPU sees of it; they start out as zeros.
+/// A range of GPU memory. The bytes are what the CPU sees of it; they start out as zeros.
 struct Allocation {
     uint32_t id = 0;  // never 0 and never used again
     uint64_t address = 0;

@@ -82,7 +82,7 @@ void Check(Work& work, const Relocation& relocation) {
     }
     if (allocation == 0 || CoversAllMemory(relocation, work.GetDwords())) return;
     const uint64_t address = AddressOf(relocation);
-    const Memory::Block* block = work.FindBlock(address);
+    const Memory::Pin block = work.FindBlock(address);
     if (!block || block->id != allocation)
         work.Report(FaultKind::BadRelocation, address, "outside of allocation ", allocation);
 }

@@ -31,7 +31,7 @@ struct Relocation {
     uint32_t lastValue = 0;
 };
 
-/// One committed piece of a command buffer. Its memory must stay as it is until the work has run.
+/// One committed stretch of a command buffer. Its memory must stay as it is until the work has run.
 struct Submission {
     Engine engine = Engine::Graphics;
     uint64_t context = 0;  // the host's context; video streams of different contexts are strangers

@@ -28,11 +28,11 @@ Work::Work(const GpuModel& model, const Memory& memory, FaultLog& faults, uint64
     dwords_ = {reinterpret_cast<const uint32_t*>(bytes.data()), bytes.size() / 4};
 }
 
-const Memory::Block* Work::FindBlock(uint64_t address) const {
+Memory::Pin Work::FindBlock(uint64_t address) const {
     const auto next =
         std::ranges::upper_bound(blocks_, address, {}, [](const Memory::Pin& pin) { return pin->address; });
     if (next == blocks_.begin()) return nullptr;
-    const Memory::Block* block = std::prev(next)->get();
+    const Memory::Pin& block = *std::prev(next);
     return address - block->address < block->bytes.size() ? block : nullptr;
 }
 
@@ -41,7 +41,7 @@ bool Work::HasAllocation(uint32_t id) const {
 }
 
 std::span<std::byte> Work::ResolveRest(uint64_t address) const {
-    const Memory::Block* block = FindBlock(address);
+    const Memory::Pin block = FindBlock(address);
     if (block) return block->bytes.subspan(address - block->address);
     if (memory_.FindAt(address))
         Report(FaultKind::NotReferenced, address, "the submission has no reference to this allocation");

@@ -37,7 +37,7 @@ public:
     /// The same up to the end of the allocation.
     std::span<std::byte> ResolveRest(uint64_t address) const;
     /// Null, without a fault, when the submission may not touch the address.
-    const Memory::Block* FindBlock(uint64_t address) const;
+    Memory::Pin FindBlock(uint64_t address) const;
     bool HasAllocation(uint32_t id) const;
 
     template <typename T>

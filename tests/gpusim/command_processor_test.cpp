@@ -1,3 +1,4 @@
+#include <chrono>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <initializer_list>
@@ -302,6 +303,31 @@ TEST(CommandProcessor, PointsRegistersIntoTheStream) {
         {Packet(0x77, {0x40, 0x1020, 0}), Reveal(0x2C40, data.address), Reveal(0x2C41, data.address + 4)});
     EXPECT_EQ(stream.Run(words, {InUse(data)}), NoFaults());
     EXPECT_EQ(*stream.Touch().Load<uint64_t>(data.address), stream.chunk.address + 0x1020);
+}
+
+TEST(CommandProcessor, TracesMarkersForEachShaderEngine) {
+    for (const uint32_t family : {110, 130}) {
+        GpuStream stream({.family = family, .revision = 0});
+        const Allocation buffers = stream.Allocate(0x2000), status = stream.Allocate(256);
+        const auto set = [](uint32_t number, uint32_t value) { return Words{number, value}; };
+        const uint32_t select = family == 110 ? 0x200B : 0xC200, marker = family == 110 ? 0x238B : 0xC343;
+        const auto program = [&](uint32_t engine) {
+            return Join({set(select, (engine | 0x6000) << 16),
+                         set(0x2380, uint32_t((buffers.address + 0x1000 * engine) >> 12)), set(0x2381, 1),
+                         set(0x238F, 0x80000000)});
+        };
+        const Words start =
+            Join({program(0), program(1), set(select, 0xE0000000), set(marker, 1), Packet(0x46, {51})});
+        EXPECT_EQ(stream.Run(start, {InUse(buffers)}), NoFaults());
+        const Words stop = Join({set(marker, 2), set(marker, 3), Packet(0x46, {52}), set(marker, 4),
+                                 Packet(0x3C, {3, 0x238D * 4, 0, 0, 0x40000000, 1000}),
+                                 set(select, 0x6001 << 16), Reveal(0x238C, status.address)});
+        EXPECT_EQ(stream.Run(stop, {InUse(status)}), NoFaults());
+        EXPECT_EQ(status.bytes[0], std::byte{2});
+        EXPECT_EQ(buffers.bytes[0x1000], std::byte{2});
+        EXPECT_EQ(buffers.bytes[0x20], std::byte{3});
+        EXPECT_EQ(buffers.bytes[0x40], std::byte{0});
+    }
 }
 
 TEST(CommandProcessor, ClockRunsAtTheModelsSpeedAndNeverStandsStill) {

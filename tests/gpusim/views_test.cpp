@@ -170,5 +170,17 @@ TEST(Views, SamplersTakeTheirBorderColourFromTheTable) {
     EXPECT_THAT(KindsOf(stream.faults.Take()), ElementsAre(FaultKind::Unmapped));
 }
 
+TEST(Views, ScalerTapsArriveThroughOneRegister) {
+    RegisterFile registers;
+    for (uint32_t load = 0; load < 2; ++load) {
+        for (uint32_t i = 0; i < 36; ++i) {
+            EXPECT_EQ(registers.HasScalerTaps(), load != 0);
+            registers.Write(RegisterFile::kScalerTaps, 100 * load + i);
+        }
+        EXPECT_EQ(registers.GetScalerTaps().front(), 100 * load);
+        EXPECT_EQ(registers.GetScalerTaps().back(), 100 * load + 35);
+    }
+}
+
 }  // namespace
 }  // namespace sim

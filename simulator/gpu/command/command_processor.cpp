@@ -63,7 +63,7 @@ const CommandProcessor::Command CommandProcessor::kCommands[] = {
     {Opcode::CondWrite, 110, kLastFamily, 9, &CommandProcessor::CondWrite},
     {Opcode::CondExec, 110, 110, 4, &CommandProcessor::CondExec},
     {Opcode::CondExec, 120, kLastFamily, 5, &CommandProcessor::CondExec},
-    {Opcode::EventWrite, 110, kLastFamily, 2, &CommandProcessor::Skip},
+    {Opcode::EventWrite, 110, kLastFamily, 2, &CommandProcessor::SendEvent},
     {Opcode::EventWriteEop, 110, 135, 6, &CommandProcessor::EndOfPipe},
     {Opcode::ReleaseMem, 141, kLastFamily, 8, &CommandProcessor::EndOfPipe},
     // Memory is always coherent, and one packet runs after the other.
@@ -122,10 +122,15 @@ void CommandProcessor::Execute(Work& work, const Packet& packet) {
 void CommandProcessor::WriteRegisters(const Work& work, uint64_t first, std::span<const uint32_t> values) {
     if (first + values.size() > RegisterFile::kCount)
         return work.Report(FaultKind::BadRegister, first, "there is no such register");
-    for (const uint32_t value : values) registers_.Write(uint32_t(first++), value);
+    auto number = uint32_t(first);
+    for (const uint32_t value : values) {
+        registers_.Write(number, value);
+        trace_.OnRegister(work, number++, value);
+    }
 }
 
 std::optional<uint32_t> CommandProcessor::ReadRegister(const Work& work, uint64_t number) const {
+    if (number == ThreadTrace::kStatus1) return trace_.CountRecords();
     if (number < RegisterFile::kCount) return registers_[uint32_t(number)];
     work.Report(FaultKind::BadRegister, number, "there is no such register");
     return std::nullopt;
@@ -332,10 +337,9 @@ void CommandProcessor::DrawIndexed(Work& work, const Packet& packet) {
 
 /// Without indices the vertices are numbered from 0.
 void CommandProcessor::Draw(Work& work, uint32_t count, std::span<const std::byte>) {
-    const uint64_t vertexProgram = ProgramAddress(kVertexProgram),
-                   pixelProgram = ProgramAddress(kPixelProgram);
-    if (count == 0 || (vertexProgram == 0 && pixelProgram == 0)) return;
-    for (const uint64_t program : {vertexProgram, pixelProgram}) work.Resolve(program, 4);
+    const std::array programs{ProgramAddress(kVertexProgram), ProgramAddress(kPixelProgram)};
+    if (count == 0 || programs == std::array<uint64_t, 2>{}) return;
+    for (const uint64_t program : programs) work.Resolve(program, 4);
     for (uint32_t target = 0; target < kTargets; ++target)
         if (registers_[kTargetMask] >> 4 * target & 15 && IsTargetBound(registers_, target))
             ReadTarget(work, registers_, target);

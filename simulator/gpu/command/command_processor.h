@@ -7,6 +7,7 @@
 #include "simulator/gpu/clock.h"
 #include "simulator/gpu/command/packet.h"
 #include "simulator/gpu/command/register_file.h"
+#include "simulator/gpu/command/thread_trace.h"
 #include "simulator/gpu/gpu_model.h"
 #include "simulator/gpu/work.h"
 
@@ -16,7 +17,8 @@ namespace sim {
 /// packet with a fault is skipped.
 class CommandProcessor {
 public:
-    CommandProcessor(const GpuModel& model, Clock& clock) : family_(model.family), clock_(clock) {}
+    CommandProcessor(const GpuModel& model, Clock& clock)
+        : family_(model.family), clock_(clock), trace_(model.family, clock) {}
 
     void Run(Work& work);
 
@@ -38,6 +40,7 @@ private:
     void DrawAuto(Work& work, const Packet& packet);
     void Draw(Work& work, uint32_t count, std::span<const std::byte> indices);
     uint64_t ProgramAddress(uint32_t firstRegister) const;
+    void SendEvent(Work&, const Packet& packet) { trace_.OnEvent(packet.words[1] & 63); }
     void ExpectOne(Work& work, const Packet& packet);
     void CondExec(Work& work, const Packet& packet);
     void WriteData(Work& work, const Packet& packet);
@@ -55,6 +58,7 @@ private:
     const uint32_t family_;
     Clock& clock_;
     RegisterFile registers_;
+    ThreadTrace trace_;
     uint32_t skipped_ = 0;  // dwords behind the current packet that a condition switched off
 };
 

@@ -35,7 +35,7 @@ enum class Opcode : uint8_t {
     SetShRegIndex = 0x9B,
 };
 
-/// A piece of a command buffer: a header and what belongs to it.
+/// One step of a command buffer: a header and what belongs to it.
 struct Packet {
     enum class Type : uint8_t { RegisterRun, Reserved, Filler, Command };
 

@@ -40,7 +40,7 @@ Shape ReadNewImage(std::span<const uint32_t, 8> d) {
 
 /// The pitch that was noted for the plane at this address, or that of a plane without a note.
 uint32_t FindPitch(const Work& work, uint64_t address, uint32_t rowBytes) {
-    if (const Memory::Block* block = work.FindBlock(address)) {
+    if (const Memory::Pin block = work.FindBlock(address)) {
         const uint64_t offset = address - block->address;
         for (const PlaneLayout& plane : block->planes)
             if (offset >= plane.offset && offset - plane.offset < uint64_t{plane.pitch} * plane.height)

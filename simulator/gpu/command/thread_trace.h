@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+
+#include "simulator/gpu/clock.h"
+#include "simulator/gpu/memory.h"
+#include "simulator/gpu/work.h"
+
+namespace sim {
+
+/// The trace that each shader engine writes into a buffer of its own. Of all that a GPU would record, only
+/// the markers of the command stream appear: {marker, 0, clock (u64)} in 32 bytes each.
+class ThreadTrace {
+public:
+    static constexpr uint32_t kStatus1 = 0x238C;  // reads as the number of records of the selected engine
+    static constexpr uint32_t kRecordBytes = 32;
+
+    ThreadTrace(uint32_t family, Clock& clock) : family_(family), clock_(clock) {}
+
+    /// Sees every register write.
+    void OnRegister(const Work& work, uint32_t number, uint32_t value);
+    void OnEvent(uint32_t event);
+    uint32_t CountRecords() const;
+
+private:
+    struct ShaderEngine {
+        uint64_t address = 0;
+        uint64_t bytes = 0;
+        Memory::Pin buffer;  // later submissions write here without a reference
+        uint32_t records = 0;
+    };
+
+    template <typename Action>
+    void ForSelected(Action action);
+    void Append(ShaderEngine& engine, uint32_t marker);
+
+    const uint32_t family_;
+    Clock& clock_;
+    std::map<uint32_t, ShaderEngine> engines_;  // those that were ever selected alone
+    uint32_t selected_ = 0;
+    bool allSelected_ = true;
+    bool isRunning_ = false;
+};
+
+}  // namespace sim
