@@ -25,7 +25,8 @@ class TweakParameters;
 class VqFeatureTable;
 struct AdapterHwRecord;
 
-/// One GPU as the host opened it. Devices belong to an adapter and find everything that they share through it.
+/// One GPU as the host opened it. Devices belong to an adapter and find everything that they share through
+/// it.
 class AdapterCore {
 public:
     /// The host's entries. `records` holds record B in its second place.

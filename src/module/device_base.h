@@ -1,19 +1,60 @@
 #pragma once
 
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "mmd/host_interface.h"
+#include "module/gpu_job_context.h"
 #include "module/tracked_object.h"
+#include "platform/sync.h"
 #include "services/driver_escapes.h"
+#include "services/status.h"
 
 namespace mmd {
 
 class AdapterCore;
+class BlitModule;
+class DecodePolicyModule;
+class DecoderEnableModule;
+class HeapTypeModule;
+class PacketWriter;
+class ResourceModule;
+
+/// Switches of the passes that copy and convert surfaces.
+struct BltTestSettings {
+    std::atomic<uint32_t> tossPoints = 0;
+    static constexpr uint32_t kPointSampling = 2;
+    std::atomic<uint32_t> profiling = 0;
+};
 
 /// What the devices of both front ends share. Everything below the front ends reaches the host and the
-/// kernel-mode driver through it.
+/// kernel-mode driver through it, and finds a command writer for each engine here.
 class MmdDeviceBase : public TrackedObject, public DriverEscapes {
 public:
-    explicit MmdDeviceBase(AdapterCore& adapter) : adapter_(adapter) {}
+    /// `hostDevice` is the host's name for the device, the first argument of every callback.
+    explicit MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice = 0);
+    ~MmdDeviceBase() override;
 
     AdapterCore& Adapter() const { return adapter_; }
+    HostHandle HostDevice() const { return hostDevice_; }
+    /// Counts the devices of the process.
+    uint32_t SerialNumber() const { return serialNumber_; }
+
+    /// Null only while the device is made or torn down.
+    PacketWriter* GetEngineWriter(EngineKind kind) const;
+    PacketWriter* MainWriter() const { return GetEngineWriter(EngineKind::Graphics); }
+
+    ResourceModule& GetResourceModule() const;
+    HeapTypeModule& GetHeapTypeModule() const;
+    BlitModule& GetBlitModule() const;
+    DecodePolicyModule& GetDecodePolicyModule() const;
+    /// Of the second-generation encoder and of the HEVC encoder.
+    DecoderEnableModule& GetDecoderEnableModuleA() const;
+    DecoderEnableModule& GetDecoderEnableModuleB() const;
+    BltTestSettings& GetBltTestSettings() { return bltTestSettings_; }
 
     /// States that the host keeps for the device; what they mean is the host's business.
     virtual bool QueryHostState1() { return false; }
@@ -22,11 +63,31 @@ public:
     /// Whether clocks come from the table that the host handed over at the adapter's opening.
     virtual bool UseVcopForClocks() { return false; }
     virtual bool HasOverlayHelper() const { return false; }
+    /// A register of the GPU, as the kernel-mode driver reads it; 0 when it refuses.
+    virtual uint32_t QueryKernelWord(uint32_t /*number*/) { return 0; }
+    /// False when it is not allowed or the driver refuses.
+    virtual bool SetFullScreenOptimization(bool /*on*/) { return false; }
 
-    void OnRegistryNotification(RegistryNotice&) override {}
+    /// The lock for work of one kind, such as making a decode device. That of `NoticeKind::Device` is held
+    /// during each escape.
+    platform::Mutex& LockOf(NoticeKind kind) { return locks_[static_cast<size_t>(kind)]; }
+    /// Returns once no announced work of this kind runs; false when the time ran out.
+    bool WaitEvent(NoticeKind kind, std::optional<platform::ms> limit = {}) const;
+    /// Follows a notice about such work: `WaitEvent` waits from its beginning to its end.
+    void SetEventState(const RegistryNotice& notice);
+
+    void OnRegistryNotification(RegistryNotice& notice) override;
 
 private:
+    static constexpr size_t kEvents = 4;
+    static constexpr size_t kLocks = 5;
+
     AdapterCore& adapter_;
+    const HostHandle hostDevice_;
+    const uint32_t serialNumber_;
+    BltTestSettings bltTestSettings_;
+    std::array<platform::Signal, kEvents> events_;
+    std::array<platform::Mutex, kLocks> locks_;
 };
 
 }  // namespace mmd

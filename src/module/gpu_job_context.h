@@ -1,10 +1,12 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 #include <span>
 
 #include "mmd/host_interface.h"
+#include "module/adapter_hw_record.h"
 #include "platform/sync.h"
 #include "services/status.h"
 
@@ -14,8 +16,7 @@ class MmdDeviceBase;
 class VideoSurface;
 
 /// The engines that a device has a command writer for. Which of the host's engines serves a kind differs by
-/// GPU
-/// (`EngineIdTable`).
+/// GPU (`EngineIdTable`). Kinds without a name here serve encoders.
 enum class EngineKind : uint32_t {
     Graphics = 0,
     Decode = 1,
@@ -23,10 +24,10 @@ enum class EngineKind : uint32_t {
     NewDecode = 18,
     NewJpeg = 19,
 };
-inline constexpr uint32_t kEngineKindCount = 24;
 
-/// A GPU address in a command: which allocation it lies in, and which dwords of the command hold its halves.
-/// Kinds tell the host what field it patches.
+/// A GPU address in a command: which allocation it lies in, and which dwords of the command hold its halves,
+/// counted from the next dword written. Kinds tell the host what field it patches; a high kind of 0 means
+/// that there is no high half.
 struct Relocation {
     HostHandle allocation = 0;
     uint32_t lowValue = 0;
@@ -38,10 +39,33 @@ struct Relocation {
     uint32_t lastValue = 0;
 };
 
+/// One use of an engine's context, from its opening to its closing.
+struct EngineStream {
+    uint32_t handle = 0;        ///< its fence value; the engine's jobs carry it
+    HostHandle syncObject = 0;  ///< of a fence that the library tracks
+};
+
+/// What the opener of an engine's context wants. The Direct3D 9 host decides about the sizes itself.
+struct EngineRequest {
+    uint32_t commandSize = 0;
+    uint32_t allocationCount = 0;
+    uint32_t powerToken = 0;  ///< of a power state that the opener already has; encoders only
+};
+
+/// What a submission tells about itself where jobs are tagged.
+struct SubmissionTag {
+    std::array<uint32_t, 16> words{};
+    uint64_t lastWord = 0;
+};
+static_assert(sizeof(SubmissionTag) == 72);
+
 /// A context on one of the GPU's engines, as the host gives it: command buffers, the allocations that they
 /// name, and fences. One command writer uses it at a time.
 class GpuJobContext {
 public:
+    /// What an engine is told about the work that it gets; the first value is not used.
+    using EngineValues = std::array<uint32_t, 15>;
+
     GpuJobContext(MmdDeviceBase& device, EngineKind kind) : device_(device), kind_(kind) {}
     GpuJobContext(const GpuJobContext&) = delete;
     GpuJobContext& operator=(const GpuJobContext&) = delete;
@@ -51,30 +75,86 @@ public:
     /// The host's context; 0 for graphics, which uses the host's own stream.
     HostHandle GetContext() const { return context_; }
 
+    /// Each successful opening is one use, until it is closed with the stream that it gave. The first one
+    /// makes the host's context, the last closing ends it. Graphics needs neither.
+    virtual Status Open(const EngineRequest& request, EngineStream& stream) = 0;
+    virtual void Close(const EngineStream& stream) = 0;
+    /// Closes all uses and opens them anew, after the engine hung. Only for the engines that decode JPEG.
+    Status Reopen(const EngineRequest& request, EngineStream& stream);
+    /// False once the host reports the context as hung.
+    virtual bool IsContextHealthy() { return true; }
+
+    /// Takes a fresh command buffer. What was written into the last one and not committed is lost.
     virtual Status AcquireBuffer(uint32_t dwords, uint32_t allocations) = 0;
     /// Hands what was written since the last commit to the host; nothing runs yet.
     virtual void Commit() = 0;
     /// Lets the host run what was committed.
     virtual void ReleaseBuffer() = 0;
-    /// Forgets what was written since the last commit.
+    /// Forgets the command buffer with what was written since the last commit.
     void DropBuffer();
 
-    /// Copies `dwords` behind what is written, if they fit.
+    /// Copies `dwords` behind what is written. False, and without effect, when they don't fit.
     bool Append(std::span<const uint32_t> dwords);
-    bool HasRoomFor(size_t dwords) const { return buffer_ && committed_ + pending_ + dwords <= capacity_; }
-    uint32_t Written() const { return committed_ + pending_; }
+    bool HasRoomFor(size_t dwords) const { return buffer_ && Written() + dwords <= capacity_; }
+    /// Dwords in the present command buffer.
+    size_t Written() const { return size_t{committed_} + pending_; }
+    /// Where the next dword goes, in bytes from the start of the allocation that holds the command buffer.
+    uint32_t NextOffset() const;
+    /// The GPU's address of that allocation.
+    uint64_t StreamAddress() const { return streamAddress_; }
 
     /// Names the allocation behind an address in the dwords that are appended next.
     virtual void AddAllocation(const Relocation& relocation) = 0;
+    /// Marks this place of the stream as one that signals `value`.
+    virtual void AddMarker(uint32_t value) = 0;
+
+    /// While an engine uses a surface, others keep off. Before the work: the matching release.
+    virtual void AcquireFirstSync(VideoSurface&) {}
+    virtual void ReleaseFirstSync(VideoSurface&) {}
+    virtual void AcquireSecondSync(VideoSurface&) {}
+    virtual void ReleaseSecondSync(VideoSurface&) {}
+
+    /// Keeps the values that are or were not 0 until the next flush sends them to the host.
+    void SetEngineValues(const EngineValues& values);
+    void SetBusyHint(bool busy);
+    virtual void FlushEngineValues() = 0;
+
+    /// Two words that the kernel-mode driver keeps for an engine. `syncObject` is that of an open stream.
+    virtual uint32_t SetEngineWords(uint32_t first, uint32_t second, HostHandle syncObject) = 0;
+    virtual uint32_t SetEngineWord(uint32_t word, HostHandle syncObject) = 0;
+    virtual Status QueryEngineWords(uint32_t& first, uint32_t& second) = 0;
+    /// An escape on behalf of this engine; 0 is success.
+    virtual uint32_t SendEscape(uint32_t code, std::span<const std::byte> input,
+                                std::span<std::byte> output) = 0;
+
+    /// Fences of the host; 6 where it has none.
+    virtual Status SignalSyncObject() { return Status::NotSupported; }
+    virtual Status WaitSyncObject(uint32_t /*value*/) { return Status::NotSupported; }
+    virtual Status GetFenceValue(uint32_t& /*value*/) { return Status::NotSupported; }
+
+    /// Tags of the next submission, for tools that tell jobs apart.
+    virtual void SendRegisterTag(uint64_t /*dirtyRegisters*/) {}
+    virtual void SendSubmissionTag(SubmissionTag&) {}
 
 protected:
+    /// Ends one use; the answer is how many are left.
+    uint32_t EndUse() { return useCount_ == 0 ? 0 : --useCount_; }
+
     MmdDeviceBase& device_;
     const EngineKind kind_;
     HostHandle context_ = 0;
+    uint32_t useCount_ = 0;
+
     uint32_t* buffer_ = nullptr;
     uint32_t pending_ = 0;
     uint32_t committed_ = 0;
     uint32_t capacity_ = 0;
+    uint64_t streamStart_ = 0;  ///< CPU address of the allocation that holds the command buffer
+    uint64_t streamAddress_ = 0;
+
+    platform::Mutex valuesLock_;  ///< guards the two below
+    EngineValues engineValues_{};
+    uint32_t changedValues_ = 0;
 };
 
 }  // namespace mmd

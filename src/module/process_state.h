@@ -16,8 +16,8 @@ namespace mmd {
 /// The host's callbacks as the library keeps them. A callback that the host leaves out stays as an earlier
 /// hand-over set it, apart from the few that always follow the record.
 struct HostCallbacks : MmdllHostRecord {
-    /// Whether the host had the second form of allocation references when it handed over its allocation query:
-    /// surfaces then ask that query for handles of another kind.
+    /// Whether the host had the second form of allocation references when it handed over its allocation
+    /// query: surfaces then ask that query for handles of another kind.
     bool queriesExtendedHandles = false;
 
     void TakeFrom(const MmdllHostRecord& record);

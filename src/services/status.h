@@ -9,6 +9,7 @@ enum class Status : uint32_t {
     Failed = 0,
     Ok = 1,
     OutOfMemory = 4,
+    NotSupported = 6,
     NoAdapter = 7,
 };
 

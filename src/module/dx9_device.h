@@ -1,0 +1,33 @@
+#pragma once
+
+#include "module/device_base.h"
+
+namespace mmd {
+
+/// The device of the Direct3D 9 front end: one for each device of the host.
+class MmdDx9Device final : public MmdDeviceBase {
+public:
+    /// The host's entries. Null when the device can't be made.
+    static MmdDeviceBase* Create(HostHandle hostDevice, AdapterCore* adapter);
+    static void Destroy(MmdDeviceBase* device);
+    /// Writes the library's entries into the host's own table for this device.
+    static void FillHostDeviceTable(MmdDeviceBase* device, void* table);
+
+    /// The device that the host keeps under this name; null when it knows none.
+    static MmdDx9Device* FromHostHandle(HostHandle hostDevice);
+
+    MmdDx9Device(AdapterCore& adapter, HostHandle hostDevice);
+    ~MmdDx9Device() override;
+
+    uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
+                    EscapeOptions options = {}) override;
+    uint32_t QueryKernelWord(uint32_t number) override;
+    bool SetFullScreenOptimization(bool on) override;
+
+    bool QueryHostState1() override;
+    bool QueryHostState3() override;
+    bool QueryHostState2Bit6() override;
+    bool UseVcopForClocks() override;
+};
+
+}  // namespace mmd
