@@ -36,8 +36,6 @@ protected:
     virtual void PadMacroPitch(const LayoutRequest&, TileMode, uint32_t /*samples*/, SurfaceLayoutOutput&,
                                Extent&) const {}
 
-    /// The coordinate bits that choose the pipe. `plainPipes` as in PixelSurface.
-    virtual BitRow GetPipeBits(const TileInfo& info, bool plainPipes) const = 0;
     /// More coordinate bits for the lowest bank bit.
     virtual uint64_t GetBankParity(const TileInfo&) const { return 0; }
 

@@ -74,7 +74,7 @@ struct SurfaceLayoutInput {
     SurfaceLayoutFlags flags{};
     TileInfo tileInfo{};  ///< wanted parameters, if any
     TileType tileType = TileType::Display;
-    uint32_t tileIndex = 0;            ///< honoured when the library was created so
+    uint32_t tileIndex = kNoIndex;     ///< honoured when the library was created so
     uint32_t basePitch = 0;            ///< pitch of level 0 in pixels, for mip levels
     uint32_t maxBaseAlign = 0;         ///< the largest base alignment that the caller accepts, 0 = any
     uint32_t pitchAlignOverride = 0;   ///< linear modes, 0 = none

@@ -36,6 +36,30 @@ struct PixelAddress {
     bool operator==(const PixelAddress&) const = default;
 };
 
+/// A depth or colour surface whose metadata is asked for: an entry for each tile of 8 x 8 pixels.
+struct MetadataRequest {
+    uint32_t pitch = 0;
+    uint32_t height = 0;
+    uint32_t numSlices = 1;
+    bool color = false;         ///< 4 bits for each tile, else the engine's entry for depth
+    bool engineBlock = false;   ///< pad to the engine's own small block, not to whole memory pages
+    bool largeAlign = false;    ///< align to all banks too
+    bool compactDepth = false;  ///< engine 6: entries of 32 instead of 64 bits
+    bool doubleDepth = false;   ///< engine 6: entries of twice the bits
+    TileInfo tileInfo{};
+};
+
+struct MetadataLayout {
+    uint32_t pitch = 0;   ///< in pixels, whole blocks
+    uint32_t height = 0;  ///< in pixels, whole blocks
+    uint32_t blockWidth = 0;
+    uint32_t blockHeight = 0;
+    uint32_t bitsPerTile = 0;
+    uint32_t baseAlign = 0;
+    uint64_t sliceSize = 0;
+    uint64_t size = 0;
+};
+
 /// What the engines with tile modes have in common: the steps of a layout that don't depend on the GPU
 /// generation, element addresses, and the swizzles that shift surfaces against each other.
 class TileModeAddressing : public SurfaceAddressingLib {
@@ -72,6 +96,14 @@ public:
 
     /// The swizzle with which the lower half of a stereo surface can be used. Its height is the left eye's.
     uint32_t ComputeRightEyeSwizzle(const PixelSurface& surface) const;
+
+    AddressingStatus ComputeMetadataLayout(const MetadataRequest& request, MetadataLayout& layout) const;
+    /// The entry of the tile that holds this pixel.
+    AddressingStatus MetadataAddressFromCoord(const MetadataRequest& request, const ElementCoord& coord,
+                                              PixelAddress& address) const;
+    /// The first pixel of the tile whose entry starts here.
+    AddressingStatus CoordFromMetadataAddress(const MetadataRequest& request, const PixelAddress& address,
+                                              ElementCoord& coord) const;
 
 protected:
     /// The library's own copy of a layout request, refined step by step.
@@ -115,6 +147,8 @@ protected:
 
     virtual uint32_t GetPipes(const TileInfo&) const { return pipes_; }
     virtual uint32_t GetBanks(const TileInfo& info) const { return info.banks; }
+    /// The coordinate bits that choose the pipe. `plainPipes` as in PixelSurface.
+    virtual BitRow GetPipeBits(const TileInfo& info, bool plainPipes) const = 0;
     /// The blocks of a surface that is more than micro-tiled. Its elements and samples are powers of two.
     virtual std::optional<TiledBlock> BuildMacroBlock(const PixelSurface& surface) const = 0;
 
@@ -165,6 +199,10 @@ private:
     bool SettleSize(LayoutRequest& request) const;
     void SaveSpace(LayoutRequest& request) const;
     uint32_t GetSamples(const PixelSurface& surface) const;
+    uint64_t GetMetadataPlace(const MetadataRequest& request, const MetadataLayout& layout, uint32_t x,
+                              uint32_t y) const;
+    PixelAddress GetMetadataAddress(const MetadataRequest& request, const MetadataLayout& layout,
+                                    const ElementCoord& coord) const;
 };
 
 }  // namespace mmd

@@ -7,9 +7,11 @@
 namespace mmd {
 namespace {
 
-uint32_t PickPipeConfig(Dice& dice) {
-    constexpr uint32_t kPipeConfigs[] = {1, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 17, 18};
-    return kPipeConfigs[dice.Below(std::size(kPipeConfigs))];
+SurfaceAddressingOptions RandomOptions(Dice& dice) {
+    return {.plainCubes = dice.Once(2),
+            .reportNextLevel = dice.Once(2),
+            .metaSizePerSlice = dice.Once(2),
+            .keepThickModes = dice.Once(4)};
 }
 
 /// What a table holds up to its entry `last`.
@@ -27,11 +29,17 @@ constexpr TileType kThick = TileType::Thick;
 
 }  // namespace
 
+uint32_t PickPipeConfig(Dice& dice) {
+    constexpr uint32_t kPipeConfigs[] = {1, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 17, 18};
+    return kPipeConfigs[dice.Below(std::size(kPipeConfigs))];
+}
+
 EnginePtr RandomEngine8(Dice& dice) {
     constexpr uint32_t kFamilies[] = {90, 91, 95, 100, 105, 92};
     return MakeEngine({.engine = 8,
                        .familyId = kFamilies[dice.Below(std::size(kFamilies))],
                        .revision = dice.Below(100),
+                       .options = RandomOptions(dice),
                        .configWord = dice.Below(4) | dice.Below(2) << 4 | dice.Below(4) << 8 |
                                      dice.Below(2) << 12 | dice.Below(2) << 16 | dice.Below(3) << 28 |
                                      dice.Below(2) << 30,
@@ -57,6 +65,7 @@ EnginePtr RandomFamily110(Dice& dice) {
     return MakeEngine({.engine = 10,
                        .familyId = 110,
                        .revision = dice.Below(100),
+                       .options = RandomOptions(dice),
                        .configWord = dice.Below(2) << 4 | dice.Below(3) << 28,
                        .bankCode = dice.Below(3),
                        .tileModeRegs = tileModes});
@@ -88,6 +97,7 @@ EnginePtr RandomFamilies120To135(Dice& dice) {
     return MakeEngine({.engine = 10,
                        .familyId = kFamilies[dice.Below(std::size(kFamilies))],
                        .revision = dice.Below(130),
+                       .options = RandomOptions(dice),
                        .configWord = dice.Below(2) << 4 | dice.Below(3) << 28,
                        .bankCode = dice.Below(3),
                        .tileModeRegs = tileModes,

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
+#include <ostream>
 #include <random>
 
 #include "addressing/tile_mode_addressing.h"
@@ -59,5 +60,18 @@ EnginePtr RandomEngine8(Dice& dice);
 /// Random tables for engine 10, with the kinds of entries where the engine looks for them.
 EnginePtr RandomFamily110(Dice& dice);
 EnginePtr RandomFamilies120To135(Dice& dice);
+
+uint32_t PickPipeConfig(Dice& dice);
+
+/// For tests that run on every engine.
+struct EngineCase {
+    const char* name = "";
+    EnginePtr (*make)(Dice&) = nullptr;
+};
+
+inline void PrintTo(const EngineCase& engine, std::ostream* out) { *out << engine.name; }
+
+constexpr EngineCase kEngineCases[] = {
+    {"Engine8", RandomEngine8}, {"Family110", RandomFamily110}, {"Families120To135", RandomFamilies120To135}};
 
 }  // namespace mmd

@@ -9,13 +9,6 @@
 namespace mmd {
 namespace {
 
-struct EngineCase {
-    const char* name = "";
-    std::unique_ptr<SurfaceAddressingLib> (*make)(Dice&) = nullptr;
-};
-
-void PrintTo(const EngineCase& engine, std::ostream* out) { *out << engine.name; }
-
 class BankedSurface : public testing::TestWithParam<EngineCase> {
 protected:
     /// Lays out random surfaces on random configurations and hands the successful ones to `check`.
@@ -178,10 +171,7 @@ TEST_P(BankedSurface, SlicesCanBeUsedAsSurfacesOfTheirOwn) {
     });
 }
 
-INSTANTIATE_TEST_SUITE_P(Engines, BankedSurface,
-                         testing::Values(EngineCase{"Engine8", RandomEngine8},
-                                         EngineCase{"Family110", RandomFamily110},
-                                         EngineCase{"Families120To135", RandomFamilies120To135}),
+INSTANTIATE_TEST_SUITE_P(Engines, BankedSurface, testing::ValuesIn(kEngineCases),
                          [](const auto& test) { return std::string(test.param.name); });
 
 }  // namespace

@@ -1,0 +1,235 @@
+// Metadata of depth and colour surfaces: an entry for each tile of 8 x 8 pixels, kept on the tile's own pipe.
+
+#include <algorithm>
+#include <bit>
+
+#include "addressing/tile_mode_addressing.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint64_t kTileX0 = CoordBit(Axis::X, 3);
+constexpr uint64_t kTileX1 = CoordBit(Axis::X, 4);
+constexpr uint64_t kTileY0 = CoordBit(Axis::Y, 3);
+constexpr uint64_t kTileY1 = CoordBit(Axis::Y, 4);
+
+/// How engine 10 numbers the tiles that one pipe holds of a group of 4 x 4.
+struct TileOrder {
+    uint32_t groupShift = 0;  ///< tiles of a group on one pipe, as a power of two
+    BitRow tile{};            ///< with more bits than groupShift, pairs of groups share a place
+};
+
+TileOrder GetTileOrder(uint32_t pipeConfig) {
+    switch (pipeConfig) {
+        case 1:
+            return {3, {kTileX1 ^ kTileY0, kTileX1 ^ kTileY1, kTileX1}};
+        case 5:
+            return {2, {kTileX1 ^ kTileY1, kTileX1}};
+        case 6:
+            return {2, {kTileX1 ^ kTileY0, kTileX1}};
+        case 7:
+            return {2, {kTileX1 ^ kTileY0, kTileX1 ^ kTileY1}};
+        case 8:
+            return {2, {kTileX1 ^ kTileY0, kTileX1 ^ kTileY1, kTileX1}};
+        case 9:
+            return {1, {kTileX1}};
+        case 10:
+        case 12:
+            return {1, {kTileX0}};
+        case 11:
+            return {1, {kTileX1 ^ kTileY1, kTileX1}};
+        case 13:
+            return {1, {kTileX1 ^ kTileY0, kTileX1}};
+        case 14:
+            return {1, {kTileX1 ^ kTileY0, kTileX1 ^ kTileY1}};
+        case 15:
+            return {1, {kTileX1 ^ kTileY0, kTileX1 ^ kTileY1, kTileX1}};
+        case 17:
+            return {0, {kTileX1 ^ kTileY1, kTileX1}};
+        case 18:
+            return {0, {kTileX1 ^ kTileY0, kTileX1}};
+        default:
+            return {};
+    }
+}
+
+bool HasLargeEngineBlock(uint32_t pipeConfig) {
+    constexpr uint32_t kConfigs = 1 << 8 | 1 << 11 | 1 << 13 | 1 << 14 | 1 << 15 | 1 << 17 | 1 << 18;
+    return pipeConfig < 32 && (kConfigs >> pipeConfig & 1);
+}
+
+}  // namespace
+
+AddressingStatus TileModeAddressing::ComputeMetadataLayout(const MetadataRequest& request,
+                                                           MetadataLayout& layout) const {
+    const uint32_t pipes = GetPipes(request.tileInfo);
+    const uint32_t interleaves = pipes * pipeInterleave_;
+    const uint64_t slices = std::max(request.numSlices, 1u);
+    uint32_t bits = 32;
+    if (engine_ == 6) bits = (request.compactDepth ? 32 : 64) << request.doubleDepth;
+    if (request.color) bits = 4;
+
+    MetadataLayout result{.bitsPerTile = bits};
+    if (!request.engineBlock) {
+        // As square as whole rows of all pipes allow.
+        uint32_t columns = request.color ? 256 : 16384 / bits;
+        uint32_t rows = pipes;
+        while (columns > 2 * rows && columns % 2 == 0) {
+            columns /= 2;
+            rows *= 2;
+        }
+        result.blockWidth = columns * 8;
+        result.blockHeight = rows * 8;
+    } else if (engine_ == 10) {
+        result.blockWidth = result.blockHeight = HasLargeEngineBlock(request.tileInfo.pipeConfig) ? 64 : 32;
+    } else {
+        result.blockWidth = 4096 / bits;
+        result.blockHeight = pipes * 8;
+    }
+
+    Extent extent{.pitch = AlignUp(request.pitch, result.blockWidth),
+                  .height = AlignUp(request.height, result.blockHeight),
+                  .slices = slices};
+    const uint64_t rowBits = extent.pitch / 8 * bits;  // of a row of tiles
+    if (request.color) {
+        extent.height = GrowPitch(extent.height, result.blockHeight, rowBits, uint64_t{interleaves} * 64);
+    }
+    const std::optional<uint64_t> surfaceBytes = GetSurfaceBytes(extent, bits);
+    if (request.pitch == 0 || request.height == 0 || !surfaceBytes) return AddressingStatus::InvalidParameter;
+    result.pitch = static_cast<uint32_t>(extent.pitch);
+    result.height = static_cast<uint32_t>(extent.height);
+    result.sliceSize = extent.height / 8 * rowBits / 8;
+
+    const uint64_t pages = uint64_t{pipes} * 2048;
+    result.baseAlign = interleaves;
+    if (request.largeAlign) {
+        result.baseAlign = engine_ == 6 ? std::max<uint32_t>(interleaves, pages)
+                                        : interleaves * std::max(GetBanks(request.tileInfo), 1u);
+    }
+    if (request.color) {
+        result.size = result.sliceSize * slices;
+    } else if (engine_ != 6 && options_.metaSizePerSlice) {
+        result.sliceSize = AlignUp(result.sliceSize, pages);
+        result.size = result.sliceSize * slices;
+    } else {
+        result.size = AlignUp(result.sliceSize * slices, pages);
+        if (engine_ == 6 && request.largeAlign) result.size = AlignUp(result.size, result.baseAlign);
+    }
+    layout = result;
+    return AddressingStatus::Success;
+}
+
+/// The place of a tile's entry among those that its pipe holds of the slice, in bits.
+uint64_t TileModeAddressing::GetMetadataPlace(const MetadataRequest& request, const MetadataLayout& layout,
+                                              uint32_t x, uint32_t y) const {
+    const uint32_t pipes = GetPipes(request.tileInfo);
+    const uint32_t bits = layout.bitsPerTile;
+    const uint64_t blockBits = uint64_t{layout.blockWidth} * layout.blockHeight / 64 * bits / pipes;
+    const uint64_t block =
+        uint64_t{y / layout.blockHeight} * (layout.pitch / layout.blockWidth) + x / layout.blockWidth;
+    const uint32_t innerX = x % layout.blockWidth;
+    const uint32_t innerY = y % layout.blockHeight;
+    if (engine_ != 10) {
+        const uint32_t row = innerY / 8 / pipes;
+        const uint64_t place = block * blockBits + uint64_t{row} * (layout.blockWidth / 8) * bits;
+        if (!request.color) return place + innerX / 8 * bits;
+        // A byte holds a tile of the left half and, above it, one of the right half.
+        const uint32_t half = layout.blockWidth / 2;
+        return place + innerX % half / 8 * 8 + innerX / half * 4;
+    }
+
+    // Groups of 4 x 4 tiles follow each other, in each block or all along the row.
+    const TileOrder order = GetTileOrder(request.tileInfo.pipeConfig);
+    uint64_t group = uint64_t{innerY / 32} * (layout.blockWidth / 32) + innerX / 32;
+    if (request.engineBlock) group = uint64_t{y / 32} * (layout.pitch / 32) + x / 32;
+    group <<= order.groupShift;
+    if (order.tile.size() != order.groupShift) group = group >> order.tile.size() << order.tile.size();
+    const uint64_t tile = group + EvaluateRow(order.tile, PackCoord({.x = x, .y = y}));
+    return tile * bits + (request.engineBlock ? 0 : block * blockBits);
+}
+
+AddressingStatus TileModeAddressing::MetadataAddressFromCoord(const MetadataRequest& request,
+                                                              const ElementCoord& coord,
+                                                              PixelAddress& address) const {
+    MetadataLayout layout;
+    if (coord.x >= request.pitch || coord.y >= request.height || coord.z >= std::max(request.numSlices, 1u)) {
+        return AddressingStatus::InvalidParameter;
+    }
+    const AddressingStatus status = ComputeMetadataLayout(request, layout);
+    if (status != AddressingStatus::Success) return status;
+    address = GetMetadataAddress(request, layout, coord);
+    return AddressingStatus::Success;
+}
+
+PixelAddress TileModeAddressing::GetMetadataAddress(const MetadataRequest& request,
+                                                    const MetadataLayout& layout,
+                                                    const ElementCoord& coord) const {
+    const uint32_t pipes = GetPipes(request.tileInfo);
+    const uint64_t pipe = EvaluateRow(GetPipeBits(request.tileInfo, false), PackCoord(coord));
+    const uint64_t place =
+        coord.z * (layout.sliceSize * 8 / pipes) + GetMetadataPlace(request, layout, coord.x, coord.y);
+    const uint64_t interleaveBits = uint64_t{pipeInterleave_} * 8;
+    const uint64_t bits = (place / interleaveBits * pipes + pipe) * interleaveBits + place % interleaveBits;
+    return {.byte = bits / 8, .bit = static_cast<uint32_t>(bits % 8)};
+}
+
+AddressingStatus TileModeAddressing::CoordFromMetadataAddress(const MetadataRequest& request,
+                                                              const PixelAddress& address,
+                                                              ElementCoord& coord) const {
+    MetadataLayout layout;
+    const AddressingStatus status = ComputeMetadataLayout(request, layout);
+    if (status != AddressingStatus::Success) return status;
+    if (address.bit > 7 || address.byte >= layout.size) return AddressingStatus::InvalidParameter;
+
+    const uint32_t pipes = GetPipes(request.tileInfo);
+    const uint32_t bits = layout.bitsPerTile;
+    const uint64_t interleaveBits = uint64_t{pipeInterleave_} * 8;
+    const uint64_t entry = (address.byte * 8 + address.bit) / bits * bits;
+    const uint64_t place = entry / interleaveBits / pipes * interleaveBits + entry % interleaveBits;
+    const uint64_t sliceBits = layout.sliceSize * 8 / pipes;
+    const uint64_t blockBits = uint64_t{layout.blockWidth} * layout.blockHeight / 64 * bits / pipes;
+    const uint64_t block = place % sliceBits / blockBits;
+    const uint64_t inBlock = place % sliceBits % blockBits;
+    const uint32_t blocksPerRow = layout.pitch / layout.blockWidth;
+    const uint32_t blockX = static_cast<uint32_t>(block % blocksPerRow) * layout.blockWidth;
+    const uint32_t blockY = static_cast<uint32_t>(block / blocksPerRow) * layout.blockHeight;
+
+    // The place alone leaves a few tiles open, which lie on different pipes.
+    const auto confirm = [&](uint32_t x, uint32_t y) {
+        const ElementCoord tile{.x = x, .y = y, .z = static_cast<uint32_t>(place / sliceBits)};
+        const PixelAddress expected{.byte = entry / 8, .bit = static_cast<uint32_t>(entry % 8)};
+        if (x >= request.pitch || y >= request.height || tile.z >= std::max(request.numSlices, 1u) ||
+            GetMetadataAddress(request, layout, tile) != expected) {
+            return false;
+        }
+        coord = tile;
+        return true;
+    };
+    if (engine_ != 10) {
+        const uint32_t rowBits = layout.blockWidth / 8 * bits;
+        const uint32_t inRow = static_cast<uint32_t>(inBlock % rowBits);
+        const uint32_t column =
+            request.color ? inRow / 8 + inRow % 8 / 4 * (layout.blockWidth / 16) : inRow / bits;
+        const uint32_t row = static_cast<uint32_t>(inBlock / rowBits) * pipes;
+        for (uint32_t i = 0; i < pipes; ++i) {
+            if (confirm(blockX + column * 8, blockY + (row + i) * 8)) return AddressingStatus::Success;
+        }
+        return AddressingStatus::InvalidParameter;
+    }
+
+    const TileOrder order = GetTileOrder(request.tileInfo.pipeConfig);
+    const uint64_t index = (request.engineBlock ? place % sliceBits : inBlock) / bits;
+    const uint64_t firstGroup = index >> order.tile.size() << order.tile.size() >> order.groupShift;
+    const uint32_t groupsPerRow = (request.engineBlock ? layout.pitch : layout.blockWidth) / 32;
+    const uint32_t groups = 1u << (order.tile.size() - order.groupShift);
+    for (uint32_t i = 0; i < groups * 16; ++i) {
+        const uint64_t group = firstGroup + i / 16;
+        const uint32_t x = static_cast<uint32_t>(group % groupsPerRow) * 32 + i % 4 * 8;
+        const uint32_t y = static_cast<uint32_t>(group / groupsPerRow) * 32 + i / 4 % 4 * 8;
+        const bool found = request.engineBlock ? confirm(x, y) : confirm(blockX + x, blockY + y);
+        if (found) return AddressingStatus::Success;
+    }
+    return AddressingStatus::InvalidParameter;
+}
+
+}  // namespace mmd
