@@ -5,29 +5,36 @@
 
 #include "addressing/engine10_addressing.h"
 #include "addressing/engine10_macro_addressing.h"
+#include "addressing/engine6_addressing.h"
 #include "addressing/engine8_addressing.h"
 #include "addressing/swizzled_addressing.h"
 
 namespace mmd {
 namespace {
 
-/// Picks the engine's factory. Null for an engine or family that the library doesn't have, or without memory.
+std::unique_ptr<SurfaceAddressingLib> NewEngine10(const SurfaceAddressingCreateInput& input) {
+    switch (input.familyId) {
+        case 110:
+            return NewAddressingEngine<AddressingE10>(input);
+        case 120:
+        case 125:
+        case 130:
+        case 135:
+            return NewAddressingEngine<AddressingE10Macro>(input);
+        default:
+            return nullptr;
+    }
+}
+
+/// Null for an engine or family that the library doesn't have, or without memory.
 std::unique_ptr<SurfaceAddressingLib> NewEngine(const SurfaceAddressingCreateInput& input) {
     switch (input.engine) {
-        case 10:
-            switch (input.familyId) {
-                case 110:
-                    return NewAddressingEngine<AddressingE10>(input);
-                case 120:
-                case 125:
-                case 130:
-                case 135:
-                    return NewAddressingEngine<AddressingE10Macro>(input);
-                default:
-                    return nullptr;
-            }
+        case 6:
+            return NewAddressingEngine<AddressingE6>(input);
         case 8:
             return NewAddressingEngine<AddressingE8>(input);
+        case 10:
+            return NewEngine10(input);
         case 13:
             return NewSwizzledAddressing(input);
         default:

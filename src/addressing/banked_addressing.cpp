@@ -230,7 +230,7 @@ bool BankedAddressing::IsNextLevelMicroTiled(const LayoutRequest& request, TileM
 std::optional<TiledBlock> BankedAddressing::BuildMacroBlock(const PixelSurface& surface) const {
     const TileInfo& info = surface.tileInfo;
     const uint32_t pipes = GetPipes(info);
-    const BitRow pipeBits = GetPipeBits(info, surface.plainPipes);
+    BitRow pipeBits = GetPipeBits(info, surface.plainPipes);
     const uint32_t thickness = Thickness(surface.tileMode);
     const uint32_t samplesLog2 = Log2(surface.numSamples);
     const BitRow tile =
@@ -261,29 +261,19 @@ std::optional<TiledBlock> BankedAddressing::BuildMacroBlock(const PixelSurface& 
     if (banksLog2 >= 3) bankBits[1] ^= y(banksLog2 - 1);
     bankBits[0] ^= GetBankParity(info);
 
-    uint64_t known = ~uint64_t{0};
-    if (surface.tileMode == TileMode::PrtThin || surface.tileMode == TileMode::PrtThick) {
-        known = block.InnerBits();  // all macro tiles are alike
-    }
     const bool splitsTurnBanks =
         surface.tileMode == TileMode::MacroThin || surface.tileMode == TileMode::Macro3dThin ||
         surface.tileMode == TileMode::PrtMacroThin || surface.tileMode == TileMode::Prt3dThin;
-    if (splitsTurnBanks) {
-        // Each split starts banks / 2 + 1 banks further.
-        for (uint32_t i = 0; i < std::min<size_t>(banksLog2, splitBits.size()); ++i)
-            bankBits[i] ^= splitBits[i];
-        if (!splitBits.empty()) bankBits[banksLog2 - 1] ^= splitBits[0];
-    }
+    if (splitsTurnBanks) TurnBanksBySplit(bankBits, splitBits);
 
+    if (surface.tileMode == TileMode::PrtThin || surface.tileMode == TileMode::PrtThick) {
+        // All macro tiles are alike, wherever they lie.
+        for (uint32_t i = 0; i < pipeBits.size(); ++i) pipeBits[i] &= block.InnerBits();
+        for (uint32_t i = 0; i < bankBits.size(); ++i) bankBits[i] &= block.InnerBits();
+    }
     block.pipe = {.shift = 3 + Log2(pipeInterleave_), .log2 = Log2(pipes)};
     block.bank = {.shift = block.pipe.shift + Log2(pipes) + Log2(bankInterleave_), .log2 = banksLog2};
-    if (block.row.size() + block.pipe.log2 < block.bank.shift) return std::nullopt;
-    for (uint32_t i = 0; i < block.pipe.log2; ++i)
-        block.row.Insert(block.pipe.shift + i, pipeBits[i] & known);
-    for (uint32_t i = 0; i < block.bank.log2; ++i)
-        block.row.Insert(block.bank.shift + i, bankBits[i] & known);
-    block.sizeLog2 = static_cast<uint32_t>(block.row.size());
-    for (const uint64_t word : splitBits) block.row.Append(word);
+    if (!PlaceFields(block, pipeBits, bankBits, splitBits)) return std::nullopt;
     return block;
 }
 

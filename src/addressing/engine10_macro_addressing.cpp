@@ -432,6 +432,26 @@ void AddressingE10Macro::PadMacroPitch(const LayoutRequest& request, TileMode, u
     extent.pitch = AlignUp(extent.pitch, output.pitchAlign);
 }
 
+AddressingStatus AddressingE10Macro::ComputeFragmentMaskLayout(const FragmentMaskInput& input,
+                                                               FragmentMaskLayout& layout) const {
+    // The mask has a tile of its own, chosen by all its bits.
+    const uint32_t samples = std::max(input.numSamples, 1u);
+    const uint32_t frags = input.numFrags != 0 ? input.numFrags : samples;
+    uint32_t bits = (std::has_single_bit(frags) ? std::countr_zero(frags) : 0) + (samples > frags ? 1 : 0);
+    if (bits == 3) bits = 4;
+    FragmentMaskInput masked = input;
+    masked.tileIndex = input.tileMode == TileMode::MacroThin ? 14 : 15;
+    const TableTile tile =
+        GetTableTile(masked.tileIndex, {.fragmentMask = true}, std::max(bits * samples, 8u), samples);
+    masked.tileInfo = tile.info;
+
+    const AddressingStatus status = AddressingE10::ComputeFragmentMaskLayout(masked, layout);
+    if (status != AddressingStatus::Success) return status;
+    layout.tileIndex = masked.tileIndex;
+    layout.macroModeIndex = tile.macroModeIndex;
+    return AddressingStatus::Success;
+}
+
 AddressingStatus AddressingE10Macro::ComputeCompressionSize(const CompressionSizeInput& input,
                                                             CompressionSize& size) const {
     if (familyClass() != 7 || !IsMacroTiled(input.tileMode)) return AddressingStatus::NotSupported;

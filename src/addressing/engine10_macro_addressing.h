@@ -42,6 +42,9 @@ public:
 
     uint64_t GetMaxBaseAlignment() const override;
 
+    AddressingStatus ComputeFragmentMaskLayout(const FragmentMaskInput& input,
+                                               FragmentMaskLayout& layout) const override;
+
     // Compression metadata, on family class 7 only.
 
     AddressingStatus ComputeCompressionSize(const CompressionSizeInput& input, CompressionSize& size) const;

@@ -60,6 +60,42 @@ struct MetadataLayout {
     uint64_t size = 0;
 };
 
+/// A multisampled colour surface whose fragment mask is asked for: which fragment each sample uses.
+struct FragmentMaskInput {
+    TileMode tileMode = TileMode::MacroThin;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t numSlices = 1;
+    uint32_t numSamples = 0;
+    uint32_t numFrags = 0;  ///< 0 means as many as samples
+    bool resolved = false;  ///< as textures read it, with all samples in one element
+    TileInfo tileInfo{};    ///< of the colour surface
+    uint32_t tileIndex = kNoIndex;
+};
+
+struct FragmentMaskFormat {
+    uint32_t bits = 0;  ///< 0 when such surfaces have no mask
+    uint32_t samples = 1;
+
+    bool operator==(const FragmentMaskFormat&) const = default;
+};
+
+struct FragmentMaskLayout {
+    uint32_t pitch = 0;
+    uint32_t height = 0;
+    uint32_t depth = 0;
+    uint64_t size = 0;
+    uint64_t sliceSize = 0;
+    uint32_t baseAlign = 0;
+    uint32_t pitchAlign = 0;
+    uint32_t heightAlign = 0;
+    FragmentMaskFormat format{};
+    TileMode tileMode = TileMode::MacroThin;
+    TileInfo tileInfo{};
+    uint32_t tileIndex = kNoIndex;
+    uint32_t macroModeIndex = kNoMacroMode;
+};
+
 /// What the engines with tile modes have in common: the steps of a layout that don't depend on the GPU
 /// generation, element addresses, and the swizzles that shift surfaces against each other.
 class TileModeAddressing : public SurfaceAddressingLib {
@@ -104,6 +140,10 @@ public:
     /// The first pixel of the tile whose entry starts here.
     AddressingStatus CoordFromMetadataAddress(const MetadataRequest& request, const PixelAddress& address,
                                               ElementCoord& coord) const;
+
+    FragmentMaskFormat GetFragmentMaskFormat(uint32_t numSamples, uint32_t numFrags, bool resolved) const;
+    virtual AddressingStatus ComputeFragmentMaskLayout(const FragmentMaskInput& input,
+                                                       FragmentMaskLayout& layout) const;
 
 protected:
     /// The library's own copy of a layout request, refined step by step.

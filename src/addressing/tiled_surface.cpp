@@ -105,6 +105,23 @@ TiledBlock BuildMicroBlock(const BitRow& row, uint32_t thickness, uint32_t sampl
             .samplesLog2 = samplesLog2};
 }
 
+bool PlaceFields(TiledBlock& block, const BitRow& pipeBits, const BitRow& bankBits,
+                 std::span<const uint64_t> splitBits) {
+    if (block.row.size() < block.pipe.shift || block.row.size() + block.pipe.log2 < block.bank.shift)
+        return false;
+    for (uint32_t i = 0; i < block.pipe.log2; ++i) block.row.Insert(block.pipe.shift + i, pipeBits[i]);
+    for (uint32_t i = 0; i < block.bank.log2; ++i) block.row.Insert(block.bank.shift + i, bankBits[i]);
+    block.sizeLog2 = static_cast<uint32_t>(block.row.size());
+    for (const uint64_t word : splitBits) block.row.Append(word);
+    return true;
+}
+
+void TurnBanksBySplit(BitRow& bankBits, std::span<const uint64_t> splitBits) {
+    if (splitBits.empty()) return;
+    for (size_t i = 0; i < std::min(bankBits.size(), splitBits.size()); ++i) bankBits[i] ^= splitBits[i];
+    bankBits[bankBits.size() - 1] ^= splitBits[0];
+}
+
 BankSwizzle TileRotation::Turn(const BankSwizzle& first, uint32_t sliceGroup, uint32_t pipesLog2) const {
     const uint64_t turn = uint64_t{sliceGroup} * step;
     const uint64_t pipes = uint64_t{1} << pipesLog2;

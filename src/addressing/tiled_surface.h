@@ -49,6 +49,15 @@ BitRow BuildMicroRow(uint32_t bits, TileType type, uint32_t thickness, uint32_t 
 /// A micro-tiled surface's block.
 TiledBlock BuildMicroBlock(const BitRow& row, uint32_t thickness, uint32_t samplesLog2);
 
+/// Completes a macro tile whose `row` still holds the offset on one bank of one pipe: makes room for the
+/// fields that choose pipe and bank, and appends the bits of micro tiles that are stored in splits. False
+/// when the offset is too small for the fields to start where they should.
+bool PlaceFields(TiledBlock& block, const BitRow& pipeBits, const BitRow& bankBits,
+                 std::span<const uint64_t> splitBits);
+
+/// Lets each split of a micro tile start banks / 2 + 1 banks after the one before.
+void TurnBanksBySplit(BitRow& bankBits, std::span<const uint64_t> splitBits);
+
 /// Which bank and pipe hold a surface's first tile. Shifts surfaces and slices against each other, so that
 /// neighbours don't wait for the same memory.
 struct BankSwizzle {

@@ -34,6 +34,15 @@ uint32_t PickPipeConfig(Dice& dice) {
     return kPipeConfigs[dice.Below(std::size(kPipeConfigs))];
 }
 
+EnginePtr RandomEngine6(Dice& dice) {
+    constexpr uint32_t kFamilies[] = {70, 71, 72, 75, 81, 82, 85};
+    return MakeEngine({.engine = 6,
+                       .familyId = kFamilies[dice.Below(std::size(kFamilies))],
+                       .options = RandomOptions(dice),
+                       .configWord = dice.Below(4) << 1 | dice.Below(2) << 4 | dice.Below(2) << 6 |
+                                     dice.Below(8) << 8 | dice.Below(4) << 11 | dice.Below(4) << 14});
+}
+
 EnginePtr RandomEngine8(Dice& dice) {
     constexpr uint32_t kFamilies[] = {90, 91, 95, 100, 105, 92};
     return MakeEngine({.engine = 8,

@@ -54,7 +54,8 @@ private:
 
 using EnginePtr = std::unique_ptr<SurfaceAddressingLib>;
 
-/// Random register values for engine 8. Some are refused.
+/// Random register values. Engine 8 refuses some.
+EnginePtr RandomEngine6(Dice& dice);
 EnginePtr RandomEngine8(Dice& dice);
 
 /// Random tables for engine 10, with the kinds of entries where the engine looks for them.
@@ -71,7 +72,9 @@ struct EngineCase {
 
 inline void PrintTo(const EngineCase& engine, std::ostream* out) { *out << engine.name; }
 
-constexpr EngineCase kEngineCases[] = {
-    {"Engine8", RandomEngine8}, {"Family110", RandomFamily110}, {"Families120To135", RandomFamilies120To135}};
+constexpr EngineCase kEngineCases[] = {{"Engine6", RandomEngine6},
+                                       {"Engine8", RandomEngine8},
+                                       {"Family110", RandomFamily110},
+                                       {"Families120To135", RandomFamilies120To135}};
 
 }  // namespace mmd

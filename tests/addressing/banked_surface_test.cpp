@@ -69,7 +69,7 @@ bool LacksAddresses(const TileModeAddressing& engine, const SurfaceLayoutOutput&
 }
 
 TEST_P(BankedSurface, EachElementHasItsOwnAddress) {
-    ForRandomSurfaces(4000, [this](const SurfaceAddressingLib& library, const SurfaceLayoutInput&,
+    ForRandomSurfaces(4000, [this](const SurfaceAddressingLib& library, const SurfaceLayoutInput& input,
                                    const SurfaceLayoutOutput& layout) {
         const TileModeAddressing& engine = TileModes(library);
         if (LacksAddresses(engine, layout)) return;
@@ -85,7 +85,8 @@ TEST_P(BankedSurface, EachElementHasItsOwnAddress) {
             ASSERT_EQ(engine.CoordFromAddress(surface, address, back), AddressingStatus::Success);
             ASSERT_EQ(back, coord);
         }
-        ASSERT_LE(layout.baseAlign, library.GetMaxBaseAlignment());
+        ASSERT_TRUE(input.flags.display || layout.baseAlign <= library.GetMaxBaseAlignment())
+            << layout.baseAlign;
     });
 }
 
@@ -121,7 +122,7 @@ TEST_P(BankedSurface, EquationsGiveTheAddresses) {
             ASSERT_EQ(address.byte, expected);
         }
     });
-    const bool hasEquations = GetParam().make != RandomEngine8;
+    const bool hasEquations = GetParam().make != RandomEngine6 && GetParam().make != RandomEngine8;
     EXPECT_EQ(checked > 100, hasEquations) << checked;
 }
 

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "addressing/tile_mode_addressing.h"
+
+namespace mmd {
+
+/// Engine 6, the oldest. A macro tile holds one micro tile for each bank of each pipe; the tile mode alone
+/// gives its shape. Some modes also swap banks from column to column.
+class AddressingE6 : public TileModeAddressing {
+public:
+    explicit AddressingE6(const SurfaceAddressingCreateInput& input) : TileModeAddressing(input) {}
+
+    uint64_t GetMaxBaseAlignment() const override { return uint64_t{banks_} * pipes_ * 8192; }
+    uint32_t GetMaxPitch() const override { return 4095; }
+
+protected:
+    uint32_t ClassifyFamily(uint32_t familyId, uint32_t revision) override;
+    bool InitFromRegisters(const SurfaceAddressingCreateInput& input) override;
+
+    std::optional<MacroAlignments> GetMacroAlignments(const LayoutRequest& request) const override;
+    AddressingStatus ComputeClassLayout(const LayoutRequest& request,
+                                        SurfaceLayoutOutput& output) const override;
+
+    uint32_t GetBanks(const TileInfo&) const override { return banks_; }
+    BitRow GetPipeBits(const TileInfo& info, bool plainPipes) const override;
+    std::optional<TiledBlock> BuildMacroBlock(const PixelSurface& surface) const override;
+
+private:
+    struct MacroTile {
+        uint32_t width = 0;
+        uint32_t height = 0;
+    };
+
+    MacroTile GetMacroTile(TileMode mode) const;
+    MacroAlignments ComputeMacroAlignments(const LayoutRequest& request, TileMode mode) const;
+    TileMode AdjustTileMode(const LayoutRequest& request, TileMode mode) const;
+    TileMode GetLevelTileMode(const LayoutRequest& request) const;
+    uint32_t GetBankSwapWidth(TileMode mode, uint32_t bits, uint32_t samples, uint32_t width) const;
+    AddressingStatus LayOutMacro(const LayoutRequest& request, TileMode mode,
+                                 SurfaceLayoutOutput& output) const;
+
+    uint32_t groupSize_ = 0;      ///< bytes that bank swapping keeps together
+    uint32_t splitSize_ = 0;      ///< bytes of a micro tile that are stored together
+    bool widerBankRule_ = false;  ///< with eight pipes, one more column bit chooses the bank
+};
+
+}  // namespace mmd

@@ -1,0 +1,77 @@
+// Fragment masks: small surfaces beside multisampled colour surfaces.
+
+#include <algorithm>
+#include <bit>
+
+#include "addressing/tile_mode_addressing.h"
+
+namespace mmd {
+
+FragmentMaskFormat TileModeAddressing::GetFragmentMaskFormat(uint32_t numSamples, uint32_t numFrags,
+                                                             bool resolved) const {
+    uint32_t samples = std::max(numSamples, 1u);
+    if (engine_ == 6) {
+        const bool hasMask = samples == 2 || samples == 4 || samples == 8;
+        return {.bits = hasMask ? static_cast<uint32_t>(std::countr_zero(samples)) : 0, .samples = samples};
+    }
+    uint32_t frags = numFrags != 0 ? numFrags : samples;
+    if (familyClass() == 3) {  // stores every sample
+        if (samples == 2) samples = 4;
+        frags = samples;
+    }
+    if (frags == samples) {
+        const uint32_t bits = samples == 2 ? 1 : samples == 4 ? 2 : samples == 8 ? 4 : 0;
+        if (resolved) return {.bits = bits == 0 ? 0 : std::max(bits * samples, 8u)};
+        return {.bits = bits, .samples = samples == 2 ? 8 : samples};
+    }
+    switch (frags) {
+        case 1:
+            return resolved ? FragmentMaskFormat{.bits = std::max(samples, 8u)}
+                            : FragmentMaskFormat{.bits = 1, .samples = std::max(samples, 8u)};
+        case 2:
+        case 4:
+            return resolved ? FragmentMaskFormat{.bits = frags * samples}
+                            : FragmentMaskFormat{.bits = frags, .samples = samples};
+        default:
+            return resolved ? FragmentMaskFormat{.bits = 64}
+                            : FragmentMaskFormat{.bits = 4, .samples = samples};
+    }
+}
+
+AddressingStatus TileModeAddressing::ComputeFragmentMaskLayout(const FragmentMaskInput& input,
+                                                               FragmentMaskLayout& layout) const {
+    const FragmentMaskFormat format = GetFragmentMaskFormat(input.numSamples, input.numFrags, input.resolved);
+    if (format.bits == 0 || format.samples > maxSamples_ || input.numFrags > input.numSamples) {
+        return AddressingStatus::InvalidParameter;
+    }
+
+    LayoutRequest request{};
+    request.tileMode = input.tileMode;
+    request.bpp = std::bit_ceil(format.bits);
+    request.numSamples = format.samples;
+    request.width = std::max(input.width, 1u);
+    request.height = std::max(input.height, 1u);
+    request.numSlices = std::max(input.numSlices, 1u);
+    request.flags = {.depth = engine_ == 6, .fragmentMask = true};
+    request.tileInfo = input.tileInfo;
+    request.tileType = TileType::Thin;
+    request.tileIndex = input.tileIndex;
+    SurfaceLayoutOutput output{.macroModeIndex = kNoMacroMode};
+    const AddressingStatus status = ComputeClassLayout(request, output);
+    if (status != AddressingStatus::Success) return status;
+    layout = {.pitch = output.pitch,
+              .height = output.height,
+              .depth = output.depth,
+              .size = output.surfSize,
+              .sliceSize = output.surfSize / output.depth,
+              .baseAlign = output.baseAlign,
+              .pitchAlign = output.pitchAlign,
+              .heightAlign = output.heightAlign,
+              .format = format,
+              .tileMode = output.tileMode,
+              .tileInfo = output.tileInfo,
+              .tileIndex = engine_ == 10 ? output.tileIndex : kNoIndex};
+    return AddressingStatus::Success;
+}
+
+}  // namespace mmd

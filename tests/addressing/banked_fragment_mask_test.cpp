@@ -1,0 +1,92 @@
+#include <gtest/gtest.h>
+#include <string>
+
+#include "addressing/banked_fixture.h"
+
+namespace mmd {
+namespace {
+
+class FragmentMask : public testing::TestWithParam<EngineCase> {};
+
+TEST_P(FragmentMask, EachSampleHasItsOwnPlace) {
+    Dice dice(9);
+    int laidOut = 0;
+    for (int round = 0; round < 1000; ++round) {
+        const EnginePtr library = GetParam().make(dice);
+        if (!library) continue;
+        const TileModeAddressing& engine = TileModes(*library);
+        const uint32_t samplesLog2 = dice.Between(1, 3);
+        const FragmentMaskInput input{.tileMode = dice.Once(4) ? TileMode::Macro3dThin : TileMode::MacroThin,
+                                      .width = dice.Between(1, 300),
+                                      .height = dice.Between(1, 300),
+                                      .numSlices = dice.Between(1, 3),
+                                      .numSamples = 1u << samplesLog2,
+                                      .numFrags = 1u << dice.Below(samplesLog2 + 1),
+                                      .resolved = dice.Once(2)};
+        FragmentMaskLayout layout;
+        if (engine.ComputeFragmentMaskLayout(input, layout) != AddressingStatus::Success) continue;
+        ++laidOut;
+        SCOPED_TRACE(testing::Message()
+                     << "round " << round << ", " << layout.format.bits << " bits, " << layout.format.samples
+                     << " samples, pipe configuration " << layout.tileInfo.pipeConfig);
+        ASSERT_GE(layout.pitch, input.width);
+        ASSERT_GE(layout.height, input.height);
+
+        const PixelSurface mask{.bpp = std::bit_ceil(layout.format.bits),
+                                .pitch = layout.pitch,
+                                .height = layout.height,
+                                .numSlices = layout.depth,
+                                .numSamples = layout.format.samples,
+                                .tileMode = layout.tileMode,
+                                .tileType = TileType::Thin,
+                                .tileInfo = layout.tileInfo};
+        const bool mayCollide = layout.tileInfo.pipeConfig == 8 || layout.tileInfo.pipeConfig == 15;
+        if (mayCollide && !engine.OpenTiledSurface(mask)) continue;
+        for (int i = 0; i < 10; ++i) {
+            const ElementCoord coord{.x = dice.Below(layout.pitch),
+                                     .y = dice.Below(layout.height),
+                                     .z = dice.Below(layout.depth),
+                                     .sample = dice.Below(layout.format.samples)};
+            PixelAddress address;
+            ElementCoord back;
+            ASSERT_EQ(engine.AddressFromCoord(mask, coord, address), AddressingStatus::Success);
+            ASSERT_LT(address.byte, layout.size);
+            ASSERT_EQ(engine.CoordFromAddress(mask, address, back), AddressingStatus::Success);
+            ASSERT_EQ(back, coord);
+        }
+    }
+    EXPECT_GT(laidOut, 300);
+}
+
+INSTANTIATE_TEST_SUITE_P(Engines, FragmentMask, testing::ValuesIn(kEngineCases),
+                         [](const auto& test) { return std::string(test.param.name); });
+
+TEST(FragmentMaskFormat, DependsOnSamplesAndFragments) {
+    Dice dice(1);
+    const EnginePtr library = RandomFamily110(dice);
+    struct Case {
+        uint32_t samples = 0;
+        uint32_t frags = 0;
+        FragmentMaskFormat resolved{};
+        FragmentMaskFormat unresolved{};
+    };
+    const Case cases[] = {
+        {2, 2, {8, 1}, {1, 8}},  {4, 4, {8, 1}, {2, 4}},    {8, 0, {32, 1}, {4, 8}},
+        {4, 1, {8, 1}, {1, 8}},  {16, 1, {16, 1}, {1, 16}}, {8, 2, {16, 1}, {2, 8}},
+        {8, 4, {32, 1}, {4, 8}}, {16, 8, {64, 1}, {4, 16}},
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(testing::Message() << test.samples << " samples, " << test.frags << " fragments");
+        EXPECT_EQ(TileModes(*library).GetFragmentMaskFormat(test.samples, test.frags, true), test.resolved);
+        EXPECT_EQ(TileModes(*library).GetFragmentMaskFormat(test.samples, test.frags, false),
+                  test.unresolved);
+    }
+    FragmentMaskLayout layout;
+    EXPECT_EQ(
+        TileModes(*library).ComputeFragmentMaskLayout({.width = 8, .height = 8, .numSamples = 1}, layout),
+        AddressingStatus::InvalidParameter)
+        << "one sample needs no mask";
+}
+
+}  // namespace
+}  // namespace mmd
