@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "mmd/adapter_records.h"
+#include "mmd/host_records.h"
 
 #define MMD_EXPORT extern "C" __attribute__((visibility("default")))
 
@@ -11,9 +12,6 @@ namespace mmd {
 
 class AdapterCore;
 class MmdDeviceBase;
-
-/// The host's own name for a device, resource, allocation, context or object. The library only hands it back.
-using HostHandle = uint64_t;
 
 /// The host's answer to a call that it does not serve.
 inline constexpr uint32_t kHostCallNotImplemented = 120;
@@ -33,8 +31,8 @@ struct MmdllHostRecord {
                                 uint32_t flags, uint64_t zero){};
     void (*HostUnlockAllocation)(HostHandle device, HostHandle allocation, uint32_t subresource,
                                  uint32_t flags){};
-    uint32_t (*HostColorFill)(HostHandle device, void* fill){};
-    uint32_t (*HostBlt)(HostHandle device, void* blit){};
+    uint32_t (*HostColorFill)(HostHandle device, const HostFillRecord* fill){};
+    uint32_t (*HostBlt)(HostHandle device, const HostBltRecord* blit){};
     Unused reserved120{};
     void (*HostQueryAllocationInfo)(HostHandle device, HostHandle allocation, uint32_t subresource,
                                     uint32_t query, void* answer){};
@@ -62,23 +60,25 @@ struct MmdllHostRecord {
                                   HostHandle* objects){};
     Unused HostSetStateWord{};
     Unused reserved272{};
-    uint32_t (*HostEscape)(HostHandle device, void* escape){};
+    uint32_t (*HostEscape)(HostHandle device, const HostEscapeRecord* escape){};
     uint32_t (*HostSetAllocationProperty)(HostHandle device, HostHandle allocation, uint32_t subresource,
                                           void* property){};
     Unused reserved296[2]{};
     Unused kept312[2]{};
-    uint32_t (*HostAddAllocationRefEx)(HostHandle device, void* reference){};
+    uint32_t (*HostAddAllocationRefEx)(HostHandle device, const HostAllocationRef* reference){};
     uint32_t (*HostGetCommandBufferSize)(HostHandle device, HostHandle context){};
     uint32_t (*HostGetStateWord)(HostHandle device, uint32_t kind, void* answer){};
     uint32_t (*HostLockAllocationEx)(HostHandle device, void* input, void* output){};
-    uint32_t (*HostQueryContextInfo)(HostHandle device, uint32_t query, void* input, uint32_t inputSize,
-                                     void* output, uint32_t outputSize){};
-    uint32_t (*HostAddAllocationRefEx2)(HostHandle device, void* reference){};
-    uint32_t (*HostCreateContextEx)(HostHandle device, void* input, void* output){};
-    uint32_t (*HostBltEx)(HostHandle device, void* record){};
-    uint32_t (*HostCreateSyncObject)(HostHandle device, void* input, void* output){};
-    uint32_t (*HostDestroySyncObject)(HostHandle device, void* input){};
-    uint32_t (*HostSendEngineValues)(HostHandle device, void* values){};
+    uint32_t (*HostQueryContextInfo)(HostHandle device, uint32_t query, const HostContextQuery* input,
+                                     uint32_t inputSize, HostContextInfo* output, uint32_t outputSize){};
+    uint32_t (*HostAddAllocationRefEx2)(HostHandle device, const HostAllocationRef64* reference){};
+    uint32_t (*HostCreateContextEx)(HostHandle device, const HostContextRequest* input,
+                                    HostCreatedObject* output){};
+    uint32_t (*HostBltEx)(HostHandle device, const HostBltExRecord* record){};
+    uint32_t (*HostCreateSyncObject)(HostHandle device, const HostSyncObjectRequest* input,
+                                     HostCreatedObject* output){};
+    uint32_t (*HostDestroySyncObject)(HostHandle device, HostHandle syncObject){};
+    uint32_t (*HostSendEngineValues)(HostHandle device, const HostEngineValues* values){};
 };
 static_assert(sizeof(MmdllHostRecord) == 416);
 static_assert(offsetof(MmdllHostRecord, HostCreateResource) == 72);
@@ -106,8 +106,9 @@ struct MmdllEntryTable {
     uint32_t (*ReturnZero)(){};
     void (*GetSupportedEvents)(MmdDeviceBase* device, uint32_t* types){};
     void (*PostEvent)(MmdDeviceBase* device, uint32_t type, const void* data){};
-    uint32_t (*ColorFillSurface)(MmdDeviceBase* device, void* fill){};
-    uint32_t (*BltSurface)(MmdDeviceBase* device, void* blit){};
+    uint32_t (*ColorFillSurface)(MmdDeviceBase* device, const HostFillRequest* request,
+                                 HostRequestResult* result){};
+    uint32_t (*BltSurface)(MmdDeviceBase* device, const HostBltRequest* request, HostRequestResult* result){};
     uint32_t (*ReturnOne)(){};
     void (*QueryKernelValue)(MmdDeviceBase* device, const uint32_t* request, uint32_t* answer){};
     void (*SetSurfaceSize)(MmdDeviceBase* device, void* surface, uint64_t size){};

@@ -10,8 +10,6 @@ public:
     /// The host's entries. Null when the device can't be made.
     static MmdDeviceBase* Create(HostHandle hostDevice, AdapterCore* adapter);
     static void Destroy(MmdDeviceBase* device);
-    /// Writes the library's entries into the host's own table for this device.
-    static void FillHostDeviceTable(MmdDeviceBase* device, void* table);
 
     /// The device that the host keeps under this name; null when it knows none.
     static MmdDx9Device* FromHostHandle(HostHandle hostDevice);

@@ -49,7 +49,7 @@ struct EngineStream {
 struct EngineRequest {
     uint32_t commandSize = 0;
     uint32_t allocationCount = 0;
-    uint32_t powerToken = 0;  ///< of a power state that the opener already has; encoders only
+    uint32_t powerLevel = 0;  ///< the handle of the opener's own power state; encoders only
 };
 
 /// What a submission tells about itself where jobs are tagged.

@@ -91,8 +91,8 @@ void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table
     entries.ReturnZero = [] { return 0u; };
     entries.GetSupportedEvents = EventDispatcher::GetSupportedEvents;
     entries.PostEvent = EventDispatcher::Post;
-    entries.ColorFillSurface = [](MmdDeviceBase*, void*) { return 1u; };
-    entries.BltSurface = [](MmdDeviceBase*, void*) { return 1u; };
+    entries.ColorFillSurface = [](MmdDeviceBase*, const HostFillRequest*, HostRequestResult*) { return 1u; };
+    entries.BltSurface = [](MmdDeviceBase*, const HostBltRequest*, HostRequestResult*) { return 1u; };
     entries.ReturnOne = [] { return 1u; };
     entries.QueryKernelValue = MmdQueryKernelValue;
     entries.SetSurfaceSize = [](MmdDeviceBase*, void*, uint64_t) {};

@@ -38,7 +38,7 @@ TEST_F(HandOver, KeepsCallbacksThatALaterRecordLeavesOut) {
     record_.HostDestroyContext = [](HostHandle, HostHandle) { return 0u; };
     record_.HostAcquireObject = [](HostHandle, HostHandle, uint32_t, HostHandle*) { return 0u; };
     record_.HostQueryAllocationInfo = [](HostHandle, HostHandle, uint32_t, uint32_t, void*) {};
-    record_.HostAddAllocationRefEx = [](HostHandle, void*) { return 1u; };
+    record_.HostAddAllocationRefEx = [](HostHandle, const HostAllocationRef*) { return 1u; };
     mmdllInitUMDFuncs(&record_, &table_);
     EXPECT_TRUE(Host().queriesExtendedHandles);
 
