@@ -84,19 +84,19 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     powerQueue_ = std::make_unique<DecodePowerQueue>();
     tweaks_ = std::make_unique<TweakParameters>(settings_);
 
-    featureTable_ = std::make_unique<VqFeatureTable>(settings_);
+    featureTable_ = CreateFeatureTable();
     systemInfo_ = std::make_unique<SystemInfo>();
     if (const Status status = featureTable_->Build(*this); status != Status::Ok) return status;
 
     factory_ = FeatureFactory::CreateForAdapter(*info_);
     if (!factory_) return Status::Failed;
 
-    manager_ = std::make_unique<CapManager>();
+    manager_ = CreateCapManager();
     constexpr uint32_t kSmallestThreadedClass = 50;
     if (systemInfo_->GetCapabilityClass() < kSmallestThreadedClass || manager_->UsesRirEngine(*this)) {
         strategyKind_ = StrategyKind::Direct;
     }
-    strategy_ = CreateCapManagerStrategy(settings_, strategyKind_);
+    strategy_ = CreateStrategy();
     if (const Status status = strategy_->Initialize(*this); status != Status::Ok) {
         TracePoint(TraceCategory::Objects);
         return status;
@@ -106,6 +106,16 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     if (record.pipeCount > record.pipes.size()) return Status::Failed;
     quirks_->SelectDisplayPipe(std::span(record.pipes).first(record.pipeCount));
     return Status::Ok;
+}
+
+std::unique_ptr<VqFeatureTable> AdapterCore::CreateFeatureTable() {
+    return std::make_unique<VqFeatureTable>(settings_);
+}
+
+std::unique_ptr<CapManager> AdapterCore::CreateCapManager() { return std::make_unique<CapManager>(); }
+
+std::unique_ptr<CapManagerStrategy> AdapterCore::CreateStrategy() {
+    return CreateCapManagerStrategy(settings_, strategyKind_);
 }
 
 }  // namespace mmd

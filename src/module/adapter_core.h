@@ -58,6 +58,12 @@ public:
     std::pair<uint32_t, uint32_t> CachedClocks(size_t level) const { return cachedClocks_[level]; }
     bool HostHardwareFlag() const { return hostHardwareFlag_; }
 
+protected:
+    // What a test may put its own in place of.
+    virtual std::unique_ptr<VqFeatureTable> CreateFeatureTable();
+    virtual std::unique_ptr<CapManager> CreateCapManager();
+    virtual std::unique_ptr<CapManagerStrategy> CreateStrategy();
+
 private:
     Status CreateServices(const AdapterHwRecord& record);
 

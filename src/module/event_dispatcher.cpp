@@ -160,27 +160,20 @@ void EventDispatcher::Dispatch(MmdDeviceBase& device, const Event& event) {
 }
 
 std::optional<bool> EventDispatcher::QueuesEvents() const {
-    const Settings& settings = adapter_.GetSettings();
-    if (!settings.IsOn(Setting::EnableVistaQueuedEvents) || !settings.IsOn(Setting::EnableMMDQueues))
-        return false;
+    if (!adapter_.Pool() || !adapter_.GetSettings().IsOn(Setting::EnableVistaQueuedEvents)) return false;
     const std::optional<bool> queues = adapter_.Manager().QueuesHostEvents();
     if (!queues) TracePoint(TraceCategory::Events);
     return queues;
 }
 
 void EventDispatcher::QueueEvent(MmdDeviceBase& device, const Event& event) {
-    ThreadPool* const pool = adapter_.Pool();
-    if (!pool) {
-        TracePoint(TraceCategory::Events);
-        return;
-    }
     std::unique_ptr<PoolTask> task(new (std::nothrow) QueuedEvent(*this, device, event));
     if (!task) {
         TracePoint(TraceCategory::Queuing);
         return;
     }
     if (event.IsKeptAtOnce()) Keep(device, event);
-    // The strategy hears of these two later; until then the decisions follow from what was just kept.
+    // The strategy reacts on delivery. What follows from the new contents alone is brought up to date now.
     if (event.type == kPowerEvent) {
         adapter_.Manager().UpdateAvailableModes(device);
         adapter_.FeatureTable().PublishFeatures(device);
@@ -188,7 +181,7 @@ void EventDispatcher::QueueEvent(MmdDeviceBase& device, const Event& event) {
     if (event.type == kPowerEvent || event.type == kVideoSettingsEvent) {
         adapter_.FeatureTable().BroadcastStreamState(device);
     }
-    pool->Push(WorkerKind::Events, std::move(task));
+    adapter_.Pool()->Push(WorkerKind::Events, std::move(task));
 }
 
 void EventDispatcher::HandleEvent(MmdDeviceBase& device, const Event& event) {
@@ -223,9 +216,10 @@ void EventDispatcher::Keep(MmdDeviceBase& device, const Event& event) {
             break;
         }
         case kPowerSettingEvent: {
+            const auto state = event.data.At<PowerStateBlock>(0);
+            adapter_.PowerQueue().SetPowerValue(state.videoPlaybackLevel);
             const std::scoped_lock lock(stateLock_);
-            powerState_ = event.data.At<PowerStateBlock>(0);
-            adapter_.PowerQueue().SetPowerValue(powerState_.videoPlaybackLevel);
+            powerState_ = state;
             break;
         }
     }
@@ -249,8 +243,8 @@ void EventDispatcher::NotifyStrategy(MmdDeviceBase& device, const Event& event) 
         case kHeatPaceEvent: {
             constexpr uint32_t kClockChange = 64;
             const auto clock = event.data.At<uint32_t>(4);
-            if (event.data.At<uint32_t>(0) == kClockChange && clock != 0)
-                strategy.NotifyHeatPaceEvent(device, clock);
+            const bool isClockChange = event.data.At<uint32_t>(0) == kClockChange;
+            if (isClockChange && clock != 0) strategy.NotifyHeatPaceEvent(device, clock);
             break;
         }
         case kPowerSettingEvent:

@@ -62,6 +62,7 @@ private:
     void QueueEvent(MmdDeviceBase& device, const Event& event);
     void HandleEvent(MmdDeviceBase& device, const Event& event);
 
+    /// Takes an event's contents over into the adapter.
     void Keep(MmdDeviceBase& device, const Event& event);
     void NotifyStrategy(MmdDeviceBase& device, const Event& event);
 

@@ -46,6 +46,7 @@ public:
     }
     /// Waits for the running task; what is queued stays so.
     void End() {
+        const std::scoped_lock lock(ending_);
         thread_.RequestStop();
         queue.Interrupt();
         thread_.Stop();
@@ -68,6 +69,7 @@ private:
     }
 
     const WorkerTraits& traits_;
+    std::mutex ending_;  ///< of two calls at once, one might wait for a new worker that nobody interrupts
     Thread thread_;
 };
 

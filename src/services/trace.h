@@ -16,8 +16,9 @@ enum class TraceCategory : uint8_t {
     Underlay = 39,
     Commands = 41,  ///< command writer, job context and packet writer
     ConstantBlocks = 47,
-    Threads = 56,  ///< queues, threads and events
-    System = 57,   ///< sockets, files and the software-counter timer
+    HostObjects = 48,  ///< synchronisation objects of the host
+    Threads = 56,      ///< queues, threads and events
+    System = 57,       ///< sockets, files and the software-counter timer
     Settings = 58,
     Json = 60,
     AdapterQueries = 61,

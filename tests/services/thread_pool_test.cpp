@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "platform/sync.h"
+#include "support/failing_heap.h"
 
 namespace mmd {
 namespace {
@@ -93,6 +94,16 @@ TEST_F(ThreadPoolTest, SomeKindsWaitToBeWoken) {
     pool_->WaitIdle(WorkerKind::CapabilityRequests);
     std::this_thread::sleep_for(kLongEnough);
     EXPECT_EQ(Ran(), "D") << "events need a wake for each batch, requests only the first";
+}
+
+TEST_F(ThreadPoolTest, WaitingWorksWithoutAThread) {
+    Push(WorkerKind::Events, "AB");
+    {
+        const FailingHeap heap(1);
+        pool_->WaitIdle(WorkerKind::Events);
+        EXPECT_TRUE(heap.HasFailed());
+    }
+    EXPECT_EQ(Ran(), "AB");
 }
 
 TEST_F(ThreadPoolTest, OnlyResumeEndsAPause) {

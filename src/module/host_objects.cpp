@@ -1,0 +1,56 @@
+#include "module/host_objects.h"
+
+#include <new>
+
+#include "module/process_state.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+/// A callback that is missing or refuses is noted and changes nothing else.
+template <typename Callback, typename... Arguments>
+void CallHost(Callback callback, Arguments... arguments) {
+    if (!callback || callback(arguments...) == kHostCallNotImplemented)
+        TracePoint(TraceCategory::HostObjects);
+}
+
+}  // namespace
+
+std::unique_ptr<HostObjectHolder> HostObjectHolder::Create(HostHandle device) {
+    constexpr uint32_t kObjectKind = 0x0FFFFFFF;  // known to the host alone
+    std::unique_ptr<HostObjectHolder> holder(new (std::nothrow) HostObjectHolder(device));
+    const auto create = Host().HostCreateObject;
+    if (holder && create) holder->object_ = create(device, kObjectKind, 0);
+    if (holder && holder->object_ != 0) return holder;
+    TracePoint(TraceCategory::HostObjects);
+    return nullptr;
+}
+
+HostObjectHolder::~HostObjectHolder() {
+    if (object_ != 0) CallHost(Host().HostDestroyObject, device_, object_);
+}
+
+void HostObjectHolder::Acquire(HostHandle context) {
+    if (acquired_) CallHost(Host().HostReleaseObject, device_, context, 1, &object_);
+    CallHost(Host().HostAcquireObject, device_, context, 1, &object_);
+    acquired_ = true;
+}
+
+bool HostObjectHolder::Release(HostHandle context) {
+    if (!acquired_) return false;
+    if (const auto release = Host().HostReleaseObject) release(device_, context, 1, &object_);
+    acquired_ = false;
+    return true;
+}
+
+std::unique_ptr<HostObjectPair> HostObjectPair::Create(HostHandle device) {
+    std::unique_ptr<HostObjectPair> pair(new (std::nothrow) HostObjectPair);
+    if (pair) pair->first = HostObjectHolder::Create(device);
+    if (pair && pair->first) pair->second = HostObjectHolder::Create(device);
+    if (pair && pair->second) return pair;
+    TracePoint(TraceCategory::HostObjects);
+    return nullptr;
+}
+
+}  // namespace mmd

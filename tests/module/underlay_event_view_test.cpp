@@ -1,0 +1,68 @@
+#include "module/underlay_event_view.h"
+
+#include <gtest/gtest.h>
+
+#include "module/object_registry.h"
+#include "module/recording_adapter.h"
+
+namespace mmd {
+namespace {
+
+using State = UnderlayEventView::State;
+
+void Publish(NoticeKind kind, MmdDeviceBase& device, State state) {
+    RegistryNotice notice{.kind = kind, .device = &device, .value = static_cast<uint32_t>(state)};
+    ObjectRegistry::Get()->Publish(notice);
+}
+
+TEST(UnderlayEventView, StartsWithTheEnginesAnswer) {
+    for (const std::optional<bool> possible :
+         {std::optional<bool>{}, std::optional(false), std::optional(true)}) {
+        const sim::Testbed bed;
+        RecordingAdapter adapter(bed, {.isUnderlayPossible = possible});
+        NamedDevice device(adapter, 'A');
+        UnderlayEventView view;
+        EXPECT_EQ(view.Register(device), possible == true);
+        EXPECT_EQ(view.GetState(), possible == true ? State::Allowed : State::NotAllowed);
+        view.Unregister(device);
+    }
+}
+
+TEST(UnderlayEventView, FollowsTheNoticesForItsDevice) {
+    const sim::Testbed bed;
+    RecordingAdapter adapter(bed, {.isUnderlayPossible = true});
+    NamedDevice device(adapter, 'A');
+    NamedDevice other(adapter, 'B');
+    UnderlayEventView view;
+    view.Register(device);
+    EXPECT_FALSE(view.IsApplied());
+
+    Publish(NoticeKind::UnderlayState, device, State::NotAllowed);
+    EXPECT_EQ(view.GetState(), State::NotAllowed);
+    EXPECT_TRUE(view.IsApplied());
+    Publish(NoticeKind::UnderlayState, other, State::Allowed);
+    EXPECT_EQ(view.GetState(), State::NotAllowed);
+    Publish(NoticeKind::UnderlayChange, device, State::Allowed);
+    EXPECT_EQ(view.GetState(), State::Allowed);
+    EXPECT_FALSE(view.IsApplied());
+
+    view.Unregister(device);
+    Publish(NoticeKind::UnderlayState, device, State::NotAllowed);
+    EXPECT_EQ(view.GetState(), State::Allowed);
+}
+
+TEST(UnderlayEventView, HearsNothingWhenTheSettingsSaySo) {
+    for (const char* setting : {"EnableEventDispatcher", "EnableUnderlayEvents"}) {
+        const sim::Testbed bed({.settings = {{setting, "0"}}});
+        RecordingAdapter adapter(bed, {.isUnderlayPossible = true});
+        NamedDevice device(adapter, 'A');
+        UnderlayEventView view;
+        view.Register(device);
+        Publish(NoticeKind::UnderlayChange, device, State::NotAllowed);
+        EXPECT_EQ(view.GetState(), State::Allowed) << setting;
+        view.Unregister(device);
+    }
+}
+
+}  // namespace
+}  // namespace mmd
