@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "simulator/gpu/engines/decode_engine.h"
+#include "simulator/gpu/engines/jpeg_engine.h"
 #include "simulator/gpu/engines/stream_check.h"
 #include "simulator/gpu/relocations.h"
 
@@ -10,6 +12,8 @@ namespace sim {
 
 Gpu::Gpu(const GpuModel& model) : model_(model), clock_(model.clockHz), commandProcessor_(model_, clock_) {
     for (auto& engine : engines_) engine = std::make_unique<StreamCheck>();
+    engines_[size_t(Engine::Decode)] = std::make_unique<DecodeEngine>();
+    engines_[size_t(Engine::Jpeg)] = std::make_unique<JpegEngine>();
 }
 
 uint64_t Gpu::Submit(Submission submission) {

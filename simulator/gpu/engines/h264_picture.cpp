@@ -70,6 +70,17 @@ h264::PictureSet ReadPicture(ByteView record) {
     return set;
 }
 
+/// Without the slices of further views, which have types of their own.
+std::vector<ByteView> SplitSlices(ByteView bitstream) {
+    std::vector<ByteView> units = SplitUnits(bitstream);
+    std::erase_if(units, [](ByteView unit) { return !h264::UnitHeader(unit[0]).IsSlice(); });
+    return units;
+}
+
+bool IsSound(const h264::SequenceSet& sequence) {
+    return std::max(sequence.log2MaxFrameNumMinus4, sequence.log2MaxOrderCountLsbMinus4) <= 12;
+}
+
 bool IsDecodable(const h264::SequenceSet& sequence, ByteView record) {
     const uint32_t sliceGroupsMinus1 = ReadU8(record, 28);
     return sequence.chromaFormat == 1 && sequence.bitDepthLumaMinus8 == 0 &&
@@ -105,31 +116,28 @@ H264Picture::~H264Picture() {
     WelsDestroyDecoder(decoder_);
 }
 
+std::optional<h264::SliceHeader> H264Picture::ReadSlice(const MessageView& message, ByteView bitstream) {
+    const ByteView record = message.Record();
+    const h264::SequenceSet sequence = ReadSequence(message, record);
+    const std::vector<ByteView> slices = SplitSlices(bitstream);
+    if (record.size() < kRecordBytes || slices.empty() || !IsSound(sequence)) return {};
+    return h264::ReadSliceHeader(slices[0], sequence, ReadPicture(record));
+}
+
 std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, ByteView bitstream,
                                                  Complaints& complaints) {
     const ByteView record = message.Record();
-    if (record.size() < kRecordBytes) {
-        complaints.push_back("the message has no picture record");
-        return {};
-    }
     const h264::SequenceSet sequence = ReadSequence(message, record);
-    const h264::PictureSet set = ReadPicture(record);
-    std::vector<ByteView> slices = SplitUnits(bitstream);
-    std::erase_if(slices, [](ByteView unit) { return !h264::UnitHeader(unit[0]).IsSlice(); });
-    // The base view goes on without the further ones.
-    if (slices.empty()) return {};
-    constexpr uint32_t kMaxLog2Minus4 = 12;
-    if (std::max(sequence.log2MaxFrameNumMinus4, sequence.log2MaxOrderCountLsbMinus4) > kMaxLog2Minus4) {
-        complaints.push_back("frame_num or the order count has more than 16 bits");
+    const std::vector<ByteView> slices = SplitSlices(bitstream);
+    if (slices.empty()) return {};  // of a further view; the first one goes on
+    if (!IsSound(sequence)) complaints.push_back("frame_num or the order count has more than 16 bits");
+    const auto slice = ReadSlice(message, bitstream);
+    if (!slice) {
+        complaints.push_back("the first slice does not fit the message");
         return {};
     }
     if (!IsDecodable(sequence, record)) {
         waiting_ = true;
-        return {};
-    }
-    const auto slice = h264::ReadSliceHeader(slices[0], sequence, set);
-    if (!slice) {
-        complaints.push_back("a slice ends inside its header");
         return {};
     }
     CheckSlice(record, sequence, *slice, complaints);
@@ -139,7 +147,7 @@ std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, Byt
     }
     waiting_ = waiting_ || !CheckReferences(record, complaints);
     if (waiting_) return {};
-    const auto picture = Run(sequence, set, slices);
+    const auto picture = Run(sequence, ReadPicture(record), slices);
     waiting_ = !picture;
     if (picture) Remember(record, *slice);
     return picture;

@@ -24,6 +24,9 @@ public:
     std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream,
                                         Complaints& complaints);
 
+    /// The first slice's header; nothing when there is none or the message does not fit it.
+    static std::optional<h264::SliceHeader> ReadSlice(const MessageView& message, ByteView bitstream);
+
 private:
     struct Counts {
         uint32_t frameNum;

@@ -16,16 +16,17 @@ uint32_t ReadNumber(ByteView bytes, size_t offset, size_t size) {
     return value;
 }
 
-/// The item that holds a codec's record, and its size, which is the same in both forms.
+/// Where a codec's record stands among the items, its size, which is the same in both forms, and where in it
+/// the bits beyond eight of luma and chroma samples are.
 struct RecordPlace {
-    uint32_t item = 0, bytes = 0;
+    uint32_t item = 0, bytes = 0, bitDepths = UINT32_MAX;
 };
 
 RecordPlace RecordOf(Codec codec) {
     switch (codec) {
         case Codec::H264:
         case Codec::H264Next:
-            return {6, 1124};
+            return {6, 1124, 17};
         case Codec::Vc1:
             return {7, 36};
         case Codec::Mpeg2:
@@ -33,11 +34,11 @@ RecordPlace RecordOf(Codec codec) {
         case Codec::Mpeg4:
             return {11, 216};
         case Codec::Hevc:
-            return {13, 276};
+            return {13, 276, 9};
         case Codec::Vp9:
-            return {14, 116};
+            return {14, 116, 98};
         case Codec::Av1:
-            return {17, 3576};
+            return {17, 3576, 658};
         default:
             return {};
     }
@@ -108,6 +109,12 @@ ByteView MessageView::Record() const {
     constexpr size_t kRecord = 224;
     if (bytes_.size() < kFixedBytes) return {};
     return bytes_.subspan(kRecord, std::min<size_t>(place.bytes, kFixedBytes - kRecord));
+}
+
+uint32_t MessageView::BitDepth() const {
+    const ByteView record = Record();
+    const size_t place = RecordOf(GetCodec()).bitDepths;
+    return 8 + std::max(ReadU8(record, place), ReadU8(record, place + 1));
 }
 
 }  // namespace sim

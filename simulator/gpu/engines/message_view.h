@@ -55,6 +55,8 @@ public:
 
     /// The codec's own record; empty when the message has none.
     ByteView Record() const;
+    /// The larger one of luma and chroma.
+    uint32_t BitDepth() const;
 
 private:
     /// The same word in both forms; item 0 stands for the message's header.

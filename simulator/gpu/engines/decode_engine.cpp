@@ -1,0 +1,223 @@
+#include "simulator/gpu/engines/decode_engine.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <variant>
+
+#include "simulator/gpu/engines/h264_picture.h"
+#include "simulator/gpu/engines/hevc_picture.h"
+#include "simulator/gpu/engines/jpeg_picture.h"
+#include "simulator/gpu/engines/streams.h"
+#include "simulator/gpu/engines/test_picture.h"
+
+namespace sim {
+namespace {
+
+/// Uses of buffers that only some codecs need.
+constexpr uint32_t kPictureParameters = 512, kResidual = 514, kMatrices = 516;
+
+void WriteU32(std::span<std::byte> bytes, size_t offset, uint32_t value) {
+    if (offset + sizeof value <= bytes.size()) std::memcpy(bytes.data() + offset, &value, sizeof value);
+}
+
+bool SendsCoefficients(Codec codec) { return codec == Codec::Mpeg2Blocks || codec == Codec::Vc1Blocks; }
+
+/// The buffers of one job. Addresses of nothing are reported when the job starts and read as empty.
+class EngineBuffers {
+public:
+    explicit EngineBuffers(Work& job) : work(job) {
+        for (const EngineBuffer& buffer : ReadDecodeJob(job)) {
+            if (buffer.use == EngineBuffer::EndOfJob) continue;
+            work.SetPosition(buffer.dword);
+            bytes_[buffer.use] = work.ResolveRest(buffer.address);
+        }
+    }
+
+    std::span<std::byte> operator[](uint32_t use) const {
+        const auto found = bytes_.find(use);
+        return found == bytes_.end() ? std::span<std::byte>{} : found->second;
+    }
+    /// The first bytes of a buffer that must have so many.
+    ByteView Read(uint32_t use, uint32_t bytes) const {
+        const std::span<std::byte> buffer = (*this)[use];
+        if (bytes <= buffer.size()) return buffer.first(bytes);
+        Report("buffer " + std::to_string(use) + " lacks some of the " + std::to_string(bytes) +
+               " bytes in it");
+        return {};
+    }
+    void Report(const std::string& complaint) const { work.Report(FaultKind::BadMessage, 0, complaint); }
+
+    Work& work;
+
+private:
+    std::map<uint32_t, std::span<std::byte>> bytes_;
+};
+
+struct Feedback {
+    uint32_t number, status, microseconds;
+};
+
+/// The driver says in the buffer which of three layouts it expects.
+void Write(const Feedback& feedback, const EngineBuffers& buffers) {
+    const std::span<std::byte> buffer = buffers[EngineBuffer::Feedback];
+    const auto [number, status, microseconds] = feedback;
+    constexpr uint32_t kShort = 2048, kLong = 131072, kItems = 44, kTimes = 1;
+    const uint32_t layout = ReadU32(buffer, 0);
+    if (layout == kShort || layout == kLong) {
+        WriteU32(buffer, 4, number);
+        WriteU32(buffer, 8, status);
+        WriteU32(buffer, 12, 0);  // blocks that an error has spoilt
+        WriteU32(buffer, 20, microseconds);
+        WriteU32(buffer, 24, microseconds);
+    } else if (layout == kItems) {
+        WriteU32(buffer, 12, number);
+        WriteU32(buffer, 16, status);
+        WriteU32(buffer, 20, 0);
+        const size_t end = std::min(28 + size_t{16} * ReadU32(buffer, 8), buffer.size());
+        for (size_t entry = 28; entry < end; entry += 16) {
+            if (ReadU32(buffer, entry) != kTimes) continue;
+            const size_t item = ReadU32(buffer, entry + 4);
+            WriteU32(buffer, item + 4, microseconds);
+            WriteU32(buffer, item + 8, microseconds);
+        }
+    } else {
+        buffers.Report("the feedback buffer is missing or has no known layout");
+    }
+}
+
+enum class Structure { Frame, TopField, BottomField };
+
+Structure StructureOf(const MessageView& message, const EngineBuffers& buffers, ByteView data) {
+    const auto fromCode = [](uint32_t code) {
+        return code == 1 ? Structure::TopField : code == 2 ? Structure::BottomField : Structure::Frame;
+    };
+    switch (message.GetCodec()) {
+        case Codec::H264:
+        case Codec::H264Next: {
+            const auto slice = H264Picture::ReadSlice(message, data);
+            if (!slice || !slice->field) return Structure::Frame;
+            return slice->bottomField ? Structure::BottomField : Structure::TopField;
+        }
+        case Codec::Mpeg2:
+            return fromCode(ReadU8(message.Record(), 153));
+        case Codec::Vc1:
+            return fromCode(ReadU32(message.Record(), 16));
+        case Codec::Mpeg2Blocks:
+        case Codec::Vc1Blocks:
+            return fromCode(ReadU8(buffers[kPictureParameters], 17));
+        default:
+            return Structure::Frame;
+    }
+}
+
+/// MPEG-2 fields come with a height of their own, those of other codecs with the frame's.
+uint32_t FrameHeight(const MessageView& message, Structure structure) {
+    const Codec codec = message.GetCodec();
+    const bool halved =
+        structure != Structure::Frame && (codec == Codec::Mpeg2 || codec == Codec::Mpeg2Blocks);
+    return message.Height() * (halved ? 2 : 1);
+}
+
+}  // namespace
+
+/// What the engine keeps of a stream between its pictures.
+class DecodeEngine::Stream {
+public:
+    explicit Stream(Codec codec) : codec_(codec) {
+        if (codec == Codec::H264 || codec == Codec::H264Next) decoder_.emplace<H264Picture>();
+        if (codec == Codec::Hevc) decoder_.emplace<HevcPicture>();
+        if (codec == Codec::MotionJpeg) decoder_.emplace<JpegPicture>();
+    }
+
+    void Run(const EngineBuffers& buffers, const MessageView& message, const Answer& answer) {
+        const auto start = std::chrono::steady_clock::now();
+        if (message.GetCodec() != codec_) buffers.Report("the picture's codec is not the stream's");
+        const bool coefficients = SendsCoefficients(codec_);
+        const ByteView data =
+            buffers.Read(coefficients ? kResidual : EngineBuffer::Bitstream, message.BitstreamBytes());
+        Complaints complaints;
+        const auto picture = Decode(message, data, buffers[kMatrices], complaints);
+        for (const std::string& complaint : complaints) buffers.Report(complaint);
+
+        const Structure structure = StructureOf(message, buffers, data);
+        const TestPicture substitute{static_cast<uint8_t>(codec_), message.FeedbackNumber(), Crc32(data)};
+        const auto draw = [&](const DecodeTarget& target) {
+            const bool bottom = structure == Structure::BottomField;
+            substitute.Draw(structure == Structure::Frame ? target : target.Field(bottom));
+        };
+        if (const auto buffer = buffers[EngineBuffer::Target]; !buffer.empty()) {
+            const DecodeTarget target(buffer, message.Target(), message.Width(),
+                                      FrameHeight(message, structure), message.BitDepth());
+            picture ? target.Store(*picture) : draw(target);
+        }
+        if (const auto buffer = buffers[EngineBuffer::ScaledTarget]; !buffer.empty()) {
+            const uint32_t width = message.ScaledWidth(), height = message.ScaledHeight();
+            const DecodeTarget target(buffer, message.ScaledTarget(), width, height, message.BitDepth());
+            picture ? target.Store(*picture, width, height) : draw(target);
+        }
+
+        const auto spent = std::chrono::steady_clock::now() - start;
+        const auto microseconds = std::chrono::duration_cast<std::chrono::microseconds>(spent).count();
+        Write({answer.feedbackNumber.value_or(message.FeedbackNumber()), answer.status,
+               static_cast<uint32_t>(microseconds)},
+              buffers);
+    }
+
+private:
+    std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream, ByteView matrices,
+                                        Complaints& complaints) {
+        if (auto* h264 = std::get_if<H264Picture>(&decoder_))
+            return h264->Decode(message, bitstream, complaints);
+        if (auto* hevc = std::get_if<HevcPicture>(&decoder_)) {
+            return hevc->Decode(message, bitstream, matrices, complaints);
+        }
+        if (auto* jpeg = std::get_if<JpegPicture>(&decoder_)) return jpeg->Decode(bitstream);
+        return {};
+    }
+
+    const Codec codec_;
+    std::variant<std::monostate, H264Picture, HevcPicture, JpegPicture> decoder_;
+};
+
+DecodeEngine::DecodeEngine() = default;
+DecodeEngine::~DecodeEngine() = default;
+
+void DecodeEngine::AnswerNext(uint32_t status, std::optional<uint32_t> feedbackNumber) {
+    next_ = {status, feedbackNumber};
+}
+
+void DecodeEngine::Run(Work& work) {
+    const EngineBuffers buffers(work);
+    const std::span<std::byte> bytes = buffers[EngineBuffer::Message];
+    const auto message = MessageView::Open(bytes);
+    if (!message) {
+        // A buffer that is not there was reported as such.
+        if (!bytes.empty()) buffers.Report("this is no message");
+        return;
+    }
+    const std::pair key{work.GetSubmission().context, message->StreamHandle()};
+    const auto stream = streams_.find(key);
+    switch (message->Type()) {
+        case MessageType::Create:
+            if (stream != streams_.end()) buffers.Report("the stream exists already");
+            streams_[key] = std::make_unique<Stream>(message->GetCodec());
+            break;
+        case MessageType::Destroy:
+            if (stream == streams_.end()) return buffers.Report("there is no such stream to destroy");
+            streams_.erase(stream);
+            break;
+        case MessageType::Decode:
+            if (stream == streams_.end()) return buffers.Report("the picture belongs to no stream");
+            stream->second->Run(buffers, *message, std::exchange(next_, {}));
+            break;
+        default:
+            buffers.Report("no message has this type");
+    }
+}
+
+void DecodeEngine::CloseContext(uint64_t context) {
+    std::erase_if(streams_, [context](const auto& entry) { return entry.first.first == context; });
+}
+
+}  // namespace sim

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+
+#include "simulator/gpu/engines/video_engine.h"
+
+namespace sim {
+
+/// The video decode engine: follows the messages that the driver sends, decodes pictures into their targets
+/// and reports each in its feedback buffer.
+class DecodeEngine : public VideoEngine {
+public:
+    DecodeEngine();
+    ~DecodeEngine() override;
+
+    void Run(Work& work) override;
+    void CloseContext(uint64_t context) override;
+
+    /// The next picture's feedback carries this status, 0 being success, and this number in place of its own.
+    /// For tests of what the driver makes of errors; not while work runs.
+    void AnswerNext(uint32_t status, std::optional<uint32_t> feedbackNumber = {});
+
+private:
+    class Stream;
+    struct Answer {
+        uint32_t status = 0;
+        std::optional<uint32_t> feedbackNumber;
+    };
+
+    std::map<std::pair<uint64_t, uint32_t>, std::unique_ptr<Stream>> streams_;  // by context and handle
+    Answer next_;
+};
+
+}  // namespace sim

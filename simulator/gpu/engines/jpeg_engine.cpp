@@ -1,0 +1,26 @@
+#include "simulator/gpu/engines/jpeg_engine.h"
+
+#include "simulator/gpu/engines/streams.h"
+#include "simulator/gpu/engines/test_picture.h"
+
+namespace sim {
+
+void JpegEngine::Run(Work& work) {
+    for (const JpegJob& job : ReadJpegJobs(work)) {
+        work.SetPosition(job.dword);
+        const ByteView image = work.Resolve(job.bitstream, job.bitstreamBytes);
+        const std::span<std::byte> buffer = work.ResolveRest(job.target);
+        if (image.empty() || buffer.empty()) continue;
+        const PlaneFields fields{job.pitches[0], job.pitches[1] / 2, job.offsets[0], job.offsets[1]};
+        if (const auto picture = decoder_.Decode(image)) {
+            DecodeTarget(buffer, fields, picture->Width(), picture->Height()).Store(*picture);
+        } else {
+            // The size is in the image alone: fill all that the planes' places allow.
+            constexpr uint32_t kAnyHeight = 16384;
+            const TestPicture substitute{static_cast<uint8_t>(Codec::MotionJpeg), 0, Crc32(image)};
+            substitute.Draw(DecodeTarget(buffer, fields, fields.lumaPitch, kAnyHeight));
+        }
+    }
+}
+
+}  // namespace sim

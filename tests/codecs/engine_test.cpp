@@ -1,0 +1,340 @@
+#include <algorithm>
+#include <gmock/gmock.h>
+
+#include "codecs/messages.h"
+#include "codecs/surface.h"
+#include "simulator/bitstream/jpeg_syntax.h"
+#include "simulator/gpu/engines/decode_engine.h"
+#include "simulator/gpu/engines/test_picture.h"
+#include "simulator/gpu/gpu_stream.h"
+#include "simulator/player/clip_file.h"
+
+using sim::Allocation;
+using sim::ByteList;
+using sim::ByteView;
+using sim::Codec;
+using sim::Fault;
+using sim::FaultKind;
+using sim::GpuModel;
+using sim::MessageType;
+using sim::NoFaults;
+using sim::TestPicture;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr GpuModel kFixedForm{.family = 130, .revision = 80};
+constexpr GpuModel kItemForm{.family = 143, .revision = 0};
+constexpr GpuModel kTableForm{.family = 146, .revision = 1};
+
+/// Buffer uses in a job and where the table has them: entry and bit of the mask.
+enum Use : uint32_t {
+    kMessage = 0,
+    kTarget = 2,
+    kFeedback = 3,
+    kBitstream = 256,
+    kResidual = 514,
+    kMatrices = 516,
+    kScaled = 517
+};
+struct TablePlace {
+    Use use;
+    uint32_t entry, mask;
+};
+constexpr TablePlace kTable[] = {{kMessage, 0, 1},     {kTarget, 2, 8},        {kBitstream, 4, 4},
+                                 {kFeedback, 6, 0x10}, {kMatrices, 10, 0x200}, {kScaled, 11, 0x400},
+                                 {kResidual, 15, 0x80}};
+
+/// Plays the driver: puts messages and data into GPU memory and tells the decode engine where they are.
+class Driver {
+public:
+    explicit Driver(const GpuModel& model)
+        : stream(model), form_(model.family >= 141 ? Form::Items : Form::Fixed) {
+        for (Use use : {kMessage, kTarget, kFeedback, kBitstream, kResidual, kMatrices, kScaled}) {
+            buffers_[use] = stream.Allocate(0x100000);
+        }
+        auto engine = std::make_unique<sim::DecodeEngine>();
+        engine_ = engine.get();
+        stream.gpu.SetEngine(sim::Engine::Decode, std::move(engine));
+    }
+
+    std::span<std::byte> operator[](Use use) { return buffers_[use].bytes; }
+    sim::DecodeEngine& Engine() { return *engine_; }
+
+    std::vector<Fault> Send(const MessageContent& content, std::initializer_list<Use> others = {}) {
+        std::ranges::copy(WriteMessage(form_, content), buffers_[kMessage].bytes.begin());
+        std::vector<Use> uses{kMessage};
+        uses.insert(uses.end(), others);
+        std::vector<sim::Relocation> relocations;
+        for (Use use : uses) relocations.push_back(sim::InUse(buffers_[use]));
+        return stream.Run(WriteJob(uses), relocations, sim::Engine::Decode);
+    }
+
+    std::vector<Fault> Open(Codec codec, uint32_t handle = 1) {
+        MessageContent content;
+        content.type = MessageType::Create;
+        content.codec = codec;
+        content.streamHandle = handle;
+        return Send(content);
+    }
+    std::vector<Fault> Close(uint32_t handle = 1) {
+        MessageContent content;
+        content.type = MessageType::Destroy;
+        content.streamHandle = handle;
+        return Send(content);
+    }
+    /// The layout words of one of the three kinds of feedback buffer.
+    void PrepareFeedback(std::initializer_list<uint32_t> words) {
+        std::ranges::fill(buffers_[kFeedback].bytes.first(256), std::byte{0});
+        std::memcpy(buffers_[kFeedback].bytes.data(), words.begin(), words.size() * 4);
+    }
+    uint32_t Feedback(size_t offset) { return sim::ReadU32(buffers_[kFeedback].bytes, offset); }
+
+    sim::GpuStream stream;
+
+private:
+    std::vector<uint32_t> WriteJob(const std::vector<Use>& uses) {
+        const auto low = [&](Use use) { return uint32_t(buffers_[use].address); };
+        const auto high = [&](Use use) { return uint32_t(buffers_[use].address >> 32); };
+        std::vector<uint32_t> words;
+        if (stream.gpu.GetModel().family == 146) {
+            words = {16, 0x30000001, 3, 156, 140, 1, 0};
+            words.resize(39);
+            for (const auto& [use, entry, mask] : kTable) {
+                if (std::ranges::find(uses, use) == uses.end()) continue;
+                words[6] |= mask;
+                words[7 + 2 * entry] = high(use);
+                words[8 + 2 * entry] = low(use);
+            }
+            return words;
+        }
+        const uint32_t base = stream.gpu.GetModel().family == 143 ? 0x500 : 0x3BC0;
+        for (Use use : uses) {
+            const uint32_t writes[] = {base + 4, low(use), base + 5, high(use), base + 3, 2 * use};
+            words.insert(words.end(), std::begin(writes), std::end(writes));
+        }
+        words.insert(words.end(), {base + 6, 1, base + 3, 2 * 1024});
+        return words;
+    }
+
+    const Form form_;
+    std::map<Use, Allocation> buffers_;
+    sim::DecodeEngine* engine_;
+};
+
+void Fill(std::span<std::byte> buffer, const ByteList& bytes) { std::ranges::copy(bytes, buffer.begin()); }
+
+/// Decodes a whole clip as a driver does, on a GPU of each generation.
+template <class Clip>
+void ExpectFilm(const GpuModel& model, const std::string& name, const std::vector<Frame>& frames,
+                ByteView stream) {
+    SCOPED_TRACE(testing::Message() << name << " on family " << model.family);
+    const Clip clip(stream);
+    Driver driver(model);
+    ASSERT_EQ(driver.Open(Describe(clip, 0).codec), NoFaults());
+    for (size_t i = 0; i < clip.Pictures().size(); ++i) {
+        const auto& picture = clip.Pictures()[i];
+        const Frame& frame = frames.at(picture.shown);
+        const Surface surface(frame.width, frame.height, picture.sequence.bitDepthLumaMinus8 > 0 ? 2 : 1);
+        const ByteList bitstream = WriteBitstream(picture.slices);
+        Fill(driver[kBitstream], bitstream);
+        if constexpr (std::is_same_v<Clip, sim::HevcClip>) Fill(driver[kMatrices], HevcMatrices(picture));
+        driver.PrepareFeedback({2048});
+        MessageContent content = Describe(clip, i);
+        content.feedbackNumber = static_cast<uint32_t>(i + 1);
+        content.bitstreamBytes = static_cast<uint32_t>(bitstream.size());
+        content.target = surface.Fields();
+        ASSERT_EQ(driver.Send(content, {kBitstream, kTarget, kFeedback, kMatrices}), NoFaults());
+        EXPECT_EQ(driver.Feedback(4), i + 1);
+        EXPECT_EQ(driver.Feedback(8), 0u);
+        ASSERT_EQ(surface.Differences(driver[kTarget], frame), 0u) << "picture " << i;
+    }
+    EXPECT_EQ(driver.Close(), NoFaults());
+}
+
+TEST(DecodeEngine, DecodesFilmsOnEveryGeneration) {
+    const ByteList h264 = sim::LoadClip("h264_baseline.h264"), hevc = sim::LoadClip("hevc_main10.hevc");
+    const std::vector<Frame> h264Frames = DecodeH264(h264), hevcFrames = DecodeHevc(hevc);
+    for (const GpuModel& model : {kFixedForm, kItemForm, kTableForm}) {
+        ExpectFilm<sim::H264Clip>(model, "H.264", h264Frames, h264);
+        ExpectFilm<sim::HevcClip>(model, "HEVC", hevcFrames, hevc);
+    }
+}
+
+/// A picture that the engine answers with a test picture.
+MessageContent Mpeg2Picture(uint32_t structure, uint32_t height) {
+    MessageContent content;
+    content.codec = Codec::Mpeg2;
+    content.feedbackNumber = 77;
+    content.width = 320;
+    content.height = height;
+    content.bitstreamBytes = 256;
+    content.target = Surface(320, 192).Fields();
+    content.record.resize(160);
+    PutU8(content.record, 153, structure);
+    return content;
+}
+
+TEST(DecodeEngine, DrawsTestPicturesForOtherCodecs) {
+    Driver driver(kFixedForm);
+    EXPECT_EQ(driver.Open(Codec::Mpeg2), NoFaults());
+    Fill(driver[kBitstream], ByteList(256, std::byte{0x5A}));
+    driver.PrepareFeedback({2048});
+    const TestPicture expected{3, 77, sim::Crc32(ByteList(256, std::byte{0x5A}))};
+    const size_t pitch = Surface(320, 192).Fields().lumaPitch;
+
+    EXPECT_EQ(driver.Send(Mpeg2Picture(3, 192), {kBitstream, kTarget, kFeedback}), NoFaults());
+    EXPECT_EQ(TestPicture::Read(driver[kTarget], pitch, 320), expected);
+
+    std::ranges::fill(driver[kTarget], std::byte{0});
+    EXPECT_EQ(driver.Send(Mpeg2Picture(2, 96), {kBitstream, kTarget, kFeedback}), NoFaults());
+    EXPECT_EQ(TestPicture::Read(driver[kTarget].subspan(pitch), 2 * pitch, 320), expected);
+    EXPECT_TRUE(
+        std::ranges::all_of(driver[kTarget].first(pitch), [](std::byte b) { return b == std::byte{0}; }));
+}
+
+TEST(DecodeEngine, FillsScaledTargets) {
+    for (const GpuModel& model : {kFixedForm, kItemForm}) {
+        Driver driver(model);
+        const ByteList stream = sim::LoadClip("h264_baseline.h264");
+        const sim::H264Clip clip(stream);
+        const Frame frame = DecodeH264(stream)[0];
+        const ByteList bitstream = WriteBitstream(clip.Pictures()[0].slices);
+        driver.Open(Codec::H264Next);
+        Fill(driver[kBitstream], bitstream);
+        driver.PrepareFeedback({131072});
+        MessageContent content = Describe(clip, 0);
+        content.bitstreamBytes = static_cast<uint32_t>(bitstream.size());
+        content.scaledWidth = content.width / 2;
+        content.scaledHeight = content.height / 2;
+        content.scaledTarget = Surface(content.scaledWidth, content.scaledHeight).Fields();
+        EXPECT_EQ(driver.Send(content, {kBitstream, kScaled, kFeedback}), NoFaults());
+        size_t far = 0;
+        for (uint32_t y = 0; y < 90; ++y) {
+            for (uint32_t x = 0; x < 160; ++x) {
+                const auto at = [&](uint32_t column, uint32_t row) {
+                    return frame.planes[0][(2 * y + row) * frame.width + 2 * x + column];
+                };
+                const int mean = (at(0, 0) + at(1, 0) + at(0, 1) + at(1, 1) + 2) / 4;
+                far += std::abs(mean - int(sim::ReadU8(driver[kScaled],
+                                                       y * content.scaledTarget.lumaPitch + x))) > 1;
+            }
+        }
+        EXPECT_EQ(far, 0u);
+    }
+}
+
+TEST(DecodeEngine, AnswersInEachLayout) {
+    Driver driver(kItemForm);
+    driver.Open(Codec::Mpeg2);
+    struct Layout {
+        std::initializer_list<uint32_t> words;
+        size_t number, status, time;
+    };
+    // The items: one without meaning for the engine, then that of the times.
+    const Layout layouts[] = {{{2048}, 4, 8, 20},
+                              {{131072}, 4, 8, 20},
+                              {{44, 240, 2, 0, 0, 0, 0, 9, 76, 12, 0, 1, 88, 140, 0}, 12, 16, 92}};
+    for (const Layout& layout : layouts) {
+        driver.PrepareFeedback(layout.words);
+        driver.Engine().AnswerNext(5);
+        EXPECT_EQ(driver.Send(Mpeg2Picture(3, 192), {kBitstream, kTarget, kFeedback}), NoFaults());
+        EXPECT_EQ(driver.Feedback(layout.number), 77u);
+        EXPECT_EQ(driver.Feedback(layout.status), 5u);
+        EXPECT_GT(driver.Feedback(layout.time), 0u);
+
+        driver.Engine().AnswerNext(0, 1234);
+        driver.Send(Mpeg2Picture(3, 192), {kBitstream, kTarget, kFeedback});
+        EXPECT_EQ(driver.Feedback(layout.number), 1234u);
+        EXPECT_EQ(driver.Feedback(layout.status), 0u);
+    }
+}
+
+TEST(DecodeEngine, ReportsMessagesOutOfPlace) {
+    Driver driver(kFixedForm);
+    const auto expectBad = [](const std::vector<Fault>& faults) {
+        EXPECT_THAT(KindsOf(faults), ElementsAre(FaultKind::BadMessage));
+    };
+    driver.PrepareFeedback({2048});
+    expectBad(driver.Close());
+    expectBad(driver.Send(Mpeg2Picture(3, 192), {kBitstream, kTarget, kFeedback}));
+    EXPECT_EQ(driver.Open(Codec::Mpeg2, 2), NoFaults());
+    expectBad(driver.Open(Codec::Mpeg2, 2));
+    expectBad(driver.Send(Mpeg2Picture(3, 192), {kBitstream, kTarget, kFeedback}));
+    MessageContent content = Mpeg2Picture(3, 192);
+    content.streamHandle = 2;
+    EXPECT_EQ(driver.Send(content, {kBitstream, kTarget, kFeedback}), NoFaults());
+    content.bitstreamBytes = 0x100001;
+    expectBad(driver.Send(content, {kBitstream, kTarget, kFeedback}));
+    content = Mpeg2Picture(3, 192);
+    content.streamHandle = 2;
+    expectBad(driver.Send(content, {kBitstream, kTarget}));
+    content.codec = Codec::Mpeg4;
+    expectBad(driver.Send(content, {kBitstream, kTarget, kFeedback}));
+    driver.stream.gpu.CloseContext(0);
+    expectBad(driver.Close(2));
+}
+
+/// Register writes that have the JPEG engine of one generation decode an image.
+std::vector<uint32_t> JpegCommands(const GpuModel& model, const Allocation& image, uint32_t bytes,
+                                   const Allocation& target, const sim::PlaneFields& fields) {
+    const auto low = [](const Allocation& a) { return uint32_t(a.address); };
+    const auto high = [](const Allocation& a) { return uint32_t(a.address >> 32); };
+    const bool newest = model.family == 143;
+    const uint32_t base = model.family == 130 ? 0x3800 : 0x7E00;
+    const auto number = [&](uint32_t offset, uint32_t newNumber) {
+        return newest ? newNumber : base + offset;
+    };
+    const std::pair<uint32_t, uint32_t> writes[] = {{number(0x45A, 0x40E1), high(image)},
+                                                    {number(0x45B, 0x40E0), low(image)},
+                                                    {number(0x202, 0x4002), bytes / 4},
+                                                    {number(0x222, 0x401F), fields.lumaPitch / 16},
+                                                    {number(0x22B, 0x4020), fields.chromaPitch * 2 / 16},
+                                                    {number(0x438, 0x40E3), high(target)},
+                                                    {number(0x439, 0x40E2), low(target)},
+                                                    {number(0x23E, 0x402C), 0},
+                                                    {number(0x23F, 0x402D), fields.lumaOffset},
+                                                    {number(0x23E, 0x402C), 1},
+                                                    {number(0x23F, 0x402D), fields.chromaOffset},
+                                                    {number(0x200, 0x4000), 6}};
+    std::vector<uint32_t> words;
+    for (const auto& [reg, value] : writes) {
+        if (model.family == 130)
+            words.insert(words.end(), {0xC0033702, 0x10000, reg, 0, value});
+        else
+            words.insert(words.end(), {reg, value});
+    }
+    return words;
+}
+
+TEST(JpegEngine, DecodesOnEveryGeneration) {
+    const ByteList stream = sim::LoadClip("jpeg_420.mjpeg");
+    const ByteView image = sim::jpeg::SplitImages(stream)[0];
+    const Frame expected = DecodeJpeg(image);
+    const Surface surface(expected.width, expected.height);
+    for (const GpuModel& model : {kFixedForm, GpuModel{.family = 142, .revision = 1}, kItemForm}) {
+        SCOPED_TRACE(model.family);
+        sim::GpuStream gpu(model);
+        const Allocation from = gpu.Allocate(0x20000), to = gpu.Allocate(surface.Size());
+        std::ranges::copy(image, from.bytes.begin());
+        const uint32_t bytes = static_cast<uint32_t>(image.size() + 127) / 128 * 128;
+        const auto run = [&] {
+            return gpu.Run(JpegCommands(model, from, bytes, to, surface.Fields()),
+                           {sim::InUse(from), sim::InUse(to)}, sim::Engine::Jpeg);
+        };
+        EXPECT_EQ(run(), NoFaults());
+        for (uint32_t y = 0; y < expected.height; ++y) {
+            for (uint32_t x = 0; x < expected.width; ++x) {
+                ASSERT_EQ(sim::ReadU8(to.bytes, y * surface.Fields().lumaPitch + x),
+                          expected.planes[0][y * expected.width + x]);
+            }
+        }
+        std::ranges::fill(from.bytes.first(2), std::byte{0});
+        EXPECT_EQ(run(), NoFaults());
+        const TestPicture substitute{8, 0, sim::Crc32(from.bytes.first(bytes))};
+        EXPECT_EQ(TestPicture::Read(to.bytes, surface.Fields().lumaPitch, surface.Fields().lumaPitch),
+                  substitute);
+    }
+}
+
+}  // namespace
