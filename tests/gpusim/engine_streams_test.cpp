@@ -78,7 +78,7 @@ TEST(DecodeStream, ReportsForeignRegistersAndAddressesOfNothing) {
     const auto low = uint32_t(message.address), high = uint32_t(message.address >> 32);
     const Words words{0x3BC4, low, 0x3BC5, high, 0x3BC3, 0, 0x81C4, low, 0x3BC3, 4};
     EXPECT_THAT(KindsOf(stream.Run(words, {InUse(message)}, Engine::Decode)),
-                ElementsAre(FaultKind::BadRegister, FaultKind::Unmapped));
+                ElementsAre(FaultKind::BadRegister, FaultKind::Unmapped, FaultKind::BadMessage));
 }
 
 /// {register, value} pairs as the JPEG engine of each generation takes them.

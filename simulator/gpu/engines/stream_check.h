@@ -4,7 +4,7 @@
 
 namespace sim {
 
-/// A video engine that reads its command buffers and checks the addresses in them, and leaves memory alone.
+/// A video engine that reads its command buffers and leaves memory alone.
 class StreamCheck : public VideoEngine {
 public:
     void Run(Work& work) override;
