@@ -7,10 +7,12 @@
 #include <span>
 
 #include "module/gpu_job_context.h"
+#include "services/status.h"
 
 namespace mmd {
 
 class GpuBlockList;
+struct ConstantRegister;
 
 /// Writes sequences of commands for one engine of a device. A sequence is announced with a budget of dwords;
 /// its first write opens the stream; its end commits it; a submit lets the host run what was committed.
@@ -27,17 +29,21 @@ public:
 
     void BeginCommands(uint32_t budget, bool wantPreamble);
     void EndCommands();
+    /// Drops what the sequence wrote.
     void AbortCommands();
+    /// Sends everything that was committed. Does nothing while the stream is open.
     void SubmitAndTime();
 
     /// True when the stream takes commands. Every write calls it.
     bool EnsureStreamOpen();
+    /// Writes all of the dwords or, when they don't fit, none.
     void WriteDwords(std::span<const uint32_t> dwords);
     void WriteDwords(std::initializer_list<uint32_t> dwords) {
         WriteDwords(std::span(dwords.begin(), dwords.size()));
     }
     /// Names the allocation behind an address in the dwords written next.
     void WriteRelocation(const Relocation& relocation);
+    /// Tells the tools that tag jobs which kind of pass the submission holds.
     void MarkRegisterDirty(uint32_t bit);
     /// A marker that signals `value` once the engine gets there; false where fences are not tracked.
     bool WriteFenceMarker(uint32_t value);
@@ -46,26 +52,35 @@ public:
     void SetComputeStream(bool compute) { computeStream_ = compute; }
     bool IsComputeStream() const { return computeStream_; }
 
-    /// Where constants of draws lie; null for engines that draw nothing.
+    /// The constants of draws lie in a list of blocks, which only the graphics writer has. The device makes
+    /// it first of all and destroys it while surfaces can still be released.
+    Status CreateBlockList();
+    void DestroyBlockList();
     GpuBlockList* ConstantBlocks() const { return constantBlocks_.get(); }
+    /// Makes room for the constants of the next draw.
+    Status QueryWithBuffer();
+    /// Stores both sets and binds them: the first for pixel programs, the second for vertex programs.
+    Status WriteConstantData(std::span<const ConstantRegister> first,
+                             std::span<const ConstantRegister> second);
 
 protected:
     /// What a graphics stream begins with.
     virtual void WritePreamble() = 0;
 
     MmdDeviceBase& device_;
-    std::unique_ptr<GpuJobContext> context_;
-    std::unique_ptr<GpuBlockList> constantBlocks_;
 
 private:
     static constexpr size_t kDirtyRegisters = 50;
 
-    uint32_t preambleSize_ = 1000;
-    uint32_t budget_ = 0;  // 0: no sequence is announced
+    const std::unique_ptr<GpuJobContext> context_;
+    std::unique_ptr<GpuBlockList> constantBlocks_;
+    uint32_t preambleSize_ = 1000;  // dwords; an estimate until the first preamble is written
+    uint32_t budget_ = 0;           // 0: no sequence is announced
     bool streamOpen_ = false;
     bool wantPreamble_ = true;
     bool computeStream_ = false;
     std::bitset<kDirtyRegisters> dirtyRegisters_;
+    SubmissionTag tag_;
 };
 
 }  // namespace mmd

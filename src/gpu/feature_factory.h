@@ -8,6 +8,9 @@ namespace mmd {
 
 class AdapterInfo;
 class ChipQuirks;
+class GpuJobContext;
+class MmdDeviceBase;
+class PacketWriter;
 
 /// Makes everything that differs between GPUs. Callers own what they get.
 class FeatureFactory {
@@ -20,6 +23,8 @@ public:
     GpuVariant Variant() const { return variant_; }
 
     std::unique_ptr<ChipQuirks> CreateChipQuirks() const;
+    std::unique_ptr<PacketWriter> CreatePacketWriter(MmdDeviceBase& device,
+                                                     std::unique_ptr<GpuJobContext> context) const;
 
 private:
     GpuVariant variant_;
