@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 
@@ -25,19 +26,20 @@ struct MmdllHostRecord {
     MmdDeviceBase* (*HostDeviceFromHandle)(HostHandle device){};
     Unused reserved24[2]{};
     Unused kept40[4]{};
-    HostHandle (*HostCreateResource)(HostHandle device, void* description){};
-    void (*HostDestroyResource)(HostHandle device, HostHandle allocation, void* surface){};
-    void* (*HostLockAllocation)(HostHandle device, HostHandle allocation, uint32_t subresource,
-                                uint32_t flags, uint64_t zero){};
-    void (*HostUnlockAllocation)(HostHandle device, HostHandle allocation, uint32_t subresource,
+    HostHandle (*HostCreateResource)(HostHandle device, const HostCreateRecord* record){};
+    void (*HostDestroyResource)(HostHandle device, HostHandle resource, VideoSurface* surface){};
+    /// Flags: 1 discard, 2 don't wait.
+    void* (*HostLockAllocation)(HostHandle device, HostHandle resource, uint32_t subresource, uint32_t flags,
+                                uint64_t zero){};
+    void (*HostUnlockAllocation)(HostHandle device, HostHandle resource, uint32_t subresource,
                                  uint32_t flags){};
     uint32_t (*HostColorFill)(HostHandle device, const HostFillRecord* fill){};
     uint32_t (*HostBlt)(HostHandle device, const HostBltRecord* blit){};
     Unused reserved120{};
-    void (*HostQueryAllocationInfo)(HostHandle device, HostHandle allocation, uint32_t subresource,
+    void (*HostQueryAllocationInfo)(HostHandle device, HostHandle resource, uint32_t subresource,
                                     uint32_t query, void* answer){};
-    uint32_t (*HostSetColorConversion)(HostHandle device, HostHandle allocation, uint32_t subresource,
-                                       void* conversion){};
+    uint32_t (*HostSetColorConversion)(HostHandle device, HostHandle resource, uint32_t subresource,
+                                       const void* conversion){};
     void* (*HostAcquireCommandBuffer)(HostHandle device, HostHandle context, uint32_t dwords,
                                       uint32_t allocations){};
     void (*HostReleaseCommandBuffer)(HostHandle device, HostHandle context){};
@@ -61,14 +63,15 @@ struct MmdllHostRecord {
     Unused HostSetStateWord{};
     Unused reserved272{};
     uint32_t (*HostEscape)(HostHandle device, const HostEscapeRecord* escape){};
-    uint32_t (*HostSetAllocationProperty)(HostHandle device, HostHandle allocation, uint32_t subresource,
-                                          void* property){};
+    uint32_t (*HostSetAllocationProperty)(HostHandle device, HostHandle resource, uint32_t subresource,
+                                          const HostAllocationProperty* property){};
     Unused reserved296[2]{};
     Unused kept312[2]{};
     uint32_t (*HostAddAllocationRefEx)(HostHandle device, const HostAllocationRef* reference){};
     uint32_t (*HostGetCommandBufferSize)(HostHandle device, HostHandle context){};
     uint32_t (*HostGetStateWord)(HostHandle device, uint32_t kind, void* answer){};
-    uint32_t (*HostLockAllocationEx)(HostHandle device, void* input, void* output){};
+    uint32_t (*HostLockAllocationEx)(HostHandle device, const HostAccessRecord* access, void* output,
+                                     MmdDeviceBase* caller){};
     uint32_t (*HostQueryContextInfo)(HostHandle device, uint32_t query, const HostContextQuery* input,
                                      uint32_t inputSize, HostContextInfo* output, uint32_t outputSize){};
     uint32_t (*HostAddAllocationRefEx2)(HostHandle device, const HostAllocationRef64* reference){};
@@ -88,6 +91,40 @@ static_assert(offsetof(MmdllHostRecord, HostEscape) == 280);
 static_assert(offsetof(MmdllHostRecord, HostAddAllocationRefEx) == 328);
 static_assert(offsetof(MmdllHostRecord, HostSendEngineValues) == 408);
 
+/// Places in the host's table of a device at which the library puts its own entries.
+enum class DeviceEntry : size_t {
+    CreateDecodeDevice = 69,
+    DestroyDecodeDevice,
+    SetDecodeRenderTarget,
+    DecodeBeginFrame,
+    DecodeEndFrame,
+    DecodeExecute,
+    DecodeExtensionExecute,
+    CreateExtensionDevice,
+    DestroyExtensionDevice,
+    ExtensionBeginFrame,
+    ExtensionEndFrame,
+    ExtensionSetRenderTarget,
+    ExtensionExecute,
+    CreateOverlay = 85,
+    UpdateOverlay,
+    FlipOverlay,
+    GetOverlayColorControls,
+    SetOverlayColorControls,
+    DestroyOverlay,
+};
+
+/// What the host calls on behalf of the applications that use a device. The library knows its own places
+/// only.
+struct HostDeviceTable {
+    /// The argument is a record, or a handle where the entry needs no more.
+    using Entry = uint32_t (*)(HostHandle device, void* argument);
+
+    Entry& operator[](DeviceEntry place) { return entries[static_cast<size_t>(place)]; }
+
+    std::array<Entry, 128> entries{};
+};
+
 /// The library's entries. Every adapter and device pointer in them is one that an earlier entry returned.
 struct MmdllEntryTable {
     uint32_t size = 0;
@@ -95,12 +132,13 @@ struct MmdllEntryTable {
     AdapterCore* (*OpenAdapter)(void* ignored, const HostAdapterRecordA* a, const void* const* records){};
     void (*CloseAdapter)(AdapterCore* adapter){};
     uint32_t (*GetCaps)(AdapterCore* adapter, void* request){};
-    void (*FillHostDeviceTable)(MmdDeviceBase* device, void* table){};
-    void* (*CreateSurface)(MmdDeviceBase* device, void* arguments, uint32_t subresource, void* allocation){};
-    void (*DestroySurface)(MmdDeviceBase* device, void* surface){};
+    void (*FillHostDeviceTable)(MmdDeviceBase* device, HostDeviceTable* table){};
+    VideoSurface* (*CreateSurface)(MmdDeviceBase* device, const HostCreateArguments* arguments,
+                                   uint32_t subresource, HostAllocationRecord* allocation){};
+    void (*DestroySurface)(MmdDeviceBase* device, VideoSurface* surface){};
     uint32_t (*IsOverlayFormat)(AdapterCore* adapter, uint32_t format, uint32_t resourceFlags){};
-    uint32_t (*LockSurface)(MmdDeviceBase* device, void* surface, void* lock){};
-    uint32_t (*UnlockSurface)(MmdDeviceBase* device, void* surface, void* unlock){};
+    uint32_t (*LockSurface)(MmdDeviceBase* device, VideoSurface* surface, HostLockArguments* lock){};
+    uint32_t (*UnlockSurface)(MmdDeviceBase* device, VideoSurface* surface, const void* unlock){};
     MmdDeviceBase* (*CreateDevice)(HostHandle device, AdapterCore* adapter){};
     void (*DestroyDevice)(MmdDeviceBase* device){};
     uint32_t (*ReturnZero)(){};
@@ -111,7 +149,7 @@ struct MmdllEntryTable {
     uint32_t (*BltSurface)(MmdDeviceBase* device, const HostBltRequest* request, HostRequestResult* result){};
     uint32_t (*ReturnOne)(){};
     void (*QueryKernelValue)(MmdDeviceBase* device, const uint32_t* request, uint32_t* answer){};
-    void (*SetSurfaceSize)(MmdDeviceBase* device, void* surface, uint64_t size){};
+    void (*SetSurfaceSize)(MmdDeviceBase* device, VideoSurface* surface, uint64_t size){};
     void (*reserved160[8])(){};
 };
 static_assert(sizeof(MmdllEntryTable) == 224);

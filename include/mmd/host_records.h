@@ -14,6 +14,98 @@ class VideoSurface;
 /// The host's own name for a device, resource, allocation, context or object. The library only hands it back.
 using HostHandle = uint64_t;
 
+/// What the library asks the host for when it wants a surface of its own.
+struct HostCreateRecord {
+    enum Flags : uint32_t { kSwizzled = 0x1000 };
+    static constexpr size_t kHeaps = 4;
+
+    uint32_t size = sizeof(HostCreateRecord);
+    uint32_t flags = 0;
+    uint32_t width = 0;  ///< in elements
+    uint32_t height = 0;
+    uint32_t format = 0;  ///< Direct3D 9 format number or FOURCC
+    uint32_t count = 1;
+    uint32_t heapCount = 0;
+    std::array<uint32_t, kHeaps> heaps{};  ///< the host's numbers, the preferred heap first
+    uint32_t swizzle = 0;                  ///< a swizzle code, or an alignment where there are no such codes
+    uint32_t reserved48[6]{};
+    uint32_t word72 = 0;
+    uint32_t reserved76[19]{};
+};
+static_assert(sizeof(HostCreateRecord) == 152 && offsetof(HostCreateRecord, heapCount) == 24 &&
+              offsetof(HostCreateRecord, swizzle) == 44 && offsetof(HostCreateRecord, word72) == 72);
+
+/// The application's request for a resource, as the host hands it on for each of the resource's surfaces.
+struct HostCreateArguments {
+    enum Flags : uint32_t { kDecodeTarget = 1 << 21, kCompressedBuffer = 1 << 22, kOverlay = 1 << 26 };
+
+    uint32_t format = 0;
+    uint32_t pool = 0;
+    uint32_t reserved8[10]{};
+    HostHandle resource = 0;
+    uint32_t flags = 0;
+    uint32_t reserved60 = 0;
+};
+static_assert(sizeof(HostCreateArguments) == 64 && offsetof(HostCreateArguments, resource) == 48);
+
+/// The host's own record of one surface of a resource. The library changes it to say how the memory has to
+/// be; fields that it leaves alone are the host's choice.
+struct HostAllocationRecord {
+    uint32_t reserved0 = 0;
+    uint32_t flags = 0;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t format = 0;
+    uint32_t reserved20 = 0;
+    uint32_t heapCount = 0;
+    std::array<uint32_t, HostCreateRecord::kHeaps> heaps{};
+    uint32_t swizzle = 0;
+    uint32_t reserved48[4]{};
+    HostHandle resource = 0;
+    uint32_t layoutAlignment = 0;  ///< of a layout that the library computed; else both are 0
+    uint32_t reserved76 = 0;
+    uint64_t layoutSize = 0;
+};
+static_assert(sizeof(HostAllocationRecord) == 88 && offsetof(HostAllocationRecord, heapCount) == 24 &&
+              offsetof(HostAllocationRecord, resource) == 64 &&
+              offsetof(HostAllocationRecord, layoutSize) == 80);
+
+/// An application's lock of a surface whose memory the host can't map itself, and its end.
+struct HostLockArguments {
+    enum Flags : uint32_t { kReadOnly = 1, kWriteOnly = 2, kDiscard = 8, kDoNotWait = 512 };
+
+    uint64_t reserved0[5]{};
+    void* data = nullptr;  ///< out
+    uint32_t pitch = 0;    ///< out
+    uint32_t reserved52 = 0;
+    uint32_t flags = 0;
+    uint32_t reserved60 = 0;
+};
+static_assert(sizeof(HostLockArguments) == 64 && offsetof(HostLockArguments, data) == 40 &&
+              offsetof(HostLockArguments, flags) == 56);
+
+/// Announces how a surface is going to be used, without an address for the CPU.
+struct HostAccessRecord {
+    enum Flags : uint32_t { kRead = 1, kWrite = 2 };
+
+    HostHandle resource = 0;
+    uint32_t subresource = 0;
+    uint32_t flags = 0;
+};
+static_assert(sizeof(HostAccessRecord) == 16);
+
+/// A state of a surface that the host keeps: none, or the link to another surface.
+struct HostAllocationProperty {
+    enum Kind : uint32_t { kPlain = 1, kLink = 2 };
+
+    uint32_t size = sizeof(HostAllocationProperty);
+    uint32_t kind = kPlain;
+    HostHandle resource = 0;
+    uint32_t subresource = 0;
+    uint32_t reserved20[13]{};
+};
+static_assert(sizeof(HostAllocationProperty) == 72);
+
 /// In pixels.
 struct HostRect {
     int32_t left = 0;

@@ -80,12 +80,13 @@ void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table
     entries.OpenAdapter = AdapterCore::Open;
     entries.CloseAdapter = AdapterCore::Close;
     entries.GetCaps = AdapterCore::ForwardGetCaps;
-    entries.FillHostDeviceTable = [](MmdDeviceBase*, void*) {};
-    entries.CreateSurface = [](MmdDeviceBase*, void*, uint32_t, void*) -> void* { return nullptr; };
-    entries.DestroySurface = [](MmdDeviceBase*, void*) {};
+    entries.FillHostDeviceTable = [](MmdDeviceBase*, HostDeviceTable*) {};
+    entries.CreateSurface = [](MmdDeviceBase*, const HostCreateArguments*, uint32_t,
+                               HostAllocationRecord*) -> VideoSurface* { return nullptr; };
+    entries.DestroySurface = [](MmdDeviceBase*, VideoSurface*) {};
     entries.IsOverlayFormat = MmdIsOverlayFormat;
-    entries.LockSurface = [](MmdDeviceBase*, void*, void*) { return kFailure; };
-    entries.UnlockSurface = [](MmdDeviceBase*, void*, void*) { return 0u; };
+    entries.LockSurface = [](MmdDeviceBase*, VideoSurface*, HostLockArguments*) { return kFailure; };
+    entries.UnlockSurface = [](MmdDeviceBase*, VideoSurface*, const void*) { return 0u; };
     entries.CreateDevice = [](HostHandle, AdapterCore*) -> MmdDeviceBase* { return nullptr; };
     entries.DestroyDevice = [](MmdDeviceBase*) {};
     entries.ReturnZero = [] { return 0u; };
@@ -95,7 +96,7 @@ void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table
     entries.BltSurface = [](MmdDeviceBase*, const HostBltRequest*, HostRequestResult*) { return 1u; };
     entries.ReturnOne = [] { return 1u; };
     entries.QueryKernelValue = MmdQueryKernelValue;
-    entries.SetSurfaceSize = [](MmdDeviceBase*, void*, uint64_t) {};
+    entries.SetSurfaceSize = [](MmdDeviceBase*, VideoSurface*, uint64_t) {};
 
     const uint32_t callerSize = std::exchange(table->size, 0);
     std::memcpy(table, &entries, std::min<size_t>(callerSize, sizeof(entries)));

@@ -34,7 +34,7 @@ TEST_F(HandOver, FillsAsMuchOfTheTableAsThereIsRoomFor) {
 
 TEST_F(HandOver, KeepsCallbacksThatALaterRecordLeavesOut) {
     record_.HostDeviceFromHandle = [](HostHandle) -> MmdDeviceBase* { return nullptr; };
-    record_.HostCreateResource = [](HostHandle, void*) -> HostHandle { return 7; };
+    record_.HostCreateResource = [](HostHandle, const HostCreateRecord*) -> HostHandle { return 7; };
     record_.HostDestroyContext = [](HostHandle, HostHandle) { return 0u; };
     record_.HostAcquireObject = [](HostHandle, HostHandle, uint32_t, HostHandle*) { return 0u; };
     record_.HostQueryAllocationInfo = [](HostHandle, HostHandle, uint32_t, uint32_t, void*) {};
