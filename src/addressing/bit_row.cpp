@@ -50,20 +50,6 @@ private:
 
 bool Parity(uint64_t bits) { return std::popcount(bits) & 1; }
 
-template <class Entry>
-void FillTable(std::span<const uint64_t> row, Axis axis, std::span<Entry> table) {
-    if (table.empty()) return;
-    std::array<Entry, kBitsPerAxis> contribution{};
-    for (uint32_t bit = 0; bit < kBitsPerAxis; ++bit) {
-        contribution[bit] = static_cast<Entry>(EvaluateRow(row, CoordBit(axis, bit)));
-    }
-    table[0] = 0;
-    for (size_t i = 1; i < table.size(); ++i) {
-        const size_t lowestBit = std::countr_zero(i);
-        table[i] = table[i & (i - 1)] ^ (lowestBit < kBitsPerAxis ? contribution[lowestBit] : 0);
-    }
-}
-
 }  // namespace
 
 uint64_t EvaluateRow(std::span<const uint64_t> row, uint64_t coord) {
@@ -89,12 +75,17 @@ std::optional<uint64_t> SolveRow(std::span<const uint64_t> row, uint64_t address
     return system.Solution() | known;
 }
 
-void FillAxisTable(std::span<const uint64_t> row, Axis axis, std::span<uint64_t> table) {
-    FillTable(row, axis, table);
-}
-
 void FillAxisTable(std::span<const uint64_t> row, Axis axis, std::span<uint32_t> table) {
-    FillTable(row, axis, table);
+    if (table.empty()) return;
+    std::array<uint32_t, kBitsPerAxis> contribution{};
+    for (uint32_t bit = 0; bit < kBitsPerAxis; ++bit) {
+        contribution[bit] = static_cast<uint32_t>(EvaluateRow(row, CoordBit(axis, bit)));
+    }
+    table[0] = 0;
+    for (size_t i = 1; i < table.size(); ++i) {
+        const size_t lowestBit = std::countr_zero(i);
+        table[i] = table[i & (i - 1)] ^ (lowestBit < kBitsPerAxis ? contribution[lowestBit] : 0);
+    }
 }
 
 }  // namespace mmd

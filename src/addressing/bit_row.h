@@ -96,11 +96,8 @@ uint32_t RowRank(std::span<const uint64_t> row, uint64_t free);
 std::optional<uint64_t> SolveRow(std::span<const uint64_t> row, uint64_t address, uint64_t free,
                                  uint64_t known = 0);
 
-/// Fills the table with what each value of one coordinate contributes. XOR-ing the entries of all axes gives
-/// the same address bits as EvaluateRow, at the price of one load for each.
-void FillAxisTable(std::span<const uint64_t> row, Axis axis, std::span<uint64_t> table);
-
-/// The same for rows of at most 32 bits.
+/// Fills the table with what each value of one coordinate contributes to a row of at most 32 bits. XOR-ing
+/// the entries of all axes gives the same address bits as EvaluateRow, at the price of one load for each.
 void FillAxisTable(std::span<const uint64_t> row, Axis axis, std::span<uint32_t> table);
 
 }  // namespace mmd

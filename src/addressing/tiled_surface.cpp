@@ -176,13 +176,17 @@ std::optional<ElementCoord> TiledSurface::ElementAt(uint64_t address) const {
     return ElementCoord{coord.x | inner.x, coord.y | inner.y, coord.z | inner.z, inner.sample};
 }
 
-void TiledSurface::FillColumns(std::span<uint64_t> columns) const {
-    FillAxisTable(block_.row, Axis::X, columns);
-    const uint64_t inBlock = (uint64_t{1} << block_.sizeLog2) - 1;
+bool TiledSurface::FillColumns(std::span<uint32_t> columns) const {
+    const std::span<const uint64_t> row(block_.row);
+    const std::span<const uint64_t> splitBits = row.subspan(block_.sizeLog2);
+    FillAxisTable(row.first(block_.sizeLog2).subspan(3), Axis::X, columns);
     for (uint32_t x = 0; x < columns.size(); ++x) {
-        const uint64_t split = columns[x] >> block_.sizeLog2;
-        columns[x] = (BlockAddress({.x = x}, split) | (columns[x] & inBlock)) / 8;
+        const uint64_t split = splitBits.empty() ? 0 : EvaluateRow(splitBits, PackCoord({.x = x}));
+        const uint64_t address = BlockAddress({.x = x}, split) / 8 + columns[x];
+        if (address > UINT32_MAX) return false;
+        columns[x] = static_cast<uint32_t>(address);
     }
+    return true;
 }
 
 TiledSurface::Row TiledSurface::GetRow(uint32_t y, uint32_t slice, uint32_t sample) const {

@@ -95,7 +95,8 @@ public:
         uint32_t flip = 0;
     };
 
-    void FillColumns(std::span<uint64_t> columns) const;
+    /// False when a row of blocks takes 4 GiB or more, which the table can't count.
+    bool FillColumns(std::span<uint32_t> columns) const;
     Row GetRow(uint32_t y, uint32_t slice, uint32_t sample) const;
 
 private:

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "addressing/banked_fixture.h"
+#include "addressing/engine10_macro_addressing.h"
 
 namespace mmd {
 namespace {
@@ -53,6 +54,91 @@ TEST_P(TileMetadata, EachTileHasItsOwnEntry) {
 
 INSTANTIATE_TEST_SUITE_P(Engines, TileMetadata, testing::ValuesIn(kEngineCases),
                          [](const auto& test) { return std::string(test.param.name); });
+
+/// Family 130 with four pipes, eight banks and a single kind of macro tile.
+class CompressionKeys : public testing::Test {
+protected:
+    void SetUp() override {
+        uint32_t tileModes[32] = {};
+        uint32_t macroModes[16] = {};
+        for (uint32_t i = 0; i < 32; ++i) tileModes[i] = 4 << 2 | 4 << 6 | 1 << 22;
+        for (uint32_t& word : macroModes) word = 1 | 1 << 2 | 2 << 6;
+        library_ = MakeEngine({.engine = 10,
+                               .familyId = 130,
+                               .revision = 90,
+                               .configWord = 1 << 28,
+                               .bankCode = 1,
+                               .tileModeRegs = tileModes,
+                               .macroModeRegs = macroModes});
+        ASSERT_TRUE(library_);
+    }
+
+    const AddressingE10Macro& Engine() const { return dynamic_cast<const AddressingE10Macro&>(*library_); }
+
+    const TileInfo tile_{.banks = 8,
+                         .bankWidth = 2,
+                         .bankHeight = 2,
+                         .macroAspect = 1,
+                         .tileSplitBytes = 256,
+                         .pipeConfig = 5};
+    EnginePtr library_;
+};
+
+TEST_F(CompressionKeys, EachTileHasItsOwnKey) {
+    const PixelSurface surface{
+        .bpp = 32, .pitch = 256, .height = 256, .tileMode = TileMode::MacroThin, .tileInfo = tile_};
+    std::set<std::pair<uint64_t, uint32_t>> colorKeys;
+    std::set<uint64_t> depthKeys;
+    for (uint32_t y = 0; y < surface.height; y += 8) {
+        for (uint32_t x = 0; x < surface.pitch; x += 8) {
+            PixelAddress element;
+            ASSERT_EQ(Engine().AddressFromCoord(surface, {x, y}, element), AddressingStatus::Success);
+            CompressionKeyInput input{
+                .surfaceAddress = element.byte, .bpp = 32, .tileInfo = tile_, .compatLayout = true};
+            PixelAddress key;
+            ASSERT_EQ(Engine().ComputeColorKeyAddress(input, key), AddressingStatus::Success);
+            EXPECT_TRUE(colorKeys.emplace(key.byte, key.bit).second);
+            EXPECT_EQ(key.byte / 256 % 4, element.byte / 256 % 4) << "the key lies on its tile's pipe";
+            ASSERT_EQ(Engine().ComputeDepthKeyAddress(input, key), AddressingStatus::Success);
+            EXPECT_TRUE(depthKeys.insert(key.byte).second);
+            EXPECT_EQ(key.byte % 4, 0u);
+            input.compatLayout = false;
+            EXPECT_EQ(Engine().ComputeColorKeyAddress(input, key), AddressingStatus::NotSupported);
+        }
+    }
+    EXPECT_EQ(depthKeys.size(), 1024u);
+    EXPECT_EQ(*depthKeys.rbegin(), 1023u * 4);
+}
+
+TEST_F(CompressionKeys, SizeFollowsTheSurface) {
+    struct Case {
+        uint32_t samples = 1;
+        uint64_t surfSize = 0;
+        uint64_t bytes = 0;
+        uint64_t clearBytes = 0;
+        bool wasAligned = false;
+    };
+    const Case cases[] = {
+        {1, 1 << 20, 4096, 4096, true},
+        {1, 300 << 10, 2048, 2048, false},  // 1200 bytes, padded for all pipes
+        {4, 1 << 20, 4096, 1024, true},     // each sample in a split of its own
+        {4, 512 << 10, 2048, 0, true},      // whose part doesn't fill all pipes
+    };
+    for (const Case& test : cases) {
+        CompressionSize size;
+        ASSERT_EQ(
+            Engine().ComputeCompressionSize(
+                {.bpp = 32, .numSamples = test.samples, .surfSize = test.surfSize, .tileInfo = tile_}, size),
+            AddressingStatus::Success);
+        EXPECT_EQ(size.bytes, test.bytes);
+        EXPECT_EQ(size.clearBytes, test.clearBytes);
+        EXPECT_EQ(size.wasAligned, test.wasAligned);
+        EXPECT_EQ(size.baseAlign, 1024u);
+    }
+    CompressionSize size;
+    EXPECT_EQ(Engine().ComputeCompressionSize({.tileMode = TileMode::MicroThin}, size),
+              AddressingStatus::NotSupported);
+}
 
 }  // namespace
 }  // namespace mmd

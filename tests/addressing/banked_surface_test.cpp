@@ -31,22 +31,39 @@ protected:
     }
 
     SurfaceLayoutInput RandomSurface() {
-        SurfaceLayoutInput input{.tileMode = static_cast<TileMode>(dice_.Below(25)),
+        SurfaceLayoutInput input{.tileMode = static_cast<TileMode>(dice_.Below(26)),
                                  .bpp = 8u << dice_.Below(5)};
         if (Thickness(input.tileMode) == 1) input.numSamples = 1u << dice_.Below(4);
         input.width = dice_.Between(1, 500);
         input.height = dice_.Between(1, 300);
-        input.numSlices = dice_.Once(3) ? 1 : dice_.Between(1, 9);
+        input.numSlices = dice_.Once(3) ? 1 : dice_.Between(1, 12);
+        if (dice_.Once(3) && input.tileMode != TileMode::AutoTileMode) {
+            input.mipLevel = dice_.Between(1, 5);
+            input.basePitch = dice_.Once(2) ? input.width << input.mipLevel : 0;
+        }
+        input.numMipLevels = input.mipLevel + dice_.Between(1, 3);
+        input.maxBaseAlign = dice_.Once(4) ? 256u << dice_.Below(12) : 0;
         const uint32_t kind = input.bpp > 32 ? 1 : dice_.Below(4);
+        const uint32_t shape = dice_.Below(5);
         input.flags = {.color = kind == 1,
                        .depth = kind == 2,
                        .stencil = kind == 3,
+                       .cube = shape == 1,
+                       .volume = shape == 2,
                        .depthSampleIndex = dice_.Once(2),
                        .display = dice_.Once(5),
+                       .noStencil = dice_.Once(2),
                        .texture = dice_.Once(2),
                        .prt = dice_.Once(5),
+                       .pow2Pad = dice_.Once(5),
+                       .compatLayout = dice_.Once(3),
                        .compressed = dice_.Once(5),
-                       .equation = true};
+                       .wholePages = dice_.Once(5),
+                       .depthBySize = dice_.Once(3),
+                       .arrayTiling = dice_.Once(4),
+                       .optimizeSpace = dice_.Once(5),
+                       .equation = true,
+                       .stencilMatch = dice_.Once(3)};
         input.tileType = static_cast<TileType>(dice_.Below(2));
         return input;
     }
@@ -72,6 +89,8 @@ TEST_P(BankedSurface, EachElementHasItsOwnAddress) {
     ForRandomSurfaces(4000, [this](const SurfaceAddressingLib& library, const SurfaceLayoutInput& input,
                                    const SurfaceLayoutOutput& layout) {
         const TileModeAddressing& engine = TileModes(library);
+        ASSERT_EQ(layout.pitch % layout.pitchAlign, 0u);
+        ASSERT_TRUE(IsLinear(layout.tileMode) || layout.height % layout.heightAlign == 0);
         if (LacksAddresses(engine, layout)) return;
         const PixelSurface surface = ToPixelSurface(layout);
         ASSERT_TRUE(IsLinear(surface.tileMode) || engine.OpenTiledSurface(surface))
@@ -131,8 +150,8 @@ TEST_P(BankedSurface, ColumnTablesGiveTheAddresses) {
                                   const SurfaceLayoutOutput& layout) {
         const auto surface = TileModes(library).OpenTiledSurface(ToPixelSurface(layout));
         if (!surface) return;
-        std::vector<uint64_t> columns(layout.pitch);
-        surface->FillColumns(columns);
+        std::vector<uint32_t> columns(layout.pitch);
+        ASSERT_TRUE(surface->FillColumns(columns));
         for (int i = 0; i < 50; ++i) {
             const ElementCoord coord = RandomElement(layout);
             const TiledSurface::Row row = surface->GetRow(coord.y, coord.z, coord.sample);

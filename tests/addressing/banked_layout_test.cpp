@@ -1,0 +1,402 @@
+// Known layouts, and what is refused.
+
+#include <cstdlib>
+#include <gtest/gtest.h>
+
+#include "addressing/banked_fixture.h"
+#include "addressing/surface_addressing_holder.h"
+
+namespace mmd {
+namespace {
+
+using enum AddressingStatus;
+
+/// Engine 8 with four pipes, eight banks, 256-byte interleave and 2 KiB rows.
+SurfaceAddressingCreateInput Engine8() {
+    return {.engine = 8, .familyId = 100, .configWord = 2 | 1 << 28, .bankCode = 1};
+}
+
+/// Engine 10 with the same memory. All macro tiles have 2 x 2 micro tiles in a bank.
+class Engine10 : public testing::Test {
+protected:
+    void SetUp() override {
+        constexpr uint32_t kModeCodes[32] = {4, 4, 4, 4, 2, 4, 4, 4, 1, 2, 4, 4, 4, 2, 4, 4,
+                                             4, 4, 3, 8, 7, 4, 4, 4, 4, 4, 7, 7, 7, 7, 7, 7};
+        for (uint32_t i = 0; i < 32; ++i) {
+            const uint32_t type = i < 8 ? 2 : i < 13 ? 0 : 1;
+            words_[i] = type | kModeCodes[i] << 2 | 4 << 6 | 5 << 11 | 1 << 14 | 1 << 16 | 1 << 18 | 2 << 20;
+        }
+        library_ = MakeEngine(input_);
+        ASSERT_TRUE(library_);
+    }
+
+    SurfaceLayoutOutput LayOut(const SurfaceLayoutInput& input) {
+        SurfaceLayoutOutput output;
+        EXPECT_EQ(ComputeSurfaceLayout(*library_, input, output), Success);
+        return output;
+    }
+
+    uint32_t words_[32] = {};
+    SurfaceAddressingCreateInput input_{.engine = 10,
+                                        .familyId = 110,
+                                        .revision = 50,
+                                        .configWord = 1 << 28,
+                                        .bankCode = 1,
+                                        .tileModeRegs = words_};
+    EnginePtr library_;
+};
+
+TEST(SurfaceAddressingCreation, RefusesWhatItCannotServe) {
+    struct Case {
+        const char* name = "";
+        AddressingStatus expected = Success;
+        void (*change)(SurfaceAddressingCreateInput&) = nullptr;
+    };
+    const Case cases[] = {
+        {"wrong size, unchecked", Success, [](auto& input) { input.size = 1; }},
+        {"wrong size, checked", SizeMismatch,
+         [](auto& input) { input.size = 1, input.options.checkSizes = true; }},
+        {"no allocation callback", Failure, [](auto& input) { input.client.allocate = nullptr; }},
+        {"no release callback", Failure, [](auto& input) { input.client.release = nullptr; }},
+        {"no memory", Failure,
+         [](auto& input) {
+             input.client.allocate = [](const AddressingMemRequest&) -> void* { return nullptr; };
+         }},
+        {"unknown engine", Failure, [](auto& input) { input.engine = 9; }},
+        {"unknown family", Failure, [](auto& input) { input.engine = 10, input.familyId = 115; }},
+        {"no tile-mode table", InvalidRegisters,
+         [](auto& input) { input.engine = 10, input.familyId = 110; }},
+        {"unknown row size", InvalidRegisters, [](auto& input) { input.configWord |= 3 << 28; }},
+        {"unknown bank count", InvalidRegisters, [](auto& input) { input.bankCode = 3; }},
+        {"rows shorter than the bank interleave", InvalidRegisters,
+         [](auto& input) { input.configWord = 2 | 3 << 8; }},
+    };
+    for (const Case& test : cases) {
+        SurfaceAddressingCreateInput input = Engine8();
+        input.client = HeapClient();
+        test.change(input);
+        SurfaceAddressingCreateOutput output;
+        EXPECT_EQ(CreateSurfaceAddressing(input, output), test.expected) << test.name;
+        EXPECT_EQ(output.library != nullptr, test.expected == Success) << test.name;
+    }
+}
+
+TEST(SurfaceAddressingCreation, ReturnsAllMemoryToTheClient) {
+    static int blocks = 0;
+    static uint64_t handles = 0;
+    SurfaceAddressingCreateInput input = Engine8();
+    input.client = {.allocate =
+                        [](const AddressingMemRequest& request) {
+                            ++blocks;
+                            handles += request.clientHandle;
+                            return std::calloc(1, request.byteCount);
+                        },
+                    .release =
+                        [](const AddressingMemRequest& request) {
+                            --blocks;
+                            handles += request.clientHandle;
+                            std::free(request.memory);
+                        },
+                    .handle = 21};
+    SurfaceAddressingCreateOutput output;
+    ASSERT_EQ(CreateSurfaceAddressing(input, output), Success);
+    EXPECT_EQ(blocks, 1);
+    output.library.reset();
+    EXPECT_EQ(blocks, 0);
+    EXPECT_EQ(handles, 42u);
+}
+
+TEST_F(Engine10, RefusesTablesThatAreTooLong) {
+    input_.tileModeRegCount = 33;
+    EXPECT_FALSE(MakeEngine(input_));
+}
+
+TEST_F(Engine10, FormatsBecomeElements) {
+    struct Case {
+        uint32_t format = 0;
+        uint32_t width = 0;
+        uint32_t height = 0;
+        uint32_t bits = 0;
+        uint32_t pitch = 0;
+        uint32_t pixelPitch = 0;
+        uint32_t pixelHeight = 0;
+    };
+    const Case cases[] = {
+        {1, 100, 5, 8, 100, 100, 5},   // bytes
+        {44, 100, 4, 8, 300, 100, 4},  // three bytes
+        {50, 10, 10, 128, 3, 12, 12},  // compressed blocks of 4 x 4
+        {37, 20, 4, 8, 3, 24, 4},      // single bits
+        {66, 11, 10, 128, 3, 15, 15},  // blocks of 5 x 5, of a surface of whole 4 x 4 blocks
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(testing::Message() << "format " << test.format);
+        const SurfaceLayoutOutput layout =
+            LayOut({.format = test.format, .width = test.width, .height = test.height});
+        EXPECT_EQ(layout.bpp, test.bits);
+        EXPECT_EQ(layout.pitch, test.pitch);
+        EXPECT_EQ(layout.pixelPitch, test.pixelPitch);
+        EXPECT_EQ(layout.pixelHeight, test.pixelHeight);
+    }
+}
+
+TEST_F(Engine10, SlicesShareTheSizeAndTheLastTakesThePadding) {
+    SurfaceLayoutInput input{.bpp = 8, .width = 64, .height = 64, .numSlices = 6, .slice = 2};
+    input.flags.pow2Pad = true;
+    EXPECT_EQ(LayOut(input).sliceSize, 4096u);
+    input.slice = 5;
+    EXPECT_EQ(LayOut(input).sliceSize, 3 * 4096u);
+    input.flags.volume = true;
+    EXPECT_EQ(LayOut(input).sliceSize, 8 * 4096u);
+}
+
+TEST_F(Engine10, SurfacesUseTheTableEntryOfTheirKind) {
+    struct Case {
+        uint32_t bits = 0;
+        uint32_t samples = 1;
+        TileMode mode = TileMode::MacroThin;
+        TileType type = TileType::Display;
+        SurfaceLayoutFlags flags{};
+        uint32_t entry = 0;
+    };
+    const Case cases[] = {
+        {.bits = 32, .entry = 12},
+        {.bits = 64, .entry = 12},
+        {.bits = 128, .entry = 17},
+        {.bits = 8, .type = TileType::Thin, .entry = 14},
+        {.bits = 32, .samples = 4, .flags = {.depth = true, .depthSampleIndex = true}, .entry = 1},
+        {.bits = 32, .flags = {.depth = true}, .entry = 3},
+        {.bits = 32, .mode = TileMode::MicroThin, .entry = 9},
+        {.bits = 32, .mode = TileMode::MicroThin, .flags = {.depth = true}, .entry = 4},
+        {.bits = 32, .mode = TileMode::LinearAligned, .entry = 8},
+        {.bits = 32, .mode = TileMode::LinearGeneral, .entry = kLinearGeneralIndex},
+        {.bits = 16, .flags = {.prt = true}, .entry = 22},
+        {.bits = 32, .mode = TileMode::MacroThick, .entry = 20},
+    };
+    for (const Case& test : cases) {
+        SurfaceLayoutInput input{.tileMode = test.mode,
+                                 .bpp = test.bits,
+                                 .numSamples = test.samples,
+                                 .width = 1024,
+                                 .height = 1024,
+                                 .numSlices = 4,
+                                 .flags = test.flags,
+                                 .tileType = test.type};
+        EXPECT_EQ(LayOut(input).tileIndex, test.entry) << "for entry " << test.entry;
+    }
+}
+
+TEST_F(Engine10, ChoosesTheModeWhenAsked) {
+    SurfaceLayoutInput input{
+        .tileMode = TileMode::AutoTileMode, .bpp = 32, .width = 1024, .height = 1024, .numSlices = 16};
+    input.flags.volume = true;
+    EXPECT_EQ(LayOut(input).tileMode, TileMode::MacroExtraThick);
+    input.numSlices = 3;
+    EXPECT_EQ(LayOut(input).tileMode, TileMode::MacroThin);
+    input.width = input.height = 20;
+    EXPECT_EQ(LayOut(input).tileMode, TileMode::MicroThin) << "a macro tile would be mostly padding";
+}
+
+TEST_F(Engine10, SmallMipLevelsLeaveMacroTiles) {
+    SurfaceLayoutInput input{.tileMode = TileMode::MacroThin,
+                             .bpp = 32,
+                             .width = 1024,
+                             .height = 1024,
+                             .mipLevel = 1,
+                             .basePitch = 1024};
+    EXPECT_EQ(LayOut(input).tileMode, TileMode::MacroThin);
+    EXPECT_EQ(LayOut(input).pitch, 512u);
+    input.mipLevel = 6;
+    input.height = 16;
+    EXPECT_EQ(LayOut(input).tileMode, TileMode::MicroThin);
+    EXPECT_EQ(LayOut(input).pitch, 16u);
+}
+
+TEST_F(Engine10, RightEyeFollowsTheLeft) {
+    StereoInfo eyes;
+    SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 32, .width = 640, .height = 360};
+    input.flags.stereo = true;
+    const SurfaceLayoutOutput alone = LayOut(input);
+    SurfaceLayoutOutput both{.stereoInfo = &eyes};
+    ASSERT_EQ(ComputeSurfaceLayout(*library_, input, both), Success);
+    EXPECT_EQ(both.height, alone.height * 2);
+    EXPECT_EQ(both.surfSize, alone.surfSize * 2);
+    EXPECT_EQ(eyes.eyeHeight, alone.height);
+    EXPECT_EQ(eyes.rightOffset, alone.surfSize);
+
+    // Used as a surface of its own, the lower half has its elements where the whole surface has them.
+    PixelSurface whole = ToPixelSurface(both);
+    PixelSurface right = ToPixelSurface(alone);
+    right.bankSwizzle = TileModes(*library_).SplitSwizzle(eyes.rightSwizzle, both.tileInfo).bank;
+    PixelAddress inWhole;
+    PixelAddress inRight;
+    for (uint32_t i = 0; i < 300; i += 7) {
+        TileModes(*library_).AddressFromCoord(whole, {.x = i * 2, .y = eyes.eyeHeight + i}, inWhole);
+        TileModes(*library_).AddressFromCoord(right, {.x = i * 2, .y = i}, inRight);
+        ASSERT_EQ(inWhole.byte, eyes.rightOffset + inRight.byte);
+    }
+}
+
+TEST_F(Engine10, RefusesWhatCannotBeLaidOut) {
+    struct Case {
+        const char* name = "";
+        SurfaceLayoutInput input{};
+    };
+    const Case cases[] = {
+        {"no bits", {.width = 8, .height = 8}},
+        {"a format without a size", {.format = 4, .width = 8, .height = 8}},
+        {"too many bits", {.bpp = 129, .width = 8, .height = 8}},
+        {"an unknown mode", {.tileMode = static_cast<TileMode>(27), .bpp = 8, .width = 8, .height = 8}},
+        {"an automatic mode of a mip level",
+         {.tileMode = TileMode::AutoTileMode, .bpp = 8, .width = 8, .height = 8, .mipLevel = 1}},
+        {"thick tiles with samples",
+         {.tileMode = TileMode::MicroThick, .bpp = 8, .numSamples = 2, .width = 8, .height = 8}},
+        {"more fragments than samples", {.bpp = 8, .numFrags = 2, .width = 8, .height = 8}},
+        {"a mode of engine 6", {.tileMode = TileMode::MacroThinAspect2, .bpp = 8, .width = 8, .height = 8}},
+        {"tiled elements of three bytes",
+         {.tileMode = TileMode::MicroThin, .bpp = 24, .width = 8, .height = 8}},
+        {"a size beyond all memory",
+         {.bpp = 128, .width = 0x80000000, .height = 0x80000000, .numSlices = 0x80000000}},
+        {"a macro aspect beyond the banks",
+         {.tileMode = TileMode::MacroThin,
+          .bpp = 8,
+          .width = 8,
+          .height = 8,
+          .tileInfo = {4, 1, 1, 8, 64, 5}}},
+    };
+    for (const Case& test : cases) {
+        SurfaceLayoutOutput output;
+        EXPECT_EQ(ComputeSurfaceLayout(*library_, test.input, output), InvalidParameter) << test.name;
+    }
+}
+
+TEST_F(Engine10, RefusesElementsOutsideTheSurface) {
+    const PixelSurface surface{.bpp = 32, .pitch = 64, .height = 32, .tileMode = TileMode::MicroThin};
+    const TileModeAddressing& engine = TileModes(*library_);
+    PixelAddress address;
+    for (const ElementCoord& coord : {ElementCoord{.x = 64}, {.y = 32}, {.z = 1}, {.sample = 1}}) {
+        EXPECT_EQ(engine.AddressFromCoord(surface, coord, address), InvalidParameter);
+    }
+    ElementCoord coord;
+    EXPECT_EQ(engine.CoordFromAddress(surface, {.byte = 64 * 32 * 4}, coord), InvalidParameter);
+    EXPECT_EQ(engine.CoordFromAddress(surface, {.byte = 0, .bit = 8}, coord), InvalidParameter);
+}
+
+TEST_F(Engine10, TileParametersHaveRegisterCodes) {
+    const TileModeAddressing& engine = TileModes(*library_);
+    const TileInfo info{.banks = 8,
+                        .bankWidth = 2,
+                        .bankHeight = 4,
+                        .macroAspect = 1,
+                        .tileSplitBytes = 1024,
+                        .pipeConfig = 5};
+    const TileInfo expected{
+        .banks = 2, .bankWidth = 1, .bankHeight = 2, .macroAspect = 0, .tileSplitBytes = 4, .pipeConfig = 4};
+    TileInfo codes;
+    EXPECT_EQ(engine.TileInfoToRegisterFields(info, codes), Success);
+    EXPECT_EQ(codes, expected);
+    TileInfo back;
+    EXPECT_EQ(engine.RegisterFieldsToTileInfo(codes, back), Success);
+    EXPECT_EQ(back, info);
+
+    TileInfo odd = info;
+    odd.tileSplitBytes = 1000;
+    EXPECT_EQ(engine.TileInfoToRegisterFields(odd, codes), InvalidParameter);
+    EXPECT_EQ(codes.tileSplitBytes, 0u);
+}
+
+TEST_F(Engine10, SwizzlesAreJoinedBanksAndPipes) {
+    const TileModeAddressing& engine = TileModes(*library_);
+    const TileInfo info{.banks = 8, .pipeConfig = 5};
+    EXPECT_EQ(engine.JoinSwizzle({.bank = 1, .pipe = 0}, info), 4u);
+    for (uint32_t i = 0; i < 32; ++i) {
+        const BankSwizzle swizzle{.bank = i / 4, .pipe = i % 4};
+        EXPECT_EQ(engine.SplitSwizzle(engine.JoinSwizzle(swizzle, info), info), swizzle);
+    }
+    EXPECT_EQ(engine.ComputeSurfaceSwizzle(TileMode::MacroThin, info, 3, false), 1u * 4);
+    EXPECT_EQ(engine.ComputeSurfaceSwizzle(TileMode::Macro3dThin, info, 3, true), 3u * 4 + 3);
+}
+
+TEST(Engine6, AdjustsModesToTheMemory) {
+    // Four pipes and banks, interleaves of 512 bytes and splits of 1 KiB.
+    const EnginePtr library = MakeEngine({.engine = 6, .familyId = 81, .configWord = 2 << 1 | 1 << 6});
+    ASSERT_TRUE(library);
+    struct Case {
+        TileMode asked = TileMode::LinearGeneral;
+        uint32_t samples = 1;
+        uint32_t slices = 1;
+        TileMode given = TileMode::LinearGeneral;
+    };
+    const Case cases[] = {
+        {TileMode::MacroThinAspect4, 1, 1, TileMode::MacroThinAspect2},
+        {TileMode::MicroThin, 4, 1, TileMode::MacroThin},
+        {TileMode::MacroThick, 1, 8, TileMode::MacroThick},
+        {TileMode::Macro3dThinSwap, 1, 1, TileMode::Macro3dThinSwap},
+    };
+    for (const Case& test : cases) {
+        SurfaceLayoutOutput layout;
+        ASSERT_EQ(ComputeSurfaceLayout(*library,
+                                       {.tileMode = test.asked,
+                                        .bpp = 32,
+                                        .numSamples = test.samples,
+                                        .width = 256,
+                                        .height = 256,
+                                        .numSlices = test.slices},
+                                       layout),
+                  Success);
+        EXPECT_EQ(layout.tileMode, test.given) << static_cast<int>(test.asked);
+    }
+}
+
+TEST(Engine8, PlainThinTilesFollowEachOther) {
+    const EnginePtr library = MakeEngine(Engine8());
+    SurfaceLayoutOutput layout;
+    SurfaceLayoutInput input{.tileMode = TileMode::PlainThin, .bpp = 32, .width = 100, .height = 60};
+    ASSERT_EQ(ComputeSurfaceLayout(*library, input, layout), Success);
+    EXPECT_EQ(layout.height, 64u);
+    EXPECT_EQ(layout.baseAlign, 2048u * 8 * 4);
+    EXPECT_EQ(layout.surfSize % layout.baseAlign, 0u);
+    PixelAddress address;
+    const PixelSurface surface = ToPixelSurface(layout);
+    ASSERT_EQ(TileModes(*library).AddressFromCoord(surface, {.x = 12, .y = 1}, address), Success);
+    EXPECT_EQ(address.byte, 64u + 12 * 4) << "second tile; its element bits are x0 x1 y0 x2";
+    input.bpp = 128;
+    EXPECT_EQ(ComputeSurfaceLayout(*library, input, layout), InvalidParameter);
+}
+
+TEST(SurfaceAddressingHolder, SpeaksTheSystemsCodes) {
+    SurfaceLayoutOutput layout;
+    uint32_t word = 0xFFFFFFFF;
+    uint32_t tileMode = 99;
+    EXPECT_FALSE(SurfaceAddressingHolder().ComputeLayout(64, 64, 1, 0, false, false, layout, word, tileMode));
+    EXPECT_FALSE(SurfaceAddressingHolder(MakeEngine({.engine = 6, .familyId = 73}))
+                     .ComputeLayout(64, 64, 1, 0, false, false, layout, word, tileMode));
+    EXPECT_EQ(word, 0xFFFFFFFF);
+    EXPECT_EQ(tileMode, 99u);
+
+    const SurfaceAddressingHolder holder(MakeEngine(Engine8()));
+    ASSERT_TRUE(holder.ComputeLayout(1920, 1080, 13, 7, true, false, layout, word, tileMode));
+    EXPECT_EQ(layout.tileMode, TileMode::MacroThin);
+    EXPECT_EQ(layout.bpp, 32u);
+    EXPECT_EQ(tileMode, 7u);
+    const TileInfo& info = layout.tileInfo;
+    EXPECT_EQ(2u << (word & 7), info.banks);
+    EXPECT_EQ(1u << (word >> 3 & 7), info.bankWidth);
+    EXPECT_EQ(1u << (word >> 6 & 7), info.bankHeight);
+    EXPECT_EQ(1u << (word >> 9 & 7), info.macroAspect);
+    EXPECT_EQ(64u << (word >> 12 & 15), info.tileSplitBytes);
+    EXPECT_EQ(word >> 16 & 15, 15u) << "the other bits belong to the caller";
+    EXPECT_EQ(word >> 25, 127u);
+
+    ASSERT_TRUE(holder.ComputeLayout(100, 10, 99, 99, false, false, layout, word, tileMode));
+    EXPECT_EQ(layout.tileMode, TileMode::LinearGeneral);
+    EXPECT_EQ(layout.bpp, 8u);
+
+    const SurfaceAddressingHolder oldest(MakeEngine({.engine = 6, .familyId = 81, .configWord = 2 << 1}));
+    word = 5;
+    ASSERT_TRUE(oldest.ComputeLayout(1920, 1080, 13, 7, true, false, layout, word, tileMode));
+    EXPECT_EQ(word, 5u) << "engine 6 has no tile parameters";
+    EXPECT_EQ(layout.pitch % 32, 0u);
+}
+
+}  // namespace
+}  // namespace mmd
