@@ -24,6 +24,11 @@ public:
 
     virtual void OnDeviceCreated(MmdDeviceBase&) {}
     virtual void OnDeviceDestroyed(MmdDeviceBase&) {}
+    virtual void RefreshModel(MmdDeviceBase&) {}
+
+    /// The power state of an engine's context, from its creation to its end.
+    virtual void AddPowerContext(uint32_t /*handle*/) {}
+    virtual void RemovePowerContext(uint32_t /*handle*/) {}
 
     virtual void NotifyPowerEvent(MmdDeviceBase&) {}
     virtual void NotifyQmxEvent(MmdDeviceBase&) {}

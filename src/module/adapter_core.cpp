@@ -10,6 +10,7 @@
 #include "module/adapter_hw_record.h"
 #include "module/adapter_info.h"
 #include "module/event_dispatcher.h"
+#include "module/gpu_job_fence.h"
 #include "module/process_state.h"
 #include "platform/files.h"
 #include "power/decode_power_queue.h"
@@ -71,6 +72,7 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     debugLevels_ = process.debugLevels.Apply(settings_);
     process.logger.ApplySettings(settings_);
     ChooseLogFolder(process.logFolder, settings_);
+    fences_ = std::make_unique<GpuJobFence>(*info_);
 
     // Without the pool, events are handled on the thread that brings them.
     if (settings_.IsOn(Setting::EnableMMDQueues)) {
@@ -116,6 +118,17 @@ std::unique_ptr<CapManager> AdapterCore::CreateCapManager() { return std::make_u
 
 std::unique_ptr<CapManagerStrategy> AdapterCore::CreateStrategy() {
     return CreateCapManagerStrategy(settings_, strategyKind_);
+}
+
+void AdapterCore::OnDeviceCreated(MmdDeviceBase& device) {
+    strategy_->OnDeviceCreated(device);
+    dispatcher_->Register(device);
+    strategy_->RefreshModel(device);
+}
+
+void AdapterCore::OnDeviceDestroyed(MmdDeviceBase& device) {
+    strategy_->OnDeviceDestroyed(device);
+    dispatcher_->Unregister(device);
 }
 
 }  // namespace mmd

@@ -18,6 +18,8 @@ class ChipQuirks;
 class DecodePowerQueue;
 class EventDispatcher;
 class FeatureFactory;
+class GpuJobFence;
+class MmdDeviceBase;
 class SurfaceLayoutNotifier;
 class SystemInfo;
 class ThreadPool;
@@ -49,10 +51,15 @@ public:
     VqFeatureTable& FeatureTable() const { return *featureTable_; }
     DecodePowerQueue& PowerQueue() const { return *powerQueue_; }
     TweakParameters& Tweaks() const { return *tweaks_; }
+    GpuJobFence& Fences() const { return *fences_; }
     CapManager& Manager() const { return *manager_; }
     CapManagerStrategy& Strategy() const { return *strategy_; }
     /// Null when the settings switch background work off.
     ThreadPool* Pool() const { return pool_.get(); }
+
+    /// Tells the adapter's services about a device, and that it goes.
+    void OnDeviceCreated(MmdDeviceBase& device);
+    void OnDeviceDestroyed(MmdDeviceBase& device);
 
     /// Engine and memory clock of a level, as the host handed them over. Level 1 is for battery.
     std::pair<uint32_t, uint32_t> CachedClocks(size_t level) const { return cachedClocks_[level]; }
@@ -75,6 +82,7 @@ private:
     Settings settings_;
     std::unique_ptr<AdapterInfo> info_;
     DebugLevels::Use debugLevels_;
+    std::unique_ptr<GpuJobFence> fences_;
     std::unique_ptr<ThreadPool> pool_;
     std::unique_ptr<VqFeatureTable> featureTable_;
     std::unique_ptr<SystemInfo> systemInfo_;

@@ -3,6 +3,7 @@
 namespace mmd {
 
 class MmdDeviceBase;
+class PacketWriter;
 
 /// Opens a sequence of commands for the device's graphics engine and ends it with the scope. It doesn't
 /// submit: `CommandWriter::SubmitAndTime` sends what several scopes wrote. Scopes don't nest.
@@ -14,7 +15,7 @@ public:
     ~CommandScope();
 
 private:
-    MmdDeviceBase& device_;
+    PacketWriter* const writer_;
 };
 
 }  // namespace mmd

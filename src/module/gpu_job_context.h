@@ -98,6 +98,8 @@ public:
     bool HasRoomFor(size_t dwords) const { return buffer_ && Written() + dwords <= capacity_; }
     /// Dwords in the present command buffer.
     size_t Written() const { return size_t{committed_} + pending_; }
+    /// What the next command buffer will hold, in dwords; 0 when the host doesn't tell.
+    virtual uint32_t Room() = 0;
     /// Where the next dword goes, in bytes from the start of the allocation that holds the command buffer.
     uint32_t NextOffset() const;
     /// The GPU's address of that allocation.
@@ -137,6 +139,7 @@ public:
     virtual void SendSubmissionTag(SubmissionTag&) {}
 
 protected:
+    uint32_t* NextDword() const { return buffer_ + Written(); }
     /// Ends one use; the answer is how many are left.
     uint32_t EndUse() { return useCount_ == 0 ? 0 : --useCount_; }
 

@@ -19,8 +19,7 @@ public:
     /// Whether the library counts an engine's fences itself. Otherwise the kernel-mode driver does.
     bool IsTracked(EngineKind kind) const;
 
-    /// The next value, in use until it is released; 0 when all are taken. Kinds without tracking get the last
-    /// value again.
+    /// The next value, in use until it is released; never 0. Kinds without tracking get the last value again.
     uint32_t NextValue(EngineKind kind);
     void Release(EngineKind kind, uint32_t value);
 

@@ -1,0 +1,111 @@
+#include "module/dx9_device.h"
+
+#include <mutex>
+#include <new>
+
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/dx9_job_context.h"
+#include "module/event_dispatcher.h"
+#include "module/process_state.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+/// The kinds of state that the host keeps for a device.
+enum HostState : uint32_t { kState1 = 1, kState2 = 2, kState3 = 3 };
+
+uint32_t HostStateWord(HostHandle device, HostState kind) {
+    uint32_t word = 0;
+    if (const auto getState = Host().HostGetStateWord) getState(device, kind, &word);
+    return word;
+}
+
+}  // namespace
+
+MmdDeviceBase* MmdDx9Device::Create(HostHandle hostDevice, AdapterCore* adapter) try {
+    if (hostDevice == 0 || !adapter) return nullptr;
+    auto device = std::make_unique<MmdDx9Device>(*adapter, hostDevice);
+    return device->Init() == Status::Ok ? device.release() : nullptr;
+} catch (const std::bad_alloc&) {
+    return nullptr;
+}
+
+void MmdDx9Device::Destroy(MmdDeviceBase* device) { delete device; }
+
+MmdDx9Device* MmdDx9Device::FromHostHandle(HostHandle hostDevice) {
+    const auto find = Host().HostDeviceFromHandle;
+    MmdDeviceBase* const device = find ? find(hostDevice) : nullptr;
+    if (!device) TracePoint(TraceCategory::Arguments);
+    return static_cast<MmdDx9Device*>(device);
+}
+
+MmdDx9Device::~MmdDx9Device() {
+    Adapter().Dispatcher().PurgeEventsOf(*this);
+    Adapter().OnDeviceDestroyed(*this);
+    Teardown();
+}
+
+std::unique_ptr<GpuJobContext> MmdDx9Device::CreateJobContext(EngineKind kind) {
+    return std::make_unique<Dx9JobContext>(*this, kind);
+}
+
+uint32_t MmdDx9Device::Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
+                              EscapeOptions options) {
+    HostEscapeRecord record{.code = code,
+                            .inputSize = static_cast<uint32_t>(input.size()),
+                            .input = input.data(),
+                            .outputSize = static_cast<uint32_t>(output.size()),
+                            .output = output.data()};
+    if (options.flag) record.flags |= HostEscapeRecord::kFlag;
+    if (options.word) record.flags |= HostEscapeRecord::kHasWord;
+    if (options.longWord) record.flags |= HostEscapeRecord::kHasLongWord;
+    record.word = options.word.value_or(0);
+    record.longWord = options.longWord.value_or(0);
+
+    if (Adapter().Info().GetHwFlag431()) return 0;
+    const auto escape = Host().HostEscape;
+    if (!escape) {
+        TracePoint(TraceCategory::Arguments);
+        return kHostCallNotImplemented;
+    }
+    const std::scoped_lock lock(LockOf(NoticeKind::Device));
+    return escape(HostDevice(), &record);
+}
+
+uint32_t MmdDx9Device::QueryKernelWord(uint32_t number) {
+    constexpr uint32_t kKernelWord = 0x03000301;
+    const EscapeBlock<8> request{8, number};
+    EscapeBlock<8> answer{8};
+    if (Escape(kKernelWord, request.Bytes(), answer.Bytes()) == 0) return answer.At<uint32_t>(4);
+    TracePoint(TraceCategory::Arguments);
+    return 0;
+}
+
+bool MmdDx9Device::SetFullScreenOptimization(bool on) {
+    if (!Adapter().GetSettings().IsOn(Setting::SORTEnableFullScreenOpt)) return false;
+    constexpr uint32_t kFullScreen = 0x06001203;
+    const EscapeBlock<16> request{16, 0, on};
+    EscapeBlock<16> answer{16};
+    return Escape(kFullScreen, request.Bytes(), answer.Bytes(), {.flag = true}) == 0;
+}
+
+bool MmdDx9Device::QueryHostState1() { return HostStateWord(HostDevice(), kState1) == 1; }
+
+bool MmdDx9Device::QueryHostState3() { return HostStateWord(HostDevice(), kState3) != 0; }
+
+bool MmdDx9Device::QueryHostState2Bit6() {
+    const auto getState = Host().HostGetStateWord;
+    if (!getState) return false;
+    EscapeBlock<64> state{64};
+    getState(HostDevice(), kState2, state.Bytes().data());
+    return state.At<uint32_t>(4) >> 6 & 1;
+}
+
+bool MmdDx9Device::UseVcopForClocks() {
+    return Adapter().GetSettings().GetValue(Setting::EnableVCOPforclocks) == 1 &&
+           Adapter().Info().GetHwWord110() != 0;
+}
+
+}  // namespace mmd

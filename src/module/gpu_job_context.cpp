@@ -1,0 +1,55 @@
+#include "module/gpu_job_context.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "services/trace.h"
+
+namespace mmd {
+
+Status GpuJobContext::Reopen(const EngineRequest& request, EngineStream& stream) {
+    if (kind_ != EngineKind::Jpeg && kind_ != EngineKind::NewJpeg) {
+        TracePoint(TraceCategory::Commands);
+        return Status::NotSupported;
+    }
+    const uint32_t uses = useCount_;
+    while (useCount_ != 0) Close(stream);
+    const Status status = Open(request, stream);
+    if (status == Status::Ok) useCount_ = std::max(uses, 1u);
+    return status;
+}
+
+void GpuJobContext::DropBuffer() {
+    buffer_ = nullptr;
+    pending_ = committed_ = capacity_ = 0;
+    streamStart_ = 0;
+}
+
+bool GpuJobContext::Append(std::span<const uint32_t> dwords) {
+    if (!HasRoomFor(dwords.size())) return false;
+    std::ranges::copy(dwords, NextDword());
+    pending_ += static_cast<uint32_t>(dwords.size());
+    return true;
+}
+
+uint32_t GpuJobContext::NextOffset() const {
+    return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(NextDword()) - streamStart_) & ~3u;
+}
+
+void GpuJobContext::SetEngineValues(const EngineValues& values) {
+    const std::scoped_lock lock(valuesLock_);
+    for (size_t i = 1; i < values.size(); ++i) {
+        if (values[i] == 0 && engineValues_[i] == 0) continue;
+        engineValues_[i] = values[i];
+        changedValues_ |= 1u << (i - 1);
+    }
+}
+
+void GpuJobContext::SetBusyHint(bool busy) {
+    constexpr size_t kBusyHint = 7;
+    EngineValues values{};
+    values[kBusyHint] = busy;
+    SetEngineValues(values);
+}
+
+}  // namespace mmd

@@ -1,0 +1,45 @@
+#include "module/gpu_job_fence.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "module/adapter_info.h"
+
+namespace mmd {
+namespace {
+
+bool IsEncoder(EngineKind kind) {
+    const auto number = static_cast<uint32_t>(kind);
+    return (number >= 4 && number <= 6) || (number >= 9 && number <= 11);
+}
+
+}  // namespace
+
+bool GpuJobFence::IsTracked(EngineKind kind) const {
+    if (kind == EngineKind::Decode) return !info_.GetHwFlag431();
+    return IsEncoder(kind) && info_.GetHwFlag433();
+}
+
+GpuJobFence::Values* GpuJobFence::ValuesOf(EngineKind kind) {
+    if (kind == EngineKind::Decode) return &decode_;
+    return IsEncoder(kind) ? &encode_ : nullptr;
+}
+
+uint32_t GpuJobFence::NextValue(EngineKind kind) {
+    const std::scoped_lock lock(lock_);
+    Values* const values = ValuesOf(kind);
+    if (!values) return last_;
+    do {
+        ++last_;
+    } while (last_ == 0 || std::ranges::find(*values, last_) != values->end());
+    // With more streams than places, the newest are safe all the same: their values lie far ahead.
+    if (const auto free = std::ranges::find(*values, 0u); free != values->end()) *free = last_;
+    return last_;
+}
+
+void GpuJobFence::Release(EngineKind kind, uint32_t value) {
+    const std::scoped_lock lock(lock_);
+    if (Values* const values = ValuesOf(kind)) std::ranges::replace(*values, value, 0u);
+}
+
+}  // namespace mmd
