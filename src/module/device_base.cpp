@@ -1,14 +1,28 @@
 #include "module/device_base.h"
 
 #include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/object_registry.h"
 #include "module/process_state.h"
+#include "services/trace.h"
 
 namespace mmd {
+namespace {
+
+/// The notices that a device answers for itself or on behalf of its adapter.
+constexpr NoticeKind kOwnNotices[] = {
+    NoticeKind::DecodeValue,      NoticeKind::FirstEncoderValue, NoticeKind::BltTossPoints,
+    NoticeKind::DecodeValueQuery, NoticeKind::DecodeValueQuery2, NoticeKind::Dx11Query,
+    NoticeKind::CapsValue,        NoticeKind::CapsValueQuery,    NoticeKind::DeviceSpare,
+};
+
+}  // namespace
 
 MmdDeviceBase::MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice)
     : adapter_(adapter),
       hostDevice_(hostDevice),
       serialNumber_(ProcessState::Get()->nextDeviceSerial++),
+      decoderEnableModule_(adapter.GetSettings()),
       events_{platform::Signal(true), platform::Signal(true), platform::Signal(true),
               platform::Signal(true)} {
     const Settings& settings = adapter.GetSettings();
@@ -17,6 +31,38 @@ MmdDeviceBase::MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice)
 }
 
 MmdDeviceBase::~MmdDeviceBase() = default;
+
+Status MmdDeviceBase::Initialize() {
+    AdapterInfo& info = adapter_.Info();
+    for (const bool answered : {info.QueryMemoryInfo(*this), info.RefreshDisplayPowerFlag(*this),
+                                info.RefreshDisplayScaling(*this), info.RefreshDisplayTargets(*this)}) {
+        if (!answered) TracePoint(TraceCategory::AdapterQueries);
+    }
+    RegisterInRegistry();
+    return Status::Ok;
+}
+
+void MmdDeviceBase::Teardown() { UnregisterFromRegistry(); }
+
+void MmdDeviceBase::RegisterInRegistry() {
+    const Settings& settings = adapter_.GetSettings();
+    ObjectRegistry* const registry = ObjectRegistry::Get();
+    if (!registry || !settings.IsOn(Setting::EnableEventDispatcher)) return;
+    if (settings.IsOn(Setting::EnableMmdUIO)) {
+        for (const NoticeKind kind : kOwnNotices) registry->Register(this, nullptr, kind);
+    }
+    registry->Register(this, this, NoticeKind::Device);
+}
+
+void MmdDeviceBase::UnregisterFromRegistry() {
+    const Settings& settings = adapter_.GetSettings();
+    ObjectRegistry* const registry = ObjectRegistry::Get();
+    if (!registry || !settings.IsOn(Setting::EnableEventDispatcher)) return;
+    if (settings.IsOn(Setting::EnableMmdUIO)) {
+        for (const NoticeKind kind : kOwnNotices) registry->Unregister(this, nullptr, kind);
+    }
+    registry->Unregister(this, this, NoticeKind::Device);
+}
 
 bool MmdDeviceBase::WaitEvent(NoticeKind kind, std::optional<platform::ms> limit) const {
     return events_[static_cast<size_t>(kind)].Wait(limit);

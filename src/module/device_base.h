@@ -7,6 +7,8 @@
 #include <optional>
 
 #include "mmd/host_interface.h"
+#include "module/decode_policy_module.h"
+#include "module/decoder_enable_module.h"
 #include "module/gpu_job_context.h"
 #include "module/tracked_object.h"
 #include "platform/sync.h"
@@ -17,8 +19,6 @@ namespace mmd {
 
 class AdapterCore;
 class BlitModule;
-class DecodePolicyModule;
-class DecoderEnableModule;
 class HeapTypeModule;
 class PacketWriter;
 class ResourceModule;
@@ -50,10 +50,8 @@ public:
     ResourceModule& GetResourceModule() const;
     HeapTypeModule& GetHeapTypeModule() const;
     BlitModule& GetBlitModule() const;
-    DecodePolicyModule& GetDecodePolicyModule() const;
-    /// Of the second-generation encoder and of the HEVC encoder.
-    DecoderEnableModule& GetDecoderEnableModuleA() const;
-    DecoderEnableModule& GetDecoderEnableModuleB() const;
+    DecodePolicyModule& GetDecodePolicyModule() { return decodePolicyModule_; }
+    const DecoderEnableModule& GetDecoderEnableModule() const { return decoderEnableModule_; }
     BltTestSettings& GetBltTestSettings() { return bltTestSettings_; }
 
     /// States that the host keeps for the device; what they mean is the host's business.
@@ -78,13 +76,26 @@ public:
 
     void OnRegistryNotification(RegistryNotice& notice) override;
 
+protected:
+    /// Null fails the device's initialisation.
+    virtual std::unique_ptr<GpuJobContext> CreateJobContext(EngineKind /*kind*/) { return nullptr; }
+
+    /// Makes what both front ends need. Whatever it answers, `Teardown` must follow before the device goes.
+    Status Initialize();
+    void Teardown();
+
 private:
     static constexpr size_t kEvents = 4;
     static constexpr size_t kLocks = 5;
 
+    void RegisterInRegistry();
+    void UnregisterFromRegistry();
+
     AdapterCore& adapter_;
     const HostHandle hostDevice_;
     const uint32_t serialNumber_;
+    DecodePolicyModule decodePolicyModule_{*this};
+    const DecoderEnableModule decoderEnableModule_;
     BltTestSettings bltTestSettings_;
     std::array<platform::Signal, kEvents> events_;
     std::array<platform::Mutex, kLocks> locks_;

@@ -47,6 +47,12 @@ MmdDx9Device::~MmdDx9Device() {
     Teardown();
 }
 
+Status MmdDx9Device::Init() {
+    const Status status = Initialize();
+    Adapter().OnDeviceCreated(*this);
+    return status;
+}
+
 std::unique_ptr<GpuJobContext> MmdDx9Device::CreateJobContext(EngineKind kind) {
     return std::make_unique<Dx9JobContext>(*this, kind);
 }

@@ -14,7 +14,7 @@ public:
     /// The device that the host keeps under this name; null when it knows none.
     static MmdDx9Device* FromHostHandle(HostHandle hostDevice);
 
-    MmdDx9Device(AdapterCore& adapter, HostHandle hostDevice);
+    using MmdDeviceBase::MmdDeviceBase;
     ~MmdDx9Device() override;
 
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
@@ -26,6 +26,10 @@ public:
     bool QueryHostState3() override;
     bool QueryHostState2Bit6() override;
     bool UseVcopForClocks() override;
+
+private:
+    std::unique_ptr<GpuJobContext> CreateJobContext(EngineKind kind) override;
+    Status Init();
 };
 
 }  // namespace mmd

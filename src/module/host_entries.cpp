@@ -8,6 +8,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/dx9_device.h"
 #include "module/event_dispatcher.h"
 #include "module/process_state.h"
 
@@ -87,8 +88,8 @@ void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table
     entries.IsOverlayFormat = MmdIsOverlayFormat;
     entries.LockSurface = [](MmdDeviceBase*, VideoSurface*, HostLockArguments*) { return kFailure; };
     entries.UnlockSurface = [](MmdDeviceBase*, VideoSurface*, const void*) { return 0u; };
-    entries.CreateDevice = [](HostHandle, AdapterCore*) -> MmdDeviceBase* { return nullptr; };
-    entries.DestroyDevice = [](MmdDeviceBase*) {};
+    entries.CreateDevice = MmdDx9Device::Create;
+    entries.DestroyDevice = MmdDx9Device::Destroy;
     entries.ReturnZero = [] { return 0u; };
     entries.GetSupportedEvents = EventDispatcher::GetSupportedEvents;
     entries.PostEvent = EventDispatcher::Post;
