@@ -70,6 +70,8 @@ protected:
     MmdDeviceBase& device_;
 
 private:
+    void EndSequence();
+
     static constexpr size_t kDirtyRegisters = 50;
 
     const std::unique_ptr<GpuJobContext> context_;

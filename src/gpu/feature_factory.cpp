@@ -1,6 +1,9 @@
 #include "gpu/feature_factory.h"
 
+#include <utility>
+
 #include "gpu/chip_quirks.h"
+#include "gpu/packet_writer.h"
 #include "module/adapter_info.h"
 
 namespace mmd {
@@ -12,6 +15,11 @@ std::unique_ptr<FeatureFactory> FeatureFactory::CreateForAdapter(const AdapterIn
 
 std::unique_ptr<ChipQuirks> FeatureFactory::CreateChipQuirks() const {
     return std::make_unique<ChipQuirks>(variant_);
+}
+
+std::unique_ptr<PacketWriter> FeatureFactory::CreatePacketWriter(
+    MmdDeviceBase& device, std::unique_ptr<GpuJobContext> context) const {
+    return std::make_unique<PacketWriter>(device, std::move(context), variant_);
 }
 
 }  // namespace mmd

@@ -58,7 +58,7 @@ public:
     PlaneRole role = PlaneRole::Frame;
     SurfaceView* owner = nullptr;
 
-    uint64_t GetGpuAddress() const;
+    uint64_t GetGpuAddress() const { return (gpuBase + offset) | tileSwizzle << 8; }
     uint32_t GetWidthInFormat(HwFormat target) const {
         return ConvertCountBetweenFormats(width, target, format);
     }

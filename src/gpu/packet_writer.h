@@ -12,8 +12,8 @@ namespace mmd {
 
 class HwSurface;
 class VideoSurface;
-enum class Opcode : uint8_t;
 struct PacketRules;
+struct StateWrite;
 
 /// What a packet compares a word with its reference by.
 enum class Comparison : uint32_t { Equal = 3, NotEqual = 4 };
@@ -54,7 +54,7 @@ struct WriteDataOptions {
     bool confirm = true;  ///< what follows waits until the words have arrived
 };
 
-/// A copy or fill of up to 2 MiB by the command processor. An address is that of memory, or a register's
+/// A copy or fill by the command processor. An address is that of memory, or a register's
 /// number, which then stays the same for all words.
 struct DmaCopy {
     static constexpr uint32_t kAddress = 0;
@@ -175,6 +175,10 @@ public:
 private:
     void WritePreamble() override;
     void WriteInitialState();
+    void WriteState(std::span<const StateWrite> state);
+    uint32_t StateValue(const StateWrite& write) const;
+    void WriteDmaPacket(const DmaCopy& copy);
+    void WriteEngineRegister(uint16_t number, uint32_t value);
 
     const PacketRules& rules_;
 };

@@ -82,6 +82,9 @@ public:
     /// Whether the host has an engine for a kind.
     bool GetIndexedFlag(size_t kind) const { return kind < kEngineKindCount && record_.enginePresent[kind]; }
 
+    /// Which of two decode engines the host keeps for the library; -1 when it keeps none.
+    int32_t GetDecodeInstance() const { return record_.decodeInstance; }
+
     // Display pipes. There are at most four; a question about another gets a pipe without anything.
     uint32_t GetHwWord154() const { return record_.pipeCount; }
     DisplayPipe GetEngineRecord(size_t pipe) const;

@@ -1,0 +1,107 @@
+#include "gpu/command_writer.h"
+
+#include <utility>
+
+#include "gpu/gpu_block_list.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "module/gpu_job_fence.h"
+#include "services/trace.h"
+
+namespace mmd {
+
+CommandWriter::CommandWriter(MmdDeviceBase& device, std::unique_ptr<GpuJobContext> context)
+    : device_(device), context_(std::move(context)) {}
+
+CommandWriter::~CommandWriter() {
+    if (constantBlocks_) TracePoint(TraceCategory::Commands);  // its surfaces are lost to the device
+}
+
+void CommandWriter::BeginCommands(uint32_t budget, bool wantPreamble) {
+    if (budget_ != 0) TracePoint(TraceCategory::Commands);
+    if (streamOpen_) TracePoint(TraceCategory::Commands);
+    if (constantBlocks_) constantBlocks_->BeginSequence(budget);
+    budget_ = budget;
+    wantPreamble_ = wantPreamble;
+    computeStream_ = false;
+}
+
+bool CommandWriter::EnsureStreamOpen() {
+    if (streamOpen_) return context_->HasRoomFor(0);
+    if (budget_ == 0) TracePoint(TraceCategory::Commands);
+    streamOpen_ = true;
+
+    constexpr uint32_t kAllocations = 128;
+    const bool isGraphics = Kind() == EngineKind::Graphics;
+    const Status status =
+        context_->AcquireBuffer(isGraphics ? budget_ + preambleSize_ : budget_, kAllocations);
+    if (status == Status::Ok && isGraphics && wantPreamble_) {
+        const size_t start = context_->Written();
+        WritePreamble();
+        preambleSize_ = static_cast<uint32_t>(context_->Written() - start);
+    }
+    if (device_.UseVcopForClocks()) context_->FlushEngineValues();
+    if (status != Status::Ok) TracePoint(TraceCategory::Commands);
+    return status == Status::Ok;
+}
+
+void CommandWriter::WriteDwords(std::span<const uint32_t> dwords) {
+    if (!EnsureStreamOpen() || !context_->Append(dwords)) TracePoint(TraceCategory::Commands);
+}
+
+void CommandWriter::WriteRelocation(const Relocation& relocation) {
+    if (EnsureStreamOpen()) context_->AddAllocation(relocation);
+}
+
+void CommandWriter::MarkRegisterDirty(uint32_t bit) {
+    if (bit < dirtyRegisters_.size()) dirtyRegisters_.set(bit);
+}
+
+bool CommandWriter::WriteFenceMarker(uint32_t value) {
+    const AdapterCore& adapter = device_.Adapter();
+    if (!adapter.Info().GetHwFlag433() || !adapter.Fences().IsTracked(Kind())) return false;
+    if (EnsureStreamOpen()) context_->AddMarker(value);
+    return true;
+}
+
+void CommandWriter::EndCommands() {
+    if (budget_ == 0) TracePoint(TraceCategory::Commands);
+    context_->Commit();
+    EndSequence();
+}
+
+void CommandWriter::AbortCommands() {
+    if (budget_ == 0) TracePoint(TraceCategory::Commands);
+    context_->DropBuffer();
+    EndSequence();
+    dirtyRegisters_.reset();
+    tag_ = {};
+}
+
+void CommandWriter::EndSequence() {
+    if (constantBlocks_) constantBlocks_->EndSequence();
+    budget_ = 0;
+    streamOpen_ = false;
+    wantPreamble_ = true;
+}
+
+void CommandWriter::SubmitAndTime() {
+    if (streamOpen_) return;
+    if (constantBlocks_) constantBlocks_->EndSequence();
+    if (dirtyRegisters_.any()) context_->SendRegisterTag(dirtyRegisters_.to_ullong());
+    context_->SendSubmissionTag(tag_);
+    context_->ReleaseBuffer();
+    dirtyRegisters_.reset();
+    tag_ = {};
+}
+
+Status CommandWriter::CreateBlockList() {
+    if (Kind() == EngineKind::Graphics && !constantBlocks_)
+        constantBlocks_ = std::make_unique<GpuBlockList>(*this);
+    return Status::Ok;
+}
+
+void CommandWriter::DestroyBlockList() { constantBlocks_.reset(); }
+
+}  // namespace mmd

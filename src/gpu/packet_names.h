@@ -1,0 +1,92 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace mmd {
+
+/// The packets of the command processor.
+enum class Opcode : uint8_t {
+    Nop = 0x10,
+    ClearState = 0x12,
+    DispatchDirect = 0x15,
+    CondExec = 0x22,
+    DrawIndex2 = 0x27,
+    ContextControl = 0x28,
+    IndexType = 0x2A,
+    DrawIndexAuto = 0x2D,
+    NumInstances = 0x2F,
+    WriteData = 0x37,
+    WaitRegMem = 0x3C,
+    CopyData = 0x40,
+    CpDma = 0x41,
+    PfpSyncMe = 0x42,
+    SurfaceSync = 0x43,
+    CondWrite = 0x45,
+    EventWrite = 0x46,
+    EventWriteEop = 0x47,
+    ReleaseMem = 0x49,
+    DmaData = 0x50,
+    AcquireMem = 0x58,
+    SetConfigReg = 0x68,
+    SetContextReg = 0x69,
+    SetShReg = 0x76,
+    SetShRegOffset = 0x77,
+    SetUconfigReg = 0x79,
+    SetShRegIndex = 0x9B,
+};
+
+/// One more would read as the NOP of a single dword.
+inline constexpr size_t kMaxPacketDwords = 0x4000;
+
+/// `dwords` counts the header too.
+constexpr uint32_t PacketHeader(Opcode opcode, size_t dwords, bool compute = false) {
+    return 0xC0000000 | (static_cast<uint32_t>(dwords - 2) & 0x3FFF) << 16 |
+           static_cast<uint32_t>(opcode) << 8 | (compute ? 2 : 0);
+}
+
+/// The registers that one kind of packet sets, by their distance from the first.
+struct RegisterSpace {
+    Opcode opcode;
+    uint32_t first;
+    uint32_t last;
+
+    constexpr bool Holds(uint32_t number) const { return number >= first && number <= last; }
+};
+inline constexpr RegisterSpace kConfigSpace{Opcode::SetConfigReg, 0x2000, 0x2AFF};
+inline constexpr RegisterSpace kShaderSpace{Opcode::SetShReg, 0x2C00, 0x2FFF};
+inline constexpr RegisterSpace kContextSpace{Opcode::SetContextReg, 0xA000, 0xA3FF};
+inline constexpr RegisterSpace kUserConfigSpace{Opcode::SetUconfigReg, 0xC000, 0xFFFF};
+
+/// Registers whose meaning the library knows. Others go by their number.
+namespace reg {
+inline constexpr uint32_t kIdleSync = 0x2010;
+inline constexpr uint32_t kOldPrimitiveType = 0x2256;  // family 110
+inline constexpr uint32_t kComputeThreads = 0x2E07;    // in a group: x, y, z
+inline constexpr uint32_t kComputeWaves = 0x2E0B;
+inline constexpr uint32_t kComputeScratch = 0x2E18;
+inline constexpr uint32_t kComputeUserData = 0x2E40;  // 16
+inline constexpr uint32_t kBorderColours = 0xA020;    // address divided by 256, in two registers
+inline constexpr uint32_t kTargetMask = 0xA08E;
+inline constexpr uint32_t kPrimitiveType = 0xC242;
+}  // namespace reg
+
+/// Tells the host which field of a packet holds an address: a code for each half.
+struct AddressField {
+    uint32_t low;
+    uint32_t high;
+};
+namespace field {
+inline constexpr AddressField kEndOfPipe{63, 103};
+inline constexpr AddressField kWriteData{65, 105};
+inline constexpr AddressField kWait{66, 106};
+inline constexpr AddressField kCondition{69, 109};
+inline constexpr AddressField kDmaSource{19, 110};
+inline constexpr AddressField kDmaDestination{20, 111};
+inline constexpr AddressField kCopyData{172, 173};
+inline constexpr AddressField kBuffer{48, 98};
+/// No address: what follows makes caches coherent.
+inline constexpr uint32_t kCacheSync = 52;
+}  // namespace field
+
+}  // namespace mmd

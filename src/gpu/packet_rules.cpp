@@ -1,0 +1,283 @@
+#include "gpu/packet_rules.h"
+
+#include <cstddef>
+
+namespace mmd {
+namespace {
+
+using Kind = StateWrite::Kind;
+using Value = StateWrite::Value;
+
+template <Kind kKind, typename... Values>
+constexpr StateWrite Write(uint16_t first, Values... values) {
+    return {.kind = kKind, .count = sizeof...(values), .first = first, .values = {uint32_t{values}...}};
+}
+template <typename... Values>
+constexpr StateWrite Context(uint16_t first, Values... values) {
+    return Write<Kind::Context>(first, values...);
+}
+constexpr StateWrite Context(uint16_t number, Value value) {
+    return {.value = value, .count = 1, .first = number};
+}
+constexpr StateWrite Shader(uint16_t number, uint32_t value) { return Write<Kind::Shader>(number, value); }
+constexpr StateWrite Indexed(uint16_t number, uint32_t value) {
+    return Write<Kind::ShaderIndexed>(number, value);
+}
+constexpr StateWrite User(uint16_t number, uint32_t value) { return Write<Kind::UserConfig>(number, value); }
+constexpr StateWrite kOneInstance = Write<Kind::Instances>(0, 1u);
+
+constexpr uint32_t kAll = 0xFFFFFFFF;
+constexpr uint32_t kOne = 0x3F800000;  // 1.0F
+
+constexpr StateWrite kGraphics110[] = {
+    Context(0xA100, kAll),
+    Context(0xA2F9, 44u),
+    Context(0xA204, 0x90000u),
+    Context(0xA205, 4u),
+    Context(0xA206, 768u),
+    Context(0xA0D4, Value::HwWord28),
+    Context(0xA30E, kAll),
+    Context(0xA30F, kAll),
+    Context(0xA001, 1u),
+    Context(0xA202, 0xCC0010u),
+    Context(0xA08E, Value::TargetMask),
+    Context(0xA101, 0u),
+    Context(0xA102, 0u),
+    kOneInstance,
+};
+constexpr StateWrite kCompute110[] = {
+    Shader(0x2E04, 0),    Shader(0x2E05, 0),
+    Shader(0x2E06, 0),    {.kind = Kind::Shader, .value = Value::WaveLimit, .count = 1, .first = 0x2E0B},
+    Shader(0x2E15, 0),    Shader(0x2E16, kAll),
+    Shader(0x2E17, kAll),
+};
+
+constexpr StateWrite kGraphics120[] = {
+    Context(0xA100, kAll),
+    Context(0xA2F9, 44u),
+    Context(0xA204, 0x90000u),
+    Context(0xA205, 4u),
+    Context(0xA206, 768u),
+    Context(0xA0D4, Value::HwWord28),
+    Context(0xA0D5, Value::HwWord33),
+    Context(0xA30E, kAll),
+    Context(0xA30F, kAll),
+    Context(0xA001, 1u),
+    Context(0xA202, 0xCC0010u),
+    Context(0xA08E, Value::TargetMask),
+    Shader(0x2C07, 0xFFFF),
+    Shader(0x2C46, 0xFFFF),
+    Context(0xA101, 0u),
+    Context(0xA102, 0u),
+    kOneInstance,
+};
+constexpr StateWrite kCompute120[] = {
+    Shader(0x2E04, 0),    Shader(0x2E05, 0),    Shader(0x2E06, 0),    Shader(0x2E15, 0), Shader(0x2E16, kAll),
+    Shader(0x2E17, kAll), Shader(0x2E19, kAll), Shader(0x2E1A, kAll), Shader(0x2E18, 0),
+};
+constexpr StateWrite kPrimitive120[] = {Context(0xA2AA, 255u), Context(0xA2D6, 0u)};
+
+constexpr StateWrite kGraphics141[] = {
+    User(0xC248, kAll),
+    Context(0xA2F9, 44u),
+    Context(0xA204, 0x90000u),
+    Context(0xA205, 4u),
+    Context(0xA206, 768u),
+    Context(0xA30E, kAll),
+    Context(0xA30F, kAll),
+    Context(0xA001, 1u),
+    Context(0xA202, 0xCC0011u),
+    Context(0xA08E, Value::TargetMask),
+    Shader(0x2C07, 0xFFFF),
+    Shader(0x2C46, 0xFFFF),
+    User(0xC249, 0),
+    User(0xC24A, 0),
+    kOneInstance,
+    Context(0xA2D5, 0x10000u),
+    User(0xC24B, 0),
+    Context(0xA2B2, 0u),
+    Context(0xA20C, 0u),
+    Context(0xA003, 42u),
+    Context(0xA109, 18u),
+    Context(0xA201, 0x10000u),
+    Context(0xA293, 0x60201B8u),
+};
+constexpr StateWrite kPrimitive141[] = {User(0xC258, 0xD00FF)};
+
+constexpr StateWrite kGraphics143[] = {
+    Context(0xA081, 0x80000000u, 0x40004000u),
+    Context(0xA08C, 0xAA99AAAAu, 0u),
+    Context(0xA090, 0x80000000u, 0x40004000u),
+    Context(0xA094, 0x80000000u, 0x40004000u),
+    Context(0xA0B4, 0u, kOne),
+    Context(0xA103, 0u),
+    Context(0xA208, 0u),
+    Context(0xA290, 0u),
+    Context(0xA2A1, 0u),
+    Context(0xA2AD, 0u, 0u),
+    Context(0xA2D5, 0x10000u),
+    Context(0xA2DC, 0u),
+    Context(0xA2DE, 0u, 0u, 0u, 0u, 0u, 0u),
+    Context(0xA2E5, 0u, 0u),
+    Context(0xA2F9, 4u, kOne, kOne, kOne, kOne),
+    Context(0xA311, 3u, 0u),
+    Context(0xA316, 30u, 32u),
+    Context(0xA349, 0u),
+    Context(0xA358, 0u),
+    Context(0xA367, 0u),
+    Context(0xA376, 0u),
+    Context(0xA385, 0u),
+    Context(0xA006, 0u),
+    Context(0xA0E8, 0u, 0u, 0u, 0u, 0u),
+    Context(0xA1E1, 0u, 0u, 0u, 0u, 0u, 0u, 0u),
+    Context(0xA204, 0x90000u, 4u),
+    Context(0xA20C, 0u, 0u, 0u, 0u),
+    Context(0xA2B2, 0u),
+    Context(0xA30E, kAll, kAll),
+    Context(0xA314, 0u),
+    Context(0xA104, 0x550055u),
+    Context(0xA01F, 0x150055u),
+    kOneInstance,
+    Context(0xA001, 1u),
+    Context(0xA00E, 2u),
+    Context(0xA206, 768u),
+    User(0xC243, 0),
+    User(0xC259, kAll),
+    User(0xC249, 0),
+    User(0xC24A, 0),
+    User(0xC24B, 0),
+    Indexed(0x2C45, 0),
+    Indexed(0x2C06, 0),
+    Indexed(0x2C70, 0),
+    Indexed(0x2C71, 0),
+    Indexed(0x2C72, 0),
+    Indexed(0x2C73, 0),
+    Indexed(0x2C74, 0),
+    Indexed(0x2C75, 0),
+    Indexed(0x2C30, 0),
+    Indexed(0x2C31, 0),
+    Indexed(0x2C32, 0),
+    Indexed(0x2C33, 0),
+    Indexed(0x2C34, 0),
+    Indexed(0x2C35, 0),
+    Context(0xA000, 0u),
+    Context(0xA003, 42u, 0u),
+    Context(0xA00A, 0u, 0u, 0u, 0x40004000u),
+    Context(0xA083, 0xFFFFu),
+    Context(0xA08E, 15u, 15u),
+    Context(0xA105, 0u, 0u, 0u, 0u, 16u),
+    Context(0xA10B, 0u, 0u),
+    Context(0xA1E0, 0u),
+    Context(0xA200, 0u, 0x10000u, 0xCC0011u),
+    Context(0xA292, 32u, 0x60201B8u),
+    Context(0xA2B0, 0u, 0u),
+    Context(0xA2F8, 0u),
+    Context(0xA31A, 0u),
+    Context(0xA320, 0u),
+    Context(0xA322, 0u),
+    Context(0xA318, 0u),
+    Context(0xA390, 0u),
+    Context(0xA3B0, 0u),
+    Context(0xA31B, 0u),
+    Context(0xA31C, 0u),
+    Context(0xA31D, 0u),
+    Context(0xA31E, 0u),
+    Context(0xA31F, 0u),
+    Context(0xA398, 0u),
+    Context(0xA321, 0u),
+    Context(0xA3A0, 0u),
+    Context(0xA323, 0u),
+    Context(0xA324, 0u),
+    Context(0xA325, 0u),
+};
+constexpr StateWrite kCompute143[] = {
+    Shader(0x2E04, 0),
+    Shader(0x2E05, 0),
+    Shader(0x2E06, 0),
+    Shader(0x2E15, 0),
+    Indexed(0x2E16, kAll),
+    Indexed(0x2E17, kAll),
+    Indexed(0x2E19, kAll),
+    Indexed(0x2E1A, kAll),
+    Shader(0x2E18, 0),
+    Shader(0x2E2A, 0),
+    Write<Kind::Shader>(0x2E22, 0u, 0u, 0u, 0u, 0u, 0u),
+};
+constexpr StateWrite kPrimitive143[] = {User(0xC25B, 0x1FEFF)};
+
+constexpr EngineRegisters kEngine110{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 1, 0};
+constexpr EngineRegisters kEngine130c{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 5, 0x3BFF};
+constexpr EngineRegisters kEngine135c{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 1, 0x3BFF};
+constexpr EngineRegisters kEngine141{0x81C4, 0x81C5, 0x81C3, 0x81C6, 1, 0x81FF};
+constexpr EngineRegisters kEngine142b{0x504, 0x505, 0x503, 0x506, 1, 0x53F};
+constexpr EngineRegisters kEngine143b{0x10, 0x11, 0x0F, 0x26D, 1, 0x29};
+
+constexpr PacketRules Rules110() {
+    return {.engine = kEngine110,
+            .flushControl = 0x2EE87FC3,
+            .graphicsState = kGraphics110,
+            .computeState = kCompute110,
+            .primitiveState = {}};
+}
+constexpr PacketRules Rules120(const EngineRegisters& engine, QueueForm queue, uint32_t flushControl) {
+    return {.packets = PacketSet::From120,
+            .engine = engine,
+            .queue = queue,
+            .flushControl = flushControl,
+            .graphicsState = kGraphics120,
+            .computeState = kCompute120,
+            .primitiveState = kPrimitive120};
+}
+constexpr PacketRules Rules130(const EngineRegisters& engine) {
+    return Rules120(engine, QueueForm::InAddress, 0x3EECFFC3);
+}
+constexpr PacketRules Rules141(const EngineRegisters& engine, bool twoEngines = false) {
+    return {.packets = PacketSet::From141,
+            .engine = engine,
+            .twoEngines = twoEngines,
+            .queue = QueueForm::Alone,
+            .flushControl = 0x7EC48038,
+            .graphicsState = kGraphics141,
+            .computeState = kCompute120,
+            .primitiveState = kPrimitive141};
+}
+constexpr PacketRules Rules143(const EngineRegisters& engine) {
+    return {.packets = PacketSet::From143,
+            .engine = engine,
+            .queue = QueueForm::Alone,
+            .flushControl = 0x7EC48038,
+            .graphicsState = kGraphics143,
+            .computeState = kCompute143,
+            .primitiveState = kPrimitive143};
+}
+
+constexpr PacketRules kRules[] = {
+    /* 110a */ Rules110(),
+    /* 110b */ Rules110(),
+    /* 110c */ Rules110(),
+    /* 120a */ Rules120(kEngine110, QueueForm::None, 0x3EEDFFC3),
+    /* 120b */ Rules120(kEngine110, QueueForm::None, 0x3EEDFFC3),
+    /* 125a */ Rules120(kEngine110, QueueForm::None, 0x3EEDFFC3),
+    /* 125b */ Rules120(kEngine110, QueueForm::None, 0x3EEDFFC3),
+    /* 130a */ Rules130(kEngine110),
+    /* 130b */ Rules130(kEngine110),
+    /* 130c */ Rules130(kEngine130c),
+    /* 135a */ Rules130(kEngine110),
+    /* 135b */ Rules130(kEngine110),
+    /* 135c */ Rules130(kEngine135c),
+    /* 141a */ Rules141(kEngine141),
+    /* 141b */ Rules141(kEngine141, true),
+    /* 142a */ Rules141(kEngine141),
+    /* 142b */ Rules141(kEngine142b),
+    /* 143a */ Rules143(kEngine142b),
+    /* 143b */ Rules143(kEngine143b),
+    /* 143c */ Rules143(kEngine143b),
+    /* 146 */ Rules143(kEngine143b),
+};
+static_assert(std::size(kRules) == static_cast<size_t>(GpuVariant::Gpu146) + 1);
+
+}  // namespace
+
+const PacketRules& PacketRules::Of(GpuVariant gpu) { return kRules[static_cast<size_t>(gpu)]; }
+
+}  // namespace mmd

@@ -1,0 +1,543 @@
+#include "gpu/packet_writer.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstddef>
+#include <initializer_list>
+#include <utility>
+
+#include "gpu/gpu_entry_table.h"
+#include "gpu/hw_surface.h"
+#include "gpu/packet_names.h"
+#include "gpu/packet_rules.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kPollInterval = 10;
+constexpr uint32_t kAllMemory = 0xFFFFFFFF;
+
+uint32_t Low(uint64_t address) { return static_cast<uint32_t>(address); }
+uint32_t High(uint64_t address) { return static_cast<uint32_t>(address >> 32); }
+/// For fields that leave the upper half of the dword to something else.
+uint32_t High16(uint64_t address) { return High(address) & 0xFFFF; }
+
+void TraceUnless(bool condition, const std::source_location& place = std::source_location::current()) {
+    if (!condition) TracePoint(TraceCategory::Commands, place);
+}
+
+bool IsAligned(uint64_t address) { return address % sizeof(uint32_t) == 0; }
+
+/// An address in a packet, by the dwords that hold it. Dword 0 is the header, so 0 stands for no address.
+struct PacketAddress {
+    HostHandle allocation = 0;
+    AddressField field{};
+    uint32_t low = 0;
+    uint32_t high = 0;
+    uint32_t lastValue = 0;
+};
+
+/// False when a packet can't be written, or not with the dwords that must follow it: it is never cut.
+bool MakeRoom(CommandWriter& writer, size_t packet, size_t following = 0) {
+    const bool fits = writer.EnsureStreamOpen() && packet <= kMaxPacketDwords &&
+                      writer.Context().HasRoomFor(packet + following);
+    TraceUnless(fits);
+    return fits;
+}
+
+struct PacketParts {
+    std::initializer_list<uint32_t> body;
+    std::span<const uint32_t> data{};
+    std::initializer_list<PacketAddress> addresses{};
+    bool compute = false;
+};
+
+void WritePacket(CommandWriter& writer, Opcode opcode, const PacketParts& parts) {
+    constexpr size_t kLongestHead = 9;
+    std::array<uint32_t, kLongestHead> words;
+    const std::span head = std::span(words).first(1 + parts.body.size());
+    const size_t length = head.size() + parts.data.size();
+    if (!MakeRoom(writer, length)) return;
+
+    words[0] = PacketHeader(opcode, length, parts.compute);
+    std::ranges::copy(parts.body, words.begin() + 1);
+    GpuJobContext& context = writer.Context();
+    for (const PacketAddress& address : parts.addresses) {
+        if (address.low == 0) continue;
+        context.AddAllocation({.allocation = address.allocation,
+                               .lowValue = words[address.low],
+                               .lowKind = address.field.low,
+                               .lowDword = address.low,
+                               .highValue = words[address.high],
+                               .highKind = address.field.high,
+                               .highDword = address.high,
+                               .lastValue = address.lastValue});
+    }
+    context.Append(head);
+    if (!parts.data.empty()) context.Append(parts.data);
+}
+
+/// `index` tells caches what kind of register the first one is.
+void WriteRegisters(CommandWriter& writer, const RegisterSpace& space, uint32_t first,
+                    std::span<const uint32_t> values, uint32_t index = 0) {
+    TraceUnless(space.Holds(first) && !values.empty());
+    if (values.empty()) return;
+    const bool compute = space.opcode == Opcode::SetShReg && writer.IsComputeStream();
+    WritePacket(
+        writer, space.opcode,
+        {.body = {((first - space.first) & 0xFFFF) | index << 28}, .data = values, .compute = compute});
+}
+
+/// Events of one index are handled by the same part of the GPU.
+uint32_t EventIndex(uint32_t event) {
+    constexpr std::array<uint8_t, 64> kIndices = {
+        7, 3, 3, 3, 5, 0, 0, 4, 0, 7, 0, 0, 0, 0, 7, 4,  // 0 to 15
+        4, 0, 0, 7, 5, 1, 0, 0, 0, 0, 0, 0, 0, 0, 2, 0,  // 16 to 31
+        3, 0, 0, 0, 0, 7, 0, 0, 5, 0, 0, 5, 0, 5, 0, 6,  // 32 to 47
+        6, 0, 0, 0, 0, 0, 0, 0, 7, 7, 7, 7, 7, 7, 7, 7,  // 48 to 63
+    };
+    return kIndices[event & 63];
+}
+
+constexpr uint32_t kCacheFlushEvent = 7;
+constexpr uint32_t kTimestampEvent = 40;
+
+}  // namespace
+
+PacketWriter::PacketWriter(MmdDeviceBase& device, std::unique_ptr<GpuJobContext> context, GpuVariant gpu)
+    : CommandWriter(device, std::move(context)), rules_(PacketRules::Of(gpu)) {}
+
+// Registers.
+
+void PacketWriter::SetContextRegRange(uint32_t first, std::span<const uint32_t> values) {
+    uint32_t index = 0;
+    if (rules_.packets >= PacketSet::From120) {
+        if (first == 0xA2AA) index = 1;
+        if (first == 0xA2D6) index = 2;
+        if (first == 0xA0D4 && device_.Adapter().Info().GetHwFlag430()) index = 3;
+    }
+    WriteRegisters(*this, kContextSpace, first, values, index);
+}
+
+void PacketWriter::SetConfigRegRange(uint32_t first, std::span<const uint32_t> values) {
+    WriteRegisters(*this, kConfigSpace, first, values);
+}
+
+void PacketWriter::SetShRegRange(uint32_t first, std::span<const uint32_t> values) {
+    TraceUnless(first != kShaderSpace.last || rules_.packets >= PacketSet::From143);
+    WriteRegisters(*this, kShaderSpace, first, values);
+}
+
+void PacketWriter::SetShRegOffset(uint32_t first, uint32_t offset, uint32_t index) {
+    TraceUnless(kShaderSpace.Holds(first) && first != kShaderSpace.last);
+    WritePacket(*this, Opcode::SetShRegOffset,
+                {.body = {(first - kShaderSpace.first) & 0xFFFF, offset & 0x3FFFFF, index << 16},
+                 .compute = IsComputeStream()});
+}
+
+void PacketWriter::SetUconfigRegRange(uint32_t first, std::span<const uint32_t> values) {
+    if (rules_.packets == PacketSet::From110) return TracePoint(TraceCategory::Commands);
+    uint32_t index = 0;
+    if (first == reg::kPrimitiveType) index = 1;
+    if (first == 0xC258 && rules_.packets == PacketSet::From141) index = 4;
+    WriteRegisters(*this, kUserConfigSpace, first, values, index);
+}
+
+void PacketWriter::WriteState(std::span<const StateWrite> state) {
+    for (const StateWrite& write : state) {
+        const uint32_t value = StateValue(write);
+        const auto values = write.value == StateWrite::Value::Fixed
+                                ? std::span(write.values).first(write.count)
+                                : std::span(&value, 1);
+        switch (write.kind) {
+            case StateWrite::Kind::Context:
+                SetContextRegRange(write.first, values);
+                break;
+            case StateWrite::Kind::Shader:
+                SetShRegRange(write.first, values);
+                break;
+            case StateWrite::Kind::ShaderIndexed:
+                WritePacket(*this, Opcode::SetShRegIndex,
+                            {.body = {(write.first - kShaderSpace.first) | 3u << 28}, .data = values});
+                break;
+            case StateWrite::Kind::UserConfig:
+                SetUconfigRegRange(write.first, values);
+                break;
+            case StateWrite::Kind::Instances:
+                WriteNumInstances(values[0]);
+                break;
+        }
+    }
+}
+
+uint32_t PacketWriter::StateValue(const StateWrite& write) const {
+    constexpr uint32_t kDrawNothing = 4, kWavesOfUnit = 40;
+    const AdapterInfo& info = device_.Adapter().Info();
+    switch (write.value) {
+        case StateWrite::Value::Fixed:
+            break;
+        case StateWrite::Value::HwWord28:
+            return info.GetHwWord28();
+        case StateWrite::Value::HwWord33:
+            return info.GetHwWord33();
+        case StateWrite::Value::TargetMask:
+            return device_.GetBltTestSettings().profiling & kDrawNothing ? 0 : 0xFFFFFFFF;
+        case StateWrite::Value::WaveLimit: {
+            int units = 0;
+            for (const auto& [i, j] : {std::pair{0, 0}, {0, 1}, {1, 0}, {1, 1}})
+                units += std::popcount(info.GetPairValue(i, j) & 0xFFFF);
+            return (units * kWavesOfUnit - 1) & 0xFFF;
+        }
+    }
+    return write.values[0];
+}
+
+// The beginning of a graphics stream.
+
+void PacketWriter::WritePreamble() {
+    WritePacket(*this, Opcode::ContextControl, {.body = {0x80000000, 0x80000000}});
+    WriteIdleSync();
+    if (!IsComputeStream()) WritePacket(*this, Opcode::ClearState, {.body = {0}});
+    WriteInitialState();
+    WriteFullCacheSync();
+}
+
+void PacketWriter::WriteInitialState() {
+    if (!IsComputeStream()) return WriteState(rules_.graphicsState);
+    WriteState(rules_.computeState);
+    if (!device_.Adapter().Info().GetHwFlag144()) return;
+    SetShReg(0x2E14, 0);
+    SetShRegRange(reg::kComputeUserData, std::array<uint32_t, 16>{});
+}
+
+// Draws and dispatches.
+
+void PacketWriter::SetPrimitiveType(uint32_t type) {
+    if (rules_.packets == PacketSet::From110) return SetConfigReg(reg::kOldPrimitiveType, type & 63);
+    WriteState(rules_.primitiveState);
+    SetUconfigReg(reg::kPrimitiveType, type & 63);
+}
+
+void PacketWriter::WriteIndexType() {
+    constexpr uint32_t k32Bits = 1;
+    WritePacket(*this, Opcode::IndexType, {.body = {k32Bits}});
+}
+
+void PacketWriter::WriteNumInstances(uint32_t count) {
+    WritePacket(*this, Opcode::NumInstances, {.body = {count}});
+}
+
+void PacketWriter::WriteDrawIndexAuto(uint32_t count) {
+    constexpr uint32_t kCountIndices = 2;
+    WritePacket(*this, Opcode::DrawIndexAuto, {.body = {count, kCountIndices}});
+}
+
+void PacketWriter::DrawTriangles(std::span<const uint32_t> firstVertices) {
+    constexpr size_t kDrawDwords = 6;
+    const size_t indices = 3 * firstVertices.size(), list = 1 + indices;
+    if (firstVertices.empty() || !MakeRoom(*this, list, kDrawDwords)) return;
+    GpuJobContext& context = Context();
+    const uint64_t address = context.StreamAddress() + context.NextOffset() + sizeof(uint32_t);
+    context.Append(std::array{PacketHeader(Opcode::Nop, list)});
+    for (const uint32_t vertex : firstVertices) context.Append(std::array{vertex, vertex + 1, vertex + 2});
+
+    const auto count = static_cast<uint32_t>(indices);
+    WritePacket(*this, Opcode::DrawIndex2, {.body = {count, Low(address), High16(address), count, 0}});
+}
+
+void PacketWriter::SetComputeThreadCounts(uint16_t x, uint16_t y, uint16_t z) {
+    SetShReg(reg::kComputeThreads, x);
+    SetShReg(reg::kComputeThreads + 1, y);
+    SetShReg(reg::kComputeThreads + 2, z);
+}
+
+void PacketWriter::SetComputeScratchSize(uint32_t count, uint32_t bytes) {
+    SetShReg(reg::kComputeScratch, (count & 0xFFF) | (bytes & 0x1FFF00) << 4);
+}
+
+void PacketWriter::WriteDispatchDirect(uint32_t x, uint32_t y, uint32_t z) {
+    constexpr uint32_t kEnabled = 1;
+    WritePacket(*this, Opcode::DispatchDirect, {.body = {x, y, z, kEnabled}, .compute = true});
+}
+
+// Order and caches.
+
+void PacketWriter::WriteEventWrite(uint32_t event) {
+    WritePacket(*this, Opcode::EventWrite, {.body = {(event & 63) | EventIndex(event) << 8}});
+}
+
+void PacketWriter::WriteEventWriteEop(const EndOfPipeWrite& write) {
+    constexpr uint32_t kEndOfPipeIndex = 5 << 8;
+    TraceUnless(IsAligned(write.address));
+    const uint32_t event = (write.event & 63) | kEndOfPipeIndex;
+    const uint32_t select = static_cast<uint32_t>(write.select) << 29;
+    if (rules_.packets >= PacketSet::From141) {
+        WritePacket(*this, Opcode::ReleaseMem,
+                    {.body = {event, (write.interruptSelect & 7) << 24 | select, Low(write.address),
+                              High(write.address), Low(write.data), High(write.data), 0},
+                     .addresses = {{write.allocation, field::kEndOfPipe, 3, 4}}});
+    } else {
+        WritePacket(*this, Opcode::EventWriteEop,
+                    {.body = {event, Low(write.address),
+                              High16(write.address) | (write.interruptSelect & 3) << 24 | select,
+                              Low(write.data), High(write.data)},
+                     .addresses = {{write.allocation, field::kEndOfPipe, 2, 3}}});
+    }
+}
+
+void PacketWriter::WriteIdleSync() {
+    if (rules_.packets == PacketSet::From110) return SetConfigReg(reg::kIdleSync, 0x8000);
+    WriteEventWrite(kCacheFlushEvent);
+    WriteFullCacheSync();
+}
+
+void PacketWriter::WriteSurfaceSync(uint32_t size, uint32_t base, uint32_t control) {
+    constexpr uint32_t kEngine = 0x80000000;
+    if (rules_.packets == PacketSet::From120 && IsComputeStream()) WriteEventWrite(kCacheFlushEvent);
+    WriteRelocation({.lowKind = field::kCacheSync});
+    control |= kEngine;
+    switch (rules_.packets) {
+        case PacketSet::From110:
+        case PacketSet::From120:
+            return WritePacket(*this, Opcode::SurfaceSync, {.body = {control, size, base, kPollInterval}});
+        case PacketSet::From141:
+            return WritePacket(*this, Opcode::AcquireMem,
+                               {.body = {control, size, 0, base, 0, kPollInterval}});
+        case PacketSet::From143:
+            return WritePacket(*this, Opcode::AcquireMem,
+                               {.body = {control, size, 0, base, 0, kPollInterval, 0}});
+    }
+}
+
+void PacketWriter::WriteFullCacheSync() { WriteSurfaceSync(kAllMemory, 0, rules_.flushControl); }
+
+void PacketWriter::WritePfpSyncMe() { WritePacket(*this, Opcode::PfpSyncMe, {.body = {0}}); }
+
+void PacketWriter::WriteWaitRegMem(MemorySpace space, Comparison function, const HwSurface* surface,
+                                   uint32_t offset, uint32_t reference, uint32_t mask) {
+    constexpr uint32_t kWaitInterval = 1000;
+    const uint32_t control = static_cast<uint32_t>(function) | static_cast<uint32_t>(space) << 4;
+    if (space == MemorySpace::Register)  // by its byte offset
+        return WritePacket(*this, Opcode::WaitRegMem,
+                           {.body = {control, offset << 2, 0, reference, mask, kWaitInterval}});
+    const uint64_t address = surface->GetGpuAddress() + offset;
+    TraceUnless(IsAligned(address));
+    WritePacket(*this, Opcode::WaitRegMem,
+                {.body = {control, Low(address), High16(address), reference, mask, kWaitInterval},
+                 .addresses = {{surface->allocation, field::kWait, 2, 3}}});
+}
+
+void PacketWriter::WriteCondExec(HostHandle allocation, uint64_t address, uint32_t dwords) {
+    TraceUnless(Low(address) != 0);
+    const uint32_t low = Low(address) & ~3u, high = High16(address), skipped = dwords & 0x3FFF;
+    const PacketAddress condition{allocation, field::kCondition, 1, 2};
+    if (rules_.packets == PacketSet::From110)
+        WritePacket(*this, Opcode::CondExec, {.body = {low, high, skipped}, .addresses = {condition}});
+    else
+        WritePacket(*this, Opcode::CondExec, {.body = {low, high, 0, skipped}, .addresses = {condition}});
+}
+
+// Data.
+
+void PacketWriter::WriteNop() { WritePacket(*this, Opcode::Nop, {.body = {0}}); }
+
+void PacketWriter::WriteNopData(uint32_t zeros, std::span<const uint32_t> data) {
+    constexpr std::array<uint32_t, 64> kZeros{};
+    const size_t length = size_t{1} + zeros + data.size();
+    if (!MakeRoom(*this, length)) return;
+    GpuJobContext& context = Context();
+    context.Append(std::array{PacketHeader(Opcode::Nop, length)});
+    for (size_t left = zeros; left > 0;) {
+        const size_t count = std::min(left, kZeros.size());
+        context.Append(std::span(kZeros).first(count));
+        left -= count;
+    }
+    context.Append(data);
+}
+
+void PacketWriter::WriteWriteData(HostHandle allocation, uint64_t address, std::span<const uint32_t> data,
+                                  const WriteDataOptions& options) {
+    const uint32_t control = (options.destinationSelect & 15) << 8 | uint32_t{options.oneAddress} << 16 |
+                             uint32_t{options.confirm} << 20 | options.engine << 30;
+    WritePacket(*this, Opcode::WriteData,
+                {.body = {control, Low(address), High(address)},
+                 .data = data,
+                 .addresses = {{allocation, field::kWriteData, 2, 3}}});
+}
+
+void PacketWriter::WriteCondWrite(const ConditionalWrite& write) {
+    TraceUnless(Low(write.pollAddress) != 0 && Low(write.writeAddress) != 0);
+    const bool polls = write.pollSpace == MemorySpace::Memory;
+    const bool writes = write.writeSpace == MemorySpace::Memory;
+    const uint32_t control =
+        static_cast<uint32_t>(write.function) | uint32_t{polls} << 4 | uint32_t{writes} << 8;
+    WritePacket(
+        *this, Opcode::CondWrite,
+        {.body = {control, Low(write.pollAddress) & ~3u, High16(write.pollAddress), write.reference,
+                  write.mask, Low(write.writeAddress) & ~3u, High(write.writeAddress) & 0xFF, write.data},
+         .addresses = {polls ? PacketAddress{write.allocation, field::kCondition, 2, 3} : PacketAddress{},
+                       writes ? PacketAddress{write.allocation, field::kCondition, 6, 7} : PacketAddress{}}});
+}
+
+void PacketWriter::WriteCpDma(const DmaCopy& copy) {
+    constexpr uint32_t kPiece = 0x1FFF00;
+    DmaCopy piece = copy;
+    while (piece.bytes > DmaCopy::kMaxBytes) {
+        const uint32_t left = piece.bytes - kPiece;
+        piece.bytes = kPiece;
+        WriteDmaPacket(piece);
+        piece.bytes = left;
+        if (piece.sourceSpace == MemorySpace::Memory) piece.sourceAddress += kPiece;
+        if (piece.destinationSpace == MemorySpace::Memory) piece.destinationAddress += kPiece;
+    }
+    WriteDmaPacket(piece);
+}
+
+void PacketWriter::WriteDmaPacket(const DmaCopy& copy) {
+    constexpr uint32_t kSourceRegister = 1 << 28 | 1 << 26, kDestinationRegister = 1 << 29 | 1 << 27;
+    const bool fromAddress = copy.sourceSelect == DmaCopy::kAddress;
+    const bool fromMemory = fromAddress && copy.sourceSpace == MemorySpace::Memory;
+    const bool toMemory = copy.destinationSpace == MemorySpace::Memory;
+    TraceUnless(fromAddress || copy.sourceSelect == DmaCopy::kData);
+    TraceUnless(copy.destinationSelect != 1);
+    TraceUnless(!fromMemory || copy.source != 0);
+    TraceUnless(!toMemory || copy.destination != 0);
+
+    const uint32_t command = copy.bytes | (fromAddress && !fromMemory ? kSourceRegister : 0) |
+                             (toMemory ? 0 : kDestinationRegister);
+    const uint32_t selects =
+        (copy.destinationSelect & 3) << 20 | (copy.sourceSelect & 3) << 29 | uint32_t{copy.synchronise} << 31;
+    const uint64_t from = fromAddress ? copy.sourceAddress : copy.data, to = copy.destinationAddress;
+    if (rules_.packets == PacketSet::From110) {
+        const uint32_t high = fromMemory ? High16(from) : 0;
+        WritePacket(
+            *this, Opcode::CpDma,
+            {.body = {Low(from), high | selects | uint32_t{copy.engine} << 27, Low(to), High(to), command},
+             .addresses = {fromMemory ? PacketAddress{copy.source, field::kDmaSource, 1, 2} : PacketAddress{},
+                           toMemory ? PacketAddress{copy.destination, field::kDmaDestination, 3, 4}
+                                    : PacketAddress{}}});
+    } else {
+        WritePacket(
+            *this, Opcode::DmaData,
+            {.body = {(copy.engine & 1u) | selects, Low(from), High(from), Low(to), High(to), command},
+             .addresses = {fromMemory ? PacketAddress{copy.source, field::kDmaSource, 2, 3} : PacketAddress{},
+                           toMemory ? PacketAddress{copy.destination, field::kDmaDestination, 4, 5}
+                                    : PacketAddress{}}});
+    }
+}
+
+void PacketWriter::WriteCopyData(const CopyEnd& source, const CopyEnd& destination, bool twoWords,
+                                 bool confirm) {
+    const bool fromMemory = source.select == 1, toMemory = destination.select == 1 || destination.select == 5;
+    const uint64_t from = source.value + (fromMemory ? source.surface->GetGpuAddress() : 0);
+    const uint64_t to = destination.value + (toMemory ? destination.surface->GetGpuAddress() : 0);
+    WritePacket(
+        *this, Opcode::CopyData,
+        {.body = {(source.select & 15) | (destination.select & 15) << 8 | uint32_t{twoWords} << 16 |
+                      uint32_t{confirm} << 20,
+                  Low(from), High(from), Low(to), High(to)},
+         .addresses = {
+             fromMemory ? PacketAddress{source.surface->allocation, field::kCopyData, 2, 3} : PacketAddress{},
+             toMemory ? PacketAddress{destination.surface->allocation, field::kCopyData, 4, 5, 1}
+                      : PacketAddress{}}});
+}
+
+// Video engines.
+
+void PacketWriter::WriteRegisterPair(uint16_t number, uint32_t value) { WriteDwords({number, value}); }
+
+void PacketWriter::WriteRegisterRun(uint16_t first, std::span<const uint32_t> values) {
+    if (values.empty() || !MakeRoom(*this, 1 + values.size())) return;
+    const auto last = static_cast<uint32_t>(values.size() - 1);
+    Context().Append(std::array{last << 16 | first});
+    Context().Append(values);
+}
+
+void PacketWriter::WriteRawRegister(uint32_t number, uint32_t condition, uint32_t type, uint32_t value) {
+    if (rules_.packets < PacketSet::From141) return;
+    WriteDwords({(number & 0x3FFFF) | (condition & 15) << 24 | type << 28, value});
+}
+
+uint32_t PacketWriter::EngineBase() const {
+    const bool isSecond = rules_.twoEngines && device_.Adapter().Info().GetDecodeInstance() == 1;
+    return isSecond ? PacketRules::kSecondEngineBase : PacketRules::kEngineBase;
+}
+
+void PacketWriter::WriteEngineRegister(uint16_t number, uint32_t value) {
+    WriteRegisterPair(static_cast<uint16_t>(number + EngineBase() - PacketRules::kEngineBase), value);
+}
+
+void PacketWriter::WriteEngineData0(uint32_t addressLow) {
+    WriteEngineRegister(rules_.engine.data0, addressLow);
+}
+
+void PacketWriter::WriteEngineData1(uint32_t addressHigh) {
+    WriteEngineRegister(rules_.engine.data1, addressHigh);
+}
+
+void PacketWriter::WriteEngineCommand(uint32_t command) {
+    WriteEngineRegister(rules_.engine.command, (command & 0x3FFFFFFF) * 2);
+}
+
+void PacketWriter::WriteEngineControl() { WriteEngineRegister(rules_.engine.control, rules_.engine.start); }
+
+void PacketWriter::WriteEngineClear() {
+    if (rules_.engine.clear != 0) WriteEngineRegister(rules_.engine.clear, 0);
+}
+
+// Engines that take packets name a register by its number, and all their packets carry the compute bit.
+
+void PacketWriter::WriteComputeRegister(uint32_t number, uint32_t value) {
+    constexpr uint32_t kOneAddress = 1 << 16;
+    if (rules_.queue == QueueForm::InAddress)
+        WritePacket(*this, Opcode::WriteData, {.body = {kOneAddress, number, 0, value}, .compute = true});
+    if (rules_.queue == QueueForm::Alone)
+        WritePacket(*this, Opcode::WriteData,
+                    {.body = {kOneAddress, number & 0x3FFFF, value}, .compute = true});
+}
+
+void PacketWriter::CopyImmediateToRegister(uint32_t number, uint32_t value) {
+    if (rules_.queue == QueueForm::InAddress)
+        WritePacket(*this, Opcode::CopyData, {.body = {0x100405, value, 0, number, 0}, .compute = true});
+    if (rules_.queue == QueueForm::Alone)
+        WritePacket(*this, Opcode::CopyData,
+                    {.body = {0x100005, value, 0, number & 0x3FFFF, 0}, .compute = true});
+}
+
+void PacketWriter::WaitRegisterEqual(uint32_t number, uint32_t reference, uint32_t mask) {
+    constexpr uint32_t kWaitInterval = 4;
+    if (rules_.queue == QueueForm::None) return;
+    number &= rules_.queue == QueueForm::Alone ? 0x3FFFF : 0xFFFF;
+    WritePacket(
+        *this, Opcode::WaitRegMem,
+        {.body = {static_cast<uint32_t>(Comparison::Equal), number, 0, reference, mask, kWaitInterval},
+         .compute = true});
+}
+
+void PacketWriter::WriteCondWriteRegister(uint32_t pollRegister, uint32_t pollHigh, uint32_t reference,
+                                          uint32_t mask, MemorySpace writeSpace, uint64_t writeAddress,
+                                          uint32_t data) {
+    if (rules_.queue == QueueForm::None) return;
+    const uint32_t control = static_cast<uint32_t>(Comparison::NotEqual) | static_cast<uint32_t>(writeSpace)
+                                                                               << 8;
+    const bool writesMemory = writeSpace == MemorySpace::Memory;
+    uint32_t low = Low(writeAddress), high = High(writeAddress);
+    if (rules_.queue == QueueForm::Alone) {
+        if (writesMemory) low >>= 2;
+    } else {
+        pollRegister &= 0xFFFF;
+        pollHigh = 0;
+        low &= writesMemory ? ~3u : 0xFFFF;
+        high = writesMemory ? high & 0xFF : 0;
+    }
+    WritePacket(
+        *this, Opcode::CondWrite,
+        {.body = {control, pollRegister, pollHigh, reference, mask, low, high, data}, .compute = true});
+}
+
+}  // namespace mmd

@@ -1,0 +1,447 @@
+#include "gpu/packet_writer.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <initializer_list>
+#include <numeric>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "gpu/stream_device.h"
+#include "simulator/gpu/engines/streams.h"
+
+namespace mmd {
+namespace {
+
+using sim::ChipFor;
+using sim::FaultKind;
+using sim::KindsOf;
+using sim::NoFaults;
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using Words = std::vector<uint32_t>;
+
+/// One for each kind of packet writer.
+constexpr sim::Chip kChips[] = {
+    ChipFor(110, 0),   ChipFor(120, 20), ChipFor(125, 1),  ChipFor(130, 0),  ChipFor(130, 80),
+    ChipFor(135, 1),   ChipFor(135, 97), ChipFor(141, 0),  ChipFor(141, 40), ChipFor(142, 1),
+    ChipFor(142, 145), ChipFor(143, 0),  ChipFor(143, 40), ChipFor(146, 1),
+};
+
+std::string NameOf(const sim::Chip& chip) {
+    return "on " + std::to_string(chip.family) + "." + std::to_string(chip.revision);
+}
+
+/// Copies registers to where a test can read them: one after the other from the first word on.
+void Reveal(PacketWriter& w, const HwSurface& data, std::initializer_list<uint32_t> numbers) {
+    uint32_t offset = 0;
+    for (const uint32_t number : numbers) {
+        w.WriteCopyData(CopyEnd::FromRegister(number), CopyEnd::Memory(data, offset));
+        offset += 4;
+    }
+}
+
+struct PacketCase {
+    const char* name;
+    /// `d` are 64 words that count up from 100, `a` their address.
+    void (*write)(PacketWriter& w, const HwSurface& d, uint64_t a);
+    std::vector<std::pair<uint32_t, uint32_t>> words;  // of the data afterwards: {index, value}
+    uint32_t firstFamily = 110;
+};
+
+const PacketCase kPacketCases[] = {
+    {"context registers",
+     [](auto& w, auto& d, auto) {
+         w.SetContextReg(0xA2AA, 1);
+         w.SetContextRegRange(0xA3FE, Words{2, 3});
+         Reveal(w, d, {0xA2AA, 0xA3FE, 0xA3FF});
+     },
+     {{0, 1}, {1, 2}, {2, 3}, {3, 103}}},
+    {"config registers",
+     [](auto& w, auto& d, auto) {
+         w.SetConfigReg(0x2000, 1);
+         w.SetConfigRegRange(0x2AFE, Words{2, 3});
+         Reveal(w, d, {0x2000, 0x2AFE, 0x2AFF});
+     },
+     {{0, 1}, {1, 2}, {2, 3}}},
+    {"shader registers",
+     [](auto& w, auto& d, auto) {
+         w.SetShReg(0x2C00, 1);
+         w.SetShRegRange(0x2FFD, Words{2, 3});
+         Reveal(w, d, {0x2C00, 0x2FFD, 0x2FFE});
+     },
+     {{0, 1}, {1, 2}, {2, 3}}},
+    {"user configuration registers",
+     [](auto& w, auto& d, auto) {
+         w.SetUconfigReg(0xC242, 1);
+         w.SetUconfigRegRange(0xFFFE, Words{2, 3});
+         Reveal(w, d, {0xC242, 0xFFFE, 0xFFFF});
+     },
+     {{0, 1}, {1, 2}, {2, 3}},
+     120},
+    {"compute state",
+     [](auto& w, auto& d, auto) {
+         w.SetComputeThreadCounts(8, 4, 2);
+         w.SetComputeScratchSize(0x1003, 0x200100);
+         Reveal(w, d, {0x2E07, 0x2E08, 0x2E09, 0x2E18});
+     },
+     {{0, 8}, {1, 4}, {2, 2}, {3, 3 | 0x100 << 4}}},
+
+    {"data in the stream, by its address",
+     [](auto& w, auto& d, auto) {
+         const uint32_t offset = w.Context().NextOffset() + 4 * (1 + 70);
+         w.WriteNopData(70, Words{7, 8, 9});
+         w.SetShRegOffset(0x2E40, offset, 0);
+         Reveal(w, d, {0x2E40, 0x2E41});
+         w.WriteCpDma({.destination = d.allocation,
+                       .destinationAddress = d.GetGpuAddress() + 8,
+                       .source = d.allocation,  // the stream needs no reference of its own
+                       .sourceAddress = d.GetGpuAddress() + 40,
+                       .bytes = 4});
+     },
+     {{2, 110}}},
+    {"written words",
+     [](auto& w, auto& d, auto a) {
+         w.WriteWriteData(d.allocation, a + 4, Words{1, 2});
+         w.WriteWriteData(d.allocation, a + 16, Words{3, 4}, {.oneAddress = true});
+         w.WriteWriteData(0, 0x2400, Words{5}, {.destinationSelect = 0});
+         w.WriteCopyData(CopyEnd::FromRegister(0x2400), CopyEnd::Memory(d, 24));
+     },
+     {{0, 100}, {1, 1}, {2, 2}, {3, 103}, {4, 4}, {5, 105}, {6, 5}}},
+    {"words written on a condition",
+     [](auto& w, auto& d, auto a) {
+         ConditionalWrite write{
+             .allocation = d.allocation, .pollAddress = a, .writeAddress = a + 4, .data = 1};
+         write.reference = 99;
+         w.WriteCondWrite(write);
+         write.reference = 100, write.writeAddress = a + 8;
+         w.WriteCondWrite(write);
+         write.function = Comparison::Equal, write.writeAddress = a + 12;
+         w.WriteCondWrite(write);
+         w.SetConfigReg(0x2400, 0x51);
+         write.pollSpace = MemorySpace::Register, write.pollAddress = 0x2400;
+         write.mask = 0xF, write.reference = 1, write.writeAddress = a + 16;
+         w.WriteCondWrite(write);
+     },
+     {{1, 1}, {2, 102}, {3, 1}, {4, 1}}},
+    {"packets on a condition",
+     [](auto& w, auto& d, auto a) {
+         w.WriteWriteData(d.allocation, a, Words{0});
+         w.WriteCondExec(d.allocation, a, 5);
+         w.WriteWriteData(d.allocation, a + 4, Words{1});
+         w.WriteWriteData(d.allocation, a + 8, Words{1});
+         w.WriteCondExec(d.allocation, a + 8, 5);
+         w.WriteWriteData(d.allocation, a + 12, Words{1});
+     },
+     {{1, 101}, {2, 1}, {3, 1}}},
+    {"copies and fills",
+     [](auto& w, auto& d, auto a) {
+         const DmaCopy copy{.destination = d.allocation,
+                            .destinationAddress = a + 80,
+                            .source = d.allocation,
+                            .sourceAddress = a,
+                            .bytes = 8};
+         w.WriteCpDma(copy);
+         DmaCopy fill = copy;
+         fill.sourceSelect = DmaCopy::kData, fill.data = 7, fill.destinationAddress = a + 4;
+         w.WriteCpDma(fill);
+         DmaCopy load = copy;  // all words go through one register, the last one stays
+         load.destinationSpace = MemorySpace::Register, load.destinationAddress = 0x2400;
+         load.sourceAddress = a + 40;
+         w.WriteCpDma(load);
+         DmaCopy store = copy;
+         store.sourceSpace = MemorySpace::Register, store.sourceAddress = 0x2400;
+         store.destinationAddress = a + 120;
+         w.WriteCpDma(store);
+     },
+     {{0, 100}, {1, 7}, {2, 7}, {3, 103}, {20, 100}, {21, 101}, {22, 122}, {30, 111}, {31, 111}}},
+    {"copied words",
+     [](auto& w, auto& d, auto) {
+         w.WriteCopyData(CopyEnd::Memory(d, 40), CopyEnd::Memory(d, 0), true);
+         w.WriteCopyData(CopyEnd::Immediate(9), CopyEnd::ToRegister(0xA001));
+         w.WriteCopyData(CopyEnd::FromRegister(0xA001), CopyEnd::Memory(d, 8));
+     },
+     {{0, 110}, {1, 111}, {2, 9}, {3, 103}}},
+    {"waits for memory and for a register",
+     [](auto& w, auto& d, auto) {
+         w.SetConfigReg(0x238D, 0xF0);
+         w.WriteWaitRegMem(MemorySpace::Register, Comparison::Equal, nullptr, 0x238D, 0x10, 0x1F);
+         w.WriteWaitRegMem(MemorySpace::Memory, Comparison::NotEqual, &d, 8, 103, ~0u);
+     },
+     {}},
+    {"words at the end of the pipe",
+     [](auto& w, auto& d, auto a) {
+         EndOfPipeWrite write{.event = 40, .data = 0x200000001, .allocation = d.allocation, .address = a};
+         write.select = EndOfPipeData::Word;
+         w.WriteEventWriteEop(write);
+         write.select = EndOfPipeData::DoubleWord, write.address = a + 8;
+         w.WriteEventWriteEop(write);
+         write.select = EndOfPipeData::None, write.address = a + 16;
+         w.WriteEventWriteEop(write);
+     },
+     {{0, 1}, {1, 101}, {2, 1}, {3, 2}, {4, 104}}},
+    {"draws, dispatches and what goes with them",
+     [](auto& w, auto&, auto) {
+         w.SetPrimitiveType(17);
+         w.WriteIndexType();
+         w.WriteNumInstances(1);
+         w.WriteDrawIndexAuto(4);
+         w.DrawTriangles(Words{0, 4});
+         w.WriteDispatchDirect(1, 2, 3);
+         w.WriteEventWrite(7);
+         w.WriteIdleSync();
+         w.WriteSurfaceSync(1, 2, 0x2000);
+         w.WriteFullCacheSync();
+         w.WritePfpSyncMe();
+         w.WriteNop();
+     },
+     {}},
+    {"register work of packet engines",
+     [](auto& w, auto& d, auto a) {
+         w.WriteComputeRegister(0x3A00, 6);
+         w.CopyImmediateToRegister(0x3C38, 7);
+         w.WaitRegisterEqual(0x3A00, 2, 3);
+         w.WriteRelocation({.allocation = d.allocation, .lowKind = 149});
+         w.WriteCondWriteRegister(0x3A00, 0, 0, ~0u, MemorySpace::Memory, a + 8, 8);
+         w.WriteCondWriteRegister(0x3A00, 0, 0, ~0u, MemorySpace::Register, 0x3A01, 9);
+         Reveal(w, d, {0x3A00, 0x3C38});
+         w.WriteCopyData(CopyEnd::FromRegister(0x3A01), CopyEnd::Memory(d, 12));
+     },
+     {{0, 6}, {1, 7}, {2, 8}, {3, 9}},
+     130},
+};
+
+TEST(PacketWriter, PacketsDoTheirWorkOnEveryGpu) {
+    for (const sim::Chip& chip : kChips) {
+        StreamDevice gpu(chip);
+        const HwSurface data = gpu.CreatePlane(64);
+        const auto words = WordsOf(data);
+        for (const bool compute : {false, true}) {
+            for (const PacketCase& c : kPacketCases) {
+                if (chip.family < c.firstFamily) continue;
+                SCOPED_TRACE(std::string(c.name) + " " + NameOf(chip));
+                std::iota(words.begin(), words.end(), 100);
+                const auto faults = gpu.Run([&](PacketWriter& w) {
+                    w.SetComputeStream(compute);
+                    c.write(w, data, data.GetGpuAddress());
+                });
+                EXPECT_EQ(faults, NoFaults());
+                for (const auto& [index, value] : c.words) EXPECT_EQ(words[index], value) << index;
+            }
+        }
+    }
+}
+
+TEST(PacketWriter, TheClockIsReadOnceTheWorkBeforeIsDone) {
+    StreamDevice gpu(sim::kChip143);
+    const HwSurface data = gpu.CreatePlane(4);
+    gpu.Run([&](PacketWriter& w) {
+        for (const uint32_t offset : {0, 8})
+            w.WriteEventWriteEop({.event = 40,
+                                  .select = EndOfPipeData::Clock,
+                                  .allocation = data.allocation,
+                                  .address = data.GetGpuAddress() + offset});
+    });
+    const auto* const times = reinterpret_cast<const uint64_t*>(data.cpuAddress);
+    EXPECT_GT(times[0], 0u);
+    EXPECT_GT(times[1], times[0]);
+}
+
+TEST(PacketWriter, CopiesMoreThanOnePacketCanHold) {
+    StreamDevice gpu(sim::kChip130);
+    constexpr uint32_t kWords = 0x180000;
+    const HwSurface from = gpu.CreatePlane(kWords), to = gpu.CreatePlane(kWords);
+    std::iota(WordsOf(from).begin(), WordsOf(from).end(), 0);
+    EXPECT_EQ(gpu.Run([&](PacketWriter& w) {
+        w.WriteCpDma({.destination = to.allocation,
+                      .destinationAddress = to.GetGpuAddress(),
+                      .source = from.allocation,
+                      .sourceAddress = from.GetGpuAddress(),
+                      .bytes = 4 * kWords});
+    }),
+              NoFaults());
+    EXPECT_TRUE(std::ranges::equal(WordsOf(from), WordsOf(to)));
+}
+
+TEST(PacketWriter, TrianglesAreDrawnFromTheIndicesInTheStream) {
+    StreamDevice gpu(sim::kChip143);
+    EXPECT_EQ(gpu.Run([](PacketWriter& w) {
+        w.WriteNop();
+        w.DrawTriangles(Words{0, 4});
+    }),
+              NoFaults());
+    const uint64_t indices = gpu.gpu.chunk.address + 4 * 3;
+    EXPECT_THAT(gpu.context.dwords, ElementsAre(0xC0001000, 0, 0xC0051000, 0, 1, 2, 4, 5, 6, 0xC0042700, 6,
+                                                uint32_t(indices), uint32_t(indices >> 32), 6, 0));
+}
+
+// What no simulated GPU looks at.
+TEST(PacketWriter, TellsTheHardwareWhatItIsDealingWith) {
+    struct Case {
+        sim::Chip chip;
+        void (*write)(PacketWriter& w);
+        Words dwords;
+    };
+    const auto setContext = [](PacketWriter& w) { w.SetContextReg(0xA2AA, 255); };
+    const auto setPrimitive = [](PacketWriter& w) { w.SetPrimitiveType(64 + 17); };
+    const auto writeEvents = [](PacketWriter& w) {
+        for (const uint32_t event : {40, 9, 56, 51, 21, 30, 32, 47, 7}) w.WriteEventWrite(event);
+    };
+    const auto flush = [](PacketWriter& w) { w.WriteFullCacheSync(); };
+    const auto idle = [](PacketWriter& w) { w.WriteIdleSync(); };
+    const Case cases[] = {
+        {sim::kChip110, setContext, {0xC0016900, 0x2AA, 255}},
+        {sim::kChip120, setContext, {0xC0016900, 0x100002AA, 255}},
+        {sim::kChip110, setPrimitive, {0xC0016800, 0x256, 17}},
+        {sim::kChip120,
+         setPrimitive,
+         {0xC0016900, 0x100002AA, 255, 0xC0016900, 0x200002D6, 0, 0xC0017900, 0x10000242, 17}},
+        {sim::kChip141, setPrimitive, {0xC0017900, 0x40000258, 0xD00FF, 0xC0017900, 0x10000242, 17}},
+        {sim::kChip143, setPrimitive, {0xC0017900, 0x25B, 0x1FEFF, 0xC0017900, 0x10000242, 17}},
+        {sim::kChip110,
+         writeEvents,
+         {0xC0004600, 0x528, 0xC0004600, 0x709, 0xC0004600, 0x738, 0xC0004600, 0x33, 0xC0004600, 0x115,
+          0xC0004600, 0x21E, 0xC0004600, 0x320, 0xC0004600, 0x62F, 0xC0004600, 0x407}},
+        {sim::kChip110, flush, {0xC0034300, 0xAEE87FC3, ~0u, 0, 10}},
+        {sim::kChip125, flush, {0xC0034300, 0xBEEDFFC3, ~0u, 0, 10}},
+        {sim::kChip130, flush, {0xC0034300, 0xBEECFFC3, ~0u, 0, 10}},
+        {sim::kChip142, flush, {0xC0055800, 0xFEC48038, ~0u, 0, 0, 0, 10}},
+        {sim::kChip146, flush, {0xC0065800, 0xFEC48038, ~0u, 0, 0, 0, 10, 0}},
+        {sim::kChip110, idle, {0xC0016800, 0x10, 0x8000}},
+        {sim::kChip141, idle, {0xC0004600, 0x407, 0xC0055800, 0xFEC48038, ~0u, 0, 0, 0, 10}},
+    };
+    for (const Case& c : cases) {
+        StreamDevice gpu(c.chip);
+        gpu.Run(c.write);
+        EXPECT_THAT(gpu.context.dwords, ElementsAreArray(c.dwords)) << NameOf(c.chip);
+    }
+}
+
+TEST(PacketWriter, StreamsBeginInAKnownState) {
+    constexpr uint32_t kLeftOver = 0xA0FF;
+    for (const sim::Chip& chip : kChips) {
+        SCOPED_TRACE(NameOf(chip));
+        StreamDevice gpu(chip);
+        const HwSurface data = gpu.CreatePlane(64);
+        const auto reveal = [&](PacketWriter& w) {
+            Reveal(w, data, {kLeftOver, 0xA206, 0xA08E, 0xA30E, 0xA001, 0xA20C, 0x2E16});
+        };
+        gpu.Run([](PacketWriter& w) { w.SetContextReg(kLeftOver, 1); });
+        EXPECT_EQ(gpu.Run(reveal, true), NoFaults());
+        const uint32_t targets = chip.family < 143 ? ~0u : 15;
+        EXPECT_THAT(WordsOf(data).first(7), ElementsAre(0, 768, targets, ~0u, 1, 0, 0));
+
+        gpu.device.GetBltTestSettings().profiling = 4;
+        gpu.Run(reveal, true);
+        EXPECT_EQ(WordsOf(data)[2], chip.family < 143 ? 0 : 15) << "draws that are only timed";
+
+        gpu.Run([](PacketWriter& w) { w.SetContextReg(kLeftOver, 1); });
+        EXPECT_EQ(gpu.Run(
+                      [&](PacketWriter& w) {
+                          w.SetComputeStream(true);
+                          reveal(w);
+                      },
+                      true),
+                  NoFaults());
+        EXPECT_EQ(WordsOf(data)[0], 1u) << "compute programs leave the state of draws alone";
+        EXPECT_EQ(WordsOf(data)[6], ~0u);
+    }
+}
+
+TEST(PacketWriter, MistakesInAStreamComeOut) {
+    struct Case {
+        const char* name;
+        void (*write)(PacketWriter& w, HwSurface& data);
+        void (*spoil)(StreamContext& context);
+        FaultKind fault;
+    };
+    const auto writeWord = [](PacketWriter& w, HwSurface& d) {
+        w.WriteWriteData(d.allocation, d.GetGpuAddress(), Words{1});
+    };
+    const Case cases[] = {
+        {"reference to another dword", writeWord, [](auto& c) { ++c.relocations[0].low.dword; },
+         FaultKind::BadRelocation},
+        {"no reference", writeWord, [](auto& c) { c.relocations.clear(); }, FaultKind::NotReferenced},
+        {"cut packet", writeWord, [](auto& c) { c.dwords.pop_back(); }, FaultKind::CutPacket},
+        {"address behind the allocation",
+         [](PacketWriter& w, HwSurface& d) {
+             w.WriteWriteData(d.allocation, d.GetGpuAddress() + 0x10000, Words{1});
+         },
+         [](auto&) {}, FaultKind::BadRelocation},
+    };
+    for (const Case& c : cases) {
+        StreamDevice gpu(sim::kChip130);
+        HwSurface data = gpu.CreatePlane(4);
+        gpu.context.spoil = c.spoil;
+        const auto faults = gpu.Run([&](PacketWriter& w) { c.write(w, data); });
+        EXPECT_THAT(KindsOf(faults), testing::Contains(c.fault)) << c.name;
+    }
+}
+
+TEST(PacketWriter, APacketIsWrittenWholeOrNotAtAll) {
+    StreamDevice gpu(sim::kChip130);
+    const HwSurface data = gpu.CreatePlane(4);
+    gpu.context.capacity = 20;
+    EXPECT_EQ(gpu.Run([&](PacketWriter& w) {
+        w.WriteWriteData(data.allocation, data.GetGpuAddress(), Words(17, 1));
+        w.WriteNopData(1, Words(19));
+        w.DrawTriangles(Words(5));
+        w.WriteRegisterRun(0x1A20, Words(20));
+        w.WriteWriteData(data.allocation, data.GetGpuAddress(), Words{2});
+    }),
+              NoFaults());
+    EXPECT_EQ(gpu.context.dwords.size(), 5u);
+    EXPECT_EQ(gpu.context.relocations.size(), 1u);
+    EXPECT_EQ(WordsOf(data)[0], 2u);
+}
+
+TEST(PacketWriter, MoreThanALengthFieldHoldsIsNotWritten) {
+    StreamDevice gpu(sim::kChip130);
+    const auto run = [&](size_t words) {
+        EXPECT_EQ(gpu.Run([&](PacketWriter& w) { w.WriteNopData(0, Words(words)); }), NoFaults());
+        return gpu.context.dwords.size();
+    };
+    EXPECT_EQ(run(16383), 16384u);
+    EXPECT_EQ(run(16384), 0u);
+}
+
+TEST(PacketWriter, NamesBuffersToTheDecodeEngine) {
+    using sim::EngineBuffer;
+    constexpr std::array<uint8_t, 3> kOnlySecondDecoder{4, 9, 35};
+    std::vector<sim::Chip> chips(std::begin(kChips), std::end(kChips));
+    chips.push_back(ChipFor(141, 40));
+    chips.back().engines = kOnlySecondDecoder;
+    for (const sim::Chip& chip : chips) {
+        SCOPED_TRACE(NameOf(chip));
+        StreamDevice gpu(chip, EngineKind::Decode);
+        gpu.Run([](PacketWriter& w) {
+            for (const uint32_t use : {EngineBuffer::Message, EngineBuffer::Bitstream}) {
+                w.WriteEngineData0(0x1000 + use);
+                w.WriteEngineData1(2);
+                w.WriteEngineCommand(use);
+            }
+            w.WriteEngineControl();
+            w.WriteEngineClear();
+        });
+        sim::Work& work = gpu.gpu.Touch(gpu.context.dwords, sim::Engine::Decode);
+        EXPECT_THAT(ReadDecodeJob(work), ElementsAre(EngineBuffer{EngineBuffer::Message, 0x200001000, 5},
+                                                     EngineBuffer{EngineBuffer::Bitstream, 0x200001100, 11}));
+        EXPECT_EQ(gpu.gpu.faults.Take(), NoFaults());
+    }
+}
+
+TEST(PacketWriter, WritesRegistersOfTheJpegEngineWithConditionAndType) {
+    StreamDevice gpu(sim::kChip143, EngineKind::Jpeg);
+    gpu.Run([](PacketWriter& w) { w.WriteRawRegister(0x4000, 6, 3, 9); });
+    sim::Work& work = gpu.gpu.Touch(gpu.context.dwords, sim::Engine::Jpeg);
+    const auto accesses = ReadRegisterAccesses(work);
+    ASSERT_EQ(accesses.size(), 1u);
+    EXPECT_EQ(accesses[0].number, 0x4000u);
+    EXPECT_EQ(accesses[0].condition, 6u);
+    EXPECT_EQ(accesses[0].type, 3u);
+    EXPECT_EQ(accesses[0].value, 9u);
+}
+
+}  // namespace
+}  // namespace mmd

@@ -1,0 +1,81 @@
+#include "gpu/stream_device.h"
+
+#include <utility>
+
+#include "gpu/feature_factory.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+
+namespace mmd {
+
+Status StreamContext::AcquireBuffer(uint32_t count, uint32_t) {
+    requestedDwords = count;
+    DropBuffer();
+    if (acquireStatus != Status::Ok) return acquireStatus;
+    buffer_ = reinterpret_cast<uint32_t*>(stream_.chunk.bytes.data()) + used_;
+    capacity_ = capacity;
+    streamStart_ = reinterpret_cast<uintptr_t>(stream_.chunk.bytes.data());
+    streamAddress_ = stream_.chunk.address;
+    return Status::Ok;
+}
+
+void StreamContext::Commit() {
+    used_ += pending_;
+    committed_ += pending_;
+    pending_ = 0;
+}
+
+void StreamContext::ReleaseBuffer() {
+    const auto* const first = reinterpret_cast<const uint32_t*>(stream_.chunk.bytes.data());
+    dwords.assign(first, first + std::exchange(used_, 0));
+    relocations = std::exchange(notes_, {});
+    if (spoil) spoil(*this);
+    if (Kind() == EngineKind::Graphics) faults = stream_.Run(dwords, relocations);
+    DropBuffer();
+    ++submissions;
+}
+
+void StreamContext::AddAllocation(const Relocation& r) {
+    const uint32_t next = used_ + pending_;
+    notes_.push_back({.allocation = static_cast<uint32_t>(r.allocation),
+                      .low = {r.lowValue, r.lowKind, next + r.lowDword},
+                      .high = {r.highValue, r.highKind, next + r.highDword},
+                      .lastValue = r.lastValue});
+}
+
+StreamDevice::StreamDevice(const sim::Chip& chip, EngineKind kind)
+    : bed_({.chip = chip}),
+      adapter_(*bed_.OpenAdapter()),
+      gpu({.family = chip.family,
+           .revision = chip.revision,
+           .engineInstance = adapter_.Info().GetDecodeInstance() == 1}),
+      device(adapter_),
+      writer(device, std::make_unique<StreamContext>(device, kind, gpu), adapter_.Factory().Variant()),
+      context(static_cast<StreamContext&>(writer.Context())) {}
+
+std::vector<sim::Fault> StreamDevice::Run(const std::function<void(PacketWriter&)>& write,
+                                          bool wantPreamble) {
+    writer.BeginCommands(5000, wantPreamble);
+    write(writer);
+    writer.EndCommands();
+    writer.SubmitAndTime();
+    return context.faults;
+}
+
+HwSurface StreamDevice::CreatePlane(uint32_t words) {
+    const sim::Allocation memory = gpu.Allocate(words * sizeof(uint32_t));
+    HwSurface plane(adapter_.Factory().Variant());
+    plane.width = plane.pitch = words;
+    plane.height = plane.paddedHeight = 1;
+    plane.bytesPerElement = sizeof(uint32_t);
+    plane.allocation = memory.id;
+    plane.gpuBase = memory.address;
+    plane.cpuAddress = memory.bytes.data();
+    return plane;
+}
+
+std::span<uint32_t> WordsOf(const HwSurface& plane) {
+    return {reinterpret_cast<uint32_t*>(plane.cpuAddress), plane.width};
+}
+
+}  // namespace mmd

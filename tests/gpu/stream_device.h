@@ -1,0 +1,87 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+#include "gpu/gpu_variant.h"
+#include "gpu/hw_surface.h"
+#include "gpu/packet_writer.h"
+#include "module/device_base.h"
+#include "module/gpu_job_context.h"
+#include "simulator/gpu/gpu_stream.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd {
+
+/// A context without a host: what is released runs at once on a simulated GPU, notes about addresses
+/// included.
+class StreamContext : public GpuJobContext {
+public:
+    StreamContext(MmdDeviceBase& device, EngineKind kind, sim::GpuStream& stream)
+        : GpuJobContext(device, kind), stream_(stream) {}
+
+    uint32_t capacity = 0x10000;
+    Status acquireStatus = Status::Ok;
+    uint32_t requestedDwords = 0;
+    uint32_t submissions = 0;
+    uint64_t registerTag = 0;
+    /// The last submission, and what the GPU had to say about it.
+    std::vector<uint32_t> dwords{};
+    std::vector<sim::Relocation> relocations{};
+    std::vector<sim::Fault> faults{};
+    /// Changes a submission on its way to the GPU.
+    std::function<void(StreamContext&)> spoil{};
+
+    Status Open(const EngineRequest&, EngineStream&) override { return Status::Ok; }
+    void Close(const EngineStream&) override {}
+    Status AcquireBuffer(uint32_t count, uint32_t) override;
+    void Commit() override;
+    void ReleaseBuffer() override;
+    uint32_t Room() override { return capacity; }
+    void AddAllocation(const Relocation& relocation) override;
+    void AddMarker(uint32_t) override {}
+    void FlushEngineValues() override {}
+    uint32_t SetEngineWords(uint32_t, uint32_t, HostHandle) override { return 0; }
+    uint32_t SetEngineWord(uint32_t, HostHandle) override { return 0; }
+    Status QueryEngineWords(uint32_t&, uint32_t&) override { return Status::Ok; }
+    uint32_t SendEscape(uint32_t, std::span<const std::byte>, std::span<std::byte>) override { return 0; }
+    void SendRegisterTag(uint64_t tag) override { registerTag = tag; }
+
+private:
+    sim::GpuStream& stream_;
+    uint32_t used_ = 0;  // dwords that wait for the release
+    std::vector<sim::Relocation> notes_{};
+};
+
+/// A GPU, a device that knows which one it is, and a writer for one of its engines.
+class StreamDevice {
+    struct Device : MmdDeviceBase {
+        using MmdDeviceBase::MmdDeviceBase;
+        uint32_t Escape(uint32_t, std::span<const std::byte>, std::span<std::byte>, EscapeOptions) override {
+            return 1;
+        }
+    };
+
+    sim::Testbed bed_;
+    AdapterCore& adapter_;
+
+public:
+    explicit StreamDevice(const sim::Chip& chip, EngineKind kind = EngineKind::Graphics);
+
+    sim::GpuStream gpu;
+    Device device;
+    PacketWriter writer;
+    StreamContext& context;
+
+    /// Runs `write` as a sequence of its own.
+    std::vector<sim::Fault> Run(const std::function<void(PacketWriter&)>& write, bool wantPreamble = false);
+
+    /// A plane in fresh memory.
+    HwSurface CreatePlane(uint32_t words);
+};
+
+/// What the GPU has stored in a plane.
+std::span<uint32_t> WordsOf(const HwSurface& plane);
+
+}  // namespace mmd
