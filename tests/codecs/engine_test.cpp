@@ -138,7 +138,7 @@ void ExpectFilm(const GpuModel& model, const std::string& name, const std::vecto
         const Surface surface(frame.width, frame.height, picture.sequence.bitDepthLumaMinus8 > 0 ? 2 : 1);
         const ByteList bitstream = WriteBitstream(picture.slices);
         Fill(driver[kBitstream], bitstream);
-        if constexpr (std::is_same_v<Clip, sim::HevcClip>) Fill(driver[kMatrices], HevcMatrices(picture));
+        Fill(driver[kMatrices], Matrices(picture));
         driver.PrepareFeedback({2048});
         MessageContent content = Describe(clip, i);
         content.feedbackNumber = static_cast<uint32_t>(i + 1);
@@ -191,6 +191,59 @@ TEST(DecodeEngine, DrawsTestPicturesForOtherCodecs) {
     EXPECT_EQ(TestPicture::Read(driver[kTarget].subspan(pitch), 2 * pitch, 320), expected);
     EXPECT_TRUE(
         std::ranges::all_of(driver[kTarget].first(pitch), [](std::byte b) { return b == std::byte{0}; }));
+}
+
+TEST(DecodeEngine, DrawsSingleFieldsOfH264) {
+    const ByteList stream = sim::LoadClip("h264_interlaced.h264");
+    const sim::H264Clip clip(stream);
+    MessageContent content = Describe(clip, 0);
+    sim::BitWriter slice;
+    slice.Bits(0x01, 8);  // no reference
+    slice.Unsigned(0);
+    slice.Unsigned(7);
+    slice.Unsigned(0);
+    slice.Bits(0, clip.Pictures()[0].sequence.log2MaxFrameNumMinus4 + 4);
+    slice.Bits(3, 2);  // a field, the bottom one
+    slice.Bits(0x55555555, 32);
+    slice.Close();
+    const ByteList bitstream = WriteBitstream({slice.Bytes()});
+
+    Driver driver(kFixedForm);
+    driver.Open(Codec::H264Next);
+    Fill(driver[kBitstream], bitstream);
+    driver.PrepareFeedback({2048});
+    const Surface surface(content.width, content.height);
+    content.bitstreamBytes = static_cast<uint32_t>(bitstream.size());
+    content.target = surface.Fields();
+    EXPECT_EQ(driver.Send(content, {kBitstream, kTarget, kFeedback}), NoFaults());
+    const size_t pitch = content.target.lumaPitch;
+    const TestPicture expected{7, 0, sim::Crc32(bitstream)};
+    EXPECT_EQ(TestPicture::Read(driver[kTarget].subspan(pitch), 2 * pitch, content.width), expected);
+    EXPECT_EQ(sim::ReadU32(driver[kTarget], 0), 0u);
+}
+
+TEST(DecodeEngine, DecodesMotionJpeg) {
+    const ByteList stream = sim::LoadClip("jpeg_422.mjpeg");
+    const ByteView image = sim::jpeg::SplitImages(stream)[0];
+    const Frame frame = DecodeJpeg(image);
+    for (const GpuModel& model : {kFixedForm, kItemForm}) {
+        Driver driver(model);
+        EXPECT_EQ(driver.Open(Codec::MotionJpeg), NoFaults());
+        std::ranges::copy(image, driver[kBitstream].begin());
+        driver.PrepareFeedback({2048});
+        MessageContent content;
+        content.codec = Codec::MotionJpeg;
+        content.width = frame.width;
+        content.height = frame.height;
+        content.bitstreamBytes = static_cast<uint32_t>(image.size());
+        content.target = {384, 0, 0, 0};  // packed pixels
+        EXPECT_EQ(driver.Send(content, {kBitstream, kTarget, kFeedback}), NoFaults());
+        for (uint32_t i = 0; i < frame.width * frame.height; ++i) {
+            const size_t at = 2 * (i / frame.width * 384 + i % frame.width);
+            ASSERT_EQ(sim::ReadU8(driver[kTarget], at), frame.planes[0][i]);
+            ASSERT_EQ(sim::ReadU8(driver[kTarget], at + 1), frame.planes[1 + i % 2][i]);
+        }
+    }
 }
 
 TEST(DecodeEngine, FillsScaledTargets) {

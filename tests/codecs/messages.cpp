@@ -121,7 +121,13 @@ void PutU16(ByteList& bytes, size_t offset, uint32_t value) { Put(bytes, offset,
 void PutU8(ByteList& bytes, size_t offset, uint32_t value) { Put(bytes, offset, value, 1); }
 
 ByteList WriteMessage(Form form, const MessageContent& content) {
-    return form == Form::Fixed ? WriteFixed(content) : WriteItems(content);
+    if (form == Form::Fixed) return WriteFixed(content);
+    if (content.codec != Codec::MotionJpeg || content.type != MessageType::Decode) return WriteItems(content);
+    // JPEG images get the start of the other form.
+    ByteList bytes = WriteFixed(content);
+    bytes.resize(164);
+    PutU32(bytes, 0, 164);
+    return bytes;
 }
 
 MessageContent Describe(const sim::H264Clip& clip, size_t index) {
@@ -148,16 +154,7 @@ MessageContent Describe(const sim::H264Clip& clip, size_t index) {
     PutU8(record, 27, static_cast<uint32_t>(set.chromaQpOffset[1]));
     PutU8(record, 30, set.activeReferencesMinus1[0]);
     PutU8(record, 31, set.activeReferencesMinus1[1]);
-    for (size_t list = 0; list < 6; ++list) {
-        for (size_t i = 0; i < 16; ++i) {
-            PutU8(record, 36 + 16 * list + sim::h264::kZigZag4x4[i], set.scaling.lists4x4[list][i]);
-        }
-    }
-    for (size_t list = 0; list < 2; ++list) {
-        for (size_t i = 0; i < 64; ++i) {
-            PutU8(record, 132 + 64 * list + sim::h264::kZigZag8x8[i], set.scaling.lists8x8[list][i]);
-        }
-    }
+    PutBytes(record, 36, Matrices(picture));
     PutU32(record, 260, picture.firstSlice.frameNum);
     PutU32(record, 328, static_cast<uint32_t>(picture.orderCount[0]));
     PutU32(record, 332, static_cast<uint32_t>(picture.orderCount[1]));
@@ -269,7 +266,7 @@ MessageContent Describe(const sim::HevcClip& clip, size_t index) {
                                                                     : after;
         PutU8(record, place++, i);
     }
-    const ByteList matrices = HevcMatrices(picture);
+    const ByteList matrices = Matrices(picture);
     std::copy(matrices.end() - 8, matrices.end(), record.begin() + 228);
     PutU8(record, 236, 255);
     MessageContent content;
@@ -280,7 +277,22 @@ MessageContent Describe(const sim::HevcClip& clip, size_t index) {
     return content;
 }
 
-ByteList HevcMatrices(const sim::HevcClip::Picture& picture) {
+ByteList Matrices(const sim::H264Clip::Picture& picture) {
+    ByteList bytes(224);
+    for (size_t list = 0; list < 6; ++list) {
+        for (size_t i = 0; i < 16; ++i) {
+            PutU8(bytes, 16 * list + sim::h264::kZigZag4x4[i], picture.set.scaling.lists4x4[list][i]);
+        }
+    }
+    for (size_t list = 0; list < 2; ++list) {
+        for (size_t i = 0; i < 64; ++i) {
+            PutU8(bytes, 96 + 64 * list + sim::h264::kZigZag8x8[i], picture.set.scaling.lists8x8[list][i]);
+        }
+    }
+    return bytes;
+}
+
+ByteList Matrices(const sim::HevcClip::Picture& picture) {
     const sim::hevc::ScalingLists& lists =
         picture.set.scalingPresent ? picture.set.scaling : picture.sequence.scaling;
     ByteList bytes;

@@ -25,7 +25,8 @@ sim::ByteList WriteMessage(Form form, const MessageContent& content);
 MessageContent Describe(const sim::H264Clip& clip, size_t picture);
 MessageContent Describe(const sim::HevcClip& clip, size_t picture);
 /// The scaling lists as they come in a buffer of their own.
-sim::ByteList HevcMatrices(const sim::HevcClip::Picture& picture);
+sim::ByteList Matrices(const sim::H264Clip::Picture& picture);
+sim::ByteList Matrices(const sim::HevcClip::Picture& picture);
 
 /// Slices behind each other as in the engine's bitstream buffer, filled up with zeros to 128 bytes.
 sim::ByteList WriteBitstream(const std::vector<sim::ByteView>& slices);

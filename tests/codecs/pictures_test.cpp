@@ -18,20 +18,14 @@ namespace {
 
 struct H264 {
     using Clip = sim::H264Clip;
+    using Decoder = sim::H264Picture;
     static std::vector<Frame> DecodePlainly(ByteView stream) { return DecodeH264(stream); }
-    auto Decode(const sim::MessageView& message, const Clip::Picture& picture, Complaints& complaints) {
-        return decoder.Decode(message, WriteBitstream(picture.slices), complaints);
-    }
-    sim::H264Picture decoder;
 };
 
 struct Hevc {
     using Clip = sim::HevcClip;
+    using Decoder = sim::HevcPicture;
     static std::vector<Frame> DecodePlainly(ByteView stream) { return DecodeHevc(stream); }
-    auto Decode(const sim::MessageView& message, const Clip::Picture& picture, Complaints& complaints) {
-        return decoder.Decode(message, WriteBitstream(picture.slices), HevcMatrices(picture), complaints);
-    }
-    sim::HevcPicture decoder;
 };
 
 /// Sends the pictures of a clip through messages and compares them with what a player would show.
@@ -55,7 +49,8 @@ public:
         if (change) change(content);
         const ByteList message = WriteMessage(form, content);
         const auto view = sim::MessageView::Open(message);
-        const auto decoded = codec_.Decode(view.value(), picture, complaints);
+        const auto decoded =
+            decoder_.Decode(view.value(), WriteBitstream(picture.slices), Matrices(picture), complaints);
         if (!decoded) return Outcome::None;
         ByteList memory(surface.Size());
         DecodeTarget(memory, view->Target(), view->Width(), view->Height(), bitDepth).Store(*decoded);
@@ -70,7 +65,7 @@ private:
     ByteList stream_;
     typename Codec::Clip clip_;
     std::vector<Frame> frames_;
-    Codec codec_;
+    typename Codec::Decoder decoder_;
 };
 
 template <class Codec>
@@ -218,11 +213,11 @@ TEST(Pictures, HevcGoesOnWithoutThePicturesItLacks) {
 TEST(Pictures, InterlacedH264IsLeftToTestPictures) {
     const ByteList stream = sim::LoadClip("h264_interlaced.h264");
     const sim::H264Clip clip(stream);
+    const ByteList message = WriteMessage(Form::Fixed, Describe(clip, 0));
     sim::H264Picture decoder;
     Complaints complaints;
-    const ByteList message = WriteMessage(Form::Fixed, Describe(clip, 0));
-    EXPECT_FALSE(decoder.Decode(*sim::MessageView::Open(message), WriteBitstream(clip.Pictures()[0].slices),
-                                complaints));
+    const ByteList bitstream = WriteBitstream(clip.Pictures()[0].slices);
+    EXPECT_FALSE(decoder.Decode(*sim::MessageView::Open(message), bitstream, {}, complaints));
     EXPECT_THAT(complaints, IsEmpty());
 }
 

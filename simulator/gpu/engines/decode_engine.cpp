@@ -167,8 +167,9 @@ public:
 private:
     std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream, ByteView matrices,
                                         Complaints& complaints) {
-        if (auto* h264 = std::get_if<H264Picture>(&decoder_))
-            return h264->Decode(message, bitstream, complaints);
+        if (auto* h264 = std::get_if<H264Picture>(&decoder_)) {
+            return h264->Decode(message, bitstream, matrices, complaints);
+        }
         if (auto* hevc = std::get_if<HevcPicture>(&decoder_)) {
             return hevc->Decode(message, bitstream, matrices, complaints);
         }

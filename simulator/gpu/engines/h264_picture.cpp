@@ -9,7 +9,7 @@
 namespace sim {
 namespace {
 
-constexpr size_t kRecordBytes = 1124, kReferences = 16;
+constexpr size_t kRecordBytes = 1124, kScalingBytes = 224, kReferences = 16;
 constexpr uint32_t kNoReference = 0xFF;
 
 /// Places in the picture record.
@@ -125,7 +125,7 @@ std::optional<h264::SliceHeader> H264Picture::ReadSlice(const MessageView& messa
 }
 
 std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, ByteView bitstream,
-                                                 Complaints& complaints) {
+                                                 ByteView matrices, Complaints& complaints) {
     const ByteView record = message.Record();
     const h264::SequenceSet sequence = ReadSequence(message, record);
     const std::vector<ByteView> slices = SplitSlices(bitstream);
@@ -141,6 +141,10 @@ std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, Byt
         return {};
     }
     CheckSlice(record, sequence, *slice, complaints);
+    if (!matrices.empty() && !std::ranges::equal(matrices.first(std::min(matrices.size(), kScalingBytes)),
+                                                 record.subspan(kScaling4x4, kScalingBytes))) {
+        complaints.push_back("the scaling lists are not those of the message");
+    }
     if (h264::UnitHeader(slices[0][0]).type == h264::UnitType::IdrSlice) {
         waiting_ = false;
         decoded_.clear();

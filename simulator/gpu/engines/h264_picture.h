@@ -19,9 +19,10 @@ public:
     H264Picture(const H264Picture&) = delete;
     H264Picture& operator=(const H264Picture&) = delete;
 
-    /// Nothing for what the decoder cannot do (fields, other samplings, further views) and for pictures that
-    /// need one it never had. The planes live until the next call.
-    std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream,
+    /// `matrices` are the scaling lists once more, which only the newer engine gets. Nothing for what the
+    /// decoder cannot do (fields, other samplings, further views) and for pictures that need one it never
+    /// had. The planes live until the next call.
+    std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream, ByteView matrices,
                                         Complaints& complaints);
 
     /// The first slice's header; nothing when there is none or the message does not fit it.
