@@ -226,6 +226,9 @@ TEST(DecodeEngine, DecodesMotionJpeg) {
     const ByteList stream = sim::LoadClip("jpeg_422.mjpeg");
     const ByteView image = sim::jpeg::SplitImages(stream)[0];
     const Frame frame = DecodeJpeg(image);
+    const auto header = sim::jpeg::ReadFrameHeader(image);
+    ASSERT_TRUE(header);
+    EXPECT_THAT(header->sampling, ElementsAre(0x21, 0x11, 0x11));
     for (const GpuModel& model : {kFixedForm, kItemForm}) {
         Driver driver(model);
         EXPECT_EQ(driver.Open(Codec::MotionJpeg), NoFaults());
@@ -233,8 +236,8 @@ TEST(DecodeEngine, DecodesMotionJpeg) {
         driver.PrepareFeedback({2048});
         MessageContent content;
         content.codec = Codec::MotionJpeg;
-        content.width = frame.width;
-        content.height = frame.height;
+        content.width = header->width;
+        content.height = header->height;
         content.bitstreamBytes = static_cast<uint32_t>(image.size());
         content.target = {384, 0, 0, 0};  // packed pixels
         EXPECT_EQ(driver.Send(content, {kBitstream, kTarget, kFeedback}), NoFaults());

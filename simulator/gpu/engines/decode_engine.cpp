@@ -140,9 +140,10 @@ public:
         const auto picture = Decode(message, data, buffers[kMatrices], complaints);
         for (const std::string& complaint : complaints) buffers.Report(complaint);
 
-        const Structure structure = StructureOf(message, buffers, data);
-        const TestPicture substitute{static_cast<uint8_t>(codec_), message.FeedbackNumber(), Crc32(data)};
+        // What can be decoded are frames.
+        const Structure structure = picture ? Structure::Frame : StructureOf(message, buffers, data);
         const auto draw = [&](const DecodeTarget& target) {
+            const TestPicture substitute{static_cast<uint8_t>(codec_), message.FeedbackNumber(), Crc32(data)};
             const bool bottom = structure == Structure::BottomField;
             substitute.Draw(structure == Structure::Frame ? target : target.Field(bottom));
         };
