@@ -22,8 +22,8 @@ struct ConstantRegister {
 static_assert(sizeof(ConstantRegister) == 20);
 
 /// How many places a block needs for these constants.
-uint32_t CountConstantRegisters(std::span<const ConstantRegister> constants);
-/// Puts each constant at its place; the last one of a place stays.
+size_t CountConstantRegisters(std::span<const ConstantRegister> constants);
+/// Puts each constant at its place; the last one of a place stays. Places behind the block don't exist.
 void WriteConstantRegisters(std::span<std::byte> block, std::span<const ConstantRegister> constants);
 
 /// Blocks of GPU memory for the constants of draws, taken in turn. A block is written while it is locked, and

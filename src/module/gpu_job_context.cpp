@@ -27,7 +27,7 @@ void GpuJobContext::DropBuffer() {
 
 bool GpuJobContext::Append(std::span<const uint32_t> dwords) {
     if (!HasRoomFor(dwords.size())) return false;
-    std::ranges::copy(dwords, NextDword());
+    std::copy(dwords.begin(), dwords.end(), NextDword());  // std::ranges::copy is slower
     pending_ += static_cast<uint32_t>(dwords.size());
     return true;
 }

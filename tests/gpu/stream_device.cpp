@@ -26,16 +26,21 @@ void StreamContext::Commit() {
 }
 
 void StreamContext::ReleaseBuffer() {
+    ++submissions;
+    if (discards) {
+        used_ = 0;
+        return DropBuffer();
+    }
     const auto* const first = reinterpret_cast<const uint32_t*>(stream_.chunk.bytes.data());
     dwords.assign(first, first + std::exchange(used_, 0));
     relocations = std::exchange(notes_, {});
     if (spoil) spoil(*this);
     if (Kind() == EngineKind::Graphics) faults = stream_.Run(dwords, relocations);
     DropBuffer();
-    ++submissions;
 }
 
 void StreamContext::AddAllocation(const Relocation& r) {
+    if (discards) return;
     const uint32_t next = used_ + pending_;
     notes_.push_back({.allocation = static_cast<uint32_t>(r.allocation),
                       .low = {r.lowValue, r.lowKind, next + r.lowDword},
@@ -43,9 +48,10 @@ void StreamContext::AddAllocation(const Relocation& r) {
                       .lastValue = r.lastValue});
 }
 
-StreamDevice::StreamDevice(const sim::Chip& chip, EngineKind kind)
+StreamDevice::StreamDevice(const sim::Chip& chip, EngineKind kind,
+                           const std::function<void(sim::Testbed&)>& prepare)
     : bed_({.chip = chip}),
-      adapter_(*bed_.OpenAdapter()),
+      adapter_((prepare ? prepare(bed_) : void(), *bed_.OpenAdapter())),
       gpu({.family = chip.family,
            .revision = chip.revision,
            .engineInstance = adapter_.Info().GetDecodeInstance() == 1}),

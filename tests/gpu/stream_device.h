@@ -25,7 +25,9 @@ public:
     Status acquireStatus = Status::Ok;
     uint32_t requestedDwords = 0;
     uint32_t submissions = 0;
-    uint64_t registerTag = 0;
+    std::vector<uint32_t> markers{};
+    std::vector<uint64_t> registerTags{};
+    bool discards = false;  ///< what is released neither runs nor is kept
     /// The last submission, and what the GPU had to say about it.
     std::vector<uint32_t> dwords{};
     std::vector<sim::Relocation> relocations{};
@@ -40,13 +42,15 @@ public:
     void ReleaseBuffer() override;
     uint32_t Room() override { return capacity; }
     void AddAllocation(const Relocation& relocation) override;
-    void AddMarker(uint32_t) override {}
+    void AddMarker(uint32_t value) override { markers.push_back(value); }
     void FlushEngineValues() override {}
     uint32_t SetEngineWords(uint32_t, uint32_t, HostHandle) override { return 0; }
     uint32_t SetEngineWord(uint32_t, HostHandle) override { return 0; }
     Status QueryEngineWords(uint32_t&, uint32_t&) override { return Status::Ok; }
     uint32_t SendEscape(uint32_t, std::span<const std::byte>, std::span<std::byte>) override { return 0; }
-    void SendRegisterTag(uint64_t tag) override { registerTag = tag; }
+    void SendRegisterTag(uint64_t tag) override {
+        if (!discards) registerTags.push_back(tag);
+    }
 
 private:
     sim::GpuStream& stream_;
@@ -67,7 +71,9 @@ class StreamDevice {
     AdapterCore& adapter_;
 
 public:
-    explicit StreamDevice(const sim::Chip& chip, EngineKind kind = EngineKind::Graphics);
+    /// `prepare` may change what the host tells about the GPU.
+    explicit StreamDevice(const sim::Chip& chip, EngineKind kind = EngineKind::Graphics,
+                          const std::function<void(sim::Testbed&)>& prepare = {});
 
     sim::GpuStream gpu;
     Device device;

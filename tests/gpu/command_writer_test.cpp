@@ -1,0 +1,141 @@
+#include "gpu/command_writer.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "gpu/stream_device.h"
+#include "module/adapter_core.h"
+#include "support/failing_heap.h"
+
+namespace mmd {
+namespace {
+
+using sim::NoFaults;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Words = std::vector<uint32_t>;
+
+constexpr uint32_t kNop = 0xFFFF1000;
+
+TEST(CommandWriter, SeveralSequencesMakeOneSubmission) {
+    StreamDevice gpu(sim::kChip130);
+    for (const uint32_t filler : {0x80000001, 0x80000002}) {
+        gpu.writer.BeginCommands(10, false);
+        gpu.writer.WriteDwords({filler, kNop});
+        gpu.writer.SubmitAndTime();  // too early
+        gpu.writer.EndCommands();
+    }
+    EXPECT_EQ(gpu.context.submissions, 0u);
+    gpu.writer.SubmitAndTime();
+    EXPECT_EQ(gpu.context.submissions, 1u);
+    EXPECT_THAT(gpu.context.dwords, ElementsAre(0x80000001, kNop, 0x80000002, kNop));
+}
+
+TEST(CommandWriter, AnAbortedSequenceLeavesNothingBehind) {
+    StreamDevice gpu(sim::kChip130);
+    gpu.writer.BeginCommands(10, false);
+    gpu.writer.WriteDwords({kNop});
+    gpu.writer.EndCommands();
+    gpu.writer.BeginCommands(10, true);
+    gpu.writer.WriteDwords({0x80000001});
+    gpu.writer.MarkRegisterDirty(3);
+    gpu.writer.AbortCommands();
+    gpu.writer.SubmitAndTime();
+    EXPECT_THAT(gpu.context.dwords, ElementsAre(kNop));
+    EXPECT_THAT(gpu.context.registerTags, IsEmpty());
+}
+
+TEST(CommandWriter, AsksForRoomForTheStreamsBeginningToo) {
+    StreamDevice gpu(sim::kChip130);
+    const auto run = [&](bool wantPreamble) {
+        EXPECT_EQ(gpu.Run([](PacketWriter& w) { w.WriteDwords({kNop}); }, wantPreamble), NoFaults());
+        return gpu.context.dwords.size();
+    };
+    const size_t preamble = run(true) - 1;
+    EXPECT_GT(preamble, 20u);
+    EXPECT_EQ(gpu.context.requestedDwords, 5000u + 1000u) << "an estimate at first";
+    EXPECT_EQ(run(false), 1u);
+    EXPECT_EQ(gpu.context.requestedDwords, 5000u + preamble);
+    EXPECT_EQ(run(true), preamble + 1);
+
+    StreamDevice engine(sim::kChip130, EngineKind::Decode);
+    engine.Run([](PacketWriter& w) { w.WriteDwords({kNop}); }, true);
+    EXPECT_EQ(engine.context.requestedDwords, 5000u);
+    EXPECT_THAT(engine.context.dwords, ElementsAre(kNop));
+}
+
+TEST(CommandWriter, WritesNothingWithoutABufferOrRoom) {
+    StreamDevice gpu(sim::kChip130);
+    gpu.context.acquireStatus = Status::Failed;
+    gpu.Run(
+        [](PacketWriter& w) {
+            EXPECT_FALSE(w.EnsureStreamOpen());
+            EXPECT_FALSE(w.EnsureStreamOpen());
+            w.WriteDwords({kNop});
+            w.WriteNop();
+        },
+        true);
+    EXPECT_THAT(gpu.context.dwords, IsEmpty());
+
+    gpu.context.acquireStatus = Status::Ok;
+    gpu.context.capacity = 4;
+    gpu.Run([](PacketWriter& w) {
+        w.WriteDwords(Words(3, kNop));
+        w.WriteDwords({1, 2});
+        w.WriteDwords({0x80000001});
+        w.WriteDwords({2});
+    });
+    EXPECT_THAT(gpu.context.dwords, ElementsAre(kNop, kNop, kNop, 0x80000001));
+}
+
+TEST(CommandWriter, TagsASubmissionWithItsPasses) {
+    StreamDevice gpu(sim::kChip130);
+    gpu.Run([](PacketWriter& w) {
+        for (const uint32_t bit : {0, 49, 50, 64}) w.MarkRegisterDirty(bit);
+    });
+    gpu.Run([](PacketWriter&) {});
+    EXPECT_THAT(gpu.context.registerTags, ElementsAre(uint64_t{1} << 49 | 1));
+}
+
+TEST(CommandWriter, MarksJobsOfEnginesWhoseFencesItTracks) {
+    const auto tracks = [](sim::Testbed& bed) { bed.recordB.Put(0x2E00, uint32_t{1} << 27); };
+    const auto run = [](StreamDevice& gpu) {
+        gpu.Run([](PacketWriter& w) { w.WriteFenceMarker(7); });
+        return gpu.context.markers;
+    };
+    StreamDevice decoder(sim::kChip130, EngineKind::Decode, tracks);
+    StreamDevice graphics(sim::kChip130, EngineKind::Graphics, tracks);
+    StreamDevice untracked(sim::kChip130, EngineKind::Decode);
+    EXPECT_THAT(run(decoder), ElementsAre(7));
+    EXPECT_THAT(run(graphics), IsEmpty());
+    EXPECT_THAT(run(untracked), IsEmpty());
+}
+
+TEST(CommandWriter, ASteadySequenceAllocatesNothing) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141, sim::kChip146}) {
+        StreamDevice gpu(chip);
+        const HwSurface data = gpu.CreatePlane(64);
+        gpu.context.discards = true;
+        const Words values(200);
+        const auto run = [&] {
+            PacketWriter& w = gpu.writer;
+            w.BeginCommands(5000, true);
+            w.SetContextRegRange(0xA000, values);
+            w.WriteWriteData(data.allocation, data.GetGpuAddress(), {values.data(), 4});
+            w.WriteNopData(3, values);
+            w.SetPrimitiveType(17);
+            w.DrawTriangles(values);
+            w.MarkRegisterDirty(1);
+            w.EndCommands();
+            w.SubmitAndTime();
+        };
+        run();
+        const size_t before = CountedAllocations();
+        for (int i = 0; i < 10; ++i) run();
+        EXPECT_EQ(CountedAllocations(), before) << chip.family;
+    }
+}
+
+}  // namespace
+}  // namespace mmd
