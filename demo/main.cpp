@@ -22,8 +22,9 @@ bool OpenThroughLibrary(const char* path) {
         return false;
     }
     std::printf("Loaded %s\n", path);
-    sim::Journal journal;
-    mmd::MmdllHostRecord callbacks = sim::HostCallbackRecord(journal);
+    sim::Host host({});
+    const sim::Dx9Host dx9(host);
+    mmd::MmdllHostRecord callbacks = dx9.Callbacks();
     const mmd::MmdllEntryTable entries = library.TakeEntries(callbacks);
     for (const sim::Chip& chip : kChips) {
         const sim::HostDescription description{.chip = chip};

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "platform/machine.h"
+#include "simulator/host/faults.h"
 
 namespace sim {
 
@@ -87,8 +88,11 @@ struct HostDescription {
     /// The texts in the driver's own registry key.
     std::map<std::string, std::string> driverValues{{"ReleaseVersion", "1.0"},
                                                     {"Settings\\Device Description", "GPU"}};
+    /// Registers of the GPU as the driver reads them; all others are 0.
+    std::map<uint32_t, uint32_t> registers{};
     /// Anything else of the computer.
     mmd::platform::Machine machine{};
+    FaultPlan faults{};
 };
 
 }  // namespace sim

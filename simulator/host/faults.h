@@ -5,47 +5,61 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <set>
 #include <span>
+
+#include "simulator/gpu/submission.h"
+#include "simulator/host/callback.h"
+#include "simulator/host/handles.h"
 
 namespace sim {
 
-/// Where the host departs from what it usually does. A test may add to it at any time that the host is idle.
+/// Where the host departs from what it usually does. A test may add to it at any time, apart from callbacks
+/// that are missing.
 class FaultPlan {
 public:
     using EscapeReply =
         std::function<uint32_t(std::span<const std::byte> input, std::span<std::byte> output)>;
 
+    /// The library doesn't get this callback. Only before the host hands its record over.
+    FaultPlan& Without(Callback which);
+    /// The callback refuses the next calls.
+    FaultPlan& Fail(Callback which, int times = 1);
+    /// The nth allocation of GPU memory from now on fails; 1 is the next.
+    FaultPlan& FailAllocation(int nth);
+    /// The next locks of this surface that don't wait find it busy.
+    FaultPlan& Busy(SurfaceHandle surface, int locks);
+    /// Contexts of this engine report that it hangs, until one of them is destroyed.
+    FaultPlan& Hang(Engine engine);
     /// Refuses the next escapes that carry this code or command.
-    FaultPlan& FailEscape(uint32_t codeOrCommand, uint32_t status = 1, int times = 1) {
-        failures_[codeOrCommand] = {status, times};
-        return *this;
-    }
+    FaultPlan& FailEscape(uint32_t codeOrCommand, uint32_t status = 1, int times = 1);
     /// Answers them in the driver's place from now on. The output arrives as the library preset it.
-    FaultPlan& Reply(uint32_t codeOrCommand, EscapeReply reply) {
-        replies_[codeOrCommand] = std::move(reply);
-        return *this;
-    }
+    FaultPlan& Reply(uint32_t codeOrCommand, EscapeReply reply);
 
-    /// The status of a planned refusal, which is then used up.
-    std::optional<uint32_t> TakeEscapeFailure(uint32_t codeOrCommand) {
-        const auto failure = failures_.find(codeOrCommand);
-        if (failure == failures_.end() || failure->second.times <= 0) return {};
-        --failure->second.times;
-        return failure->second.status;
-    }
+    // What the host asks. Planned failures are used up by it.
+    bool IsMissing(Callback which) const;
+    bool TakeFailure(Callback which);
+    bool TakeAllocationFailure();
+    bool TakeBusy(SurfaceHandle surface);
+    bool Hangs(Engine engine) const;
+    void EndHang(Engine engine);
+    /// The status of a planned refusal.
+    std::optional<uint32_t> TakeEscapeFailure(uint32_t codeOrCommand);
     /// Empty without a planned answer.
-    EscapeReply FindEscapeReply(uint32_t codeOrCommand) const {
-        const auto reply = replies_.find(codeOrCommand);
-        return reply == replies_.end() ? nullptr : reply->second;
-    }
+    EscapeReply FindEscapeReply(uint32_t codeOrCommand) const;
 
 private:
-    struct Failure {
+    struct EscapeFailure {
         uint32_t status = 1;
         int times = 0;
     };
 
-    std::map<uint32_t, Failure> failures_;
+    std::set<Callback> missing_;
+    std::map<Callback, int> failures_;
+    int allocationsToFailure_ = 0;
+    std::map<SurfaceHandle, int> busy_;
+    std::set<Engine> hung_;
+    std::map<uint32_t, EscapeFailure> escapeFailures_;
     std::map<uint32_t, EscapeReply> replies_;
 };
 

@@ -5,6 +5,23 @@
 #include <utility>
 
 namespace sim {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+thread_local std::optional<Callback> currentCallback;
+
+int64_t NanosecondsSince(Clock::time_point start) {
+    return std::chrono::duration_cast<std::chrono::nanoseconds>(Clock::now() - start).count();
+}
+
+template <typename Entry>
+const Entry* FindLast(const std::vector<Entry>& entries, auto isWanted) {
+    const auto found = std::find_if(entries.rbegin(), entries.rend(), isWanted);
+    return found == entries.rend() ? nullptr : &*found;
+}
+
+}  // namespace
 
 void Journal::Note(HostCall call) {
     const std::scoped_lock lock(lock_);
@@ -16,16 +33,40 @@ void Journal::Note(EscapeCall escape) {
     escapes.push_back(std::move(escape));
 }
 
-void Journal::Misuse(std::string what) {
+void Journal::Note(SentWork work) {
     const std::scoped_lock lock(lock_);
-    misuses.push_back(std::move(what));
+    submissions.push_back(std::move(work));
+}
+
+void Journal::Misuse(const std::string& what) {
+    const std::scoped_lock lock(lock_);
+    misuses.push_back(currentCallback ? NameOf(*currentCallback) + ": " + what : what);
+}
+
+const HostCall* Journal::Last(Callback callback) const {
+    return FindLast(calls, [&](const HostCall& call) { return call.callback == callback; });
 }
 
 const EscapeCall* Journal::Last(uint32_t codeOrCommand) const {
-    for (const EscapeCall& escape : escapes | std::views::reverse) {
-        if (escape.code == codeOrCommand || escape.command == codeOrCommand) return &escape;
-    }
-    return nullptr;
+    return FindLast(escapes, [&](const EscapeCall& escape) {
+        return escape.code == codeOrCommand || escape.command == codeOrCommand;
+    });
+}
+
+CallbackScope::CallbackScope(Journal& journal, Callback callback)
+    : journal_(journal), outer_(std::exchange(currentCallback, callback)), start_(Clock::now()) {}
+
+CallbackScope::~CallbackScope() {
+    journal_.callbackTime_ += NanosecondsSince(start_);
+    currentCallback = outer_;
+}
+
+LibraryScope::LibraryScope(Journal& journal)
+    : journal_(journal), outer_(std::exchange(currentCallback, std::nullopt)), start_(Clock::now()) {}
+
+LibraryScope::~LibraryScope() {
+    if (outer_) journal_.callbackTime_ -= NanosecondsSince(start_);
+    currentCallback = outer_;
 }
 
 }  // namespace sim

@@ -182,14 +182,17 @@ constexpr Row kRequests[] = {
 KernelDriver::KernelDriver(const HostDescription& description, Journal& journal, FaultPlan& faults)
     : description_(description), journal_(journal), faults_(faults) {}
 
-uint32_t KernelDriver::Answer(uint32_t code, In input, Out output) {
+uint32_t KernelDriver::Answer(uint32_t code, In input, Out output, const EscapeExtras& extras) {
     const uint32_t command = code == kDriverRequest && input.size() >= 20 ? Read(input, 8) : 0;
     const uint32_t status = Respond(code, command, input, output);
-    journal_.Note(EscapeCall{.code = code,
-                             .command = command,
-                             .input{input.begin(), input.end()},
-                             .output{output.begin(), output.end()},
-                             .status = status});
+    if (journal_.recording) {
+        journal_.Note(EscapeCall{.code = code,
+                                 .command = command,
+                                 .input{input.begin(), input.end()},
+                                 .output{output.begin(), output.end()},
+                                 .extras = extras,
+                                 .status = status});
+    }
     return status;
 }
 

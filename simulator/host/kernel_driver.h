@@ -18,7 +18,8 @@ public:
 
     /// Answers an escape or the driver request that it carries; 0 is success. What the driver doesn't know,
     /// and a block of a wrong size or frame, is refused and noted as a misuse.
-    uint32_t Answer(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output);
+    uint32_t Answer(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
+                    const EscapeExtras& extras = {});
 
 private:
     uint32_t Respond(uint32_t code, uint32_t command, std::span<const std::byte> input,

@@ -34,25 +34,30 @@ mmd::platform::Machine MachineOf(HostDescription& description) {
 }  // namespace
 
 Testbed::Testbed(HostDescription description)
-    : recordA(MakeAdapterRecordA(description)),
+    : Host(description),
+      recordA(MakeAdapterRecordA(description)),
       recordB(MakeAdapterRecordB(description)),
       onProblem(Abort),
       machine_(MachineOf(description)),
-      callbacks_(HostCallbackRecord(journal)) {
+      dx9_(*this) {
     mmd::ProcessAttach();
-    entries_.size = sizeof(entries_);
-    mmdllInitUMDFuncs(&callbacks_, &entries_);
+    mmd::MmdllHostRecord callbacks = dx9_.Callbacks();
+    mmd::MmdllEntryTable entries;
+    entries.size = sizeof(entries);
+    mmdllInitUMDFuncs(&callbacks, &entries);
+    dx9_.SetEntries(entries);
 }
 
 Testbed::~Testbed() {
+    dx9_.CloseDevices();
     while (!adapters_.empty()) CloseAdapter(adapters_.back());
     mmd::ProcessDetach();
-    for (const std::string& misuse : journal.misuses) onProblem(misuse);
+    for (const std::string& problem : Problems()) onProblem(problem);
 }
 
 mmd::AdapterCore* Testbed::OpenAdapter() {
     const void* records[] = {nullptr, &recordB};
-    mmd::AdapterCore* adapter = entries_.OpenAdapter(nullptr, &recordA, records);
+    mmd::AdapterCore* adapter = Entries().OpenAdapter(nullptr, &recordA, records);
     if (adapter) {
         const std::scoped_lock lock(adaptersLock_);
         adapters_.push_back(adapter);
@@ -65,7 +70,11 @@ void Testbed::CloseAdapter(mmd::AdapterCore* adapter) {
         const std::scoped_lock lock(adaptersLock_);
         std::erase(adapters_, adapter);
     }
-    entries_.CloseAdapter(adapter);
+    Entries().CloseAdapter(adapter);
+}
+
+Dx9Device& Testbed::OpenDx9() {
+    return dx9_.OpenDevice(adapters_.empty() ? OpenAdapter() : adapters_.front());
 }
 
 }  // namespace sim

@@ -9,13 +9,15 @@
 #include "platform/machine.h"
 #include "simulator/host/adapter_records.h"
 #include "simulator/host/description.h"
-#include "simulator/host/journal.h"
+#include "simulator/host/dx9_device.h"
+#include "simulator/host/dx9_host.h"
+#include "simulator/host/host.h"
 
 namespace sim {
 
-/// A whole computer around the library: the machine's settings and displays, the loader and the host. The
-/// library is the one that the program is linked with.
-class Testbed {
+/// A whole computer around the library: the machine's settings and displays, the loader, the host and the
+/// GPU. The library is the one that the program is linked with.
+class Testbed : public Host {
 public:
     explicit Testbed(HostDescription description = {});
     Testbed(const Testbed&) = delete;
@@ -27,20 +29,22 @@ public:
     mmd::AdapterCore* OpenAdapter();
     void CloseAdapter(mmd::AdapterCore* adapter);
 
+    /// A device on the adapter that was opened first, which is opened if there is none.
+    Dx9Device& OpenDx9();
+    void CloseDx9(Dx9Device& device) { dx9_.CloseDevice(device); }
+
     /// What the host hands over at the next open; a test may patch them.
     mmd::HostAdapterRecordA recordA;
     mmd::HostAdapterRecordB recordB;
-    Journal journal;
     /// Hears of each misuse and each thing left behind. By default: a message and an abort.
     std::function<void(const std::string&)> onProblem;
 
-    const mmd::MmdllEntryTable& Entries() const { return entries_; }
+    const mmd::MmdllEntryTable& Entries() const { return dx9_.Entries(); }
     mmd::platform::Machine& Machine() { return *machine_.operator->(); }
 
 private:
     mmd::platform::ScopedMachine machine_;
-    mmd::MmdllHostRecord callbacks_;
-    mmd::MmdllEntryTable entries_;
+    Dx9Host dx9_;
     std::mutex adaptersLock_;
     std::vector<mmd::AdapterCore*> adapters_;
 };

@@ -4,7 +4,6 @@
 
 #include "simulator/host/adapter_records.h"
 #include "simulator/host/dx9_host.h"
-#include "simulator/host/journal.h"
 
 namespace mmd {
 namespace {
@@ -14,8 +13,9 @@ TEST(LoadedLibrary, ServesAdaptersAndLeavesMemoryWhenClosed) {
         {
             const sim::LoadedLibrary library(MMD_LIBRARY);
             ASSERT_TRUE(library) << library.Error();
-            sim::Journal journal;
-            MmdllHostRecord callbacks = sim::HostCallbackRecord(journal);
+            sim::Host host({});
+            const sim::Dx9Host dx9(host);
+            MmdllHostRecord callbacks = dx9.Callbacks();
             const MmdllEntryTable entries = library.TakeEntries(callbacks);
             ASSERT_EQ(entries.size, sizeof(entries));
             const HostAdapterRecordA a = sim::MakeAdapterRecordA({});
@@ -24,7 +24,7 @@ TEST(LoadedLibrary, ServesAdaptersAndLeavesMemoryWhenClosed) {
             AdapterCore* adapter = entries.OpenAdapter(nullptr, &a, records);
             ASSERT_TRUE(adapter);
             entries.CloseAdapter(adapter);
-            EXPECT_TRUE(journal.misuses.empty());
+            EXPECT_TRUE(host.Problems().empty());
         }
         EXPECT_FALSE(sim::LoadedLibrary::IsLoaded(MMD_LIBRARY));
     }

@@ -1,0 +1,230 @@
+#include "simulator/host/allocations.h"
+
+#include <algorithm>
+#include <limits>
+#include <new>
+#include <utility>
+
+namespace sim {
+namespace {
+
+constexpr uint32_t kVisible = 0, kHidden = 1, kSystem = 2;
+constexpr uint32_t kHostsChoice[] = {kHidden, kVisible, kSystem};
+
+}  // namespace
+
+Allocations::Allocations(const HostDescription& description, Gpu& gpu, Journal& journal, FaultPlan& faults)
+    : gpu_(gpu),
+      journal_(journal),
+      faults_(faults),
+      room_{description.visibleMemory, description.hiddenMemory, std::numeric_limits<uint64_t>::max(),
+            std::numeric_limits<uint64_t>::max()} {}
+
+HostHandle Allocations::CreateResource(uint32_t surfaces) {
+    const std::scoped_lock lock(lock_);
+    std::vector<HostHandle> allocations(surfaces);
+    for (HostHandle& allocation : allocations) {
+        allocation = surfaces_.Add({});
+        surfaces_.Find(allocation)->facts.allocation = allocation;
+    }
+    return resources_.Add(std::move(allocations));
+}
+
+void Allocations::DestroyResource(HostHandle resource) {
+    const std::scoped_lock lock(lock_);
+    const std::vector<HostHandle>* allocations = resources_.Find(resource);
+    if (!allocations) return journal_.Misuse("no resource " + Describe(resource));
+    for (const HostHandle allocation : *allocations) {
+        Surface& surface = *surfaces_.Find(allocation);
+        if (surface.locks > 0) journal_.Misuse(Describe(resource) + " is destroyed while locked");
+        GiveMemoryBack(surface);
+        surfaces_.Remove(allocation);
+    }
+    resources_.Remove(resource);
+}
+
+bool Allocations::Place(SurfaceHandle handle, const MemoryRequest& request) {
+    const std::scoped_lock lock(lock_);
+    Surface* surface = FindSurface(handle);
+    if (!surface) return false;
+    const SurfaceLayout layout(request.format, request.width, request.height);
+    const uint64_t bytes = std::max(layout.Bytes(), request.bytes);
+    for (const uint32_t heap : request.heaps.empty() ? std::span(kHostsChoice) : request.heaps) {
+        if (heap >= room_.size()) {
+            journal_.Misuse("no heap " + std::to_string(heap));
+            return false;
+        }
+        if (room_[heap] < bytes) continue;
+        surface->facts.heap = heap;
+        surface->facts.layout = layout;
+        return TakeMemory(*surface, bytes, request.alignment);
+    }
+    return false;
+}
+
+std::optional<SurfaceFacts> Allocations::Find(SurfaceHandle handle) {
+    const std::scoped_lock lock(lock_);
+    const Surface* surface = FindSurface(handle);
+    return surface ? std::optional(surface->facts) : std::nullopt;
+}
+
+bool Allocations::Change(SurfaceHandle handle, const std::function<void(SurfaceFacts&)>& change) {
+    const std::scoped_lock lock(lock_);
+    Surface* surface = FindSurface(handle);
+    if (surface) change(surface->facts);
+    return surface != nullptr;
+}
+
+std::vector<mmd::VideoSurface*> Allocations::LibrarySurfaces(HostHandle resource) {
+    const std::scoped_lock lock(lock_);
+    std::vector<mmd::VideoSurface*> surfaces;
+    const std::vector<HostHandle>* allocations = resources_.Find(resource);
+    if (!allocations) return surfaces;
+    for (const HostHandle allocation : *allocations) {
+        if (mmd::VideoSurface* surface = surfaces_.Find(allocation)->facts.library)
+            surfaces.push_back(surface);
+    }
+    return surfaces;
+}
+
+void* Allocations::Lock(SurfaceHandle handle, LockMode mode) {
+    std::unique_lock lock(lock_);
+    Surface* surface = FindSurface(handle);
+    if (!surface) return nullptr;
+    if (!mode.wait && faults_.TakeBusy(handle)) return nullptr;
+    if (mode.discard && IsBusy(*surface)) {
+        GiveMemoryBack(*surface);
+        if (!TakeMemory(*surface, surface->facts.bytes, 0)) return nullptr;
+    }
+    if (!mode.wait && IsBusy(*surface)) {
+        // The caller asks until the answer changes, so held work has to go on.
+        lock.unlock();
+        gpu_.RunNext();
+        return nullptr;
+    }
+    surface = WaitFor(handle, lock);
+    if (!surface || surface->bytes.empty()) return nullptr;
+    ++surface->locks;
+    return surface->bytes.data();
+}
+
+bool Allocations::Unlock(SurfaceHandle handle) {
+    const std::scoped_lock lock(lock_);
+    Surface* surface = FindSurface(handle);
+    if (!surface) return false;
+    if (surface->locks == 0) {
+        journal_.Misuse(Describe(handle.resource) + " is not locked");
+        return false;
+    }
+    --surface->locks;
+    return true;
+}
+
+std::optional<SurfaceView> Allocations::View(SurfaceHandle handle) {
+    std::unique_lock lock(lock_);
+    const Surface* surface = WaitFor(handle, lock);
+    if (!surface || surface->bytes.empty()) return {};
+    return SurfaceView{surface->facts.layout, surface->bytes};
+}
+
+std::optional<uint32_t> Allocations::MemoryOf(HostHandle allocation) {
+    const std::scoped_lock lock(lock_);
+    if (const Surface* surface = surfaces_.Find(allocation)) return surface->memory;
+    journal_.Misuse("no allocation " + Describe(allocation));
+    return {};
+}
+
+void Allocations::BeginUse(std::span<const HostHandle> allocations) {
+    const std::scoped_lock lock(lock_);
+    for (const HostHandle allocation : allocations) {
+        if (Surface* surface = surfaces_.Find(allocation)) ++surface->submitting;
+    }
+}
+
+void Allocations::EndUse(std::span<const HostHandle> allocations, uint64_t number) {
+    {
+        const std::scoped_lock lock(lock_);
+        for (const HostHandle allocation : allocations) {
+            Surface* surface = surfaces_.Find(allocation);
+            if (!surface) continue;
+            --surface->submitting;
+            surface->lastUse = std::max(surface->lastUse, number);
+        }
+    }
+    submitted_.notify_all();
+}
+
+std::vector<std::string> Allocations::Leftovers() {
+    const std::scoped_lock lock(lock_);
+    std::vector<std::string> leftovers;
+    for (const auto& [resource, allocations] : resources_) {
+        for (const HostHandle allocation : allocations) {
+            const Surface& surface = *surfaces_.Find(allocation);
+            const SurfaceLayout& layout = surface.facts.layout;
+            leftovers.push_back((surface.locks > 0 ? "left behind and locked: " : "left behind: ") +
+                                Describe(resource) + ", " + std::to_string(layout.width) + " x " +
+                                std::to_string(layout.height) + ", format " + Hex(layout.format));
+        }
+    }
+    return leftovers;
+}
+
+Allocations::Surface* Allocations::FindSurface(SurfaceHandle handle) {
+    const std::vector<HostHandle>* allocations = resources_.Find(handle.resource);
+    if (allocations && handle.subresource < allocations->size()) {
+        return surfaces_.Find((*allocations)[handle.subresource]);
+    }
+    journal_.Misuse(allocations
+                        ? Describe(handle.resource) + " has no surface " + std::to_string(handle.subresource)
+                        : "no resource " + Describe(handle.resource));
+    return nullptr;
+}
+
+bool Allocations::IsBusy(const Surface& surface) const {
+    return surface.submitting > 0 || !gpu_.IsDone(surface.lastUse);
+}
+
+bool Allocations::TakeMemory(Surface& surface, uint64_t bytes, uint64_t alignment) {
+    if (faults_.TakeAllocationFailure()) return false;
+    try {
+        const Allocation memory = gpu_.GetMemory().Allocate(bytes, alignment);
+        std::vector<PlaneLayout> planes;
+        for (const SurfacePlane& plane : surface.facts.layout.Planes()) {
+            planes.push_back({.offset = plane.offset, .pitch = plane.pitch, .height = plane.rows});
+        }
+        gpu_.GetMemory().SetPlanes(memory.id, std::move(planes));
+        surface.memory = memory.id;
+        surface.bytes = memory.bytes;
+        surface.facts.address = memory.address;
+        surface.facts.bytes = bytes;
+        surface.lastUse = 0;
+        room_[surface.facts.heap] -= bytes;
+        return true;
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+}
+
+void Allocations::GiveMemoryBack(Surface& surface) {
+    if (surface.memory == 0) return;
+    gpu_.GetMemory().Free(std::exchange(surface.memory, 0));
+    room_[surface.facts.heap] += surface.facts.bytes;
+    surface.bytes = {};
+}
+
+Allocations::Surface* Allocations::WaitFor(SurfaceHandle handle, std::unique_lock<std::mutex>& lock) {
+    for (;;) {
+        Surface* surface = FindSurface(handle);
+        if (!surface || !IsBusy(*surface)) return surface;
+        if (surface->submitting > 0) {
+            submitted_.wait(lock);
+            continue;
+        }
+        const uint64_t number = surface->lastUse;
+        lock.unlock();
+        gpu_.Wait(number);
+        lock.lock();
+    }
+}
+
+}  // namespace sim

@@ -1,0 +1,115 @@
+#pragma once
+
+#include <array>
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "simulator/gpu/gpu.h"
+#include "simulator/host/description.h"
+#include "simulator/host/faults.h"
+#include "simulator/host/handles.h"
+#include "simulator/host/journal.h"
+#include "simulator/host/surface_layout.h"
+
+namespace sim {
+
+/// What a surface's memory has to be like.
+struct MemoryRequest {
+    uint32_t format = 0;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    std::span<const uint32_t> heaps{};  ///< the preferred one first; empty: the host chooses
+    uint64_t bytes = 0;                 ///< when the format's own layout needs less
+    uint64_t alignment = 0;
+};
+
+/// The host's answers about a surface.
+struct SurfaceFacts {
+    mmd::VideoSurface* library = nullptr;
+    HostHandle allocation = 0;
+    uint64_t address = 0;
+    uint64_t bytes = 0;
+    uint32_t heap = 0;
+    SurfaceLayout layout{};
+    std::array<uint32_t, 3> hostWords{};  ///< queries 13, 14 and 15
+    SurfaceHandle link{};                 ///< the surface that the library tied to this one
+    bool convertsColours = false;
+};
+
+struct LockMode {
+    bool discard = false;  ///< the old contents may go: never waits
+    bool wait = true;
+};
+
+/// Video memory as the host hands it out: resources with their surfaces, each in an allocation of its own.
+/// Locks and queries name the resource, references in commands the allocation.
+class Allocations {
+public:
+    Allocations(const HostDescription& description, Gpu& gpu, Journal& journal, FaultPlan& faults);
+
+    /// The surfaces get their memory from `Place`.
+    HostHandle CreateResource(uint32_t surfaces);
+    void DestroyResource(HostHandle resource);
+    /// False when no heap has room.
+    bool Place(SurfaceHandle surface, const MemoryRequest& request);
+
+    /// Empty, and a misuse, when there is no such surface.
+    std::optional<SurfaceFacts> Find(SurfaceHandle surface);
+    /// Changes what the host remembers of a surface; its memory stays.
+    bool Change(SurfaceHandle surface, const std::function<void(SurfaceFacts&)>& change);
+
+    /// The library's objects for the surfaces of a resource.
+    std::vector<mmd::VideoSurface*> LibrarySurfaces(HostHandle resource);
+
+    /// The surface's bytes once the GPU is done with them; null when it is busy and the caller won't wait.
+    void* Lock(SurfaceHandle surface, LockMode mode);
+    bool Unlock(SurfaceHandle surface);
+    /// Looks at a surface without a lock, as soon as the GPU is done with it.
+    std::optional<SurfaceView> View(SurfaceHandle surface);
+
+    /// The GPU's number of an allocation; empty, and a misuse, when there is none.
+    std::optional<uint32_t> MemoryOf(HostHandle allocation);
+    /// Commands that name these allocations are on their way to the GPU, and then have this number.
+    void BeginUse(std::span<const HostHandle> allocations);
+    void EndUse(std::span<const HostHandle> allocations, uint64_t number);
+
+    /// Names what is left.
+    std::vector<std::string> Leftovers();
+
+private:
+    struct Surface {
+        SurfaceFacts facts;
+        uint32_t memory = 0;  ///< the GPU's number
+        std::span<std::byte> bytes;
+        int locks = 0;
+        int submitting = 0;
+        uint64_t lastUse = 0;
+    };
+
+    // With lock_ held.
+    Surface* FindSurface(SurfaceHandle surface);
+    bool IsBusy(const Surface& surface) const;
+    bool TakeMemory(Surface& surface, uint64_t bytes, uint64_t alignment);
+    void GiveMemoryBack(Surface& surface);
+
+    /// Returns with the lock held once the GPU is done with the surface; null when it is gone.
+    Surface* WaitFor(SurfaceHandle surface, std::unique_lock<std::mutex>& lock);
+
+    Gpu& gpu_;
+    Journal& journal_;
+    FaultPlan& faults_;
+
+    std::mutex lock_;  ///< guards everything below; never held while the GPU works
+    std::condition_variable submitted_;
+    std::array<uint64_t, 4> room_;
+    HandleTable<std::vector<HostHandle>, HandleKind::Resource> resources_;
+    HandleTable<Surface, HandleKind::Allocation> surfaces_;
+};
+
+}  // namespace sim

@@ -1,0 +1,253 @@
+#include "simulator/host/contexts.h"
+
+#include <algorithm>
+#include <new>
+#include <utility>
+
+namespace sim {
+
+Contexts::Contexts(Gpu& gpu, Allocations& allocations, Journal& journal, FaultPlan& faults)
+    : gpu_(gpu), allocations_(allocations), journal_(journal), faults_(faults) {}
+
+HostHandle Contexts::Create(Engine engine) {
+    const std::scoped_lock lock(lock_);
+    return contexts_.Add({.engine = engine});
+}
+
+bool Contexts::Destroy(HostHandle handle) {
+    {
+        const std::scoped_lock lock(lock_);
+        Context* context = FindContext(handle);
+        if (!context) return false;
+        faults_.EndHang(context->engine);
+        if (context->current) spare_.push_back(std::move(*context->current));
+        std::ranges::move(context->ready, std::back_inserter(spare_));
+        contexts_.Remove(handle);
+    }
+    gpu_.CloseContext(handle);
+    return true;
+}
+
+uint32_t* Contexts::Acquire(HostHandle handle, uint32_t dwords) {
+    const std::scoped_lock lock(lock_);
+    Context* context = FindContext(handle);
+    if (!context) return nullptr;
+    FinishStretch(*context);
+    context->capacity = std::max(context->capacity, dwords);
+    context->current = TakeStretch(context->capacity);
+    return context->current ? reinterpret_cast<uint32_t*>(context->current->memory.bytes.data()) : nullptr;
+}
+
+uint32_t Contexts::Capacity(HostHandle handle) {
+    const std::scoped_lock lock(lock_);
+    const Context* context = FindContext(handle);
+    return context ? context->capacity : 0;
+}
+
+bool Contexts::Note(HostHandle handle, const AddressNote& note) {
+    Relocation relocation{.low = note.low, .high = note.high, .lastValue = note.lastValue};
+    if (note.allocation != 0) {
+        const auto memory = allocations_.MemoryOf(note.allocation);
+        if (!memory) return false;
+        relocation.allocation = *memory;
+    }
+
+    const std::scoped_lock lock(lock_);
+    Context* context = FindContext(handle);
+    if (!context) return false;
+    const auto offset = static_cast<const std::byte*>(note.position) -
+                        (context->current ? context->current->memory.bytes.data() : nullptr);
+    if (!context->current || offset < 0 || offset > std::ssize(context->current->memory.bytes)) {
+        journal_.Misuse("a reference outside of the command buffer of " + Describe(handle));
+        return false;
+    }
+    const auto position = static_cast<uint32_t>(offset / sizeof(uint32_t));
+    relocation.low.dword += position;
+    if (relocation.high.kind != 0) relocation.high.dword += position;
+
+    Stretch& stretch = *context->current;
+    if (std::exchange(context->expectsSecondHalf, note.isFirstHalf)) {
+        stretch.references.back().high = relocation.low;
+    } else {
+        stretch.references.push_back(relocation);
+        stretch.allocations.push_back(note.allocation);
+    }
+    return true;
+}
+
+bool Contexts::Commit(HostHandle handle, uint32_t dwords) {
+    const std::scoped_lock lock(lock_);
+    Context* context = FindContext(handle);
+    if (!context) return false;
+    if (!context->current || dwords > context->capacity - context->current->committed) {
+        journal_.Misuse(std::to_string(dwords) + " dwords don't fit into the buffer of " + Describe(handle));
+        return false;
+    }
+    Stretch& stretch = *context->current;
+    stretch.committed += dwords;
+    stretch.committedReferences = stretch.references.size();
+    return true;
+}
+
+bool Contexts::Release(HostHandle handle) {
+    std::vector<Stretch> ready;
+    Engine engine{};
+    {
+        const std::scoped_lock lock(lock_);
+        Context* context = FindContext(handle);
+        if (!context) return false;
+        FinishStretch(*context);
+        engine = context->engine;
+        context->capacity = kStretchDwords;
+        ready = std::exchange(context->ready, {});
+    }
+    for (Stretch& stretch : ready) Submit(handle, engine, stretch);
+    const std::scoped_lock lock(lock_);
+    std::ranges::move(ready, std::back_inserter(spare_));
+    return true;
+}
+
+void Contexts::Submit(HostHandle context, Engine engine, Stretch& stretch) {
+    SentWork sent{.engine = engine, .context = context};
+    const bool isRecording = journal_.recording;
+    if (isRecording) {
+        const auto* dwords = reinterpret_cast<const uint32_t*>(stretch.memory.bytes.data());
+        sent.dwords.assign(dwords, dwords + stretch.committed);
+        sent.references = stretch.references;
+    }
+    allocations_.BeginUse(stretch.allocations);
+    stretch.number = gpu_.Submit({.engine = engine,
+                                  .context = context,
+                                  .address = stretch.memory.address,
+                                  .streamAddress = stretch.memory.address,
+                                  .dwords = stretch.committed,
+                                  .relocations = std::move(stretch.references)});
+    allocations_.EndUse(stretch.allocations, stretch.number);
+    sent.number = stretch.number;
+    if (isRecording) journal_.Note(std::move(sent));
+}
+
+std::optional<Contexts::Stream> Contexts::Find(HostHandle handle) {
+    const std::scoped_lock lock(lock_);
+    const Context* context = FindContext(handle);
+    if (!context) return {};
+    Stream stream{.hangs = faults_.Hangs(context->engine)};
+    if (context->current) {
+        stream.start = reinterpret_cast<uint64_t>(context->current->memory.bytes.data());
+        stream.address = context->current->memory.address;
+    }
+    return stream;
+}
+
+bool Contexts::SetEngineValues(HostHandle handle, const EngineValues& changed) {
+    const std::scoped_lock lock(lock_);
+    Context* context = FindContext(handle);
+    if (!context) return false;
+    for (const auto& [number, value] : changed) context->values[number] = value;
+    return true;
+}
+
+Contexts::EngineValues Contexts::GetEngineValues(HostHandle handle) {
+    const std::scoped_lock lock(lock_);
+    const Context* context = FindContext(handle);
+    return context ? context->values : EngineValues{};
+}
+
+HostHandle Contexts::CreateSyncObject(Engine engine, uint32_t value) {
+    const std::scoped_lock lock(lock_);
+    return syncObjects_.Add({engine, value});
+}
+
+bool Contexts::DestroySyncObject(HostHandle syncObject) {
+    const std::scoped_lock lock(lock_);
+    if (!syncObjects_.Find(syncObject)) {
+        journal_.Misuse("no sync object " + Describe(syncObject));
+        return false;
+    }
+    syncObjects_.Remove(syncObject);
+    return true;
+}
+
+HostHandle Contexts::CreateObject() {
+    const std::scoped_lock lock(lock_);
+    return objects_.Add({});
+}
+
+bool Contexts::DestroyObject(HostHandle object) {
+    const std::scoped_lock lock(lock_);
+    if (!objects_.Find(object)) {
+        journal_.Misuse("no object " + Describe(object));
+        return false;
+    }
+    objects_.Remove(object);
+    return true;
+}
+
+bool Contexts::Hold(HostHandle context, HostHandle handle) {
+    const std::scoped_lock lock(lock_);
+    Object* object = objects_.Find(handle);
+    if (!object) journal_.Misuse("no object " + Describe(handle));
+    if (!object || !FindContext(context)) return false;
+    if (object->holder != 0) {
+        journal_.Misuse(Describe(handle) + " is held by " + Describe(object->holder));
+        return false;
+    }
+    object->holder = context;
+    return true;
+}
+
+bool Contexts::GiveBack(HostHandle context, HostHandle handle) {
+    const std::scoped_lock lock(lock_);
+    Object* object = objects_.Find(handle);
+    if (!object) journal_.Misuse("no object " + Describe(handle));
+    if (!object || !FindContext(context)) return false;
+    return std::exchange(object->holder, 0) != 0;
+}
+
+std::vector<std::string> Contexts::Leftovers() {
+    const std::scoped_lock lock(lock_);
+    std::vector<std::string> leftovers;
+    const auto name = [&](auto& table) {
+        for (const auto& [handle, thing] : table) leftovers.push_back("left behind: " + Describe(handle));
+    };
+    name(contexts_);
+    name(syncObjects_);
+    name(objects_);
+    return leftovers;
+}
+
+Contexts::Context* Contexts::FindContext(HostHandle handle) {
+    Context* context = contexts_.Find(handle);
+    if (!context) journal_.Misuse("no context " + Describe(handle));
+    return context;
+}
+
+/// What was committed waits for the release; the rest and its references go.
+void Contexts::FinishStretch(Context& context) {
+    if (!context.current) return;
+    Stretch stretch = *std::exchange(context.current, std::nullopt);
+    context.expectsSecondHalf = false;
+    stretch.references.resize(stretch.committedReferences);
+    stretch.allocations.resize(stretch.committedReferences);
+    (stretch.committed > 0 ? context.ready : spare_).push_back(std::move(stretch));
+}
+
+std::optional<Contexts::Stretch> Contexts::TakeStretch(uint32_t dwords) {
+    const uint64_t bytes = uint64_t{dwords} * sizeof(uint32_t);
+    const auto spare = std::ranges::find_if(spare_, [&](const Stretch& stretch) {
+        return stretch.memory.bytes.size() >= bytes && gpu_.IsDone(stretch.number);
+    });
+    if (spare != spare_.end()) {
+        const Stretch taken = std::move(*spare);
+        spare_.erase(spare);
+        return Stretch{.memory = taken.memory};
+    }
+    if (faults_.TakeAllocationFailure()) return {};
+    try {
+        return Stretch{.memory = gpu_.GetMemory().Allocate(bytes)};
+    } catch (const std::bad_alloc&) {
+        return {};
+    }
+}
+
+}  // namespace sim

@@ -1,0 +1,117 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "simulator/gpu/gpu.h"
+#include "simulator/host/allocations.h"
+#include "simulator/host/faults.h"
+#include "simulator/host/handles.h"
+#include "simulator/host/journal.h"
+
+namespace sim {
+
+/// The library's note about an address that it is going to write, or has just written.
+struct AddressNote {
+    const void* position = nullptr;  ///< in the command buffer; dwords count from here
+    HostHandle allocation = 0;       ///< 0: none
+    AddressHalf low{};
+    AddressHalf high{};
+    uint32_t lastValue = 0;
+    bool isFirstHalf = false;  ///< the next note's low half is this one's high half
+};
+
+/// Streams of commands to the GPU's engines, and the objects with which engines and devices wait for each
+/// other.
+class Contexts {
+public:
+    static constexpr uint32_t kStretchDwords = 65'536;
+
+    Contexts(Gpu& gpu, Allocations& allocations, Journal& journal, FaultPlan& faults);
+
+    HostHandle Create(Engine engine);
+    bool Destroy(HostHandle context);
+
+    /// Memory for the next commands. What was written before and not committed is dropped.
+    uint32_t* Acquire(HostHandle context, uint32_t dwords);
+    /// How many dwords every stretch of memory holds that is acquired before the next release.
+    uint32_t Capacity(HostHandle context);
+    bool Note(HostHandle context, const AddressNote& note);
+    bool Commit(HostHandle context, uint32_t dwords);
+    /// Sends what was committed to the GPU.
+    bool Release(HostHandle context);
+
+    struct Stream {
+        uint64_t start = 0;    ///< CPU address of the memory acquired last
+        uint64_t address = 0;  ///< the GPU's address of it
+        bool hangs = false;
+    };
+    std::optional<Stream> Find(HostHandle context);
+
+    /// What the library told an engine about its work, by number.
+    using EngineValues = std::map<uint32_t, uint32_t>;
+    bool SetEngineValues(HostHandle context, const EngineValues& changed);
+    EngineValues GetEngineValues(HostHandle context);
+
+    HostHandle CreateSyncObject(Engine engine, uint32_t value);
+    bool DestroySyncObject(HostHandle syncObject);
+
+    /// Objects that one context at a time may hold.
+    HostHandle CreateObject();
+    bool DestroyObject(HostHandle object);
+    bool Hold(HostHandle context, HostHandle object);
+    bool GiveBack(HostHandle context, HostHandle object);
+
+    /// Names what is left.
+    std::vector<std::string> Leftovers();
+
+private:
+    /// Command memory between an acquire and the next one.
+    struct Stretch {
+        Allocation memory;
+        uint32_t committed = 0;
+        size_t committedReferences = 0;
+        std::vector<Relocation> references{};
+        std::vector<HostHandle> allocations{};  ///< one for each reference
+        uint64_t number = 0;                    ///< of the submission that used it last
+    };
+    struct Context {
+        Engine engine{};
+        std::optional<Stretch> current{};
+        std::vector<Stretch> ready{};
+        uint32_t capacity = kStretchDwords;
+        bool expectsSecondHalf = false;
+        EngineValues values{};
+    };
+    struct SyncObject {
+        Engine engine{};
+        uint32_t value = 0;
+    };
+    struct Object {
+        HostHandle holder = 0;
+    };
+
+    // With lock_ held.
+    Context* FindContext(HostHandle context);
+    void FinishStretch(Context& context);
+    std::optional<Stretch> TakeStretch(uint32_t dwords);
+
+    void Submit(HostHandle context, Engine engine, Stretch& stretch);
+
+    Gpu& gpu_;
+    Allocations& allocations_;
+    Journal& journal_;
+    FaultPlan& faults_;
+
+    std::mutex lock_;  ///< guards everything below; never held while the GPU works
+    HandleTable<Context, HandleKind::Context> contexts_;
+    HandleTable<SyncObject, HandleKind::SyncObject> syncObjects_;
+    HandleTable<Object, HandleKind::Object> objects_;
+    std::vector<Stretch> spare_;
+};
+
+}  // namespace sim

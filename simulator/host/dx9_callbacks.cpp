@@ -1,0 +1,467 @@
+#include "simulator/host/dx9_callbacks.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstring>
+#include <optional>
+#include <span>
+#include <string>
+#include <type_traits>
+#include <utility>
+
+#include "simulator/host/dx9_host.h"
+
+namespace sim {
+namespace {
+
+constexpr uint32_t kDone = 0;      // of callbacks that answer with an error code
+constexpr uint32_t kAccepted = 1;  // of those that answer whether they did it
+constexpr uint32_t kRefused = mmd::kHostCallNotImplemented;
+
+/// Which part of the GPU runs what the host's engine of this number gets.
+std::optional<Engine> EngineOf(uint32_t number) {
+    switch (number) {
+        case 0:
+        case 4:
+        case 8:
+        case 19:
+            return Engine::Graphics;
+        case 3:
+        case 28:
+        case 35:
+        case 41:
+        case 44:
+        case 48:
+            return Engine::Decode;
+        case 20:
+        case 29:
+        case 38:
+            return Engine::Jpeg;
+        case 9:
+        case 10:
+        case 22:
+        case 23:
+        case 30:
+        case 31:
+        case 32:
+        case 33:
+        case 36:
+        case 37:
+        case 45:
+        case 46:
+        case 47:
+        case 61:
+        case 62:
+        case 63:
+            return Engine::Packets;
+        default:
+            return {};
+    }
+}
+
+/// A context as the library names it: 0 is the device's own stream.
+HostHandle ContextOf(const Dx9Device& device, HostHandle context) {
+    return context == 0 ? device.GraphicsStream() : context;
+}
+
+template <typename Record>
+bool HasSize(Dx9Device& device, const Record* record) {
+    if (record && record->size == sizeof(Record)) return true;
+    device.GetHost().journal.Misuse("a record of a wrong size");
+    return false;
+}
+
+// Resources
+
+mmd::MmdDeviceBase* DeviceFromHandle(Dx9Device& device) { return device.Library(); }
+
+HostHandle CreateResource(Dx9Device& device, const mmd::HostCreateRecord* record) {
+    constexpr uint32_t kVideoMemory = 2;
+    if (!HasSize(device, record)) return 0;
+    const size_t heaps = std::min<size_t>(record->heapCount, record->heaps.size());
+    return device.CreateResource({.format = record->format, .pool = kVideoMemory},
+                                 {.format = record->format,
+                                  .width = record->width,
+                                  .height = record->height,
+                                  .heaps = std::span(record->heaps).first(heaps)},
+                                 1);
+}
+
+void DestroyResource(Dx9Device& device, HostHandle resource, mmd::VideoSurface*) {
+    device.DestroyResource(resource);
+}
+
+void* LockAllocation(Dx9Device& device, HostHandle resource, uint32_t subresource, uint32_t flags, uint64_t) {
+    constexpr uint32_t kDiscard = 1;
+    constexpr uint32_t kDoNotWait = 2;
+    return device.GetHost().allocations.Lock(
+        {resource, subresource}, {.discard = (flags & kDiscard) != 0, .wait = (flags & kDoNotWait) == 0});
+}
+
+void UnlockAllocation(Dx9Device& device, HostHandle resource, uint32_t subresource, uint32_t) {
+    device.GetHost().allocations.Unlock({resource, subresource});
+}
+
+uint32_t LockAllocationEx(Dx9Device& device, const mmd::HostAccessRecord* access, void*,
+                          mmd::MmdDeviceBase*) {
+    return device.GetHost().allocations.Find({access->resource, access->subresource}) ? kDone : kRefused;
+}
+
+void QueryAllocationInfo(Dx9Device& device, HostHandle resource, uint32_t subresource, uint32_t query,
+                         void* answer) {
+    Host& host = device.GetHost();
+    const auto facts = host.allocations.Find({resource, subresource});
+    if (!facts) return;
+    const auto put = [&](auto value) { std::memcpy(answer, &value, sizeof(value)); };
+    switch (query) {
+        case 1:
+            return put(facts->library);
+        case 2:
+            return put(facts->allocation);
+        case 3:
+        case 8:
+            return put(facts->address);
+        case 4:
+        case 7:
+        case 10:
+        case 16:
+        case 17:
+            return put(uint32_t{0});  // linear
+        case 5:
+            return put(facts->layout.Pitch());
+        case 6:
+            return put(static_cast<uint32_t>(facts->allocation));
+        case 11:
+            return put(facts->layout.Rows());
+        case 13:
+        case 14:
+        case 15:
+            return put(facts->hostWords[query - 13]);
+        default:
+            host.journal.Misuse("no query " + std::to_string(query));
+    }
+}
+
+uint32_t SetColorConversion(Dx9Device& device, HostHandle resource, uint32_t subresource,
+                            const void* conversion) {
+    const bool isKnown = device.GetHost().allocations.Change(
+        {resource, subresource}, [&](SurfaceFacts& facts) { facts.convertsColours = conversion != nullptr; });
+    return isKnown ? kDone : kRefused;
+}
+
+uint32_t SetAllocationProperty(Dx9Device& device, HostHandle resource, uint32_t subresource,
+                               const mmd::HostAllocationProperty* property) {
+    if (!HasSize(device, property)) return kRefused;
+    SurfaceHandle link;
+    if (property->kind == mmd::HostAllocationProperty::kLink)
+        link = {property->resource, property->subresource};
+    const bool isKnown = device.GetHost().allocations.Change({resource, subresource},
+                                                             [&](SurfaceFacts& facts) { facts.link = link; });
+    return isKnown ? kDone : kRefused;
+}
+
+uint32_t ColorFill(Dx9Device& device, const mmd::HostFillRecord* fill) {
+    if (!HasSize(device, fill)) return 0;
+    const auto surface = device.GetHost().allocations.View({fill->resource, fill->subresource});
+    if (surface) Fill(*surface, fill->rect, fill->colour);
+    return surface.has_value();
+}
+
+uint32_t Blt(Dx9Device& device, const mmd::HostBltRecord* blit) {
+    if (!HasSize(device, blit)) return 0;
+    Allocations& allocations = device.GetHost().allocations;
+    const auto source = allocations.View({blit->source, blit->sourceSubresource});
+    const auto destination = allocations.View({blit->destination, blit->destinationSubresource});
+    return source && destination && Copy(*destination, blit->destinationRect, *source, blit->sourceRect);
+}
+
+uint32_t BltEx(Dx9Device& device, const mmd::HostBltExRecord* record) {
+    return HasSize(device, record) ? kAccepted : 0;
+}
+
+// Contexts
+
+HostHandle MakeContext(Dx9Device& device, uint32_t engine) {
+    Host& host = device.GetHost();
+    if (const auto kind = EngineOf(engine)) return host.contexts.Create(*kind);
+    host.journal.Misuse("no engine " + std::to_string(engine));
+    return 0;
+}
+
+HostHandle CreateContext(Dx9Device& device, uint32_t engine, uint32_t) { return MakeContext(device, engine); }
+
+uint32_t CreateContextEx(Dx9Device& device, const mmd::HostContextRequest* request,
+                         mmd::HostCreatedObject* answer) {
+    answer->handle = MakeContext(device, request->engine);
+    return answer->handle != 0 ? kDone : kRefused;
+}
+
+uint32_t DestroyContext(Dx9Device& device, HostHandle context) {
+    return device.GetHost().contexts.Destroy(context) ? kDone : kRefused;
+}
+
+void* AcquireCommandBuffer(Dx9Device& device, HostHandle context, uint32_t dwords, uint32_t) {
+    return device.GetHost().contexts.Acquire(ContextOf(device, context), dwords);
+}
+
+uint32_t GetCommandBufferSize(Dx9Device& device, HostHandle context) {
+    return device.GetHost().contexts.Capacity(ContextOf(device, context));
+}
+
+void CommitCommandBuffer(Dx9Device& device, HostHandle context, uint32_t dwords) {
+    device.GetHost().contexts.Commit(ContextOf(device, context), dwords);
+}
+
+void ReleaseCommandBuffer(Dx9Device& device, HostHandle context) {
+    device.GetHost().contexts.Release(ContextOf(device, context));
+}
+
+uint32_t AddAllocationRef(Dx9Device& device, HostHandle context, void* position, HostHandle allocation,
+                          uint32_t value, uint32_t kind, uint32_t lastValue, uint32_t dword) {
+    return device.GetHost().contexts.Note(ContextOf(device, context),
+                                          {.position = position,
+                                           .allocation = allocation,
+                                           .low = {.value = value, .kind = kind, .dword = dword},
+                                           .lastValue = lastValue});
+}
+
+uint32_t AddAllocationRefEx(Dx9Device& device, const mmd::HostAllocationRef* reference) {
+    return device.GetHost().contexts.Note(
+        ContextOf(device, reference->context),
+        {.position = reference->position,
+         .allocation = reference->allocation,
+         .low = {.value = reference->value, .kind = reference->kind, .dword = reference->dword},
+         .lastValue = reference->lastValue,
+         .isFirstHalf = (reference->flags & mmd::HostAllocationRef::kFirstHalf) != 0});
+}
+
+uint32_t AddAllocationRefEx2(Dx9Device& device, const mmd::HostAllocationRef64* reference) {
+    return device.GetHost().contexts.Note(
+        ContextOf(device, reference->context),
+        {.position = reference->position,
+         .allocation = reference->allocation,
+         .low = {.value = reference->lowValue, .kind = reference->lowKind, .dword = reference->lowDword},
+         .high = {.value = reference->highValue, .kind = reference->highKind, .dword = reference->highDword},
+         .lastValue = reference->lastValue});
+}
+
+uint32_t QueryContextInfo(Dx9Device& device, uint32_t query, const mmd::HostContextQuery* input,
+                          uint32_t inputSize, mmd::HostContextInfo* output, uint32_t outputSize) {
+    constexpr uint32_t kStream = 1;
+    Host& host = device.GetHost();
+    if (query != kStream || inputSize != sizeof(*input) || outputSize != sizeof(*output)) {
+        host.journal.Misuse("no query " + std::to_string(query) + " with records of these sizes");
+        return 0;
+    }
+    const auto stream = host.contexts.Find(ContextOf(device, input->context));
+    if (!stream) return 0;
+    *output = {.streamStart = stream->start, .streamAddress = stream->address, .hung = stream->hangs};
+    return kAccepted;
+}
+
+uint32_t SendEngineValues(Dx9Device& device, const mmd::HostEngineValues* values) {
+    Host& host = device.GetHost();
+    if (values->code != mmd::HostEngineValues::kCode) {
+        host.journal.Misuse("no engine values have the code " + std::to_string(values->code));
+        return kRefused;
+    }
+    Contexts::EngineValues changed;
+    const uint32_t* next = values->values;
+    for (uint32_t mask = values->mask; mask != 0; mask &= mask - 1) {
+        changed[static_cast<uint32_t>(std::countr_zero(mask)) + 1] = *next++;
+    }
+    return host.contexts.SetEngineValues(ContextOf(device, values->context), changed) ? kDone : kRefused;
+}
+
+uint32_t CreateSyncObject(Dx9Device& device, const mmd::HostSyncObjectRequest* request,
+                          mmd::HostCreatedObject* answer) {
+    Host& host = device.GetHost();
+    const auto engine = EngineOf(request->engine);
+    if (!engine) {
+        host.journal.Misuse("no engine " + std::to_string(request->engine));
+        return kRefused;
+    }
+    answer->handle = host.contexts.CreateSyncObject(*engine, request->value);
+    return kDone;
+}
+
+uint32_t DestroySyncObject(Dx9Device& device, HostHandle syncObject) {
+    return device.GetHost().contexts.DestroySyncObject(syncObject) ? kDone : kRefused;
+}
+
+HostHandle CreateObject(Dx9Device& device, uint32_t, uint32_t) {
+    return device.GetHost().contexts.CreateObject();
+}
+
+uint32_t DestroyObject(Dx9Device& device, HostHandle object) {
+    return device.GetHost().contexts.DestroyObject(object) ? kDone : kRefused;
+}
+
+uint32_t ForEachObject(Dx9Device& device, HostHandle context, std::span<const HostHandle> objects,
+                       bool (Contexts::*operation)(HostHandle, HostHandle)) {
+    Contexts& contexts = device.GetHost().contexts;
+    const bool isDone = std::ranges::all_of(objects, [&](HostHandle object) {
+        return (contexts.*operation)(ContextOf(device, context), object);
+    });
+    return isDone ? kDone : kRefused;
+}
+
+uint32_t AcquireObject(Dx9Device& device, HostHandle context, uint32_t count, HostHandle* objects) {
+    return ForEachObject(device, context, {objects, count}, &Contexts::Hold);
+}
+
+uint32_t ReleaseObject(Dx9Device& device, HostHandle context, uint32_t count, HostHandle* objects) {
+    return ForEachObject(device, context, {objects, count}, &Contexts::GiveBack);
+}
+
+// The rest of the host
+
+uint32_t Escape(Dx9Device& device, const mmd::HostEscapeRecord* escape) {
+    if (!HasSize(device, escape)) return kRefused;
+    return device.GetHost().driver.Answer(
+        escape->code, {static_cast<const std::byte*>(escape->input), escape->inputSize},
+        {static_cast<std::byte*>(escape->output), escape->outputSize},
+        {.flags = escape->flags, .word = escape->word, .longWord = escape->longWord});
+}
+
+uint32_t GetStateWord(Dx9Device& device, uint32_t kind, void* answer) {
+    if (kind < 1 || kind > device.hostState.size()) {
+        device.GetHost().journal.Misuse("no state word " + std::to_string(kind));
+        return kRefused;
+    }
+    // The second one stands in a record, behind its size.
+    const uint32_t word = device.hostState[kind - 1];
+    std::memcpy(static_cast<std::byte*>(answer) + (kind == 2 ? sizeof(word) : 0), &word, sizeof(word));
+    return kDone;
+}
+
+// What stands between the library and the functions above
+
+template <typename Value>
+void NoteArgument(HostCall& call, Value value) {
+    if constexpr (std::is_pointer_v<Value>) {
+        call.arguments.push_back(reinterpret_cast<uint64_t>(value));
+        using Record = std::remove_pointer_t<Value>;
+        if constexpr (std::is_class_v<Record> && std::is_const_v<Record>) {
+            const auto* bytes = reinterpret_cast<const std::byte*>(value);
+            if (value) call.record.assign(bytes, bytes + sizeof(Record));
+        }
+    } else {
+        call.arguments.push_back(value);
+    }
+}
+
+template <typename Result>
+Result ResultFrom(uint64_t word) {
+    if constexpr (std::is_pointer_v<Result>) {
+        return reinterpret_cast<Result>(word);
+    } else {
+        return static_cast<Result>(word);
+    }
+}
+
+template <typename Result>
+uint64_t WordFrom(Result result) {
+    if constexpr (std::is_pointer_v<Result>) {
+        return reinterpret_cast<uint64_t>(result);
+    } else {
+        return result;
+    }
+}
+
+template <Callback kWhich, auto kFunction>
+struct Entrance;
+
+template <Callback kWhich, typename Result, typename... Arguments,
+          Result (*kFunction)(Dx9Device&, Arguments...)>
+struct Entrance<kWhich, kFunction> {
+    /// What the library calls.
+    static Result Call(HostHandle handle, Arguments... arguments) {
+        Dx9Device* device = Dx9Host::FindDevice(handle);
+        if (!device) return ResultFrom<Result>(RefusalOf(kWhich));
+        Host& host = device->GetHost();
+        const CallbackScope scope(host.journal, kWhich);
+        HostCall call{.callback = kWhich};
+        const bool isRecording = host.journal.recording;
+        if (isRecording) (NoteArgument(call, arguments), ...);
+        if (host.faults.TakeFailure(kWhich)) {
+            call.result = RefusalOf(kWhich);
+        } else if constexpr (std::is_void_v<Result>) {
+            kFunction(*device, arguments...);
+        } else {
+            call.result = WordFrom(kFunction(*device, arguments...));
+        }
+        const uint64_t result = call.result;
+        if (isRecording) host.journal.Note(std::move(call));
+        return ResultFrom<Result>(result);
+    }
+};
+
+/// A callback that this host doesn't serve.
+template <Callback kWhich>
+uint64_t Unserved(HostHandle handle) {
+    if (const Dx9Device* device = Dx9Host::FindDevice(handle)) {
+        const CallbackScope scope(device->GetHost().journal, kWhich);
+        device->GetHost().journal.Misuse("not served");
+    }
+    return RefusalOf(kWhich);
+}
+
+constexpr size_t kPlaces = sizeof(mmd::MmdllHostRecord) / sizeof(void*);
+using Places = std::array<void*, kPlaces>;
+
+constexpr Callback CallbackAt(size_t place) { return static_cast<Callback>(place * sizeof(void*)); }
+
+template <size_t... kIndices>
+Places UnservedPlaces(std::index_sequence<kIndices...>) {
+    return {reinterpret_cast<void*>(&Unserved<CallbackAt(kIndices)>)...};
+}
+
+}  // namespace
+
+mmd::MmdllHostRecord Dx9Callbacks(const FaultPlan& faults) {
+    auto record = std::bit_cast<mmd::MmdllHostRecord>(UnservedPlaces(std::make_index_sequence<kPlaces>()));
+#define SERVE(name) record.Host##name = Entrance<Callback::name, name>::Call
+    SERVE(DeviceFromHandle);
+    SERVE(CreateResource);
+    SERVE(DestroyResource);
+    SERVE(LockAllocation);
+    SERVE(UnlockAllocation);
+    SERVE(LockAllocationEx);
+    SERVE(QueryAllocationInfo);
+    SERVE(SetColorConversion);
+    SERVE(SetAllocationProperty);
+    SERVE(ColorFill);
+    SERVE(Blt);
+    SERVE(BltEx);
+    SERVE(CreateContext);
+    SERVE(CreateContextEx);
+    SERVE(DestroyContext);
+    SERVE(AcquireCommandBuffer);
+    SERVE(GetCommandBufferSize);
+    SERVE(CommitCommandBuffer);
+    SERVE(ReleaseCommandBuffer);
+    SERVE(AddAllocationRef);
+    SERVE(AddAllocationRefEx);
+    SERVE(AddAllocationRefEx2);
+    SERVE(QueryContextInfo);
+    SERVE(SendEngineValues);
+    SERVE(CreateSyncObject);
+    SERVE(DestroySyncObject);
+    SERVE(CreateObject);
+    SERVE(DestroyObject);
+    SERVE(AcquireObject);
+    SERVE(ReleaseObject);
+    SERVE(Escape);
+    SERVE(GetStateWord);
+#undef SERVE
+
+    auto places = std::bit_cast<Places>(record);
+    for (size_t i = 0; i < places.size(); ++i) {
+        if (faults.IsMissing(CallbackAt(i))) places[i] = nullptr;
+    }
+    return std::bit_cast<mmd::MmdllHostRecord>(places);
+}
+
+}  // namespace sim

@@ -1,0 +1,110 @@
+#include "simulator/host/dx9_device.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "simulator/host/dx9_host.h"
+
+namespace sim {
+
+Dx9Device::Dx9Device(Host& host, const mmd::MmdllEntryTable& entries, HostHandle handle)
+    : host_(host),
+      entries_(entries),
+      handle_(handle),
+      graphicsStream_(host.contexts.Create(Engine::Graphics)) {
+    table_.entries.fill(EmptyEntry);
+}
+
+void Dx9Device::Open(mmd::AdapterCore* adapter) {
+    const LibraryScope scope(host_.journal);
+    made_ = entries_.CreateDevice(handle_, adapter);
+    library_ = made_;
+    if (made_) entries_.FillHostDeviceTable(made_, &table_);
+}
+
+void Dx9Device::Close() {
+    while (!applicationResources_.empty()) DestroySurface({applicationResources_.back()});
+    if (made_) {
+        const LibraryScope scope(host_.journal);
+        entries_.DestroyDevice(made_);
+    }
+    library_ = nullptr;
+    host_.contexts.Destroy(graphicsStream_);
+}
+
+SurfaceHandle Dx9Device::CreateSurface(const SurfaceDescription& description) {
+    const HostHandle resource = CreateResource(
+        {.format = description.format,
+         .pool = description.pool,
+         .flags = static_cast<uint32_t>(description.use)},
+        {.format = description.format, .width = description.width, .height = description.height},
+        description.count);
+    if (resource != 0) applicationResources_.push_back(resource);
+    return {resource};
+}
+
+void Dx9Device::DestroySurface(SurfaceHandle surface) {
+    std::erase(applicationResources_, surface.resource);
+    DestroyResource(surface.resource);
+}
+
+HostHandle Dx9Device::CreateResource(mmd::HostCreateArguments arguments, MemoryRequest request,
+                                     uint32_t count) {
+    mmd::MmdDeviceBase* device = library_;
+    if (!device) {
+        host_.journal.Misuse("a resource before there is a device");
+        return 0;
+    }
+    arguments.resource = host_.allocations.CreateResource(count);
+    for (uint32_t i = 0; i < count; ++i) {
+        mmd::HostAllocationRecord record{.width = request.width,
+                                         .height = request.height,
+                                         .format = request.format,
+                                         .resource = arguments.resource};
+        const SurfaceHandle handle{arguments.resource, i};
+        mmd::VideoSurface* surface = nullptr;
+        {
+            const LibraryScope scope(host_.journal);
+            surface = entries_.CreateSurface(device, &arguments, i, &record);
+        }
+        host_.allocations.Change(handle, [&](SurfaceFacts& facts) { facts.library = surface; });
+
+        MemoryRequest wanted = request;
+        wanted.format = record.format;
+        if (record.heapCount != 0) {
+            wanted.heaps =
+                std::span(record.heaps).first(std::min<size_t>(record.heapCount, record.heaps.size()));
+        }
+        wanted.bytes = record.layoutSize;
+        wanted.alignment = record.layoutAlignment;
+        if (!surface || !host_.allocations.Place(handle, wanted)) {
+            DestroyResource(arguments.resource);
+            return 0;
+        }
+        const LibraryScope scope(host_.journal);
+        entries_.SetSurfaceSize(device, surface, host_.allocations.Find(handle)->bytes);
+    }
+    return arguments.resource;
+}
+
+void Dx9Device::DestroyResource(HostHandle resource) {
+    for (mmd::VideoSurface* surface : host_.allocations.LibrarySurfaces(resource)) {
+        const LibraryScope scope(host_.journal);
+        entries_.DestroySurface(library_, surface);
+    }
+    host_.allocations.DestroyResource(resource);
+}
+
+uint32_t Dx9Device::CallEntry(mmd::DeviceEntry entry, void* argument) {
+    const LibraryScope scope(host_.journal);
+    return table_[entry](handle_, argument);
+}
+
+uint32_t Dx9Device::EmptyEntry(HostHandle device, void*) {
+    if (const Dx9Device* owner = Dx9Host::FindDevice(device)) {
+        owner->host_.journal.Misuse("call of an entry that the library doesn't have");
+    }
+    return mmd::kHostCallNotImplemented;
+}
+
+}  // namespace sim

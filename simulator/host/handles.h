@@ -1,0 +1,65 @@
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <string>
+#include <unordered_map>
+#include <utility>
+
+#include "mmd/host_interface.h"
+
+namespace sim {
+
+using mmd::HostHandle;
+
+/// What a handle stands for. Each kind has numbers of its own, so that one passed for another is caught.
+enum class HandleKind : uint32_t {
+    Device = 1,
+    Resource,
+    Allocation,
+    Context,
+    SyncObject,
+    Object,
+};
+
+constexpr HostHandle MakeHandle(HandleKind kind, uint32_t number) {
+    return static_cast<uint32_t>(kind) << 28 | number;
+}
+
+/// "0x20000001 (resource)", for messages.
+std::string Describe(HostHandle handle);
+
+/// A surface of a resource of the host.
+struct SurfaceHandle {
+    HostHandle resource = 0;
+    uint32_t subresource = 0;
+
+    explicit operator bool() const { return resource != 0; }
+    auto operator<=>(const SurfaceHandle&) const = default;
+};
+
+/// The things of one kind under their handles. A handle is never used again, and its thing never moves.
+template <typename Thing, HandleKind kKind>
+class HandleTable {
+public:
+    HostHandle Add(Thing thing) {
+        const HostHandle handle = MakeHandle(kKind, ++last_);
+        things_.emplace(handle, std::move(thing));
+        return handle;
+    }
+    Thing* Find(HostHandle handle) {
+        const auto found = things_.find(handle);
+        return found == things_.end() ? nullptr : &found->second;
+    }
+    void Remove(HostHandle handle) { things_.erase(handle); }
+
+    size_t Size() const { return things_.size(); }
+    auto begin() { return things_.begin(); }
+    auto end() { return things_.end(); }
+
+private:
+    std::unordered_map<HostHandle, Thing> things_;
+    uint32_t last_ = 0;
+};
+
+}  // namespace sim

@@ -1,0 +1,28 @@
+#include "simulator/host/host.h"
+
+#include <algorithm>
+#include <iterator>
+#include <sstream>
+
+namespace sim {
+
+Host::Host(const HostDescription& description)
+    : faults(description.faults),
+      gpu({.family = description.chip.family, .revision = description.chip.revision}),
+      driver(description, journal, faults),
+      allocations(description, gpu, journal, faults),
+      contexts(gpu, allocations, journal, faults) {}
+
+std::vector<std::string> Host::Problems() {
+    std::vector<std::string> problems = journal.misuses;
+    for (const Fault& fault : gpu.TakeFaults()) {
+        std::ostringstream text;
+        text << fault;
+        problems.push_back(text.str());
+    }
+    std::ranges::move(contexts.Leftovers(), std::back_inserter(problems));
+    std::ranges::move(allocations.Leftovers(), std::back_inserter(problems));
+    return problems;
+}
+
+}  // namespace sim

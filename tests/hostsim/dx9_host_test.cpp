@@ -1,0 +1,217 @@
+#include "simulator/host/dx9_host.h"
+
+#include <cstring>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace sim {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+/// A host whose library is this test: it makes objects that nobody looks into.
+class Dx9HostTest : public testing::Test {
+protected:
+    static constexpr uint32_t kNop = 0xFFFF1000;
+
+    Dx9HostTest() {
+        mmd::MmdllEntryTable entries;
+        entries.CreateDevice = [](HostHandle handle, mmd::AdapterCore*) {
+            return Fake<mmd::MmdDeviceBase>(handle);
+        };
+        entries.DestroyDevice = [](mmd::MmdDeviceBase*) {};
+        entries.FillHostDeviceTable = [](mmd::MmdDeviceBase*, mmd::HostDeviceTable*) {};
+        entries.CreateSurface = [](mmd::MmdDeviceBase*, const mmd::HostCreateArguments*, uint32_t subresource,
+                                   mmd::HostAllocationRecord*) {
+            return Fake<mmd::VideoSurface>(subresource + 1);
+        };
+        entries.DestroySurface = [](mmd::MmdDeviceBase*, mmd::VideoSurface*) {};
+        entries.SetSurfaceSize = [](mmd::MmdDeviceBase*, mmd::VideoSurface*, uint64_t) {};
+        dx9_.SetEntries(entries);
+        device_ = &dx9_.OpenDevice(nullptr);
+        handle_ = device_->Handle();
+    }
+
+    template <typename T>
+    static T* Fake(uint64_t number) {
+        return reinterpret_cast<T*>(number);
+    }
+
+    template <typename Answer>
+    Answer Query(SurfaceHandle surface, uint32_t query) {
+        Answer answer{};
+        library_.HostQueryAllocationInfo(handle_, surface.resource, surface.subresource, query, &answer);
+        return answer;
+    }
+
+    /// Commands that do nothing, as the library writes and commits them.
+    uint32_t* Write(uint32_t dwords) {
+        auto* buffer = static_cast<uint32_t*>(library_.HostAcquireCommandBuffer(handle_, 0, 5000, 128));
+        std::fill_n(buffer, dwords, kNop);
+        library_.HostCommitCommandBuffer(handle_, 0, dwords);
+        return buffer;
+    }
+
+    Host host_{HostDescription{}};
+    Dx9Host dx9_{host_};
+    mmd::MmdllHostRecord library_ = dx9_.Callbacks();
+    Dx9Device* device_ = nullptr;
+    HostHandle handle_ = 0;
+};
+
+TEST_F(Dx9HostTest, SendsEachCommittedSequence) {
+    Write(3);
+    static_cast<uint32_t*>(library_.HostAcquireCommandBuffer(handle_, 0, 5000, 128))[0] =
+        1;  // never committed
+    Write(2);
+    EXPECT_THAT(host_.journal.submissions, IsEmpty());
+    library_.HostReleaseCommandBuffer(handle_, 0);
+    ASSERT_EQ(host_.journal.submissions.size(), 2u);
+    EXPECT_THAT(host_.journal.submissions[0].dwords, ElementsAre(kNop, kNop, kNop));
+    EXPECT_THAT(host_.journal.submissions[1].dwords, ElementsAre(kNop, kNop));
+    library_.HostReleaseCommandBuffer(handle_, 0);
+    EXPECT_EQ(host_.journal.submissions.size(), 2u);
+    dx9_.CloseDevices();
+    EXPECT_THAT(host_.Problems(), IsEmpty());
+}
+
+TEST_F(Dx9HostTest, PassesReferencesOn) {
+    const SurfaceHandle surface = device_->CreateSurface({.width = 64, .height = 64, .format = kXrgb8888});
+    const auto address = Query<uint64_t>(surface, 8);
+    const auto allocation = Query<HostHandle>(surface, 2);
+    const auto low = static_cast<uint32_t>(address);
+    const auto high = static_cast<uint32_t>(address >> 32);
+
+    // One word of the surface written, by each form of reference.
+    for (int form = 0; form < 2; ++form) {
+        auto* buffer = static_cast<uint32_t*>(library_.HostAcquireCommandBuffer(handle_, 0, 100, 128));
+        const uint32_t commands[] = {kNop, 0xC0033700, 5u << 8, low, high, 7u + form};
+        std::memcpy(buffer, commands, sizeof(commands));
+        mmd::HostAllocationRef half{.position = buffer + 1,
+                                    .allocation = allocation,
+                                    .value = low,
+                                    .kind = 65,
+                                    .dword = 2,
+                                    .flags = mmd::HostAllocationRef::kFirstHalf};
+        const mmd::HostAllocationRef64 whole{.position = buffer + 1,
+                                             .allocation = allocation,
+                                             .lowValue = low,
+                                             .lowKind = 65,
+                                             .lowDword = 2,
+                                             .highValue = high,
+                                             .highKind = 105,
+                                             .highDword = 3};
+        if (form == 0) {
+            EXPECT_EQ(library_.HostAddAllocationRefEx2(handle_, &whole), 1u);
+        } else {
+            EXPECT_EQ(library_.HostAddAllocationRefEx(handle_, &half), 1u);
+            half.value = high;
+            half.kind = 105;
+            half.dword = 3;
+            half.flags = 0;
+            EXPECT_EQ(library_.HostAddAllocationRefEx(handle_, &half), 1u);
+        }
+        library_.HostCommitCommandBuffer(handle_, 0, 6);
+        library_.HostReleaseCommandBuffer(handle_, 0);
+        EXPECT_EQ(device_->View(surface).Row(0, 0)[0], std::byte(7 + form));
+    }
+    EXPECT_THAT(host_.gpu.TakeFaults(), IsEmpty());
+}
+
+TEST_F(Dx9HostTest, CatchesHandlesOfAnotherKind) {
+    const SurfaceHandle surface = device_->CreateSurface({.width = 64, .height = 64});
+    const auto allocation = Query<HostHandle>(surface, 2);
+    EXPECT_FALSE(library_.HostLockAllocation(handle_, allocation, 0, 0, 0));
+    EXPECT_FALSE(library_.HostLockAllocation(handle_, surface.resource, 1, 0, 0));
+    const mmd::HostAllocationRef reference{.position = Write(1), .allocation = surface.resource};
+    EXPECT_EQ(library_.HostAddAllocationRefEx(handle_, &reference), 0u);
+    EXPECT_EQ(library_.HostDestroyContext(handle_, surface.resource), mmd::kHostCallNotImplemented);
+    library_.HostUnlockAllocation(handle_, surface.resource, 0, 0);
+    library_.HostUnlockAllocation(allocation, surface.resource, 0, 0);
+    EXPECT_THAT(host_.journal.misuses,
+                ElementsAre(HasSubstr("HostLockAllocation: no resource 0x30000001 (allocation)"),
+                            HasSubstr("has no surface 1"), HasSubstr("no allocation 0x20000001 (resource)"),
+                            HasSubstr("HostDestroyContext: no context"), HasSubstr("is not locked"),
+                            HasSubstr("no device 0x30000001 (allocation)")));
+}
+
+TEST_F(Dx9HostTest, KeepsBusySurfacesFromTheCpu) {
+    constexpr uint32_t kDiscard = 1, kDoNotWait = 2;
+    const SurfaceHandle surface = device_->CreateSurface({.width = 64, .height = 64});
+    const auto lock = [&](uint32_t flags) {
+        void* address = library_.HostLockAllocation(handle_, surface.resource, 0, flags, 0);
+        if (address) library_.HostUnlockAllocation(handle_, surface.resource, 0, flags);
+        return address;
+    };
+    const auto use = [&] {
+        host_.gpu.Hold();
+        const mmd::HostAllocationRef reference{
+            .position = library_.HostAcquireCommandBuffer(handle_, 0, 1, 1),
+            .allocation = Query<HostHandle>(surface, 2),
+            .kind = 140};
+        *static_cast<uint32_t*>(const_cast<void*>(reference.position)) = kNop;
+        library_.HostAddAllocationRefEx(handle_, &reference);
+        library_.HostCommitCommandBuffer(handle_, 0, 1);
+        library_.HostReleaseCommandBuffer(handle_, 0);
+    };
+
+    void* idle = lock(0);
+    use();
+    EXPECT_FALSE(lock(kDoNotWait));
+    EXPECT_EQ(lock(kDoNotWait), idle) << "whoever polls gets there";
+    use();
+    EXPECT_EQ(lock(0), idle) << "waiting runs the queue";
+    use();
+    EXPECT_NE(lock(kDiscard), idle) << "fresh memory";
+    host_.faults.Busy(surface, 1);
+    host_.gpu.Release();
+    EXPECT_FALSE(lock(kDoNotWait));
+    EXPECT_TRUE(lock(kDoNotWait));
+    EXPECT_THAT(host_.gpu.TakeFaults(), IsEmpty());
+}
+
+TEST_F(Dx9HostTest, NamesWhatIsLeftBehind) {
+    mmd::HostContextRequest request{.engine = 3};
+    mmd::HostCreatedObject created;
+    ASSERT_EQ(library_.HostCreateContextEx(handle_, &request, &created), 0u);
+    const HostHandle object = library_.HostCreateObject(handle_, 0x0FFFFFFF, 0);
+    EXPECT_EQ(library_.HostAcquireObject(handle_, 0, 1, const_cast<HostHandle*>(&object)), 0u);
+    const mmd::HostCreateRecord record{.width = 16, .height = 8, .format = kXrgb8888};
+    const HostHandle resource = library_.HostCreateResource(handle_, &record);
+    EXPECT_TRUE(library_.HostLockAllocation(handle_, resource, 0, 0, 0));
+    device_->CreateSurface({.width = 64, .height = 64});  // the application's, so it ends with the device
+
+    dx9_.CloseDevices();
+    EXPECT_THAT(host_.Problems(), ElementsAre(HasSubstr("(context)"), HasSubstr("(object)"),
+                                              HasSubstr("locked: 0x20000001 (resource), 16 x 8")));
+}
+
+TEST_F(Dx9HostTest, FillsAndCopies) {
+    const SurfaceHandle source = device_->CreateSurface({.width = 4, .height = 4});
+    const SurfaceHandle target = device_->CreateSurface({.width = 8, .height = 8});
+    const auto fill = [&](SurfaceHandle surface, mmd::HostRect rect, uint32_t colour) {
+        const mmd::HostFillRecord record{.rect = rect, .resource = surface.resource, .colour = colour};
+        return library_.HostColorFill(handle_, &record);
+    };
+    EXPECT_EQ(fill(source, {0, 0, 4, 4}, 0x8080), 1u);
+    EXPECT_EQ(fill(source, {2, 0, 99, 2}, 0x301020), 1u);
+    const mmd::HostBltRecord blit{.sourceRect = {0, 0, 4, 4},
+                                  .destinationRect = {0, 0, 8, 8},
+                                  .source = source.resource,
+                                  .destination = target.resource};
+    EXPECT_EQ(library_.HostBlt(handle_, &blit), 1u);
+    const auto bytes = [&](size_t plane, uint32_t row) {
+        std::vector<int> values;
+        for (std::byte value : device_->View(target).Row(plane, row)) values.push_back(int(value));
+        return values;
+    };
+    EXPECT_THAT(bytes(0, 3), ElementsAre(0, 0, 0, 0, 0x30, 0x30, 0x30, 0x30));
+    EXPECT_THAT(bytes(0, 4), ElementsAre(0, 0, 0, 0, 0, 0, 0, 0));
+    EXPECT_THAT(bytes(1, 1), ElementsAre(128, 128, 128, 128, 0x10, 0x20, 0x10, 0x20));
+    EXPECT_THAT(bytes(1, 2), ElementsAre(128, 128, 128, 128, 128, 128, 128, 128));
+}
+
+}  // namespace
+}  // namespace sim
