@@ -46,7 +46,7 @@ std::unique_ptr<SurfaceAddressingLib> NewEngine(const SurfaceAddressingCreateInp
 
 SurfaceAddressingLib::SurfaceAddressingLib(const SurfaceAddressingCreateInput& input)
     : options_(input.options),
-      minPitchAlign_(std::bit_ceil(std::clamp(input.minPitchAlignPixels, 1u, 1u << 31))),
+      minPitchAlign_(std::bit_ceil(std::clamp(input.minPitchAlignPixels, 1u, 1u << 16))),
       client_(input.client) {}
 
 void SurfaceAddressingLib::operator delete(SurfaceAddressingLib* library, std::destroying_delete_t) {

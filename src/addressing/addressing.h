@@ -65,7 +65,7 @@ struct SurfaceAddressingCreateInput {
     const uint32_t* macroModeRegs = nullptr;
     uint32_t macroModeRegCount = 0;    ///< 0 means a full table
     uint32_t varBlockLog2 = 0;         ///< wanted size of the variable block
-    uint32_t minPitchAlignPixels = 0;  ///< for surfaces that ask for a minimum pitch alignment; 0 means 1
+    uint32_t minPitchAlignPixels = 0;  ///< for surfaces that ask for it; rounded up to a power of two
 };
 
 /// How a block scatters its bytes, as callers read it: each address bit is the XOR of up to three coordinate

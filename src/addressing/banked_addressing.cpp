@@ -160,10 +160,8 @@ AddressingStatus BankedAddressing::LayOutMacro(const LayoutRequest& request, Til
 
     Extent extent = PadDimensions(request, mode, output.pitchAlign, output.heightAlign);
     PadMacroPitch(request, mode, samples, output, extent);
-    const TileInfo& info = output.tileInfo;
-    if (request.flags.stereo && output.stereoInfo && info.macroAspect > 2) {
-        // The right eye starts where the banks are in order.
-        extent.height = AlignUp(extent.height, info.bankHeight * info.banks * 8 / 2);
+    if (request.flags.stereo && output.stereoInfo) {
+        extent.height = AlignUp(extent.height, GetEyeAlignment(output, mode, request.bpp, samples));
     }
     if (ChangesPitchInChain(request, mode, samples, extent, output)) {
         return LayOutMicro(request, TileMode::MicroThin, samples, output);

@@ -170,6 +170,7 @@ void AddressingE10::AdjustLayoutInput(LayoutRequest& request) const {
 AddressingStatus AddressingE10::ResolveTileIndex(LayoutRequest& request, uint32_t& macroModeIndex) const {
     if (request.tileIndex == kLinearGeneralIndex) {
         request.tileMode = TileMode::LinearGeneral;
+        request.tileType = TileType::Display;
         request.tileInfo = {.banks = 2,
                             .bankWidth = 1,
                             .bankHeight = 1,

@@ -225,6 +225,9 @@ AddressingStatus AddressingE6::LayOutMacro(const LayoutRequest& request, TileMod
         const uint64_t rows = extent.height / output.heightAlign;
         if (columns % 2 == 1 && (columns > 1 || rows % 2 == 0)) extent.pitch += output.pitchAlign;
     }
+    if (request.flags.stereo && output.stereoInfo) {
+        extent.height = AlignUp(extent.height, GetEyeAlignment(output, mode, request.bpp, samples));
+    }
     return StoreExtent(extent, request.bpp, samples, output);
 }
 

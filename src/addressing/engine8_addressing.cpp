@@ -119,6 +119,8 @@ TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mo
     }
 
     TileInfo info = request.tileInfo;
+    if (std::max({info.banks, info.bankWidth, info.bankHeight, info.macroAspect}) > 16)
+        return info;  // invalid
     if (info.tileSplitBytes == 0) {
         info.tileSplitBytes = rowSize_;
         if (IsColor(flags) && samples > 1) {

@@ -211,12 +211,32 @@ uint32_t TileModeAddressing::ComputeSurfaceSwizzle(TileMode mode, const TileInfo
     return JoinSwizzle(swizzle, info);
 }
 
+uint32_t TileModeAddressing::GetEyeAlignment(const SurfaceLayoutOutput& layout, TileMode mode, uint32_t bits,
+                                             uint32_t samples) const {
+    const std::optional<TiledBlock> block = GetBlock({.bpp = bits,
+                                                      .pitch = layout.pitchAlign,
+                                                      .numSamples = samples,
+                                                      .tileMode = mode,
+                                                      .tileType = layout.tileType,
+                                                      .tileInfo = layout.tileInfo});
+    if (!block) return 1;
+    // Rows add up, while banks and pipes XOR their bits: none may carry into the highest that they use.
+    uint32_t rowBits = 1;
+    for (const TiledBlock::Field& field : {block->pipe, block->bank}) {
+        for (uint32_t i = 0; i < field.log2; ++i) {
+            rowBits |= UnpackCoord(block->row[field.shift + i]).y;
+        }
+    }
+    return std::bit_floor(rowBits);
+}
+
 uint32_t TileModeAddressing::ComputeRightEyeSwizzle(const PixelSurface& surface) const {
     if (!IsMacroTiled(surface.tileMode)) return 0;
     const std::optional<TiledBlock> block = GetBlock(surface);
     if (!block) return 0;
     const uint64_t firstRow = EvaluateRow(block->row, PackCoord({.y = surface.height}));
-    return JoinSwizzle({.bank = block->bank.Take(firstRow)}, surface.tileInfo);
+    return JoinSwizzle({.bank = block->bank.Take(firstRow), .pipe = block->pipe.Take(firstRow)},
+                       surface.tileInfo);
 }
 
 }  // namespace mmd

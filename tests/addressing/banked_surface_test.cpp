@@ -191,6 +191,40 @@ TEST_P(BankedSurface, SlicesCanBeUsedAsSurfacesOfTheirOwn) {
     });
 }
 
+TEST_P(BankedSurface, RightEyeIsASurfaceOfItsOwn) {
+    ForRandomSurfaces(3000, [this](const SurfaceAddressingLib& library, const SurfaceLayoutInput& input,
+                                   const SurfaceLayoutOutput&) {
+        const TileModeAddressing& engine = TileModes(library);
+        SurfaceLayoutInput stereo = input;
+        stereo.numSlices = 1;
+        stereo.flags.stereo = true;
+        StereoInfo eyes;
+        SurfaceLayoutOutput layout{.stereoInfo = &eyes};
+        if (ComputeSurfaceLayout(library, stereo, layout) != AddressingStatus::Success) return;
+        // The parts of a split tile lie in different slices, both eyes of each together.
+        const bool isSplit = layout.tileInfo != TileInfo{} && layout.tileInfo.tileSplitBytes < layout.bpp * 8;
+        if (!IsMacroTiled(layout.tileMode) || layout.depth > 1 || layout.numSamples > 1 || isSplit ||
+            LacksAddresses(engine, layout)) {
+            return;
+        }
+        const PixelSurface both = ToPixelSurface(layout);
+        PixelSurface right = both;
+        right.height = eyes.eyeHeight;
+        right.bankSwizzle = engine.SplitSwizzle(eyes.rightSwizzle, layout.tileInfo).bank;
+        right.pipeSwizzle = engine.SplitSwizzle(eyes.rightSwizzle, layout.tileInfo).pipe;
+        for (int i = 0; i < 20; ++i) {
+            const uint32_t x = dice_.Below(layout.pitch);
+            const uint32_t y = dice_.Below(eyes.eyeHeight);
+            PixelAddress inBoth;
+            PixelAddress inRight;
+            ASSERT_EQ(engine.AddressFromCoord(both, {.x = x, .y = eyes.eyeHeight + y}, inBoth),
+                      AddressingStatus::Success);
+            ASSERT_EQ(engine.AddressFromCoord(right, {.x = x, .y = y}, inRight), AddressingStatus::Success);
+            ASSERT_EQ(inBoth.byte, eyes.rightOffset + inRight.byte);
+        }
+    });
+}
+
 INSTANTIATE_TEST_SUITE_P(Engines, BankedSurface, testing::ValuesIn(kEngineCases),
                          [](const auto& test) { return std::string(test.param.name); });
 
