@@ -99,7 +99,7 @@ public:
     static void operator delete(SurfaceAddressingLib* library, std::destroying_delete_t);
 
     /// The class of GPU families that the object was made for. Requests of class 0 are refused.
-    uint32_t familyClass() const { return familyClass_; }
+    uint32_t FamilyClass() const { return familyClass_; }
 
     /// The largest base alignment that any surface can need, in bytes.
     virtual uint64_t GetMaxBaseAlignment() const = 0;

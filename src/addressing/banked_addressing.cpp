@@ -66,7 +66,7 @@ bool BankedAddressing::InitMemory(const SurfaceAddressingCreateInput& input) {
 
 /// Engines from family class 4 on store fragments, the older ones samples.
 uint32_t BankedAddressing::GetStoredSamples(const LayoutRequest& request) const {
-    return familyClass() >= 4 && request.numFrags != 0 ? request.numFrags : request.numSamples;
+    return FamilyClass() >= 4 && request.numFrags != 0 ? request.numFrags : request.numSamples;
 }
 
 std::optional<TileModeAddressing::MacroAlignments> BankedAddressing::GetMacroAlignments(
@@ -194,7 +194,7 @@ TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32
 /// then tiles no level by macro tiles.
 bool BankedAddressing::ChangesPitchInChain(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                            const Extent& extent, const SurfaceLayoutOutput& output) const {
-    if (familyClass() != 5 || !request.flags.arrayTiling || request.mipLevel != 0) return false;
+    if (FamilyClass() != 5 || !request.flags.arrayTiling || request.mipLevel != 0) return false;
     for (uint32_t i = 1; i < std::min(request.numMipLevels, 32u); ++i) {
         const uint64_t slices =
             request.flags.volume ? std::max(request.numSlices >> i, 1u) : request.numSlices;

@@ -71,15 +71,15 @@ void AddressingE10::BuildEquations() {
             if (IsLinear(mode) || differsBySlice || (type == TileType::Depth && bits > 32)) continue;
             const TileInfo tile = GetTableTile(i, {}, bits, 1).info;
             if (IsMacroTiled(mode) && (Thickness(mode) * bits * 8 > tile.tileSplitBytes ||
-                                       (familyClass() == 5 && !(kFamily110Sizes[i] >> size & 1)))) {
+                                       (FamilyClass() == 5 && !(kFamily110Sizes[i] >> size & 1)))) {
                 continue;
             }
-            const bool wholePrtTile = familyClass() == 5 && (kFamily110Prt >> i & 1);
+            const bool wholePrtTile = FamilyClass() == 5 && (kFamily110Prt >> i & 1);
             equationIndex_[size][i] = AddEquation(mode, type, bits, tile, wholePrtTile);
         }
     }
     entry3Equations_.fill(kNoIndex);
-    for (uint32_t size = 0; familyClass() == 5 && size < kElementSizes; ++size) {
+    for (uint32_t size = 0; FamilyClass() == 5 && size < kElementSizes; ++size) {
         const auto& [mode, type, info] = tileModes_[3];
         if (IsMacroTiled(mode)) entry3Equations_[size] = AddEquation(mode, type, 8u << size, info, false);
     }
@@ -126,7 +126,7 @@ void AddressingE10::FindEquation(const LayoutRequest& request, SurfaceLayoutOutp
         return;
     }
     const bool macroTiled = IsMacroTiled(output.tileMode);
-    const bool slicesDiffer = familyClass() == 5 || !GetTileModeTraits(output.tileMode).prt;
+    const bool slicesDiffer = FamilyClass() == 5 || !GetTileModeTraits(output.tileMode).prt;
     if (request.numSlices > 1 && macroTiled && slicesDiffer) return;
 
     const uint32_t size = std::countr_zero(request.bpp / 8);

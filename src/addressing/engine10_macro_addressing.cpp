@@ -261,7 +261,7 @@ AddressingStatus AddressingE10Macro::LayOutOnce(const LayoutRequest& request,
     if (output.macroModeIndex == kNoMacroMode) output.macroModeIndex = kNoIndex;
 
     if (request.mipLevel > 0 && output.compatLayout && output.tileMode != request.tileMode &&
-        familyClass() == 7) {
+        FamilyClass() == 7) {
         const uint32_t splitFactor = hasEntry ? tileModes_[output.tileIndex].info.tileSplitBytes : 0;
         const uint32_t splitBytes = std::max(GetTileBytes(output.tileMode, request.bpp) * splitFactor, 256u);
         output.compatLayout = macroTiled && (output.tileType == TileType::Depth || splitBytes <= rowSize_);
@@ -303,7 +303,7 @@ TileType AddressingE10Macro::ChooseTileType(const LayoutRequest& request, TileMo
 void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                         SurfaceLayoutOutput& output) const {
     const bool isDepth = request.flags.depth || request.flags.stencil;
-    bool compatLayout = request.flags.compatLayout && familyClass() == 7;
+    bool compatLayout = request.flags.compatLayout && FamilyClass() == 7;
     if (isDepth && rowSize_ < GetTileBytes(mode, request.bpp) * samples) compatLayout = false;
     output.tileType = ChooseTileType(request, mode);
     output.compatLayout = compatLayout;
@@ -412,7 +412,7 @@ void AddressingE10Macro::AdjustMacroAlignments(const LayoutRequest& request, Til
 
 void AddressingE10Macro::PadMacroPitch(const LayoutRequest& request, TileMode, uint32_t samples,
                                        SurfaceLayoutOutput& output, Extent& extent) const {
-    if (familyClass() != 7 || !request.flags.compressed || samples == 1 || request.mipLevel > 0) return;
+    if (FamilyClass() != 7 || !request.flags.compressed || samples == 1 || request.mipLevel > 0) return;
     // The metadata of each split must fill all pipes evenly.
     const uint32_t splitSamples = output.tileInfo.tileSplitBytes / (request.bpp * 8);
     const uint64_t evenBytes = uint64_t{pipeInterleave_} * GetPipes(output.tileInfo) * 256;
@@ -454,7 +454,7 @@ AddressingStatus AddressingE10Macro::ComputeFragmentMaskLayout(const FragmentMas
 
 AddressingStatus AddressingE10Macro::ComputeCompressionSize(const CompressionSizeInput& input,
                                                             CompressionSize& size) const {
-    if (familyClass() != 7 || !IsMacroTiled(input.tileMode)) return AddressingStatus::NotSupported;
+    if (FamilyClass() != 7 || !IsMacroTiled(input.tileMode)) return AddressingStatus::NotSupported;
     const uint32_t interleaves = pipeInterleave_ * GetPipes(input.tileInfo);
     size = {.bytes = input.surfSize / 256, .baseAlign = interleaves * input.alignFactor};
     size.clearBytes = size.bytes;
@@ -486,7 +486,7 @@ AddressingStatus AddressingE10Macro::ComputeDepthKeyAddress(const CompressionKey
 /// The keys of a surface's micro tiles follow each other bank by bank, on the pipes of their tiles.
 AddressingStatus AddressingE10Macro::ComputeKeyAddress(const CompressionKeyInput& input, uint32_t keyBits,
                                                        PixelAddress& key) const {
-    if (familyClass() != 7 || !input.compatLayout) return AddressingStatus::NotSupported;
+    if (FamilyClass() != 7 || !input.compatLayout) return AddressingStatus::NotSupported;
     if (input.bpp == 0 || !std::has_single_bit(input.tileInfo.banks))
         return AddressingStatus::InvalidParameter;
     const uint32_t interleaveLog2 = std::countr_zero(pipeInterleave_);

@@ -119,13 +119,13 @@ TileModeAddressing::MacroAlignments AddressingE6::ComputeMacroAlignments(const L
     const uint64_t rowBytes = uint64_t{bits} * align.pitch * tile.height / 8;
     uint64_t base = 0;
     if (thickness == 1) {
-        const uint32_t tiles = familyClass() == 1 && samples == 1 ? 2 : samples;
+        const uint32_t tiles = FamilyClass() == 1 && samples == 1 ? 2 : samples;
         base = std::max<uint64_t>(uint64_t{macroBytes} * tiles, rowBytes * samples);
     } else {
         base = std::max<uint64_t>(pipeInterleave_, rowBytes * 4);
     }
     base /= std::max(tileBytes / splitSize_, 1u);
-    if (familyClass() == 1 && base / macroBytes % 2 == 1) base += macroBytes;
+    if (FamilyClass() == 1 && base / macroBytes % 2 == 1) base += macroBytes;
     align.base = static_cast<uint32_t>(std::min<uint64_t>(base, UINT32_MAX));
     return align;
 }
@@ -219,7 +219,7 @@ AddressingStatus AddressingE6::LayOutMacro(const LayoutRequest& request, TileMod
     const uint32_t tileBytes = request.bpp * samples * 8;
     const bool oneTilePerInterleave =
         output.pitchAlign == GetMacroTile(mode).width && tileBytes >= pipeInterleave_;
-    if (familyClass() == 1 && request.mipLevel == 0 && !request.flags.depth && thickness == 1 &&
+    if (FamilyClass() == 1 && request.mipLevel == 0 && !request.flags.depth && thickness == 1 &&
         oneTilePerInterleave) {
         const uint64_t columns = extent.pitch / output.pitchAlign;
         const uint64_t rows = extent.height / output.heightAlign;

@@ -57,7 +57,7 @@ bool AddressingE8::InitFromRegisters(const SurfaceAddressingCreateInput& input) 
     groupWidth_ = 16 << field(16, 3);
     plainThinPipes_ = 1 << field(30, 1);
     linearTextures_ = false;
-    if (familyClass() == 4) maxSamples_ = 16;
+    if (FamilyClass() == 4) maxSamples_ = 16;
     return bankInterleave_ * pipeInterleave_ <= rowSize_;
 }
 
@@ -67,7 +67,7 @@ AddressingStatus AddressingE8::ComputeClassLayout(const LayoutRequest& request,
         return BankedAddressing::ComputeClassLayout(request, output);
     }
     const bool hasTile = GetPlainTile(request.bpp).size() > 0;
-    if (familyClass() != 4 || !hasTile || request.numSamples > 1 || request.numSlices > 1 ||
+    if (FamilyClass() != 4 || !hasTile || request.numSamples > 1 || request.numSlices > 1 ||
         request.mipLevel > 0 || plainThinPipes_ > pipes_) {
         return AddressingStatus::InvalidParameter;
     }
@@ -101,7 +101,7 @@ void AddressingE8::ChooseTileInfo(const LayoutRequest& request, TileMode mode, u
 
 TileType AddressingE8::ChooseTileType(const LayoutRequest& request, TileMode mode) const {
     if (!IsColor(request.flags)) return TileType::Depth;
-    if (IsLinear(mode) || familyClass() == 3) return request.tileType;
+    if (IsLinear(mode) || FamilyClass() == 3) return request.tileType;
     if (request.bpp == 128) return request.flags.displayOrder ? TileType::Display : TileType::Thin;
     return Thickness(mode) > 1 ? TileType::Thin : request.tileType;
 }

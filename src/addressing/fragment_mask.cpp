@@ -15,7 +15,7 @@ FragmentMaskFormat TileModeAddressing::GetFragmentMaskFormat(uint32_t numSamples
         return {.bits = hasMask ? static_cast<uint32_t>(std::countr_zero(samples)) : 0, .samples = samples};
     }
     uint32_t frags = numFrags != 0 ? numFrags : samples;
-    if (familyClass() == 3) {  // stores every sample
+    if (FamilyClass() == 3) {  // stores every sample
         if (samples == 2) samples = 4;
         frags = samples;
     }

@@ -48,7 +48,7 @@ private:
 }  // namespace
 
 uint32_t TileModeAddressing::GetSamples(const PixelSurface& surface) const {
-    const bool storesFragments = familyClass() >= 4 && surface.numFrags != 0;
+    const bool storesFragments = FamilyClass() >= 4 && surface.numFrags != 0;
     return std::max(storesFragments ? surface.numFrags : surface.numSamples, 1u);
 }
 

@@ -19,7 +19,7 @@ uint64_t PadToPow2(uint64_t value) { return std::min(std::bit_ceil(value), kMaxD
 AddressingStatus ComputeSurfaceLayout(const SurfaceAddressingLib& library, const SurfaceLayoutInput& input,
                                       SurfaceLayoutOutput& output) {
     const auto* engine = dynamic_cast<const TileModeAddressing*>(&library);
-    if (!engine || engine->familyClass() == 0) return AddressingStatus::NotSupported;
+    if (!engine || engine->FamilyClass() == 0) return AddressingStatus::NotSupported;
     return engine->ComputeLayout(input, output);
 }
 
@@ -126,7 +126,7 @@ bool TileModeAddressing::SettleSize(LayoutRequest& request) const {
         } else {
             // Engines of family class 3 leave the unfinished blocks at the edges to the padding.
             const bool truncate =
-                familyClass() == 3 && format.packing == ElementFormat::Packing::CompressedBlock;
+                FamilyClass() == 3 && format.packing == ElementFormat::Packing::CompressedBlock;
             const auto toElements = [truncate](uint64_t pixels, uint32_t expand) {
                 return (truncate ? pixels : pixels + expand - 1) / expand;
             };
@@ -270,7 +270,7 @@ AddressingStatus TileModeAddressing::LayOutLinear(const LayoutRequest& request, 
     }
     output.pitchAlign = AlignForDisplay(request.flags, output.pitchAlign);
 
-    // Older engines lay out the three components of a pixel as three rows of a power of two.
+    // Older engines pad the row of pixels, not that of their components, and to a power of two.
     const bool thirds = engine_ != 10 && aligned && request.mipLevel == 0 &&
                         GetElementFormat(request.format).packing == ElementFormat::Packing::ThreeComponents;
     LayoutRequest padded = request;

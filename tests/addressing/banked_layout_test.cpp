@@ -316,6 +316,87 @@ TEST_F(Engine10, SwizzlesAreJoinedBanksAndPipes) {
     EXPECT_EQ(engine.ComputeSurfaceSwizzle(TileMode::Macro3dThin, info, 3, true), 3u * 4 + 3);
 }
 
+/// Engine 10 of family 130, whose macro tiles have the same shape but for tiles of 256 bytes.
+class Engine10Macro : public testing::Test {
+protected:
+    void Make(uint32_t wideShape) {
+        constexpr uint32_t kModeCodes[32] = {4, 4, 4, 4, 4, 2,  5, 5, 1, 2, 4,  5, 5, 2, 4, 12,
+                                             5, 5, 3, 3, 7, 13, 9, 9, 7, 8, 14, 2, 4, 5, 5, 4};
+        constexpr uint32_t kTypes[32] = {2, 2, 2, 2, 2, 2, 2, 2, 0, 0, 0, 0, 0, 1, 1, 1,
+                                         1, 1, 1, 4, 4, 4, 4, 4, 1, 4, 4, 3, 3, 3, 3, 1};
+        uint32_t tileModes[32] = {};
+        uint32_t macroModes[16] = {};
+        for (uint32_t i = 0; i < 32; ++i) {
+            tileModes[i] = kModeCodes[i] << 2 | 4 << 6 | (i < 5 ? i : 0) << 11 | kTypes[i] << 22;
+        }
+        for (uint32_t i = 0; i < 16; ++i) macroModes[i] = (i == 2 ? wideShape : 2) | 2 << 2 | 2 << 6;
+        library_ = MakeEngine({.engine = 10,
+                               .familyId = 130,
+                               .revision = 90,
+                               .configWord = 1 << 28,
+                               .bankCode = 1,
+                               .tileModeRegs = tileModes,
+                               .macroModeRegs = macroModes});
+        ASSERT_TRUE(library_);
+    }
+
+    SurfaceLayoutOutput LayOut(const SurfaceLayoutInput& input) {
+        SurfaceLayoutOutput output;
+        EXPECT_EQ(ComputeSurfaceLayout(*library_, input, output), Success);
+        return output;
+    }
+
+    EnginePtr library_;
+};
+
+TEST_F(Engine10Macro, SurfacesUseTheTableEntryOfTheirKind) {
+    Make(2);
+    struct Case {
+        uint32_t bits = 0;
+        uint32_t samples = 1;
+        TileMode mode = TileMode::MacroThin;
+        TileType type = TileType::Display;
+        SurfaceLayoutFlags flags{};
+        uint32_t entry = 0;
+        uint32_t macroMode = kNoIndex;
+    };
+    const Case cases[] = {
+        {.bits = 32, .entry = 10, .macroMode = 2},
+        {.bits = 128, .entry = 14, .macroMode = 4},
+        {.bits = 32, .samples = 4, .flags = {.depth = true}, .entry = 1, .macroMode = 1},
+        {.bits = 32, .samples = 4, .flags = {.depth = true, .depthBySize = true}, .entry = 4, .macroMode = 4},
+        {.bits = 32, .mode = TileMode::MicroThin, .flags = {.depth = true}, .entry = 5},
+        {.bits = 32, .mode = TileMode::LinearAligned, .entry = 8},
+        {.bits = 32, .mode = TileMode::Macro3dThin, .entry = 15, .macroMode = 2},
+        {.bits = 32, .mode = TileMode::MacroThin, .type = TileType::Rotated, .entry = 28, .macroMode = 2},
+        {.bits = 8, .mode = TileMode::MacroThick, .entry = 20, .macroMode = 2},
+        {.bits = 32, .mode = TileMode::PrtThin, .type = TileType::Thin, .entry = 16, .macroMode = 10},
+    };
+    for (const Case& test : cases) {
+        const SurfaceLayoutOutput layout = LayOut({.tileMode = test.mode,
+                                                   .bpp = test.bits,
+                                                   .numSamples = test.samples,
+                                                   .width = 1024,
+                                                   .height = 1024,
+                                                   .numSlices = 4,
+                                                   .flags = test.flags,
+                                                   .tileType = test.type});
+        EXPECT_EQ(layout.tileIndex, test.entry) << "for entry " << test.entry;
+        EXPECT_EQ(layout.macroModeIndex, test.macroMode) << "for entry " << test.entry;
+    }
+}
+
+TEST_F(Engine10Macro, DepthMakesRoomForItsStencil) {
+    SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 32, .width = 1024, .height = 1024};
+    input.flags = {.depth = true, .depthBySize = true, .stencilMatch = true};
+    Make(2);
+    EXPECT_EQ(LayOut(input).tileMode, TileMode::MacroThin);
+    EXPECT_EQ(LayOut(input).stencilTileIndex, 0u);
+    Make(1);
+    EXPECT_EQ(LayOut(input).tileMode, TileMode::MicroThin) << "no stencil tile has the depth tile's shape";
+    EXPECT_EQ(LayOut(input).stencilTileIndex, 5u);
+}
+
 TEST(Engine6, AdjustsModesToTheMemory) {
     // Four pipes and banks, interleaves of 512 bytes and splits of 1 KiB.
     const EnginePtr library = MakeEngine({.engine = 6, .familyId = 81, .configWord = 2 << 1 | 1 << 6});

@@ -38,14 +38,14 @@ TEST(SwizzledCreation, TakesOnlyWhatGpusHave) {
 TEST(SwizzledCreation, BuildsTheEquationsOfAllModes) {
     const auto library143 = CreateSwizzled({.family = 143});
     EXPECT_EQ(library143->GetEquationTable().size(), 110u);
-    EXPECT_EQ(library143->familyClass(), 9u);
+    EXPECT_EQ(library143->FamilyClass(), 9u);
     EXPECT_EQ(library143->GetMaxBaseAlignment(), 65536u);
     EXPECT_EQ(library143->GetEquationIndex(ResourceKind::Line, 24, 32), kNoEquation);
     EXPECT_EQ(library143->GetEquationIndex(ResourceKind::Volume, 6, 32), kNoEquation);
 
     const auto library141 = CreateSwizzled({.family = 141});
     EXPECT_EQ(library141->GetEquationTable().size(), 245u);
-    EXPECT_EQ(library141->familyClass(), 8u);
+    EXPECT_EQ(library141->FamilyClass(), 8u);
     EXPECT_EQ(library141->GetEquationIndex(ResourceKind::Plane, 4, 128), kNoEquation);
     EXPECT_NE(library141->GetEquationIndex(ResourceKind::Plane, 4, 64), kNoEquation);
 }
