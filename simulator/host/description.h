@@ -23,6 +23,7 @@ struct Chip {
     uint32_t pciRevision = 0;
     uint32_t subsystemIds = 0;
     uint32_t addressingEngine = 0;
+    uint32_t addressingRegister = 0;  ///< what register 0x263E holds
     std::span<const uint8_t> engines{};
     uint32_t shaderEngines = 2;
     uint32_t arraysPerEngine = 2;
@@ -40,6 +41,7 @@ constexpr Chip ChipFor(uint32_t family, uint32_t revision) {
               .revision = revision,
               .deviceId = 0x7000 + family,
               .addressingEngine = family < 141 ? 10u : 13u,
+              .addressingRegister = family < 141 ? 0u : 0x040830C2u,
               .engines = detail::kSeparateEngines};
     if (family == 142 || family == 143 || family == 146) {
         const bool paired =
@@ -88,7 +90,7 @@ struct HostDescription {
     /// The texts in the driver's own registry key.
     std::map<std::string, std::string> driverValues{{"ReleaseVersion", "1.0"},
                                                     {"Settings\\Device Description", "GPU"}};
-    /// Registers of the GPU as the driver reads them; all others are 0.
+    /// Registers of the GPU as the driver reads them, besides the chip's own; all others are 0.
     std::map<uint32_t, uint32_t> registers{};
     /// Anything else of the computer.
     mmd::platform::Machine machine{};

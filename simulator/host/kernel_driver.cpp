@@ -4,12 +4,23 @@
 #include <array>
 #include <cstdio>
 #include <cstring>
+#include <map>
 #include <string>
 #include <string_view>
 
 #include "platform/text.h"
 
 namespace sim {
+
+/// What the driver keeps between escapes.
+struct DriverState {
+    HostDescription host;  ///< with the driver values as the library left them
+    std::map<uint32_t, uint32_t> registers;
+    uint32_t lastFence = 0;
+    uint32_t lastPowerState = 0;
+    std::array<uint32_t, 2> engineWords{};
+};
+
 namespace {
 
 using In = std::span<const std::byte>;
@@ -53,9 +64,9 @@ std::string ValueName(In request) {
 constexpr uint32_t kTextValue = 1;
 
 /// Texts travel as UTF-16, values of other types as they are.
-uint32_t ReadValue(HostDescription& host, In request, Out) {
-    const auto value = host.driverValues.find(ValueName(request));
-    if (value == host.driverValues.end()) return kRefused;
+uint32_t ReadValue(DriverState& driver, In request, Out) {
+    const auto value = driver.host.driverValues.find(ValueName(request));
+    if (value == driver.host.driverValues.end()) return kRefused;
     const uint32_t capacity = Read(request, 36);
     const auto hand = [&](const void* data, size_t size) {
         if (size > capacity) return kRefused;
@@ -67,8 +78,8 @@ uint32_t ReadValue(HostDescription& host, In request, Out) {
     return hand(text.c_str(), (text.size() + 1) * sizeof(char16_t));
 }
 
-uint32_t WriteValue(HostDescription& host, In request, Out) {
-    std::string& value = host.driverValues[ValueName(request)];
+uint32_t WriteValue(DriverState& driver, In request, Out) {
+    std::string& value = driver.host.driverValues[ValueName(request)];
     const uint32_t size = Read(request, 36);
     if (Read(request, 24) != kTextValue) {
         value.assign(AddressAt<const char>(request, 44), size);
@@ -81,15 +92,15 @@ uint32_t WriteValue(HostDescription& host, In request, Out) {
 
 /// The clocks of this moment, at the places that a request has for them.
 template <size_t kEngine, size_t kMemory, uint32_t kUnits = kUnitsPerMHz>
-uint32_t PresentClocks(HostDescription& host, In, Out out) {
-    Put(out, kEngine, host.clocks.engine * kUnits);
-    Put(out, kMemory, host.clocks.memory * kUnits);
+uint32_t PresentClocks(DriverState& driver, In, Out out) {
+    Put(out, kEngine, driver.host.clocks.engine * kUnits);
+    Put(out, kMemory, driver.host.clocks.memory * kUnits);
     return 0;
 }
 
 /// Answers whose words at these places are 0.
 template <size_t... kOffsets>
-uint32_t Zeros(HostDescription&, In, Out out) {
+uint32_t Zeros(DriverState&, In, Out out) {
     (Put(out, kOffsets, 0), ...);
     return 0;
 }
@@ -101,59 +112,127 @@ bool HasRequestFrame(In request) {
            Read(request, 16) == 0 && (size == 20 || Read(request, 20) == size - 20);
 }
 
+/// For escapes that only succeed or fail: the caller may have any block or none.
+constexpr size_t kNoAnswer = ~size_t{0};
+
 /// One kind of escape or request: the blocks that it takes, and what the driver does with them.
 struct Row {
     uint32_t code;
     size_t inputSize;
     size_t outputSize;
-    uint32_t (*answer)(HostDescription& host, In in, Out out);
+    uint32_t (*answer)(DriverState& driver, In in, Out out);
 };
 
-uint32_t DescribeDisplay(HostDescription& host, In in, Out out) {
+uint32_t DescribeDisplay(DriverState& driver, In in, Out out) {
     constexpr uint32_t k32BitsPerPixel = 22;
     const uint32_t index = Read(in, 4);
     if (index >= 6) return kRefused;
-    if (index >= host.displays.size()) return Zeros<4, 8, 12, 16, 20>(host, in, out);
+    if (index >= driver.host.displays.size()) return Zeros<4, 8, 12, 16, 20>(driver, in, out);
     Put(out, 4, 1);
-    Put(out, 8, host.displays[index].width);
-    Put(out, 12, host.displays[index].height);
+    Put(out, 8, driver.host.displays[index].width);
+    Put(out, 12, driver.host.displays[index].height);
     Put(out, 16, 0);
     Put(out, 20, k32BitsPerPixel);
     return 0;
 }
 
-uint32_t DescribeFirmwareAndMemory(HostDescription& host, In, Out out) {
+uint32_t DescribeFirmwareAndMemory(DriverState& driver, In, Out out) {
     constexpr uint32_t kMemoryTypeValid = 1 << 5;
     Put(out, 8, kMemoryTypeValid);
     PutText(out, 16, 24, "7.1.0");
     PutText(out, 40, 64, "VIDEO-0001");
     PutText(out, 104, 24, "2019/06/01 12:00");
-    PutText(out, 148, 48, host.memoryType);
+    PutText(out, 148, 48, driver.host.memoryType);
     return 0;
 }
 
 /// Engine and memory clock from low to high, then the video engines' clocks.
-uint32_t DescribePowerLevel(HostDescription& host, In, Out out) {
-    Put(out, 8, host.clocks.engine * kUnitsPerMHz / 4);
-    Put(out, 12, host.clocks.engine * kUnitsPerMHz);
-    Put(out, 16, host.clocks.memory * kUnitsPerMHz / 4);
-    Put(out, 20, host.clocks.memory * kUnitsPerMHz);
-    Put(out, 24, host.clocks.video * kUnitsPerMHz);
-    Put(out, 28, host.clocks.decode * kUnitsPerMHz);
+uint32_t DescribePowerLevel(DriverState& driver, In, Out out) {
+    Put(out, 8, driver.host.clocks.engine * kUnitsPerMHz / 4);
+    Put(out, 12, driver.host.clocks.engine * kUnitsPerMHz);
+    Put(out, 16, driver.host.clocks.memory * kUnitsPerMHz / 4);
+    Put(out, 20, driver.host.clocks.memory * kUnitsPerMHz);
+    Put(out, 24, driver.host.clocks.video * kUnitsPerMHz);
+    Put(out, 28, driver.host.clocks.decode * kUnitsPerMHz);
     return 0;
 }
 
-uint32_t DescribePowerManagement(HostDescription&, In in, Out out) {
+uint32_t DescribePowerManagement(DriverState&, In in, Out out) {
     constexpr uint32_t kTakesRequests = 14;
     const uint32_t answer = Read(in, 24) == kTakesRequests;
     for (size_t offset : {8, 12, 16, 20}) Put(out, offset, answer);
     return 0;
 }
 
+uint32_t Accept(DriverState&, In, Out) { return 0; }
+
+uint32_t ReadRegister(DriverState& driver, In in, Out out) {
+    const auto found = driver.registers.find(Read(in, 4));
+    Put(out, 4, found == driver.registers.end() ? 0 : found->second);
+    return 0;
+}
+
+uint32_t OpenFence(DriverState& driver, In, Out out) {
+    Put(out, 4, ++driver.lastFence);
+    return 0;
+}
+
+/// Two words that the library leaves for itself: sets both, sets the first, or reads them.
+uint32_t KeepEngineWords(DriverState& driver, In in, Out out) {
+    enum Operation : uint32_t { kSetBoth, kSetFirst, kRead };
+    std::array<uint32_t, 2>& words = driver.engineWords;
+    switch (Read(in, 16)) {
+        case kSetBoth:
+            words = {Read(in, 4), Read(in, 8)};
+            return 0;
+        case kSetFirst:
+            words[0] = Read(in, 4);
+            return 0;
+        case kRead:
+            Put(out, 0, words[0]);
+            Put(out, 4, words[1]);
+            return 0;
+        default:
+            return kRefused;
+    }
+}
+
+/// Eight values of the decode engines, and a flag behind them.
+uint32_t DescribeDecodeEngines(DriverState& driver, In in, Out out) {
+    Zeros<8, 16, 20, 24, 28, 32, 36, 56>(driver, in, out);
+    Put(out, 12, 1);
+    return 0;
+}
+
+/// A context's power state gets a number with the first request.
+uint32_t RequestPowerState(DriverState& driver, In in, Out out) {
+    const uint32_t state = Read(in, 28);
+    Put(out, 12, state != 0 ? state : ++driver.lastPowerState);
+    Put(out, 44, 0);
+    return 0;
+}
+
+uint32_t DescribePresentClocks(DriverState& driver, In in, Out out) {
+    Put(out, 8, driver.host.clocks.engine * kUnitsPerMHz);
+    Put(out, 12, driver.host.clocks.units);
+    Put(out, 24, driver.host.clocks.units);
+    return PresentClocks<16, 20>(driver, in, out);
+}
+
 constexpr Row kEscapes[] = {
     {0x01000B03, 80, 420, Zeros<12, 16>},  // overlays in use, decode contexts
+    {0x01001603, 8, kNoAnswer, Accept},    // power level
     {0x01002203, 32, 96, DescribeDisplay},
+    {0x01003703, 132, kNoAnswer, Accept},  // surface layout
+    {0x03000301, 8, 8, ReadRegister},
     {0x03003D03, 68, 68, Zeros<8>},  // switchable graphics
+    {0x03004D03, 0, 64, OpenFence},
+    {0x03004E03, 64, kNoAnswer, Accept},  // end of a fence
+    {0x03004F03, 68, 68, DescribeDecodeEngines},
+    {0x0300AC03, 64, 64, KeepEngineWords},
+    {0x05000603, 67, kNoAnswer, Accept},  // tags of jobs
+    {0x05000603, 99, kNoAnswer, Accept},
+    {0x06001203, 16, kNoAnswer, Accept},  // full screen
     {0x08000103, 64, 140, Zeros<0, 4, 8>},
 };
 
@@ -164,23 +243,33 @@ constexpr Row kRequests[] = {
     {0x00400116, 100, 84, WriteValue},
     {0x00400132, 20, 196, DescribeFirmwareAndMemory},
     {0x0040013F, 20, 36,
-     [](HostDescription& host, In in, Out out) {
+     [](DriverState& driver, In in, Out out) {
          constexpr uint32_t kBothValid = 3;
          Put(out, 8, kBothValid);
-         return PresentClocks<16, 20>(host, in, out);
+         return PresentClocks<16, 20>(driver, in, out);
      }},
+    {0x00400160, 148, 68, Zeros<20>},  // engine clocks
     {0x00C00001, 28, 28, DescribePowerManagement},
     {0x00C00003, 20, 24, PresentClocks<12, 20>},
     {0x00C0001F, 32, 32, PresentClocks<12, 20>},
     {0x00C00028, 36, 36, DescribePowerLevel},
+    {0x00C00033, 156, 140, RequestPowerState},
     {0x00C0003F, 20, 40, PresentClocks<8, 12>},
+    {0x00C00066, 20, 36, DescribePresentClocks},
     {0x00C0009B, 20, 772, PresentClocks<20, 60, 1>},
 };
 
 }  // namespace
 
 KernelDriver::KernelDriver(const HostDescription& description, Journal& journal, FaultPlan& faults)
-    : description_(description), journal_(journal), faults_(faults) {}
+    : state_(std::make_unique<DriverState>()), journal_(journal), faults_(faults) {
+    constexpr uint32_t kAddressingRegister = 0x263E;
+    state_->host = description;
+    state_->registers = description.registers;
+    state_->registers.emplace(kAddressingRegister, description.chip.addressingRegister);
+}
+
+KernelDriver::~KernelDriver() = default;
 
 uint32_t KernelDriver::Answer(uint32_t code, In input, Out output, const EscapeExtras& extras) {
     const uint32_t command = code == kDriverRequest && input.size() >= 20 ? Read(input, 8) : 0;
@@ -202,7 +291,7 @@ uint32_t KernelDriver::Respond(uint32_t code, uint32_t command, In input, Out ou
     const auto rows = isRequest ? std::span<const Row>(kRequests) : std::span<const Row>(kEscapes);
     const auto row = std::ranges::find_if(rows, [&](const Row& candidate) {
         return candidate.code == key && candidate.inputSize == input.size() &&
-               candidate.outputSize == output.size();
+               (candidate.outputSize == output.size() || candidate.outputSize == kNoAnswer);
     });
     if (row == rows.end() || (isRequest && !HasRequestFrame(input))) {
         std::array<char, 96> text;
@@ -218,7 +307,7 @@ uint32_t KernelDriver::Respond(uint32_t code, uint32_t command, In input, Out ou
         lock.unlock();
         return reply(input, output);
     }
-    return row->answer(description_, input, output);
+    return row->answer(*state_, input, output);
 }
 
 }  // namespace sim

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <span>
 
@@ -11,10 +12,13 @@
 
 namespace sim {
 
+struct DriverState;
+
 /// The kernel-mode half of the display driver. Both front ends' escapes end here.
 class KernelDriver {
 public:
     KernelDriver(const HostDescription& description, Journal& journal, FaultPlan& faults);
+    ~KernelDriver();
 
     /// Answers an escape or the driver request that it carries; 0 is success. What the driver doesn't know,
     /// and a block of a wrong size or frame, is refused and noted as a misuse.
@@ -25,7 +29,7 @@ private:
     uint32_t Respond(uint32_t code, uint32_t command, std::span<const std::byte> input,
                      std::span<std::byte> output);
 
-    HostDescription description_;  ///< with the driver values as the library left them
+    std::unique_ptr<DriverState> state_;
     Journal& journal_;
     FaultPlan& faults_;
     std::mutex lock_;

@@ -3,6 +3,8 @@
 #include <cstring>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <thread>
+#include <vector>
 
 namespace sim {
 namespace {
@@ -23,8 +25,16 @@ protected:
         };
         entries.DestroyDevice = [](mmd::MmdDeviceBase*) {};
         entries.FillHostDeviceTable = [](mmd::MmdDeviceBase*, mmd::HostDeviceTable*) {};
-        entries.CreateSurface = [](mmd::MmdDeviceBase*, const mmd::HostCreateArguments*, uint32_t subresource,
-                                   mmd::HostAllocationRecord*) {
+        entries.CreateSurface = [](mmd::MmdDeviceBase*, const mmd::HostCreateArguments* arguments,
+                                   uint32_t subresource, mmd::HostAllocationRecord* allocation) {
+            EXPECT_EQ(arguments->resource, allocation->resource);
+            if (arguments->flags & mmd::HostCreateArguments::kCompressedBuffer) {
+                *allocation = {.format = kXrgb8888,
+                               .heapCount = 2,
+                               .heaps = {3, 0},
+                               .layoutAlignment = 0x100000,
+                               .layoutSize = 0x30000};
+            }
             return Fake<mmd::VideoSurface>(subresource + 1);
         };
         entries.DestroySurface = [](mmd::MmdDeviceBase*, mmd::VideoSurface*) {};
@@ -170,6 +180,79 @@ TEST_F(Dx9HostTest, KeepsBusySurfacesFromTheCpu) {
     EXPECT_FALSE(lock(kDoNotWait));
     EXPECT_TRUE(lock(kDoNotWait));
     EXPECT_THAT(host_.gpu.TakeFaults(), IsEmpty());
+}
+
+TEST_F(Dx9HostTest, PlacesSurfacesAsTheLibraryWishes) {
+    const SurfaceHandle plain = device_->CreateSurface({.width = 100, .height = 11, .count = 2});
+    EXPECT_EQ(Query<uint32_t>(plain, 5), 256u);
+    EXPECT_EQ(Query<uint32_t>(plain, 11), 18u) << "chroma begins behind an even number of rows";
+    EXPECT_EQ(Query<mmd::VideoSurface*>({plain.resource, 1}, 1), Fake<mmd::VideoSurface>(2));
+
+    const SurfaceHandle buffer = device_->CreateSurface(
+        {.width = 100, .height = 11, .format = kBitstream, .use = Use::CompressedBuffer});
+    const SurfaceFacts facts = device_->Facts(buffer);
+    EXPECT_EQ(facts.heap, 3u);
+    EXPECT_EQ(facts.bytes, 0x30000u);
+    EXPECT_EQ(facts.address % 0x100000, 0u);
+    EXPECT_EQ(facts.layout.Pitch(), 512u);
+}
+
+TEST_F(Dx9HostTest, BreaksAsPlanned) {
+    const SurfaceDescription description{.width = 16, .height = 16};
+    host_.faults.FailAllocation(2).Fail(Callback::CreateContextEx).Hang(Engine::Decode);
+    EXPECT_TRUE(device_->CreateSurface(description));
+    EXPECT_FALSE(device_->CreateSurface(description));
+    EXPECT_TRUE(device_->CreateSurface(description));
+
+    const mmd::HostContextRequest request{.engine = 3};
+    mmd::HostCreatedObject created;
+    EXPECT_NE(library_.HostCreateContextEx(handle_, &request, &created), 0u);
+    const auto hangs = [&] {
+        EXPECT_EQ(library_.HostCreateContextEx(handle_, &request, &created), 0u);
+        const mmd::HostContextQuery query{.context = created.handle};
+        mmd::HostContextInfo info;
+        EXPECT_NE(library_.HostQueryContextInfo(handle_, 1, &query, sizeof(query), &info, sizeof(info)), 0u);
+        EXPECT_EQ(library_.HostDestroyContext(handle_, created.handle), 0u);
+        return info.hung != 0;
+    };
+    EXPECT_TRUE(hangs());
+    EXPECT_FALSE(hangs()) << "a new context works again";
+
+    host_.faults.Without(Callback::BltEx);
+    EXPECT_FALSE(dx9_.Callbacks().HostBltEx);
+    EXPECT_THAT(host_.journal.misuses, IsEmpty());
+}
+
+TEST_F(Dx9HostTest, ServesSeveralThreads) {
+    const auto work = [&] {
+        const mmd::HostContextRequest request{.engine = 8};
+        mmd::HostCreatedObject context;
+        EXPECT_EQ(library_.HostCreateContextEx(handle_, &request, &context), 0u);
+        const mmd::HostCreateRecord record{.width = 64, .height = 16, .format = kXrgb8888};
+        for (int i = 0; i < 50; ++i) {
+            const SurfaceHandle surface{library_.HostCreateResource(handle_, &record)};
+            auto* buffer =
+                static_cast<uint32_t*>(library_.HostAcquireCommandBuffer(handle_, context.handle, 64, 8));
+            buffer[0] = kNop;
+            const mmd::HostAllocationRef reference{.context = context.handle,
+                                                   .position = buffer,
+                                                   .allocation = Query<HostHandle>(surface, 2),
+                                                   .kind = 140};
+            EXPECT_NE(library_.HostAddAllocationRefEx(handle_, &reference), 0u);
+            library_.HostCommitCommandBuffer(handle_, context.handle, 1);
+            library_.HostReleaseCommandBuffer(handle_, context.handle);
+            EXPECT_TRUE(library_.HostLockAllocation(handle_, surface.resource, 0, 0, 0));
+            library_.HostUnlockAllocation(handle_, surface.resource, 0, 0);
+            library_.HostDestroyResource(handle_, surface.resource, nullptr);
+        }
+        EXPECT_EQ(library_.HostDestroyContext(handle_, context.handle), 0u);
+    };
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) threads.emplace_back(work);
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(host_.journal.submissions.size(), 200u);
+    dx9_.CloseDevices();
+    EXPECT_THAT(host_.Problems(), IsEmpty());
 }
 
 TEST_F(Dx9HostTest, NamesWhatIsLeftBehind) {
