@@ -386,6 +386,27 @@ TEST_F(Engine10Macro, SurfacesUseTheTableEntryOfTheirKind) {
     }
 }
 
+TEST_F(Engine10Macro, EquationsNameTheCoordinateBits) {
+    Make(2);
+    const auto x = [](uint32_t bit) { return MakeAddressTerm(Axis::X, bit); };
+    const auto y = [](uint32_t bit) { return MakeAddressTerm(Axis::Y, bit); };
+    SurfaceLayoutInput input{
+        .tileMode = TileMode::MicroThin, .bpp = 8, .width = 64, .height = 64, .tileType = TileType::Rotated};
+    input.flags.equation = true;
+    const AddressEquation rotated{.addr = {y(0), y(1), y(2), x(1), x(0), x(2)}, .numBits = 6};
+    EXPECT_EQ(library_->GetEquationTable()[LayOut(input).equationIndex], rotated);
+
+    // Four bytes, a display tile, two pipe and three bank bits, then four by four tiles in a bank.
+    input = {.tileMode = TileMode::MacroThin, .bpp = 32, .width = 64, .height = 64};
+    input.flags.equation = true;
+    const AddressEquation macro{.addr = {x(0), x(1), x(2), x(3), y(0), x(4), y(1), y(2), x(6), x(5), y(7),
+                                         y(6), y(5), x(7), x(8), y(3), y(4)},
+                                .xor1 = {0, 0, 0, 0, 0, 0, 0, 0, y(3), y(4), x(9), y(7), x(11)},
+                                .xor2 = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, x(10)},
+                                .numBits = 17};
+    EXPECT_EQ(library_->GetEquationTable()[LayOut(input).equationIndex], macro);
+}
+
 TEST_F(Engine10Macro, DepthMakesRoomForItsStencil) {
     SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 32, .width = 1024, .height = 1024};
     input.flags = {.depth = true, .depthBySize = true, .stencilMatch = true};
