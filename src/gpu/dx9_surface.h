@@ -1,0 +1,75 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "gpu/video_surface.h"
+#include "module/host_objects.h"
+
+namespace mmd {
+
+/// A surface of the Direct3D 9 host. The host makes its memory, asks the library for this object, and names
+/// it by resource and subresource in every callback.
+class Dx9VideoSurface final : public VideoSurface {
+public:
+    // The host's entries.
+    static VideoSurface* Create(MmdDeviceBase* device, const HostCreateArguments* arguments,
+                                uint32_t subresource, HostAllocationRecord* allocation);
+    static void Destroy(MmdDeviceBase* device, VideoSurface* surface);
+    static uint32_t LockByHost(MmdDeviceBase* device, VideoSurface* surface, HostLockArguments* lock);
+    static uint32_t UnlockByHost(MmdDeviceBase* device, VideoSurface* surface, const void* unlock);
+    static void SetSize(MmdDeviceBase* device, VideoSurface* surface, uint64_t size);
+
+    /// The surface that the host means, ready for use; null when the library has none.
+    static Dx9VideoSurface* ResolveHostSurface(MmdDeviceBase& device, HostHandle resource,
+                                               uint32_t subresource);
+
+    Dx9VideoSurface(MmdDeviceBase& device, const HostCreateArguments& arguments, uint32_t subresource,
+                    const HostAllocationRecord& allocation);
+    ~Dx9VideoSurface() override;
+
+    HostHandle Resource() const { return resource_; }
+    uint32_t Subresource() const { return subresource_; }
+    /// Null until `EnsureAuxObject`.
+    HostObjectPair* AuxObject() const { return auxObject_.get(); }
+
+    Status SetupAllocation() override;
+    Status Lock(uint32_t flags) override;
+    Status Unlock(uint32_t hostFlags = 0) override;
+
+    Status EnsureAuxObject() override;
+    void AddToResidency() override;
+    void RemoveFromResidency() override;
+
+    void ReportToHost() override;
+    void ClearPendingFlag(uint32_t uses) override;
+    /// Ties the surface to another one of its device, which then takes its place; null ends that.
+    void LinkTo(Dx9VideoSurface* other);
+    /// The host converts colours when it reads the surface; null ends that.
+    void SetColorConversion(const void* conversion);
+
+    Status EnsureUnderlayEvents() override;
+    void ApplyUnderlayState(bool force) override;
+
+    /// Words that the host keeps for the surface; their meaning is the host's business.
+    uint32_t QueryHostInfo6() const;
+    uint32_t GetCachedHostInfo6();
+    bool IsHostInfo13Set() const;
+    uint32_t QueryHostInfo14() const;
+    uint32_t QueryHostInfo15() const;
+
+private:
+    template <typename Answer>
+    Answer Query(uint32_t query) const;
+
+    const HostHandle resource_;
+    const uint32_t subresource_;
+    std::optional<HostHandle> allocation_;
+    std::unique_ptr<HostObjectPair> auxObject_;
+    bool sharedReleased_ = false;
+    uint32_t hostInfo6_ = 0;  // 0: not asked yet
+    Dx9VideoSurface* linked_ = nullptr;
+    std::vector<Dx9VideoSurface*> linkedFrom_;
+};
+
+}  // namespace mmd

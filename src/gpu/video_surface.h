@@ -1,0 +1,257 @@
+#pragma once
+
+#include <array>
+#include <bitset>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "gpu/hw_surface.h"
+#include "gpu/surface_format.h"
+#include "mmd/host_interface.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class MmdDeviceBase;
+class UnderlayEventView;
+class VideoSurface;
+
+/// What a surface's memory is for. Each value stands for a list of the host's heaps.
+enum class HeapType : uint32_t {
+    HostsChoice = 0,
+    System = 1,
+    Visible = 2,  ///< video memory that the CPU sees
+    Video = 3,
+    Upload = 4,  ///< written by the CPU, read by the GPU
+    Dynamic = 5,
+    GpuOnly = 6,  ///< never locked
+    Cached = 7,
+    Staging = 8,
+};
+
+/// How a surface is to be made that the library wants for itself.
+struct SurfaceRequest {
+    /// Bits without a name here are the host's business.
+    enum Flags : uint32_t {
+        kUseHeapType = 0x1,  ///< else the surface goes into the device's default heap
+        kSwizzle = 0x10,     ///< `alignment` says how the surface is laid out
+        kExtra = 0x80,       ///< the host gets `extra`
+        kDefaultSwizzle = 0x100,
+        kFixedHeap = 0x1000,  ///< as `kUseHeapType`, and no setting moves the surface to another heap
+        kPhysicalAccess = 0x2000,
+        kStateFlagB = 0x4000,
+    };
+
+    HeapType heapType = HeapType::GpuOnly;
+    uint32_t flags = kUseHeapType;
+    uint32_t alignment = 0;  ///< a bit for a swizzle mode; an alignment on GPUs without such modes
+    uint32_t extra = 0;
+    uint32_t kind = 0;
+};
+
+/// The picture of a surface as a whole, or every second line of it, with its planes.
+class SurfaceView {
+public:
+    /// The main plane, the second and third one, and another copy of the chroma plane that some GPUs want.
+    static constexpr size_t kPlanes = 4;
+
+    SurfaceView(VideoSurface& surface, PlaneRole role) : surface_(surface), role_(role) {}
+    SurfaceView(const SurfaceView&) = delete;
+    SurfaceView& operator=(const SurfaceView&) = delete;
+    ~SurfaceView();
+
+    VideoSurface& Surface() const { return surface_; }
+    PlaneRole Role() const { return role_; }
+    uint32_t GetPlaneWidth() const;
+    /// That of a field is half of the surface's.
+    uint32_t GetViewHeight() const;
+    /// Null where the format has no such plane, and until the surface's memory is known.
+    HwSurface* GetPlaneResource(size_t index) const;
+
+private:
+    friend class VideoSurface;
+
+    VideoSurface& surface_;
+    const PlaneRole role_;
+    std::array<std::unique_ptr<HwSurface>, kPlanes> planes_;
+};
+
+/// Small records that other parts of the library keep with a surface. Each has a place and a size of its own.
+class SurfaceBlobSet {
+public:
+    static constexpr size_t kBlobs = 10;
+    static constexpr size_t kOverlay = 2;      ///< not 0: the overlay helper knows the surface
+    static constexpr size_t kBackingLock = 8;  ///< a word of others, then the flags of the present lock
+
+    /// Copies as many bytes as the blob has. False when there is no such blob or the data are too short.
+    bool SetBlob(size_t index, std::span<const std::byte> data);
+    /// Empty until the blob was set. The bytes may be changed in place.
+    std::span<std::byte> Blob(size_t index);
+
+private:
+    static constexpr std::array<uint8_t, kBlobs> kSizes{24, 1, 1, 12, 1, 40, 1, 1, 8, 2};
+
+    std::array<std::array<std::byte, 40>, kBlobs> data_{};
+    std::bitset<kBlobs> isSet_;
+};
+
+/// How the host has laid a surface out in GPU memory.
+struct AllocationLayout {
+    uint32_t pitch = 0;   ///< bytes
+    uint32_t height = 0;  ///< rows of that pitch; on Direct3D 9 all rows, chroma included
+    uint64_t gpuAddress = 0;
+    uint32_t tileSwizzle = 0;
+    uint32_t tileMode = kNoTileMode;
+    uint32_t swizzleMode = kNoSwizzleMode;
+    uint32_t layoutWordA = 0;
+    uint32_t layoutWordB = 0;
+    uint64_t chromaOffset = 0;  ///< of formats with two planes; 0: right behind the visible luma rows
+    HostHandle allocation = 0;
+};
+
+/// Unlocks the surface, gives its copy for the CPU back and then the surface itself.
+void ReleaseSurface(VideoSurface* surface);
+
+struct SurfaceRelease {
+    void operator()(VideoSurface* surface) const { ReleaseSurface(surface); }
+};
+/// A surface that the library wanted for itself. It must go before its device does.
+using OwnedSurface = std::unique_ptr<VideoSurface, SurfaceRelease>;
+
+/// A surface in GPU memory: a frame, a decode target, a buffer for commands or data. Its planes tell where
+/// and how it lies there. A surface belongs to one device, whose callers take turns.
+class VideoSurface {
+public:
+    enum LockFlags : uint32_t {
+        kDiscard = 0x1,    ///< the old contents may go, so that nobody has to wait for the GPU
+        kDoNotWait = 0x2,  ///< answers `Status::Busy` instead
+        kReadOnly = 0x4,
+        kWriteOnly = 0x8,
+        kDoNotFlush = 0x20,  ///< keeps the graphics commands back that wait for their submission
+    };
+
+    VideoSurface(MmdDeviceBase& device, uint32_t width, uint32_t height, SurfaceFormat format);
+    VideoSurface(const VideoSurface&) = delete;
+    VideoSurface& operator=(const VideoSurface&) = delete;
+    virtual ~VideoSurface();
+
+    MmdDeviceBase& Device() const { return device_; }
+    uint32_t GetWidth() const { return width_; }
+    uint32_t GetHeight() const { return height_; }
+    SurfaceFormat GetFormat() const { return format_; }
+    HeapType GetHeapType() const { return heapType_; }
+    /// The fill value that makes the surface black.
+    uint32_t GetClearValue() const { return IsRgb(format_) ? 0 : 0x8080; }
+
+    /// The frame or one of its fields; null for the fields of tiled decode targets and the frame of stacked
+    /// ones.
+    SurfaceView* GetPlane(PlaneRole view);
+    /// The first plane of the frame; null as `GetPlaneResource`.
+    HwSurface* MainPlane() const { return views_[0].GetPlaneResource(0); }
+
+    /// Learns from the host where the surface lies, and makes its planes. Needed before their first use, and
+    /// after the host has moved the surface.
+    virtual Status SetupAllocation() = 0;
+    bool IsSetUp() const { return setUp_; }
+    /// The planes follow a layout that the library computed.
+    bool HasPlaneDescriptors() const { return planesBuilt_; }
+    void DestroyPlaneDescriptors();
+    /// For decode targets that change their layout: their planes go before, and come back with the next
+    /// set-up.
+    void SetFormat(SurfaceFormat format) { format_ = format; }
+    /// The host knows that the library may lay the surface out anew.
+    bool HasTiledCopy() const { return tiledCopy_; }
+
+    /// Gives the planes their CPU addresses until the surface is unlocked.
+    virtual Status Lock(uint32_t flags) = 0;
+    /// The host gets `hostFlags` as they are.
+    virtual Status Unlock(uint32_t hostFlags = 0) = 0;
+    bool IsLocked() const { return locked_; }
+    bool IsLockable() const { return lockable_; }
+
+    /// The CPU's way to a surface whose layout it can't read: a copy in another surface, which goes back with
+    /// the last unlock unless all was only read. Locks nest.
+    Status LockAllocation(uint32_t flags, std::byte*& data, uint32_t& pitch);
+    Status UnlockAllocation();
+    /// Ends a use of the copy and gives the copy's memory back.
+    Status ReleaseAllocation();
+    /// Whether the CPU has to go that way.
+    bool IsGpuAccessible() const { return gpuAccessible_; }
+    void SetGpuAccessible(bool accessible) { gpuAccessible_ = accessible; }
+
+    /// Makes the synchronisation objects that engines share the surface with.
+    virtual Status EnsureAuxObject() = 0;
+    /// Lets other engines at the surface, and keeps them off again.
+    virtual void AddToResidency() {}
+    virtual void RemoveFromResidency() {}
+
+    /// Tells the host that the contents are new.
+    virtual void ReportToHost() {}
+    /// Tells the host about a use to come; a write (2) makes the copy for the CPU outdated.
+    virtual void ClearPendingFlag(uint32_t uses);
+
+    /// Whether the display may show the surface on an underlay.
+    bool IsUnderlayCapable() const { return underlayCapable_; }
+    UnderlayEventView* GetUnderlayEvents() const { return underlayEvents_.get(); }
+    virtual Status EnsureUnderlayEvents() { return Status::Ok; }
+    /// Tells the kernel-mode driver when the surface's underlay state has changed, or always if `force`.
+    virtual void ApplyUnderlayState(bool /*force*/) {}
+
+    /// Set until the surface is first used as a decode target.
+    bool GetStateFlagA() const { return stateFlagA_; }
+    void SetStateFlagA(bool flag) { stateFlagA_ = flag; }
+    /// What the surface was requested with.
+    bool GetStateFlagB() const { return stateFlagB_; }
+    bool IsVideoFormatSurface() const { return videoFormat_; }
+    SurfaceBlobSet& Blobs() { return blobs_; }
+
+    /// The bytes that count as the surface's in the device's statistics; 0 before it goes.
+    void SetAccountedSize(uint64_t size);
+    void SetHeapType(HeapType heapType);
+
+protected:
+    Status BuildPlaneDescriptors(const AllocationLayout& layout);
+    void SetPlaneCpuAddresses(std::byte* base);
+    void ClearPlaneCpuAddresses() { SetPlaneCpuAddresses(nullptr); }
+
+    MmdDeviceBase& device_;
+    uint32_t width_;
+    uint32_t height_;
+    SurfaceFormat format_;
+    HeapType heapType_ = HeapType::HostsChoice;
+    bool setUp_ = false;
+    bool shared_ = false;
+    bool decodes_ = false;
+    bool locked_ = false;
+    bool lockable_ = true;
+    bool gpuAccessible_ = false;
+    bool planesBuilt_ = false;
+    bool tiledCopy_ = false;
+    bool videoFormat_ = false;
+    bool underlayCapable_ = false;
+    bool stateFlagA_ = true;
+    bool stateFlagB_ = false;
+    std::unique_ptr<UnderlayEventView> underlayEvents_;
+
+private:
+    friend class ResourceModule;
+
+    std::array<SurfaceView, 3> views_;  ///< in the order of `PlaneRole`
+    SurfaceBlobSet blobs_;
+    uint64_t accountedSize_ = 0;
+    OwnedSurface backing_;
+    uint32_t backingUses_ = 0;
+    bool copyPending_ = false;  ///< the copy holds what the surface lacks
+};
+
+/// Asks the device's allocator for a surface; a failure leaves `surface` empty.
+Status CreateSurface(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width, uint32_t height,
+                     SurfaceFormat format, const SurfaceRequest& request = {});
+
+/// Surfaces from four pictures that follow each other in `data`, each a bitmap file of 24 or 32 bits.
+Status LoadBitmapSurfaces(MmdDeviceBase& device, std::span<OwnedSurface, 4> surfaces,
+                          std::span<const std::byte> data);
+
+}  // namespace mmd
