@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <chrono>
 #include <cstring>
 #include <optional>
 #include <span>
@@ -378,10 +379,11 @@ template <Callback kWhich, typename Result, typename... Arguments,
 struct Entrance<kWhich, kFunction> {
     /// What the library calls.
     static Result Call(HostHandle handle, Arguments... arguments) {
+        const auto start = std::chrono::steady_clock::now();
         Dx9Device* device = Dx9Host::FindDevice(handle);
         if (!device) return ResultFrom<Result>(RefusalOf(kWhich));
         Host& host = device->GetHost();
-        const CallbackScope scope(host.journal, kWhich);
+        const CallbackScope scope(host.journal, kWhich, start);
         HostCall call{.callback = kWhich};
         const bool isRecording = host.journal.recording;
         if (isRecording) (NoteArgument(call, arguments), ...);

@@ -17,16 +17,15 @@ Dx9Device::Dx9Device(Host& host, const mmd::MmdllEntryTable& entries, HostHandle
 
 void Dx9Device::Open(mmd::AdapterCore* adapter) {
     const LibraryScope scope(host_.journal);
-    made_ = entries_.CreateDevice(handle_, adapter);
-    library_ = made_;
-    if (made_) entries_.FillHostDeviceTable(made_, &table_);
+    library_ = entries_.CreateDevice(handle_, adapter);
+    if (library_) entries_.FillHostDeviceTable(library_, &table_);
 }
 
 void Dx9Device::Close() {
     while (!applicationResources_.empty()) DestroySurface({applicationResources_.back()});
-    if (made_) {
+    if (library_) {
         const LibraryScope scope(host_.journal);
-        entries_.DestroyDevice(made_);
+        entries_.DestroyDevice(library_);
     }
     library_ = nullptr;
     host_.contexts.Destroy(graphicsStream_);

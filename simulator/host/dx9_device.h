@@ -44,8 +44,6 @@ public:
     /// The library's device; null when it made none.
     mmd::MmdDeviceBase* Library() const { return library_; }
     explicit operator bool() const { return library_ != nullptr; }
-    /// Puts a device that a test made in the place of the library's. The test ends it, after its surfaces.
-    void Adopt(mmd::MmdDeviceBase* device) { library_ = device; }
 
     /// The first surface of a new resource; none when the library refuses it or memory is short. Closing the
     /// device destroys what is left.
@@ -103,7 +101,6 @@ private:
     const HostHandle handle_;
     const HostHandle graphicsStream_;
     std::atomic<mmd::MmdDeviceBase*> library_ = nullptr;
-    mmd::MmdDeviceBase* made_ = nullptr;  ///< by the library's own entry
     mmd::HostDeviceTable table_;
     std::vector<HostHandle> applicationResources_;
 };

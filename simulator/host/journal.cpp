@@ -53,8 +53,8 @@ const EscapeCall* Journal::Last(uint32_t codeOrCommand) const {
     });
 }
 
-CallbackScope::CallbackScope(Journal& journal, Callback callback)
-    : journal_(journal), outer_(std::exchange(currentCallback, callback)), start_(Clock::now()) {}
+CallbackScope::CallbackScope(Journal& journal, Callback callback, Time start)
+    : journal_(journal), outer_(std::exchange(currentCallback, callback)), start_(start) {}
 
 CallbackScope::~CallbackScope() {
     journal_.callbackTime_ += NanosecondsSince(start_);

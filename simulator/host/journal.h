@@ -100,7 +100,9 @@ private:
 /// Lives while this thread is in a callback of the host.
 class CallbackScope {
 public:
-    CallbackScope(Journal& journal, Callback callback);
+    using Time = std::chrono::steady_clock::time_point;
+
+    CallbackScope(Journal& journal, Callback callback, Time start = std::chrono::steady_clock::now());
     CallbackScope(const CallbackScope&) = delete;
     CallbackScope& operator=(const CallbackScope&) = delete;
     ~CallbackScope();

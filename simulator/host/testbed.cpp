@@ -26,18 +26,19 @@ mmd::platform::Machine MachineOf(HostDescription& description) {
     return machine;
 }
 
-[[noreturn]] void Abort(const std::string& problem) {
+void Abort(const std::string& problem) {
     std::fprintf(stderr, "%s\n", problem.c_str());
     std::abort();
 }
 
 }  // namespace
 
+void (*Testbed::reportProblem)(const std::string&) = Abort;
+
 Testbed::Testbed(HostDescription description)
     : Host(description),
       recordA(MakeAdapterRecordA(description)),
       recordB(MakeAdapterRecordB(description)),
-      onProblem(Abort),
       machine_(MachineOf(description)),
       dx9_(*this) {
     mmd::ProcessAttach();

@@ -36,8 +36,10 @@ public:
     /// What the host hands over at the next open; a test may patch them.
     mmd::HostAdapterRecordA recordA;
     mmd::HostAdapterRecordB recordB;
-    /// Hears of each misuse and each thing left behind. By default: a message and an abort.
-    std::function<void(const std::string&)> onProblem;
+    /// Hears of each misuse, each fault of the GPU and each thing left behind.
+    std::function<void(const std::string&)> onProblem = reportProblem;
+    /// What a test bed starts with: a message and an abort, unless the program knows better.
+    static void (*reportProblem)(const std::string& problem);
 
     const mmd::MmdllEntryTable& Entries() const { return dx9_.Entries(); }
     mmd::platform::Machine& Machine() { return *machine_.operator->(); }

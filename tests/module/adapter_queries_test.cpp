@@ -40,9 +40,7 @@ struct Computer {
         : bed(description),
           driver(description, bed.journal, faults),
           device(*bed.OpenAdapter(), driver),
-          info(device.Adapter().Info()) {
-        bed.onProblem = [](const std::string& problem) { ADD_FAILURE() << problem; };
-    }
+          info(device.Adapter().Info()) {}
 
     /// The driver answers an escape or request with these words, each behind its offset.
     void Reply(uint32_t codeOrCommand, std::vector<std::pair<size_t, uint32_t>> words, uint32_t status = 0) {

@@ -14,7 +14,7 @@ TEST(LoadedLibrary, ServesAdaptersAndLeavesMemoryWhenClosed) {
             const sim::LoadedLibrary library(MMD_LIBRARY);
             ASSERT_TRUE(library) << library.Error();
             sim::Host host({});
-            const sim::Dx9Host dx9(host);
+            sim::Dx9Host dx9(host);
             MmdllHostRecord callbacks = dx9.Callbacks();
             const MmdllEntryTable entries = library.TakeEntries(callbacks);
             ASSERT_EQ(entries.size, sizeof(entries));
@@ -23,6 +23,9 @@ TEST(LoadedLibrary, ServesAdaptersAndLeavesMemoryWhenClosed) {
             const void* records[] = {nullptr, &b};
             AdapterCore* adapter = entries.OpenAdapter(nullptr, &a, records);
             ASSERT_TRUE(adapter);
+            dx9.SetEntries(entries);
+            EXPECT_TRUE(dx9.OpenDevice(adapter));
+            dx9.CloseDevices();
             entries.CloseAdapter(adapter);
             EXPECT_TRUE(host.Problems().empty());
         }
