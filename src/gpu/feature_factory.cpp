@@ -2,7 +2,9 @@
 
 #include <utility>
 
+#include "gpu/binding_table.h"
 #include "gpu/chip_quirks.h"
+#include "gpu/hw_surface.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_info.h"
 
@@ -20,6 +22,14 @@ std::unique_ptr<ChipQuirks> FeatureFactory::CreateChipQuirks() const {
 std::unique_ptr<PacketWriter> FeatureFactory::CreatePacketWriter(
     MmdDeviceBase& device, std::unique_ptr<GpuJobContext> context) const {
     return std::make_unique<PacketWriter>(device, std::move(context), variant_);
+}
+
+std::unique_ptr<HwSurface> FeatureFactory::CreateHwSurface(MmdDeviceBase& device) const {
+    return std::make_unique<HwSurface>(device);
+}
+
+std::unique_ptr<BindingTable> FeatureFactory::CreateBindingTable(MmdDeviceBase& device) const {
+    return std::make_unique<BindingTable>(device, variant_);
 }
 
 }  // namespace mmd

@@ -7,8 +7,10 @@
 namespace mmd {
 
 class AdapterInfo;
+class BindingTable;
 class ChipQuirks;
 class GpuJobContext;
+class HwSurface;
 class MmdDeviceBase;
 class PacketWriter;
 
@@ -25,6 +27,8 @@ public:
     std::unique_ptr<ChipQuirks> CreateChipQuirks() const;
     std::unique_ptr<PacketWriter> CreatePacketWriter(MmdDeviceBase& device,
                                                      std::unique_ptr<GpuJobContext> context) const;
+    std::unique_ptr<HwSurface> CreateHwSurface(MmdDeviceBase& device) const;
+    std::unique_ptr<BindingTable> CreateBindingTable(MmdDeviceBase& device) const;
 
 private:
     GpuVariant variant_;

@@ -1,5 +1,7 @@
 #include "module/device_base.h"
 
+#include "gpu/binding_table.h"
+#include "gpu/feature_factory.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/object_registry.h"
@@ -43,6 +45,11 @@ Status MmdDeviceBase::Initialize() {
 }
 
 void MmdDeviceBase::Teardown() { UnregisterFromRegistry(); }
+
+BindingTable& MmdDeviceBase::GetBindingTable() {
+    if (!bindingTable_) bindingTable_ = adapter_.Factory().CreateBindingTable(*this);
+    return *bindingTable_;
+}
 
 void MmdDeviceBase::RegisterInRegistry() {
     const Settings& settings = adapter_.GetSettings();

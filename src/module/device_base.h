@@ -18,6 +18,7 @@
 namespace mmd {
 
 class AdapterCore;
+class BindingTable;
 class BlitModule;
 class HeapTypeModule;
 class PacketWriter;
@@ -46,6 +47,9 @@ public:
     /// Null only while the device is made or torn down.
     PacketWriter* GetEngineWriter(EngineKind kind) const;
     PacketWriter* MainWriter() const { return GetEngineWriter(EngineKind::Graphics); }
+
+    /// What the device's next draw or dispatch reads and writes; made on first use.
+    BindingTable& GetBindingTable();
 
     ResourceModule& GetResourceModule() const;
     HeapTypeModule& GetHeapTypeModule() const;
@@ -97,6 +101,7 @@ private:
     DecodePolicyModule decodePolicyModule_{*this};
     const DecoderEnableModule decoderEnableModule_;
     BltTestSettings bltTestSettings_;
+    std::unique_ptr<BindingTable> bindingTable_;
     std::array<platform::Signal, kEvents> events_;
     std::array<platform::Mutex, kLocks> locks_;
 };

@@ -70,7 +70,7 @@ std::vector<sim::Fault> StreamDevice::Run(const std::function<void(PacketWriter&
 
 HwSurface StreamDevice::CreatePlane(uint32_t words) {
     const sim::Allocation memory = gpu.Allocate(words * sizeof(uint32_t));
-    HwSurface plane(adapter_.Factory().Variant());
+    HwSurface plane(device);
     plane.width = plane.pitch = words;
     plane.height = plane.paddedHeight = 1;
     plane.bytesPerElement = sizeof(uint32_t);

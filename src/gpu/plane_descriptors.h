@@ -1,0 +1,46 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "gpu/gpu_variant.h"
+#include "gpu/surface_format.h"
+
+namespace mmd {
+
+/// Where a component of a texel comes from.
+enum class ComponentSelect : uint32_t { X, Y, Z, W, Zero, One };
+using ComponentSelects = std::array<ComponentSelect, 4>;
+inline constexpr ComponentSelects kAllComponents{ComponentSelect::X, ComponentSelect::Y, ComponentSelect::Z,
+                                                 ComponentSelect::W};
+
+/// How the components of an element count. Codes 8 to 10 are a third way beside unsigned and signed, for
+/// normalised, integer and scaled numbers.
+enum class NumberKind : uint32_t {
+    UnsignedNormalised = 0,
+    SignedNormalised = 1,
+    UnsignedScaled = 2,
+    SignedScaled = 3,
+    UnsignedInteger = 4,
+    SignedInteger = 5,
+    Srgb = 6,
+    Float = 7,
+    OtherNormalised = 8,
+    OtherInteger = 9,
+    OtherScaled = 10,
+    Unset = 0xFFFFFFFF,
+};
+
+/// What a texture's numbers are to a shader, and whether they have a sign. Formats of floats ignore both.
+enum class NumberClass : uint32_t { Normalised = 0, Integer = 1, Scaled = 2 };
+enum class NumberSign : uint32_t { Unsigned = 0, Signed = 1, Other = 2 };
+
+/// The order of a colour target's channels in memory. `Single` is for compute programs alone.
+enum class ChannelOrder : uint32_t { Rgba = 0, Bgra = 1, Single = 2 };
+
+/// What programs get in place of a surface: where it lies and how it is read. A buffer in a table of images
+/// uses the first half of its entry.
+using ImageDescriptor = std::array<uint32_t, 8>;
+using BufferDescriptor = std::array<uint32_t, 4>;
+
+}  // namespace mmd

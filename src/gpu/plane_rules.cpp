@@ -1,0 +1,83 @@
+#include "gpu/plane_rules.h"
+
+#include <cstddef>
+#include <iterator>
+
+namespace mmd {
+namespace {
+
+constexpr PlaneRules kRules110{.raw = {0x27FAC, true},
+                               .rawTellsElementSize = true,
+                               .typed = {0x74FAC, true},
+                               .constant = {0x74FAC, true},
+                               .swizzledLastWord = 0xEA7FAC,
+                               .vertexLastWord = 0xFAC,
+                               .syncControl = 0x6807FC0,
+                               .syncDword = 3};
+
+constexpr PlaneRules Rules130(JpegSet jpeg) {
+    return {.raw = {0x27FAC},
+            .rawTellsElementSize = true,
+            .typed = {0x74FAC},
+            .constant = {0x74FAC},
+            .swizzledLastWord = 0xEA7FAC,
+            .vertexLastWord = 0x8FAC,
+            .syncControl = 0x6847FC0,
+            .syncDword = 3,
+            .jpeg = jpeg};
+}
+
+constexpr PlaneRules Rules141(JpegSet jpeg, bool newEngines) {
+    return {.descriptors = DescriptorSet::From141,
+            .raw = {0x27FAC},
+            .typed = {0x74FAC},
+            .constant = {0x74FAC},
+            .swizzledLastWord = 0xE27FAC,
+            .vertexLastWord = 0x8FAC,
+            .syncControl = 0x7EC4FFF8,
+            .syncDword = 7,
+            .jpeg = jpeg,
+            .newEngines = newEngines};
+}
+
+constexpr PlaneRules kRules143{.descriptors = DescriptorSet::From143,
+                               .raw = {0x21016FAC, true},
+                               .typed = {0x2104BFAC, true},
+                               .constant = {0x2104BFAC},
+                               .swizzledLastWord = 0x21E16FAC,
+                               .vertexLastWord = 0x1001FAC,
+                               .syncControl = 0x7EC4FFF8,
+                               .syncDword = 8,
+                               .jpeg = JpegSet::From142b,
+                               .newEngines = true};
+
+constexpr PlaneRules kRules[] = {
+    /* 110a */ kRules110,
+    /* 110b */ kRules110,
+    /* 110c */ kRules110,
+    /* 120a */ kRules110,
+    /* 120b */ kRules110,
+    /* 125a */ kRules110,
+    /* 125b */ kRules110,
+    /* 130a */ Rules130(JpegSet::From130),
+    /* 130b */ Rules130(JpegSet::From130),
+    /* 130c */ Rules130(JpegSet::From130c),
+    /* 135a */ Rules130(JpegSet::From130),
+    /* 135b */ Rules130(JpegSet::From130),
+    /* 135c */ Rules130(JpegSet::From130),
+    /* 141a */ Rules141(JpegSet::From141, false),
+    /* 141b */ Rules141(JpegSet::From141, false),
+    /* 142a */ Rules141(JpegSet::From142a, true),
+    /* 142b */ Rules141(JpegSet::From142b, true),
+    /* 143a */ kRules143,
+    /* 143b */ kRules143,
+    /* 143c */ kRules143,
+    /* 146 */ kRules143,
+};
+static_assert(std::size(kRules) == static_cast<size_t>(GpuVariant::Gpu146) + 1);
+
+}  // namespace
+
+const PlaneRules& PlaneRules::Of(GpuVariant gpu) { return kRules[static_cast<size_t>(gpu)]; }
+
+}  // namespace mmd
