@@ -22,6 +22,8 @@ protected:
     bool InitFromRegisters(const SurfaceAddressingCreateInput& input) override;
     std::optional<AddressEquation> BuildEquation(ResourceKind kind, uint32_t swizzleMode,
                                                  uint32_t elementLog2) const override;
+    AddressingStatus PickSwizzleMode(const SwizzleModeRequest& request,
+                                     SwizzleModeChoice& choice) const override;
     bool AcceptsSurface(const SwizzledSurface& surface) const override;
     AddressingStatus LayOut(const SwizzledSurface& surface, SwizzledLayout& layout) const override;
     AddressingStatus PlaceInBlock(const SwizzledSurface& surface, const SwizzledMipLevel& level,
@@ -49,6 +51,11 @@ private:
     XorBits GetXorBits(uint32_t swizzleMode) const;
     bool CanDisplay(uint32_t swizzleMode, uint32_t bitsPerElement) const;
     uint32_t GetBlockAlignment(uint32_t swizzleMode) const;
+
+    struct Options;
+    AddressingStatus FindOptions(const SwizzleModeRequest& request, Options& options) const;
+    AddressingStatus FindDisplayOptions(const SwizzleModeRequest& request, Options& options) const;
+    uint32_t DropWastefulBlocks(const SwizzleModeRequest& request, uint32_t blocks) const;
 
     /// Places the mip levels and grows the chain around them. False when the tail lacks room.
     bool LayOutMipChain(const SwizzledSurface& surface, SwizzledLayout& layout) const;

@@ -22,10 +22,16 @@ protected:
     bool InitFromRegisters(const SurfaceAddressingCreateInput& input) override;
     std::optional<AddressEquation> BuildEquation(ResourceKind kind, uint32_t swizzleMode,
                                                  uint32_t elementLog2) const override;
+    AddressingStatus PickSwizzleMode(const SwizzleModeRequest& request,
+                                     SwizzleModeChoice& choice) const override;
     bool AcceptsSurface(const SwizzledSurface& surface) const override;
     AddressingStatus LayOut(const SwizzledSurface& surface, SwizzledLayout& layout) const override;
     AddressingStatus PlaceInBlock(const SwizzledSurface& surface, const SwizzledMipLevel& level,
                                   uint32_t pipeBankXor, SwizzledLevelMap& map) const override;
+
+private:
+    /// The largest of these blocks that doesn't waste too much on padding.
+    uint32_t ChooseBlock(const SwizzleModeRequest& request, uint32_t blocks) const;
 };
 
 }  // namespace mmd

@@ -8,6 +8,7 @@
 
 #include "addressing/addressing.h"
 #include "addressing/bit_row.h"
+#include "addressing/swizzled_choice.h"
 #include "addressing/swizzled_mode.h"
 #include "addressing/swizzled_surface.h"
 
@@ -49,6 +50,9 @@ public:
     uint32_t ComputeSlicePipeBankXor(const SlicePipeBankXorRequest& request) const;
     virtual uint64_t ComputeSubresourceOffset(const SubresourceOffsetRequest& request) const = 0;
 
+    /// Picks the mode that suits a surface: first the block, by what its padding costs, then the type.
+    AddressingStatus ChooseSwizzleMode(const SwizzleModeRequest& request, SwizzleModeChoice& choice) const;
+
     /// Whether the surface may be laid out with its swizzle mode.
     AddressingStatus ValidateSurfaceParams(const SwizzledSurface& surface) const;
     AddressingStatus ComputeSurfaceInfo(const SwizzledSurface& surface, SwizzledLayout& layout) const;
@@ -71,6 +75,17 @@ protected:
     void BuildEquationTables();
     virtual std::optional<AddressEquation> BuildEquation(ResourceKind kind, uint32_t swizzleMode,
                                                          uint32_t elementLog2) const = 0;
+
+    /// The family's part of ChooseSwizzleMode. The request counts elements and has no field left open.
+    virtual AddressingStatus PickSwizzleMode(const SwizzleModeRequest& request,
+                                             SwizzleModeChoice& choice) const = 0;
+
+    /// The elements that a surface takes in blocks of a size, which `swizzleMode` stands for.
+    uint64_t PaddedElements(const SwizzleModeRequest& request, uint32_t swizzleMode,
+                            uint32_t minBlockWidth = 1) const;
+
+    /// Whether the surface fits into a single block of 256 bytes.
+    static bool FitsSmallestBlock(const SwizzleModeRequest& request);
 
     /// The family's own rules for surfaces that passed the common ones.
     virtual bool AcceptsSurface(const SwizzledSurface& surface) const = 0;

@@ -1,0 +1,171 @@
+#include <algorithm>
+#include <bit>
+
+#include "addressing/element_format.h"
+#include "addressing/family141_addressing.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kTiledBlocks = kBlock256 | kBlock4k | kBlock64k;
+
+bool IsOnDisplay(const SwizzleModeRequest& request) {
+    return request.flags.display || request.flags.rotatedDisplay;
+}
+
+bool IsDeepMipVolume(const SwizzleModeRequest& request) {
+    return request.mipLevels > 1 && request.slices >= request.width && request.slices >= request.height;
+}
+
+}  // namespace
+
+/// What is left to choose from, and which type comes first.
+struct Family141Addressing::Options {
+    uint32_t blocks = 0;
+    uint32_t types = 0;
+    SwizzleType preferred = SwizzleType::Standard;
+    bool withinBlock = false;  ///< T modes
+    bool spread = false;       ///< X modes
+};
+
+AddressingStatus Family141Addressing::FindOptions(const SwizzleModeRequest& request, Options& options) const {
+    using enum SwizzleType;
+    const SwizzledSurfaceFlags& flags = request.flags;
+    const bool manySamples = request.samples > 1 || request.fragments > 1;
+    const uint32_t bits = request.bitsPerElement;
+    options.withinBlock = (flags.partiallyResident || flags.stereo) && !request.noXor;
+    options.spread = !flags.partiallyResident && !request.noXor;
+
+    if (flags.depth || flags.stencil || flags.fragmentMask) {
+        options.blocks = kBlock4k | kBlock64k;
+        options.types = kTypeZ;
+        options.preferred = Depth;
+        const bool deepPixels =
+            (bits == 16 && request.fragments >= 4) || (bits == 32 && request.fragments >= 2);
+        if (request.strictBlocks && flags.depth && deepPixels) options.withinBlock = options.spread = false;
+    } else if (IsBlockFormat(request.format)) {
+        options.blocks = kBlock4k | kBlock64k;
+        const bool bothForbidden = (request.forbiddenBlocks & options.blocks) == options.blocks;
+        if (bothForbidden && !request.strictBlocks) options.blocks |= kBlockLinear;
+        options.types = kTypeS | kTypeD;
+        options.preferred = Display;
+    } else if (IsPackedPair(request.format)) {
+        options.blocks = kBlock4k | kBlock64k | kBlockLinear;
+        options.types = kTypeS | kTypeD | kTypeR;
+    } else if (request.kind == ResourceKind::Volume) {
+        options.blocks = kBlock4k | kBlock64k | kBlockLinear;
+        if (flags.partiallyResident || IsDeepMipVolume(request)) {
+            options.types = kTypeZ | kTypeS;
+            options.preferred = Depth;
+        } else {
+            options.types = kTypeZ | kTypeS | kTypeD;
+            options.preferred = flags.colorTarget ? Display : Depth;
+            if (!flags.colorTarget && bits == 128) options.types = kTypeZ | kTypeD;
+        }
+    } else {
+        options.types = kTypeS | kTypeD | kTypeR;
+        options.preferred = flags.display || request.preferDisplayOrder || bits == 128 ? Display : Standard;
+        options.blocks = kBlock4k | kBlock64k;
+        if (request.mipLevels > 1) {
+            options.blocks |= kBlockLinear;
+        } else if (!manySamples) {
+            options.blocks |= kBlock256 | kBlockLinear;
+            if (IsOnDisplay(request)) return FindDisplayOptions(request, options);
+        }
+    }
+    return AddressingStatus::Success;
+}
+
+AddressingStatus Family141Addressing::FindDisplayOptions(const SwizzleModeRequest& request,
+                                                         Options& options) const {
+    using enum SwizzleType;
+    const uint32_t bits = request.bitsPerElement;
+    options.withinBlock = false;
+    options.preferred = request.flags.rotatedDisplay ? Render : Display;
+    if (revision_ == Revision::Early141) {
+        options.types = kTypeD | kTypeR;
+        if (bits != 32) options.blocks &= ~kBlock256;
+    } else if (revision_ == Revision::Early142) {
+        options.blocks &= ~kBlock256;
+        options.types = bits == 64 ? kTypeD : kTypeS | kTypeD;
+        options.preferred = bits == 64 ? Display : Standard;
+    } else {
+        return AddressingStatus::NotSupported;
+    }
+    if (bits > 64) options.blocks = 0;
+    return AddressingStatus::Success;
+}
+
+uint32_t Family141Addressing::DropWastefulBlocks(const SwizzleModeRequest& request, uint32_t blocks) const {
+    const uint32_t alignment = std::bit_ceil(std::clamp(request.alignment, 1u, 1u << 31));
+    if (!IsOnDisplay(request) && (blocks & kBlock256) && alignment <= 256 && FitsSmallestBlock(request)) {
+        return blocks & (kBlock256 | kBlockLinear);
+    }
+    const uint64_t step = std::max(alignment / (request.bitsPerElement / 8), 1u);
+    const auto size = [&](uint32_t swizzleMode) {
+        const uint64_t elements = PaddedElements(request, swizzleMode, IsOnDisplay(request) ? 32 : 1);
+        return (elements + step - 1) / step * step;
+    };
+    const uint64_t size256 = size(1), size4k = size(21), size64k = size(25);
+
+    if (request.smallestSize) {
+        const bool smaller4k = (blocks & kBlock4k) && size4k < size64k;
+        const bool smaller256 = (blocks & kBlock256) && size256 < size64k;
+        if (smaller4k || smaller256) blocks &= ~kBlock64k;
+        if ((blocks & kBlock256) && size256 < size4k) blocks &= ~kBlock4k;
+    } else if (request.tightPadding) {
+        const uint64_t smallest = blocks & kBlock256 ? size256 : blocks & kBlock4k ? size4k : size64k;
+        const uint64_t limit = smallest + smallest / 2;
+        if (size64k > limit) blocks &= ~kBlock64k;
+        if (size4k > limit) blocks &= ~kBlock4k;
+    } else {
+        const uint64_t used = uint64_t{request.width} * request.height * request.slices;
+        if (size64k >= 2 * used && (blocks & ~kBlock64k) != 0) blocks &= ~kBlock64k;
+    }
+    return blocks;
+}
+
+AddressingStatus Family141Addressing::PickSwizzleMode(const SwizzleModeRequest& request,
+                                                      SwizzleModeChoice& choice) const {
+    if (request.flags.fragmentMask) choice.kind = ResourceKind::Plane;
+    if (request.bitsPerElement < 8) return AddressingStatus::InvalidParameter;
+    choice.requestedTypes = request.allowedTypes ? request.allowedTypes : 15;
+    if (request.kind == ResourceKind::Line) {
+        choice.blocks = kBlockLinear;
+        return AddressingStatus::Success;
+    }
+
+    Options options;
+    const AddressingStatus status = FindOptions(request, options);
+    if (status != AddressingStatus::Success) return status;
+    const uint32_t types = options.types & choice.requestedTypes;
+    if (types == 0) return AddressingStatus::InvalidParameter;
+    SwizzleType type = options.preferred;
+    if (!(types & TypeBit(type))) {
+        // Display order stands in for the others, and after it the one that is numbered first.
+        type = types & kTypeD ? SwizzleType::Display : static_cast<SwizzleType>(std::countr_zero(types));
+    }
+
+    uint32_t blocks = options.blocks & ~request.forbiddenBlocks;
+    if (request.fragments > 1 && (request.fragments << config_.interleave) > 4096) blocks &= ~kBlock4k;
+    if (request.flags.partiallyResident) blocks &= kBlock64k;
+    blocks = WithinSizeLimit(blocks, request.sizeLimit);
+    if (blocks & kTiledBlocks) blocks = DropWastefulBlocks(request, blocks);
+
+    choice.blocks = blocks;
+    choice.types = types;
+    choice.usesXor = options.spread && (blocks & (kBlock4k | kBlock64k)) != 0;
+    const uint32_t offset = static_cast<uint32_t>(type);
+    if (blocks & kBlock64k) {
+        choice.swizzleMode = 8 + offset + (options.withinBlock ? 8 : choice.usesXor ? 16 : 0);
+    } else if (blocks & kBlock4k) {
+        choice.swizzleMode = 4 + offset + (choice.usesXor ? 16 : 0);
+    } else if (blocks & kBlock256) {
+        choice.swizzleMode = type == SwizzleType::Standard ? 1 : type == SwizzleType::Display ? 2 : 3;
+    } else if (blocks == 0) {
+        return AddressingStatus::InvalidParameter;
+    }
+    return AddressingStatus::Success;
+}
+
+}  // namespace mmd

@@ -1,0 +1,116 @@
+#include <bit>
+
+#include "addressing/element_format.h"
+#include "addressing/family143_addressing.h"
+
+namespace mmd {
+namespace {
+
+bool HasManySamples(const SwizzleModeRequest& request) {
+    return request.samples > 1 || request.fragments > 1;
+}
+
+uint32_t PossibleBlocks(const SwizzleModeRequest& request) {
+    const SwizzledSurfaceFlags& flags = request.flags;
+    const bool depthOrStencil = flags.depth || flags.stencil;
+    if (request.kind == ResourceKind::Line) return depthOrStencil ? kBlock64k : kBlockLinear;
+
+    uint32_t blocks = kBlock256 | kBlock4k | kBlock64k;
+    if (request.kind == ResourceKind::Volume) {
+        blocks = flags.partiallyResident ? kBlock64k : kBlock4k | kBlock64k;
+    } else if (depthOrStencil || flags.fragmentMask || flags.partiallyResident || HasManySamples(request)) {
+        blocks = kBlock64k;
+    } else if (IsPackedPair(request.format) || IsBlockFormat(request.format)) {
+        blocks = kBlock4k | kBlock64k;
+    }
+    return blocks & ~request.forbiddenBlocks;
+}
+
+struct Types {
+    uint32_t allowed = 0;
+    SwizzleType preferred = SwizzleType::Standard;
+};
+
+Types PossibleTypes(const SwizzleModeRequest& request, uint32_t block) {
+    using enum SwizzleType;
+    const SwizzledSurfaceFlags& flags = request.flags;
+    const bool spreads = !flags.partiallyResident && !request.noXor;
+    if (flags.depth || flags.stencil || flags.fragmentMask) return {kTypeZ, Depth};
+    if (IsBlockFormat(request.format)) return {kTypeD, Display};
+    if (IsPackedPair(request.format)) return {kTypeS, Standard};
+
+    if (request.kind != ResourceKind::Volume) {
+        if (HasManySamples(request)) return {kTypeR, Render};
+        if (!spreads) return {kTypeS | kTypeD, Display};
+        return {kTypeS | kTypeD | kTypeR, flags.colorTarget && block == kBlock64k ? Render : Display};
+    }
+    if (!spreads || block != kBlock64k) return {kTypeS, Standard};
+    const bool deepChain =
+        request.mipLevels > 1 && request.slices >= request.width && request.slices >= request.height;
+    constexpr uint32_t kAll = kTypeZ | kTypeS | kTypeD | kTypeR;
+    if (deepChain) return {kTypeS | kTypeD, Standard};
+    if (!flags.colorTarget) return {kAll, Standard};
+    return request.bitsPerElement <= 64 ? Types{kAll, Depth} : Types{kTypeS, Standard};
+}
+
+uint32_t ModeOf(uint32_t block, SwizzleType type, bool noXor, bool partiallyResident) {
+    const uint32_t offset = static_cast<uint32_t>(type);
+    switch (block) {
+        case kBlock256:
+            return type == SwizzleType::Display ? 2 : 1;
+        case kBlock4k:
+            return (type == SwizzleType::Display ? 6 : 5) + (noXor ? 0 : 16);
+        default:
+            if (type == SwizzleType::Depth || type == SwizzleType::Render) return 24 + offset;
+            return (noXor ? 8 : partiallyResident ? 16 : 24) + offset;
+    }
+}
+
+}  // namespace
+
+uint32_t Family143Addressing::ChooseBlock(const SwizzleModeRequest& request, uint32_t blocks) const {
+    if (std::has_single_bit(blocks)) return blocks;
+    // A larger block may take this much more padding.
+    const uint32_t factor = request.alignment != 0 ? 2 : request.tightPadding ? 3 : 4;
+    uint32_t chosen = 0;
+    uint64_t chosenSize = 0;
+    const auto consider = [&](uint32_t block, uint32_t swizzleMode) {
+        if (!(blocks & block)) return;
+        const uint64_t size = PaddedElements(request, swizzleMode);
+        if (chosen != 0 && size * 2 > chosenSize * factor) return;
+        chosen = block;
+        chosenSize = size;
+    };
+    if ((blocks & kBlock256) && FitsSmallestBlock(request)) return kBlock256;
+    consider(kBlock256, 1);
+    consider(kBlock4k, 21);
+    consider(kBlock64k, 25);
+    return chosen;
+}
+
+AddressingStatus Family143Addressing::PickSwizzleMode(const SwizzleModeRequest& request,
+                                                      SwizzleModeChoice& choice) const {
+    choice.blocks = WithinSizeLimit(PossibleBlocks(request), request.sizeLimit);
+    if ((choice.blocks & ~kBlockLinear) == 0) {
+        choice.blocks = kBlockLinear;
+        return AddressingStatus::Success;
+    }
+
+    const uint32_t block = ChooseBlock(request, choice.blocks);
+    auto [types, preferred] = PossibleTypes(request, block);
+    if ((types & request.allowedTypes) != 0) types &= request.allowedTypes;
+    choice.types = types;
+    // The types are numbered in the order in which they stand in for each other.
+    SwizzleType type =
+        types & TypeBit(preferred) ? preferred : static_cast<SwizzleType>(std::countr_zero(types));
+    if (request.kind == ResourceKind::Volume && type == SwizzleType::Display &&
+        (block != kBlock64k || request.noXor || request.flags.partiallyResident)) {
+        type = SwizzleType::Standard;  // volumes have display order in one mode alone
+    }
+    choice.swizzleMode = ModeOf(block, type, request.noXor, request.flags.partiallyResident);
+    choice.usesXor =
+        type == SwizzleType::Depth || type == SwizzleType::Render || (block != kBlock256 && !request.noXor);
+    return AddressingStatus::Success;
+}
+
+}  // namespace mmd
