@@ -17,6 +17,10 @@ public:
     uint32_t ComputePipeBankXor(const PipeBankXorRequest& request) const override;
     uint64_t ComputeSubresourceOffset(const SubresourceOffsetRequest& request) const override;
 
+    /// The first of the 8 x 8 pixels that a byte of depth metadata describes.
+    AddressingStatus ComputeDepthMetaCoord(const MetadataSurface& surface, uint64_t offset,
+                                           uint32_t pipeBankXor, ElementCoord& element) const;
+
 protected:
     uint32_t ClassifyFamily(uint32_t familyId, uint32_t revision) override;
     bool InitFromRegisters(const SurfaceAddressingCreateInput& input) override;
@@ -24,6 +28,12 @@ protected:
                                                  uint32_t elementLog2) const override;
     AddressingStatus PickSwizzleMode(const SwizzleModeRequest& request,
                                      SwizzleModeChoice& choice) const override;
+    AddressingStatus LayOutMetadata(MetadataKind kind, const MetadataSurface& surface,
+                                    MetadataLayout& layout) const override;
+    AddressingStatus CheckMetaAddress(MetadataKind kind, const MetadataSurface& surface,
+                                      uint32_t selector) const override;
+    MetadataAddress LocateMetadata(MetadataKind kind, const MetadataAddressRequest& request,
+                                   const MetadataLayout& layout) const override;
     bool AcceptsSurface(const SwizzledSurface& surface) const override;
     AddressingStatus LayOut(const SwizzledSurface& surface, SwizzledLayout& layout) const override;
     AddressingStatus PlaceInBlock(const SwizzledSurface& surface, const SwizzledMipLevel& level,
@@ -44,6 +54,10 @@ private:
         uint32_t bank = 0;
     };
 
+    /// The order of coordinate bits before any is XORed, for as many address bits as asked. Empty where the
+    /// type doesn't have such elements.
+    static BitRow PlainSequence(SwizzleType type, bool thick, uint32_t elementLog2, uint32_t size);
+
     Pattern BuildPattern(ResourceKind kind, uint32_t swizzleMode, uint32_t elementLog2,
                          uint32_t fragmentsLog2) const;
 
@@ -51,6 +65,25 @@ private:
     XorBits GetXorBits(uint32_t swizzleMode) const;
     bool CanDisplay(uint32_t swizzleMode, uint32_t bitsPerElement) const;
     uint32_t GetBlockAlignment(uint32_t swizzleMode) const;
+
+    /// Where an element's metadata lies, in units of four bits. The number of its metadata block fills the
+    /// address bits that no coordinate feeds: those above the row, and before them `gapBits` below the pipes.
+    struct MetaPattern {
+        BitRow row;
+        uint32_t gapStart = 0;
+        uint32_t gapBits = 0;
+
+        uint64_t PlaceBlock(uint64_t block) const;
+        uint64_t BlockAt(uint64_t address) const;
+    };
+
+    MetaPattern BuildMetaPattern(MetadataKind kind, const MetadataSurface& surface,
+                                 const MetadataLayout& layout, uint32_t selector) const;
+    BitRow MetaPipeEquations(MetadataKind kind, const MetadataSurface& surface) const;
+    BitRow BackendEquations() const;
+    bool HasThickMetadata(MetadataKind kind, const MetadataSurface& surface) const;
+    uint32_t MetaPipeBits(const MetadataSurface& surface) const;
+    uint64_t CompressionBlockSize(const MetadataSurface& surface, bool thick, bool spans) const;
 
     struct Options;
     AddressingStatus FindOptions(const SwizzleModeRequest& request, Options& options) const;

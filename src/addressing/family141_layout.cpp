@@ -1,35 +1,10 @@
 #include <algorithm>
 
 #include "addressing/family141_addressing.h"
+#include "addressing/family141_chain.h"
 
 namespace mmd {
 namespace {
-
-/// Numbers of blocks, or a place counted in them.
-struct Blocks {
-    uint32_t x = 0;
-    uint32_t y = 0;
-    uint32_t z = 0;
-};
-
-/// The axis along which a chain of mip levels starts: the one with the most blocks of level 0.
-Axis ChainAxis(const Blocks& size, bool thick) {
-    if (!thick) return size.x < size.y ? Axis::Y : Axis::X;
-    if (size.x < size.y) return size.y >= size.z ? Axis::Y : Axis::Z;
-    return size.x < size.z ? Axis::Z : Axis::X;
-}
-
-/// Moves from a mip level's place to that of the next one, number `next`. Levels 1 and 3 turn aside.
-void Advance(Blocks& place, const Blocks& size, Axis chain, uint32_t next) {
-    const bool aside = next == 1 || next == 3;
-    if (chain == Axis::Y ? !aside : aside) {
-        place.y += size.y;
-    } else if (chain == Axis::Z && !aside) {
-        place.z += size.z;
-    } else {
-        place.x += size.x;
-    }
-}
 
 /// Offsets inside the mip tail, in units of 256 bytes, from the first level in a block of 1 MiB on. Smaller
 /// blocks start further down the list.
@@ -92,10 +67,10 @@ bool Family141Addressing::LayOutMipChain(const SwizzledSurface& surface, Swizzle
     const bool thick = IsThick(surface.kind, surface.swizzleMode);
     const MipTail tail(block, blockLog2, ElementLog2(surface.bitsPerElement), thick);
 
-    const Blocks first{layout.pitch >> block.x, layout.height >> block.y, layout.depth >> block.z};
-    const Axis chain = ChainAxis(first, thick);
-    std::array<Blocks, SwizzledLayout::kMaxMipLevels> places{};
-    Blocks size = first;
+    const ElementCoord first{layout.pitch >> block.x, layout.height >> block.y, layout.depth >> block.z};
+    const Axis chain = MipChainAxis(first, thick);
+    std::array<ElementCoord, SwizzledLayout::kMaxMipLevels> places{};
+    ElementCoord size = first;
     uint64_t levelOffset = 0;
     for (uint32_t i = 0; i < surface.mipLevels; ++i) {
         const ElementCoord unpadded{
@@ -124,7 +99,7 @@ bool Family141Addressing::LayOutMipChain(const SwizzledSurface& surface, Swizzle
         if (i + 1 == surface.mipLevels) break;
         places[i + 1] = places[i];
         if (i < layout.firstTailLevel) {
-            Advance(places[i + 1], size, chain, i + 1);
+            MoveToNextLevel(places[i + 1], size, chain, i + 1);
             size = {(size.x + 1) / 2, (size.y + 1) / 2, (size.z + 1) / 2};
         }
     }

@@ -36,18 +36,18 @@ constexpr Tiles kThickStandardTiles =
     ParseTiles({"x0 x1 x2 x3 y0 y1 z0 z1 z2 y2", "x0 x1 x2 y0 y1 z0 z1 z2 y2", "x0 x1 y0 y1 z0 z1 y2 x2",
                 "x0 y0 y1 z0 z1 x1 x2", "y0 y1 z0 z1 x0 x1"});
 
-const Tiles& ThinTiles(ResourceKind kind, SwizzleType type) {
+const Tiles& TilesFor(SwizzleType type, bool thick) {
+    if (thick) return type == SwizzleType::Depth ? kThickDepthTiles : kThickStandardTiles;
     switch (type) {
         case SwizzleType::Depth:
             return kDepthTiles;
-        case SwizzleType::Standard:
-            return kStandardTiles;
         case SwizzleType::Display:
-            return kind == ResourceKind::Volume ? kStandardTiles : kDisplayTiles;
+            return kDisplayTiles;
         case SwizzleType::Render:
             return kRotatedTiles;
+        default:
+            return kStandardTiles;
     }
-    return kStandardTiles;
 }
 
 BitRow SampleBits(uint32_t count) {
@@ -57,6 +57,12 @@ BitRow SampleBits(uint32_t count) {
 }
 
 }  // namespace
+
+BitRow Family141Addressing::PlainSequence(SwizzleType type, bool thick, uint32_t elementLog2, uint32_t size) {
+    BitRow row = TilesFor(type, thick)[elementLog2];
+    if (row.size() != 0) ExtendRow(row, thick ? "zyx" : "yx", size);
+    return row;
+}
 
 Family141Addressing::XorBits Family141Addressing::GetXorBits(uint32_t swizzleMode) const {
     if (!Mode(swizzleMode).spread) return {};
@@ -80,12 +86,12 @@ Family141Addressing::Pattern Family141Addressing::BuildPattern(ResourceKind kind
             ? std::max({size, pipeStart + pipe + partners * pipe, bankStart + bank + partners * bank})
             : size;
 
-    const Tiles& thickTiles = mode.type == SwizzleType::Depth ? kThickDepthTiles : kThickStandardTiles;
+    // Volumes in display order have the tiles of standard order.
+    const bool displayVolume = kind == ResourceKind::Volume && mode.type == SwizzleType::Display;
     Pattern pattern;
     BitRow& plain = pattern.plain;
-    plain = (thick ? thickTiles : ThinTiles(kind, mode.type))[elementLog2];
+    plain = PlainSequence(displayVolume ? SwizzleType::Standard : mode.type, thick, elementLog2, reach);
     if (plain.size() == 0) return pattern;
-    ExtendRow(plain, thick ? "zyx" : "yx", reach);
 
     const BitRow samples = SampleBits(fragmentsLog2);
     for (size_t i = 0; i < samples.size(); ++i) {

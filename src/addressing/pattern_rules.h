@@ -44,7 +44,7 @@ constexpr void ExtendRow(BitRow& row, std::string_view cycle, size_t size) {
         }
     }
     for (size_t turn = 0; row.size() < size; ++turn) {
-        const size_t axis = std::string_view("xyz").find(cycle[turn % cycle.size()]);
+        const auto axis = static_cast<uint32_t>(cycle[turn % cycle.size()] - 'x');
         row.Append(CoordBit(static_cast<Axis>(axis), next[axis]++));
     }
 }

@@ -6,8 +6,6 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kAddressBits = 48;  // of GPU memory
-
 /// The surface with every omitted count filled in.
 SwizzledSurface Complete(SwizzledSurface surface) {
     if (surface.kind == ResourceKind::Line) surface.height = 1;
@@ -16,16 +14,6 @@ SwizzledSurface Complete(SwizzledSurface surface) {
     surface.samples = std::max(surface.samples, 1u);
     if (surface.fragments == 0) surface.fragments = surface.samples;
     return surface;
-}
-
-/// Keeps every later calculation with sizes and offsets within its type.
-bool IsAddressable(const SwizzledSurface& surface) {
-    constexpr uint32_t kMaxSize = 1u << 31;
-    if (std::max({surface.width, surface.height, surface.slices}) > kMaxSize) return false;
-    // Each factor may count up to one bit too much.
-    return std::bit_width(surface.width) + std::bit_width(surface.height) + std::bit_width(surface.slices) +
-               std::bit_width(surface.bitsPerElement / 8 * surface.fragments) <=
-           static_cast<int>(kAddressBits) + 4;
 }
 
 /// The elements that belong to a mip level: all of its blocks, but no more than its own size in the mip tail.
@@ -40,12 +28,6 @@ ElementCoord AddressableSize(const SwizzledSurface& surface, const SwizzledLayou
         if (surface.kind == ResourceKind::Volume) size.z = MipSize(surface.slices, mipLevel);
     }
     return size;
-}
-
-bool HasFullChainAtMost(const SwizzledSurface& surface) {
-    const uint32_t depth = surface.kind == ResourceKind::Volume ? surface.slices : 1;
-    const uint32_t longest = std::max({surface.width, surface.height, depth});
-    return surface.mipLevels <= static_cast<uint32_t>(std::bit_width(longest));
 }
 
 }  // namespace
@@ -136,16 +118,15 @@ AddressingStatus SwizzledAddressing::ValidateSurfaceParams(const SwizzledSurface
     const bool depthOrStencil = flags.depth || flags.stencil;
 
     bool valid = mode.block != SwizzleMode::Block::None && surface.kind <= ResourceKind::Volume &&
-                 surface.bitsPerElement <= 128 && surface.width > 0 && surface.height > 0 &&
-                 surface.samples <= 16 && surface.fragments <= 8 && std::has_single_bit(surface.fragments) &&
-                 IsAddressable(surface) && HasFullChainAtMost(surface);
+                 surface.bitsPerElement <= 128 && HasPossibleSize(surface) && surface.samples <= 16 &&
+                 surface.fragments <= 8 && std::has_single_bit(surface.fragments);
     if (mode.block == SwizzleMode::Block::Linear) {
         valid = valid && !(flags.partiallyResident && surface.kind != ResourceKind::Line) &&
                 !depthOrStencil && surface.fragments == 1 && surface.bitsPerElement >= 8 &&
                 surface.bitsPerElement % 8 == 0;
     } else {
         const bool depthOrder = mode.type == SwizzleType::Depth;
-        valid = valid && surface.bitsPerElement >= 8 && std::has_single_bit(surface.bitsPerElement) &&
+        valid = valid && IsTileable(surface.bitsPerElement) &&
                 !(flags.partiallyResident && mode.IsSpreadByPosition()) && !(depthOrStencil && !depthOrder) &&
                 !(flags.colorTarget && surface.fragments > 1 && depthOrder);
     }

@@ -9,6 +9,7 @@
 #include "addressing/addressing.h"
 #include "addressing/bit_row.h"
 #include "addressing/swizzled_choice.h"
+#include "addressing/swizzled_metadata.h"
 #include "addressing/swizzled_mode.h"
 #include "addressing/swizzled_surface.h"
 
@@ -62,6 +63,14 @@ public:
     AddressingStatus MapMipLevel(const SwizzledSurface& surface, uint32_t mipLevel, uint32_t pipeBankXor,
                                  SwizzledLevelMap& map) const;
 
+    /// The sizes of a surface's metadata.
+    AddressingStatus ComputeMetaInfo(MetadataKind kind, const MetadataSurface& surface,
+                                     MetadataLayout& layout) const;
+
+    /// The metadata that describes one element.
+    AddressingStatus ComputeMetaAddress(MetadataKind kind, const MetadataAddressRequest& request,
+                                        MetadataAddress& address) const;
+
 protected:
     /// `modes` has a bit for each swizzle mode of the family.
     SwizzledAddressing(const SurfaceAddressingCreateInput& input, uint32_t modes);
@@ -102,6 +111,14 @@ protected:
 
     /// The height that keeps a right eye's picture below this one on a single pipe-bank value.
     uint32_t AlignStereoHeight(const SwizzledSurface& surface, uint32_t height, SwizzledLayout& layout) const;
+
+    virtual AddressingStatus LayOutMetadata(MetadataKind kind, const MetadataSurface& surface,
+                                            MetadataLayout& layout) const = 0;
+    /// What the family can't address, though it can lay it out.
+    virtual AddressingStatus CheckMetaAddress(MetadataKind kind, const MetadataSurface& surface,
+                                              uint32_t selector) const = 0;
+    virtual MetadataAddress LocateMetadata(MetadataKind kind, const MetadataAddressRequest& request,
+                                           const MetadataLayout& layout) const = 0;
 
     SwizzleConfig config_;
     uint32_t varBlockLog2_ = 0;

@@ -133,6 +133,9 @@ constexpr uint32_t MipSize(uint32_t size, uint32_t level) { return ((size - 1) >
 /// The index of an element size: 0 for 8 bits and less, 4 for 128.
 constexpr uint32_t ElementLog2(uint32_t bits) { return std::bit_width(std::max(bits / 8, 1u)) - 1; }
 
+/// Only these elements lie in swizzle blocks.
+constexpr bool IsTileable(uint32_t bits) { return bits >= 8 && bits <= 128 && std::has_single_bit(bits); }
+
 constexpr uint32_t Log2(uint32_t value) { return std::bit_width(std::max(value, 1u)) - 1; }
 
 /// The bits that a fragment mask keeps for each pixel.

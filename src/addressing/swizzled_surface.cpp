@@ -5,6 +5,21 @@
 
 namespace mmd {
 
+bool HasPossibleSize(const SwizzledSurface& surface) {
+    constexpr uint32_t kMaxSize = 1u << 31;
+    constexpr int kAddressBits = 48;
+    const uint32_t depth = surface.kind == ResourceKind::Volume ? surface.slices : 1;
+    const auto levels =
+        static_cast<uint32_t>(std::bit_width(std::max({surface.width, surface.height, depth})));
+    const uint32_t largest = std::max({surface.width, surface.height, surface.slices});
+    // Each of the four factors may count up to one bit too much.
+    const int sizeBits = std::bit_width(surface.width) + std::bit_width(surface.height) +
+                         std::bit_width(surface.slices) +
+                         std::bit_width(surface.bitsPerElement / 8 * surface.fragments);
+    return surface.width > 0 && surface.height > 0 && largest <= kMaxSize && sizeBits <= kAddressBits + 4 &&
+           surface.mipLevels <= levels;
+}
+
 SwizzledLevelMap::Row SwizzledLevelMap::RowAt(uint32_t y, uint32_t z, uint32_t sample) const {
     return {.offset = offset + (y >> block.y) * rowStride + (z >> block.z) * sliceStride,
             .pattern = patternXor ^ EvaluateRow(pattern, PackCoord({.y = y, .z = z, .sample = sample}))};

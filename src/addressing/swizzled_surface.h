@@ -36,6 +36,10 @@ struct SwizzledSurface {
     uint32_t requestedPitch = 0;  ///< families 141 and 142, one mip level; 0 means none
 };
 
+/// Whether a surface with no count omitted has elements, no more mip levels than halving gives, and room in
+/// GPU memory. All later calculations then stay within their types.
+bool HasPossibleSize(const SwizzledSurface& surface);
+
 constexpr uint32_t kNoEquation = 0xFFFFFFFF;
 
 /// One mip level of a surface. The small levels share one block, the mip tail.

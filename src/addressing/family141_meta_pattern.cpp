@@ -1,0 +1,224 @@
+#include <algorithm>
+#include <bit>
+#include <string_view>
+
+#include "addressing/family141_addressing.h"
+#include "addressing/pattern_rules.h"
+
+// Where families 141 and 142 put the metadata of an element. It follows the elements' own order, except that
+// its pipe and render back end come from the equations that choose them for the data.
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kOrderBits = 27;
+constexpr uint64_t kSampleLane = LowCoordBits(Axis::Sample, kBitsPerAxis);
+
+void AppendSamples(BitRow& row, uint32_t first, uint32_t end) {
+    for (uint32_t bit = first; bit < end; ++bit) row.Append(CoordBit(Axis::Sample, bit));
+}
+
+/// The row without these coordinate bits, nor the address bits that then have none.
+BitRow Without(const BitRow& row, uint64_t coordBits) {
+    BitRow rest;
+    for (const uint64_t word : row) {
+        if (word & ~coordBits) rest.Append(word & ~coordBits);
+    }
+    return rest;
+}
+
+/// The bit that an equation is solved for: a sample bit, or else the lowest coordinate bit.
+uint64_t PivotOf(uint64_t word) {
+    const uint64_t samples = word & kSampleLane;
+    if (samples != 0) return samples & -samples;
+    for (uint32_t bit = 0; bit < kBitsPerAxis; ++bit) {
+        for (const Axis axis : {Axis::X, Axis::Y, Axis::Z}) {
+            if (word & CoordBit(axis, bit)) return CoordBit(axis, bit);
+        }
+    }
+    return 0;
+}
+
+/// Eliminates the pivot of an equation from the row's words, from index `first` on.
+void Eliminate(BitRow& row, size_t first, uint64_t equation) {
+    const uint64_t pivot = PivotOf(equation);
+    for (size_t i = first; i < row.size(); ++i) {
+        if (row[i] & pivot) row[i] ^= equation;
+    }
+}
+
+}  // namespace
+
+uint64_t Family141Addressing::MetaPattern::PlaceBlock(uint64_t block) const {
+    const uint64_t inGap = block & ((uint64_t{1} << gapBits) - 1);
+    return inGap << gapStart | block >> gapBits << row.size();
+}
+
+uint64_t Family141Addressing::MetaPattern::BlockAt(uint64_t address) const {
+    const uint64_t inGap = address >> gapStart & ((uint64_t{1} << gapBits) - 1);
+    return inGap | address >> row.size() << gapBits;
+}
+
+BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const MetadataSurface& surface) const {
+    const SwizzleMode mode = Mode(surface.swizzleMode);
+    const bool thick = HasThickMetadata(kind, surface);
+    const uint32_t elementLog2 = ElementLog2(surface.bitsPerElement);
+    const uint32_t fragmentsLog2 = Log2(surface.fragments);
+    const uint32_t pipes = MetaPipeBits(surface);
+
+    BitRow data;
+    uint32_t start = config_.interleave;
+    if (kind == MetadataKind::Compression) {
+        const SwizzleType type = thick && mode.type == SwizzleType::Depth ? mode.type : SwizzleType::Standard;
+        data = PlainSequence(type, thick, elementLog2, kOrderBits);
+    } else {
+        for (uint32_t i = 0; i < elementLog2; ++i) data.Append(0);
+        AppendSamples(data, 0, fragmentsLog2);
+        ExtendRow(data, "xy", fragmentsLog2 + 6);
+        ExtendRow(data, "yx", kOrderBits);
+        // All pixels of a tile share their metadata, so their bits can't choose its pipe.
+        const uint64_t inTile = BlockBits{3, 3, 3}.CoordBits() | kSampleLane;
+        while (data[start] & inTile) ++start;
+    }
+
+    // T modes take in nothing from outside the block.
+    const uint32_t reach = mode.withinBlock ? BlockLog2(surface.swizzleMode) : kOrderBits;
+    const uint32_t partners = !mode.spread ? 0 : thick ? 2 : 1;
+    BitRow equations;
+    for (uint32_t i = 0; i < pipes; ++i) {
+        uint64_t equation = data[start + i];
+        for (uint32_t k = 0; k < partners; ++k) {
+            const uint32_t partner = start + pipes + partners * (pipes - i) - 1 - k;
+            if (partner < reach) equation ^= data[partner];
+        }
+        if (mode.IsSpreadByPosition() && !thick && fragmentsLog2 == 0) {
+            equation ^= CoordBit(Axis::Z, pipes - 1 - i);
+        }
+        equations.Append(equation);
+    }
+    return equations;
+}
+
+BitRow Family141Addressing::BackendEquations() const {
+    const uint32_t count = config_.engines + config_.backendsPerEngine;
+    BitRow equations;
+    for (uint32_t i = 0; i < count; ++i) equations.Append(0);
+    uint32_t nextX = config_.backendsPerEngine != 0 ? 4 : 5;
+    uint32_t nextY = nextX;
+    uint32_t first = 0;
+    if (config_.engines != 0 && config_.backendsPerEngine == 1) {
+        equations[0] = CoordBit(Axis::X, 4) | CoordBit(Axis::Y, 4) | CoordBit(Axis::Y, 5);
+        nextX = nextY = 5;
+        first = 1;
+    }
+    // y and x bits by turns, up through the equations and down again.
+    for (uint32_t i = 0; i < 2 * (count - first); ++i) {
+        const uint32_t at = i + first < count ? first + i : first + 2 * (count - first) - 1 - i;
+        equations[at] ^= i % 2 == 0 ? CoordBit(Axis::Y, nextY++) : CoordBit(Axis::X, nextX++);
+    }
+    return equations;
+}
+
+Family141Addressing::MetaPattern Family141Addressing::BuildMetaPattern(MetadataKind kind,
+                                                                       const MetadataSurface& surface,
+                                                                       const MetadataLayout& layout,
+                                                                       uint32_t selector) const {
+    const bool isCompression = kind == MetadataKind::Compression;
+    const bool thick = HasThickMetadata(kind, surface);
+    const uint32_t fragmentsLog2 = Log2(surface.fragments);
+    const uint32_t ownFragments =
+        isCompression ? std::min(fragmentsLog2, config_.maxCompressedFragments) : fragmentsLog2;
+
+    // The metadata's own order, as far as one block reaches.
+    BitRow order;
+    if (!thick) AppendSamples(order, 0, ownFragments);
+    const std::string_view cycle = selector != 0 ? "yxz" : "xyz";
+    ExtendRow(order, cycle.substr(0, thick ? 3 : 2), kOrderBits);
+    const uint64_t inBlock = layout.block.CoordBits() | kSampleLane;
+    order = Without(order, ~inBlock | layout.compressed.CoordBits() | (isCompression ? 0 : kSampleLane));
+
+    // Every equation for a pipe or back end makes one bit of the order superfluous.
+    const BitRow pipes = MetaPipeEquations(kind, surface);
+    BitRow openPipes = Without(pipes, ~inBlock);
+    const BitRow backends = surface.backendAligned ? BackendEquations() : BitRow();
+    BitRow openBackends = backends;
+    for (size_t i = 0; i < backends.size(); ++i) {
+        if (std::ranges::find(openPipes, backends[i]) != openPipes.end()) openBackends[i] = 0;
+    }
+    for (size_t i = 0; i < openPipes.size(); ++i) {
+        const uint64_t equation = openPipes[i];
+        if (equation == 0) continue;
+        order = Without(order, PivotOf(equation));
+        Eliminate(openPipes, i + 1, equation);
+        Eliminate(openBackends, 0, equation);
+    }
+    BitRow chosen = pipes;
+    for (size_t i = 0; i < openBackends.size(); ++i) {
+        const uint64_t equation = openBackends[i];
+        if (equation == 0) continue;
+        chosen.Append(backends[i]);
+        order = Without(order, PivotOf(equation));
+        Eliminate(openBackends, i + 1, equation);
+    }
+    AppendSamples(chosen, ownFragments, fragmentsLog2);
+
+    // Below the order lie the bits inside a byte or a depth element, all in units of four bits.
+    MetaPattern pattern;
+    BitRow& row = pattern.row;
+    for (int i = 0; i < (isCompression ? 1 : kind == MetadataKind::Depth ? 3 : 0); ++i) row.Append(0);
+    for (const uint64_t word : order) row.Append(word);
+    pattern.gapStart = static_cast<uint32_t>(row.size());
+    while (row.size() < config_.interleave + 1) row.Append(0);
+    pattern.gapBits = static_cast<uint32_t>(row.size()) - pattern.gapStart;
+    for (size_t i = 0; i < chosen.size(); ++i) row.Insert(config_.interleave + 1 + i, chosen[i]);
+    return pattern;
+}
+
+MetadataAddress Family141Addressing::LocateMetadata(MetadataKind kind, const MetadataAddressRequest& request,
+                                                    const MetadataLayout& layout) const {
+    const MetaPattern pattern = BuildMetaPattern(kind, request.surface, layout, request.selector);
+    const ElementCoord& at = request.element;
+    const uint64_t block = (at.z >> layout.block.z) * layout.blocksPerSlice +
+                           uint64_t{at.y >> layout.block.y} * (layout.pitch >> layout.block.x) +
+                           (at.x >> layout.block.x);
+    const uint64_t address = EvaluateRow(pattern.row, PackCoord(at)) | pattern.PlaceBlock(block);
+    const uint64_t pipe = request.pipeBankXor & ((1u << MetaPipeBits(request.surface)) - 1);
+    return {.offset = address >> 1 ^ pipe << config_.interleave,
+            .bit = kind == MetadataKind::Mask ? static_cast<uint32_t>(address & 1) * 4 : 0};
+}
+
+AddressingStatus Family141Addressing::ComputeDepthMetaCoord(const MetadataSurface& described, uint64_t offset,
+                                                            uint32_t pipeBankXor,
+                                                            ElementCoord& element) const {
+    const MetadataSurface surface = Complete(described);
+    AddressingStatus status = CheckMetaAddress(MetadataKind::Depth, surface, 0);
+    if (status != AddressingStatus::Success) return status;
+    MetadataLayout layout;
+    status = ComputeMetaInfo(MetadataKind::Depth, surface, layout);
+    if (status != AddressingStatus::Success) return status;
+    if (offset >= layout.totalSize) return AddressingStatus::InvalidParameter;
+
+    const MetaPattern pattern = BuildMetaPattern(MetadataKind::Depth, surface, layout, 0);
+    const uint64_t pipe = pipeBankXor & ((1u << MetaPipeBits(surface)) - 1);
+    const uint64_t address = (offset ^ pipe << config_.interleave) << 1;
+    const uint64_t block = pattern.BlockAt(address);
+    const uint64_t inSlice = block % layout.blocksPerSlice;
+    const uint32_t blocksAcross = layout.pitch >> layout.block.x;
+    const ElementCoord origin{.x = static_cast<uint32_t>(inSlice % blocksAcross) << layout.block.x,
+                              .y = static_cast<uint32_t>(inSlice / blocksAcross) << layout.block.y,
+                              .z = static_cast<uint32_t>(block / layout.blocksPerSlice)};
+
+    // The bits inside the four bytes of an element, and those of the block, have no part in the equations.
+    uint64_t inBlock = 0;
+    for (size_t bit = 0; bit < pattern.row.size(); ++bit) {
+        if (pattern.row[bit] != 0) inBlock |= uint64_t{1} << bit;
+    }
+    const uint64_t pixels = layout.block.CoordBits() & ~layout.compressed.CoordBits();
+    const auto solved = SolveRow(pattern.row, address & inBlock, pixels, PackCoord(origin));
+    if (!solved || origin.z >= layout.depth) return AddressingStatus::InvalidParameter;
+    const ElementCoord within = UnpackCoord(*solved & pixels);
+    element = {.x = origin.x + within.x, .y = origin.y + within.y, .z = origin.z};
+    return AddressingStatus::Success;
+}
+
+}  // namespace mmd

@@ -1,0 +1,210 @@
+#include <algorithm>
+
+#include "addressing/family141_addressing.h"
+#include "addressing/family141_chain.h"
+
+namespace mmd {
+namespace {
+
+uint64_t AlignUp64(uint64_t value, uint64_t alignment) {
+    return (value + alignment - 1) / alignment * alignment;
+}
+
+uint32_t BlocksAlong(uint32_t size, uint32_t blockBits) { return ((size - 1) >> blockBits) + 1; }
+
+ElementCoord LevelExtent(const MetadataSurface& surface, uint32_t level) {
+    return {.x = MipSize(surface.width, level),
+            .y = MipSize(surface.height, level),
+            .z = surface.kind == ResourceKind::Volume ? MipSize(surface.slices, level) : surface.slices};
+}
+
+/// What 256 bytes of the surface hold.
+BlockBits CompressedBlock(SwizzleType type, uint32_t elementLog2, bool thick) {
+    constexpr BlockBits kStandard[] = {{4, 2, 2}, {3, 2, 2}, {2, 2, 2}, {1, 2, 2}, {0, 2, 2}};
+    if (!thick) return ThinTile(elementLog2);
+    return type == SwizzleType::Standard ? kStandard[elementLog2] : ThickTile(elementLog2);
+}
+
+/// Doubles a block 2^doublings times, always its shortest side. With several mip levels it is rather high
+/// than wide.
+BlockBits GrowBlock(BlockBits block, uint32_t doublings, bool thick, bool severalLevels) {
+    for (; doublings > 0; --doublings) {
+        uint32_t& side = block.x < block.y || (block.x == block.y && !severalLevels) ? block.x : block.y;
+        ++(thick && side > block.z ? block.z : side);
+    }
+    return block;
+}
+
+/// Fills in the levels that share one metadata block, from `first` on. False when they are too many.
+bool PlaceTailLevels(const MetadataSurface& surface, bool thick, uint32_t first, const ElementCoord& place,
+                     MetadataLayout& layout) {
+    // The small levels, relative to the first that is at most 32 wide.
+    constexpr ElementCoord kSmallPlaces[] = {{0, 0},   {32, 0}, {0, 32},  {16, 32}, {32, 32},
+                                             {48, 32}, {0, 48}, {16, 48}, {32, 48}, {48, 48}};
+    const uint32_t blockHeight = layout.block.Height() << thick;
+    const uint32_t limit = (blockHeight >= 1024 ? 256 : blockHeight >= 512 ? 128 : 64) >> thick;
+
+    ElementCoord origin = place;
+    ElementCoord extent{layout.block.Width(), layout.block.Height() / 2, layout.block.Depth()};
+    uint32_t small = 0;  // levels placed since the width reached 32
+    for (uint32_t i = first; i < surface.mipLevels; ++i) {
+        if (small == std::size(kSmallPlaces)) return false;
+        MetadataMipLevel& level = layout.levels[i];
+        level = {.inTail = true, .origin = origin, .extent = extent};
+        if (extent.x <= 32) {
+            level.origin.x += kSmallPlaces[small].x;
+            level.origin.y += kSmallPlaces[small].y;
+            extent.x = extent.y = small == 0 ? 16 : 8;
+            extent.z = std::max(extent.z / 2, 1u);
+            ++small;
+            continue;
+        }
+        if (extent.x > limit) {
+            const bool right = (i - first) % 2 == 1;
+            (right ? origin.x : origin.y) += right ? extent.x : extent.y;
+        } else if (extent.x == limit / 2) {
+            origin.x -= limit;
+            origin.y += limit;
+        } else {
+            origin.x += limit;
+        }
+        extent = {extent.x / 2, extent.y / 2, std::max(extent.z / 2, 1u)};
+    }
+    return true;
+}
+
+/// Places the mip levels and returns how many metadata blocks they take in each direction, or nothing when
+/// there is no room for all of them.
+std::optional<ElementCoord> PlaceMipLevels(const MetadataSurface& surface, bool thick,
+                                           MetadataLayout& layout) {
+    const BlockBits& block = layout.block;
+    const auto blocksOf = [&block](const ElementCoord& size) {
+        return ElementCoord{BlocksAlong(size.x, block.x), BlocksAlong(size.y, block.y),
+                            BlocksAlong(size.z, block.z)};
+    };
+    const auto fitsTail = [&](const ElementCoord& size) {
+        return size.x <= block.Width() && size.y <= block.Height() / 2 && (!thick || size.z <= block.Depth());
+    };
+    const ElementCoord first = LevelExtent(surface, 0);
+    ElementCoord total = blocksOf(first);
+    if (surface.mipLevels == 1) {
+        layout.levels[0].extent = {total.x << block.x, total.y << block.y, total.z << block.z};
+        return total;
+    }
+
+    const Axis chain = MipChainAxis(total, thick);
+    if (!fitsTail(first)) {
+        uint32_t& grown = chain == Axis::Y ? total.x : total.y;
+        const uint32_t other = chain == Axis::Y ? total.y : total.x;
+        const bool needsTwo = grown < 3 && other > (chain == Axis::Y ? 2u : 4u) && surface.mipLevels >= 4;
+        grown += needsTwo ? 2 : (grown + 1) / 2;
+    }
+    ElementCoord place;
+    for (uint32_t i = 0; i < surface.mipLevels; ++i) {
+        const ElementCoord size = LevelExtent(surface, i);
+        if (fitsTail(size)) {
+            if (!PlaceTailLevels(surface, thick, i, place, layout)) return std::nullopt;
+            break;
+        }
+        const ElementCoord blocks = blocksOf(size);
+        const ElementCoord extent{blocks.x << block.x, blocks.y << block.y, blocks.z << block.z};
+        layout.levels[i] = {.origin = place, .extent = extent};
+        MoveToNextLevel(place, extent, chain, i + 1);
+    }
+    return total;
+}
+
+}  // namespace
+
+bool Family141Addressing::HasThickMetadata(MetadataKind kind, const MetadataSurface& surface) const {
+    return kind == MetadataKind::Compression && IsThick(surface.kind, surface.swizzleMode);
+}
+
+uint32_t Family141Addressing::MetaPipeBits(const MetadataSurface& surface) const {
+    if (!surface.pipeAligned) return 0;
+    const uint32_t bits = std::min(config_.pipes + config_.engines, 5u);
+    const bool spread = Mode(surface.swizzleMode).spread;
+    return spread ? std::min(bits, BlockLog2(surface.swizzleMode) - config_.interleave) : bits;
+}
+
+AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const MetadataSurface& surface,
+                                                     MetadataLayout& layout) const {
+    const SwizzleMode mode = Mode(surface.swizzleMode);
+    const uint32_t backends = config_.engines + config_.backendsPerEngine;
+    const uint32_t pipeBits = MetaPipeBits(surface);
+    const uint32_t spanLog2 = pipeBits + (surface.backendAligned ? backends : 0);
+    const uint64_t interleave = uint64_t{1} << config_.interleave;
+    uint64_t alignment = interleave << spanLog2;
+
+    if (kind == MetadataKind::Compression && (mode.block == SwizzleMode::Block::Linear || surface.linear)) {
+        layout.baseAlign = interleave << (surface.linear ? 0 : pipeBits);
+        layout.totalSize =
+            AlignUp64((surface.dataSize >> 8) + (surface.dataSize % 256 != 0), layout.baseAlign);
+        return AddressingStatus::Success;
+    }
+
+    const bool thick = HasThickMetadata(kind, surface);
+    MetadataSurface area = surface;
+    uint64_t blockSize = 0;  // bytes of metadata, for one fragment
+    uint64_t totalAlignment = alignment;
+    uint32_t fragments = 1;
+    if (kind == MetadataKind::Compression) {
+        blockSize = CompressionBlockSize(surface, thick, spanLog2 != 0);
+        layout.compressed = CompressedBlock(mode.type, ElementLog2(surface.bitsPerElement), thick);
+        layout.block = GrowBlock(layout.compressed, Log2(blockSize), thick, surface.mipLevels > 1);
+        fragments = surface.fragments;
+        if (Log2(fragments) > config_.maxCompressedFragments) {
+            alignment <<= Log2(fragments) - config_.maxCompressedFragments;
+        }
+        totalAlignment = alignment;
+    } else {
+        // Tiles of 8 x 8 pixels. A block has to reach over all render back ends.
+        const bool isDepth = kind == MetadataKind::Depth;
+        const uint32_t tiles = std::max(10 + (spanLog2 != 0 ? backends : 0), isDepth ? 10u : 13u);
+        const bool wide = !isDepth || surface.mipLevels == 1;
+        const uint32_t across = wide ? (tiles + 1) / 2 : tiles / 2;
+        layout.block = {3 + across, 3 + tiles - across};
+        layout.compressed = {3, 3};
+        blockSize = isDepth ? uint64_t{4} << tiles : uint64_t{1} << (tiles - 1);
+        if (isDepth && !mode.spread && pipeBits >= 2) {
+            totalAlignment = std::max(alignment, uint64_t{2} << (pipeBits + tiles));
+        }
+        if (!isDepth) area.mipLevels = 1;
+    }
+
+    const std::optional<ElementCoord> blocks = PlaceMipLevels(area, thick, layout);
+    if (!blocks) return AddressingStatus::InvalidParameter;
+    layout.pitch = blocks->x << layout.block.x;
+    layout.height = blocks->y << layout.block.y;
+    layout.depth = blocks->z << layout.block.z;
+    layout.blocksPerSlice = uint64_t{blocks->x} * blocks->y;
+    layout.sliceSize =
+        layout.blocksPerSlice * blockSize * std::min(fragments, 1u << config_.maxCompressedFragments);
+    layout.totalSize = AlignUp64(layout.blocksPerSlice * blocks->z * blockSize * fragments, totalAlignment);
+    layout.baseAlign = std::max({alignment, blockSize, uint64_t{1} << BlockLog2(surface.swizzleMode)});
+    return AddressingStatus::Success;
+}
+
+uint64_t Family141Addressing::CompressionBlockSize(const MetadataSurface& surface, bool thick,
+                                                   bool spans) const {
+    const uint64_t size = (thick ? 65536 : 4096) / surface.fragments;
+    if (!spans) return size;
+    const uint32_t backends = config_.engines + config_.backendsPerEngine;
+    const uint64_t forBackends = uint64_t{thick ? 262144u : 1024u} << backends;
+    return std::min(std::max(size, forBackends), uint64_t{surface.bitsPerElement} * 65536);
+}
+
+AddressingStatus Family141Addressing::CheckMetaAddress(MetadataKind kind, const MetadataSurface& surface,
+                                                       uint32_t selector) const {
+    const bool single = surface.mipLevels == 1;
+    if (kind == MetadataKind::Compression) {
+        if (!single || surface.linear || selector > 1) return AddressingStatus::UnsupportedMipCount;
+        // Linear surfaces have compression metadata, but no blocks that it could follow.
+        const bool tiled = Mode(surface.swizzleMode).block > SwizzleMode::Block::Linear;
+        return tiled ? AddressingStatus::Success : AddressingStatus::InvalidParameter;
+    }
+    if (kind == MetadataKind::Depth && !single) return AddressingStatus::UnsupportedMipCount;
+    return surface.linear ? AddressingStatus::InvalidParameter : AddressingStatus::Success;
+}
+
+}  // namespace mmd

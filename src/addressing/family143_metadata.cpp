@@ -1,0 +1,136 @@
+#include <algorithm>
+
+#include "addressing/family143_addressing.h"
+#include "addressing/pattern_tables.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kRenderMode = 27;
+constexpr uint32_t kDepthMode = 24;
+
+}  // namespace
+
+uint32_t Family143Addressing::CompressionBlockLog2(const MetadataSurface& surface) const {
+    const SwizzleMode mode = Mode(surface.swizzleMode);
+    const uint32_t elementLog2 = ElementLog2(surface.bitsPerElement);
+    const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);
+    const uint32_t pipes = config_.pipes;
+    const uint32_t allPipes = config_.interleave + pipes;
+    const uint32_t sizeLog2 = 8 - elementLog2;  // of 256 bytes, in elements
+    const bool standard = mode.type == SwizzleType::Standard;
+
+    if (IsThick(surface.kind, surface.swizzleMode)) {
+        if (!surface.pipeAligned) return 12;
+        const uint32_t inSlice = sizeLog2 / 3 + (sizeLog2 % 3 == 2);
+        const uint32_t beyond = standard || pipes < inSlice ? 0 : pipes - inSlice;
+        return std::max({pipes + beyond + 6, allPipes, 12u});
+    }
+    if (!surface.pipeAligned) return std::min(blockLog2, 12u);
+    if (standard || mode.type == SwizzleType::Display) return std::min(std::max(allPipes, 12u), blockLog2);
+    if (pipes < 5) return std::max(allPipes, 12u);
+    // So many pipes reach beyond the elements of 256 bytes.
+    const uint32_t fragmentsLog2 = Log2(surface.fragments);
+    const uint32_t reach = mode.type == SwizzleType::Depth ? sizeLog2 - fragmentsLog2 : sizeLog2;
+    const uint32_t shared = reach + (elementLog2 == 4 && fragmentsLog2 == 3);
+    return std::max(pipes - std::min(pipes, shared) + pipes + 6, allPipes);
+}
+
+AddressingStatus Family143Addressing::LayOutMetadata(MetadataKind kind, const MetadataSurface& surface,
+                                                     MetadataLayout& layout) const {
+    uint32_t blockLog2 = 0;  // in bytes of metadata
+    uint32_t pixelsLog2 = 0;
+    if (kind == MetadataKind::Compression) {
+        if (BlockLog2(surface.swizzleMode) <= 8) return AddressingStatus::InvalidParameter;
+        blockLog2 = CompressionBlockLog2(surface);
+        pixelsLog2 = blockLog2 + 8 - ElementLog2(surface.bitsPerElement) -
+                     std::min(Log2(surface.fragments), config_.maxCompressedFragments);
+    } else {
+        const bool isPlane = surface.kind == ResourceKind::Plane || kind == MetadataKind::Depth;
+        if (!isPlane || surface.swizzleMode != kDepthMode || !surface.pipeAligned) {
+            return AddressingStatus::InvalidParameter;
+        }
+        const bool isDepth = kind == MetadataKind::Depth;
+        blockLog2 = std::max({config_.interleave + config_.pipes, 12u, isDepth ? config_.pipes + 11 : 0});
+        pixelsLog2 = blockLog2 + (isDepth ? 4 : 7);
+    }
+    if (kind == MetadataKind::Compression && IsThick(surface.kind, surface.swizzleMode)) {
+        layout.block = {(pixelsLog2 + 2) / 3, (pixelsLog2 + 1) / 3, pixelsLog2 / 3};
+    } else {
+        layout.block = {(pixelsLog2 + 1) / 2, pixelsLog2 / 2};
+    }
+
+    const BlockBits& block = layout.block;
+    const uint64_t blockSize = uint64_t{1} << blockLog2;
+    layout.baseAlign = blockSize;
+    layout.pitch = AlignUp(surface.width, block.Width());
+    layout.height = AlignUp(surface.height, block.Height());
+    layout.depth = AlignUp(surface.slices, block.Depth());
+
+    // As in the surface itself, the mip tail comes first and level 0 last.
+    uint32_t firstTailLevel = surface.mipLevels;
+    if (surface.mipLevels > 1 && surface.firstTailLevel < surface.mipLevels) {
+        firstTailLevel = surface.firstTailLevel;
+        for (uint32_t i = firstTailLevel; i < surface.mipLevels; ++i) layout.levels[i].inTail = true;
+        layout.levels[firstTailLevel].size = blockSize;
+        layout.sliceSize = blockSize;
+    }
+    for (uint32_t i = firstTailLevel; i-- > 0;) {
+        const uint64_t across = AlignUp(MipSize(surface.width, i), block.Width()) >> block.x;
+        const uint64_t down = AlignUp(MipSize(surface.height, i), block.Height()) >> block.y;
+        layout.levels[i] = {.offset = layout.sliceSize, .size = across * down * blockSize};
+        layout.sliceSize += layout.levels[i].size;
+    }
+    layout.blocksPerSlice = layout.sliceSize >> blockLog2;
+    layout.totalSize = (layout.depth >> block.z) * layout.sliceSize;
+    return AddressingStatus::Success;
+}
+
+AddressingStatus Family143Addressing::CheckMetaAddress(MetadataKind kind, const MetadataSurface& surface,
+                                                       uint32_t selector) const {
+    switch (kind) {
+        case MetadataKind::Compression: {
+            const bool supported = surface.kind == ResourceKind::Plane &&
+                                   surface.swizzleMode == kRenderMode && !surface.linear &&
+                                   surface.mipLevels == 1 && surface.fragments == 1 && selector == 0;
+            return supported ? AddressingStatus::Success : AddressingStatus::NotSupported;
+        }
+        case MetadataKind::Depth:
+            if (surface.mipLevels > 1) return AddressingStatus::UnsupportedMipCount;
+            break;
+        case MetadataKind::Mask:
+            break;
+    }
+    return surface.linear ? AddressingStatus::InvalidParameter : AddressingStatus::Success;
+}
+
+MetadataAddress Family143Addressing::LocateMetadata(MetadataKind kind, const MetadataAddressRequest& request,
+                                                    const MetadataLayout& layout) const {
+    const MetadataSurface& surface = request.surface;
+    const uint32_t interleave = config_.interleave, pipes = config_.pipes;
+    const uint32_t elementLog2 = ElementLog2(surface.bitsPerElement);
+    BitRow row;
+    if (kind == MetadataKind::Depth) {
+        row = BitRow(kPatternDepthMeta[MetaPatternRow(interleave, pipes, Log2(surface.fragments))]);
+    } else if (kind == MetadataKind::Mask) {
+        const uint32_t maskLog2 = ElementLog2(FragmentMaskBits(surface.samples, surface.fragments));
+        row = BitRow(kPatternMaskMeta[MetaPatternRow(interleave, pipes, maskLog2)]);
+    } else if (surface.pipeAligned) {
+        row = BitRow(kPatternCompressionMeta[PipePatternRow(interleave, pipes, elementLog2)]);
+    } else {
+        row = BitRow(kPatternCompressionMetaUnaligned[std::min(pipes, 2u)][elementLog2]);
+    }
+
+    // The row counts in units of four bits. Above the block it holds zeros.
+    const uint64_t blockSize = layout.baseAlign;
+    const ElementCoord& at = request.element;
+    const uint64_t place = EvaluateRow(row, PackCoord({.x = at.x, .y = at.y, .z = at.z}));
+    const uint64_t pipe = request.pipeBankXor & ((1u << pipes) - 1);
+    const uint64_t block =
+        uint64_t{at.y >> layout.block.y} * (layout.pitch >> layout.block.x) + (at.x >> layout.block.x);
+    return {.offset = (place >> 1 ^ (pipe << interleave & (blockSize - 1))) + block * blockSize +
+                      at.z * layout.sliceSize,
+            .bit = kind == MetadataKind::Mask ? static_cast<uint32_t>(place & 1) * 4 : 0};
+}
+
+}  // namespace mmd

@@ -1,0 +1,58 @@
+#include "addressing/swizzled_metadata.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "addressing/swizzled_addressing.h"
+
+namespace mmd {
+
+MetadataSurface Complete(MetadataSurface surface) {
+    for (uint32_t* const count :
+         {&surface.width, &surface.height, &surface.slices, &surface.mipLevels, &surface.samples}) {
+        *count = std::max(*count, 1u);
+    }
+    if (surface.fragments == 0) surface.fragments = surface.samples;
+    return surface;
+}
+
+AddressingStatus SwizzledAddressing::ComputeMetaInfo(MetadataKind kind, const MetadataSurface& described,
+                                                     MetadataLayout& layout) const {
+    layout = {};
+    const MetadataSurface surface = Complete(described);
+    const SwizzleMode mode = Mode(surface.swizzleMode);
+    const bool hasElements = kind == MetadataKind::Compression && mode.block != SwizzleMode::Block::Linear;
+    const bool valid = mode.block != SwizzleMode::Block::None && surface.samples <= 16 &&
+                       surface.fragments <= 8 && std::has_single_bit(surface.fragments) &&
+                       (!hasElements || IsTileable(surface.bitsPerElement)) &&
+                       HasPossibleSize({.kind = surface.kind,
+                                        .bitsPerElement = surface.bitsPerElement,
+                                        .width = surface.width,
+                                        .height = surface.height,
+                                        .slices = surface.slices,
+                                        .mipLevels = surface.mipLevels,
+                                        .fragments = surface.fragments});
+    return valid ? LayOutMetadata(kind, surface, layout) : AddressingStatus::InvalidParameter;
+}
+
+AddressingStatus SwizzledAddressing::ComputeMetaAddress(MetadataKind kind,
+                                                        const MetadataAddressRequest& described,
+                                                        MetadataAddress& address) const {
+    MetadataAddressRequest request = described;
+    request.surface = Complete(described.surface);
+    AddressingStatus status = CheckMetaAddress(kind, request.surface, request.selector);
+    if (status != AddressingStatus::Success) return status;
+    MetadataLayout layout;
+    status = ComputeMetaInfo(kind, request.surface, layout);
+    if (status != AddressingStatus::Success) return status;
+
+    const ElementCoord& at = request.element;
+    if (at.x >= layout.pitch || at.y >= layout.height || at.z >= layout.depth ||
+        at.sample >= request.surface.fragments) {
+        return AddressingStatus::InvalidParameter;
+    }
+    address = LocateMetadata(kind, request, layout);
+    return AddressingStatus::Success;
+}
+
+}  // namespace mmd

@@ -1,0 +1,425 @@
+#include <algorithm>
+#include <functional>
+#include <gtest/gtest.h>
+#include <map>
+#include <random>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "addressing/family141_addressing.h"
+#include "addressing/swizzled_fixture.h"
+
+namespace mmd {
+namespace {
+
+using Status = AddressingStatus;
+
+std::vector<SwizzledGpu> Gpus(uint32_t family) {
+    std::vector<SwizzledGpu> gpus;
+    for (uint32_t interleave = 8; interleave < (family == 141 ? 12u : 11u); ++interleave) {
+        for (uint32_t pipes = 0; pipes < 6; ++pipes) {
+            gpus.push_back({.family = family,
+                            .config = {.pipes = pipes,
+                                       .interleave = interleave,
+                                       .maxCompressedFragments = (pipes + interleave) % 4,
+                                       .banks = (pipes + interleave) % 5,
+                                       .engines = family == 141 ? (interleave + pipes) % 4 : 0,
+                                       .backendsPerEngine = pipes % 3}});
+        }
+    }
+    return gpus;
+}
+
+std::string Describe(MetadataKind kind, const MetadataSurface& surface) {
+    return std::string(kind == MetadataKind::Depth  ? "depth"
+                       : kind == MetadataKind::Mask ? "mask"
+                                                    : "compression") +
+           ", mode " + std::to_string(surface.swizzleMode) + ", kind " +
+           std::to_string(static_cast<int>(surface.kind)) + ", " + std::to_string(surface.bitsPerElement) +
+           " bits, " + std::to_string(surface.fragments) + " fragments" +
+           (surface.pipeAligned ? ", on its pipe" : "") + (surface.backendAligned ? ", on its back end" : "");
+}
+
+/// Each tile of the surface has metadata of its own, and all of it lies inside the reported size.
+void ExpectOwnMetadata(const SwizzledAddressing& library, MetadataKind kind, const MetadataSurface& surface) {
+    SCOPED_TRACE(Describe(kind, surface));
+    MetadataLayout layout;
+    ASSERT_EQ(library.ComputeMetaInfo(kind, surface, layout), Status::Success);
+    ASSERT_EQ(layout.totalSize % (uint64_t{1} << 8), 0u);
+    const bool compression = kind == MetadataKind::Compression;
+    const uint32_t samples = compression ? surface.fragments : 1;
+    const BlockBits tile = compression ? layout.compressed : BlockBits{3, 3, 0};
+    std::set<uint64_t> taken;
+    MetadataAddressRequest request{.surface = surface};
+    ElementCoord& at = request.element;
+    for (at.z = 0; at.z < surface.slices; at.z += tile.Depth()) {
+        for (at.sample = 0; at.sample < samples; ++at.sample) {
+            for (at.y = 0; at.y < surface.height; at.y += tile.Height()) {
+                for (at.x = 0; at.x < surface.width; at.x += tile.Width()) {
+                    MetadataAddress address;
+                    ASSERT_EQ(library.ComputeMetaAddress(kind, request, address), Status::Success);
+                    ASSERT_LT(address.offset, layout.totalSize) << at.x << ", " << at.y << ", " << at.z;
+                    ASSERT_TRUE(taken.insert(address.offset * 8 + address.bit).second)
+                        << at.x << ", " << at.y << ", " << at.z << ", sample " << at.sample;
+                }
+            }
+        }
+    }
+}
+
+/// One byte of compression metadata describes 256 bytes of data, and lies on the same pipe when asked to.
+void ExpectMetadataToFollowData(const SwizzledAddressing& library, const MetadataSurface& surface,
+                                uint32_t interleave, uint32_t pipes, std::mt19937& random) {
+    SCOPED_TRACE(Describe(MetadataKind::Compression, surface));
+    const SwizzledSurface data{.swizzleMode = surface.swizzleMode,
+                               .kind = surface.kind,
+                               .bitsPerElement = surface.bitsPerElement,
+                               .width = surface.width,
+                               .height = surface.height,
+                               .slices = surface.slices};
+    SwizzledLevelMap map;
+    ASSERT_EQ(library.MapMipLevel(data, 0, 0, map), Status::Success);
+    std::map<uint64_t, uint64_t> byteOf;
+    std::map<uint64_t, uint64_t> dataOf;
+    for (int i = 0; i < 200; ++i) {
+        const MetadataAddressRequest request{
+            .surface = surface,
+            .element = {.x = static_cast<uint32_t>(random() % surface.width),
+                        .y = static_cast<uint32_t>(random() % surface.height),
+                        .z = static_cast<uint32_t>(random() % surface.slices)}};
+        MetadataAddress address;
+        ASSERT_EQ(library.ComputeMetaAddress(MetadataKind::Compression, request, address), Status::Success);
+        const uint64_t offset = map.Offset(request.element);
+        ASSERT_EQ(byteOf.emplace(offset / 256, address.offset).first->second, address.offset);
+        ASSERT_EQ(dataOf.emplace(address.offset, offset / 256).first->second, offset / 256);
+        if (surface.pipeAligned) {
+            ASSERT_EQ((address.offset ^ offset) >> interleave & (pipes - 1), 0u) << "another pipe";
+        }
+    }
+}
+
+TEST(SwizzledMetadata143, FollowsTheData) {
+    std::mt19937 random(6);
+    for (const SwizzledGpu& gpu : Gpus(143)) {
+        SCOPED_TRACE(Describe(gpu));
+        const auto library = CreateSwizzled(gpu);
+        for (uint32_t bits = 8; bits <= 128; bits *= 2) {
+            for (const bool pipeAligned : {false, true}) {
+                const MetadataSurface surface{.pipeAligned = pipeAligned,
+                                              .swizzleMode = 27,
+                                              .bitsPerElement = bits,
+                                              .width = 300,
+                                              .height = 60,
+                                              .slices = 2};
+                ExpectMetadataToFollowData(*library, surface, gpu.config.interleave, 1u << gpu.config.pipes,
+                                           random);
+                if (testing::Test::HasFatalFailure()) return;
+            }
+        }
+    }
+}
+
+TEST(SwizzledMetadata141, FollowsTheData) {
+    std::mt19937 random(7);
+    for (const SwizzledGpu& gpu : Gpus(141)) {
+        SCOPED_TRACE(Describe(gpu));
+        const auto library = CreateSwizzled(gpu);
+        for (uint32_t swizzleMode = 4; swizzleMode < 32; ++swizzleMode) {
+            for (const ResourceKind kind : {ResourceKind::Plane, ResourceKind::Volume}) {
+                const MetadataSurface surface{.pipeAligned = random() % 2 == 0,
+                                              .backendAligned = random() % 2 == 0,
+                                              .swizzleMode = swizzleMode,
+                                              .kind = kind,
+                                              .bitsPerElement = 8u << random() % 4,
+                                              .width = 300,
+                                              .height = 60,
+                                              .slices = 2};
+                if (library->FindPatternRow(kind, swizzleMode, 0, 1).size() == 0) continue;
+                // Metadata can follow up to 32 pipes, and no more than the block has.
+                const uint32_t pipesLog2 = gpu.config.pipes + gpu.config.engines;
+                const bool follows = pipesLog2 <= 5 && swizzleMode % 16 / 4 != 1;
+                ExpectMetadataToFollowData(*library, surface, gpu.config.interleave,
+                                           follows ? 1u << pipesLog2 : 1, random);
+                if (testing::Test::HasFatalFailure()) return;
+            }
+        }
+    }
+}
+
+TEST(SwizzledMetadata141, EveryTileHasItsOwn) {
+    for (const SwizzledGpu& gpu : Gpus(141)) {
+        SCOPED_TRACE(Describe(gpu));
+        const auto library = CreateSwizzled(gpu);
+        std::mt19937 random(5);
+        for (int round = 0; round < 25; ++round) {
+            const auto kind = static_cast<MetadataKind>(random() % 3);
+            MetadataSurface surface{.pipeAligned = random() % 2 == 0,
+                                    .backendAligned = random() % 2 == 0,
+                                    .swizzleMode = 1 + static_cast<uint32_t>(random() % 31),
+                                    .bitsPerElement = 8u << random() % 5,
+                                    .width = 300,
+                                    .height = 200,
+                                    .slices = 3,
+                                    .fragments = 1u << random() % 4};
+            if (kind == MetadataKind::Compression && random() % 3 == 0) {
+                surface.kind = ResourceKind::Volume;
+                surface.fragments = 1;
+                surface.slices = 20;
+                surface.width = surface.height = 60;
+            }
+            const SwizzledSurface data{.swizzleMode = surface.swizzleMode,
+                                       .kind = surface.kind,
+                                       .bitsPerElement = surface.bitsPerElement,
+                                       .width = surface.width,
+                                       .height = surface.height,
+                                       .slices = surface.slices,
+                                       .fragments = surface.fragments};
+            if (library->ValidateSurfaceParams(data) != Status::Success) continue;
+            ExpectOwnMetadata(*library, kind, surface);
+            if (testing::Test::HasFatalFailure()) return;
+        }
+    }
+}
+
+TEST(SwizzledMetadata141, FindsThePixelsOfDepthMetadata) {
+    std::mt19937 random(8);
+    for (const SwizzledGpu& gpu : Gpus(141)) {
+        SCOPED_TRACE(Describe(gpu));
+        const auto library = CreateSwizzled(gpu);
+        const auto& family141 = dynamic_cast<const Family141Addressing&>(*library);
+        for (int i = 0; i < 50; ++i) {
+            const MetadataSurface surface{.pipeAligned = random() % 2 == 0,
+                                          .backendAligned = random() % 2 == 0,
+                                          .swizzleMode = random() % 2 ? 24u : 8u,
+                                          .bitsPerElement = random() % 2 ? 32u : 16u,
+                                          .width = 3000,
+                                          .height = 2000,
+                                          .slices = 4,
+                                          .samples = 1u << random() % 4};
+            const ElementCoord at{static_cast<uint32_t>(random() % 375) * 8,
+                                  static_cast<uint32_t>(random() % 250) * 8,
+                                  static_cast<uint32_t>(random() % 4)};
+            const uint32_t pipeBankXor = random() % 32;
+            MetadataAddress address;
+            ElementCoord found;
+            ASSERT_EQ(library->ComputeMetaAddress(
+                          MetadataKind::Depth,
+                          {.surface = surface, .element = at, .pipeBankXor = pipeBankXor}, address),
+                      Status::Success);
+            ASSERT_EQ(
+                family141.ComputeDepthMetaCoord(surface, address.offset + random() % 4, pipeBankXor, found),
+                Status::Success);
+            ASSERT_EQ(found, at) << found.x << ", " << found.y << " for " << at.x << ", " << at.y;
+        }
+    }
+}
+
+void ExpectLevelsApart(const SwizzledAddressing& library, MetadataKind kind, const MetadataSurface& surface) {
+    MetadataLayout layout;
+    ASSERT_EQ(library.ComputeMetaInfo(kind, surface, layout), Status::Success);
+    for (uint32_t i = 0; i < surface.mipLevels; ++i) {
+        const auto& [inTail, offset, size, at, extent] = layout.levels[i];
+        EXPECT_GE(extent.x, MipSize(surface.width, i)) << i;
+        EXPECT_GE(extent.y, MipSize(surface.height, i)) << i;
+        EXPECT_LE(at.x + extent.x, layout.pitch) << i;
+        EXPECT_LE(at.y + extent.y, layout.height) << i;
+        EXPECT_LE(at.z + extent.z, layout.depth) << i;
+        for (uint32_t k = 0; k < i; ++k) {
+            const MetadataMipLevel& other = layout.levels[k];
+            const bool apart = at.x >= other.origin.x + other.extent.x || other.origin.x >= at.x + extent.x ||
+                               at.y >= other.origin.y + other.extent.y || other.origin.y >= at.y + extent.y ||
+                               at.z >= other.origin.z + other.extent.z || other.origin.z >= at.z + extent.z;
+            EXPECT_TRUE(apart) << "levels " << k << " and " << i;
+        }
+    }
+}
+
+TEST(SwizzledMetadata141, MipLevelsLieApart) {
+    for (const uint32_t backends : {0u, 3u, 4u}) {
+        const auto library = CreateSwizzled({.family = 141,
+                                             .config = {.pipes = 2,
+                                                        .interleave = 8,
+                                                        .engines = backends / 2,
+                                                        .backendsPerEngine = (backends + 1) / 2}});
+        for (const ResourceKind kind : {ResourceKind::Plane, ResourceKind::Volume}) {
+            for (const auto& [width, height] :
+                 {std::pair(16000u, 3000u), {3000u, 16000u}, {700u, 700u}, {5000u, 5000u}}) {
+                for (uint32_t bits = 8; bits <= 128; bits *= 4) {
+                    const MetadataSurface surface{.pipeAligned = true,
+                                                  .backendAligned = true,
+                                                  .swizzleMode = 25,
+                                                  .kind = kind,
+                                                  .bitsPerElement = bits,
+                                                  .width = width,
+                                                  .height = height,
+                                                  .slices = kind == ResourceKind::Volume ? 300u : 1u,
+                                                  .mipLevels = 10};
+                    SCOPED_TRACE(Describe(MetadataKind::Compression, surface) + ", " + std::to_string(width));
+                    for (const MetadataKind meta : {MetadataKind::Compression, MetadataKind::Depth}) {
+                        if (meta == MetadataKind::Depth && kind == ResourceKind::Volume) continue;
+                        ExpectLevelsApart(*library, meta, surface);
+                    }
+                }
+            }
+        }
+    }
+}
+
+TEST(SwizzledMetadata143, EveryTileHasItsOwn) {
+    for (const SwizzledGpu& gpu : Gpus(143)) {
+        SCOPED_TRACE(Describe(gpu));
+        const auto library = CreateSwizzled(gpu);
+        for (const MetadataKind kind : {MetadataKind::Depth, MetadataKind::Mask}) {
+            for (uint32_t samples = 1; samples <= 8; samples *= 2) {
+                const MetadataSurface surface{.pipeAligned = true,
+                                              .swizzleMode = 24,
+                                              .bitsPerElement = 32,
+                                              .width = 1100,
+                                              .height = 300,
+                                              .slices = 2,
+                                              .samples = samples};
+                ExpectOwnMetadata(*library, kind, surface);
+                if (testing::Test::HasFatalFailure()) return;
+            }
+        }
+    }
+}
+
+TEST(SwizzledMetadata143, SizesFollowTheConfiguration) {
+    const auto library = CreateSwizzled({.family = 143, .config = {.pipes = 2, .interleave = 8}});
+    MetadataSurface surface{
+        .pipeAligned = true, .swizzleMode = 24, .bitsPerElement = 32, .width = 64, .height = 64};
+    MetadataLayout layout;
+    ASSERT_EQ(library->ComputeMetaInfo(MetadataKind::Depth, surface, layout), Status::Success);
+    EXPECT_EQ(layout.baseAlign, 8192u);
+    EXPECT_EQ(layout.totalSize, 8192u);
+    EXPECT_EQ(layout.pitch, 512u);
+    EXPECT_EQ(layout.height, 256u);
+
+    surface.width = surface.height = 1000;
+    surface.mipLevels = 3;
+    surface.firstTailLevel = 2;
+    ASSERT_EQ(library->ComputeMetaInfo(MetadataKind::Depth, surface, layout), Status::Success);
+    EXPECT_TRUE(layout.levels[2].inTail);
+    EXPECT_EQ(layout.levels[1].offset, 8192u);
+    EXPECT_EQ(layout.levels[1].size, 2 * 8192u);
+    EXPECT_EQ(layout.levels[0].offset, 3 * 8192u);
+    EXPECT_EQ(layout.sliceSize, 11 * 8192u);
+}
+
+TEST(SwizzledMetadata141, SizesFollowTheConfiguration) {
+    const auto sizes = [](const SwizzleConfig& config, MetadataKind kind, const MetadataSurface& surface) {
+        MetadataLayout layout;
+        EXPECT_EQ(CreateSwizzled({.family = 141, .config = config})->ComputeMetaInfo(kind, surface, layout),
+                  Status::Success);
+        return layout;
+    };
+    MetadataSurface surface{.swizzleMode = 9, .bitsPerElement = 32, .width = 10, .height = 10};
+    MetadataLayout layout = sizes({.interleave = 8}, MetadataKind::Depth, surface);
+    EXPECT_EQ(layout.pitch, 256u);
+    EXPECT_EQ(layout.height, 256u);
+    EXPECT_EQ(layout.sliceSize, 4096u);
+
+    const SwizzleConfig twoBackends{.interleave = 8, .backendsPerEngine = 1};
+    surface.backendAligned = true;
+    layout = sizes(twoBackends, MetadataKind::Depth, surface);
+    EXPECT_EQ(layout.pitch, 512u);
+    EXPECT_EQ(layout.height, 256u);
+    surface.mipLevels = 2;
+    layout = sizes(twoBackends, MetadataKind::Depth, surface);
+    EXPECT_EQ(layout.pitch, 256u);
+    EXPECT_EQ(layout.height, 512u);
+
+    // Fragments beyond the compressed ones need a larger alignment.
+    surface = {.pipeAligned = true,
+               .swizzleMode = 27,
+               .bitsPerElement = 32,
+               .width = 10,
+               .height = 10,
+               .samples = 8};
+    const SwizzleConfig fourCompressed{.pipes = 5, .interleave = 11, .maxCompressedFragments = 2};
+    EXPECT_EQ(sizes(fourCompressed, MetadataKind::Compression, surface).baseAlign, 2u * 65536);
+
+    surface = {.pipeAligned = true, .dataSize = 1000 * 256 + 1};
+    EXPECT_EQ(sizes({.pipes = 2, .interleave = 8}, MetadataKind::Compression, surface).totalSize, 1024u);
+}
+
+TEST(SwizzledMetadata141, LiesOnItsRenderBackend) {
+    const auto library =
+        CreateSwizzled({.family = 141, .config = {.pipes = 0, .interleave = 8, .backendsPerEngine = 2}});
+    const MetadataSurface surface{
+        .backendAligned = true, .swizzleMode = 9, .bitsPerElement = 32, .width = 200, .height = 200};
+    for (uint32_t y = 0; y < 200; y += 16) {
+        for (uint32_t x = 0; x < 200; x += 16) {
+            MetadataAddress address;
+            ASSERT_EQ(library->ComputeMetaAddress(MetadataKind::Depth,
+                                                  {.surface = surface, .element = {.x = x, .y = y}}, address),
+                      Status::Success);
+            const uint32_t backend = ((y >> 4 ^ x >> 5) & 1) | ((x >> 4 ^ y >> 5) & 1) << 1;
+            ASSERT_EQ(address.offset >> 8 & 3, backend) << x << ", " << y;
+        }
+    }
+}
+
+struct Refusal {
+    const char* why;
+    MetadataKind kind;
+    std::function<void(MetadataAddressRequest&)> change;
+    Status expected;
+};
+
+void ExpectRefusals(uint32_t family, uint32_t depthMode, uint32_t colourMode,
+                    const std::vector<Refusal>& refusals) {
+    const auto library = CreateSwizzled({.family = family});
+    for (const Refusal& refusal : refusals) {
+        const bool compression = refusal.kind == MetadataKind::Compression;
+        MetadataAddressRequest request{.surface = {.pipeAligned = true,
+                                                   .swizzleMode = compression ? colourMode : depthMode,
+                                                   .bitsPerElement = 32,
+                                                   .width = 100,
+                                                   .height = 100}};
+        MetadataAddress address;
+        ASSERT_EQ(library->ComputeMetaAddress(refusal.kind, request, address), Status::Success);
+        refusal.change(request);
+        EXPECT_EQ(library->ComputeMetaAddress(refusal.kind, request, address), refusal.expected)
+            << family << ": " << refusal.why;
+    }
+}
+
+TEST(SwizzledMetadata, RefusesWhatItCannotAddress) {
+    using enum MetadataKind;
+    const std::vector<Refusal> both = {
+        {"outside the surface", Depth, [](auto& r) { r.element.x = 4096; }, Status::InvalidParameter},
+        {"beyond the slices", Mask, [](auto& r) { r.element.z = 1; }, Status::InvalidParameter},
+        {"depth with levels", Depth, [](auto& r) { r.surface.mipLevels = 2; }, Status::UnsupportedMipCount},
+        {"linear mask", Mask, [](auto& r) { r.surface.linear = true; }, Status::InvalidParameter},
+        {"linear depth", Depth, [](auto& r) { r.surface.linear = true; }, Status::InvalidParameter},
+        {"16 fragments", Mask, [](auto& r) { r.surface.samples = 16; }, Status::InvalidParameter},
+        {"no such mode", Depth, [](auto& r) { r.surface.swizzleMode = 32; }, Status::InvalidParameter},
+    };
+    ExpectRefusals(141, 24, 25, both);
+    ExpectRefusals(143, 24, 27, both);
+    ExpectRefusals(
+        141, 24, 25,
+        {{"levels", Compression, [](auto& r) { r.surface.mipLevels = 2; }, Status::UnsupportedMipCount},
+         {"linear metadata", Compression, [](auto& r) { r.surface.linear = true; },
+          Status::UnsupportedMipCount},
+         {"selector", Compression, [](auto& r) { r.selector = 2; }, Status::UnsupportedMipCount},
+         {"linear surface", Compression, [](auto& r) { r.surface.swizzleMode = 0; },
+          Status::InvalidParameter},
+         {"24 bits", Compression, [](auto& r) { r.surface.bitsPerElement = 24; }, Status::InvalidParameter}});
+    ExpectRefusals(
+        143, 24, 27,
+        {{"levels", Compression, [](auto& r) { r.surface.mipLevels = 2; }, Status::NotSupported},
+         {"fragments", Compression, [](auto& r) { r.surface.samples = 2; }, Status::NotSupported},
+         {"selector", Compression, [](auto& r) { r.selector = 1; }, Status::NotSupported},
+         {"another mode", Compression, [](auto& r) { r.surface.swizzleMode = 25; }, Status::NotSupported},
+         {"depth in another mode", Depth, [](auto& r) { r.surface.swizzleMode = 25; },
+          Status::InvalidParameter},
+         {"off its pipe", Mask, [](auto& r) { r.surface.pipeAligned = false; }, Status::InvalidParameter},
+         {"volume", Mask, [](auto& r) { r.surface.kind = ResourceKind::Volume; }, Status::InvalidParameter}});
+}
+
+}  // namespace
+}  // namespace mmd
