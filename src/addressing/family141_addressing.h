@@ -18,7 +18,7 @@ public:
     uint64_t ComputeSubresourceOffset(const SubresourceOffsetRequest& request) const override;
 
     /// The first of the 8 x 8 pixels that a byte of depth metadata describes.
-    AddressingStatus ComputeDepthMetaCoord(const MetadataSurface& surface, uint64_t offset,
+    AddressingStatus ComputeDepthMetaCoord(const SwizzledMetaSurface& surface, uint64_t offset,
                                            uint32_t pipeBankXor, ElementCoord& element) const;
 
 protected:
@@ -28,12 +28,12 @@ protected:
                                                  uint32_t elementLog2) const override;
     AddressingStatus PickSwizzleMode(const SwizzleModeRequest& request,
                                      SwizzleModeChoice& choice) const override;
-    AddressingStatus LayOutMetadata(MetadataKind kind, const MetadataSurface& surface,
-                                    MetadataLayout& layout) const override;
-    AddressingStatus CheckMetaAddress(MetadataKind kind, const MetadataSurface& surface,
+    AddressingStatus LayOutMetadata(MetadataKind kind, const SwizzledMetaSurface& surface,
+                                    SwizzledMetaLayout& layout) const override;
+    AddressingStatus CheckMetaAddress(MetadataKind kind, const SwizzledMetaSurface& surface,
                                       uint32_t selector) const override;
-    MetadataAddress LocateMetadata(MetadataKind kind, const MetadataAddressRequest& request,
-                                   const MetadataLayout& layout) const override;
+    SwizzledMetaAddress LocateMetadata(MetadataKind kind, const SwizzledMetaAddressRequest& request,
+                                       const SwizzledMetaLayout& layout) const override;
     bool AcceptsSurface(const SwizzledSurface& surface) const override;
     AddressingStatus LayOut(const SwizzledSurface& surface, SwizzledLayout& layout) const override;
     AddressingStatus PlaceInBlock(const SwizzledSurface& surface, const SwizzledMipLevel& level,
@@ -77,13 +77,13 @@ private:
         uint64_t BlockAt(uint64_t address) const;
     };
 
-    MetaPattern BuildMetaPattern(MetadataKind kind, const MetadataSurface& surface,
-                                 const MetadataLayout& layout, uint32_t selector) const;
-    BitRow MetaPipeEquations(MetadataKind kind, const MetadataSurface& surface) const;
+    MetaPattern BuildMetaPattern(MetadataKind kind, const SwizzledMetaSurface& surface,
+                                 const SwizzledMetaLayout& layout, uint32_t selector) const;
+    BitRow MetaPipeEquations(MetadataKind kind, const SwizzledMetaSurface& surface) const;
     BitRow BackendEquations() const;
-    bool HasThickMetadata(MetadataKind kind, const MetadataSurface& surface) const;
-    uint32_t MetaPipeBits(const MetadataSurface& surface) const;
-    uint64_t CompressionBlockSize(const MetadataSurface& surface, bool thick, bool spans) const;
+    bool HasThickMetadata(MetadataKind kind, const SwizzledMetaSurface& surface) const;
+    uint32_t MetaPipeBits(const SwizzledMetaSurface& surface) const;
+    uint64_t CompressionBlockSize(const SwizzledMetaSurface& surface, bool thick, bool spans) const;
 
     struct Options;
     AddressingStatus FindOptions(const SwizzleModeRequest& request, Options& options) const;

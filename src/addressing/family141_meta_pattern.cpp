@@ -59,7 +59,7 @@ uint64_t Family141Addressing::MetaPattern::BlockAt(uint64_t address) const {
     return inGap | address >> row.size() << gapBits;
 }
 
-BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const MetadataSurface& surface) const {
+BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const SwizzledMetaSurface& surface) const {
     const SwizzleMode mode = Mode(surface.swizzleMode);
     const bool thick = HasThickMetadata(kind, surface);
     const uint32_t elementLog2 = ElementLog2(surface.bitsPerElement);
@@ -120,8 +120,8 @@ BitRow Family141Addressing::BackendEquations() const {
 }
 
 Family141Addressing::MetaPattern Family141Addressing::BuildMetaPattern(MetadataKind kind,
-                                                                       const MetadataSurface& surface,
-                                                                       const MetadataLayout& layout,
+                                                                       const SwizzledMetaSurface& surface,
+                                                                       const SwizzledMetaLayout& layout,
                                                                        uint32_t selector) const {
     const bool isCompression = kind == MetadataKind::Compression;
     const bool thick = HasThickMetadata(kind, surface);
@@ -174,8 +174,9 @@ Family141Addressing::MetaPattern Family141Addressing::BuildMetaPattern(MetadataK
     return pattern;
 }
 
-MetadataAddress Family141Addressing::LocateMetadata(MetadataKind kind, const MetadataAddressRequest& request,
-                                                    const MetadataLayout& layout) const {
+SwizzledMetaAddress Family141Addressing::LocateMetadata(MetadataKind kind,
+                                                        const SwizzledMetaAddressRequest& request,
+                                                        const SwizzledMetaLayout& layout) const {
     const MetaPattern pattern = BuildMetaPattern(kind, request.surface, layout, request.selector);
     const ElementCoord& at = request.element;
     const uint64_t block = (at.z >> layout.block.z) * layout.blocksPerSlice +
@@ -187,13 +188,13 @@ MetadataAddress Family141Addressing::LocateMetadata(MetadataKind kind, const Met
             .bit = kind == MetadataKind::Mask ? static_cast<uint32_t>(address & 1) * 4 : 0};
 }
 
-AddressingStatus Family141Addressing::ComputeDepthMetaCoord(const MetadataSurface& described, uint64_t offset,
-                                                            uint32_t pipeBankXor,
+AddressingStatus Family141Addressing::ComputeDepthMetaCoord(const SwizzledMetaSurface& described,
+                                                            uint64_t offset, uint32_t pipeBankXor,
                                                             ElementCoord& element) const {
-    const MetadataSurface surface = Complete(described);
+    const SwizzledMetaSurface surface = Complete(described);
     AddressingStatus status = CheckMetaAddress(MetadataKind::Depth, surface, 0);
     if (status != AddressingStatus::Success) return status;
-    MetadataLayout layout;
+    SwizzledMetaLayout layout;
     status = ComputeMetaInfo(MetadataKind::Depth, surface, layout);
     if (status != AddressingStatus::Success) return status;
     if (offset >= layout.totalSize) return AddressingStatus::InvalidParameter;

@@ -12,7 +12,7 @@ uint64_t AlignUp64(uint64_t value, uint64_t alignment) {
 
 uint32_t BlocksAlong(uint32_t size, uint32_t blockBits) { return ((size - 1) >> blockBits) + 1; }
 
-ElementCoord LevelExtent(const MetadataSurface& surface, uint32_t level) {
+ElementCoord LevelExtent(const SwizzledMetaSurface& surface, uint32_t level) {
     return {.x = MipSize(surface.width, level),
             .y = MipSize(surface.height, level),
             .z = surface.kind == ResourceKind::Volume ? MipSize(surface.slices, level) : surface.slices};
@@ -36,8 +36,8 @@ BlockBits GrowBlock(BlockBits block, uint32_t doublings, bool thick, bool severa
 }
 
 /// Fills in the levels that share one metadata block, from `first` on. False when they are too many.
-bool PlaceTailLevels(const MetadataSurface& surface, bool thick, uint32_t first, const ElementCoord& place,
-                     MetadataLayout& layout) {
+bool PlaceTailLevels(const SwizzledMetaSurface& surface, bool thick, uint32_t first,
+                     const ElementCoord& place, SwizzledMetaLayout& layout) {
     // The small levels, relative to the first that is at most 32 wide.
     constexpr ElementCoord kSmallPlaces[] = {{0, 0},   {32, 0}, {0, 32},  {16, 32}, {32, 32},
                                              {48, 32}, {0, 48}, {16, 48}, {32, 48}, {48, 48}};
@@ -49,7 +49,7 @@ bool PlaceTailLevels(const MetadataSurface& surface, bool thick, uint32_t first,
     uint32_t small = 0;  // levels placed since the width reached 32
     for (uint32_t i = first; i < surface.mipLevels; ++i) {
         if (small == std::size(kSmallPlaces)) return false;
-        MetadataMipLevel& level = layout.levels[i];
+        SwizzledMetaMipLevel& level = layout.levels[i];
         level = {.inTail = true, .origin = origin, .extent = extent};
         if (extent.x <= 32) {
             level.origin.x += kSmallPlaces[small].x;
@@ -75,8 +75,8 @@ bool PlaceTailLevels(const MetadataSurface& surface, bool thick, uint32_t first,
 
 /// Places the mip levels and returns how many metadata blocks they take in each direction, or nothing when
 /// there is no room for all of them.
-std::optional<ElementCoord> PlaceMipLevels(const MetadataSurface& surface, bool thick,
-                                           MetadataLayout& layout) {
+std::optional<ElementCoord> PlaceMipLevels(const SwizzledMetaSurface& surface, bool thick,
+                                           SwizzledMetaLayout& layout) {
     const BlockBits& block = layout.block;
     const auto blocksOf = [&block](const ElementCoord& size) {
         return ElementCoord{BlocksAlong(size.x, block.x), BlocksAlong(size.y, block.y),
@@ -116,19 +116,19 @@ std::optional<ElementCoord> PlaceMipLevels(const MetadataSurface& surface, bool 
 
 }  // namespace
 
-bool Family141Addressing::HasThickMetadata(MetadataKind kind, const MetadataSurface& surface) const {
+bool Family141Addressing::HasThickMetadata(MetadataKind kind, const SwizzledMetaSurface& surface) const {
     return kind == MetadataKind::Compression && IsThick(surface.kind, surface.swizzleMode);
 }
 
-uint32_t Family141Addressing::MetaPipeBits(const MetadataSurface& surface) const {
+uint32_t Family141Addressing::MetaPipeBits(const SwizzledMetaSurface& surface) const {
     if (!surface.pipeAligned) return 0;
     const uint32_t bits = std::min(config_.pipes + config_.engines, 5u);
     const bool spread = Mode(surface.swizzleMode).spread;
     return spread ? std::min(bits, BlockLog2(surface.swizzleMode) - config_.interleave) : bits;
 }
 
-AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const MetadataSurface& surface,
-                                                     MetadataLayout& layout) const {
+AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const SwizzledMetaSurface& surface,
+                                                     SwizzledMetaLayout& layout) const {
     const SwizzleMode mode = Mode(surface.swizzleMode);
     const uint32_t backends = config_.engines + config_.backendsPerEngine;
     const uint32_t pipeBits = MetaPipeBits(surface);
@@ -144,7 +144,7 @@ AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const Me
     }
 
     const bool thick = HasThickMetadata(kind, surface);
-    MetadataSurface area = surface;
+    SwizzledMetaSurface area = surface;
     uint64_t blockSize = 0;  // bytes of metadata, for one fragment
     uint64_t totalAlignment = alignment;
     uint32_t fragments = 1;
@@ -185,7 +185,7 @@ AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const Me
     return AddressingStatus::Success;
 }
 
-uint64_t Family141Addressing::CompressionBlockSize(const MetadataSurface& surface, bool thick,
+uint64_t Family141Addressing::CompressionBlockSize(const SwizzledMetaSurface& surface, bool thick,
                                                    bool spans) const {
     const uint64_t size = (thick ? 65536 : 4096) / surface.fragments;
     if (!spans) return size;
@@ -194,7 +194,7 @@ uint64_t Family141Addressing::CompressionBlockSize(const MetadataSurface& surfac
     return std::min(std::max(size, forBackends), uint64_t{surface.bitsPerElement} * 65536);
 }
 
-AddressingStatus Family141Addressing::CheckMetaAddress(MetadataKind kind, const MetadataSurface& surface,
+AddressingStatus Family141Addressing::CheckMetaAddress(MetadataKind kind, const SwizzledMetaSurface& surface,
                                                        uint32_t selector) const {
     const bool single = surface.mipLevels == 1;
     if (kind == MetadataKind::Compression) {

@@ -28,16 +28,16 @@ protected:
     AddressingStatus LayOut(const SwizzledSurface& surface, SwizzledLayout& layout) const override;
     AddressingStatus PlaceInBlock(const SwizzledSurface& surface, const SwizzledMipLevel& level,
                                   uint32_t pipeBankXor, SwizzledLevelMap& map) const override;
-    AddressingStatus LayOutMetadata(MetadataKind kind, const MetadataSurface& surface,
-                                    MetadataLayout& layout) const override;
-    AddressingStatus CheckMetaAddress(MetadataKind kind, const MetadataSurface& surface,
+    AddressingStatus LayOutMetadata(MetadataKind kind, const SwizzledMetaSurface& surface,
+                                    SwizzledMetaLayout& layout) const override;
+    AddressingStatus CheckMetaAddress(MetadataKind kind, const SwizzledMetaSurface& surface,
                                       uint32_t selector) const override;
-    MetadataAddress LocateMetadata(MetadataKind kind, const MetadataAddressRequest& request,
-                                   const MetadataLayout& layout) const override;
+    SwizzledMetaAddress LocateMetadata(MetadataKind kind, const SwizzledMetaAddressRequest& request,
+                                       const SwizzledMetaLayout& layout) const override;
 
 private:
     /// The size of a block of compression metadata, which covers as many pipes as it has to.
-    uint32_t CompressionBlockLog2(const MetadataSurface& surface) const;
+    uint32_t CompressionBlockLog2(const SwizzledMetaSurface& surface) const;
 
     /// The largest of these blocks that doesn't waste too much on padding.
     uint32_t ChooseBlock(const SwizzleModeRequest& request, uint32_t blocks) const;

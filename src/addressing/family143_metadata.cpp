@@ -11,7 +11,7 @@ constexpr uint32_t kDepthMode = 24;
 
 }  // namespace
 
-uint32_t Family143Addressing::CompressionBlockLog2(const MetadataSurface& surface) const {
+uint32_t Family143Addressing::CompressionBlockLog2(const SwizzledMetaSurface& surface) const {
     const SwizzleMode mode = Mode(surface.swizzleMode);
     const uint32_t elementLog2 = ElementLog2(surface.bitsPerElement);
     const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);
@@ -36,8 +36,8 @@ uint32_t Family143Addressing::CompressionBlockLog2(const MetadataSurface& surfac
     return std::max(pipes - std::min(pipes, shared) + pipes + 6, allPipes);
 }
 
-AddressingStatus Family143Addressing::LayOutMetadata(MetadataKind kind, const MetadataSurface& surface,
-                                                     MetadataLayout& layout) const {
+AddressingStatus Family143Addressing::LayOutMetadata(MetadataKind kind, const SwizzledMetaSurface& surface,
+                                                     SwizzledMetaLayout& layout) const {
     uint32_t blockLog2 = 0;  // in bytes of metadata
     uint32_t pixelsLog2 = 0;
     if (kind == MetadataKind::Compression) {
@@ -86,7 +86,7 @@ AddressingStatus Family143Addressing::LayOutMetadata(MetadataKind kind, const Me
     return AddressingStatus::Success;
 }
 
-AddressingStatus Family143Addressing::CheckMetaAddress(MetadataKind kind, const MetadataSurface& surface,
+AddressingStatus Family143Addressing::CheckMetaAddress(MetadataKind kind, const SwizzledMetaSurface& surface,
                                                        uint32_t selector) const {
     switch (kind) {
         case MetadataKind::Compression: {
@@ -104,9 +104,10 @@ AddressingStatus Family143Addressing::CheckMetaAddress(MetadataKind kind, const 
     return surface.linear ? AddressingStatus::InvalidParameter : AddressingStatus::Success;
 }
 
-MetadataAddress Family143Addressing::LocateMetadata(MetadataKind kind, const MetadataAddressRequest& request,
-                                                    const MetadataLayout& layout) const {
-    const MetadataSurface& surface = request.surface;
+SwizzledMetaAddress Family143Addressing::LocateMetadata(MetadataKind kind,
+                                                        const SwizzledMetaAddressRequest& request,
+                                                        const SwizzledMetaLayout& layout) const {
+    const SwizzledMetaSurface& surface = request.surface;
     const uint32_t interleave = config_.interleave, pipes = config_.pipes;
     const uint32_t elementLog2 = ElementLog2(surface.bitsPerElement);
     BitRow row;

@@ -64,12 +64,12 @@ public:
                                  SwizzledLevelMap& map) const;
 
     /// The sizes of a surface's metadata.
-    AddressingStatus ComputeMetaInfo(MetadataKind kind, const MetadataSurface& surface,
-                                     MetadataLayout& layout) const;
+    AddressingStatus ComputeMetaInfo(MetadataKind kind, const SwizzledMetaSurface& surface,
+                                     SwizzledMetaLayout& layout) const;
 
     /// The metadata that describes one element.
-    AddressingStatus ComputeMetaAddress(MetadataKind kind, const MetadataAddressRequest& request,
-                                        MetadataAddress& address) const;
+    AddressingStatus ComputeMetaAddress(MetadataKind kind, const SwizzledMetaAddressRequest& request,
+                                        SwizzledMetaAddress& address) const;
 
 protected:
     /// `modes` has a bit for each swizzle mode of the family.
@@ -112,13 +112,13 @@ protected:
     /// The height that keeps a right eye's picture below this one on a single pipe-bank value.
     uint32_t AlignStereoHeight(const SwizzledSurface& surface, uint32_t height, SwizzledLayout& layout) const;
 
-    virtual AddressingStatus LayOutMetadata(MetadataKind kind, const MetadataSurface& surface,
-                                            MetadataLayout& layout) const = 0;
+    virtual AddressingStatus LayOutMetadata(MetadataKind kind, const SwizzledMetaSurface& surface,
+                                            SwizzledMetaLayout& layout) const = 0;
     /// What the family can't address, though it can lay it out.
-    virtual AddressingStatus CheckMetaAddress(MetadataKind kind, const MetadataSurface& surface,
+    virtual AddressingStatus CheckMetaAddress(MetadataKind kind, const SwizzledMetaSurface& surface,
                                               uint32_t selector) const = 0;
-    virtual MetadataAddress LocateMetadata(MetadataKind kind, const MetadataAddressRequest& request,
-                                           const MetadataLayout& layout) const = 0;
+    virtual SwizzledMetaAddress LocateMetadata(MetadataKind kind, const SwizzledMetaAddressRequest& request,
+                                               const SwizzledMetaLayout& layout) const = 0;
 
     SwizzleConfig config_;
     uint32_t varBlockLog2_ = 0;

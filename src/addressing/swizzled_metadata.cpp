@@ -7,7 +7,7 @@
 
 namespace mmd {
 
-MetadataSurface Complete(MetadataSurface surface) {
+SwizzledMetaSurface Complete(SwizzledMetaSurface surface) {
     for (uint32_t* const count :
          {&surface.width, &surface.height, &surface.slices, &surface.mipLevels, &surface.samples}) {
         *count = std::max(*count, 1u);
@@ -16,10 +16,10 @@ MetadataSurface Complete(MetadataSurface surface) {
     return surface;
 }
 
-AddressingStatus SwizzledAddressing::ComputeMetaInfo(MetadataKind kind, const MetadataSurface& described,
-                                                     MetadataLayout& layout) const {
+AddressingStatus SwizzledAddressing::ComputeMetaInfo(MetadataKind kind, const SwizzledMetaSurface& described,
+                                                     SwizzledMetaLayout& layout) const {
     layout = {};
-    const MetadataSurface surface = Complete(described);
+    const SwizzledMetaSurface surface = Complete(described);
     const SwizzleMode mode = Mode(surface.swizzleMode);
     const bool hasElements = kind == MetadataKind::Compression && mode.block != SwizzleMode::Block::Linear;
     const bool valid = mode.block != SwizzleMode::Block::None && surface.samples <= 16 &&
@@ -36,13 +36,13 @@ AddressingStatus SwizzledAddressing::ComputeMetaInfo(MetadataKind kind, const Me
 }
 
 AddressingStatus SwizzledAddressing::ComputeMetaAddress(MetadataKind kind,
-                                                        const MetadataAddressRequest& described,
-                                                        MetadataAddress& address) const {
-    MetadataAddressRequest request = described;
+                                                        const SwizzledMetaAddressRequest& described,
+                                                        SwizzledMetaAddress& address) const {
+    SwizzledMetaAddressRequest request = described;
     request.surface = Complete(described.surface);
     AddressingStatus status = CheckMetaAddress(kind, request.surface, request.selector);
     if (status != AddressingStatus::Success) return status;
-    MetadataLayout layout;
+    SwizzledMetaLayout layout;
     status = ComputeMetaInfo(kind, request.surface, layout);
     if (status != AddressingStatus::Success) return status;
 

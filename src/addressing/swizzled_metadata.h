@@ -14,7 +14,7 @@ namespace mmd {
 enum class MetadataKind : uint32_t { Compression, Depth, Mask };
 
 /// A surface as its metadata sees it.
-struct MetadataSurface {
+struct SwizzledMetaSurface {
     bool pipeAligned = false;     ///< metadata lies on the pipe of the data that it describes
     bool backendAligned = false;  ///< and on its render back end; families 141 and 142
     bool linear = false;          ///< metadata follows the data's addresses in plain order
@@ -32,9 +32,9 @@ struct MetadataSurface {
 };
 
 /// The surface with every omitted count filled in.
-MetadataSurface Complete(MetadataSurface surface);
+SwizzledMetaSurface Complete(SwizzledMetaSurface surface);
 
-struct MetadataMipLevel {
+struct SwizzledMetaMipLevel {
     bool inTail = false;
     uint64_t offset = 0;  ///< within a slice of metadata; families 143 and 146
     uint64_t size = 0;
@@ -42,7 +42,7 @@ struct MetadataMipLevel {
     ElementCoord extent{};
 };
 
-struct MetadataLayout {
+struct SwizzledMetaLayout {
     uint32_t pitch = 0;  ///< in elements of the surface, as all sizes here but those in bytes
     uint32_t height = 0;
     uint32_t depth = 0;
@@ -52,17 +52,17 @@ struct MetadataLayout {
     uint64_t baseAlign = 0;
     uint64_t sliceSize = 0;
     uint64_t totalSize = 0;
-    std::array<MetadataMipLevel, 32> levels{};
+    std::array<SwizzledMetaMipLevel, 32> levels{};
 };
 
-struct MetadataAddressRequest {
-    MetadataSurface surface{};
+struct SwizzledMetaAddressRequest {
+    SwizzledMetaSurface surface{};
     ElementCoord element{};  ///< the sample is read for compression metadata of families 141 and 142
     uint32_t pipeBankXor = 0;
     uint32_t selector = 0;  ///< 1: the metadata lies y first; families 141 and 142, compression
 };
 
-struct MetadataAddress {
+struct SwizzledMetaAddress {
     uint64_t offset = 0;
     uint32_t bit = 0;  ///< inside the byte
 };

@@ -31,7 +31,7 @@ std::vector<SwizzledGpu> Gpus(uint32_t family) {
     return gpus;
 }
 
-std::string Describe(MetadataKind kind, const MetadataSurface& surface) {
+std::string Describe(MetadataKind kind, const SwizzledMetaSurface& surface) {
     return std::string(kind == MetadataKind::Depth  ? "depth"
                        : kind == MetadataKind::Mask ? "mask"
                                                     : "compression") +
@@ -42,22 +42,23 @@ std::string Describe(MetadataKind kind, const MetadataSurface& surface) {
 }
 
 /// Each tile of the surface has metadata of its own, and all of it lies inside the reported size.
-void ExpectOwnMetadata(const SwizzledAddressing& library, MetadataKind kind, const MetadataSurface& surface) {
+void ExpectOwnMetadata(const SwizzledAddressing& library, MetadataKind kind,
+                       const SwizzledMetaSurface& surface) {
     SCOPED_TRACE(Describe(kind, surface));
-    MetadataLayout layout;
+    SwizzledMetaLayout layout;
     ASSERT_EQ(library.ComputeMetaInfo(kind, surface, layout), Status::Success);
     ASSERT_EQ(layout.totalSize % (uint64_t{1} << 8), 0u);
     const bool compression = kind == MetadataKind::Compression;
     const uint32_t samples = compression ? surface.fragments : 1;
     const BlockBits tile = compression ? layout.compressed : BlockBits{3, 3, 0};
     std::set<uint64_t> taken;
-    MetadataAddressRequest request{.surface = surface};
+    SwizzledMetaAddressRequest request{.surface = surface};
     ElementCoord& at = request.element;
     for (at.z = 0; at.z < surface.slices; at.z += tile.Depth()) {
         for (at.sample = 0; at.sample < samples; ++at.sample) {
             for (at.y = 0; at.y < surface.height; at.y += tile.Height()) {
                 for (at.x = 0; at.x < surface.width; at.x += tile.Width()) {
-                    MetadataAddress address;
+                    SwizzledMetaAddress address;
                     ASSERT_EQ(library.ComputeMetaAddress(kind, request, address), Status::Success);
                     ASSERT_LT(address.offset, layout.totalSize) << at.x << ", " << at.y << ", " << at.z;
                     ASSERT_TRUE(taken.insert(address.offset * 8 + address.bit).second)
@@ -69,7 +70,7 @@ void ExpectOwnMetadata(const SwizzledAddressing& library, MetadataKind kind, con
 }
 
 /// One byte of compression metadata describes 256 bytes of data, and lies on the same pipe when asked to.
-void ExpectMetadataToFollowData(const SwizzledAddressing& library, const MetadataSurface& surface,
+void ExpectMetadataToFollowData(const SwizzledAddressing& library, const SwizzledMetaSurface& surface,
                                 uint32_t interleave, uint32_t pipes, std::mt19937& random) {
     SCOPED_TRACE(Describe(MetadataKind::Compression, surface));
     const SwizzledSurface data{.swizzleMode = surface.swizzleMode,
@@ -83,12 +84,12 @@ void ExpectMetadataToFollowData(const SwizzledAddressing& library, const Metadat
     std::map<uint64_t, uint64_t> byteOf;
     std::map<uint64_t, uint64_t> dataOf;
     for (int i = 0; i < 200; ++i) {
-        const MetadataAddressRequest request{
+        const SwizzledMetaAddressRequest request{
             .surface = surface,
             .element = {.x = static_cast<uint32_t>(random() % surface.width),
                         .y = static_cast<uint32_t>(random() % surface.height),
                         .z = static_cast<uint32_t>(random() % surface.slices)}};
-        MetadataAddress address;
+        SwizzledMetaAddress address;
         ASSERT_EQ(library.ComputeMetaAddress(MetadataKind::Compression, request, address), Status::Success);
         const uint64_t offset = map.Offset(request.element);
         ASSERT_EQ(byteOf.emplace(offset / 256, address.offset).first->second, address.offset);
@@ -106,12 +107,12 @@ TEST(SwizzledMetadata143, FollowsTheData) {
         const auto library = CreateSwizzled(gpu);
         for (uint32_t bits = 8; bits <= 128; bits *= 2) {
             for (const bool pipeAligned : {false, true}) {
-                const MetadataSurface surface{.pipeAligned = pipeAligned,
-                                              .swizzleMode = 27,
-                                              .bitsPerElement = bits,
-                                              .width = 300,
-                                              .height = 60,
-                                              .slices = 2};
+                const SwizzledMetaSurface surface{.pipeAligned = pipeAligned,
+                                                  .swizzleMode = 27,
+                                                  .bitsPerElement = bits,
+                                                  .width = 300,
+                                                  .height = 60,
+                                                  .slices = 2};
                 ExpectMetadataToFollowData(*library, surface, gpu.config.interleave, 1u << gpu.config.pipes,
                                            random);
                 if (testing::Test::HasFatalFailure()) return;
@@ -127,14 +128,14 @@ TEST(SwizzledMetadata141, FollowsTheData) {
         const auto library = CreateSwizzled(gpu);
         for (uint32_t swizzleMode = 4; swizzleMode < 32; ++swizzleMode) {
             for (const ResourceKind kind : {ResourceKind::Plane, ResourceKind::Volume}) {
-                const MetadataSurface surface{.pipeAligned = random() % 2 == 0,
-                                              .backendAligned = random() % 2 == 0,
-                                              .swizzleMode = swizzleMode,
-                                              .kind = kind,
-                                              .bitsPerElement = 8u << random() % 4,
-                                              .width = 300,
-                                              .height = 60,
-                                              .slices = 2};
+                const SwizzledMetaSurface surface{.pipeAligned = random() % 2 == 0,
+                                                  .backendAligned = random() % 2 == 0,
+                                                  .swizzleMode = swizzleMode,
+                                                  .kind = kind,
+                                                  .bitsPerElement = 8u << random() % 4,
+                                                  .width = 300,
+                                                  .height = 60,
+                                                  .slices = 2};
                 if (library->FindPatternRow(kind, swizzleMode, 0, 1).size() == 0) continue;
                 // Metadata can follow up to 32 pipes, and no more than the block has.
                 const uint32_t pipesLog2 = gpu.config.pipes + gpu.config.engines;
@@ -154,14 +155,14 @@ TEST(SwizzledMetadata141, EveryTileHasItsOwn) {
         std::mt19937 random(5);
         for (int round = 0; round < 25; ++round) {
             const auto kind = static_cast<MetadataKind>(random() % 3);
-            MetadataSurface surface{.pipeAligned = random() % 2 == 0,
-                                    .backendAligned = random() % 2 == 0,
-                                    .swizzleMode = 1 + static_cast<uint32_t>(random() % 31),
-                                    .bitsPerElement = 8u << random() % 5,
-                                    .width = 300,
-                                    .height = 200,
-                                    .slices = 3,
-                                    .fragments = 1u << random() % 4};
+            SwizzledMetaSurface surface{.pipeAligned = random() % 2 == 0,
+                                        .backendAligned = random() % 2 == 0,
+                                        .swizzleMode = 1 + static_cast<uint32_t>(random() % 31),
+                                        .bitsPerElement = 8u << random() % 5,
+                                        .width = 300,
+                                        .height = 200,
+                                        .slices = 3,
+                                        .fragments = 1u << random() % 4};
             if (kind == MetadataKind::Compression && random() % 3 == 0) {
                 surface.kind = ResourceKind::Volume;
                 surface.fragments = 1;
@@ -189,19 +190,19 @@ TEST(SwizzledMetadata141, FindsThePixelsOfDepthMetadata) {
         const auto library = CreateSwizzled(gpu);
         const auto& family141 = dynamic_cast<const Family141Addressing&>(*library);
         for (int i = 0; i < 50; ++i) {
-            const MetadataSurface surface{.pipeAligned = random() % 2 == 0,
-                                          .backendAligned = random() % 2 == 0,
-                                          .swizzleMode = random() % 2 ? 24u : 8u,
-                                          .bitsPerElement = random() % 2 ? 32u : 16u,
-                                          .width = 3000,
-                                          .height = 2000,
-                                          .slices = 4,
-                                          .samples = 1u << random() % 4};
+            const SwizzledMetaSurface surface{.pipeAligned = random() % 2 == 0,
+                                              .backendAligned = random() % 2 == 0,
+                                              .swizzleMode = random() % 2 ? 24u : 8u,
+                                              .bitsPerElement = random() % 2 ? 32u : 16u,
+                                              .width = 3000,
+                                              .height = 2000,
+                                              .slices = 4,
+                                              .samples = 1u << random() % 4};
             const ElementCoord at{static_cast<uint32_t>(random() % 375) * 8,
                                   static_cast<uint32_t>(random() % 250) * 8,
                                   static_cast<uint32_t>(random() % 4)};
             const uint32_t pipeBankXor = random() % 32;
-            MetadataAddress address;
+            SwizzledMetaAddress address;
             ElementCoord found;
             ASSERT_EQ(library->ComputeMetaAddress(
                           MetadataKind::Depth,
@@ -215,8 +216,9 @@ TEST(SwizzledMetadata141, FindsThePixelsOfDepthMetadata) {
     }
 }
 
-void ExpectLevelsApart(const SwizzledAddressing& library, MetadataKind kind, const MetadataSurface& surface) {
-    MetadataLayout layout;
+void ExpectLevelsApart(const SwizzledAddressing& library, MetadataKind kind,
+                       const SwizzledMetaSurface& surface) {
+    SwizzledMetaLayout layout;
     ASSERT_EQ(library.ComputeMetaInfo(kind, surface, layout), Status::Success);
     for (uint32_t i = 0; i < surface.mipLevels; ++i) {
         const auto& [inTail, offset, size, at, extent] = layout.levels[i];
@@ -226,7 +228,7 @@ void ExpectLevelsApart(const SwizzledAddressing& library, MetadataKind kind, con
         EXPECT_LE(at.y + extent.y, layout.height) << i;
         EXPECT_LE(at.z + extent.z, layout.depth) << i;
         for (uint32_t k = 0; k < i; ++k) {
-            const MetadataMipLevel& other = layout.levels[k];
+            const SwizzledMetaMipLevel& other = layout.levels[k];
             const bool apart = at.x >= other.origin.x + other.extent.x || other.origin.x >= at.x + extent.x ||
                                at.y >= other.origin.y + other.extent.y || other.origin.y >= at.y + extent.y ||
                                at.z >= other.origin.z + other.extent.z || other.origin.z >= at.z + extent.z;
@@ -246,15 +248,15 @@ TEST(SwizzledMetadata141, MipLevelsLieApart) {
             for (const auto& [width, height] :
                  {std::pair(16000u, 3000u), {3000u, 16000u}, {700u, 700u}, {5000u, 5000u}}) {
                 for (uint32_t bits = 8; bits <= 128; bits *= 4) {
-                    const MetadataSurface surface{.pipeAligned = true,
-                                                  .backendAligned = true,
-                                                  .swizzleMode = 25,
-                                                  .kind = kind,
-                                                  .bitsPerElement = bits,
-                                                  .width = width,
-                                                  .height = height,
-                                                  .slices = kind == ResourceKind::Volume ? 300u : 1u,
-                                                  .mipLevels = 10};
+                    const SwizzledMetaSurface surface{.pipeAligned = true,
+                                                      .backendAligned = true,
+                                                      .swizzleMode = 25,
+                                                      .kind = kind,
+                                                      .bitsPerElement = bits,
+                                                      .width = width,
+                                                      .height = height,
+                                                      .slices = kind == ResourceKind::Volume ? 300u : 1u,
+                                                      .mipLevels = 10};
                     SCOPED_TRACE(Describe(MetadataKind::Compression, surface) + ", " + std::to_string(width));
                     for (const MetadataKind meta : {MetadataKind::Compression, MetadataKind::Depth}) {
                         if (meta == MetadataKind::Depth && kind == ResourceKind::Volume) continue;
@@ -272,13 +274,13 @@ TEST(SwizzledMetadata143, EveryTileHasItsOwn) {
         const auto library = CreateSwizzled(gpu);
         for (const MetadataKind kind : {MetadataKind::Depth, MetadataKind::Mask}) {
             for (uint32_t samples = 1; samples <= 8; samples *= 2) {
-                const MetadataSurface surface{.pipeAligned = true,
-                                              .swizzleMode = 24,
-                                              .bitsPerElement = 32,
-                                              .width = 1100,
-                                              .height = 300,
-                                              .slices = 2,
-                                              .samples = samples};
+                const SwizzledMetaSurface surface{.pipeAligned = true,
+                                                  .swizzleMode = 24,
+                                                  .bitsPerElement = 32,
+                                                  .width = 1100,
+                                                  .height = 300,
+                                                  .slices = 2,
+                                                  .samples = samples};
                 ExpectOwnMetadata(*library, kind, surface);
                 if (testing::Test::HasFatalFailure()) return;
             }
@@ -288,9 +290,9 @@ TEST(SwizzledMetadata143, EveryTileHasItsOwn) {
 
 TEST(SwizzledMetadata143, SizesFollowTheConfiguration) {
     const auto library = CreateSwizzled({.family = 143, .config = {.pipes = 2, .interleave = 8}});
-    MetadataSurface surface{
+    SwizzledMetaSurface surface{
         .pipeAligned = true, .swizzleMode = 24, .bitsPerElement = 32, .width = 64, .height = 64};
-    MetadataLayout layout;
+    SwizzledMetaLayout layout;
     ASSERT_EQ(library->ComputeMetaInfo(MetadataKind::Depth, surface, layout), Status::Success);
     EXPECT_EQ(layout.baseAlign, 8192u);
     EXPECT_EQ(layout.totalSize, 8192u);
@@ -309,14 +311,15 @@ TEST(SwizzledMetadata143, SizesFollowTheConfiguration) {
 }
 
 TEST(SwizzledMetadata141, SizesFollowTheConfiguration) {
-    const auto sizes = [](const SwizzleConfig& config, MetadataKind kind, const MetadataSurface& surface) {
-        MetadataLayout layout;
+    const auto sizes = [](const SwizzleConfig& config, MetadataKind kind,
+                          const SwizzledMetaSurface& surface) {
+        SwizzledMetaLayout layout;
         EXPECT_EQ(CreateSwizzled({.family = 141, .config = config})->ComputeMetaInfo(kind, surface, layout),
                   Status::Success);
         return layout;
     };
-    MetadataSurface surface{.swizzleMode = 9, .bitsPerElement = 32, .width = 10, .height = 10};
-    MetadataLayout layout = sizes({.interleave = 8}, MetadataKind::Depth, surface);
+    SwizzledMetaSurface surface{.swizzleMode = 9, .bitsPerElement = 32, .width = 10, .height = 10};
+    SwizzledMetaLayout layout = sizes({.interleave = 8}, MetadataKind::Depth, surface);
     EXPECT_EQ(layout.pitch, 256u);
     EXPECT_EQ(layout.height, 256u);
     EXPECT_EQ(layout.sliceSize, 4096u);
@@ -348,11 +351,11 @@ TEST(SwizzledMetadata141, SizesFollowTheConfiguration) {
 TEST(SwizzledMetadata141, LiesOnItsRenderBackend) {
     const auto library =
         CreateSwizzled({.family = 141, .config = {.pipes = 0, .interleave = 8, .backendsPerEngine = 2}});
-    const MetadataSurface surface{
+    const SwizzledMetaSurface surface{
         .backendAligned = true, .swizzleMode = 9, .bitsPerElement = 32, .width = 200, .height = 200};
     for (uint32_t y = 0; y < 200; y += 16) {
         for (uint32_t x = 0; x < 200; x += 16) {
-            MetadataAddress address;
+            SwizzledMetaAddress address;
             ASSERT_EQ(library->ComputeMetaAddress(MetadataKind::Depth,
                                                   {.surface = surface, .element = {.x = x, .y = y}}, address),
                       Status::Success);
@@ -365,7 +368,7 @@ TEST(SwizzledMetadata141, LiesOnItsRenderBackend) {
 struct Refusal {
     const char* why;
     MetadataKind kind;
-    std::function<void(MetadataAddressRequest&)> change;
+    std::function<void(SwizzledMetaAddressRequest&)> change;
     Status expected;
 };
 
@@ -374,12 +377,12 @@ void ExpectRefusals(uint32_t family, uint32_t depthMode, uint32_t colourMode,
     const auto library = CreateSwizzled({.family = family});
     for (const Refusal& refusal : refusals) {
         const bool compression = refusal.kind == MetadataKind::Compression;
-        MetadataAddressRequest request{.surface = {.pipeAligned = true,
-                                                   .swizzleMode = compression ? colourMode : depthMode,
-                                                   .bitsPerElement = 32,
-                                                   .width = 100,
-                                                   .height = 100}};
-        MetadataAddress address;
+        SwizzledMetaAddressRequest request{.surface = {.pipeAligned = true,
+                                                       .swizzleMode = compression ? colourMode : depthMode,
+                                                       .bitsPerElement = 32,
+                                                       .width = 100,
+                                                       .height = 100}};
+        SwizzledMetaAddress address;
         ASSERT_EQ(library->ComputeMetaAddress(refusal.kind, request, address), Status::Success);
         refusal.change(request);
         EXPECT_EQ(library->ComputeMetaAddress(refusal.kind, request, address), refusal.expected)
