@@ -1,0 +1,236 @@
+#include "decode/decode_message.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kBlockBytes = 3556;
+constexpr uint32_t kMotionJpegBytes = 164;
+constexpr uint32_t kItemHeaderBytes = 24;
+constexpr uint32_t kItemEntryBytes = 16;
+/// Between the directory and the first item.
+constexpr uint32_t kItemGap = 16;
+constexpr uint32_t kItemMessageMark = 40;
+
+enum MessageType : uint32_t { kCreate = 0, kDecode = 1, kDestroy = 2 };
+
+constexpr uint32_t kNowhere = UINT32_MAX;
+constexpr uint32_t kItemHeader = 0;
+
+/// Where a word stands in each form; item 0 is the header.
+struct FieldPlace {
+    uint32_t block;
+    uint32_t item, offset;
+    uint32_t motionJpeg = kNowhere;  ///< where it differs from `block`
+};
+
+constexpr std::array<FieldPlace, DecodeMessage::kFieldCount> kFields{{
+    {12, kItemHeader, 20},  // FeedbackNumber
+    {16, 2, 0},             // Codec
+    {kNowhere, 2, 4, 20},   // PictureFlags
+    {24, 2, 8},             // Width
+    {28, 2, 12},            // Height
+    {88, 2, 16},            // BitstreamBytes
+    {36, 2, 20},            // ReferenceBytes
+    {kNowhere, 2, 24},      // TargetBytes
+    {44, 2, 36},            // WorkBytes
+    {kNowhere, 2, 40},      // AuxBytes
+    {52, 2, 72},            // Pitch
+    {72, 2, 76},            // AlignedHeight
+    {kNowhere, 2, 160},     // EngineMark
+    {112, 2, 100},          // LumaPitch
+    {152, 2, 104},          // ChromaPitch
+    {116, 2, 108},          // TileMode
+    {156, 2, 112},          // TileInfo
+    {120, 2, 116},          // TiledMark
+    {124, 2, 120},          // StackedMark
+    {144, 2, 128},          // LumaTiling
+    {148, 2, 132},          // ChromaTiling
+    {128, 2, 136},          // LumaOffset
+    {132, 2, 140},          // WholeLumaOffset
+    {136, 2, 144},          // ChromaOffset
+    {140, 2, 148},          // WholeChromaOffset
+    {3304, 15, 4},          // ScaledTarget
+    {kNowhere, 15, 124},    // ScaledTileInfo
+    {3428, kNowhere, 0},    // ScaledChromaTiling
+    {3344, 15, 44},         // ScalerOn
+    {3356, 15, 56},         // ScalerPhases
+    {kNowhere, 15, 136},    // ScalerRows
+    {kNowhere, 15, 144},    // ScalerRatios
+    {3432, 15, 160},        // OutputOptions
+    {3296, kNowhere, 0},    // ExplicitProfile
+}};
+
+/// How large a record is, and where the block form has it.
+struct RecordPlace {
+    uint32_t bytes = 0;
+    uint32_t block = kNowhere;
+    uint32_t blockBytes = 0;
+};
+
+constexpr RecordPlace PlaceOf(DecodeMessage::Record record) {
+    constexpr uint32_t kCodecArea = 224;
+    using enum DecodeMessage::Record;
+    switch (record) {
+        case None:
+            return {};
+        case Picture:
+            return {188};
+        case Stream:
+            return {68, 160, 64};
+        case H264:
+            return {1124, kCodecArea, 1124};
+        case Vc1:
+            return {36, kCodecArea, 36};
+        case Mpeg2:
+            return {160, kCodecArea, 160};
+        case Mpeg4:
+            return {216, kCodecArea, 216};
+        case Hevc:
+            return {276, kCodecArea, 276};
+        case Vp9:
+            return {116, kCodecArea, 116};
+        case Output:
+        case References:
+            return {168};
+        case Av1:
+            return {3576};
+    }
+    return {};
+}
+
+void Write(std::span<std::byte> buffer, std::initializer_list<uint32_t> words) {
+    std::memcpy(buffer.data(), words.begin(), std::min(buffer.size(), words.size() * sizeof(uint32_t)));
+}
+
+}  // namespace
+
+DecodeMessage::DecodeMessage(Form form, EngineCodec codec, std::initializer_list<Record> records)
+    : layout_(form == Form::Block                ? Layout::Block
+              : codec == EngineCodec::MotionJpeg ? Layout::MotionJpeg
+                                                 : Layout::Items) {
+    if (layout_ == Layout::Block) {
+        bytes_.resize(kBlockBytes);
+        Write(bytes_, {kBlockBytes, kDecode});
+        return;
+    }
+    const auto count = static_cast<uint32_t>(records.size());
+    const uint32_t firstItem = kItemHeaderBytes + kItemEntryBytes * count + kItemGap;
+    itemBytes_ = firstItem;
+    for (const Record record : records) itemBytes_ += PlaceOf(record).bytes;
+    if (layout_ == Layout::MotionJpeg) {
+        bytes_.resize(kMotionJpegBytes);
+        Write(bytes_, {kMotionJpegBytes, kDecode});
+        return;
+    }
+
+    bytes_.resize(itemBytes_);
+    Write(bytes_, {kItemMessageMark, itemBytes_, count, kDecode});
+    uint32_t entry = kItemHeaderBytes, offset = firstItem;
+    for (const Record record : records) {
+        const auto type = static_cast<uint32_t>(record);
+        const uint32_t size = PlaceOf(record).bytes;
+        Write(std::span(bytes_).subspan(entry), {type, offset, size, 0});
+        itemOffsets_[type] = offset;
+        entry += kItemEntryBytes;
+        offset += size;
+    }
+}
+
+void DecodeMessage::SetStreamHandle(uint32_t handle) {
+    streamHandle_ = handle;
+    WriteWord(layout_ == Layout::Items ? 16 : 8, handle);
+}
+
+void DecodeMessage::Set(Field field, std::span<const uint32_t> values) {
+    size_t offset = OffsetOf(field);
+    if (offset == kNowhere) return;
+    // The short block repeats this word at its end.
+    if (layout_ == Layout::MotionJpeg && field == Field::TileInfo) WriteWord(160, values[0]);
+    for (const uint32_t value : values) {
+        WriteWord(offset, value);
+        offset += sizeof value;
+    }
+}
+
+void DecodeMessage::SetBits(Field field, uint32_t bits, bool on) {
+    const uint32_t offset = OffsetOf(field);
+    if (offset == kNowhere) return;
+    const uint32_t others = ReadWord(offset) & ~bits;
+    WriteWord(offset, on ? others | bits : others);
+}
+
+void DecodeMessage::Place(Record record, std::span<const std::byte> bytes) {
+    const RecordPlace place = PlaceOf(record);
+    uint32_t offset = kNowhere, room = 0;
+    if (layout_ == Layout::Block) {
+        offset = place.block;
+        room = place.blockBytes;
+    } else if (Has(record)) {
+        offset = itemOffsets_[static_cast<size_t>(record)];
+        room = place.bytes;
+    }
+    if (offset != kNowhere) std::memcpy(&bytes_[offset], bytes.data(), std::min<size_t>(bytes.size(), room));
+}
+
+bool DecodeMessage::Has(Record record) const {
+    if (layout_ == Layout::Block) return PlaceOf(record).block != kNowhere;
+    return itemOffsets_[static_cast<size_t>(record)] != 0;
+}
+
+void DecodeMessage::WriteCreate(std::span<std::byte> buffer, const Opening& opening) const {
+    const auto codec = static_cast<uint32_t>(opening.codec);
+    std::ranges::fill(buffer, std::byte{});
+    if (layout_ == Layout::Block) {
+        Write(buffer, {kBlockBytes, kCreate, streamHandle_, 0, codec, 0, 0, opening.width, opening.height, 0,
+                       opening.referenceBytes});
+        return;
+    }
+    // The size is that of the pictures' messages.
+    constexpr uint32_t kCreateItem = 1, kItemAt = kItemHeaderBytes + kItemEntryBytes + kItemGap,
+                       kItemBytes = 16;
+    Write(buffer,
+          {kItemMessageMark, itemBytes_, 1, kCreate, streamHandle_, 0, kCreateItem, kItemAt, kItemBytes});
+    Write(buffer.subspan(kItemAt), {codec, opening.option, opening.width, opening.height});
+}
+
+void DecodeMessage::WriteDestroy(std::span<std::byte> buffer) const {
+    std::ranges::fill(buffer, std::byte{});
+    if (layout_ == Layout::Block) {
+        Write(buffer, {kBlockBytes, kDestroy, streamHandle_});
+    } else {
+        Write(buffer, {kItemMessageMark, itemBytes_, 1, kDestroy, streamHandle_});
+    }
+}
+
+/// `kNowhere` when the present form has no place for the field.
+uint32_t DecodeMessage::OffsetOf(Field field) const {
+    const FieldPlace& place = kFields[static_cast<size_t>(field)];
+    switch (layout_) {
+        case Layout::Block:
+            return place.block;
+        case Layout::MotionJpeg: {
+            const uint32_t offset = place.motionJpeg != kNowhere ? place.motionJpeg : place.block;
+            return offset < kMotionJpegBytes ? offset : kNowhere;
+        }
+        case Layout::Items:
+            if (place.item == kItemHeader) return place.offset;
+            if (place.item == kNowhere || itemOffsets_[place.item] == 0) return kNowhere;
+            return itemOffsets_[place.item] + place.offset;
+    }
+    return kNowhere;
+}
+
+void DecodeMessage::WriteWord(size_t offset, uint32_t value) {
+    std::memcpy(&bytes_[offset], &value, sizeof value);
+}
+
+uint32_t DecodeMessage::ReadWord(size_t offset) const {
+    uint32_t value = 0;
+    std::memcpy(&value, &bytes_[offset], sizeof value);
+    return value;
+}
+
+}  // namespace mmd

@@ -1,0 +1,143 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "decode/decode_buffer_ring.h"
+#include "decode/decode_environment.h"
+#include "decode/decode_message.h"
+#include "decode/decode_submission.h"
+#include "decode/feedback_queue.h"
+#include "decode/host_buffer.h"
+#include "decode/status_history.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// A pass after decoding that brings the picture into the application's target.
+enum class OutputConversion : uint32_t { None = 0, Format = 1, Scaler = 2 };
+
+/// The codec's side of a decode stream: makes the messages to the engine from the buffers of the host, and
+/// keeps what the engine reports. The session calls it from one thread at a time, for each picture
+/// `BeginPicture`, `ExecuteBuffers` once or more, `EndPicture` and `BuildDecodeMessage`.
+class DecoderBase {
+public:
+    DecoderBase(const DecodeEnvironment& environment, uint32_t width, uint32_t height);
+    DecoderBase(const DecoderBase&) = delete;
+    DecoderBase& operator=(const DecoderBase&) = delete;
+    virtual ~DecoderBase() = default;
+
+    /// Makes all buffers. After a failure none is left.
+    Status Init();
+    void ReleaseBuffers();
+    bool IsInitialized() const { return initialized_; }
+
+    uint32_t GetWidth() const { return width_; }
+    uint32_t GetHeight() const { return height_; }
+
+    /// The messages carry a handle of the decoder's own until the session knows the engine's.
+    void SetStreamHandle(uint32_t handle) { message_->SetStreamHandle(handle); }
+    uint32_t StreamHandle() const { return message_->StreamHandle(); }
+    /// Fill a submission with the message that opens the engine's stream, or closes it.
+    Status BuildCreateMessage(DecodeSubmission& submission);
+    Status BuildDestroyMessage(DecodeSubmission& submission);
+
+    /// The stream must be closed and opened anew, with `Reconfigure` in between, before the picture ends.
+    bool NeedsReset() const { return resetRequested_; }
+    virtual Status Reconfigure(uint32_t width, uint32_t height) = 0;
+
+    virtual Status BeginPicture() = 0;
+    virtual Status ExecuteBuffers(std::span<const HostBuffer> buffers) = 0;
+    /// 3 (`kPictureIncomplete`): the host sent too little, so there is nothing to submit.
+    virtual Status EndPicture(VideoSurface& output) = 0;
+    virtual Status BuildDecodeMessage(DecodeSubmission& submission) = 0;
+    /// The picture that ended last was not submitted after all.
+    void WithdrawPicture() { feedback_.DropNewest(); }
+    static constexpr Status kPictureIncomplete{3};
+
+    /// Takes what the engine has reported so far.
+    Status CollectFeedback();
+    /// Whether `surface` can be decoded into; null asks whether the decoder takes another picture at all.
+    Status QuerySurfaceBusy(const VideoSurface* surface, bool& reusable);
+    /// The application's question about its last pictures; fails for codecs that report no status.
+    virtual Status ReadStatus(std::span<std::byte> out);
+
+    /// The surface that the engine writes; null until the session has one.
+    void SetOutputSurface(VideoSurface* surface) { outputSurface_ = surface; }
+    /// The engine scales pictures down to this size. Both sides are even.
+    void SetScaledOutput(uint32_t width, uint32_t height);
+    /// The size for scalers with coefficients; 6 without one.
+    virtual Status SetScaledOutputSize(uint32_t /*width*/, uint32_t /*height*/) {
+        return Status::NotSupported;
+    }
+    void SetFormatConversion(bool converts) { formatConversion_ = converts; }
+    void SetExternalBufferAttached(bool attached) { externalBufferAttached_ = attached; }
+
+    /// Whether pictures must be decoded into a surface of another format and then converted. The getters
+    /// below tell what the conversion needs.
+    virtual bool NeedsIntermediateOutput(const VideoSurface* /*renderTarget*/) { return false; }
+    OutputConversion GetOutputConversionMode() const { return outputConversionMode_; }
+    virtual SurfaceFormat GetOutputFormat() const;
+    virtual uint32_t GetOutputPlaneIndex() const { return 0; }
+
+protected:
+    // What a codec provides.
+
+    /// Called once, at the start of `Init`.
+    virtual std::unique_ptr<DecodeMessage> CreateMessage() const = 0;
+    virtual DecodeMessage::Opening DescribeStream() const = 0;
+    /// The last step of `Init`; the first of `ReleaseBuffers`, also after a failure.
+    virtual Status AllocateCodecBuffers() = 0;
+    virtual void ReleaseCodecBuffers() = 0;
+    /// The present picture's line for the status reports.
+    virtual PictureStatus DescribePicture() const { return {}; }
+    /// Tells the engine where the planes of the target lie.
+    virtual void WriteTargetDescription(VideoSurface& target);
+
+    DecodeMessage::Form MessageForm() const;
+    /// Marks the stream for a reset; fails after three in a row.
+    Status RecordError();
+
+    // The message's buffer and the feedback's, in the order of a picture.
+    Status OpenBuffers();
+    /// Writes both, hands them to the engine and puts the picture into the queue.
+    Status CloseBuffers(const VideoSurface& output);
+    void FillStreamRecord();
+
+    const DecodeEnvironment environment_;
+    uint32_t width_;
+    uint32_t height_;
+    uint32_t performanceMode_ = 0;
+    uint32_t queueLength_ = 0;
+    /// What the widths of targets are rounded up to; a codec may want more than the GPU asks for.
+    uint32_t targetGranularity_ = 0;
+    bool resetRequested_ = false;
+    bool engineOption_ = false;  ///< goes with each submission
+    OutputConversion outputConversionMode_ = OutputConversion::None;
+
+    VideoSurface* outputSurface_ = nullptr;
+    uint32_t outputWidth_ = 0;
+    uint32_t outputHeight_ = 0;
+    bool scaledOutput_ = false;
+    bool formatConversion_ = false;
+    bool externalBufferAttached_ = false;
+
+    std::unique_ptr<DecodeMessage> message_;
+    DecodeBufferRing messageRing_;
+    FeedbackQueue feedback_;
+    OwnedSurface auxBuffer_;
+
+private:
+    Status TakeOldestReport(bool wait);
+
+    static constexpr uint32_t kMaxErrors = 3;
+
+    bool initialized_ = false;
+    uint32_t errorCount_ = 0;
+    OwnedSurface streamMessage_;  ///< for the messages that open and close the stream
+    StatusHistory history_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstddef>
+#include <span>
+
+#include "gpu/surface_format.h"
+
+namespace mmd {
+
+/// A buffer in which the application hands the decoder a part of a picture. Whoever makes one has locked the
+/// surface behind it, added the descriptor's offset and checked that the bytes lie within the surface.
+struct HostBuffer {
+    SurfaceFormat kind = SurfaceFormat::Invalid;  ///< PictureParamsData to BitStreamData and their like
+    std::span<const std::byte> data;
+};
+
+}  // namespace mmd
