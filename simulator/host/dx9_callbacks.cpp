@@ -5,6 +5,7 @@
 #include <bit>
 #include <chrono>
 #include <cstring>
+#include <initializer_list>
 #include <optional>
 #include <span>
 #include <string>
@@ -21,44 +22,27 @@ constexpr uint32_t kAccepted = 1;  // of those that answer whether they did it
 constexpr uint32_t kRefused = mmd::kHostCallNotImplemented;
 
 /// Which part of the GPU runs what the host's engine of this number gets.
+struct EngineNumbers {
+    Engine engine;
+    uint64_t numbers;  ///< a bit for each
+};
+constexpr uint64_t Numbers(std::initializer_list<uint32_t> numbers) {
+    uint64_t bits = 0;
+    for (const uint32_t number : numbers) bits |= uint64_t{1} << number;
+    return bits;
+}
+constexpr EngineNumbers kEngines[] = {
+    {Engine::Graphics, Numbers({0, 4, 8, 19})},
+    {Engine::Decode, Numbers({3, 28, 35, 41, 44, 48})},
+    {Engine::Jpeg, Numbers({20, 29, 38})},
+    {Engine::Packets, Numbers({9, 10, 22, 23, 30, 31, 32, 33, 36, 37, 45, 46, 47, 61, 62, 63})},
+};
+
 std::optional<Engine> EngineOf(uint32_t number) {
-    switch (number) {
-        case 0:
-        case 4:
-        case 8:
-        case 19:
-            return Engine::Graphics;
-        case 3:
-        case 28:
-        case 35:
-        case 41:
-        case 44:
-        case 48:
-            return Engine::Decode;
-        case 20:
-        case 29:
-        case 38:
-            return Engine::Jpeg;
-        case 9:
-        case 10:
-        case 22:
-        case 23:
-        case 30:
-        case 31:
-        case 32:
-        case 33:
-        case 36:
-        case 37:
-        case 45:
-        case 46:
-        case 47:
-        case 61:
-        case 62:
-        case 63:
-            return Engine::Packets;
-        default:
-            return {};
+    for (const auto& [engine, numbers] : kEngines) {
+        if (number < 64 && numbers >> number & 1) return engine;
     }
+    return {};
 }
 
 /// A context as the library names it: 0 is the device's own stream.

@@ -32,6 +32,7 @@ void Dx9Device::Close() {
 }
 
 SurfaceHandle Dx9Device::CreateSurface(const SurfaceDescription& description) {
+    const HostScope scope;
     const HostHandle resource = CreateResource(
         {.format = description.format,
          .pool = description.pool,
@@ -43,6 +44,7 @@ SurfaceHandle Dx9Device::CreateSurface(const SurfaceDescription& description) {
 }
 
 void Dx9Device::DestroySurface(SurfaceHandle surface) {
+    const HostScope scope;
     std::erase(applicationResources_, surface.resource);
     DestroyResource(surface.resource);
 }

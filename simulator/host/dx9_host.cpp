@@ -31,6 +31,7 @@ Dx9Host::~Dx9Host() {
 mmd::MmdllHostRecord Dx9Host::Callbacks() const { return Dx9Callbacks(host_.faults); }
 
 Dx9Device& Dx9Host::OpenDevice(mmd::AdapterCore* adapter) {
+    const HostScope scope;
     Dx9Device* device = nullptr;
     {
         const std::scoped_lock lock(hostsLock);
@@ -43,6 +44,7 @@ Dx9Device& Dx9Host::OpenDevice(mmd::AdapterCore* adapter) {
 }
 
 void Dx9Host::CloseDevice(Dx9Device& device) {
+    const HostScope scope;
     device.Close();
     const std::scoped_lock lock(hostsLock);
     std::erase_if(devices_, [&](const auto& each) { return each.get() == &device; });

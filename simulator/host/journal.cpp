@@ -10,6 +10,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 thread_local std::optional<Callback> currentCallback;
+thread_local bool isHostAtWork = false;
 
 int64_t NanosecondsSince(Clock::time_point start) {
     return std::chrono::duration_cast<std::chrono::nanoseconds>(Clock::now() - start).count();
@@ -53,6 +54,12 @@ const EscapeCall* Journal::Last(uint32_t codeOrCommand) const {
     });
 }
 
+bool IsHostAtWork() { return isHostAtWork; }
+
+HostScope::HostScope() : outer_(std::exchange(isHostAtWork, true)) {}
+
+HostScope::~HostScope() { isHostAtWork = outer_; }
+
 CallbackScope::CallbackScope(Journal& journal, Callback callback, Time start)
     : journal_(journal), outer_(std::exchange(currentCallback, callback)), start_(start) {}
 
@@ -62,11 +69,15 @@ CallbackScope::~CallbackScope() {
 }
 
 LibraryScope::LibraryScope(Journal& journal)
-    : journal_(journal), outer_(std::exchange(currentCallback, std::nullopt)), start_(Clock::now()) {}
+    : journal_(journal),
+      wasHost_(std::exchange(isHostAtWork, false)),
+      outer_(std::exchange(currentCallback, std::nullopt)),
+      start_(Clock::now()) {}
 
 LibraryScope::~LibraryScope() {
     if (outer_) journal_.callbackTime_ -= NanosecondsSince(start_);
     currentCallback = outer_;
+    isHostAtWork = wasHost_;
 }
 
 }  // namespace sim

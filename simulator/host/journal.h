@@ -97,6 +97,22 @@ private:
     std::atomic<int64_t> callbackTime_ = 0;
 };
 
+/// Whether this thread is in the host's own code. What a test plans for the library, such as memory that runs
+/// out, must not reach the host.
+bool IsHostAtWork();
+
+/// Lives while a test has the host do something.
+class HostScope {
+public:
+    HostScope();
+    HostScope(const HostScope&) = delete;
+    HostScope& operator=(const HostScope&) = delete;
+    ~HostScope();
+
+private:
+    const bool outer_;
+};
+
 /// Lives while this thread is in a callback of the host.
 class CallbackScope {
 public:
@@ -108,6 +124,7 @@ public:
     ~CallbackScope();
 
 private:
+    const HostScope host_;
     Journal& journal_;
     const std::optional<Callback> outer_;
     const std::chrono::steady_clock::time_point start_;
@@ -123,6 +140,7 @@ public:
 
 private:
     Journal& journal_;
+    const bool wasHost_;
     const std::optional<Callback> outer_;
     const std::chrono::steady_clock::time_point start_;
 };

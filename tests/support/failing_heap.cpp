@@ -3,14 +3,18 @@
 #include <cstdlib>
 #include <new>
 
+#include "simulator/host/journal.h"
+
 namespace {
 
 thread_local size_t allocations = 0;
 thread_local size_t countdown = 0;
 
 void* Allocate(size_t size, size_t alignment) {
-    ++allocations;
-    if (countdown != 0 && --countdown == 0) return nullptr;
+    if (!sim::IsHostAtWork()) {
+        ++allocations;
+        if (countdown != 0 && --countdown == 0) return nullptr;
+    }
     if (alignment <= __STDCPP_DEFAULT_NEW_ALIGNMENT__) return std::malloc(size ? size : 1);
     return std::aligned_alloc(alignment, (size + alignment - 1) / alignment * alignment);
 }
@@ -30,8 +34,12 @@ size_t CountedAllocations() { return allocations; }
 
 void* operator new(size_t size) { return AllocateOrThrow(size, 0); }
 void* operator new[](size_t size) { return AllocateOrThrow(size, 0); }
-void* operator new(size_t size, std::align_val_t alignment) { return AllocateOrThrow(size, size_t(alignment)); }
-void* operator new[](size_t size, std::align_val_t alignment) { return AllocateOrThrow(size, size_t(alignment)); }
+void* operator new(size_t size, std::align_val_t alignment) {
+    return AllocateOrThrow(size, size_t(alignment));
+}
+void* operator new[](size_t size, std::align_val_t alignment) {
+    return AllocateOrThrow(size, size_t(alignment));
+}
 void* operator new(size_t size, const std::nothrow_t&) noexcept { return Allocate(size, 0); }
 void* operator new[](size_t size, const std::nothrow_t&) noexcept { return Allocate(size, 0); }
 void operator delete(void* block) noexcept { std::free(block); }

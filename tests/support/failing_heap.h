@@ -2,7 +2,8 @@
 
 #include <cstddef>
 
-/// Makes the nth allocation of this thread fail, counted from 1, until the end of the scope.
+/// Makes the nth allocation of this thread fail, counted from 1, until the end of the scope. What the
+/// simulated host needs for itself doesn't count.
 class FailingHeap {
 public:
     explicit FailingHeap(size_t nth);
@@ -14,5 +15,5 @@ public:
     bool HasFailed() const;
 };
 
-/// The allocations that this thread has made so far.
+/// The allocations that this thread has made so far, without the host's.
 size_t CountedAllocations();
