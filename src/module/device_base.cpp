@@ -1,7 +1,10 @@
 #include "module/device_base.h"
 
+#include <utility>
+
 #include "gpu/binding_table.h"
 #include "gpu/feature_factory.h"
+#include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/object_registry.h"
@@ -35,6 +38,12 @@ MmdDeviceBase::MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice)
 MmdDeviceBase::~MmdDeviceBase() = default;
 
 Status MmdDeviceBase::Initialize() {
+    for (size_t kind = 0; kind < writers_.size(); ++kind) {
+        auto context = CreateJobContext(static_cast<EngineKind>(kind));
+        if (!context) return Status::Failed;
+        writers_[kind] = adapter_.Factory().CreatePacketWriter(*this, std::move(context));
+        if (const Status status = writers_[kind]->CreateBlockList(); status != Status::Ok) return status;
+    }
     AdapterInfo& info = adapter_.Info();
     for (const bool answered : {info.QueryMemoryInfo(*this), info.RefreshDisplayPowerFlag(*this),
                                 info.RefreshDisplayScaling(*this), info.RefreshDisplayTargets(*this)}) {
@@ -44,7 +53,13 @@ Status MmdDeviceBase::Initialize() {
     return Status::Ok;
 }
 
-void MmdDeviceBase::Teardown() { UnregisterFromRegistry(); }
+void MmdDeviceBase::Teardown() {
+    UnregisterFromRegistry();
+    for (auto& writer : writers_) {
+        if (writer) writer->DestroyBlockList();
+        writer.reset();
+    }
+}
 
 BindingTable& MmdDeviceBase::GetBindingTable() {
     if (!bindingTable_) bindingTable_ = adapter_.Factory().CreateBindingTable(*this);

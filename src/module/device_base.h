@@ -7,9 +7,12 @@
 #include <optional>
 
 #include "mmd/host_interface.h"
+#include "module/blit_module.h"
 #include "module/decode_policy_module.h"
 #include "module/decoder_enable_module.h"
 #include "module/gpu_job_context.h"
+#include "module/heap_type_module.h"
+#include "module/resource_module.h"
 #include "module/tracked_object.h"
 #include "platform/sync.h"
 #include "services/driver_escapes.h"
@@ -19,10 +22,7 @@ namespace mmd {
 
 class AdapterCore;
 class BindingTable;
-class BlitModule;
-class HeapTypeModule;
 class PacketWriter;
-class ResourceModule;
 
 /// Switches of the passes that copy and convert surfaces.
 struct BltTestSettings {
@@ -45,15 +45,15 @@ public:
     uint32_t SerialNumber() const { return serialNumber_; }
 
     /// Null only while the device is made or torn down.
-    PacketWriter* GetEngineWriter(EngineKind kind) const;
+    PacketWriter* GetEngineWriter(EngineKind kind) const { return writers_[static_cast<size_t>(kind)].get(); }
     PacketWriter* MainWriter() const { return GetEngineWriter(EngineKind::Graphics); }
 
     /// What the device's next draw or dispatch reads and writes; made on first use.
     BindingTable& GetBindingTable();
 
-    ResourceModule& GetResourceModule() const;
-    HeapTypeModule& GetHeapTypeModule() const;
-    BlitModule& GetBlitModule() const;
+    ResourceModule& GetResourceModule() { return resourceModule_; }
+    HeapTypeModule& GetHeapTypeModule() { return heapTypeModule_; }
+    BlitModule& GetBlitModule() { return blitModule_; }
     DecodePolicyModule& GetDecodePolicyModule() { return decodePolicyModule_; }
     const DecoderEnableModule& GetDecoderEnableModule() const { return decoderEnableModule_; }
     BltTestSettings& GetBltTestSettings() { return bltTestSettings_; }
@@ -98,10 +98,14 @@ private:
     AdapterCore& adapter_;
     const HostHandle hostDevice_;
     const uint32_t serialNumber_;
+    ResourceModule resourceModule_{*this};
+    HeapTypeModule heapTypeModule_{*this};
+    BlitModule blitModule_{*this};
     DecodePolicyModule decodePolicyModule_{*this};
     const DecoderEnableModule decoderEnableModule_;
     BltTestSettings bltTestSettings_;
     std::unique_ptr<BindingTable> bindingTable_;
+    std::array<std::unique_ptr<PacketWriter>, kEngineKindCount> writers_;
     std::array<platform::Signal, kEvents> events_;
     std::array<platform::Mutex, kLocks> locks_;
 };

@@ -110,7 +110,8 @@ public:
     /// Marks this place of the stream as one that signals `value`.
     virtual void AddMarker(uint32_t value) = 0;
 
-    /// While an engine uses a surface, others keep off. Before the work: the matching release.
+    /// Engines take turns at a surface that they share. Before its work, one lets go of the first or the
+    /// second of the surface's objects; afterwards it takes the other one.
     virtual void AcquireFirstSync(VideoSurface&) {}
     virtual void ReleaseFirstSync(VideoSurface&) {}
     virtual void AcquireSecondSync(VideoSurface&) {}
