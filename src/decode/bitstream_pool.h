@@ -38,11 +38,10 @@ public:
 private:
     static constexpr size_t kSizes = 4;
 
-    Status FindFree(uint32_t bytes, DecodeBufferRing*& ring);
+    Status Find(uint32_t bytes, DecodeBufferRing*& found);
 
     DecodeEnvironment environment_;
     std::array<std::optional<DecodeBufferRing>, kSizes> rings_;
-    uint32_t maximum_ = 0;
     DecodeBufferRing* current_ = nullptr;
 };
 

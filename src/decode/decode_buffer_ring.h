@@ -11,12 +11,15 @@
 
 namespace mmd {
 
+/// What the CPU does with a buffer; told to the host as `SurfaceRequest::kind`.
+enum class BufferUse : uint32_t { EngineOnly = 0, CpuWrites = 2, CpuReads = 3 };
+
 /// How a buffer for the engine is asked for.
 struct DecodeBufferRequest {
     uint32_t bytes = 0;
     HeapType heap = HeapType::Visible;
+    BufferUse use = BufferUse::CpuWrites;
     uint32_t flags = 0;  ///< further `SurfaceRequest::Flags`
-    uint32_t usage = 0;  ///< `SurfaceRequest::kind`
 };
 
 /// A failure leaves `buffer` empty.
@@ -58,15 +61,20 @@ public:
     /// Whether the buffer after the present one could be written without waiting for the engine.
     Status IsNextFree(bool& isFree);
 
+    /// What was written since the last opening. Slow to read.
+    std::span<const std::byte> Contents() const { return {Data(), used_}; }
     VideoSurface* Current() const { return IsReady() ? buffers_[current_].get() : nullptr; }
     bool IsOpen() const { return open_; }
     uint32_t Used() const { return used_; }
     uint32_t Capacity() const { return capacity_; }
 
 private:
+    uint32_t LockFlags() const;
     Status Lock();
+    std::byte* Data() const;
+    void Copy(uint32_t offset, std::span<const std::byte> data);
+    Status MakeRoom(uint64_t bytes, bool keepContents);
     Status Grow(uint32_t bytes, bool keepContents);
-    Status MakeRoom(uint32_t bytes, bool keepContents);
 
     DecodeEnvironment environment_;
     DecodeBufferRequest request_;

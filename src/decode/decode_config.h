@@ -28,6 +28,7 @@ struct DecodeConfig {
     bool disableRenaming = false;  ///< several buffers in place of one that the host renames
     BufferType bitstreamBufferType = BufferType::Pool;
     bool useIntermediateBuffers = false;  ///< collect the bitstream in the CPU's memory
+    bool copiesWords = false;             ///< fill GPU memory with aligned words only
     uint32_t tossPoints = 0;
     uint32_t performanceMode = 0;
 };

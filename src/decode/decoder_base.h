@@ -66,7 +66,7 @@ public:
 
     /// The surface that the engine writes; null until the session has one.
     void SetOutputSurface(VideoSurface* surface) { outputSurface_ = surface; }
-    /// The engine scales pictures down to this size. Both sides are even.
+    /// The engine scales pictures down to this size, made even; 0 × 0 ends that.
     void SetScaledOutput(uint32_t width, uint32_t height);
     /// The size for scalers with coefficients; 6 without one.
     virtual Status SetScaledOutputSize(uint32_t /*width*/, uint32_t /*height*/) {
@@ -85,7 +85,7 @@ public:
 protected:
     // What a codec provides.
 
-    /// Called once, at the start of `Init`.
+    /// The message that pictures are sent with. Called at the start of `Init`.
     virtual std::unique_ptr<DecodeMessage> CreateMessage() const = 0;
     virtual DecodeMessage::Opening DescribeStream() const = 0;
     /// The last step of `Init`; the first of `ReleaseBuffers`, also after a failure.
@@ -97,24 +97,20 @@ protected:
     virtual void WriteTargetDescription(VideoSurface& target);
 
     DecodeMessage::Form MessageForm() const;
-    /// Marks the stream for a reset; fails after three in a row.
-    Status RecordError();
-
-    // The message's buffer and the feedback's, in the order of a picture.
-    Status OpenBuffers();
-    /// Writes both, hands them to the engine and puts the picture into the queue.
-    Status CloseBuffers(const VideoSurface& output);
-    void FillStreamRecord();
+    DecodeBufferRing::Kind RingKind() const;
+    /// Collects what the engine has reported and gets the buffers of the next picture's message and feedback
+    /// ready. Waits for the engine when no more pictures may be under way.
+    Status OpenPictureBuffers();
 
     const DecodeEnvironment environment_;
     uint32_t width_;
     uint32_t height_;
-    uint32_t performanceMode_ = 0;
     uint32_t queueLength_ = 0;
     /// What the widths of targets are rounded up to; a codec may want more than the GPU asks for.
     uint32_t targetGranularity_ = 0;
     bool resetRequested_ = false;
-    bool engineOption_ = false;  ///< goes with each submission
+    bool engineOption_ = false;            ///< goes with each submission
+    bool shortTargetDescription_ = false;  ///< for codecs that heed `DecodeFeature::ShortTargetDescription`
     OutputConversion outputConversionMode_ = OutputConversion::None;
 
     VideoSurface* outputSurface_ = nullptr;
@@ -127,12 +123,17 @@ protected:
     std::unique_ptr<DecodeMessage> message_;
     DecodeBufferRing messageRing_;
     FeedbackQueue feedback_;
-    OwnedSurface auxBuffer_;
+    static constexpr uint32_t kAuxBytes = 131072;
+    OwnedSurface auxBuffer_;  ///< for the engine's own use, where it wants that
 
 private:
-    Status TakeOldestReport(bool wait);
-
-    static constexpr uint32_t kMaxErrors = 3;
+    Status AllocateBuffers();
+    void WriteStreamRecord();
+    template <typename Write>
+    Status FillStreamMessage(DecodeSubmission& submission, Write write);
+    Status KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report);
+    /// Marks the stream for a reset; fails after three in a row.
+    Status RecordError();
 
     bool initialized_ = false;
     uint32_t errorCount_ = 0;

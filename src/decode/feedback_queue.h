@@ -18,30 +18,29 @@ class FeedbackLayout {
 public:
     explicit FeedbackLayout(const DecodeCaps& caps);
 
+    /// What a block holds before the engine gets it.
     std::span<const std::byte> Template() const { return template_; }
+    /// How much the engine's firmware is to log, up to 4; not every layout has a place for it.
+    void SetLogLevel(uint32_t level);
+
     PictureReport Read(std::span<const std::byte> feedback) const;
 
 private:
-    struct Offsets {
-        uint32_t feedbackNumber, status, affectedBlocks;
-    };
-
-    Offsets offsets_;
     std::vector<std::byte> template_;
+    size_t report_ = 4;  ///< three words: feedback number, status, affected blocks
+    size_t logLevel_ = 0;
 };
 
-/// The pictures that the engine has not yet reported on, in the order of their submission. Each has its own
-/// feedback buffer.
+/// The pictures that the engine has not yet reported on, in the order of their submission. Each has a
+/// feedback buffer of its own.
 class FeedbackQueue {
 public:
-    /// A picture that was submitted.
     struct Picture {
         const VideoSurface* target = nullptr;
         PictureStatus status;
     };
 
-    explicit FeedbackQueue(const DecodeEnvironment& environment)
-        : environment_(environment), layout_(environment.caps) {}
+    explicit FeedbackQueue(const DecodeEnvironment& environment);
 
     Status Create(uint32_t length);
     void Release();
@@ -50,20 +49,19 @@ public:
     bool IsFull() const { return count_ == slots_.size(); }
     bool HoldsTarget(const VideoSurface* target) const;
 
-    /// Asks for the oldest picture's report. `Status::Busy` while the engine still works on it, unless
-    /// `wait`. Any answer but `Ok` leaves the picture in the queue.
-    Status ReadOldest(bool wait, PictureReport& report);
-    const Picture& Oldest() const { return slots_[first_].picture; }
+    /// Takes the oldest picture out together with the engine's report. `Status::Busy` while the engine still
+    /// works on it, unless `wait`. After any answer but `Ok` the picture stays.
+    Status TakeOldest(bool wait, Picture& picture, PictureReport& report);
     void DropOldest();
 
-    /// Prepares the next free feedback buffer.
+    /// Gets a feedback buffer ready for the next picture; one that no picture took stays ready. Not for a
+    /// full queue.
     Status Open();
-    /// The picture enters the queue with it.
+    /// Hands the buffer over to the engine. The picture is the newest one from now on.
     Status Push(const Picture& picture);
-    /// Takes the newest picture back, whose submission failed.
-    void DropNewest();
-    /// The feedback buffer of the newest picture.
+    /// Null in an empty queue.
     VideoSurface* NewestBuffer() const;
+    void DropNewest();
 
 private:
     struct Slot {

@@ -17,44 +17,55 @@ namespace mmd {
 /// textures. A picture is known by the index that the application gives it.
 class InternalTargets {
 public:
-    static constexpr size_t kMaxReferences = 16;
+    static constexpr size_t kMostReferences = 16;
     static constexpr uint8_t kNoPicture = 0x7F;
 
-    /// What the codec tells before each picture.
+    /// What the codec tells before each picture. Of indices only the low seven bits count.
     struct Picture {
-        uint8_t index = 0;
+        uint8_t index = kNoPicture;
         bool isHighBitDepth = false;
-        std::array<uint8_t, kMaxReferences> references{};  ///< `kNoPicture` where there is none
+        std::array<uint8_t, kMostReferences> references{};  ///< `kNoPicture` where there is none
     };
+
+    /// Layout and addresses of the surfaces, as the engine reads them.
+    struct Record {
+        uint32_t zero = 0;
+        uint32_t lumaPitch = 0, lumaHeight = 0, lumaBytes = 0;
+        uint32_t chromaPitch = 0, chromaHeight = 0, chromaBytes = 0;
+        uint32_t referenceCount = 0;
+        uint32_t currentLow = 0, currentHigh = 0;
+        std::array<uint32_t, kMostReferences> referenceLow{}, referenceHigh{};
+    };
+    static_assert(sizeof(Record) == 168);
 
     explicit InternalTargets(const DecodeEnvironment& environment) : environment_(environment) {}
 
     void SetPicture(const Picture& picture) { picture_ = picture; }
-
-    /// Finds a surface for the picture and gives those back that no picture refers to any more. Both sides
-    /// are aligned for the engine.
+    /// Finds a surface for the picture, and gives those back that it does not refer to. Both sides are
+    /// aligned for the engine.
     Status Prepare(uint32_t width, uint32_t height);
+    Record Describe() const;
+    /// The current picture's surface, then the others, as many as fit.
+    void List(std::span<VideoSurface*> surfaces) const;
     void Release();
 
-    /// The current picture's surface, then the references; as many as fit.
-    void List(std::span<VideoSurface*> surfaces) const;
-    /// The record in which the engine finds layout and addresses of these surfaces.
-    static constexpr size_t kRecordWords = 42;
-    std::array<uint32_t, kRecordWords> DescribeAddresses() const;
-
 private:
+    /// Two fields of a frame share a surface.
+    using SharedSurface = std::shared_ptr<VideoSurface>;
     struct Target {
-        uint8_t index = 0;
+        uint8_t index = kNoPicture;
         bool isReferenced = false;
-        std::shared_ptr<VideoSurface> surface;
+        SharedSurface surface;
     };
+
+    const Target* FindReference(uint8_t index) const;
+    Status FindSurface(uint32_t width, uint32_t height, uint64_t bytes, SharedSurface& surface);
 
     DecodeEnvironment environment_;
     Picture picture_;
     uint32_t width_ = 0;
-    uint32_t height_ = 0;
     Target current_;
-    std::vector<Target> references_;
+    std::vector<Target> references_;  // the latest first
 };
 
 }  // namespace mmd

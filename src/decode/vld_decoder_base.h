@@ -2,7 +2,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 #include <span>
 #include <vector>
 
@@ -12,65 +11,63 @@
 
 namespace mmd {
 
-/// What all decoders share that hand the engine a compressed bitstream. It runs the whole cycle of a picture;
-/// a codec describes its buffers in the constructor and supplies the steps below.
+/// What all decoders share that hand the engine a compressed bitstream. It runs the whole cycle of a picture:
+/// collects the bitstream, writes the fields of the message that all codecs have, and passes every buffer on.
+/// A codec says in its constructor what it needs, supplies the steps below, and writes nothing into the
+/// message but its own records.
 class VldDecoderBase : public DecoderBase {
 public:
     VldDecoderBase(const DecodeEnvironment& environment, EngineCodec codec, uint32_t width, uint32_t height);
 
+    Status Reconfigure(uint32_t width, uint32_t height) final;
     Status BeginPicture() final;
     Status ExecuteBuffers(std::span<const HostBuffer> buffers) final;
     Status EndPicture(VideoSurface& output) final;
     Status BuildDecodeMessage(DecodeSubmission& submission) final;
-    Status Reconfigure(uint32_t width, uint32_t height) final;
 
 protected:
-    /// The largest bitstream of a picture, and the sizes of the buffers that are made for smaller ones: base
-    /// plus one, two and three steps.
-    struct BitstreamSizes {
-        uint32_t maximum = 1843200;
-        uint32_t poolBase = 512000;
-        uint32_t poolStep = 51200;
-    };
-
     // What a codec provides.
 
-    /// Takes picture parameters, matrices and the codec's own buffers. A failure fails the call of the host.
+    /// Takes picture parameters, matrices and the codec's own buffers. A new size goes into `width_` and
+    /// `height_`, with `resetRequested_`. A failure fails the host's call.
     virtual Status ProcessCodecBuffer(const HostBuffer& buffer) = 0;
-    /// Passes the slices to `AppendBitstream`. The default takes slice control with 22 bytes a slice.
+    /// Passes the picture's slices to `AppendBitstream`. Slice control is empty when the host sent none; the
+    /// default takes 22 bytes for each slice and fails without any.
     virtual Status ProcessBitstream(std::span<const std::byte> bitstream,
                                     std::span<const std::byte> sliceControl);
     virtual bool IsPictureComplete() const { return parametersReceived_ && bitstreamReceived_; }
-    /// The codec's last word before the message is written.
+    /// The codec's last word: the message has all other fields by now.
     virtual Status FinalizeMessage() { return Status::Ok; }
     /// Bytes of the engine's memory for reference pictures, and of its work memory, which not every codec
-    /// has. Asked again at each reset; what then has another size is replaced.
+    /// has. Asked again at each reset; what has another size then is replaced.
     virtual uint64_t GetReferenceMemorySize() const = 0;
     virtual uint64_t GetWorkBufferSize() const { return 0; }
-    /// The engine's references lie in surfaces that the decoder keeps; `internalTargets_` is told before each
-    /// picture.
+    /// The engine's references lie in surfaces that the decoder keeps. `internalTargets_` must know each
+    /// picture before it ends.
     virtual bool UsesInternalTargets() const { return false; }
 
     // What a codec may extend.
+
     Status AllocateCodecBuffers() override;
     void ReleaseCodecBuffers() override;
     DecodeMessage::Opening DescribeStream() const override;
 
     // What a codec uses.
 
-    /// Each picture takes a buffer with a copy of `contents`, which the codec owns and keeps up to date. For
-    /// the constructor.
+    /// With each picture the engine gets a copy of `contents`, which the codec owns and keeps up to date;
+    /// `onlyScaled`: with scaled ones. For the constructor.
     void AddPictureBuffer(DecodeBuffer role, std::span<const std::byte> contents, bool onlyScaled = false);
-    /// Adds to the picture's bitstream. The bytes must stay until `ProcessBitstream` has returned.
+    /// The bytes must stay as they are until `ProcessBitstream` has returned.
     void AppendBitstream(std::span<const std::byte> data) { pieces_.push_back(data); }
 
     const EngineCodec codec_;
-    BitstreamSizes bitstreamSizes_;
+    /// The largest bitstream of a picture, and the sizes for smaller ones. Fixed before the buffers are made.
+    BitstreamPool::Sizes bitstreamSizes_{.maximum = 1'843'200, .base = 512'000, .step = 51'200};
     uint32_t referenceFlags_ = 0;  ///< further `SurfaceRequest::Flags` of the memory for references
-    bool padBitstream_ = true;     ///< to a multiple of 128 bytes
+    bool padBitstream_ = true;     ///< with zeros, to a multiple of 128 bytes
     bool parametersReceived_ = false;
-    bool matricesReceived_ = false;  ///< stays set from picture to picture
-    bool bitstreamReceived_ = false;
+    bool matricesReceived_ = false;  ///< once is enough for a stream
+    uint32_t bitstreamBytes_ = 0;    ///< of the present picture so far, without padding
     InternalTargets internalTargets_;
 
 private:
@@ -80,22 +77,39 @@ private:
         bool onlyScaled;
         DecodeBufferRing ring;
     };
+    /// Memory that only the engine uses.
+    struct EngineMemory {
+        OwnedSurface buffer;
+        uint64_t bytes = 0;
+    };
 
     Status AllocateEngineMemory();
+    Status Resize(EngineMemory& memory, uint64_t bytes, HeapType heap, uint32_t flags);
+
     Status TakeBitstream(std::span<const std::byte> bitstream, std::span<const std::byte> sliceControl);
-    Status WritePieces();
+    Status CopyPieces();
+    Status CopyPiece(std::span<const std::byte> piece);
+    Status Store(std::span<const std::byte> data);
+    /// Opens a buffer for so many bytes, or moves to a larger one.
+    Status OpenBitstream(uint64_t bytes);
     Status FinishBitstream();
-    void WritePictureFields(VideoSurface& output);
-    void WriteScalerFields(VideoSurface& output);
+
+    bool FitsInto(const VideoSurface& output) const;
+    void WriteFields(VideoSurface& output, const PictureStatus& status);
+    void WriteScalerFields();
+    /// Gives all of the picture's buffers to the engine.
+    Status HandOver(const VideoSurface& output, const PictureStatus& status);
 
     std::vector<PictureBuffer> pictureBuffers_;
-    std::vector<std::span<const std::byte>> pieces_;
+    EngineMemory references_;
+    EngineMemory work_;
+
+    std::vector<std::span<const std::byte>> pieces_;  // of the host's present call
+    std::vector<std::byte> staging_;                  // where the bitstream waits for the end of the picture
     DecodeBufferRing bitstreamRing_;
     BitstreamPool bitstreamPool_;
-    std::vector<std::byte> staging_;
-    uint32_t bitstreamBytes_ = 0;
-    OwnedSurface referenceBuffer_;
-    OwnedSurface workBuffer_;
+    DecodeBufferRing* bitstream_ = nullptr;  // the one that has a buffer for the present picture
+    bool bitstreamReceived_ = false;
     bool messageReady_ = false;
 };
 
