@@ -15,7 +15,6 @@ struct AllocationDesc {
 
     HostCreateRecord record;
     HeapType heapType = HeapType::HostsChoice;
-    bool isHeapFixed = false;  ///< no setting moves the surface to another heap
 };
 
 }  // namespace mmd

@@ -20,7 +20,9 @@ public:
     static uint32_t UnlockByHost(MmdDeviceBase* device, VideoSurface* surface, const void* unlock);
     static void SetSize(MmdDeviceBase* device, VideoSurface* surface, uint64_t size);
 
-    /// The surface that the host means, ready for use; null when the library has none.
+    /// The library's surface for one of the host's; null when it has none.
+    static Dx9VideoSurface* Find(MmdDeviceBase& device, HostHandle resource, uint32_t subresource);
+    /// The surface that takes its place, ready for use.
     static Dx9VideoSurface* ResolveHostSurface(MmdDeviceBase& device, HostHandle resource,
                                                uint32_t subresource);
 
@@ -48,9 +50,6 @@ public:
     /// The host converts colours when it reads the surface; null ends that.
     void SetColorConversion(const void* conversion);
 
-    Status EnsureUnderlayEvents() override;
-    void ApplyUnderlayState(bool force) override;
-
     /// Words that the host keeps for the surface; their meaning is the host's business.
     uint32_t QueryHostInfo6() const;
     uint32_t GetCachedHostInfo6();
@@ -59,8 +58,12 @@ public:
     uint32_t QueryHostInfo15() const;
 
 private:
+    uint32_t GetTileMode(uint32_t hostMode) const override;
+    uint32_t GetSwizzleMode(uint32_t hostMode) const override;
+
     template <typename Answer>
     Answer Query(uint32_t query) const;
+    void SetProperty(const HostAllocationProperty& property);
 
     const HostHandle resource_;
     const uint32_t subresource_;

@@ -68,7 +68,9 @@ public:
     /// That of a field is half of the surface's.
     uint32_t GetViewHeight() const;
     /// Null where the format has no such plane, and until the surface's memory is known.
-    HwSurface* GetPlaneResource(size_t index) const;
+    HwSurface* GetPlaneResource(size_t index) const {
+        return index < kPlanes ? planes_[index].get() : nullptr;
+    }
 
 private:
     friend class VideoSurface;
@@ -82,8 +84,6 @@ private:
 class SurfaceBlobSet {
 public:
     static constexpr size_t kBlobs = 10;
-    static constexpr size_t kOverlay = 2;      ///< not 0: the overlay helper knows the surface
-    static constexpr size_t kBackingLock = 8;  ///< a word of others, then the flags of the present lock
 
     /// Copies as many bytes as the blob has. False when there is no such blob or the data are too short.
     bool SetBlob(size_t index, std::span<const std::byte> data);
@@ -103,8 +103,8 @@ struct AllocationLayout {
     uint32_t height = 0;  ///< rows of that pitch; on Direct3D 9 all rows, chroma included
     uint64_t gpuAddress = 0;
     uint32_t tileSwizzle = 0;
-    uint32_t tileMode = kNoTileMode;
-    uint32_t swizzleMode = kNoSwizzleMode;
+    uint32_t tileMode = 0;
+    uint32_t swizzleMode = 0;
     uint32_t layoutWordA = 0;
     uint32_t layoutWordB = 0;
     uint64_t chromaOffset = 0;  ///< of formats with two planes; 0: right behind the visible luma rows
@@ -189,15 +189,17 @@ public:
 
     /// Tells the host that the contents are new.
     virtual void ReportToHost() {}
-    /// Tells the host about a use to come; a write (2) makes the copy for the CPU outdated.
+    /// Tells the host about a use to come. A write makes the copy for the CPU outdated.
+    static constexpr uint32_t kReadUse = 1;
+    static constexpr uint32_t kWriteUse = 2;
     virtual void ClearPendingFlag(uint32_t uses);
 
     /// Whether the display may show the surface on an underlay.
     bool IsUnderlayCapable() const { return underlayCapable_; }
-    UnderlayEventView* GetUnderlayEvents() const { return underlayEvents_.get(); }
-    virtual Status EnsureUnderlayEvents() { return Status::Ok; }
-    /// Tells the kernel-mode driver when the surface's underlay state has changed, or always if `force`.
-    virtual void ApplyUnderlayState(bool /*force*/) {}
+    /// Follows the underlay state from now on, if the surface can have one.
+    Status EnsureUnderlayEvents();
+    /// Tells the kernel-mode driver when that state has changed, or always if `force`.
+    void ApplyUnderlayState(bool force);
 
     /// Set until the surface is first used as a decode target.
     bool GetStateFlagA() const { return stateFlagA_; }
@@ -212,6 +214,11 @@ public:
     void SetHeapType(HeapType heapType);
 
 protected:
+    /// How descriptors and registers name the host's modes; `kNoTileMode` and `kNoSwizzleMode` on GPUs that have
+    /// the other kind.
+    virtual uint32_t GetTileMode(uint32_t hostMode) const = 0;
+    virtual uint32_t GetSwizzleMode(uint32_t hostMode) const = 0;
+
     Status BuildPlaneDescriptors(const AllocationLayout& layout);
     void SetPlaneCpuAddresses(std::byte* base);
     void ClearPlaneCpuAddresses() { SetPlaneCpuAddresses(nullptr); }
@@ -233,17 +240,23 @@ protected:
     bool underlayCapable_ = false;
     bool stateFlagA_ = true;
     bool stateFlagB_ = false;
-    std::unique_ptr<UnderlayEventView> underlayEvents_;
 
 private:
     friend class ResourceModule;
+
+    bool UsesUnderlays() const;
+    HwSurface& EnsurePlane(PlaneRole view, size_t index);
+    void BuildFormatPlanes(const AllocationLayout& layout);
+    void ApplyAllocationToPlanes(const AllocationLayout& layout);
 
     std::array<SurfaceView, 3> views_;  ///< in the order of `PlaneRole`
     SurfaceBlobSet blobs_;
     uint64_t accountedSize_ = 0;
     OwnedSurface backing_;
     uint32_t backingUses_ = 0;
-    bool copyPending_ = false;  ///< the copy holds what the surface lacks
+    bool backingReadOnly_ = false;
+    bool copyPending_ = false;  ///< the copy is up to date
+    std::unique_ptr<UnderlayEventView> underlayEvents_;
 };
 
 /// Asks the device's allocator for a surface; a failure leaves `surface` empty.

@@ -20,7 +20,6 @@ class EventDispatcher;
 class FeatureFactory;
 class GpuJobFence;
 class MmdDeviceBase;
-class SurfaceLayoutNotifier;
 class SystemInfo;
 class ThreadPool;
 class TweakParameters;

@@ -9,7 +9,6 @@ namespace mmd {
 
 class MmdDeviceBase;
 enum class HeapType : uint32_t;
-struct AllocationDesc;
 
 /// The host's heaps for a surface, the preferred one first.
 struct HeapPreference {
@@ -22,11 +21,10 @@ class HeapTypeModule {
 public:
     explicit HeapTypeModule(MmdDeviceBase& device) : device_(device) {}
 
-    /// Some GPUs have all surfaces of the library in one kind of heap, unless a setting forbids it.
-    HeapType OverrideHeapType(HeapType heapType) const;
-    HeapPreference GetHeapPreference(HeapType heapType) const;
-    /// Writes the heaps for `heapType` into the record for the host.
-    void SetHeapPreference(HeapType heapType, AllocationDesc& desc) const;
+    /// For surfaces that nobody has a wish for.
+    HeapType DefaultHeapType() const;
+    /// Some GPUs have all surfaces in one kind of heap, unless a setting forbids it or `isFixed`.
+    HeapPreference GetHeapPreference(HeapType heapType, bool isFixed = false) const;
 
 private:
     MmdDeviceBase& device_;

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "gpu/dx9_surface.h"
 #include "mmd/host_interface.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -14,13 +15,6 @@
 
 namespace mmd {
 namespace {
-
-constexpr uint32_t kFailure = 0x80004005;
-
-constexpr uint32_t FourCc(const char (&text)[5]) {
-    return static_cast<uint32_t>(text[0]) | static_cast<uint32_t>(text[1]) << 8 |
-           static_cast<uint32_t>(text[2]) << 16 | static_cast<uint32_t>(text[3]) << 24;
-}
 
 /// Stands in the host's record where the host had one of its overlay callbacks.
 template <MmdllHostRecord::OverlayCall MmdllHostRecord::*kCallback>
@@ -82,12 +76,11 @@ void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table
     entries.CloseAdapter = AdapterCore::Close;
     entries.GetCaps = AdapterCore::ForwardGetCaps;
     entries.FillHostDeviceTable = [](MmdDeviceBase*, HostDeviceTable*) {};
-    entries.CreateSurface = [](MmdDeviceBase*, const HostCreateArguments*, uint32_t,
-                               HostAllocationRecord*) -> VideoSurface* { return nullptr; };
-    entries.DestroySurface = [](MmdDeviceBase*, VideoSurface*) {};
+    entries.CreateSurface = Dx9VideoSurface::Create;
+    entries.DestroySurface = Dx9VideoSurface::Destroy;
     entries.IsOverlayFormat = MmdIsOverlayFormat;
-    entries.LockSurface = [](MmdDeviceBase*, VideoSurface*, HostLockArguments*) { return kFailure; };
-    entries.UnlockSurface = [](MmdDeviceBase*, VideoSurface*, const void*) { return 0u; };
+    entries.LockSurface = Dx9VideoSurface::LockByHost;
+    entries.UnlockSurface = Dx9VideoSurface::UnlockByHost;
     entries.CreateDevice = MmdDx9Device::Create;
     entries.DestroyDevice = MmdDx9Device::Destroy;
     entries.ReturnZero = [] { return 0u; };
@@ -97,7 +90,7 @@ void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table
     entries.BltSurface = [](MmdDeviceBase*, const HostBltRequest*, HostRequestResult*) { return 1u; };
     entries.ReturnOne = [] { return 1u; };
     entries.QueryKernelValue = MmdQueryKernelValue;
-    entries.SetSurfaceSize = [](MmdDeviceBase*, VideoSurface*, uint64_t) {};
+    entries.SetSurfaceSize = Dx9VideoSurface::SetSize;
 
     const uint32_t callerSize = std::exchange(table->size, 0);
     std::memcpy(table, &entries, std::min<size_t>(callerSize, sizeof(entries)));

@@ -1,9 +1,12 @@
 #include "module/underlay_event_view.h"
 
 #include "capability/cap_manager.h"
+#include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "module/object_registry.h"
+#include "module/surface_layout_notifier.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -40,6 +43,15 @@ void UnderlayEventView::OnRegistryNotification(RegistryNotice& notice) {
     const auto state = static_cast<State>(notice.value);
     if (notice.kind == NoticeKind::UnderlayState) applied_ = state;
     if (notice.kind == NoticeKind::UnderlayChange || notice.kind == NoticeKind::UnderlayState) state_ = state;
+}
+
+bool UnderlayEventView::ApplyToSurface(VideoSurface& surface, bool force) {
+    const State state = state_;
+    if (!IsNv12OrP010(surface.GetFormat()) || (state == applied_ && !force)) return false;
+    if (state == State::Unregistered) TracePoint(TraceCategory::Underlay);
+    const bool isKnown = NotifySurfaceLayout(surface, static_cast<uint32_t>(state));
+    if (isKnown) applied_ = state;
+    return isKnown;
 }
 
 }  // namespace mmd

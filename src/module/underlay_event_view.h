@@ -7,6 +7,8 @@
 
 namespace mmd {
 
+class VideoSurface;
+
 /// Follows whether one surface's pictures may be shown on a display underlay.
 class UnderlayEventView : public TrackedObject {
 public:
@@ -20,8 +22,8 @@ public:
 
     State GetState() const { return state_; }
     void SetState(State state) { state_ = state; }
-    /// Whether the display already shows the surface as the state says.
-    bool IsApplied() const { return applied_ == state_; }
+    /// Tells the kernel-mode driver about a state that it doesn't know yet, or about any if `force`.
+    bool ApplyToSurface(VideoSurface& surface, bool force);
 
 private:
     std::atomic<State> state_ = State::Unregistered;

@@ -8,6 +8,7 @@ namespace mmd {
 enum class Status : uint32_t {
     Failed = 0,
     Ok = 1,
+    Busy = 2,
     OutOfMemory = 4,
     NotSupported = 6,
     NoAdapter = 7,

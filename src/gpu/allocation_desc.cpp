@@ -1,0 +1,111 @@
+#include "gpu/allocation_desc.h"
+
+#include <bit>
+
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "module/heap_type_module.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+/// Bits of a request, and what the host calls them.
+struct FlagRule {
+    uint32_t request;
+    uint32_t host;
+};
+constexpr FlagRule kFlagRules[] = {
+    {0x8000, 0x2}, {0x40, 0x1}, {0x800, 0x400}, {SurfaceRequest::kExtra, 0x20}, {SurfaceRequest::kPhysicalAccess, 0x800},
+};
+
+uint32_t HostFlags(uint32_t request) {
+    uint32_t flags = request & 0x4 ? 0x4 : request & 0x8;
+    for (const FlagRule& rule : kFlagRules) {
+        if (request & rule.request) flags |= rule.host;
+    }
+    return flags;
+}
+
+/// The format under which the host knows such a surface; 0 for none. Formats of one or two bytes lie in 32-bit
+/// elements, and all layouts of NV12 are one to the host.
+uint32_t HostFormat(SurfaceFormat format) {
+    using enum SurfaceFormat;
+    switch (format) {
+        case X8:
+        case XX88:
+            return SurfaceFormatToD3dFormat(XRGB8888);
+        case ARGB1555:
+            return 24;
+        case X32B32G32R32F:
+            return 116;
+        case NV12Tiled:
+        case NV12Stacked:
+            return SurfaceFormatToD3dFormat(NV12);
+        default:
+            return format >= MacroBlockData && format <= FilmGrainBuffer ? 0 : SurfaceFormatToD3dFormat(format);
+    }
+}
+
+uint32_t ElementWidth(SurfaceFormat format, uint32_t width) {
+    if (format == SurfaceFormat::X8) return (width + 3) / 4;
+    if (format == SurfaceFormat::XX88) return (width + 1) / 2;
+    return width;
+}
+
+/// Notes requests that look like mistakes.
+void CheckRequest(const SurfaceRequest& request, const HostCreateRecord& record, SurfaceFormat format) {
+    using enum SurfaceFormat;
+    constexpr uint32_t kSwizzles = SurfaceRequest::kSwizzle | SurfaceRequest::kDefaultSwizzle;
+    const bool isSmall = format == X8 || format == XX88 || format == X32B32G32R32F;
+    const bool isLaidOut = format == NV12Tiled || format == NV12Stacked;
+    const bool movesFixedHeap = request.flags & SurfaceRequest::kFixedHeap &&
+                                request.heapType != HeapType::Visible && request.heapType != HeapType::Cached;
+    if (isSmall && request.flags & kSwizzles) TracePoint(TraceCategory::Surfaces);
+    if (isLaidOut && record.width % 4 != 0) TracePoint(TraceCategory::Surfaces);
+    if ((request.flags & kSwizzles) == kSwizzles) TracePoint(TraceCategory::Surfaces);
+    if (movesFixedHeap) TracePoint(TraceCategory::Surfaces);
+}
+
+}  // namespace
+
+Status AllocationDesc::Fill(MmdDeviceBase& device, const SurfaceRequest& request, uint32_t width,
+                            uint32_t height, SurfaceFormat format) {
+    const AdapterCore& adapter = device.Adapter();
+    const bool hasSwizzleModes = adapter.Info().GetHwFlag429();
+    record = {.flags = HostFlags(request.flags),
+              .width = ElementWidth(format, width),
+              .height = height,
+              .format = HostFormat(format)};
+    if (record.format == 0) {
+        TracePoint(TraceCategory::Surfaces);
+        return Status::Failed;
+    }
+    if (hasSwizzleModes) {
+        record.flags |= HostCreateRecord::kSwizzled;
+        if (request.alignment != 0 && !std::has_single_bit(request.alignment)) return Status::Failed;
+    }
+
+    constexpr uint32_t kSwizzleBits = 0x1FFFF;
+    constexpr uint32_t kDefaultSwizzle = 25186;
+    if (request.flags & SurfaceRequest::kSwizzle) {
+        const bool isMode = hasSwizzleModes && request.alignment != 0;
+        record.swizzle = isMode ? static_cast<uint32_t>(std::countr_zero(request.alignment))
+                                : request.alignment & kSwizzleBits;
+    }
+    if (request.flags & SurfaceRequest::kDefaultSwizzle) record.swizzle = kDefaultSwizzle;
+    if (request.flags & SurfaceRequest::kExtra) record.word72 = request.extra;
+
+    const HeapTypeModule& heaps = device.GetHeapTypeModule();
+    const bool isFixed = request.flags & SurfaceRequest::kFixedHeap;
+    heapType = isFixed || request.flags & SurfaceRequest::kUseHeapType ? request.heapType
+                                                                       : heaps.DefaultHeapType();
+    const HeapPreference preference = heaps.GetHeapPreference(heapType, isFixed);
+    record.heapCount = preference.count;
+    record.heaps = preference.heaps;
+    CheckRequest(request, record, format);
+    return Status::Ok;
+}
+
+}  // namespace mmd

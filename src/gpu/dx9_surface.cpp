@@ -1,0 +1,288 @@
+#include "gpu/dx9_surface.h"
+
+#include <algorithm>
+#include <new>
+
+#include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "module/process_state.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kFailure = 0x80004005;
+
+/// What the host tells about a surface.
+enum HostQuery : uint32_t {
+    kLibrarySurface = 1,
+    kAllocation = 2,
+    kAddress = 3,
+    kTileMode = 4,
+    kPitch = 5,
+    kInfo6 = 6,
+    kTileSwizzle = 7,
+    kExtendedAddress = 8,
+    kLayoutWordA = 10,
+    kHeight = 11,
+    kInfo13 = 13,
+    kInfo14 = 14,
+    kInfo15 = 15,
+    kLayoutWordB = 16,
+    kSwizzleMode = 17,
+};
+
+/// What the library tells the host about a surface's memory.
+enum HostAllocationFlags : uint32_t { kIsBuffer = 0x10, kPhysicalAccess = 0x800 };
+
+/// The host's memory pools: 1 for system memory, 5 for the host's choice.
+constexpr HeapType kHeapOfPool[] = {HeapType::HostsChoice, HeapType::System, HeapType::Video,
+                                    HeapType::Video,       HeapType::Upload, HeapType::HostsChoice};
+
+bool IsValid(const HostCreateArguments& arguments) {
+    constexpr uint32_t kSystemPool = 1;
+    constexpr uint32_t kProcessorTarget = 1 << 23;
+    if (arguments.pool == 0 || arguments.pool >= std::size(kHeapOfPool)) return false;
+    return arguments.pool != kSystemPool || (arguments.flags & kProcessorTarget) == 0;
+}
+
+template <typename Answer>
+Answer QueryHost(const MmdDeviceBase& device, HostHandle resource, uint32_t subresource, HostQuery query) {
+    Answer answer{};
+    if (const auto ask = Host().HostQueryAllocationInfo) {
+        ask(device.HostDevice(), resource, subresource, query, &answer);
+    }
+    return answer;
+}
+
+}  // namespace
+
+template <typename Answer>
+Answer Dx9VideoSurface::Query(uint32_t query) const {
+    return QueryHost<Answer>(device_, resource_, subresource_, static_cast<HostQuery>(query));
+}
+
+VideoSurface* Dx9VideoSurface::Create(MmdDeviceBase* device, const HostCreateArguments* arguments,
+                                      uint32_t subresource, HostAllocationRecord* allocation) try {
+    if (!device || !arguments || !allocation || !IsValid(*arguments)) {
+        TracePoint(TraceCategory::Surfaces);
+        return nullptr;
+    }
+    auto surface = std::make_unique<Dx9VideoSurface>(*device, *arguments, subresource, *allocation);
+    allocation->format = arguments->format;
+    if (surface->videoFormat_) allocation->flags |= kPhysicalAccess;
+    if (arguments->flags & HostCreateArguments::kCompressedBuffer) {
+        allocation->flags |= kIsBuffer;
+        allocation->format = SurfaceFormatToD3dFormat(SurfaceFormat::XRGB8888);
+        allocation->swizzle = 0;
+    }
+    return surface.release();
+} catch (const std::bad_alloc&) {
+    TracePoint(TraceCategory::Surfaces);
+    return nullptr;
+}
+
+void Dx9VideoSurface::Destroy(MmdDeviceBase* device, VideoSurface* surface) {
+    if (!device || !surface) return;
+    surface->SetAccountedSize(0);
+    delete surface;
+}
+
+uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase* device, VideoSurface* surface,
+                                     HostLockArguments* lock) try {
+    if (!device || !surface || !lock || !surface->IsGpuAccessible()) return kFailure;
+    uint32_t flags = 0;
+    if (lock->flags & HostLockArguments::kDiscard) flags |= kDiscard;
+    if (lock->flags & HostLockArguments::kDoNotWait) flags |= kDoNotWait;
+    if (lock->flags & HostLockArguments::kReadOnly) flags |= kReadOnly;
+    if (lock->flags & HostLockArguments::kWriteOnly) flags |= kWriteOnly;
+    std::byte* data = nullptr;
+    if (surface->LockAllocation(flags, data, lock->pitch) != Status::Ok) return kFailure;
+    lock->data = data;
+    return 0;
+} catch (const std::bad_alloc&) {
+    return kFailure;
+}
+
+uint32_t Dx9VideoSurface::UnlockByHost(MmdDeviceBase* device, VideoSurface* surface, const void* unlock) {
+    if (device && surface && unlock && surface->IsGpuAccessible()) surface->UnlockAllocation();
+    return 0;
+}
+
+void Dx9VideoSurface::SetSize(MmdDeviceBase* device, VideoSurface* surface, uint64_t size) {
+    if (device && surface) surface->SetAccountedSize(size);
+}
+
+Dx9VideoSurface* Dx9VideoSurface::Find(MmdDeviceBase& device, HostHandle resource, uint32_t subresource) {
+    return static_cast<Dx9VideoSurface*>(
+        QueryHost<VideoSurface*>(device, resource, subresource, kLibrarySurface));
+}
+
+Dx9VideoSurface* Dx9VideoSurface::ResolveHostSurface(MmdDeviceBase& device, HostHandle resource,
+                                                     uint32_t subresource) {
+    Dx9VideoSurface* surface = Find(device, resource, subresource);
+    if (surface && surface->linked_) surface = surface->linked_;
+    return surface && surface->SetupAllocation() == Status::Ok ? surface : nullptr;
+}
+
+Dx9VideoSurface::Dx9VideoSurface(MmdDeviceBase& device, const HostCreateArguments& arguments,
+                                 uint32_t subresource, const HostAllocationRecord& allocation)
+    : VideoSurface(device, allocation.width, allocation.height, SurfaceFormatFromD3dFormat(arguments.format)),
+      resource_(allocation.resource),
+      subresource_(subresource) {
+    constexpr uint32_t kDecodes = HostCreateArguments::kDecodeTarget | HostCreateArguments::kCompressedBuffer;
+    const Settings& settings = device.Adapter().GetSettings();
+    decodes_ = arguments.flags & kDecodes;
+    shared_ = arguments.resource != 0;
+    heapType_ = kHeapOfPool[arguments.pool];
+    videoFormat_ =
+        IsNv12Yuy2OrP010(format_) || settings.GetValue(Setting::ForceVidMemAccessedPhysically) == 1;
+}
+
+Dx9VideoSurface::~Dx9VideoSurface() {
+    ReleaseAllocation();
+    for (Dx9VideoSurface* other : linkedFrom_) other->linked_ = nullptr;
+    if (linked_) std::erase(linked_->linkedFrom_, this);
+}
+
+Status Dx9VideoSurface::SetupAllocation() {
+    if (width_ == 0 || height_ == 0) return Status::Failed;
+    const bool hasSwizzleModes = device_.Adapter().Info().GetHwFlag429();
+    if (!allocation_) allocation_ = Query<HostHandle>(kAllocation);
+
+    AllocationLayout layout{.allocation = *allocation_};
+    if (!planesBuilt_) {
+        layout.pitch = Query<uint32_t>(kPitch);
+        layout.height = Query<uint32_t>(kHeight);
+        const uint32_t mode = Query<uint32_t>(hasSwizzleModes ? kSwizzleMode : kTileMode);
+        if (hasSwizzleModes && mode < kNoSwizzleMode) layout.swizzleMode = mode;
+        if (!hasSwizzleModes && mode < kNoTileMode) layout.tileMode = mode;
+    }
+    if (heapType_ != HeapType::System) {
+        layout.gpuAddress = Query<uint64_t>(Host().queriesExtendedHandles ? kExtendedAddress : kAddress);
+        layout.tileSwizzle = Query<uint32_t>(kTileSwizzle);
+        if (!hasSwizzleModes) {
+            layout.layoutWordA = Query<uint32_t>(kLayoutWordA);
+            layout.layoutWordB = Query<uint32_t>(kLayoutWordB);
+        }
+    }
+    // The host counts the chroma rows too: half as many as luma rows.
+    if (format_ == SurfaceFormat::NV12 || format_ == SurfaceFormat::P010) {
+        layout.chromaOffset = uint64_t{layout.pitch} * layout.height * 2 / 3;
+    }
+    const Status status = BuildPlaneDescriptors(layout);
+    setUp_ = status == Status::Ok;
+    if (!setUp_) TracePoint(TraceCategory::Surfaces);
+    return status;
+}
+
+uint32_t Dx9VideoSurface::GetTileMode(uint32_t hostMode) const {
+    if (device_.Adapter().Info().GetHwFlag429()) return kNoTileMode;
+    return hostMode < kNoTileMode ? hostMode : 0;
+}
+
+uint32_t Dx9VideoSurface::GetSwizzleMode(uint32_t hostMode) const {
+    if (!device_.Adapter().Info().GetHwFlag429()) return kNoSwizzleMode;
+    return hostMode < kNoSwizzleMode ? hostMode : 0;
+}
+
+Status Dx9VideoSurface::Lock(uint32_t flags) {
+    if (!lockable_ || locked_) return Status::Failed;
+    if ((flags & kDoNotFlush) == 0) device_.MainWriter()->SubmitAndTime();
+
+    const auto lock = Host().HostLockAllocation;
+    auto* const data = static_cast<std::byte*>(lock ? lock(device_.HostDevice(), resource_, subresource_,
+                                                           flags & (kDiscard | kDoNotWait), 0)
+                                                    : nullptr);
+    if (!data) return flags & kDoNotWait ? Status::Busy : Status::Failed;
+    locked_ = true;
+    // What was discarded may now lie elsewhere.
+    if (flags & kDiscard) {
+        if (const Status status = SetupAllocation(); status != Status::Ok) {
+            Unlock();
+            return status;
+        }
+    }
+    SetPlaneCpuAddresses(data);
+    return Status::Ok;
+}
+
+Status Dx9VideoSurface::Unlock(uint32_t hostFlags) {
+    if (!locked_) return Status::Failed;
+    if (const auto unlock = Host().HostUnlockAllocation) {
+        unlock(device_.HostDevice(), resource_, subresource_, hostFlags);
+    }
+    ClearPlaneCpuAddresses();
+    locked_ = false;
+    return Status::Ok;
+}
+
+Status Dx9VideoSurface::EnsureAuxObject() {
+    if (!auxObject_) auxObject_ = HostObjectPair::Create(device_.HostDevice());
+    return auxObject_ ? Status::Ok : Status::Failed;
+}
+
+void Dx9VideoSurface::AddToResidency() {
+    if (sharedReleased_) return;
+    device_.MainWriter()->Context().ReleaseFirstSync(*this);
+    sharedReleased_ = true;
+}
+
+void Dx9VideoSurface::RemoveFromResidency() {
+    if (!sharedReleased_) return;
+    device_.MainWriter()->Context().AcquireSecondSync(*this);
+    sharedReleased_ = false;
+}
+
+void Dx9VideoSurface::SetProperty(const HostAllocationProperty& property) {
+    if (const auto set = Host().HostSetAllocationProperty) {
+        set(device_.HostDevice(), resource_, subresource_, &property);
+    }
+}
+
+void Dx9VideoSurface::ReportToHost() { SetProperty({.kind = HostAllocationProperty::kPlain}); }
+
+void Dx9VideoSurface::LinkTo(Dx9VideoSurface* other) {
+    if (linked_) std::erase(linked_->linkedFrom_, this);
+    linked_ = other;
+    HostAllocationProperty property{.kind = HostAllocationProperty::kLink};
+    if (other) {
+        other->linkedFrom_.push_back(this);
+        property.resource = other->resource_;
+        property.subresource = other->subresource_;
+    }
+    SetProperty(property);
+}
+
+void Dx9VideoSurface::SetColorConversion(const void* conversion) {
+    if (const auto set = Host().HostSetColorConversion) {
+        set(device_.HostDevice(), resource_, subresource_, conversion);
+    }
+}
+
+void Dx9VideoSurface::ClearPendingFlag(uint32_t uses) {
+    if (const auto announce = Host().HostLockAllocationEx) {
+        const HostAccessRecord access{
+            .resource = resource_, .subresource = subresource_, .flags = uses & (kReadUse | kWriteUse)};
+        std::array<uint64_t, 16> answer{};
+        announce(device_.HostDevice(), &access, &answer, &device_);
+    }
+    VideoSurface::ClearPendingFlag(uses);
+}
+
+uint32_t Dx9VideoSurface::QueryHostInfo6() const { return Query<uint32_t>(kInfo6); }
+
+uint32_t Dx9VideoSurface::GetCachedHostInfo6() {
+    if (hostInfo6_ == 0) hostInfo6_ = QueryHostInfo6();
+    return hostInfo6_;
+}
+
+bool Dx9VideoSurface::IsHostInfo13Set() const { return Query<uint32_t>(kInfo13) == 1; }
+
+uint32_t Dx9VideoSurface::QueryHostInfo14() const { return Query<uint32_t>(kInfo14); }
+
+uint32_t Dx9VideoSurface::QueryHostInfo15() const { return Query<uint32_t>(kInfo15); }
+
+}  // namespace mmd

@@ -1,0 +1,63 @@
+#include "gpu/surface_capture.h"
+
+#include <new>
+#include <span>
+#include <utility>
+
+#include "gpu/video_surface.h"
+
+namespace mmd {
+namespace {
+
+/// The planes in the order in which readers expect them; none for formats that nobody reads.
+std::span<const size_t> PlaneOrder(SurfaceFormat format) {
+    static constexpr size_t kPacked[] = {0};
+    static constexpr size_t kTwoPlanes[] = {0, 1};
+    static constexpr size_t kThreePlanes[] = {0, 2, 1};
+    switch (format) {
+        case SurfaceFormat::YUY2:
+            return kPacked;
+        case SurfaceFormat::NV12:
+            return kTwoPlanes;
+        case SurfaceFormat::YV12:
+            return kThreePlanes;
+        default:
+            return {};
+    }
+}
+
+std::vector<std::byte> CopyPicture(VideoSurface& surface) {
+    std::vector<std::byte> picture;
+    for (const size_t index : PlaneOrder(surface.GetFormat())) {
+        const HwSurface& plane = *surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(index);
+        size_t bytes = size_t{plane.GetPitchInFormat(HwFormat::R8)} * surface.GetHeight();
+        if (index > 0) bytes /= 2;
+        picture.insert(picture.end(), plane.cpuAddress, plane.cpuAddress + bytes);
+    }
+    return picture;
+}
+
+}  // namespace
+
+Status SurfaceCapture::CaptureElement(size_t index) {
+    if (!enabled || index >= elements.size() || elements[index].tag == 0) return Status::Failed;
+    auto& [surface, tag] = elements[index];
+    if (surface->IsLocked()) {
+        tag = 0;
+        return Status::Ok;
+    }
+    if (const Status status = surface->Lock(VideoSurface::kDoNotFlush); status != Status::Ok) return status;
+    Status status = PlaneOrder(surface->GetFormat()).empty() ? Status::Failed : Status::Ok;
+    if (status == Status::Ok) {
+        try {
+            captured.push_back({index, tag, CopyPicture(*surface)});
+            tag = 0;
+        } catch (const std::bad_alloc&) {
+            status = Status::OutOfMemory;
+        }
+    }
+    surface->Unlock();
+    return status;
+}
+
+}  // namespace mmd

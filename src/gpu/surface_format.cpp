@@ -1,0 +1,190 @@
+#include "gpu/surface_format.h"
+
+#include <algorithm>
+#include <array>
+#include <initializer_list>
+
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr std::array<std::string_view, 36> kFormatNames{
+    "Invalid",
+    "XRGB8888",
+    "ARGB8888",
+    "RGB565",
+    "ARGB1555",
+    "RGB2101010",
+    "X8",
+    "XX88",
+    "X32B32G32R32F",
+    "MacroBlockData",
+    "ResidualDifferenceData",
+    "DeblockingData",
+    "PictureParamsData",
+    "InverseQuantizationData",
+    "SliceControlData",
+    "BitStreamData",
+    "MotionVectorBuffer",
+    "FilmGrainBuffer",
+    "NV12Tiled",
+    "NV12Stacked",
+    "NV12",
+    "YV12",
+    "YUY2",
+    "UYVY",
+    "AYUV8888",
+    "EAPI",
+    "Invalid",
+    "AYUV2101010",
+    "P010",
+    "ARGB8888_SRGB",
+    "ABGR8888",
+    "ABGR8888_SRGB",
+    "RGB2101010_XR_BIAS",
+    "R16G16B16A16F",
+    "R32G32",
+    "R32",
+};
+
+constexpr std::array<std::string_view, 32> kSwizzleModeNames{
+    "SwizzleModeLinear", "SwizzleMode256bS", "SwizzleMode256bD", "SwizzleMode256bR", "SwizzleMode4kZ",
+    "SwizzleMode4kS",    "SwizzleMode4kD",   "SwizzleMode4kR",   "SwizzleMode64kZ",  "SwizzleMode64kS",
+    "SwizzleMode64kD",   "SwizzleMode64kR",  "SwizzleModeVarZ",  "SwizzleModeVarS",  "SwizzleModeVarD",
+    "SwizzleModeVarR",   "SwizzleMode64kZT", "SwizzleMode64kST", "SwizzleMode64kDT", "SwizzleMode64kRT",
+    "SwizzleMode4kZX",   "SwizzleMode4kSX",  "SwizzleMode4kDX",  "SwizzleMode4kRX",  "SwizzleMode64kZX",
+    "SwizzleMode64kSX",  "SwizzleMode64kDX", "SwizzleMode64kRX", "SwizzleModeVarZX", "SwizzleModeVarSX",
+    "SwizzleModeVarDX",  "SwizzleModeVarRX",
+};
+
+/// A Direct3D 9 format number or FOURCC.
+struct D3dFormat {
+    uint32_t value;
+    SurfaceFormat format;
+    bool names = true;  ///< the surface format goes by this number
+};
+
+using enum SurfaceFormat;
+constexpr D3dFormat kD3dFormats[] = {
+    {20, XRGB8888, false},
+    {21, ARGB8888},
+    {22, XRGB8888},
+    {23, RGB565},
+    {24, ARGB1555, false},
+    {25, ARGB1555},
+    {31, RGB2101010, false},
+    {32, ABGR8888},
+    {35, RGB2101010},
+    {113, R16G16B16A16F},
+    {115, R32G32},
+    {116, X32B32G32R32F, false},
+    {150, PictureParamsData},
+    {151, MacroBlockData},
+    {152, ResidualDifferenceData},
+    {153, DeblockingData},
+    {154, InverseQuantizationData},
+    {155, SliceControlData},
+    {156, BitStreamData},
+    {157, MotionVectorBuffer},
+    {158, FilmGrainBuffer},
+    {FourCc("NV12"), NV12},
+    {FourCc("YV12"), YV12},
+    {FourCc("YUY2"), YUY2},
+    {FourCc("UYVY"), UYVY},
+    {FourCc("AYUV"), AYUV8888},
+    {FourCc("P010"), P010},
+};
+
+struct ElementSize {
+    uint8_t bytes = 0;
+    uint8_t componentBits = 0;
+};
+
+constexpr ElementSize SizeOf(HwFormat format) {
+    switch (format) {
+        case HwFormat::None: break;
+        case HwFormat::R8: return {1, 8};
+        case HwFormat::R16: return {2, 16};
+        case HwFormat::R8G8: return {2, 8};
+        case HwFormat::R5G6B5: return {2, 6};
+        case HwFormat::A1R5G5B5: return {2, 5};
+        case HwFormat::R32: return {4, 32};
+        case HwFormat::R32F: return {4, 32};
+        case HwFormat::R10G10B10A2: return {4, 10};
+        case HwFormat::R8G8B8A8: return {4, 8};
+        case HwFormat::R16G16B16A16: return {8, 16};
+        case HwFormat::R16G16B16A16F: return {8, 16};
+        case HwFormat::R32G32B32A32: return {16, 32};
+        case HwFormat::R32G32B32A32F: return {16, 32};
+        case HwFormat::TiledLuma: return {1, 8};
+        case HwFormat::TiledChroma: return {2, 8};
+        case HwFormat::R16G16: return {4, 16};
+        case HwFormat::R32G32: return {8, 32};
+        case HwFormat::R16F: return {2, 16};
+        case HwFormat::R16G16F: return {4, 16};
+    }
+    return {};
+}
+
+constexpr bool IsOneOf(SurfaceFormat format, std::initializer_list<SurfaceFormat> formats) {
+    return std::ranges::find(formats, format) != formats.end();
+}
+
+}  // namespace
+
+std::string_view GetSurfaceFormatName(SurfaceFormat format) {
+    const auto code = static_cast<uint32_t>(format);
+    return kFormatNames[code < kFormatNames.size() ? code : 0];
+}
+
+std::string_view GetSwizzleModeName(uint32_t swizzleMode) {
+    return kSwizzleModeNames[swizzleMode < kSwizzleModeNames.size() ? swizzleMode : 0];
+}
+
+SurfaceFormat SurfaceFormatFromD3dFormat(uint32_t value) {
+    const auto* known = std::ranges::find(kD3dFormats, value, &D3dFormat::value);
+    return known != std::end(kD3dFormats) ? known->format : Invalid;
+}
+
+uint32_t SurfaceFormatToD3dFormat(SurfaceFormat format) {
+    for (const D3dFormat& known : kD3dFormats) {
+        if (known.format == format && known.names) return known.value;
+    }
+    return 0;
+}
+
+uint32_t GetFormatBytesPerElement(HwFormat format) {
+    const uint32_t bytes = SizeOf(format).bytes;
+    if (bytes == 0) TracePoint(TraceCategory::Surfaces);
+    return bytes;
+}
+
+uint32_t GetFormatComponentBits(HwFormat format) { return SizeOf(format).componentBits; }
+
+uint32_t ConvertCountBetweenFormats(uint32_t count, HwFormat target, HwFormat source) {
+    const uint32_t sourceBytes = GetFormatBytesPerElement(source);
+    const uint32_t targetBytes = GetFormatBytesPerElement(target);
+    if (sourceBytes == 0 || targetBytes == 0) return 0;
+    return (count * sourceBytes + targetBytes - 1) / targetBytes;
+}
+
+bool IsYuv(SurfaceFormat format) { return IsOneOf(format, {NV12, YV12, YUY2, UYVY, AYUV8888, P010}); }
+
+bool IsRgb(SurfaceFormat format) {
+    return IsOneOf(format, {XRGB8888, ARGB8888, RGB565, ARGB1555, RGB2101010, R16G16B16A16F});
+}
+
+bool IsNv12Layout(SurfaceFormat format) { return IsOneOf(format, {NV12Tiled, NV12Stacked, NV12}); }
+
+bool IsTwoPlane420(SurfaceFormat format) { return IsNv12Layout(format) || format == P010; }
+
+bool IsDecodeTargetFormat(SurfaceFormat format) {
+    return IsTwoPlane420(format) || IsOneOf(format, {YV12, YUY2});
+}
+
+bool IsNv12Yuy2OrP010(SurfaceFormat format) { return IsOneOf(format, {NV12, YUY2, P010}); }
+
+bool IsNv12OrP010(SurfaceFormat format) { return IsOneOf(format, {NV12Tiled, NV12, P010}); }
+
+}  // namespace mmd

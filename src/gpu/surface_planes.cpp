@@ -1,0 +1,183 @@
+// How the planes of a surface follow from its format and from where the host has put it.
+
+#include "gpu/feature_factory.h"
+#include "gpu/video_surface.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+/// A plane's elements, and how many pixels each of them covers.
+struct PlaneRule {
+    HwFormat format = HwFormat::None;
+    uint32_t columns = 1;
+    uint32_t rows = 1;
+};
+
+struct FormatRule {
+    std::array<PlaneRule, 3> planes{};
+    bool hasFields = false;
+};
+
+constexpr FormatRule RuleOf(SurfaceFormat format) {
+    using enum SurfaceFormat;
+    switch (format) {
+        case XRGB8888:
+        case ARGB8888:
+        case MacroBlockData:
+        case ResidualDifferenceData:
+        case DeblockingData:
+        case PictureParamsData:
+        case InverseQuantizationData:
+        case SliceControlData:
+        case BitStreamData:
+        case MotionVectorBuffer:
+        case FilmGrainBuffer:
+        case AYUV8888:
+        case ARGB8888_SRGB:
+        case ABGR8888:
+        case ABGR8888_SRGB:
+            return {{{{HwFormat::R8G8B8A8}}}};
+        case RGB565:
+            return {{{{HwFormat::R5G6B5}}}};
+        case ARGB1555:
+            return {{{{HwFormat::A1R5G5B5}}}};
+        case RGB2101010:
+        case RGB2101010_XR_BIAS:
+            return {{{{HwFormat::R10G10B10A2}}}};
+        case X8:
+            return {{{{HwFormat::R8}}}};
+        case XX88:
+            return {{{{HwFormat::R8G8}}}};
+        case X32B32G32R32F:
+            return {{{{HwFormat::R32G32B32A32F}}}};
+        case R16G16B16A16F:
+            return {{{{HwFormat::R16G16B16A16F}}}};
+        case SurfaceFormat::R32G32:
+            return {{{{HwFormat::R32G32}}}};
+        case SurfaceFormat::R32:
+            return {{{{HwFormat::R32}}}};
+        case NV12:
+            return {{{{HwFormat::R8}, {HwFormat::R8G8, 2, 2}}}, true};
+        case P010:
+            return {{{{HwFormat::R16}, {HwFormat::R16G16, 2, 2}}}, true};
+        case YV12:
+            return {{{{HwFormat::R8}, {HwFormat::R8, 2, 2}, {HwFormat::R8, 2, 2}}}, true};
+        case YUY2:
+        case UYVY:
+            return {{{{HwFormat::R8G8B8A8, 2}}}, true};
+        case Invalid:
+        case NV12Tiled:
+        case NV12Stacked:
+        case EAPI:
+        case AYUV2101010:
+            break;
+    }
+    return {};
+}
+
+/// Every second line of a plane.
+void MakeField(HwSurface& field, const HwSurface& frame, PlaneRole role, SurfaceView& owner) {
+    field.width = frame.width;
+    field.height = frame.height / 2;
+    field.paddedHeight = frame.paddedHeight / 2;
+    field.bytesPerElement = frame.bytesPerElement;
+    field.pitch = frame.pitch * 2;
+    field.format = frame.format;
+    field.offset = frame.offset;
+    if (role == PlaneRole::BottomField) field.offset += frame.pitch * frame.bytesPerElement;
+    field.role = role;
+    field.owner = &owner;
+}
+
+}  // namespace
+
+HwSurface& VideoSurface::EnsurePlane(PlaneRole view, size_t index) {
+    std::unique_ptr<HwSurface>& plane = views_[static_cast<size_t>(view)].planes_[index];
+    if (!plane) plane = device_.Adapter().Factory().CreateHwSurface(device_);
+    return *plane;
+}
+
+Status VideoSurface::BuildPlaneDescriptors(const AllocationLayout& layout) {
+    if (format_ == SurfaceFormat::NV12Tiled) {
+        DestroyPlaneDescriptors();
+        return Status::Failed;
+    }
+    if (format_ != SurfaceFormat::NV12Stacked) BuildFormatPlanes(layout);
+    ApplyAllocationToPlanes(layout);
+    return Status::Ok;
+}
+
+void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
+    const FormatRule rule = RuleOf(format_);
+    if (IsTwoPlane420(format_) && (width_ | height_) & 1) TracePoint(TraceCategory::Surfaces);
+
+    uint64_t offset = 0;
+    for (size_t i = 0; i < rule.planes.size(); ++i) {
+        const PlaneRule& shape = rule.planes[i];
+        if (i > 0 && shape.format == HwFormat::None) break;
+        HwSurface& plane = EnsurePlane(PlaneRole::Frame, i);
+        plane.owner = &views_[0];
+        plane.width = width_ / shape.columns;
+        plane.height = height_ / shape.rows;
+        plane.paddedHeight = (layout.height != 0 ? layout.height : height_) / shape.rows;
+        if (shape.format == HwFormat::None) break;
+
+        plane.format = shape.format;
+        plane.bytesPerElement = GetFormatBytesPerElement(shape.format);
+        // U and V in a plane each have rows of half the length.
+        const uint32_t rowBytes = i > 0 && format_ == SurfaceFormat::YV12 ? layout.pitch / 2 : layout.pitch;
+        plane.pitch = rowBytes / plane.bytesPerElement;
+        plane.offset = i == 1 && layout.chromaOffset != 0 ? layout.chromaOffset : offset;
+        const uint32_t rows = (height_ + shape.rows - 1) / shape.rows;
+        offset = plane.offset + uint64_t{plane.pitch} * plane.bytesPerElement * rows;
+        if (!rule.hasFields) continue;
+        for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField}) {
+            MakeField(EnsurePlane(field, i), plane, field, views_[static_cast<size_t>(field)]);
+        }
+    }
+}
+
+void VideoSurface::ApplyAllocationToPlanes(const AllocationLayout& layout) {
+    const bool isDecodeTarget = IsDecodeTargetFormat(format_);
+    for (SurfaceView& view : views_) {
+        for (const std::unique_ptr<HwSurface>& plane : view.planes_) {
+            if (!plane) break;
+            plane->tileSwizzle = layout.tileSwizzle;
+            plane->gpuBase = layout.gpuAddress;
+            plane->layoutWordB = layout.layoutWordB;
+            plane->allocation = layout.allocation;
+            // Decode targets are linear unless the library laid them out itself.
+            if (!isDecodeTarget || (IsTwoPlane420(format_) && view.Role() == PlaneRole::Frame)) {
+                plane->hostTileMode = layout.tileMode;
+                plane->hostSwizzleMode = layout.swizzleMode;
+                plane->layoutWordA = layout.layoutWordA;
+            }
+            if (!isDecodeTarget) {
+                plane->tileMode = GetTileMode(layout.tileMode);
+                plane->swizzleMode = GetSwizzleMode(layout.swizzleMode);
+            }
+            if (plane->paddedHeight == 0) TracePoint(TraceCategory::Surfaces);
+        }
+    }
+    if (heapType_ == HeapType::GpuOnly) lockable_ = false;
+}
+
+void VideoSurface::SetPlaneCpuAddresses(std::byte* base) {
+    for (SurfaceView& view : views_) {
+        for (const std::unique_ptr<HwSurface>& plane : view.planes_) {
+            if (plane) plane->cpuAddress = base ? base + plane->offset : nullptr;
+        }
+    }
+}
+
+void VideoSurface::DestroyPlaneDescriptors() {
+    for (SurfaceView& view : views_) {
+        for (std::unique_ptr<HwSurface>& plane : view.planes_) plane.reset();
+    }
+    setUp_ = false;
+}
+
+}  // namespace mmd

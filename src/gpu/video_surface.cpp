@@ -1,0 +1,213 @@
+#include "gpu/video_surface.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/blit_module.h"
+#include "module/device_base.h"
+#include "module/resource_module.h"
+#include "module/underlay_event_view.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+SurfaceRect WholeOf(const VideoSurface& surface) {
+    return {.right = static_cast<float>(surface.GetWidth()),
+            .bottom = static_cast<float>(surface.GetHeight())};
+}
+
+/// The host copies packed pixels. Two planes take an engine of the render core.
+Status CopyWhole(VideoSurface& destination, VideoSurface& source) {
+    if (IsTwoPlane420(source.GetFormat())) return Status::Failed;
+    MmdDeviceBase& device = source.Device();
+    device.MainWriter()->SubmitAndTime();
+    return device.GetBlitModule().HostBlt(destination, source, WholeOf(destination), WholeOf(source));
+}
+
+/// Other engines keep off the surface while this exists.
+class SharedUse {
+public:
+    explicit SharedUse(VideoSurface& surface)
+        : surface_(surface), context_(surface.Device().MainWriter()->Context()) {
+        context_.ReleaseFirstSync(surface_);
+    }
+    SharedUse(const SharedUse&) = delete;
+    SharedUse& operator=(const SharedUse&) = delete;
+    ~SharedUse() { context_.AcquireSecondSync(surface_); }
+
+private:
+    VideoSurface& surface_;
+    GpuJobContext& context_;
+};
+
+}  // namespace
+
+SurfaceView::~SurfaceView() = default;
+
+uint32_t SurfaceView::GetPlaneWidth() const { return surface_.GetWidth(); }
+
+uint32_t SurfaceView::GetViewHeight() const {
+    return role_ == PlaneRole::Frame ? surface_.GetHeight() : surface_.GetHeight() / 2;
+}
+
+bool SurfaceBlobSet::SetBlob(size_t index, std::span<const std::byte> data) {
+    if (index >= kBlobs || data.size() < kSizes[index]) return false;
+    std::ranges::copy(data.first(kSizes[index]), data_[index].begin());
+    isSet_.set(index);
+    return true;
+}
+
+std::span<std::byte> SurfaceBlobSet::Blob(size_t index) {
+    if (index >= kBlobs || !isSet_[index]) return {};
+    return std::span(data_[index]).first(kSizes[index]);
+}
+
+VideoSurface::VideoSurface(MmdDeviceBase& device, uint32_t width, uint32_t height, SurfaceFormat format)
+    : device_(device),
+      width_(width),
+      height_(height),
+      format_(format),
+      views_{SurfaceView(*this, PlaneRole::Frame), SurfaceView(*this, PlaneRole::TopField),
+             SurfaceView(*this, PlaneRole::BottomField)} {}
+
+VideoSurface::~VideoSurface() {
+    if (underlayEvents_) underlayEvents_->Unregister(device_);
+    if (accountedSize_ != 0) TracePoint(TraceCategory::Surfaces);
+}
+
+SurfaceView* VideoSurface::GetPlane(PlaneRole view) {
+    const auto index = static_cast<size_t>(view);
+    if (index >= views_.size()) {
+        TracePoint(TraceCategory::Surfaces);
+        return nullptr;
+    }
+    const SurfaceFormat without =
+        view == PlaneRole::Frame ? SurfaceFormat::NV12Stacked : SurfaceFormat::NV12Tiled;
+    return format_ == without ? nullptr : &views_[index];
+}
+
+Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& pitch) {
+    if (!backing_) {
+        // The CPU reads tiled and stacked pictures as plain ones.
+        const SurfaceFormat format = IsNv12Layout(format_)        ? SurfaceFormat::NV12
+                                     : IsNv12Yuy2OrP010(format_) ? format_
+                                                                  : SurfaceFormat::Invalid;
+        const SurfaceRequest request{.heapType = HeapType::Staging,
+                                     .flags = SurfaceRequest::kFixedHeap | SurfaceRequest::kUseHeapType};
+        const Status status = CreateSurface(device_, backing_, width_, height_, format, request);
+        if (status != Status::Ok) return status;
+        backingUses_ = 0;
+        SetupAllocation();
+    }
+    if (backingUses_ == 0) {
+        if (!copyPending_) {
+            const SharedUse use(*this);
+            if (const Status status = CopyWhole(*backing_, *this); status != Status::Ok) return status;
+            copyPending_ = true;
+        }
+        if (const Status status = backing_->Lock(flags); status != Status::Ok) {
+            TracePoint(TraceCategory::Surfaces);
+            return status;
+        }
+        backingReadOnly_ = true;
+    }
+    if ((flags & kReadOnly) == 0) backingReadOnly_ = false;
+    const HwSurface& plane = *backing_->MainPlane();
+    data = plane.cpuAddress;
+    pitch = plane.GetPitchInFormat(HwFormat::R8);
+    ++backingUses_;
+    return Status::Ok;
+}
+
+Status VideoSurface::UnlockAllocation() {
+    if (backingUses_ == 0) return Status::Failed;
+    if (--backingUses_ > 0) return Status::Ok;
+    const Status status = backing_->Unlock();
+    if (status != Status::Ok || backingReadOnly_) return status;
+    copyPending_ = false;
+    const SharedUse use(*this);
+    const Status copied = CopyWhole(*this, *backing_);
+    device_.MainWriter()->SubmitAndTime();
+    return copied;
+}
+
+Status VideoSurface::ReleaseAllocation() {
+    Status status = Status::Ok;
+    if (backingUses_ != 0) {
+        backingUses_ = 1;  // later unlocks find nothing to end
+        status = UnlockAllocation();
+    }
+    backing_.reset();
+    copyPending_ = false;
+    return status;
+}
+
+void VideoSurface::ClearPendingFlag(uint32_t uses) {
+    if (uses & kWriteUse) copyPending_ = false;
+}
+
+bool VideoSurface::UsesUnderlays() const {
+    return underlayCapable_ && device_.Adapter().Info().IsUnderlaySupported(device_);
+}
+
+Status VideoSurface::EnsureUnderlayEvents() {
+    if (!UsesUnderlays()) return Status::Ok;
+    if (underlayEvents_) {
+        TracePoint(TraceCategory::Surfaces);
+        return Status::Failed;
+    }
+    underlayEvents_ = std::make_unique<UnderlayEventView>();
+    underlayEvents_->Register(device_);
+    return Status::Ok;
+}
+
+void VideoSurface::ApplyUnderlayState(bool force) {
+    if (!UsesUnderlays()) return;
+    if (underlayEvents_) {
+        underlayEvents_->ApplyToSurface(*this, force);
+    } else {
+        TracePoint(TraceCategory::Surfaces);
+    }
+}
+
+void VideoSurface::SetAccountedSize(uint64_t size) {
+    const auto change = static_cast<int64_t>(size - accountedSize_);
+    if (change == 0) return;
+    SurfaceMemoryStats& stats = device_.GetResourceModule().Stats();
+    stats.Add(stats.kTotal, change);
+    stats.Add(decodes_ ? stats.kDecode : shared_ ? stats.kShared : stats.kOther, change);
+    stats.Add(stats.CounterOf(heapType_), change);
+    accountedSize_ = size;
+}
+
+void VideoSurface::SetHeapType(HeapType heapType) {
+    if (heapType != heapType_ && accountedSize_ != 0) {
+        SurfaceMemoryStats& stats = device_.GetResourceModule().Stats();
+        stats.Add(stats.CounterOf(heapType_), -static_cast<int64_t>(accountedSize_));
+        stats.Add(stats.CounterOf(heapType), static_cast<int64_t>(accountedSize_));
+    }
+    heapType_ = heapType;
+}
+
+void ReleaseSurface(VideoSurface* surface) {
+    if (!surface) return;
+    if (surface->IsLocked()) surface->Unlock();
+    surface->ReleaseAllocation();
+    surface->Device().GetResourceModule().DestroySurface(*surface);
+}
+
+Status CreateSurface(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width, uint32_t height,
+                     SurfaceFormat format, const SurfaceRequest& request) {
+    surface.reset();
+    VideoSurface* created = nullptr;
+    const Status status =
+        device.GetResourceModule().CreateSurface(created, width, height, format, request);
+    surface.reset(created);
+    return status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,57 @@
+#include "module/heap_type_module.h"
+
+#include "gpu/video_surface.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+/// The family whose surfaces lie in system memory.
+constexpr uint32_t kSystemMemoryFamily = 135;
+
+HeapPreference HeapsFor(HeapType heapType) {
+    // Video memory that the CPU sees, the rest of it, and system memory, uncached or cached.
+    enum Heap : uint32_t { kVisible = 0, kHidden = 1, kSystem = 2, kCached = 3 };
+    switch (heapType) {
+        case HeapType::HostsChoice:
+            return {4, {kSystem, kCached, kHidden, kVisible}};
+        case HeapType::System:
+            return {1, {kSystem}};
+        case HeapType::Visible:
+            return {1, {kVisible}};
+        case HeapType::Video:
+            return {2, {kHidden, kVisible}};
+        case HeapType::Upload:
+            return {2, {kSystem, kVisible}};
+        case HeapType::GpuOnly:
+            return {3, {kHidden, kVisible, kSystem}};
+        case HeapType::Cached:
+            return {1, {kCached}};
+        case HeapType::Staging:
+            return {3, {kCached, kSystem, kVisible}};
+        case HeapType::Dynamic:
+            break;
+    }
+    return {2, {kVisible, kSystem}};
+}
+
+}  // namespace
+
+HeapType HeapTypeModule::DefaultHeapType() const {
+    const AdapterCore& adapter = device_.Adapter();
+    const uint32_t setting = adapter.GetSettings().GetValue(Setting::DefaultMemoryHeapType);
+    if (setting != Settings::kNotSet) return static_cast<HeapType>(setting);
+    return adapter.Info().GetFamilyId() == kSystemMemoryFamily ? HeapType::Upload : HeapType::Dynamic;
+}
+
+HeapPreference HeapTypeModule::GetHeapPreference(HeapType heapType, bool isFixed) const {
+    const AdapterCore& adapter = device_.Adapter();
+    const bool moves = !isFixed && heapType >= HeapType::System && heapType <= HeapType::Staging &&
+                       adapter.GetSettings().IsOn(Setting::OverrideMemoryHeapType) &&
+                       adapter.Info().GetFamilyId() == kSystemMemoryFamily;
+    return HeapsFor(moves ? HeapType::Upload : heapType);
+}
+
+}  // namespace mmd

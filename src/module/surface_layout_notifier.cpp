@@ -1,0 +1,51 @@
+#include "module/surface_layout_notifier.h"
+
+#include "capability/cap_manager.h"
+#include "gpu/dx9_surface.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+/// How the driver names a plane's tiling.
+uint32_t TilingCode(const AdapterInfo& info, const HwSurface& plane) {
+    enum : uint32_t { kLinear = 9, kTiled = 11 };
+    if (!info.GetHwFlag429()) return plane.hostTileMode != 0 ? kTiled : kLinear;
+    return plane.hostSwizzleMode < kNoSwizzleMode ? plane.hostSwizzleMode : 0;
+}
+
+}  // namespace
+
+bool NotifySurfaceLayout(VideoSurface& surface, uint32_t state) {
+    constexpr uint32_t kFirstFamilyWithout = 142;
+    constexpr uint32_t kSurfaceLayout = 0x01003703;
+    MmdDeviceBase& device = surface.Device();
+    const AdapterCore& adapter = device.Adapter();
+    if (adapter.Info().GetFamilyId() >= kFirstFamilyWithout) return true;
+
+    const SurfaceView* frame = surface.GetPlane(PlaneRole::Frame);
+    const HwSurface* luma = frame ? frame->GetPlaneResource(0) : nullptr;
+    const HwSurface* chroma = frame ? frame->GetPlaneResource(1) : nullptr;
+    if (!luma || !chroma) return false;
+
+    const EscapeBlock<132> request{128,
+                                   2,
+                                   static_cast<Dx9VideoSurface&>(surface).QueryHostInfo6(),
+                                   adapter.Manager().GetStreamLimitA(device),
+                                   adapter.Manager().GetStreamLimitB(device),
+                                   state,
+                                   TilingCode(adapter.Info(), *luma),
+                                   luma->layoutWordA,
+                                   chroma->layoutWordA,
+                                   0,
+                                   static_cast<uint32_t>(luma->offset),
+                                   luma->pitch,
+                                   static_cast<uint32_t>(chroma->offset),
+                                   chroma->pitch};
+    EscapeBlock<132> answer{128};
+    return device.Escape(kSurfaceLayout, request.Bytes(), answer.Bytes()) == 0;
+}
+
+}  // namespace mmd
