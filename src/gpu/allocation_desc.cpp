@@ -17,7 +17,11 @@ struct FlagRule {
     uint32_t host;
 };
 constexpr FlagRule kFlagRules[] = {
-    {0x8000, 0x2}, {0x40, 0x1}, {0x800, 0x400}, {SurfaceRequest::kExtra, 0x20}, {SurfaceRequest::kPhysicalAccess, 0x800},
+    {0x8000, 0x2},
+    {0x40, 0x1},
+    {0x800, 0x400},
+    {SurfaceRequest::kExtra, 0x20},
+    {SurfaceRequest::kPhysicalAccess, 0x800},
 };
 
 uint32_t HostFlags(uint32_t request) {
@@ -28,8 +32,8 @@ uint32_t HostFlags(uint32_t request) {
     return flags;
 }
 
-/// The format under which the host knows such a surface; 0 for none. Formats of one or two bytes lie in 32-bit
-/// elements, and all layouts of NV12 are one to the host.
+/// The format under which the host knows such a surface; 0 for none. Formats of one or two bytes lie in
+/// 32-bit elements, and all layouts of NV12 are one to the host.
 uint32_t HostFormat(SurfaceFormat format) {
     using enum SurfaceFormat;
     switch (format) {
@@ -44,7 +48,8 @@ uint32_t HostFormat(SurfaceFormat format) {
         case NV12Stacked:
             return SurfaceFormatToD3dFormat(NV12);
         default:
-            return format >= MacroBlockData && format <= FilmGrainBuffer ? 0 : SurfaceFormatToD3dFormat(format);
+            return format >= MacroBlockData && format <= FilmGrainBuffer ? 0
+                                                                         : SurfaceFormatToD3dFormat(format);
     }
 }
 
@@ -99,8 +104,8 @@ Status AllocationDesc::Fill(MmdDeviceBase& device, const SurfaceRequest& request
 
     const HeapTypeModule& heaps = device.GetHeapTypeModule();
     const bool isFixed = request.flags & SurfaceRequest::kFixedHeap;
-    heapType = isFixed || request.flags & SurfaceRequest::kUseHeapType ? request.heapType
-                                                                       : heaps.DefaultHeapType();
+    heapType =
+        isFixed || request.flags & SurfaceRequest::kUseHeapType ? request.heapType : heaps.DefaultHeapType();
     const HeapPreference preference = heaps.GetHeapPreference(heapType, isFixed);
     record.heapCount = preference.count;
     record.heaps = preference.heaps;

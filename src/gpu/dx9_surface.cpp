@@ -193,9 +193,9 @@ Status Dx9VideoSurface::Lock(uint32_t flags) {
     if ((flags & kDoNotFlush) == 0) device_.MainWriter()->SubmitAndTime();
 
     const auto lock = Host().HostLockAllocation;
-    auto* const data = static_cast<std::byte*>(lock ? lock(device_.HostDevice(), resource_, subresource_,
-                                                           flags & (kDiscard | kDoNotWait), 0)
-                                                    : nullptr);
+    auto* const data = static_cast<std::byte*>(
+        lock ? lock(device_.HostDevice(), resource_, subresource_, flags & (kDiscard | kDoNotWait), 0)
+             : nullptr);
     if (!data) return flags & kDoNotWait ? Status::Busy : Status::Failed;
     locked_ = true;
     // What was discarded may now lie elsewhere.

@@ -1,5 +1,7 @@
 // How the planes of a surface follow from its format and from where the host has put it.
 
+#include <new>
+
 #include "gpu/feature_factory.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
@@ -100,7 +102,7 @@ HwSurface& VideoSurface::EnsurePlane(PlaneRole view, size_t index) {
     return *plane;
 }
 
-Status VideoSurface::BuildPlaneDescriptors(const AllocationLayout& layout) {
+Status VideoSurface::BuildPlaneDescriptors(const AllocationLayout& layout) try {
     if (format_ == SurfaceFormat::NV12Tiled) {
         DestroyPlaneDescriptors();
         return Status::Failed;
@@ -108,6 +110,8 @@ Status VideoSurface::BuildPlaneDescriptors(const AllocationLayout& layout) {
     if (format_ != SurfaceFormat::NV12Stacked) BuildFormatPlanes(layout);
     ApplyAllocationToPlanes(layout);
     return Status::Ok;
+} catch (const std::bad_alloc&) {
+    return Status::OutOfMemory;
 }
 
 void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {

@@ -15,18 +15,8 @@
 namespace mmd {
 namespace {
 
-SurfaceRect WholeOf(const VideoSurface& surface) {
-    return {.right = static_cast<float>(surface.GetWidth()),
-            .bottom = static_cast<float>(surface.GetHeight())};
-}
-
-/// The host copies packed pixels. Two planes take an engine of the render core.
-Status CopyWhole(VideoSurface& destination, VideoSurface& source) {
-    if (IsTwoPlane420(source.GetFormat())) return Status::Failed;
-    MmdDeviceBase& device = source.Device();
-    device.MainWriter()->SubmitAndTime();
-    return device.GetBlitModule().HostBlt(destination, source, WholeOf(destination), WholeOf(source));
-}
+/// Between a surface and its copy for the CPU. That takes an engine of the render core.
+Status CopyWhole(VideoSurface& /*destination*/, VideoSurface& /*source*/) { return Status::Failed; }
 
 /// Other engines keep off the surface while this exists.
 class SharedUse {
@@ -93,9 +83,9 @@ SurfaceView* VideoSurface::GetPlane(PlaneRole view) {
 Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& pitch) {
     if (!backing_) {
         // The CPU reads tiled and stacked pictures as plain ones.
-        const SurfaceFormat format = IsNv12Layout(format_)        ? SurfaceFormat::NV12
+        const SurfaceFormat format = IsNv12Layout(format_)       ? SurfaceFormat::NV12
                                      : IsNv12Yuy2OrP010(format_) ? format_
-                                                                  : SurfaceFormat::Invalid;
+                                                                 : SurfaceFormat::Invalid;
         const SurfaceRequest request{.heapType = HeapType::Staging,
                                      .flags = SurfaceRequest::kFixedHeap | SurfaceRequest::kUseHeapType};
         const Status status = CreateSurface(device_, backing_, width_, height_, format, request);
@@ -204,8 +194,7 @@ Status CreateSurface(MmdDeviceBase& device, OwnedSurface& surface, uint32_t widt
                      SurfaceFormat format, const SurfaceRequest& request) {
     surface.reset();
     VideoSurface* created = nullptr;
-    const Status status =
-        device.GetResourceModule().CreateSurface(created, width, height, format, request);
+    const Status status = device.GetResourceModule().CreateSurface(created, width, height, format, request);
     surface.reset(created);
     return status;
 }

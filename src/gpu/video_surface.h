@@ -214,8 +214,8 @@ public:
     void SetHeapType(HeapType heapType);
 
 protected:
-    /// How descriptors and registers name the host's modes; `kNoTileMode` and `kNoSwizzleMode` on GPUs that have
-    /// the other kind.
+    /// How descriptors and registers name the host's modes; `kNoTileMode` and `kNoSwizzleMode` on GPUs that
+    /// have the other kind.
     virtual uint32_t GetTileMode(uint32_t hostMode) const = 0;
     virtual uint32_t GetSwizzleMode(uint32_t hostMode) const = 0;
 

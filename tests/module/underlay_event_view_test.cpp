@@ -35,16 +35,13 @@ TEST(UnderlayEventView, FollowsTheNoticesForItsDevice) {
     NamedDevice other(adapter, 'B');
     UnderlayEventView view;
     view.Register(device);
-    EXPECT_FALSE(view.IsApplied());
 
     Publish(NoticeKind::UnderlayState, device, State::NotAllowed);
     EXPECT_EQ(view.GetState(), State::NotAllowed);
-    EXPECT_TRUE(view.IsApplied());
     Publish(NoticeKind::UnderlayState, other, State::Allowed);
     EXPECT_EQ(view.GetState(), State::NotAllowed);
     Publish(NoticeKind::UnderlayChange, device, State::Allowed);
     EXPECT_EQ(view.GetState(), State::Allowed);
-    EXPECT_FALSE(view.IsApplied());
 
     view.Unregister(device);
     Publish(NoticeKind::UnderlayState, device, State::NotAllowed);

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "gpu/dx9_surface.h"
+#include "module/device_base.h"
+#include "module/resource_module.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd {
+
+/// A device whose host and GPU can be asked what became of a surface.
+struct SurfaceBed {
+    explicit SurfaceBed(const sim::HostDescription& description = {}) : bed(description) {}
+
+    sim::SurfaceHandle HandleOf(const VideoSurface& surface) const {
+        const auto& own = static_cast<const Dx9VideoSurface&>(surface);
+        return {own.Resource(), own.Subresource()};
+    }
+    /// The library's half of an application's surface; null if there is none.
+    Dx9VideoSurface* Create(const sim::SurfaceDescription& description) {
+        const sim::SurfaceHandle handle = dx9.CreateSurface(description);
+        return handle ? Dx9VideoSurface::ResolveHostSurface(device, handle.resource, 0) : nullptr;
+    }
+
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    MmdDeviceBase& device = *dx9.Library();
+};
+
+}  // namespace mmd

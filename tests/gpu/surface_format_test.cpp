@@ -1,0 +1,46 @@
+#include "gpu/surface_format.h"
+
+#include <gtest/gtest.h>
+#include <set>
+
+namespace mmd {
+namespace {
+
+TEST(SurfaceFormat, HasANameForEachCode) {
+    EXPECT_EQ(GetSurfaceFormatName(SurfaceFormat::R32), "R32");
+    EXPECT_EQ(GetSurfaceFormatName(SurfaceFormat::P010), "P010");
+    EXPECT_EQ(GetSurfaceFormatName(SurfaceFormat{36}), "Invalid");
+    EXPECT_EQ(GetSurfaceFormatName(SurfaceFormat{~0u}), "Invalid");
+    EXPECT_EQ(GetSwizzleModeName(31), "SwizzleModeVarRX");
+    EXPECT_EQ(GetSwizzleModeName(32), "SwizzleModeLinear");
+}
+
+TEST(SurfaceFormat, ComesBackFromTheNumberThatItGoesBy) {
+    std::set<uint32_t> numbers;
+    for (uint32_t code = 1; code <= 40; ++code) {
+        const SurfaceFormat format{code};
+        const uint32_t number = SurfaceFormatToD3dFormat(format);
+        if (number == 0) continue;
+        EXPECT_EQ(SurfaceFormatFromD3dFormat(number), format);
+        EXPECT_TRUE(numbers.insert(number).second);
+    }
+    EXPECT_EQ(numbers.size(), 23u);
+    // Several numbers stand for one format, and one format has a number that isn't its own.
+    EXPECT_EQ(SurfaceFormatFromD3dFormat(20), SurfaceFormat::XRGB8888);
+    EXPECT_EQ(SurfaceFormatFromD3dFormat(24), SurfaceFormat::ARGB1555);
+    EXPECT_EQ(SurfaceFormatFromD3dFormat(31), SurfaceFormat::RGB2101010);
+    EXPECT_EQ(SurfaceFormatFromD3dFormat(116), SurfaceFormat::X32B32G32R32F);
+    EXPECT_EQ(SurfaceFormatFromD3dFormat(FourCc("NV11")), SurfaceFormat::Invalid);
+}
+
+TEST(HwFormat, CountsElementsOfAnotherSize) {
+    EXPECT_EQ(ConvertCountBetweenFormats(7, HwFormat::R8G8B8A8, HwFormat::R8), 2u);
+    EXPECT_EQ(ConvertCountBetweenFormats(7, HwFormat::R8, HwFormat::R8G8B8A8), 28u);
+    EXPECT_EQ(ConvertCountBetweenFormats(7, HwFormat::None, HwFormat::R8), 0u);
+    EXPECT_EQ(ConvertCountBetweenFormats(7, HwFormat::R8, HwFormat{2}), 0u);
+    EXPECT_EQ(GetFormatComponentBits(HwFormat::R5G6B5), 6u);
+    EXPECT_EQ(GetFormatComponentBits(HwFormat{2}), 0u);
+}
+
+}  // namespace
+}  // namespace mmd

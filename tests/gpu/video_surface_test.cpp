@@ -1,0 +1,176 @@
+#include "gpu/video_surface.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "gpu/surface_bed.h"
+#include "support/failing_heap.h"
+
+namespace mmd {
+namespace {
+
+using sim::Callback;
+
+std::byte PixelByte(size_t plane, uint32_t row, size_t column) {
+    return std::byte(plane * 89 + row * 31 + column * 7 + column / 256);
+}
+
+/// Writes every plane through its CPU address, then asks the host what it sees there.
+void WriteAndLookFromOutside(SurfaceBed& bed, VideoSurface& surface) {
+    SCOPED_TRACE(std::string(GetSurfaceFormatName(surface.GetFormat())) + ' ' +
+                 std::to_string(surface.GetWidth()) + " x " + std::to_string(surface.GetHeight()));
+    ASSERT_EQ(surface.Lock(VideoSurface::kDiscard), Status::Ok);
+    EXPECT_EQ(surface.Lock(0), Status::Failed);
+    const SurfaceView& frame = *surface.GetPlane(PlaneRole::Frame);
+    size_t planes = 0;
+    for (; const HwSurface* plane = frame.GetPlaneResource(planes); ++planes) {
+        for (uint32_t row = 0; row < plane->height; ++row) {
+            std::byte* bytes = plane->cpuAddress + size_t{row} * plane->pitch * plane->bytesPerElement;
+            for (size_t i = 0; i < size_t{plane->width} * plane->bytesPerElement; ++i) {
+                bytes[i] = PixelByte(planes, row, i);
+            }
+        }
+    }
+    EXPECT_EQ(surface.Unlock(), Status::Ok);
+    EXPECT_EQ(surface.Unlock(), Status::Failed);
+
+    const sim::SurfaceView view = bed.dx9.View(bed.HandleOf(surface));
+    ASSERT_EQ(planes, view.layout.planeCount);
+    for (size_t i = 0; i < planes; ++i) {
+        const HwSurface& plane = *frame.GetPlaneResource(i);
+        EXPECT_FALSE(plane.cpuAddress);
+        EXPECT_EQ(plane.GetGpuAddress(),
+                  bed.dx9.Facts(bed.HandleOf(surface)).address + view.layout.planes[i].offset);
+        for (uint32_t row = 0; row < plane.height; ++row) {
+            const std::span<std::byte> bytes = view.Row(i, row);
+            const size_t count = size_t{plane.width} * plane.bytesPerElement;
+            ASSERT_LE(count, bytes.size());
+            size_t at = 0;
+            while (at < count && bytes[at] == PixelByte(i, row, at)) ++at;
+            ASSERT_EQ(at, count) << "plane " << i << " row " << row;
+        }
+    }
+}
+
+TEST(VideoSurface, LiesWhereTheHostSeesIt) {
+    using enum SurfaceFormat;
+    struct Size {
+        uint32_t width, height;
+    };
+    constexpr Size kSizes[] = {{64, 48}, {1, 1}, {257, 33}, {16384, 2}, {2, 16384}};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        SurfaceBed bed({.chip = chip});
+        for (const SurfaceFormat format :
+             {XRGB8888, ARGB8888, RGB565, ARGB1555, RGB2101010, X8, XX88, X32B32G32R32F, NV12, YV12, YUY2,
+              UYVY, AYUV8888, P010, ABGR8888, R16G16B16A16F, R32G32}) {
+            for (const auto& [width, height] : kSizes) {
+                OwnedSurface surface;
+                ASSERT_EQ(CreateSurface(bed.device, surface, width, height, format,
+                                        {.heapType = HeapType::Visible}),
+                          Status::Ok);
+                EXPECT_EQ(surface->GetWidth(), width);
+                WriteAndLookFromOutside(bed, *surface);
+            }
+        }
+    }
+}
+
+TEST(VideoSurface, TakesTheBuffersOfADecoder) {
+    SurfaceBed bed;
+    for (uint32_t number = 150; number <= 158; ++number) {
+        Dx9VideoSurface* buffer =
+            bed.Create({.width = 40, .height = 3, .format = number, .use = sim::Use::CompressedBuffer});
+        ASSERT_TRUE(buffer);
+        EXPECT_EQ(SurfaceFormatToD3dFormat(buffer->GetFormat()), number);
+        WriteAndLookFromOutside(bed, *buffer);
+    }
+}
+
+TEST(VideoSurface, RefusesWhatTheHostHasNoFormatFor) {
+    SurfaceBed bed;
+    OwnedSurface surface;
+    for (const uint32_t code : {0, 9, 17, 25, 26, 27, 29, 31, 32, 35, 36}) {
+        EXPECT_EQ(CreateSurface(bed.device, surface, 64, 48, SurfaceFormat{code}), Status::Failed) << code;
+        EXPECT_FALSE(surface);
+    }
+    EXPECT_FALSE(bed.bed.journal.Last(Callback::CreateResource));
+    EXPECT_EQ(CreateSurface(bed.device, surface, 0, 48, SurfaceFormat::NV12), Status::Failed);
+    // What no one can lay out becomes a plain picture.
+    ASSERT_EQ(CreateSurface(bed.device, surface, 64, 48, SurfaceFormat::NV12Stacked), Status::Ok);
+    EXPECT_EQ(surface->GetFormat(), SurfaceFormat::NV12);
+}
+
+TEST(VideoSurface, SeesFieldsAsEverySecondLine) {
+    SurfaceBed bed;
+    VideoSurface& surface = *bed.Create({.width = 720, .height = 486});
+    const HwSurface& frame = *surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(1);
+    for (const PlaneRole role : {PlaneRole::TopField, PlaneRole::BottomField}) {
+        const SurfaceView& view = *surface.GetPlane(role);
+        const HwSurface& field = *view.GetPlaneResource(1);
+        EXPECT_EQ(view.GetViewHeight(), 243u);
+        EXPECT_EQ(field.owner, &view);
+        EXPECT_EQ(field.height, 121u);
+        EXPECT_EQ(field.pitch, 2 * frame.pitch);
+        const uint64_t rows = role == PlaneRole::BottomField;
+        EXPECT_EQ(field.offset, frame.offset + rows * frame.pitch * frame.bytesPerElement);
+        EXPECT_FALSE(view.GetPlaneResource(2));
+        EXPECT_FALSE(view.GetPlaneResource(4));
+    }
+    EXPECT_FALSE(surface.GetPlane(PlaneRole{3}));
+    EXPECT_FALSE(bed.Create({.width = 8, .height = 8, .format = sim::kArgb8888})
+                     ->GetPlane(PlaneRole::TopField)
+                     ->GetPlaneResource(0));
+}
+
+TEST(VideoSurface, SurvivesRefusalsOfTheHost) {
+    const auto create = [](SurfaceBed& bed) {
+        OwnedSurface surface;
+        const Status status =
+            CreateSurface(bed.device, surface, 64, 48, SurfaceFormat::NV12, {.heapType = HeapType::Dynamic});
+        EXPECT_EQ(status == Status::Ok, surface != nullptr);
+        return surface;
+    };
+    for (const Callback missing : {Callback::CreateResource, Callback::QueryAllocationInfo}) {
+        SurfaceBed poor({.faults = sim::FaultPlan().Without(missing)});
+        EXPECT_FALSE(create(poor));
+    }
+
+    SurfaceBed bed;
+    bed.bed.faults.Fail(Callback::CreateResource);
+    EXPECT_FALSE(create(bed));
+    bed.bed.faults.FailAllocation(1);
+    EXPECT_FALSE(create(bed));
+    const OwnedSurface surface = create(bed);
+    ASSERT_TRUE(surface);
+    bed.bed.faults.Fail(Callback::LockAllocation, 2);
+    EXPECT_EQ(surface->Lock(0), Status::Failed);
+    EXPECT_EQ(surface->Lock(VideoSurface::kDoNotWait), Status::Busy);
+    EXPECT_FALSE(surface->IsLocked());
+    WriteAndLookFromOutside(bed, *surface);
+}
+
+TEST(VideoSurface, LeavesNothingBehindWhenMemoryIsShort) {
+    SurfaceBed bed;
+    for (size_t nth = 1;; ++nth) {
+        OwnedSurface surface;
+        const FailingHeap heap(nth);
+        const Status status = CreateSurface(bed.device, surface, 64, 48, SurfaceFormat::NV12);
+        EXPECT_EQ(status == Status::Ok, !heap.HasFailed()) << nth;
+        if (!heap.HasFailed()) break;
+        EXPECT_FALSE(surface);
+    }
+}
+
+TEST(VideoSurface, WaitsForTheGpuUnlessToldOtherwise) {
+    SurfaceBed bed;
+    VideoSurface& surface = *bed.Create({.width = 64, .height = 48});
+    bed.bed.faults.Busy(bed.HandleOf(surface), 2);
+    EXPECT_EQ(surface.Lock(VideoSurface::kDoNotWait), Status::Busy);
+    EXPECT_EQ(surface.Lock(VideoSurface::kDoNotWait), Status::Busy);
+    EXPECT_EQ(surface.Lock(VideoSurface::kDoNotWait), Status::Ok);
+    surface.Unlock();
+}
+
+}  // namespace
+}  // namespace mmd
