@@ -1,8 +1,8 @@
 #include "module/dx9_device.h"
 
 #include <array>
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <thread>
 
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
@@ -64,6 +64,145 @@ TEST(Dx9Device, SteadyFramesAllocateNothing) {
     }
     EXPECT_EQ(CountedAllocations(), before);
     host = simulated;
+}
+
+TEST(Dx9Device, SurvivesEachFailingAllocation) {
+    Testbed bed;
+    AdapterCore* adapter = bed.OpenAdapter();
+    Host().HostEscape = nullptr;  // no allocation of the host shall fail
+    size_t refused = 0;
+    size_t nth = 1;
+    for (bool failed = true; failed; ++nth) {
+        MmdDeviceBase* device = nullptr;
+        {
+            const FailingHeap heap(nth);
+            device = bed.Entries().CreateDevice(1, adapter);
+            failed = heap.HasFailed();
+        }
+        if (device) {
+            bed.Entries().DestroyDevice(device);
+        } else {
+            ++refused;
+        }
+    }
+    EXPECT_GE(refused, nth - 4) << "a device can do without the notices of others, nothing else";
+    EXPECT_GT(refused, 24u) << "a writer for each engine";
+}
+
+TEST(Dx9Device, NeedsAHostDeviceAndAnAdapter) {
+    Testbed bed;
+    EXPECT_FALSE(bed.Entries().CreateDevice(1, nullptr));
+    EXPECT_FALSE(bed.Entries().CreateDevice(0, bed.OpenAdapter()));
+}
+
+TEST(Dx9Device, IsFoundByItsHostHandle) {
+    Testbed bed;
+    sim::Dx9Device& first = bed.OpenDx9();
+    sim::Dx9Device& second = bed.OpenDx9();
+    EXPECT_EQ(MmdDx9Device::FromHostHandle(second.Handle()), second.Library());
+    EXPECT_EQ(second.Library()->SerialNumber(), first.Library()->SerialNumber() + 1);
+    Host().HostDeviceFromHandle = nullptr;
+    EXPECT_FALSE(MmdDx9Device::FromHostHandle(first.Handle()));
+}
+
+TEST(Dx9Device, PassesEscapesOn) {
+    Testbed bed({.settings = {{"SORTEnableFullScreenOpt", "1"}}, .registers = {{0x263E, 77}}});
+    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    EXPECT_EQ(device.QueryKernelWord(0x263E), 77u);
+    EXPECT_TRUE(device.SetFullScreenOptimization(true));
+    EXPECT_EQ(bed.journal.escapes.back().extras.flags, 1u);
+
+    bed.faults.FailEscape(0x03000301, 5).FailEscape(0x06001203);
+    EXPECT_EQ(device.QueryKernelWord(0x263E), 0u);
+    EXPECT_FALSE(device.SetFullScreenOptimization(true));
+    bed.faults.Fail(sim::Callback::Escape);
+    EXPECT_EQ(device.EscapeCommand({}, {}), kHostCallNotImplemented);
+    Host().HostEscape = nullptr;
+    EXPECT_EQ(device.EscapeCommand({}, {}), kHostCallNotImplemented);
+}
+
+TEST(Dx9Device, ReadsTheHostsStates) {
+    Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    MmdDeviceBase& device = *dx9.Library();
+    const auto states = [&] {
+        return std::array{device.QueryHostState1(), device.QueryHostState2Bit6(), device.QueryHostState3()};
+    };
+    EXPECT_EQ(states(), (std::array{false, false, false}));
+    dx9.hostState[0] = 2;  // only 1 counts
+    dx9.hostState[1] = 0x40;
+    dx9.hostState[2] = 2;
+    EXPECT_EQ(states(), (std::array{false, true, true}));
+    dx9.hostState[0] = 1;
+    EXPECT_TRUE(device.QueryHostState1());
+    Host().HostGetStateWord = nullptr;
+    EXPECT_EQ(states(), (std::array{false, false, false}));
+}
+
+TEST(Dx9Device, FollowsNotices) {
+    Testbed bed({.settings = {{"EnableMmdUIO", "1"}}});
+    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    RegistryNotice tossPoints{.kind = NoticeKind::BltTossPoints, .value = 9};
+    ObjectRegistry::Get()->Publish(tossPoints);
+    EXPECT_EQ(device.GetBltTestSettings().tossPoints, 9u);
+
+    const auto isEscapeLockFree = [&] {
+        bool isFree = false;
+        std::thread([&] {
+            platform::Mutex& lock = device.LockOf(NoticeKind::Device);
+            isFree = lock.try_lock();
+            if (isFree) lock.unlock();
+        }).join();
+        return isFree;
+    };
+    RegistryNotice take{.kind = NoticeKind::Device, .device = &device, .flag = true};
+    ObjectRegistry::Get()->Publish(take);
+    EXPECT_FALSE(isEscapeLockFree());
+    RegistryNotice giveBack{.kind = NoticeKind::Device, .device = &device};
+    ObjectRegistry::Get()->Publish(giveBack);
+    EXPECT_TRUE(isEscapeLockFree());
+}
+
+TEST(Dx9Device, WaitsForAnnouncedWork) {
+    Testbed bed;
+    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    const auto isIdle = [&](NoticeKind kind) { return device.WaitEvent(kind, platform::ms(0)); };
+    device.SetEventState({.kind = NoticeKind::DecodeDevice, .flag = true});
+    EXPECT_FALSE(isIdle(NoticeKind::DecodeDevice));
+    EXPECT_TRUE(isIdle(NoticeKind::Decoding));
+    device.SetEventState({.kind = NoticeKind::DecodeDevice});
+    EXPECT_TRUE(isIdle(NoticeKind::DecodeDevice));
+    device.SetEventState({.kind = NoticeKind::PowerSetting, .flag = true});  // announces no work
+}
+
+TEST(Dx9Device, TellsWhatEncodersAsk) {
+    struct Case {
+        const char* main;
+        const char* oem;
+        bool flag;
+    };
+    for (const auto& [main, oem, flag] : {Case{"0", "0", false}, {"0", "2", true}, {"1", "0", true}}) {
+        Testbed bed(
+            {.settings = {{"VForceWimH265", main}, {"VForceWimH265MAIN10", "0"}, {"VForceWimH265OEM", oem}}});
+        EXPECT_EQ(bed.OpenDx9().Library()->GetDecoderEnableModule().GetFlag(), flag) << main << oem;
+    }
+
+    constexpr uint32_t kEngineInfo = 0x03004F03;
+    Testbed bed;
+    DecodePolicyModule& policy = bed.OpenDx9().Library()->GetDecodePolicyModule();
+    bed.faults.Reply(kEngineInfo, [](auto, std::span<std::byte> answer) {
+        for (size_t i = 8; i < 60; ++i) answer[i] = std::byte(i % 4 == 0 ? i : 0);
+        answer[56] = std::byte{1};
+        return 0u;
+    });
+    policy.Refresh();
+    EXPECT_EQ(policy.EngineValues(), (std::array{8u, 12u, 16u, 20u, 24u}));
+    EXPECT_EQ(policy.StateFlags(), (std::array{true, false, false}));
+    EXPECT_EQ(policy.GetValue7(), 36u);
+    bed.faults.FailEscape(kEngineInfo, 1, 2);
+    policy.Refresh();
+    EXPECT_EQ(policy.EngineValues(), (std::array{0u, 1u, 0u, 0u, 0u})) << "one engine, when nobody knows";
+    EXPECT_EQ(policy.GetValue7(), 0u);
 }
 
 }  // namespace

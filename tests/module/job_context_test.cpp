@@ -1,0 +1,209 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "module/gpu_job_fence.h"
+#include "module/process_state.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd {
+namespace {
+
+using sim::Callback;
+using sim::Testbed;
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::Field;
+using testing::Pair;
+
+constexpr EngineKind kBlitEngine{3};
+constexpr EngineKind kFirstEncoder{4};
+constexpr EngineKind kSecondEncoder{12};
+
+// Whatever a test leaves behind at the host, the test bed reports.
+
+GpuJobContext& ContextOf(MmdDeviceBase& device, EngineKind kind) {
+    return device.GetEngineWriter(kind)->Context();
+}
+
+size_t CountCalls(const Testbed& bed, Callback callback) {
+    return std::ranges::count(bed.journal.calls, callback, &sim::HostCall::callback);
+}
+
+TEST(JobContext, UsersShareOneContextOfTheHost) {
+    for (const EngineKind kind :
+         {EngineKind::Decode, EngineKind::Jpeg, kBlitEngine, kFirstEncoder, kSecondEncoder}) {
+        Testbed bed;
+        GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), kind);
+        EngineStream first;
+        EngineStream second;
+        ASSERT_EQ(context.Open({}, first), Status::Ok) << uint32_t(kind);
+        ASSERT_EQ(context.Open({}, second), Status::Ok) << uint32_t(kind);
+        EXPECT_NE(first.handle, second.handle) << uint32_t(kind);
+        context.Close(first);
+        EXPECT_NE(context.GetContext(), 0u);
+        context.Close(second);
+        EXPECT_EQ(context.GetContext(), 0u);
+        EXPECT_EQ(CountCalls(bed, Callback::CreateContextEx), 1u);
+    }
+}
+
+TEST(JobContext, DecodeStreamsOfAnAdapterHaveTheirOwnHandles) {
+    Testbed bed;
+    GpuJobContext& one = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
+    GpuJobContext& other = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
+    EngineStream first;
+    EngineStream second;
+    ASSERT_EQ(one.Open({}, first), Status::Ok);
+    ASSERT_EQ(other.Open({}, second), Status::Ok);
+    EXPECT_NE(first.handle, 0u);
+    EXPECT_NE(first.handle, second.handle);
+    one.Close(first);
+    other.Close(second);
+}
+
+TEST(JobContext, SurvivesRefusals) {
+    struct Case {
+        const char* what;
+        EngineKind kind;
+        void (*refuse)(sim::FaultPlan& faults);
+    };
+    constexpr uint32_t kOpenFence = 0x03004D03;
+    const Case cases[] = {
+        {"decode context", EngineKind::Decode, [](auto& faults) { faults.Fail(Callback::CreateContextEx); }},
+        {"decode fence", EngineKind::Decode, [](auto& faults) { faults.Fail(Callback::CreateSyncObject); }},
+        {"encode context", kFirstEncoder, [](auto& faults) { faults.Fail(Callback::CreateContextEx); }},
+        {"encode fence", kFirstEncoder, [](auto& faults) { faults.FailEscape(kOpenFence); }},
+        {"blit context", kBlitEngine, [](auto& faults) { faults.Fail(Callback::CreateContextEx); }},
+    };
+    for (const Case& refused : cases) {
+        Testbed bed;
+        GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), refused.kind);
+        refused.refuse(bed.faults);
+        EngineStream stream;
+        EXPECT_EQ(context.Open({}, stream), Status::Failed) << refused.what;
+        EXPECT_EQ(context.GetContext(), 0u) << refused.what;
+        EXPECT_EQ(context.AcquireBuffer(100, 1), Status::Failed) << refused.what;
+        EXPECT_EQ(context.Open({}, stream), Status::Ok) << refused.what;
+        context.Close(stream);
+    }
+}
+
+TEST(JobContext, LosesOnlyTheCommandsThatFoundNoBuffer) {
+    Testbed bed;
+    PacketWriter& writer = *bed.OpenDx9().Library()->MainWriter();
+    const auto send = [&] {
+        writer.BeginCommands(100, false);
+        writer.WriteNop();
+        writer.EndCommands();
+        writer.SubmitAndTime();
+        return bed.journal.submissions.size();
+    };
+    bed.faults.Fail(Callback::AcquireCommandBuffer);
+    EXPECT_EQ(send(), 0u);
+    EXPECT_EQ(send(), 1u);
+}
+
+TEST(JobContext, NamesAllocationsToEveryHost) {
+    Testbed bed;
+    GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Graphics);
+    const uint32_t nop[] = {0xC0021000, 0, 0x100, 3};
+    const Relocation relocation{
+        .lowValue = 0x100, .lowKind = 65, .lowDword = 2, .highValue = 3, .highKind = 105, .highDword = 3};
+    const auto send = [&] {
+        EXPECT_EQ(context.AcquireBuffer(100, 1), Status::Ok);
+        context.Append(nop);
+        context.Commit();
+        context.AddAllocation(relocation);  // counts from the next dword, whatever was committed
+        context.Append(nop);
+        context.Commit();
+        context.ReleaseBuffer();
+        EXPECT_EQ(bed.journal.submissions.back().dwords.size(), 2 * std::size(nop));
+        return bed.journal.submissions.back().references.at(0);
+    };
+    const auto isHalf = [](uint32_t value, uint32_t kind, uint32_t dword) {
+        return AllOf(Field(&sim::AddressHalf::value, value), Field(&sim::AddressHalf::kind, kind),
+                     Field(&sim::AddressHalf::dword, dword));
+    };
+    for (const bool knowsBothHalves : {true, false}) {
+        if (!knowsBothHalves) Host().HostAddAllocationRefEx2 = nullptr;
+        const sim::Relocation sent = send();
+        EXPECT_THAT(sent.low, isHalf(0x100, 65, 6));
+        EXPECT_THAT(sent.high, isHalf(3, 105, 7));
+    }
+    Host().HostAddAllocationRefEx = nullptr;
+    EXPECT_THAT(send().low, isHalf(0x100, 65, 6));
+    bed.gpu.TakeFaults();  // the oldest hosts know low halves only
+}
+
+TEST(JobContext, TellsTheEngineWhatChanged) {
+    Testbed bed({.settings = {{"EnableVCOPforclocks", "1"}}, .cachedClocks = true});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    GpuJobContext& context = ContextOf(*dx9.Library(), EngineKind::Graphics);
+    const auto flush = [&] {
+        context.FlushEngineValues();
+        return CountCalls(bed, Callback::SendEngineValues);
+    };
+    context.SetEngineValues({99, 0, 5, 0, 8});
+    EXPECT_EQ(flush(), 1u);
+    context.SetBusyHint(true);  // all other values end
+    EXPECT_EQ(flush(), 2u);
+    EXPECT_THAT(bed.contexts.GetEngineValues(dx9.GraphicsStream()),
+                ElementsAre(Pair(2, 0), Pair(4, 0), Pair(7, 1)));
+    context.SetBusyHint(false);
+    flush();
+    context.SetBusyHint(false);
+    EXPECT_EQ(flush(), 3u);
+}
+
+TEST(JobContext, ReopensAJpegEngineThatHangs) {
+    Testbed bed;
+    GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Jpeg);
+    EngineStream first;
+    EngineStream second;
+    ASSERT_EQ(context.Open({}, first), Status::Ok);
+    ASSERT_EQ(context.Open({}, second), Status::Ok);
+    EXPECT_TRUE(context.IsContextHealthy());
+    bed.faults.Hang(sim::Engine::Jpeg);
+    EXPECT_FALSE(context.IsContextHealthy());
+    EXPECT_EQ(context.Reopen({}, first), Status::Ok);
+    EXPECT_TRUE(context.IsContextHealthy());
+    context.Close(first);
+    EXPECT_NE(context.GetContext(), 0u) << "the second user is still there";
+    context.Close(second);
+    EXPECT_EQ(context.GetContext(), 0u);
+}
+
+TEST(JobContext, KeepsWordsForAnEngine) {
+    Testbed bed;
+    GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
+    EngineStream stream;
+    ASSERT_EQ(context.Open({}, stream), Status::Ok);
+    EXPECT_EQ(context.SetEngineWords(12, 34, stream.syncObject), 0u);
+    EXPECT_EQ(bed.journal.escapes.back().extras.longWord, stream.syncObject);
+    uint32_t first = 0;
+    uint32_t second = 0;
+    EXPECT_EQ(context.QueryEngineWords(first, second), Status::Ok);
+    EXPECT_EQ(std::pair(first, second), std::pair(12u, 34u));
+    context.Close(stream);
+}
+
+TEST(JobContext, TagsJobsOnRequest) {
+    for (const char* setting : {"0", "1"}) {
+        Testbed bed({.settings = {{"JobTagging", setting}}});
+        GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Graphics);
+        const size_t before = bed.journal.escapes.size();
+        SubmissionTag nothing;
+        SubmissionTag tag{.words = {1, 2, 3, 4, 5}};
+        context.SendRegisterTag(0x10);
+        context.SendSubmissionTag(nothing);
+        context.SendSubmissionTag(tag);
+        EXPECT_EQ(bed.journal.escapes.size() - before, *setting == '0' ? 0u : 2u);
+        EXPECT_EQ(tag.words[0], *setting == '0' ? 1u : 0u) << "the driver has it";
+    }
+}
+
+}  // namespace
+}  // namespace mmd
