@@ -88,7 +88,7 @@ void CommandWriter::EndSequence() {
 
 void CommandWriter::SubmitAndTime() {
     if (streamOpen_) return;
-    if (constantBlocks_) constantBlocks_->EndSequence();
+    if (constantBlocks_) constantBlocks_->BeforeSubmit();
     if (dirtyRegisters_.any()) context_->SendRegisterTag(dirtyRegisters_.to_ullong());
     context_->SendSubmissionTag(tag_);
     context_->ReleaseBuffer();
@@ -103,5 +103,9 @@ Status CommandWriter::CreateBlockList() {
 }
 
 void CommandWriter::DestroyBlockList() { constantBlocks_.reset(); }
+
+Status CommandWriter::QueryWithBuffer() {
+    return constantBlocks_ ? constantBlocks_->Reserve() : Status::Failed;
+}
 
 }  // namespace mmd

@@ -2,8 +2,26 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
+
+#include "gpu/command_writer.h"
+#include "services/trace.h"
 
 namespace mmd {
+namespace {
+
+constexpr size_t kPlaceBytes = sizeof(ConstantRegister::value);
+constexpr size_t kAlignment = 256;
+constexpr size_t kLeastRoom = 512;
+constexpr uint32_t kBlockWidth = 256;
+constexpr uint32_t kBlockHeight = 72;  // 18 KiB
+
+size_t AlignedBytes(std::span<const ConstantRegister> constants) {
+    const size_t bytes = CountConstantRegisters(constants) * kPlaceBytes;
+    return (bytes + kAlignment - 1) / kAlignment * kAlignment;
+}
+
+}  // namespace
 
 size_t CountConstantRegisters(std::span<const ConstantRegister> constants) {
     size_t count = 0;
@@ -13,9 +31,69 @@ size_t CountConstantRegisters(std::span<const ConstantRegister> constants) {
 
 void WriteConstantRegisters(std::span<std::byte> block, std::span<const ConstantRegister> constants) {
     for (const auto& [index, value] : constants) {
-        const size_t offset = size_t{index} * sizeof(value);
-        if (offset + sizeof(value) <= block.size()) std::memcpy(&block[offset], value.data(), sizeof(value));
+        const size_t offset = index * kPlaceBytes;
+        if (offset + kPlaceBytes <= block.size()) std::memcpy(&block[offset], value.data(), kPlaceBytes);
     }
+}
+
+void GpuBlockList::BeginSequence(uint32_t budget) {
+    isActive_ = true;
+    budget_ = budget;
+}
+
+void GpuBlockList::BeforeSubmit() {
+    if (!isLocked_ || (isActive_ && !isFull_)) return;
+    blocks_.back()->Unlock();
+    isLocked_ = isFull_ = false;
+    offset_ = 0;
+}
+
+Status GpuBlockList::Reserve() {
+    if (!isLocked_) return TakeBlock();
+    if (!HasRoomFor(kLeastRoom)) return MoveOn();
+    const uint32_t room = writer_.Context().Room();
+    if (room == 0 || room >= budget_) return Status::Ok;
+    isFull_ = true;
+    writer_.SubmitAndTime();
+    return isLocked_ ? Status::Ok : TakeBlock();
+}
+
+Status GpuBlockList::MoveOn() {
+    isFull_ = true;
+    writer_.SubmitAndTime();
+    return TakeBlock();
+}
+
+Status GpuBlockList::TakeBlock() {
+    // A block that is still locked belongs to an open stream, and so may those before it.
+    if (!isLocked_ && !blocks_.empty() && blocks_.front()->Lock(VideoSurface::kDoNotWait) == Status::Ok) {
+        std::ranges::rotate(blocks_, blocks_.begin() + 1);
+    } else {
+        blocks_.reserve(blocks_.size() + 1);
+        OwnedSurface block;
+        Status status = CreateSurface(writer_.Device(), block, kBlockWidth, kBlockHeight, SurfaceFormat::X8,
+                                      {.heapType = HeapType::Upload, .kind = 2});
+        if (status == Status::Ok) status = block->Lock(0);
+        if (status != Status::Ok) {
+            TracePoint(TraceCategory::ConstantBlocks);
+            if (!isLocked_) blocks_.clear();
+            return status;
+        }
+        if (isLocked_) blocks_.back()->Unlock();
+        blocks_.push_back(std::move(block));
+    }
+    isLocked_ = true;
+    isFull_ = false;
+    offset_ = 0;
+    std::memset(Plane().cpuAddress, 0, kAlignment);
+    return Status::Ok;
+}
+
+uint32_t GpuBlockList::Store(std::span<const ConstantRegister> constants) {
+    const uint32_t offset = offset_;
+    WriteConstantRegisters({Plane().cpuAddress + offset, Plane().GetSizeBytes() - offset}, constants);
+    offset_ += static_cast<uint32_t>(AlignedBytes(constants));
+    return offset;
 }
 
 }  // namespace mmd

@@ -3,16 +3,15 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <deque>
 #include <span>
+#include <vector>
 
+#include "gpu/video_surface.h"
 #include "services/status.h"
 
 namespace mmd {
 
 class CommandWriter;
-class HwSurface;
-class VideoSurface;
 
 /// Four words for the place `index` among a program's constants.
 struct ConstantRegister {
@@ -26,20 +25,38 @@ size_t CountConstantRegisters(std::span<const ConstantRegister> constants);
 /// Puts each constant at its place; the last one of a place stays. Places behind the block don't exist.
 void WriteConstantRegisters(std::span<std::byte> block, std::span<const ConstantRegister> constants);
 
-/// Blocks of GPU memory for the constants of draws, taken in turn. A block is written while it is locked, and
-/// comes round again once the GPU has read it.
+/// Blocks of GPU memory for the constants of draws. The present block stays locked while draws fill it. Once
+/// they are submitted it queues up behind the others, and is taken again when the GPU has read it.
 class GpuBlockList {
 public:
     explicit GpuBlockList(CommandWriter& writer) : writer_(writer) {}
 
-    void BeginSequence(uint32_t budget) { active_ = true, budget_ = budget; }
-    void EndSequence() { active_ = false; }
+    void BeginSequence(uint32_t budget);
+    void EndSequence() { isActive_ = false; }
+    /// The draws that read the present block are about to go to the GPU.
+    void BeforeSubmit();
+
+    /// Makes sure that there is a block with room. May submit what was committed.
+    Status Reserve();
+    /// Stores both sets and binds them, the first for pixel programs and the second for vertex programs.
+    Status Write(std::span<const ConstantRegister> first, std::span<const ConstantRegister> second);
 
 private:
+    HwSurface& Plane() const { return *blocks_.back()->MainPlane(); }
+    bool HasRoomFor(size_t bytes) const { return offset_ + bytes <= Plane().GetSizeBytes(); }
+    /// Leaves the present block, and submits the draws that read it unless their stream is still open.
+    Status MoveOn();
+    Status TakeBlock();
+    /// Where the constants lie in the present block.
+    uint32_t Store(std::span<const ConstantRegister> constants);
+
     CommandWriter& writer_;
-    std::deque<VideoSurface*> blocks_;  ///< the one that was used last comes last
-    bool active_ = false;
+    std::vector<OwnedSurface> blocks_;  ///< the present one is the last
+    bool isLocked_ = false;             ///< there is a present block
+    bool isActive_ = false;
+    bool isFull_ = false;
     uint32_t budget_ = 0;
+    uint32_t offset_ = 0;  ///< of the first free byte
 };
 
 }  // namespace mmd

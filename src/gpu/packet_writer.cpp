@@ -11,6 +11,7 @@
 #include "gpu/hw_surface.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_rules.h"
+#include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -204,6 +205,7 @@ void PacketWriter::WritePreamble() {
     WriteIdleSync();
     if (!IsComputeStream()) WritePacket(*this, Opcode::ClearState, {.body = {0}});
     WriteInitialState();
+    if (GpuEntryTable* const borderColours = device_.GetEntryTable()) borderColours->BindTable();
     WriteFullCacheSync();
 }
 
@@ -288,6 +290,15 @@ void PacketWriter::WriteEventWriteEop(const EndOfPipeWrite& write) {
                               Low(write.data), High(write.data)},
                      .addresses = {{write.allocation, field::kEndOfPipe, 2, 3}}});
     }
+}
+
+void PacketWriter::WriteTimestamp(VideoSurface& surface, uint32_t index) {
+    const HwSurface* const plane = surface.MainPlane();
+    if (!plane) return TracePoint(TraceCategory::Commands);  // a stacked decode target
+    WriteEventWriteEop({.event = kTimestampEvent,
+                        .select = EndOfPipeData::Clock,
+                        .allocation = plane->allocation,
+                        .address = plane->GetGpuAddress() + index * sizeof(uint64_t)});
 }
 
 void PacketWriter::WriteIdleSync() {

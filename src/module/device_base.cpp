@@ -4,6 +4,7 @@
 
 #include "gpu/binding_table.h"
 #include "gpu/feature_factory.h"
+#include "gpu/gpu_entry_table.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -49,12 +50,14 @@ Status MmdDeviceBase::Initialize() {
                                 info.RefreshDisplayScaling(*this), info.RefreshDisplayTargets(*this)}) {
         if (!answered) TracePoint(TraceCategory::AdapterQueries);
     }
+    entryTable_ = std::make_unique<GpuEntryTable>(*this);
     RegisterInRegistry();
     return Status::Ok;
 }
 
 void MmdDeviceBase::Teardown() {
     UnregisterFromRegistry();
+    entryTable_.reset();
     for (auto& writer : writers_) {
         if (writer) writer->DestroyBlockList();
         writer.reset();

@@ -22,6 +22,7 @@ namespace mmd {
 
 class AdapterCore;
 class BindingTable;
+class GpuEntryTable;
 class PacketWriter;
 
 /// Switches of the passes that copy and convert surfaces.
@@ -57,6 +58,8 @@ public:
     DecodePolicyModule& GetDecodePolicyModule() { return decodePolicyModule_; }
     const DecoderEnableModule& GetDecoderEnableModule() const { return decoderEnableModule_; }
     BltTestSettings& GetBltTestSettings() { return bltTestSettings_; }
+    /// The border colours of samplers. Null only while the device is made or torn down.
+    GpuEntryTable* GetEntryTable() const { return entryTable_.get(); }
 
     /// States that the host keeps for the device; what they mean is the host's business.
     virtual bool QueryHostState1() { return false; }
@@ -106,6 +109,7 @@ private:
     BltTestSettings bltTestSettings_;
     std::unique_ptr<BindingTable> bindingTable_;
     std::array<std::unique_ptr<PacketWriter>, kEngineKindCount> writers_;
+    std::unique_ptr<GpuEntryTable> entryTable_;
     std::array<platform::Signal, kEvents> events_;
     std::array<platform::Mutex, kLocks> locks_;
 };

@@ -54,14 +54,16 @@ TEST(Dx9Device, SteadyFramesAllocateNothing) {
     host.HostAddAllocationRefEx = [](HostHandle, const HostAllocationRef*) { return 1u; };
     host.HostQueryContextInfo = nullptr;
 
-    const size_t before = CountedAllocations();
-    for (int frame = 0; frame < 100; ++frame) {
+    const auto drawFrame = [&] {
         {
             const CommandScope scope(device);
             device.MainWriter()->WriteWriteData(0, 0, std::array{1u, 2u});
         }
         device.MainWriter()->SubmitAndTime();
-    }
+    };
+    drawFrame();
+    const size_t before = CountedAllocations();
+    for (int frame = 0; frame < 100; ++frame) drawFrame();
     EXPECT_EQ(CountedAllocations(), before);
     host = simulated;
 }

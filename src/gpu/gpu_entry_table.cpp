@@ -1,0 +1,49 @@
+#include "gpu/gpu_entry_table.h"
+
+#include "gpu/packet_names.h"
+#include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "services/trace.h"
+
+namespace mmd {
+
+Status GpuEntryTable::Allocate() {
+    if (table_) return Status::Ok;
+    return CreateSurface(device_, table_, kEntries, 1, SurfaceFormat::X32B32G32R32F);
+}
+
+Status GpuEntryTable::BindTable() {
+    if (const Status status = Allocate(); status != Status::Ok) return status;
+    PacketWriter& writer = *device_.MainWriter();
+    const HwSurface& plane = *table_->MainPlane();
+    const uint64_t address = plane.GetGpuAddress() >> 8;
+    const std::array halves{static_cast<uint32_t>(address), static_cast<uint32_t>(address >> 32)};
+    Relocation relocation{
+        .allocation = plane.allocation, .lowValue = halves[0], .lowKind = field::kBuffer.low, .lowDword = 2};
+    const bool hasHighHalf = device_.Adapter().Info().GetFamilyId() != 110;
+    if (hasHighHalf) {
+        relocation.highValue = halves[1];
+        relocation.highKind = field::kBuffer.high;
+        relocation.highDword = 3;
+    }
+    writer.WriteRelocation(relocation);
+    writer.SetContextRegRange(reg::kBorderColours, std::span(halves).first(hasHighHalf ? 2 : 1));
+    return Status::Ok;
+}
+
+Status GpuEntryTable::WriteEntry(uint32_t index, const Entry& entry) {
+    if (index >= kEntries) {
+        TracePoint(TraceCategory::Commands);
+        return Status::Failed;
+    }
+    if (const Status status = Allocate(); status != Status::Ok) return status;
+    PacketWriter& writer = *device_.MainWriter();
+    const HwSurface& plane = *table_->MainPlane();
+    writer.WriteIdleSync();  // draws before may still read the entry
+    writer.WriteWriteData(plane.allocation, plane.GetGpuAddress() + index * sizeof(Entry), entry);
+    return Status::Ok;
+}
+
+}  // namespace mmd
