@@ -83,7 +83,7 @@ private:
     BitRow BackendEquations() const;
     bool HasThickMetadata(MetadataKind kind, const SwizzledMetaSurface& surface) const;
     uint32_t MetaPipeBits(const SwizzledMetaSurface& surface) const;
-    uint64_t CompressionBlockSize(const SwizzledMetaSurface& surface, bool thick, bool spans) const;
+    uint32_t CompressionBlockSize(const SwizzledMetaSurface& surface, bool thick, bool spans) const;
 
     struct Options;
     AddressingStatus FindOptions(const SwizzleModeRequest& request, Options& options) const;

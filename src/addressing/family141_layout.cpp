@@ -135,7 +135,7 @@ AddressingStatus Family141Addressing::PlaceInBlock(const SwizzledSurface& surfac
                                                    SwizzledLevelMap& map) const {
     const auto [pipe, bank] = GetXorBits(surface.swizzleMode);
     if (pipeBankXor >> (pipe + bank) != 0) return AddressingStatus::InvalidParameter;
-    map.patternXor = level.tailOffset ^ uint64_t { pipeBankXor } << config_.interleave;
+    map.patternXor = level.tailOffset ^ (uint64_t{pipeBankXor} << config_.interleave);
     return AddressingStatus::Success;
 }
 

@@ -62,8 +62,10 @@ uint64_t Family141Addressing::MetaPattern::BlockAt(uint64_t address) const {
 BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const SwizzledMetaSurface& surface) const {
     const SwizzleMode mode = Mode(surface.swizzleMode);
     const bool thick = HasThickMetadata(kind, surface);
-    const uint32_t elementLog2 = ElementLog2(surface.bitsPerElement);
-    const uint32_t fragmentsLog2 = Log2(surface.fragments);
+    const bool isMask = kind == MetadataKind::Mask;
+    const uint32_t elementLog2 =
+        ElementLog2(isMask ? FragmentMaskBits(surface.samples, surface.fragments) : surface.bitsPerElement);
+    const uint32_t fragmentsLog2 = isMask ? 0 : Log2(surface.fragments);
     const uint32_t pipes = MetaPipeBits(surface);
 
     BitRow data;
@@ -125,9 +127,8 @@ Family141Addressing::MetaPattern Family141Addressing::BuildMetaPattern(MetadataK
                                                                        uint32_t selector) const {
     const bool isCompression = kind == MetadataKind::Compression;
     const bool thick = HasThickMetadata(kind, surface);
-    const uint32_t fragmentsLog2 = Log2(surface.fragments);
-    const uint32_t ownFragments =
-        isCompression ? std::min(fragmentsLog2, config_.maxCompressedFragments) : fragmentsLog2;
+    const uint32_t fragmentsLog2 = isCompression ? Log2(surface.fragments) : 0;
+    const uint32_t ownFragments = std::min(fragmentsLog2, config_.maxCompressedFragments);
 
     // The metadata's own order, as far as one block reaches.
     BitRow order;
@@ -135,7 +136,7 @@ Family141Addressing::MetaPattern Family141Addressing::BuildMetaPattern(MetadataK
     const std::string_view cycle = selector != 0 ? "yxz" : "xyz";
     ExtendRow(order, cycle.substr(0, thick ? 3 : 2), kOrderBits);
     const uint64_t inBlock = layout.block.CoordBits() | kSampleLane;
-    order = Without(order, ~inBlock | layout.compressed.CoordBits() | (isCompression ? 0 : kSampleLane));
+    order = Without(order, ~inBlock | layout.compressed.CoordBits());
 
     // Every equation for a pipe or back end makes one bit of the order superfluous.
     const BitRow pipes = MetaPipeEquations(kind, surface);
@@ -184,7 +185,7 @@ SwizzledMetaAddress Family141Addressing::LocateMetadata(MetadataKind kind,
                            (at.x >> layout.block.x);
     const uint64_t address = EvaluateRow(pattern.row, PackCoord(at)) | pattern.PlaceBlock(block);
     const uint64_t pipe = request.pipeBankXor & ((1u << MetaPipeBits(request.surface)) - 1);
-    return {.offset = address >> 1 ^ pipe << config_.interleave,
+    return {.offset = (address >> 1) ^ (pipe << config_.interleave),
             .bit = kind == MetadataKind::Mask ? static_cast<uint32_t>(address & 1) * 4 : 0};
 }
 
@@ -201,7 +202,7 @@ AddressingStatus Family141Addressing::ComputeDepthMetaCoord(const SwizzledMetaSu
 
     const MetaPattern pattern = BuildMetaPattern(MetadataKind::Depth, surface, layout, 0);
     const uint64_t pipe = pipeBankXor & ((1u << MetaPipeBits(surface)) - 1);
-    const uint64_t address = (offset ^ pipe << config_.interleave) << 1;
+    const uint64_t address = (offset ^ (pipe << config_.interleave)) << 1;
     const uint64_t block = pattern.BlockAt(address);
     const uint64_t inSlice = block % layout.blocksPerSlice;
     const uint32_t blocksAcross = layout.pitch >> layout.block.x;

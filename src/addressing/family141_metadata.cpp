@@ -149,9 +149,10 @@ AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const Sw
     uint64_t totalAlignment = alignment;
     uint32_t fragments = 1;
     if (kind == MetadataKind::Compression) {
-        blockSize = CompressionBlockSize(surface, thick, spanLog2 != 0);
+        const uint32_t size = CompressionBlockSize(surface, thick, spanLog2 != 0);
         layout.compressed = CompressedBlock(mode.type, ElementLog2(surface.bitsPerElement), thick);
-        layout.block = GrowBlock(layout.compressed, Log2(blockSize), thick, surface.mipLevels > 1);
+        layout.block = GrowBlock(layout.compressed, Log2(size), thick, surface.mipLevels > 1);
+        blockSize = size;
         fragments = surface.fragments;
         if (Log2(fragments) > config_.maxCompressedFragments) {
             alignment <<= Log2(fragments) - config_.maxCompressedFragments;
@@ -185,13 +186,13 @@ AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const Sw
     return AddressingStatus::Success;
 }
 
-uint64_t Family141Addressing::CompressionBlockSize(const SwizzledMetaSurface& surface, bool thick,
+uint32_t Family141Addressing::CompressionBlockSize(const SwizzledMetaSurface& surface, bool thick,
                                                    bool spans) const {
-    const uint64_t size = (thick ? 65536 : 4096) / surface.fragments;
+    const uint32_t size = (thick ? 65536 : 4096) / surface.fragments;
     if (!spans) return size;
     const uint32_t backends = config_.engines + config_.backendsPerEngine;
-    const uint64_t forBackends = uint64_t{thick ? 262144u : 1024u} << backends;
-    return std::min(std::max(size, forBackends), uint64_t{surface.bitsPerElement} * 65536);
+    const uint32_t forBackends = (thick ? 262144u : 1024u) << backends;
+    return std::min(std::max(size, forBackends), surface.bitsPerElement * 65536);
 }
 
 AddressingStatus Family141Addressing::CheckMetaAddress(MetadataKind kind, const SwizzledMetaSurface& surface,
@@ -203,8 +204,12 @@ AddressingStatus Family141Addressing::CheckMetaAddress(MetadataKind kind, const 
         const bool tiled = Mode(surface.swizzleMode).block > SwizzleMode::Block::Linear;
         return tiled ? AddressingStatus::Success : AddressingStatus::InvalidParameter;
     }
-    if (kind == MetadataKind::Depth && !single) return AddressingStatus::UnsupportedMipCount;
-    return surface.linear ? AddressingStatus::InvalidParameter : AddressingStatus::Success;
+    bool valid = !surface.linear;
+    if (kind == MetadataKind::Depth) {
+        if (!single) return AddressingStatus::UnsupportedMipCount;
+        valid = valid && IsTileable(surface.bitsPerElement);
+    }
+    return valid ? AddressingStatus::Success : AddressingStatus::InvalidParameter;
 }
 
 }  // namespace mmd

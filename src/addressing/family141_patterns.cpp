@@ -126,7 +126,7 @@ BitRow Family141Addressing::FindPatternRow(ResourceKind kind, uint32_t swizzleMo
                                            uint32_t fragments) const {
     const SwizzleMode mode = Mode(swizzleMode);
     const bool forPlanesOnly = mode.block == SwizzleMode::Block::Bytes256 || mode.type == SwizzleType::Render;
-    if (mode.block <= SwizzleMode::Block::Linear || elementLog2 > 4) return {};
+    if (mode.block <= SwizzleMode::Block::Linear || elementLog2 > 4 || fragments > 8) return {};
     if (kind == ResourceKind::Volume && forPlanesOnly) return {};
     return BuildPattern(kind, swizzleMode, elementLog2, kind == ResourceKind::Volume ? 0 : Log2(fragments))
         .row;

@@ -20,13 +20,13 @@ SwizzledSurface Complete(SwizzledSurface surface) {
 ElementCoord AddressableSize(const SwizzledSurface& surface, const SwizzledLayout& layout,
                              uint32_t mipLevel) {
     const SwizzledMipLevel& level = layout.levels[mipLevel];
-    ElementCoord size{.x = level.pitch, .y = level.height, .z = surface.slices, .sample = surface.fragments};
-    if (surface.kind == ResourceKind::Volume) size.z = level.depth;
+    ElementCoord size{level.pitch, level.height, level.depth, surface.fragments};
     if (mipLevel >= layout.firstTailLevel) {
         size.x = MipSize(surface.width, mipLevel);
         size.y = MipSize(surface.height, mipLevel);
-        if (surface.kind == ResourceKind::Volume) size.z = MipSize(surface.slices, mipLevel);
+        size.z = MipSize(surface.slices, mipLevel);
     }
+    if (surface.kind != ResourceKind::Volume) size.z = surface.slices;
     return size;
 }
 

@@ -34,10 +34,11 @@ constexpr bool IsPackedPair(uint32_t format) { return format == 39 || format == 
 /// A surface that still needs a swizzle mode.
 struct SwizzleModeRequest {
     SwizzledSurfaceFlags flags{};
-    bool preferDisplayOrder = false;  ///< as if the surface went to a display; families 141 and 142
-    bool strictBlocks = false;  ///< same: never linear when compressed, deep pixels never spread over pipes
     bool tightPadding = false;  ///< a larger block may cost half as much again, not twice as much
-    bool smallestSize = false;  ///< a larger block may cost nothing; families 141 and 142
+    // The next three matter to families 141 and 142.
+    bool smallestSize = false;        ///< a larger block may cost nothing
+    bool preferDisplayOrder = false;  ///< as if the surface went to a display
+    bool strictBlocks = false;  ///< never linear when compressed; depth with many fragments isn't spread
     ResourceKind kind = ResourceKind::Plane;
     uint32_t format = 0;           ///< the library's format code; 0 when `bitsPerElement` tells all
     uint32_t forbiddenBlocks = 0;  ///< set of block sizes

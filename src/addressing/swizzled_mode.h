@@ -24,9 +24,8 @@ struct SwizzleMode {
 
     Block block = Block::None;  ///< None: the GPU doesn't have the mode
     SwizzleType type = SwizzleType::Depth;
-    bool spread = false;  ///< X and T: blocks take turns over pipes and banks by XOR
-    bool withinBlock =
-        false;  ///< T: nothing from outside the block takes part, as partial residency needs it
+    bool spread = false;       ///< X and T: blocks take turns over pipes and banks by XOR
+    bool withinBlock = false;  ///< T: only by bits of the block itself, as partial residency needs it
 
     constexpr bool IsSpreadByPosition() const { return spread && !withinBlock; }
 };

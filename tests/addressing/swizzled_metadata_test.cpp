@@ -183,6 +183,40 @@ TEST(SwizzledMetadata141, EveryTileHasItsOwn) {
     }
 }
 
+TEST(SwizzledMetadata141, LiesOnThePipeOfDepthAndFragmentMask) {
+    std::mt19937 random(9);
+    for (const SwizzledGpu& gpu : Gpus(141)) {
+        const uint32_t pipesLog2 = gpu.config.pipes + gpu.config.engines;
+        if (pipesLog2 > 5) continue;
+        SCOPED_TRACE(Describe(gpu));
+        const auto library = CreateSwizzled(gpu);
+        // Eight samples with four fragments take a mask of 32 bits, whatever the surface itself has.
+        const SwizzledMetaSurface depth{
+            .pipeAligned = true, .swizzleMode = 24, .bitsPerElement = 32, .width = 300, .height = 300};
+        SwizzledMetaSurface mask = depth;
+        mask.bitsPerElement = 128;
+        mask.samples = 8;
+        mask.fragments = 4;
+        SwizzledLevelMap map;
+        ASSERT_EQ(library->MapMipLevel({.swizzleMode = 24, .bitsPerElement = 32, .width = 300, .height = 300},
+                                       0, 0, map),
+                  Status::Success);
+        for (int i = 0; i < 50; ++i) {
+            const ElementCoord at{static_cast<uint32_t>(random() % 300),
+                                  static_cast<uint32_t>(random() % 300)};
+            for (const auto& [kind, surface] :
+                 {std::pair(MetadataKind::Depth, depth), std::pair(MetadataKind::Mask, mask)}) {
+                SwizzledMetaAddress address;
+                ASSERT_EQ(library->ComputeMetaAddress(kind, {.surface = surface, .element = at}, address),
+                          Status::Success);
+                ASSERT_EQ(
+                    (address.offset ^ map.Offset(at)) >> gpu.config.interleave & ((1u << pipesLog2) - 1), 0u)
+                    << Describe(kind, surface);
+            }
+        }
+    }
+}
+
 TEST(SwizzledMetadata141, FindsThePixelsOfDepthMetadata) {
     std::mt19937 random(8);
     for (const SwizzledGpu& gpu : Gpus(141)) {
