@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <bit>
+#include <limits>
 
 #include "addressing/element_format.h"
 #include "addressing/family141_addressing.h"
@@ -102,11 +103,14 @@ uint32_t Family141Addressing::DropWastefulBlocks(const SwizzleModeRequest& reque
         return blocks & (kBlock256 | kBlockLinear);
     }
     const uint64_t step = std::max(alignment / (request.bitsPerElement / 8), 1u);
-    const auto size = [&](uint32_t swizzleMode) {
+    const auto size = [&](uint32_t block, uint32_t swizzleMode) {
+        if (!(blocks & block)) return std::numeric_limits<uint64_t>::max();
         const uint64_t elements = PaddedElements(request, swizzleMode, IsOnDisplay(request) ? 32 : 1);
         return (elements + step - 1) / step * step;
     };
-    const uint64_t size256 = size(1), size4k = size(21), size64k = size(25);
+    const uint64_t size256 = size(kBlock256, 1);
+    const uint64_t size4k = size(kBlock4k, 21);
+    const uint64_t size64k = size(kBlock64k, 25);
 
     if (request.smallestSize) {
         const bool smaller4k = (blocks & kBlock4k) && size4k < size64k;

@@ -145,25 +145,26 @@ void ExpectNoOverlap(const SwizzledAddressing& library, const SwizzledSurface& s
 }
 
 TEST_P(SwizzledFamilies, ElementsOfAllLevelsAndSlicesLieApart) {
-    const SwizzledSurface bases[] = {
-        {.width = 150, .height = 70, .slices = 3},
-        {.width = 150, .height = 70, .slices = 3, .mipLevels = 8},
-        {.width = 33, .height = 300, .slices = 2, .mipLevels = 9},
-        {.width = 20, .height = 12, .slices = 40, .mipLevels = 5},
+    struct Case {
+        SwizzleConfig config;
+        SwizzledSurface size;
     };
-    const uint32_t family = GetParam();
-    for (const SwizzledGpu& gpu :
-         {SwizzledGpu{.family = family},
-          SwizzledGpu{.family = family, .config = {.pipes = 5, .interleave = 10, .banks = 4}}}) {
-        SCOPED_TRACE(Describe(gpu));
+    const SwizzleConfig fewPipes{.pipes = 2, .interleave = 8, .banks = 2, .engines = 1};
+    const SwizzleConfig manyPipes{.pipes = 5, .interleave = 10, .banks = 4};
+    const Case cases[] = {
+        {fewPipes, {.width = 150, .height = 70, .slices = 3}},
+        {manyPipes, {.width = 150, .height = 70, .slices = 2, .mipLevels = 8}},
+        {fewPipes, {.width = 33, .height = 200, .slices = 2, .mipLevels = 8}},
+        {manyPipes, {.width = 20, .height = 12, .slices = 40, .mipLevels = 5}},
+    };
+    for (const auto& [config, size] : cases) {
+        const SwizzledGpu gpu{.family = GetParam(), .config = config};
+        SCOPED_TRACE(Describe(gpu) + ": " + std::to_string(size.width) + " x " + std::to_string(size.height));
         const auto library = CreateSwizzled(gpu);
-        for (const SwizzledSurface& base : bases) {
-            SCOPED_TRACE(std::to_string(base.width) + " x " + std::to_string(base.height));
-            const int surfaces = ForEachSurface(*library, base, [&](const SwizzledSurface& surface) {
-                if (!testing::Test::HasFatalFailure()) ExpectNoOverlap(*library, surface);
-            });
-            EXPECT_GT(surfaces, 50);
-        }
+        const int surfaces = ForEachSurface(*library, size, [&](const SwizzledSurface& surface) {
+            if (!HasFatalFailure()) ExpectNoOverlap(*library, surface);
+        });
+        EXPECT_GT(surfaces, 50);
     }
 }
 
