@@ -131,7 +131,6 @@ uint32_t Family141Addressing::DropWastefulBlocks(const SwizzleModeRequest& reque
 
 AddressingStatus Family141Addressing::PickSwizzleMode(const SwizzleModeRequest& request,
                                                       SwizzleModeChoice& choice) const {
-    if (request.flags.fragmentMask) choice.kind = ResourceKind::Plane;
     if (request.bitsPerElement < 8) return AddressingStatus::InvalidParameter;
     choice.requestedTypes = request.allowedTypes ? request.allowedTypes : 15;
     if (request.kind == ResourceKind::Line) {

@@ -25,7 +25,7 @@ BlockBits CompressedBlock(SwizzleType type, uint32_t elementLog2, bool thick) {
     return type == SwizzleType::Standard ? kStandard[elementLog2] : ThickTile(elementLog2);
 }
 
-/// Doubles a block 2^doublings times, always its shortest side. With several mip levels it is rather high
+/// Doubles a block so many times, always its shortest side. With several mip levels it becomes rather high
 /// than wide.
 BlockBits GrowBlock(BlockBits block, uint32_t doublings, bool thick, bool severalLevels) {
     for (; doublings > 0; --doublings) {

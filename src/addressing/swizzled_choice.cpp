@@ -30,6 +30,7 @@ SwizzleModeRequest Complete(SwizzleModeRequest request) {
     if (request.flags.fragmentMask) {
         request.bitsPerElement = FragmentMaskBits(request.samples, request.fragments);
         request.samples = request.fragments = 1;
+        request.kind = ResourceKind::Plane;
     }
     return request;
 }

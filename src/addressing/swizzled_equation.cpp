@@ -5,7 +5,6 @@
 namespace mmd {
 namespace {
 
-constexpr uint64_t kRowBits = LowCoordBits(Axis::Y, kBitsPerAxis);
 constexpr uint64_t kSliceBits = LowCoordBits(Axis::Z, kBitsPerAxis);
 
 uint64_t LowestBit(uint64_t bits) { return bits & -bits; }
