@@ -83,10 +83,11 @@ struct DecodeHeaps {
 class DecodeCaps {
 public:
     struct Traits {
-        DecodeFeatures features;
-        DecodeHeaps heaps;
+        DecodeFeatures features{};
+        DecodeHeaps heaps{};
         uint32_t codecs = 0;  ///< a union of `CodecFlag`
         uint32_t tenBitTargetGranularity = 0;
+        uint32_t tileMode = 3;
         uint32_t commandAlignment = 0;  ///< in dwords; 0: jobs are not padded
         uint32_t firmwareLogMode = 0;
         bool swapsBitstreamBytes = false;
@@ -102,6 +103,8 @@ public:
     uint32_t GetTargetGranularity() const { return Has(DecodeFeature::SwizzleModes) ? 32 : 16; }
     /// The same for ten-bit HEVC; 0: as for the others.
     uint32_t GetTenBitTargetGranularity() const { return traits_.tenBitTargetGranularity; }
+    /// How the engine's own tiling is named in messages.
+    uint32_t GetTileMode() const { return traits_.tileMode; }
     uint32_t GetCommandAlignment() const { return traits_.commandAlignment; }
     uint32_t GetFirmwareLogMode() const { return traits_.firmwareLogMode; }
     /// The engine wants the bytes of each word of the bitstream in reverse.

@@ -1,0 +1,69 @@
+#include "decode/bitstream_pool.h"
+
+#include <algorithm>
+
+namespace mmd {
+
+Status BitstreamPool::Create(DecodeBufferRing::Kind kind, uint32_t count, const Sizes& sizes, HeapType heap) {
+    Release();
+    // Most pictures are small. One buffer must be there for the largest.
+    const uint32_t thirds = count * 4 / 100, seconds = count * 28 / 100;
+    const std::array<uint32_t, kSizes> counts{count - seconds - thirds - 1, seconds, thirds, 1};
+    for (uint32_t i = 0; i < kSizes; ++i) {
+        if (kind == DecodeBufferRing::Kind::Distinct && counts[i] == 0) continue;
+        const uint32_t bytes = i + 1 == kSizes ? sizes.maximum : sizes.base + (i + 1) * sizes.step;
+        DecodeBufferRing& ring = rings_[i].emplace(environment_);
+        const Status status = ring.Create(kind, counts[i], {.bytes = bytes, .heap = heap});
+        if (status != Status::Ok) {
+            Release();
+            return status;
+        }
+    }
+    return Status::Ok;
+}
+
+void BitstreamPool::Release() {
+    for (auto& ring : rings_) ring.reset();
+    current_ = nullptr;
+}
+
+/// The first ring whose next buffer the engine has given back; else the first that is large enough, whose
+/// opening waits for the engine.
+Status BitstreamPool::Find(uint32_t bytes, DecodeBufferRing*& found) {
+    found = nullptr;
+    for (auto& ring : rings_) {
+        if (!ring || ring->Capacity() < bytes) continue;
+        if (!found) found = &*ring;
+        bool isFree = false;
+        if (const Status status = ring->IsNextFree(isFree); status != Status::Ok) return status;
+        if (!isFree) continue;
+        found = &*ring;
+        break;
+    }
+    return found ? Status::Ok : Status::Failed;
+}
+
+Status BitstreamPool::Acquire(uint32_t bytes) {
+    if (current_) {
+        if (const Status status = current_->Close(); status != Status::Ok) return status;
+    }
+    DecodeBufferRing* ring = nullptr;
+    Status status = Find(bytes, ring);
+    if (status == Status::Ok) status = ring->Open();
+    if (status == Status::Ok) current_ = ring;
+    return status;
+}
+
+Status BitstreamPool::Reserve(uint32_t bytes) {
+    if (!current_) return Status::Failed;
+    if (bytes <= current_->Capacity()) return Status::Ok;
+    DecodeBufferRing* larger = nullptr;
+    Status status = Find(bytes, larger);
+    if (status == Status::Ok) status = larger->Open();
+    if (status == Status::Ok) status = larger->Append(current_->Contents());
+    if (status == Status::Ok) status = current_->Close();
+    if (status == Status::Ok) current_ = larger;
+    return status;
+}
+
+}  // namespace mmd

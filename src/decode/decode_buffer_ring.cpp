@@ -1,0 +1,188 @@
+#include "decode/decode_buffer_ring.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "decode/decode_caps.h"
+#include "decode/decode_config.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kMiB = 0x100000;
+
+/// For memory that takes nothing but aligned words.
+void CopyWords(std::byte* destination, std::span<const std::byte> data) {
+    size_t done = 0;
+    const auto copyBytes = [&](size_t end) {
+        for (; done < end; ++done) const_cast<volatile std::byte&>(destination[done]) = data[done];
+    };
+    constexpr size_t kWord = sizeof(uint32_t);
+    const size_t misaligned = reinterpret_cast<uintptr_t>(destination) % kWord;
+    copyBytes(std::min(data.size(), misaligned == 0 ? 0 : kWord - misaligned));
+    for (; data.size() - done >= kWord; done += kWord) {
+        uint32_t word;
+        std::memcpy(&word, &data[done], kWord);
+        *reinterpret_cast<volatile uint32_t*>(destination + done) = word;
+    }
+    copyBytes(data.size());
+}
+
+}  // namespace
+
+Status AllocateDecodeBuffer(const DecodeEnvironment& environment, const DecodeBufferRequest& request,
+                            OwnedSurface& buffer) {
+    // Nearly square, since surfaces have a limit to each side.
+    constexpr uint32_t kWidthStep = 1024;
+    const auto root = static_cast<uint32_t>(std::sqrt(static_cast<double>(request.bytes)));
+    const uint32_t width = (root + kWidthStep) / kWidthStep * kWidthStep;
+    const uint32_t height = request.bytes / width + (request.bytes % width != 0);
+
+    constexpr uint32_t kHostFlag = 0x400;
+    uint32_t flags = SurfaceRequest::kUseHeapType | kHostFlag | request.flags;
+    if (environment.caps.Has(DecodeFeature::PhysicalAccess)) flags |= SurfaceRequest::kPhysicalAccess;
+    return CreateSurface(environment.device, buffer, width, height, SurfaceFormat::X8,
+                         {.heapType = request.heap,
+                          .flags = flags,
+                          .alignment = 1,
+                          .kind = static_cast<uint32_t>(request.use)});
+}
+
+uint32_t GetBufferBytes(VideoSurface& buffer) {
+    const HwSurface* plane = buffer.MainPlane();
+    const uint32_t allocated = plane ? plane->GetAllocSizeBytes() : 0;
+    return allocated != 0 ? allocated : buffer.GetWidth() * buffer.GetHeight();
+}
+
+Status DecodeBufferRing::Create(Kind kind, uint32_t count, const DecodeBufferRequest& request,
+                                bool growable) {
+    Release();
+    kind_ = kind;
+    request_ = request;
+    growable_ = growable;
+    std::vector<OwnedSurface> buffers(kind == Kind::Distinct ? count : 1);
+    for (OwnedSurface& buffer : buffers) {
+        if (const Status status = AllocateDecodeBuffer(environment_, request, buffer); status != Status::Ok) {
+            return status;
+        }
+    }
+    buffers_ = std::move(buffers);
+    current_ = 0;
+    used_ = 0;
+    capacity_ = IsReady() ? GetBufferBytes(*Current()) : 0;
+    return IsReady() ? Status::Ok : Status::Failed;
+}
+
+void DecodeBufferRing::Release() {
+    buffers_.clear();
+    open_ = false;
+}
+
+uint32_t DecodeBufferRing::LockFlags() const {
+    uint32_t flags = VideoSurface::kDoNotFlush;
+    if (kind_ == Kind::Renamed) flags |= VideoSurface::kDiscard;
+    return flags;
+}
+
+Status DecodeBufferRing::Lock() {
+    if (open_) return Status::Ok;
+    const Status status = Current()->Lock(LockFlags());
+    open_ = status == Status::Ok;
+    return status;
+}
+
+Status DecodeBufferRing::Open() {
+    if (!IsReady()) return Status::Failed;
+    if (!open_) {
+        current_ = (current_ + 1) % buffers_.size();
+        if (const Status status = Lock(); status != Status::Ok) return status;
+    }
+    used_ = 0;
+    capacity_ = GetBufferBytes(*Current());
+    return Status::Ok;
+}
+
+Status DecodeBufferRing::Close() {
+    if (!open_) return Status::Ok;
+    const Status status = Current()->Unlock();
+    if (status == Status::Ok) open_ = false;
+    return status;
+}
+
+Status DecodeBufferRing::Write(std::span<const std::byte> data) {
+    if (!IsReady() || !data.data()) return Status::Failed;
+    if (data.empty()) return Status::Ok;
+    const auto bytes = data.size();
+    if (const Status status = MakeRoom(bytes, false); status != Status::Ok) return status;
+    Copy(0, data);
+    used_ = static_cast<uint32_t>(bytes);
+    return Status::Ok;
+}
+
+Status DecodeBufferRing::Append(std::span<const std::byte> data) {
+    if (!IsReady() || !data.data()) return Status::Failed;
+    const uint64_t end = uint64_t{used_} + data.size();
+    if (const Status status = MakeRoom(end, true); status != Status::Ok) return status;
+    Copy(used_, data);
+    used_ = static_cast<uint32_t>(end);
+    return Status::Ok;
+}
+
+Status DecodeBufferRing::PadTo(uint32_t bytes) {
+    if (!IsReady()) return Status::Failed;
+    if (bytes <= used_) return Status::Ok;
+    if (const Status status = MakeRoom(bytes, true); status != Status::Ok) return status;
+    std::memset(Data() + used_, 0, bytes - used_);
+    used_ = bytes;
+    return Status::Ok;
+}
+
+std::byte* DecodeBufferRing::Data() const { return Current()->MainPlane()->cpuAddress; }
+
+void DecodeBufferRing::Copy(uint32_t offset, std::span<const std::byte> data) {
+    if (environment_.config.copiesWords) {
+        CopyWords(Data() + offset, data);
+    } else {
+        std::memcpy(Data() + offset, data.data(), data.size());
+    }
+}
+
+/// Locks the present buffer and sees to it that it can hold so much.
+Status DecodeBufferRing::MakeRoom(uint64_t bytes, bool keepContents) {
+    if (const Status status = Lock(); status != Status::Ok) return status;
+    if (bytes <= capacity_) return Status::Ok;
+    if (!growable_ || bytes > UINT32_MAX - kMiB) return Status::Failed;
+    return Grow(static_cast<uint32_t>(bytes), keepContents);
+}
+
+Status DecodeBufferRing::Grow(uint32_t bytes, bool keepContents) {
+    DecodeBufferRequest request = request_;
+    request.bytes = capacity_ + ((bytes - capacity_) / kMiB + 1) * kMiB;
+    OwnedSurface larger;
+    Status status = AllocateDecodeBuffer(environment_, request, larger);
+    if (status != Status::Ok) return status;
+    status = larger->Lock(LockFlags());
+    if (status != Status::Ok) return status;
+
+    if (keepContents) std::memcpy(larger->MainPlane()->cpuAddress, Data(), used_);
+    buffers_[current_] = std::move(larger);
+    capacity_ = GetBufferBytes(*Current());
+    return Status::Ok;
+}
+
+Status DecodeBufferRing::IsNextFree(bool& isFree) {
+    isFree = true;
+    if (kind_ == Kind::Renamed) return Status::Ok;
+    const size_t next = (current_ + 1) % buffers_.size();
+    if (next == current_ && open_) {
+        isFree = false;
+        return Status::Ok;
+    }
+    VideoSurface& candidate = *buffers_[next];
+    isFree = candidate.Lock(VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush) == Status::Ok;
+    return isFree ? candidate.Unlock() : Status::Ok;
+}
+
+}  // namespace mmd

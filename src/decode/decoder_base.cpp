@@ -1,0 +1,194 @@
+#include "decode/decoder_base.h"
+
+#include <algorithm>
+#include <array>
+
+#include "decode/decode_caps.h"
+#include "decode/decode_config.h"
+#include "decode/decode_target.h"
+#include "platform/clock.h"
+
+namespace mmd {
+
+DecoderBase::DecoderBase(const DecodeEnvironment& environment, uint32_t width, uint32_t height)
+    : environment_(environment),
+      width_(width),
+      height_(height),
+      messageRing_(environment),
+      feedback_(environment) {}
+
+Status DecoderBase::Init() {
+    if (initialized_) return Status::Ok;
+    const Status status = AllocateBuffers();
+    if (status == Status::Ok) {
+        initialized_ = true;
+    } else {
+        ReleaseBuffers();
+    }
+    return status;
+}
+
+Status DecoderBase::AllocateBuffers() {
+    const DecodeCaps& caps = environment_.caps;
+    const DecodeConfig& config = environment_.config;
+    constexpr uint32_t kShortestQueue = 3;
+    queueLength_ = std::max(config.numInputBuffers, kShortestQueue);
+    if (targetGranularity_ == 0) targetGranularity_ = caps.GetTargetGranularity();
+
+    message_ = CreateMessage();
+    message_->SetStreamHandle(static_cast<uint32_t>(platform::Ticks()));
+    WriteStreamRecord();
+
+    const uint32_t messageBytes = message_->BufferBytes();
+    const HeapType messageHeap = caps.Heaps().message;
+    Status status = AllocateDecodeBuffer(
+        environment_, {.bytes = messageBytes, .heap = messageHeap, .use = BufferUse::CpuReads},
+        streamMessage_);
+    if (status != Status::Ok) return status;
+    if (caps.Has(DecodeFeature::AuxBuffer)) {
+        status = AllocateDecodeBuffer(
+            environment_, {.bytes = kAuxBytes, .heap = caps.Heaps().aux, .use = BufferUse::CpuWrites},
+            auxBuffer_);
+        if (status != Status::Ok) return status;
+    }
+    status = messageRing_.Create(RingKind(), queueLength_, {.bytes = messageBytes, .heap = messageHeap});
+    if (status != Status::Ok) return status;
+    status = feedback_.Create(queueLength_);
+    if (status != Status::Ok) return status;
+    return AllocateCodecBuffers();
+}
+
+void DecoderBase::ReleaseBuffers() {
+    initialized_ = false;
+    ReleaseCodecBuffers();
+    messageRing_.Release();
+    feedback_.Release();
+    history_.Clear();
+    auxBuffer_.reset();
+    streamMessage_.reset();
+}
+
+DecodeBufferRing::Kind DecoderBase::RingKind() const {
+    return environment_.config.disableRenaming ? DecodeBufferRing::Kind::Distinct
+                                               : DecodeBufferRing::Kind::Renamed;
+}
+
+DecodeMessage::Form DecoderBase::MessageForm() const {
+    return environment_.caps.Has(DecodeFeature::ItemMessage) ? DecodeMessage::Form::Items
+                                                             : DecodeMessage::Form::Block;
+}
+
+void DecoderBase::WriteStreamRecord() {
+    std::array<uint32_t, 17> record{};
+    if (environment_.caps.Has(DecodeFeature::StreamMark)) {
+        record[14] = 0x01000000;
+    } else {
+        record[13] = 0x80000000;
+    }
+    message_->Place(DecodeMessage::Record::Stream, std::as_bytes(std::span(record)));
+}
+
+template <typename Write>
+Status DecoderBase::FillStreamMessage(DecodeSubmission& submission, Write write) {
+    if (!initialized_) return Status::Failed;
+    Status status = streamMessage_->Lock(VideoSurface::kDoNotFlush);
+    if (status != Status::Ok) return status;
+    write(std::span(streamMessage_->MainPlane()->cpuAddress, message_->BufferBytes()));
+    status = streamMessage_->Unlock();
+    if (status != Status::Ok) return status;
+    submission = {};
+    submission[DecodeBuffer::Message] = streamMessage_.get();
+    submission[DecodeBuffer::Aux] = auxBuffer_.get();
+    return Status::Ok;
+}
+
+Status DecoderBase::BuildCreateMessage(DecodeSubmission& submission) {
+    return FillStreamMessage(
+        submission, [this](std::span<std::byte> buffer) { message_->WriteCreate(buffer, DescribeStream()); });
+}
+
+Status DecoderBase::BuildDestroyMessage(DecodeSubmission& submission) {
+    return FillStreamMessage(submission,
+                             [this](std::span<std::byte> buffer) { message_->WriteDestroy(buffer); });
+}
+
+Status DecoderBase::CollectFeedback() {
+    if (!initialized_) return Status::Failed;
+    while (!feedback_.IsEmpty()) {
+        if (environment_.config.Tosses(DecodeConfig::kFeedback)) {
+            feedback_.DropOldest();
+            continue;
+        }
+        FeedbackQueue::Picture picture;
+        PictureReport report;
+        if (feedback_.TakeOldest(false, picture, report) != Status::Ok) break;
+        if (const Status status = KeepReport(picture, report); status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+Status DecoderBase::KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report) {
+    PictureStatus& status = picture.status;
+    if (status.bytes != 0) {
+        // Some codecs' numbers have 16 bits, where the engine's go on.
+        if (static_cast<uint16_t>(report.feedbackNumber) != static_cast<uint16_t>(status.feedbackNumber)) {
+            return RecordError();
+        }
+        status.Add(report);
+        history_.Push(status);
+    }
+    errorCount_ = 0;
+    return Status::Ok;
+}
+
+Status DecoderBase::RecordError() {
+    constexpr uint32_t kMostErrors = 3;
+    if (errorCount_ >= kMostErrors) return Status::Failed;
+    ++errorCount_;
+    resetRequested_ = true;
+    return Status::Ok;
+}
+
+Status DecoderBase::OpenPictureBuffers() {
+    if (const Status status = CollectFeedback(); status != Status::Ok) return status;
+    if (feedback_.IsFull()) {
+        // The next buffer is the oldest picture's.
+        FeedbackQueue::Picture picture;
+        PictureReport report;
+        if (feedback_.TakeOldest(true, picture, report) != Status::Ok) {
+            feedback_.DropOldest();
+        } else if (const Status status = KeepReport(picture, report); status != Status::Ok) {
+            return status;
+        }
+    }
+    if (const Status status = messageRing_.Open(); status != Status::Ok) return status;
+    return feedback_.Open();
+}
+
+Status DecoderBase::QuerySurfaceBusy(const VideoSurface* surface, bool& reusable) {
+    if (const Status status = CollectFeedback(); status != Status::Ok) return status;
+    reusable = !feedback_.IsFull() && !(surface && feedback_.HoldsTarget(surface));
+    return Status::Ok;
+}
+
+Status DecoderBase::ReadStatus(std::span<std::byte> out) {
+    if (const Status status = CollectFeedback(); status != Status::Ok) return status;
+    history_.Take(out);
+    return Status::Ok;
+}
+
+void DecoderBase::SetScaledOutput(uint32_t width, uint32_t height) {
+    outputWidth_ = width & ~1u;
+    outputHeight_ = height & ~1u;
+    scaledOutput_ = outputWidth_ != 0 && outputHeight_ != 0;
+}
+
+SurfaceFormat DecoderBase::GetOutputFormat() const {
+    return outputSurface_ ? outputSurface_->GetFormat() : SurfaceFormat::Invalid;
+}
+
+void DecoderBase::WriteTargetDescription(VideoSurface& target) {
+    mmd::WriteTargetDescription(environment_, target, shortTargetDescription_, *message_);
+}
+
+}  // namespace mmd

@@ -1,0 +1,162 @@
+#include "decode/feedback_queue.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "decode/decode_buffer_ring.h"
+#include "decode/decode_caps.h"
+
+namespace mmd {
+namespace {
+
+struct FeedbackItem {
+    DecodeFeature feature;
+    uint32_t type;
+    uint32_t bytes;
+};
+constexpr FeedbackItem kItems[] = {
+    {DecodeFeature::TimesItem, 1, 140}, {DecodeFeature::Item9, 9, 12},
+    {DecodeFeature::Item2, 2, 8800},    {DecodeFeature::Item3, 3, 65536},
+    {DecodeFeature::Item4, 4, 1024},    {DecodeFeature::Item5, 5, 4192},
+    {DecodeFeature::Item6, 6, 36},      {DecodeFeature::FirmwareLogItem, 7, 512},
+    {DecodeFeature::Item8, 8, 1072},
+};
+
+constexpr uint32_t kLargeBytes = 131072;
+constexpr uint32_t kPlainBytes = 2048;
+constexpr size_t kPlainLogLevel = 184;
+constexpr uint32_t kItemHeader = 28, kItemEntry = 16, kItemGap = 16;
+
+void Put(std::vector<std::byte>& bytes, size_t offset, std::initializer_list<uint32_t> words) {
+    std::memcpy(&bytes[offset], words.begin(), words.size() * sizeof(uint32_t));
+}
+
+}  // namespace
+
+FeedbackLayout::FeedbackLayout(const DecodeCaps& caps) {
+    if (caps.Has(DecodeFeature::LargeFeedback)) {
+        template_.resize(kLargeBytes);
+        Put(template_, 0, {kLargeBytes});
+        return;
+    }
+    if (!caps.Has(DecodeFeature::ItemFeedback)) {
+        template_.resize(kPlainBytes);
+        Put(template_, 0, {kPlainBytes});
+        logLevel_ = kPlainLogLevel;
+        return;
+    }
+
+    report_ = 12;
+    uint32_t count = 0, bytes = 0;
+    for (const FeedbackItem& item : kItems) {
+        if (!caps.Has(item.feature)) continue;
+        ++count;
+        bytes += item.bytes;
+    }
+    uint32_t offset = kItemHeader + kItemEntry * count + kItemGap;
+    template_.resize(offset + bytes);
+    Put(template_, 0, {kItemHeader + kItemGap, offset + bytes, count});
+    size_t entry = kItemHeader;
+    for (const FeedbackItem& item : kItems) {
+        if (!caps.Has(item.feature)) continue;
+        Put(template_, entry, {item.type, offset, item.bytes, 0});
+        if (item.feature == DecodeFeature::FirmwareLogItem) logLevel_ = offset;
+        entry += kItemEntry;
+        offset += item.bytes;
+    }
+}
+
+void FeedbackLayout::SetLogLevel(uint32_t level) {
+    constexpr uint32_t kMost = 4;
+    if (logLevel_ != 0) Put(template_, logLevel_, {std::min(level, kMost)});
+}
+
+PictureReport FeedbackLayout::Read(std::span<const std::byte> feedback) const {
+    std::array<uint32_t, 3> words;
+    std::memcpy(words.data(), feedback.subspan(report_, sizeof words).data(), sizeof words);
+    return {.feedbackNumber = words[0], .status = words[1], .affectedBlocks = words[2]};
+}
+
+FeedbackQueue::FeedbackQueue(const DecodeEnvironment& environment)
+    : environment_(environment), layout_(environment.caps) {}
+
+Status FeedbackQueue::Create(uint32_t length) {
+    Release();
+    std::vector<Slot> slots(length);
+    const DecodeBufferRequest request{.bytes = static_cast<uint32_t>(layout_.Template().size()),
+                                      .heap = environment_.caps.Heaps().feedback,
+                                      .use = BufferUse::CpuReads};
+    for (Slot& slot : slots) {
+        const Status status = AllocateDecodeBuffer(environment_, request, slot.buffer);
+        if (status != Status::Ok) return status;
+    }
+    slots_ = std::move(slots);
+    return Status::Ok;
+}
+
+void FeedbackQueue::Release() {
+    slots_.clear();
+    first_ = 0;
+    count_ = 0;
+    open_ = false;
+}
+
+bool FeedbackQueue::HoldsTarget(const VideoSurface* target) const {
+    for (size_t i = 0; i < count_; ++i) {
+        if (slots_[IndexOf(i)].picture.target == target) return true;
+    }
+    return false;
+}
+
+Status FeedbackQueue::TakeOldest(bool wait, Picture& picture, PictureReport& report) {
+    if (IsEmpty()) return Status::Failed;
+    VideoSurface& buffer = *slots_[first_].buffer;
+    uint32_t flags = VideoSurface::kDoNotFlush;
+    if (!wait) flags |= VideoSurface::kDoNotWait;
+    Status status = buffer.Lock(flags);
+    if (status != Status::Ok) return status;
+    report = layout_.Read({buffer.MainPlane()->cpuAddress, layout_.Template().size()});
+    status = buffer.Unlock();
+    if (status != Status::Ok) return status;
+    picture = slots_[first_].picture;
+    DropOldest();
+    return Status::Ok;
+}
+
+void FeedbackQueue::DropOldest() {
+    if (IsEmpty()) return;
+    first_ = IndexOf(1);
+    --count_;
+}
+
+Status FeedbackQueue::Open() {
+    if (IsFull()) return Status::Failed;
+    if (open_) return Status::Ok;
+    const Status status = slots_[IndexOf(count_)].buffer->Lock(VideoSurface::kDoNotFlush);
+    open_ = status == Status::Ok;
+    return status;
+}
+
+Status FeedbackQueue::Push(const Picture& picture) {
+    if (!open_) return Status::Failed;
+    Slot& slot = slots_[IndexOf(count_)];
+    if (const uint32_t level = environment_.caps.GetFirmwareLogMode(); level != 0) layout_.SetLogLevel(level);
+    const std::span<const std::byte> contents = layout_.Template();
+    std::memcpy(slot.buffer->MainPlane()->cpuAddress, contents.data(), contents.size());
+    const Status status = slot.buffer->Unlock();
+    if (status != Status::Ok) return status;
+    open_ = false;
+    slot.picture = picture;
+    ++count_;
+    return Status::Ok;
+}
+
+VideoSurface* FeedbackQueue::NewestBuffer() const {
+    return IsEmpty() ? nullptr : slots_[IndexOf(count_ - 1)].buffer.get();
+}
+
+void FeedbackQueue::DropNewest() {
+    if (!IsEmpty()) --count_;
+}
+
+}  // namespace mmd

@@ -1,0 +1,130 @@
+#include "decode/internal_targets.h"
+
+#include <algorithm>
+
+#include "decode/decode_caps.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint8_t kIndexBits = 0x7F;
+
+const HwSurface& PlaneOf(VideoSurface& surface, size_t plane) {
+    return *surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(plane);
+}
+
+uint32_t LowWord(uint64_t address) { return static_cast<uint32_t>(address); }
+uint32_t HighWord(uint64_t address) { return static_cast<uint32_t>(address >> 32); }
+
+}  // namespace
+
+const InternalTargets::Target* InternalTargets::FindReference(uint8_t index) const {
+    const auto found = std::ranges::find(references_, index, &Target::index);
+    return found == references_.end() ? nullptr : &*found;
+}
+
+Status InternalTargets::Prepare(uint32_t width, uint32_t height) {
+    width_ = width;
+    if (current_.surface && !FindReference(current_.index)) {
+        references_.insert(references_.begin(), std::move(current_));
+    }
+    current_ = {};
+    current_.index = picture_.index & kIndexBits;
+    for (Target& target : references_) {
+        target.isReferenced = std::ranges::any_of(
+            picture_.references, [&](uint8_t index) { return (index & kIndexBits) == target.index; });
+    }
+
+    // Ten-bit samples take half as much again, packed into wider rows.
+    const uint32_t rowBytes = picture_.isHighBitDepth ? width * 3 / 2 : width;
+    constexpr uint64_t kSizeStep = 256;
+    const uint64_t bytes = (uint64_t{rowBytes} * height * 3 / 2 + kSizeStep - 1) / kSizeStep * kSizeStep;
+    const Status status = FindSurface(rowBytes, height, bytes, current_.surface);
+    if (status != Status::Ok) return status;
+    std::erase_if(references_, [](const Target& target) { return !target.isReferenced; });
+    return Status::Ok;
+}
+
+Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t bytes, SharedSurface& surface) {
+    const auto fits = [&](const Target& target) {
+        return target.surface && target.surface->GetWidth() == width && target.surface->GetHeight() == height;
+    };
+    const auto sameFrame = std::ranges::find_if(references_, [&](const Target& target) {
+        return target.isReferenced && target.index == current_.index && fits(target);
+    });
+    if (sameFrame != references_.end()) {
+        surface = sameFrame->surface;
+        return Status::Ok;
+    }
+    const auto unused = std::ranges::find_if(
+        references_, [&](const Target& target) { return !target.isReferenced && fits(target); });
+    if (unused != references_.end()) {
+        surface = std::move(unused->surface);
+        return Status::Ok;
+    }
+
+    constexpr uint32_t kHostFlag = 0x400;
+    OwnedSurface created;
+    const Status status = CreateSurface(environment_.device, created, width, height, SurfaceFormat::NV12,
+                                        {.heapType = environment_.caps.Heaps().references,
+                                         .flags = SurfaceRequest::kUseHeapType | kHostFlag,
+                                         .alignment = 4,
+                                         .extra = static_cast<uint32_t>(bytes)});
+    if (status == Status::Ok) surface = std::move(created);
+    return status;
+}
+
+InternalTargets::Record InternalTargets::Describe() const {
+    Record record;
+    if (!current_.surface) return record;
+    const HwSurface& luma = PlaneOf(*current_.surface, 0);
+    const HwSurface& chroma = PlaneOf(*current_.surface, 1);
+    record.lumaPitch = luma.pitch;
+    record.lumaHeight = luma.height;
+    record.lumaBytes = luma.GetSizeBytes();
+    record.chromaPitch = chroma.pitch;
+    record.chromaHeight = chroma.height;
+    record.chromaBytes = chroma.GetSizeBytes();
+    if (picture_.isHighBitDepth) {
+        record.lumaPitch = width_;
+        record.lumaBytes = luma.height * (width_ * 3 / 2);
+        record.chromaPitch = width_ / 2;
+        record.chromaBytes = chroma.height * (width_ * 3 / 2);
+    }
+    record.currentLow = LowWord(luma.GetGpuAddress());
+    record.currentHigh = HighWord(luma.GetGpuAddress());
+
+    // The engine may read a missing reference, so it gets one that exists.
+    const Target* substitute = nullptr;
+    for (const uint8_t index : picture_.references) {
+        if (!substitute) substitute = FindReference(index & kIndexBits);
+    }
+    for (size_t i = 0; i < picture_.references.size(); ++i) {
+        const uint8_t index = picture_.references[i] & kIndexBits;
+        if (index == kNoPicture) continue;
+        const Target* target = FindReference(index);
+        if (!target) target = substitute;
+        if (!target || !target->surface) continue;
+        const uint64_t address = PlaneOf(*target->surface, 0).GetGpuAddress();
+        record.referenceLow[i] = LowWord(address);
+        record.referenceHigh[i] = HighWord(address);
+        ++record.referenceCount;
+    }
+    return record;
+}
+
+void InternalTargets::List(std::span<VideoSurface*> surfaces) const {
+    std::ranges::fill(surfaces, nullptr);
+    if (surfaces.empty()) return;
+    surfaces[0] = current_.surface.get();
+    for (size_t i = 0; i < references_.size() && i + 1 < surfaces.size(); ++i) {
+        surfaces[i + 1] = references_[i].surface.get();
+    }
+}
+
+void InternalTargets::Release() {
+    current_ = {};
+    references_.clear();
+}
+
+}  // namespace mmd

@@ -1,0 +1,373 @@
+#include "decode/vld_decoder_base.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "decode/decode_caps.h"
+#include "decode/decode_config.h"
+#include "decode/decode_target.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint64_t AlignUp(uint64_t value, uint64_t step) { return (value + step - 1) / step * step; }
+
+uint32_t ReadWord(std::span<const std::byte> bytes, size_t offset) {
+    uint32_t value;
+    std::memcpy(&value, bytes.subspan(offset, sizeof value).data(), sizeof value);
+    return value;
+}
+
+/// Of the two-plane formats.
+uint32_t GetPlaneBytes(VideoSurface& surface) {
+    SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
+    uint32_t bytes = 0;
+    for (size_t i = 0; frame && i < 2; ++i) {
+        if (const HwSurface* plane = frame->GetPlaneResource(i)) bytes += plane->GetSizeBytes();
+    }
+    return bytes;
+}
+
+}  // namespace
+
+VldDecoderBase::VldDecoderBase(const DecodeEnvironment& environment, EngineCodec codec, uint32_t width,
+                               uint32_t height)
+    : DecoderBase(environment, width, height),
+      codec_(codec),
+      internalTargets_(environment),
+      bitstreamRing_(environment),
+      bitstreamPool_(environment) {}
+
+void VldDecoderBase::AddPictureBuffer(DecodeBuffer role, std::span<const std::byte> contents,
+                                      bool onlyScaled) {
+    pictureBuffers_.push_back({role, contents, onlyScaled, DecodeBufferRing(environment_)});
+}
+
+Status VldDecoderBase::AllocateCodecBuffers() {
+    const DecodeConfig& config = environment_.config;
+    const HeapType heap = environment_.caps.Heaps().bitstream;
+    const bool usesPool = config.bitstreamBufferType == DecodeConfig::BufferType::Pool;
+    if (config.useIntermediateBuffers) staging_.resize(bitstreamSizes_.maximum);
+
+    Status status = usesPool ? bitstreamPool_.Create(RingKind(), queueLength_, bitstreamSizes_, heap)
+                             : bitstreamRing_.Create(RingKind(), queueLength_,
+                                                     {.bytes = bitstreamSizes_.maximum, .heap = heap});
+    for (PictureBuffer& buffer : pictureBuffers_) {
+        if (status != Status::Ok) break;
+        status = buffer.ring.Create(RingKind(), queueLength_,
+                                    {.bytes = static_cast<uint32_t>(buffer.contents.size()), .heap = heap});
+    }
+    if (status == Status::Ok) status = AllocateEngineMemory();
+    if (status != Status::Ok) VldDecoderBase::ReleaseCodecBuffers();
+    return status;
+}
+
+void VldDecoderBase::ReleaseCodecBuffers() {
+    bitstream_ = nullptr;
+    bitstreamRing_.Release();
+    bitstreamPool_.Release();
+    staging_ = {};
+    for (PictureBuffer& buffer : pictureBuffers_) buffer.ring.Release();
+    references_ = {};
+    work_ = {};
+    internalTargets_.Release();
+}
+
+Status VldDecoderBase::AllocateEngineMemory() {
+    const DecodeHeaps& heaps = environment_.caps.Heaps();
+    if (UsesInternalTargets()) {
+        references_ = {};
+    } else {
+        const uint64_t bytes = GetReferenceMemorySize();
+        if (bytes == 0) return Status::Failed;
+        const Status status = Resize(references_, bytes, heaps.references, referenceFlags_);
+        if (status != Status::Ok) return status;
+    }
+    return Resize(work_, GetWorkBufferSize(), heaps.codecBuffer, 0);
+}
+
+Status VldDecoderBase::Resize(EngineMemory& memory, uint64_t bytes, HeapType heap, uint32_t flags) {
+    if (environment_.caps.Has(DecodeFeature::SizesTo256)) bytes = AlignUp(bytes, 256);
+    if (bytes == memory.bytes) return Status::Ok;
+    // The old memory goes first: both together may be more than there is.
+    memory = {};
+    if (bytes == 0) return Status::Ok;
+    if (bytes > INT32_MAX) return Status::Failed;
+    const DecodeBufferRequest request{
+        .bytes = static_cast<uint32_t>(bytes), .heap = heap, .use = BufferUse::EngineOnly, .flags = flags};
+    const Status status = AllocateDecodeBuffer(environment_, request, memory.buffer);
+    if (status == Status::Ok) memory.bytes = bytes;
+    return status;
+}
+
+DecodeMessage::Opening VldDecoderBase::DescribeStream() const {
+    return {.codec = codec_,
+            .width = width_,
+            .height = height_,
+            .referenceBytes = static_cast<uint32_t>(GetReferenceMemorySize())};
+}
+
+Status VldDecoderBase::Reconfigure(uint32_t width, uint32_t height) {
+    width_ = width;
+    height_ = height;
+    if (const Status status = AllocateEngineMemory(); status != Status::Ok) {
+        ReleaseBuffers();
+        return status;
+    }
+    resetRequested_ = false;
+    return Status::Ok;
+}
+
+Status VldDecoderBase::BeginPicture() {
+    if (!IsInitialized()) return Status::Failed;
+    parametersReceived_ = false;
+    bitstreamReceived_ = false;
+    messageReady_ = false;
+    bitstreamBytes_ = 0;
+    bitstream_ = nullptr;
+    if (const Status status = OpenPictureBuffers(); status != Status::Ok) return status;
+    if (bitstreamRing_.IsReady()) {
+        if (const Status status = bitstreamRing_.Open(); status != Status::Ok) return status;
+    }
+    for (PictureBuffer& buffer : pictureBuffers_) {
+        if (const Status status = buffer.ring.Open(); status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+Status VldDecoderBase::ExecuteBuffers(std::span<const HostBuffer> buffers) {
+    if (!IsInitialized()) return Status::Failed;
+    std::span<const std::byte> bitstream, sliceControl;
+    for (const HostBuffer& buffer : buffers) {
+        if (!buffer.data.data()) continue;
+        if (buffer.kind == SurfaceFormat::SliceControlData) {
+            sliceControl = buffer.data;
+        } else if (buffer.kind == SurfaceFormat::BitStreamData) {
+            if (bitstream.data()) {
+                const Status status = TakeBitstream(bitstream, {});
+                if (status != Status::Ok) return status;
+            }
+            bitstream = buffer.data;
+        } else if (ProcessCodecBuffer(buffer) != Status::Ok) {
+            return Status::Failed;
+        }
+        if (!bitstream.data() || !sliceControl.data()) continue;
+        const Status status = TakeBitstream(bitstream, sliceControl);
+        if (status != Status::Ok) return status;
+        bitstream = sliceControl = {};
+    }
+    return bitstream.data() ? TakeBitstream(bitstream, {}) : Status::Ok;
+}
+
+Status VldDecoderBase::TakeBitstream(std::span<const std::byte> bitstream,
+                                     std::span<const std::byte> sliceControl) {
+    pieces_.clear();
+    // Good slices before a bad one are kept.
+    const Status processed = ProcessBitstream(bitstream, sliceControl);
+    const Status copied = CopyPieces();
+    return processed != Status::Ok ? processed : copied;
+}
+
+Status VldDecoderBase::ProcessBitstream(std::span<const std::byte> bitstream,
+                                        std::span<const std::byte> sliceControl) {
+    constexpr size_t kSliceBytes = 22, kBitsInSlice = 4, kOffset = 8;
+    if (!sliceControl.data()) return Status::Failed;
+    for (; sliceControl.size() >= kSliceBytes; sliceControl = sliceControl.subspan(kSliceBytes)) {
+        const uint32_t bytes = ReadWord(sliceControl, kBitsInSlice) / 8;
+        const uint32_t offset = ReadWord(sliceControl, kOffset);
+        if (uint64_t{offset} + bytes > bitstream.size()) return Status::Failed;
+        AppendBitstream(bitstream.subspan(offset, bytes));
+    }
+    return Status::Ok;
+}
+
+Status VldDecoderBase::CopyPieces() {
+    uint64_t bytes = bitstreamBytes_;
+    for (const auto& piece : pieces_) bytes += piece.size();
+    if (pieces_.empty()) return Status::Ok;
+    if (!staging_.empty()) {
+        if (bytes > staging_.size()) return Status::Failed;
+    } else if (const Status status = OpenBitstream(bytes); status != Status::Ok) {
+        return status;
+    }
+    for (const auto& piece : pieces_) {
+        if (const Status status = CopyPiece(piece); status != Status::Ok) return status;
+    }
+    bitstreamReceived_ = true;
+    return Status::Ok;
+}
+
+Status VldDecoderBase::CopyPiece(std::span<const std::byte> piece) {
+    if (!environment_.caps.SwapsBitstreamBytes()) return Store(piece);
+    std::array<std::byte, 4096> swapped;
+    while (!piece.empty()) {
+        const auto part = piece.first(std::min(piece.size(), swapped.size()));
+        std::ranges::copy(part, swapped.begin());
+        for (size_t i = 0; i + 4 <= part.size(); i += 4) {
+            std::reverse(swapped.begin() + i, swapped.begin() + i + 4);
+        }
+        if (const Status status = Store(std::span(swapped).first(part.size())); status != Status::Ok) {
+            return status;
+        }
+        piece = piece.subspan(part.size());
+    }
+    return Status::Ok;
+}
+
+Status VldDecoderBase::Store(std::span<const std::byte> data) {
+    if (data.empty()) return Status::Ok;
+    if (!staging_.empty()) {
+        std::ranges::copy(data, &staging_[bitstreamBytes_]);
+    } else if (const Status status = bitstream_->Append(data); status != Status::Ok) {
+        return status;
+    }
+    bitstreamBytes_ += static_cast<uint32_t>(data.size());
+    return Status::Ok;
+}
+
+Status VldDecoderBase::OpenBitstream(uint64_t bytes) {
+    constexpr uint64_t kPadding = 128;
+    if (padBitstream_) bytes = AlignUp(bytes, kPadding);
+    if (bytes > UINT32_MAX) return Status::Failed;
+    if (bitstreamRing_.IsReady()) {
+        bitstream_ = &bitstreamRing_;
+        return Status::Ok;
+    }
+    const auto size = static_cast<uint32_t>(bytes);
+    const Status status = bitstream_ ? bitstreamPool_.Reserve(size) : bitstreamPool_.Acquire(size);
+    if (status == Status::Ok) bitstream_ = bitstreamPool_.Current();
+    return status;
+}
+
+Status VldDecoderBase::FinishBitstream() {
+    if (bitstreamBytes_ == 0 && environment_.caps.Has(DecodeFeature::RefusesEmptyBitstream)) {
+        return Status::Failed;
+    }
+    if (!bitstream_) {
+        if (const Status status = OpenBitstream(bitstreamBytes_); status != Status::Ok) return status;
+    }
+    if (!staging_.empty()) {
+        const Status status = bitstream_->Write(std::span(staging_).first(bitstreamBytes_));
+        if (status != Status::Ok) return status;
+    }
+    return padBitstream_ ? bitstream_->PadTo(static_cast<uint32_t>(AlignUp(bitstreamBytes_, 128)))
+                         : Status::Ok;
+}
+
+/// What the engine decodes goes by the stream, so a picture must not be larger than the memory behind it.
+bool VldDecoderBase::FitsInto(const VideoSurface& output) const {
+    constexpr uint32_t kTargetStep = 32;
+    return scaledOutput_ || (width_ <= AlignUp(output.GetWidth(), kTargetStep) &&
+                             height_ <= AlignUp(output.GetHeight(), kTargetStep));
+}
+
+Status VldDecoderBase::EndPicture(VideoSurface& output) {
+    if (!IsInitialized()) return Status::Failed;
+    if (!IsPictureComplete()) return kPictureIncomplete;
+    if (!FitsInto(output)) return Status::Failed;
+    if (const Status status = FinishBitstream(); status != Status::Ok) return status;
+
+    const PictureStatus picture = DescribePicture();
+    WriteFields(output, picture);
+    if (scaledOutput_) {
+        WriteScaledTargetDescription(environment_, output, *message_);
+    } else {
+        WriteTargetDescription(output);
+    }
+    if (UsesInternalTargets()) {
+        const uint64_t width = AlignUp(width_, targetGranularity_);
+        const uint64_t height = AlignUp(height_, targetGranularity_);
+        const Status status =
+            internalTargets_.Prepare(static_cast<uint32_t>(width), static_cast<uint32_t>(height));
+        if (status != Status::Ok) return status;
+        const InternalTargets::Record record = internalTargets_.Describe();
+        message_->Place(DecodeMessage::Record::References, std::as_bytes(std::span(&record, 1)));
+    }
+    if (const Status status = FinalizeMessage(); status != Status::Ok) return status;
+    if (const Status status = HandOver(output, picture); status != Status::Ok) return status;
+    messageReady_ = true;
+    return Status::Ok;
+}
+
+void VldDecoderBase::WriteFields(VideoSurface& output, const PictureStatus& status) {
+    using Field = DecodeMessage::Field;
+    const DecodeCaps& caps = environment_.caps;
+    DecodeMessage& message = *message_;
+    message.Set(Field::FeedbackNumber, status.feedbackNumber);
+    message.Set(Field::Codec, static_cast<uint32_t>(codec_));
+    message.SetBits(Field::PictureFlags, DecodeMessage::kInternalTargets, UsesInternalTargets());
+    message.SetBits(Field::PictureFlags, DecodeMessage::kExternalBuffer, externalBufferAttached_);
+    message.Set(Field::Width, width_);
+    message.Set(Field::Height, height_);
+    message.Set(Field::Pitch, static_cast<uint32_t>(AlignUp(width_, targetGranularity_)));
+    message.Set(Field::BitstreamBytes, bitstream_->Used());
+    message.Set(Field::ReferenceBytes, references_.buffer ? GetBufferBytes(*references_.buffer) : 0);
+    const bool tellsWork = work_.buffer && caps.Has(DecodeFeature::SizesTo256);
+    message.Set(Field::WorkBytes, tellsWork ? GetBufferBytes(*work_.buffer) : 0);
+    message.Set(Field::AuxBytes, auxBuffer_ ? kAuxBytes : 0);
+    message.Set(Field::TargetBytes, IsTwoPlane420(output.GetFormat()) ? GetPlaneBytes(output) : 0);
+    message.Set(Field::EngineMark, caps.Has(DecodeFeature::EngineMark));
+    WriteScalerFields();
+}
+
+void VldDecoderBase::WriteScalerFields() {
+    using Field = DecodeMessage::Field;
+    constexpr uint32_t kOne = 4096;
+    std::array<uint32_t, 17> phases{};
+    std::array<uint32_t, 4> ratios{};
+    uint32_t rows = 0;
+    if (scaledOutput_) {
+        phases = {1, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne};
+        rows = static_cast<uint32_t>(AlignUp(height_, 16) / 16 * kOne);
+        // Fractions with 23 and 24 binary digits, of which the last five are not used.
+        const auto excess = [](uint64_t from, uint64_t to) {
+            return static_cast<uint32_t>((from > to ? from - to : 0) * 0x40000 / to * 32);
+        };
+        const auto ratio = [](uint64_t from, uint64_t to) {
+            return static_cast<uint32_t>(from * 0x80000 / to * 32);
+        };
+        ratios = {excess(height_, outputHeight_), ratio(height_, outputHeight_), excess(width_, outputWidth_),
+                  ratio(width_, outputWidth_)};
+    }
+    const uint32_t on = scaledOutput_;
+    message_->Set(Field::ScalerOn, {on, on});
+    message_->Set(Field::ScalerPhases, phases);
+    message_->Set(Field::ScalerRows, rows);
+    message_->Set(Field::ScalerRatios, ratios);
+}
+
+Status VldDecoderBase::HandOver(const VideoSurface& output, const PictureStatus& picture) {
+    Status status = messageRing_.Write(message_->Bytes());
+    if (status == Status::Ok) status = messageRing_.Close();
+    if (status == Status::Ok) status = bitstream_->Close();
+    for (PictureBuffer& buffer : pictureBuffers_) {
+        if (status == Status::Ok) status = buffer.ring.Write(buffer.contents);
+        if (status == Status::Ok) status = buffer.ring.Close();
+    }
+    return status == Status::Ok ? feedback_.Push({&output, picture}) : status;
+}
+
+Status VldDecoderBase::BuildDecodeMessage(DecodeSubmission& submission) {
+    if (!IsInitialized() || !messageReady_) return Status::Failed;
+    submission = {};
+    submission[DecodeBuffer::Message] = messageRing_.Current();
+    submission[DecodeBuffer::Bitstream] = bitstream_->Current();
+    submission.capacities[static_cast<size_t>(DecodeBuffer::Bitstream)] = bitstream_->Capacity();
+    submission.bitstreamBytes = bitstream_->Used();
+    submission[DecodeBuffer::Aux] = auxBuffer_.get();
+    submission[DecodeBuffer::Feedback] = feedback_.NewestBuffer();
+    submission[DecodeBuffer::Reference] = references_.buffer.get();
+    submission[DecodeBuffer::Work] = work_.buffer.get();
+    submission[scaledOutput_ ? DecodeBuffer::ScaledTarget : DecodeBuffer::Target] = outputSurface_;
+    for (const PictureBuffer& buffer : pictureBuffers_) {
+        if (buffer.onlyScaled && !scaledOutput_) continue;
+        submission[buffer.role] = buffer.ring.Current();
+        submission.capacities[static_cast<size_t>(buffer.role)] = buffer.ring.Capacity();
+    }
+    if (UsesInternalTargets()) internalTargets_.List(submission.internalTargets);
+    submission.engineOption = engineOption_;
+    return Status::Ok;
+}
+
+}  // namespace mmd

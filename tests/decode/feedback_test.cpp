@@ -1,0 +1,152 @@
+#include <algorithm>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "decode/decode_bed.h"
+#include "decode/feedback_queue.h"
+#include "decode/status_history.h"
+#include "simulator/gpu/engines/message_view.h"
+
+namespace mmd {
+namespace {
+
+using enum DecodeFeature;
+using sim::ReadU32;
+
+PictureStatus Line(uint32_t number, uint8_t bytes = 8) {
+    PictureStatus status{.feedbackNumber = number, .bytes = bytes};
+    std::memcpy(status.entry.data(), &number, sizeof number);
+    return status;
+}
+
+TEST(FeedbackLayout, TellsTheEngineWhatTheGpuKnows) {
+    struct Case {
+        DecodeFeatures features;
+        uint32_t bytes, firstWord, count, report, logLevel;
+    };
+    const Case cases[] = {
+        {{}, 2048, 2048, 0, 4, 184},
+        {{LargeFeedback, ItemFeedback}, 131072, 131072, 0, 4, 0},
+        {{ItemFeedback}, 44, 44, 0, 12, 0},
+        {{ItemFeedback, TimesItem}, 200, 44, 1, 12, 0},
+        {{ItemFeedback, TimesItem, Item9, Item2, Item3, Item4, Item5, Item6, FirmwareLogItem, Item8},
+         81512,
+         44,
+         9,
+         12,
+         188 + 140 + 12 + 8800 + 65536 + 1024 + 4192 + 36},
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.bytes);
+        FeedbackLayout layout{DecodeCaps({.features = test.features})};
+        std::vector<std::byte> block(layout.Template().begin(), layout.Template().end());
+        ASSERT_EQ(block.size(), test.bytes);
+        EXPECT_EQ(ReadU32(block, 0), test.firstWord);
+        EXPECT_EQ(ReadU32(block, 8), test.count);
+        if (test.count != 0) {
+            EXPECT_EQ(ReadU32(block, 4), test.bytes);
+            EXPECT_EQ(ReadU32(block, 28), 1u);
+            EXPECT_EQ(ReadU32(block, 32), 44 + 16 * test.count);
+            EXPECT_EQ(ReadU32(block, 36), 140u);
+        }
+
+        layout.SetLogLevel(9);
+        if (test.logLevel != 0) {
+            EXPECT_EQ(ReadU32(layout.Template(), test.logLevel), 4u);
+        } else {
+            EXPECT_TRUE(std::ranges::equal(layout.Template(), block));
+        }
+
+        constexpr uint32_t kAnswer[] = {0x12345, 2, 99};
+        std::memcpy(&block[test.report], kAnswer, sizeof kAnswer);
+        const PictureReport report = layout.Read(block);
+        EXPECT_EQ(report.feedbackNumber, 0x12345u);
+        EXPECT_EQ(report.status, 2u);
+        EXPECT_EQ(report.affectedBlocks, 99u);
+    }
+}
+
+TEST(StatusHistory, GivesTheNewestFirstAndForgetsTheOldest) {
+    StatusHistory history;
+    std::array<std::byte, 20> out;
+    out.fill(std::byte{0xEE});
+    history.Take(out);
+    EXPECT_TRUE(std::ranges::all_of(out, [](std::byte value) { return value == std::byte{}; }));
+
+    for (uint32_t number = 1; number <= 5; ++number) history.Push(Line(number));
+    out.fill(std::byte{0xEE});
+    history.Take(out);
+    EXPECT_EQ(ReadU32(out, 0), 5u);
+    EXPECT_EQ(ReadU32(out, 8), 4u);
+    EXPECT_EQ(ReadU32(out, 16), 0u) << "no half lines";
+
+    for (uint32_t number = 6; number <= 517; ++number) history.Push(Line(number));
+    std::vector<std::byte> all(8 * 600);
+    history.Take(all);
+    EXPECT_EQ(ReadU32(all, 0), 517u);
+    EXPECT_EQ(ReadU32(all, 8 * 511), 6u);
+    EXPECT_EQ(ReadU32(all, 8 * 512), 0u);
+    history.Take(all);
+    EXPECT_EQ(ReadU32(all, 0), 0u);
+}
+
+TEST(PictureStatus, TakesTheEnginesAnswerIntoItsLastBytes) {
+    PictureStatus status = Line(7, 12);
+    status.Add({.feedbackNumber = 7, .status = 3, .affectedBlocks = 0x1234});
+    EXPECT_EQ(ReadU32(status.Entry(), 0), 7u);
+    EXPECT_EQ(ReadU32(status.Entry(), 8), 0x12340003u);
+}
+
+class FeedbackQueueTest : public ::testing::Test {
+protected:
+    FeedbackQueueTest() { EXPECT_EQ(queue.Create(3), Status::Ok); }
+
+    void Submit(uint32_t number) {
+        ASSERT_EQ(queue.Open(), Status::Ok);
+        ASSERT_EQ(queue.Push({.target = nullptr, .status = Line(number)}), Status::Ok);
+        // As the engine answers.
+        VideoSurface& buffer = *queue.NewestBuffer();
+        ASSERT_EQ(buffer.Lock(0), Status::Ok);
+        EXPECT_EQ(ReadU32({buffer.MainPlane()->cpuAddress, 4}, 0), 2048u);
+        std::memcpy(buffer.MainPlane()->cpuAddress + 4, &number, sizeof number);
+        buffer.Unlock();
+    }
+    uint32_t Take(bool wait = false) {
+        FeedbackQueue::Picture picture;
+        PictureReport report;
+        if (queue.TakeOldest(wait, picture, report) != Status::Ok) return 0;
+        EXPECT_EQ(report.feedbackNumber, picture.status.feedbackNumber);
+        return report.feedbackNumber;
+    }
+
+    DecodeBed bed{{}};
+    FeedbackQueue queue{bed.environment};
+};
+
+TEST_F(FeedbackQueueTest, ReportsInOrderOfSubmission) {
+    for (uint32_t round = 0; round < 3; ++round) {
+        for (uint32_t number = 1; number <= 3; ++number) Submit(10 * round + number);
+        EXPECT_TRUE(queue.IsFull());
+        EXPECT_EQ(queue.Open(), Status::Failed);
+        EXPECT_EQ(Take(), 10 * round + 1);
+        Submit(10 * round + 4);
+        queue.DropNewest();
+        EXPECT_EQ(Take(), 10 * round + 2);
+        EXPECT_EQ(Take(), 10 * round + 3);
+        EXPECT_TRUE(queue.IsEmpty());
+        EXPECT_EQ(Take(), 0u);
+    }
+}
+
+TEST_F(FeedbackQueueTest, KeepsAPictureThatTheEngineWorksOn) {
+    Submit(1);
+    Submit(2);
+    bed.bed.faults.Busy(bed.HandleOf(*queue.NewestBuffer()), 1);
+    EXPECT_EQ(Take(), 1u);
+    EXPECT_EQ(Take(), 0u);
+    EXPECT_EQ(Take(true), 2u);
+}
+
+}  // namespace
+}  // namespace mmd

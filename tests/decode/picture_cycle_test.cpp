@@ -1,0 +1,467 @@
+#include <algorithm>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "decode/decode_bed.h"
+#include "decode/vld_decoder_base.h"
+#include "simulator/gpu/engines/message_view.h"
+#include "support/failing_heap.h"
+
+namespace mmd {
+namespace {
+
+using enum DecodeFeature;
+using sim::MessageView;
+using sim::ReadU32;
+using Bytes = std::vector<std::byte>;
+using BufferType = DecodeConfig::BufferType;
+
+/// A codec whose picture parameters are number, width and height, and whose matrices are 64 bytes.
+class SimpleDecoder : public VldDecoderBase {
+public:
+    SimpleDecoder(const DecodeBed& bed, uint32_t width, uint32_t height)
+        : VldDecoderBase(bed.environment, EngineCodec::NewH264, width, height) {
+        AddPictureBuffer(DecodeBuffer::Matrices, matrices_);
+        AddPictureBuffer(DecodeBuffer::ScalerCoefficients, coefficients_, true);
+    }
+
+    bool internalTargets = false;
+    using VldDecoderBase::bitstreamSizes_;
+    using VldDecoderBase::internalTargets_;
+
+private:
+    std::unique_ptr<DecodeMessage> CreateMessage() const override {
+        using enum DecodeMessage::Record;
+        return std::make_unique<DecodeMessage>(
+            MessageForm(), codec_,
+            std::initializer_list<DecodeMessage::Record>{Picture, H264, Stream, Output, References});
+    }
+    Status ProcessCodecBuffer(const HostBuffer& buffer) override {
+        if (buffer.kind == SurfaceFormat::InverseQuantizationData) {
+            std::ranges::copy(buffer.data, matrices_.begin());
+            return Status::Ok;
+        }
+        if (buffer.data.size() != 12) return Status::Failed;
+        number_ = ReadU32(buffer.data, 0);
+        const uint32_t width = ReadU32(buffer.data, 4), height = ReadU32(buffer.data, 8);
+        resetRequested_ = resetRequested_ || width != width_ || height != height_;
+        width_ = width;
+        height_ = height;
+        parametersReceived_ = true;
+        return Status::Ok;
+    }
+    PictureStatus DescribePicture() const override {
+        PictureStatus status{.feedbackNumber = number_, .bytes = 8};
+        std::memcpy(status.entry.data(), &number_, sizeof number_);
+        return status;
+    }
+    uint64_t GetReferenceMemorySize() const override { return uint64_t{width_} * height_ * 6; }
+    uint64_t GetWorkBufferSize() const override { return width_ * 10; }
+    bool UsesInternalTargets() const override { return internalTargets; }
+
+    uint32_t number_ = 0;
+    std::array<std::byte, 64> matrices_{};
+    std::array<std::byte, 128> coefficients_{};
+};
+
+template <typename... Words>
+Bytes WordsOf(Words... words) {
+    const std::array<uint32_t, sizeof...(words)> all{static_cast<uint32_t>(words)...};
+    const auto bytes = std::as_bytes(std::span(all));
+    return {bytes.begin(), bytes.end()};
+}
+
+struct Slice {
+    uint32_t offset, bytes;
+};
+Bytes SliceControl(std::initializer_list<Slice> slices) {
+    Bytes control(22 * slices.size());
+    std::byte* entry = control.data();
+    for (const auto& [offset, bytes] : slices) {
+        const uint32_t bits = bytes * 8 + 7;
+        std::memcpy(entry + 4, &bits, 4);
+        std::memcpy(entry + 8, &offset, 4);
+        entry += 22;
+    }
+    return control;
+}
+
+Bytes Ramp(size_t size) {
+    Bytes bytes(size);
+    for (size_t i = 0; i < size; ++i) bytes[i] = std::byte(i * 5 + i / 256 + 1);
+    return bytes;
+}
+
+/// A stream and its application.
+struct Stream {
+    explicit Stream(DecodeFeatures features = {}, const DecodeConfig& config = {}, uint32_t width = 320,
+                    uint32_t height = 240, bool swaps = false)
+        : bed({.features = features, .swapsBitstreamBytes = swaps}, config), decoder(bed, width, height) {
+        EXPECT_EQ(CreateSurface(*bed.dx9.Library(), target, width, height, SurfaceFormat::NV12), Status::Ok);
+        decoder.SetOutputSurface(target.get());
+    }
+
+    Status Send(SurfaceFormat kind, const Bytes& data) {
+        const HostBuffer buffer{kind, data};
+        return decoder.ExecuteBuffers({&buffer, 1});
+    }
+    Status SendParameters(uint32_t number) {
+        return Send(SurfaceFormat::PictureParamsData,
+                    WordsOf(number, decoder.GetWidth(), decoder.GetHeight()));
+    }
+    Status SendBitstream(const Bytes& bitstream, const Bytes& control) {
+        const HostBuffer buffers[] = {{SurfaceFormat::BitStreamData, bitstream},
+                                      {SurfaceFormat::SliceControlData, control}};
+        return decoder.ExecuteBuffers(buffers);
+    }
+    Status SendBitstream(const Bytes& bitstream) {
+        return SendBitstream(bitstream, SliceControl({{0, static_cast<uint32_t>(bitstream.size())}}));
+    }
+    /// A whole picture, with the engine's answer.
+    Status Decode(uint32_t number, uint32_t answer) {
+        for (const Status status : {decoder.BeginPicture(), SendParameters(number), SendBitstream(Ramp(300)),
+                                    decoder.EndPicture(*target), decoder.BuildDecodeMessage(submission)}) {
+            if (status != Status::Ok) return status;
+        }
+        Answer(answer);
+        return Status::Ok;
+    }
+    Status Decode(uint32_t number) { return Decode(number, number); }
+    void Answer(uint32_t number) {
+        VideoSurface& feedback = *submission[DecodeBuffer::Feedback];
+        ASSERT_EQ(feedback.Lock(0), Status::Ok);
+        const uint32_t words[] = {number, 1, 20};
+        std::memcpy(feedback.MainPlane()->cpuAddress + 4, words, sizeof words);
+        feedback.Unlock();
+    }
+
+    static Bytes Read(VideoSurface* buffer, size_t size) {
+        EXPECT_EQ(buffer->Lock(0), Status::Ok);
+        const std::byte* data = buffer->MainPlane()->cpuAddress;
+        Bytes bytes(data, data + size);
+        buffer->Unlock();
+        return bytes;
+    }
+
+    DecodeBed bed;
+    OwnedSurface target;
+    SimpleDecoder decoder;
+    DecodeSubmission submission;
+};
+
+TEST(PictureCycle, HandsEverythingToTheEngine) {
+    const DecodeFeatures items{ItemMessage, AuxBuffer, SizesTo256};
+    const DecodeConfig configs[] = {
+        {},
+        {.bitstreamBufferType = BufferType::Ring},
+        {.disableRenaming = true},
+        {.disableRenaming = true, .bitstreamBufferType = BufferType::Ring},
+        {.useIntermediateBuffers = true},
+        {.bitstreamBufferType = BufferType::Ring, .useIntermediateBuffers = true, .copiesWords = true},
+    };
+    for (const DecodeConfig& config : configs) {
+        for (const DecodeFeatures& features : {DecodeFeatures{}, items}) {
+            Stream stream(features, config);
+            ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+            stream.decoder.SetStreamHandle(4711);
+            const Bytes first = Ramp(1001), second = Ramp(70), matrices = Ramp(64);
+            for (uint32_t number = 1; number <= 40; ++number) {
+                ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+                ASSERT_EQ(stream.SendParameters(number), Status::Ok);
+                ASSERT_EQ(stream.Send(SurfaceFormat::InverseQuantizationData, matrices), Status::Ok);
+                ASSERT_EQ(stream.SendBitstream(first, SliceControl({{500, 501}, {0, 3}})), Status::Ok);
+                ASSERT_EQ(stream.SendBitstream(second), Status::Ok);
+                ASSERT_EQ(stream.decoder.EndPicture(*stream.target), Status::Ok);
+                ASSERT_EQ(stream.decoder.BuildDecodeMessage(stream.submission), Status::Ok);
+                stream.Answer(number);
+            }
+
+            const DecodeSubmission& submission = stream.submission;
+            Bytes bitstream(first.begin() + 500, first.end());
+            bitstream.insert(bitstream.end(), first.begin(), first.begin() + 3);
+            bitstream.insert(bitstream.end(), second.begin(), second.end());
+            bitstream.resize(640);
+            EXPECT_EQ(submission.bitstreamBytes, 640u);
+            EXPECT_EQ(Stream::Read(submission[DecodeBuffer::Bitstream], 640), bitstream);
+            EXPECT_EQ(Stream::Read(submission[DecodeBuffer::Matrices], 64), matrices);
+            EXPECT_FALSE(submission[DecodeBuffer::ScalerCoefficients]);
+            EXPECT_EQ(submission[DecodeBuffer::Target], stream.target.get());
+            EXPECT_EQ(submission[DecodeBuffer::Aux] != nullptr, features.Has(AuxBuffer));
+            EXPECT_GE(GetBufferBytes(*submission[DecodeBuffer::Reference]), 320u * 240 * 6);
+
+            const Bytes message = Stream::Read(submission[DecodeBuffer::Message], 3556);
+            const auto view = MessageView::Open(message);
+            ASSERT_TRUE(view);
+            EXPECT_EQ(view->StreamHandle(), 4711u);
+            EXPECT_EQ(view->FeedbackNumber(), 40u);
+            EXPECT_EQ(view->GetCodec(), sim::Codec::H264Next);
+            EXPECT_EQ(view->Width(), 320u);
+            EXPECT_EQ(view->Height(), 240u);
+            EXPECT_EQ(view->BitstreamBytes(), 640u);
+        }
+    }
+}
+
+TEST(PictureCycle, TakesSlicesThatLieInTheBitstream) {
+    Stream stream;
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+    const Bytes bitstream = Ramp(100);
+    EXPECT_EQ(stream.SendBitstream(bitstream, SliceControl({{60, 40}})), Status::Ok);
+    EXPECT_EQ(stream.SendBitstream(bitstream, SliceControl({{60, 41}})), Status::Failed);
+    EXPECT_EQ(stream.SendBitstream(bitstream, SliceControl({{0xFFFFFFF0, 0x20}})), Status::Failed);
+    EXPECT_EQ(stream.Send(SurfaceFormat::BitStreamData, bitstream), Status::Failed) << "no slice control";
+    EXPECT_EQ(stream.decoder.ExecuteBuffers({}), Status::Ok);
+    EXPECT_EQ(stream.Send(SurfaceFormat::PictureParamsData, Ramp(11)), Status::Failed);
+}
+
+TEST(PictureCycle, ReversesTheBytesOfWordsForSomeEngines) {
+    Stream stream({}, {}, 320, 240, true);
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    const Bytes bitstream = Ramp(10'000);
+    ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+    ASSERT_EQ(stream.SendParameters(1), Status::Ok);
+    ASSERT_EQ(stream.SendBitstream(bitstream), Status::Ok);
+    EXPECT_EQ(bitstream, Ramp(10'000)) << "the host's buffer is not ours to change";
+    ASSERT_EQ(stream.decoder.EndPicture(*stream.target), Status::Ok);
+    ASSERT_EQ(stream.decoder.BuildDecodeMessage(stream.submission), Status::Ok);
+    Bytes expected = bitstream;
+    for (size_t i = 0; i < expected.size(); i += 4) std::reverse(&expected[i], &expected[i] + 4);
+    EXPECT_EQ(Stream::Read(stream.submission[DecodeBuffer::Bitstream], expected.size()), expected);
+}
+
+TEST(PictureCycle, GrowsWithTheBitstreamUpToTheLimit) {
+    for (const BufferType type : {BufferType::Pool, BufferType::Ring}) {
+        Stream stream({}, {.bitstreamBufferType = type});
+        stream.decoder.bitstreamSizes_ = {.maximum = 0x40000, .base = 0x1000, .step = 0x4000};
+        ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+        ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+        ASSERT_EQ(stream.SendParameters(1), Status::Ok);
+        Bytes sent;
+        for (size_t size : {0x1000, 0x8000, 0x30000}) {
+            const Bytes part = Ramp(size);
+            ASSERT_EQ(stream.SendBitstream(part), Status::Ok);
+            sent.insert(sent.end(), part.begin(), part.end());
+        }
+        EXPECT_EQ(stream.SendBitstream(Ramp(0x7001)), Status::Failed);
+        ASSERT_EQ(stream.decoder.EndPicture(*stream.target), Status::Ok);
+        ASSERT_EQ(stream.decoder.BuildDecodeMessage(stream.submission), Status::Ok);
+        EXPECT_EQ(Stream::Read(stream.submission[DecodeBuffer::Bitstream], sent.size()), sent);
+    }
+}
+
+TEST(PictureCycle, RefusesWhatItCannotSubmit) {
+    Stream stream({RefusesEmptyBitstream});
+    EXPECT_EQ(stream.decoder.BeginPicture(), Status::Failed) << "not initialised";
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    const auto end = [&] { return stream.decoder.EndPicture(*stream.target); };
+
+    ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+    ASSERT_EQ(stream.SendBitstream(Ramp(10)), Status::Ok);
+    EXPECT_EQ(end(), DecoderBase::kPictureIncomplete);
+    EXPECT_EQ(stream.decoder.BuildDecodeMessage(stream.submission), Status::Failed);
+
+    ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+    ASSERT_EQ(stream.SendParameters(1), Status::Ok);
+    ASSERT_EQ(stream.SendBitstream(Ramp(10), SliceControl({{3, 0}})), Status::Ok);
+    EXPECT_EQ(end(), Status::Failed) << "empty bitstream";
+
+    ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+    ASSERT_EQ(stream.Send(SurfaceFormat::PictureParamsData, WordsOf(2, 352, 288)), Status::Ok);
+    ASSERT_EQ(stream.SendBitstream(Ramp(10)), Status::Ok);
+    EXPECT_TRUE(stream.decoder.NeedsReset());
+    EXPECT_EQ(end(), Status::Failed) << "larger than the target";
+
+    bool reusable = false;
+    EXPECT_EQ(stream.decoder.QuerySurfaceBusy(stream.target.get(), reusable), Status::Ok);
+    EXPECT_TRUE(reusable) << "nothing was queued";
+}
+
+TEST(PictureCycle, ReportsWhatTheEngineSays) {
+    Stream stream;
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    // The engine counts on where 16 bits end.
+    for (const uint32_t number : {1u, 2u, 0x10003u}) ASSERT_EQ(stream.Decode(number), Status::Ok);
+    Bytes status(24);
+    ASSERT_EQ(stream.decoder.ReadStatus(status), Status::Ok);
+    EXPECT_EQ(status, WordsOf(0x10003, 20 << 16 | 1, 2, 20 << 16 | 1, 1, 20 << 16 | 1));
+}
+
+TEST(PictureCycle, WantsAResetAfterWrongReports) {
+    Stream stream;
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    bool reusable = false;
+    const auto collect = [&] { return stream.decoder.QuerySurfaceBusy(nullptr, reusable); };
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_EQ(stream.Decode(5, 6), Status::Ok);
+        EXPECT_EQ(collect(), Status::Ok);
+        EXPECT_TRUE(stream.decoder.NeedsReset());
+        ASSERT_EQ(stream.decoder.Reconfigure(320, 240), Status::Ok);
+        EXPECT_FALSE(stream.decoder.NeedsReset());
+    }
+    ASSERT_EQ(stream.Decode(5, 6), Status::Ok);
+    EXPECT_EQ(collect(), Status::Failed);
+    EXPECT_EQ(collect(), Status::Ok) << "one answer for each picture";
+    ASSERT_EQ(stream.Decode(7), Status::Ok);
+    EXPECT_EQ(collect(), Status::Ok);
+    ASSERT_EQ(stream.Decode(5, 6), Status::Ok);
+    EXPECT_EQ(collect(), Status::Ok) << "the good one counts";
+}
+
+TEST(PictureCycle, WaitsWhenTooManyPicturesAreUnderWay) {
+    Stream stream({}, {.numInputBuffers = 1});
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    bool reusable = true;
+    for (uint32_t number = 1; number <= 3; ++number) {
+        ASSERT_EQ(stream.Decode(number), Status::Ok);
+        stream.bed.bed.faults.Busy(stream.bed.HandleOf(*stream.submission[DecodeBuffer::Feedback]), 5);
+    }
+    ASSERT_EQ(stream.decoder.QuerySurfaceBusy(nullptr, reusable), Status::Ok);
+    EXPECT_FALSE(reusable);
+    ASSERT_EQ(stream.Decode(4), Status::Ok);
+    Bytes status(32);
+    ASSERT_EQ(stream.decoder.ReadStatus(status), Status::Ok);
+    EXPECT_EQ(ReadU32(status, 0), 1u) << "a question must not cost a report";
+    EXPECT_EQ(ReadU32(status, 8), 0u);
+
+    ASSERT_EQ(stream.decoder.QuerySurfaceBusy(stream.target.get(), reusable), Status::Ok);
+    EXPECT_FALSE(reusable);
+    for (int i = 0; i < 3; ++i) stream.decoder.WithdrawPicture();
+    ASSERT_EQ(stream.decoder.QuerySurfaceBusy(stream.target.get(), reusable), Status::Ok);
+    EXPECT_TRUE(reusable);
+}
+
+TEST(PictureCycle, ResizesTheEnginesMemory) {
+    Stream stream;
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    ASSERT_EQ(stream.Decode(1), Status::Ok);
+    const VideoSurface* const before = stream.submission[DecodeBuffer::Reference];
+    ASSERT_EQ(stream.decoder.Reconfigure(320, 240), Status::Ok);
+    ASSERT_EQ(stream.Decode(2), Status::Ok);
+    EXPECT_EQ(stream.submission[DecodeBuffer::Reference], before);
+    ASSERT_EQ(stream.decoder.Reconfigure(640, 480), Status::Ok);
+    stream.target.reset();
+    ASSERT_EQ(CreateSurface(*stream.bed.dx9.Library(), stream.target, 640, 480, SurfaceFormat::NV12),
+              Status::Ok);
+    ASSERT_EQ(stream.Decode(3), Status::Ok);
+    EXPECT_GE(GetBufferBytes(*stream.submission[DecodeBuffer::Reference]), 640u * 480 * 6);
+    EXPECT_GE(GetBufferBytes(*stream.submission[DecodeBuffer::Work]), 6400u);
+}
+
+TEST(PictureCycle, ScalesDown) {
+    Stream stream({ItemMessage}, {}, 8192, 4096);
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    stream.decoder.SetScaledOutput(4097, 1024);
+    ASSERT_EQ(stream.Decode(1), Status::Ok);
+    EXPECT_FALSE(stream.submission[DecodeBuffer::Target]);
+    EXPECT_EQ(stream.submission[DecodeBuffer::ScaledTarget], stream.target.get());
+    EXPECT_TRUE(stream.submission[DecodeBuffer::ScalerCoefficients]);
+    const Bytes message = Stream::Read(stream.submission[DecodeBuffer::Message], 3556);
+    const auto view = MessageView::Open(message);
+    ASSERT_TRUE(view);
+    EXPECT_EQ(view->ScaledWidth(), 4096u);
+    EXPECT_EQ(view->ScaledHeight(), 1024u);
+}
+
+TEST(PictureCycle, KeepsReferencesInSurfacesOfItsOwn) {
+    Stream stream({ItemMessage, SwizzleModes});
+    stream.decoder.internalTargets = true;
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    using Indices = std::array<uint8_t, InternalTargets::kMostReferences>;
+    const auto decode = [&](uint8_t index, std::initializer_list<uint8_t> references) {
+        Indices indices;
+        indices.fill(0xFF);
+        std::ranges::copy(references, indices.begin());
+        stream.decoder.internalTargets_.SetPicture({.index = index, .references = indices});
+        EXPECT_EQ(stream.Decode(1), Status::Ok);
+        EXPECT_FALSE(stream.submission[DecodeBuffer::Reference]);
+        std::array<VideoSurface*, 3> surfaces;
+        std::ranges::copy_n(stream.submission.internalTargets.begin(), 3, surfaces.begin());
+        return surfaces;
+    };
+    const auto first = decode(0, {});
+    EXPECT_TRUE(first[0]);
+    EXPECT_FALSE(first[1]);
+    const auto second = decode(1, {0});
+    EXPECT_NE(second[0], first[0]);
+    EXPECT_EQ(second[1], first[0]);
+    // The second field of the same frame.
+    EXPECT_EQ(decode(1, {0, 1})[0], second[0]);
+    // Picture 0 is not needed any more, so its surface is free; 9 was never decoded.
+    const auto third = decode(2, {1, 9});
+    EXPECT_EQ(third[0], first[0]);
+    EXPECT_EQ(third[1], second[0]);
+    EXPECT_FALSE(third[2]);
+
+    const Bytes message = Stream::Read(stream.submission[DecodeBuffer::Message], 3556);
+    const size_t record = 40 + 5 * 16 + 188 + 1124 + 68 + 168;
+    const auto address = [](VideoSurface* surface) {
+        return static_cast<uint32_t>(surface->MainPlane()->GetGpuAddress());
+    };
+    EXPECT_EQ(ReadU32(message, record + 8), 256u) << "rows, aligned";
+    EXPECT_EQ(ReadU32(message, record + 28), 2u);
+    EXPECT_EQ(ReadU32(message, record + 32), address(third[0]));
+    EXPECT_EQ(ReadU32(message, record + 40), address(third[1]));
+    EXPECT_EQ(ReadU32(message, record + 44), address(third[1])) << "in place of the missing one";
+}
+
+TEST(PictureCycle, OpensAndClosesTheStream) {
+    Stream stream({ItemMessage, AuxBuffer});
+    EXPECT_EQ(stream.decoder.BuildCreateMessage(stream.submission), Status::Failed);
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    ASSERT_EQ(stream.decoder.BuildCreateMessage(stream.submission), Status::Ok);
+    Bytes message = Stream::Read(stream.submission[DecodeBuffer::Message], 1024);
+    auto view = MessageView::Open(message);
+    ASSERT_TRUE(view);
+    EXPECT_EQ(view->Type(), sim::MessageType::Create);
+    EXPECT_EQ(view->Width(), 320u);
+    EXPECT_TRUE(stream.submission[DecodeBuffer::Aux]);
+    ASSERT_EQ(stream.decoder.BuildDestroyMessage(stream.submission), Status::Ok);
+    message = Stream::Read(stream.submission[DecodeBuffer::Message], 1024);
+    view = MessageView::Open(message);
+    ASSERT_TRUE(view);
+    EXPECT_EQ(view->Type(), sim::MessageType::Destroy);
+}
+
+TEST(PictureCycle, LeavesNothingBehindWhenMemoryIsShort) {
+    Stream stream({ItemMessage, AuxBuffer}, {.numInputBuffers = 3, .disableRenaming = true});
+    int nth = 1;
+    for (;; ++nth) {
+        stream.bed.bed.faults.FailAllocation(nth);
+        if (stream.decoder.Init() == Status::Ok) break;
+        EXPECT_FALSE(stream.decoder.IsInitialized());
+        EXPECT_EQ(stream.decoder.BeginPicture(), Status::Failed);
+    }
+    EXPECT_GT(nth, 15);
+    stream.bed.bed.faults.FailAllocation(0);
+    EXPECT_EQ(stream.decoder.Init(), Status::Ok);
+    ASSERT_EQ(stream.Decode(1), Status::Ok);
+    stream.decoder.ReleaseBuffers();
+    EXPECT_EQ(stream.decoder.BeginPicture(), Status::Failed);
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    EXPECT_EQ(stream.Decode(2), Status::Ok);
+}
+
+TEST(PictureCycle, AllocatesNothingForASteadyPicture) {
+    Stream stream;
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    const Bytes parameters = WordsOf(1, 320, 240), bitstream = Ramp(5000),
+                control = SliceControl({{0, 4000}, {4000, 1000}});
+    const HostBuffer buffers[] = {{SurfaceFormat::PictureParamsData, parameters},
+                                  {SurfaceFormat::SliceControlData, control},
+                                  {SurfaceFormat::BitStreamData, bitstream}};
+    size_t before = 0;
+    for (int i = 0; i < 10; ++i) {
+        if (i == 5) before = CountedAllocations();
+        ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+        ASSERT_EQ(stream.decoder.ExecuteBuffers(buffers), Status::Ok);
+        ASSERT_EQ(stream.decoder.EndPicture(*stream.target), Status::Ok);
+        ASSERT_EQ(stream.decoder.BuildDecodeMessage(stream.submission), Status::Ok);
+        stream.Answer(1);
+    }
+    EXPECT_EQ(CountedAllocations(), before);
+}
+
+}  // namespace
+}  // namespace mmd
