@@ -10,7 +10,7 @@ namespace mmd {
 
 /// A surface of the Direct3D 9 host. The host makes its memory, asks the library for this object, and names
 /// it by resource and subresource in every callback.
-class Dx9VideoSurface final : public VideoSurface {
+class Dx9VideoSurface : public VideoSurface {
 public:
     // The host's entries.
     static VideoSurface* Create(MmdDeviceBase* device, const HostCreateArguments* arguments,
@@ -50,9 +50,10 @@ public:
     /// The host converts colours when it reads the surface; null ends that.
     void SetColorConversion(const void* conversion);
 
-    /// Words that the host keeps for the surface; their meaning is the host's business.
-    uint32_t QueryHostInfo6() const;
+    uint32_t QueryHostInfo6() const override;
+    /// The same, asked once.
     uint32_t GetCachedHostInfo6();
+    /// Words that the host keeps for the surface; their meaning is the host's business.
     bool IsHostInfo13Set() const;
     uint32_t QueryHostInfo14() const;
     uint32_t QueryHostInfo15() const;

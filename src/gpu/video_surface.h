@@ -194,6 +194,9 @@ public:
     static constexpr uint32_t kWriteUse = 2;
     virtual void ClearPendingFlag(uint32_t uses);
 
+    /// How messages to the kernel-mode driver name the surface.
+    virtual uint32_t QueryHostInfo6() const { return 0; }
+
     /// Whether the display may show the surface on an underlay.
     bool IsUnderlayCapable() const { return underlayCapable_; }
     /// Follows the underlay state from now on, if the surface can have one.

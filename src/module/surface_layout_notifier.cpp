@@ -1,7 +1,7 @@
 #include "module/surface_layout_notifier.h"
 
 #include "capability/cap_manager.h"
-#include "gpu/dx9_surface.h"
+#include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -32,7 +32,7 @@ bool NotifySurfaceLayout(VideoSurface& surface, uint32_t state) {
 
     const EscapeBlock<132> request{128,
                                    2,
-                                   static_cast<Dx9VideoSurface&>(surface).QueryHostInfo6(),
+                                   surface.QueryHostInfo6(),
                                    adapter.Manager().GetStreamLimitA(device),
                                    adapter.Manager().GetStreamLimitB(device),
                                    state,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <gtest/gtest.h>
+#include <map>
 #include <vector>
 
 #include "gpu/surface_bed.h"
@@ -170,6 +171,31 @@ TEST(VideoSurface, WaitsForTheGpuUnlessToldOtherwise) {
     EXPECT_EQ(surface.Lock(VideoSurface::kDoNotWait), Status::Busy);
     EXPECT_EQ(surface.Lock(VideoSurface::kDoNotWait), Status::Ok);
     surface.Unlock();
+}
+
+TEST(VideoSurface, CountsItsMemory) {
+    SurfaceBed bed;
+    const SurfaceMemoryStats& stats = bed.device.GetResourceModule().Stats();
+    const auto counters = [&] {
+        std::map<size_t, int64_t> counted;
+        for (size_t i = 0; i < stats.kCounters; ++i) {
+            if (stats[i] != 0) counted[i] = stats[i];
+        }
+        return counted;
+    };
+    const sim::SurfaceHandle target =
+        bed.dx9.CreateSurface({.width = 256, .height = 8, .use = sim::Use::DecodeTarget});
+    using Counters = std::map<size_t, int64_t>;
+    EXPECT_EQ(counters(), (Counters{{0, 3072}, {1, 3072}, {6, 3072}}));
+    VideoSurface& surface = *bed.dx9.Facts(target).library;
+    surface.SetHeapType(HeapType::Staging);
+    EXPECT_EQ(counters(), (Counters{{0, 3072}, {1, 3072}, {10, 3072}}));
+    surface.SetAccountedSize(1000);
+    const sim::SurfaceHandle other = bed.dx9.CreateSurface({.width = 256, .height = 8, .pool = 4});
+    EXPECT_EQ(counters(), (Counters{{0, 4072}, {1, 1000}, {2, 3072}, {7, 3072}, {10, 1000}}));
+    bed.dx9.DestroySurface(target);
+    bed.dx9.DestroySurface(other);
+    EXPECT_EQ(counters(), Counters{});
 }
 
 }  // namespace

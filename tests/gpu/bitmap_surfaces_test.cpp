@@ -1,0 +1,72 @@
+#include <array>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "gpu/surface_bed.h"
+
+namespace mmd {
+namespace {
+
+/// A bitmap file whose pixel in column x of row y, counted from above, is {x, y, 7, 9}.
+std::vector<std::byte> MakeBitmap(int32_t width, int32_t height, uint16_t bits, uint16_t compression = 0) {
+    const size_t rowBytes = (static_cast<size_t>(width) * bits / 8 + 3) / 4 * 4;
+    std::vector<std::byte> file(54 + rowBytes * static_cast<size_t>(height));
+    std::memcpy(&file[18], &width, 4);
+    std::memcpy(&file[22], &height, 4);
+    std::memcpy(&file[28], &bits, 2);
+    std::memcpy(&file[30], &compression, 2);
+    for (int32_t y = 0; y < height; ++y) {
+        std::byte* row = &file[54 + rowBytes * static_cast<size_t>(height - 1 - y)];
+        for (int32_t x = 0; x < width; ++x, row += bits / 8) {
+            const std::array pixel{std::byte(x), std::byte(y), std::byte{7}, std::byte{9}};
+            std::memcpy(row, pixel.data(), bits / 8);
+        }
+    }
+    return file;
+}
+
+std::vector<std::byte> Join(std::initializer_list<std::vector<std::byte>> files) {
+    std::vector<std::byte> joined;
+    for (const auto& file : files) joined.insert(joined.end(), file.begin(), file.end());
+    return joined;
+}
+
+TEST(BitmapSurfaces, HoldTheFilesPictures) {
+    SurfaceBed bed;
+    std::array<OwnedSurface, 4> surfaces;
+    const auto files =
+        Join({MakeBitmap(5, 3, 24), MakeBitmap(4, 2, 32), MakeBitmap(70, 1, 24), MakeBitmap(1, 5, 24)});
+    ASSERT_EQ(LoadBitmapSurfaces(bed.device, surfaces, files), Status::Ok);
+    for (const OwnedSurface& surface : surfaces) {
+        const sim::SurfaceView view = bed.dx9.View(bed.HandleOf(*surface));
+        const bool hasAlpha = surface->GetWidth() == 4;
+        for (uint32_t y = 0; y < surface->GetHeight(); ++y) {
+            for (uint32_t x = 0; x < surface->GetWidth(); ++x) {
+                uint32_t pixel = 0;
+                std::memcpy(&pixel, &view.Row(0, y)[4 * x], 4);
+                EXPECT_EQ(pixel, x | y << 8 | 7 << 16 | (hasAlpha ? 9u : 255u) << 24);
+            }
+        }
+    }
+}
+
+TEST(BitmapSurfaces, ComeFromWholeFilesOnly) {
+    SurfaceBed bed;
+    const std::vector<std::byte> good = MakeBitmap(5, 3, 24);
+    std::vector<std::byte> upsideDown = good;
+    const int32_t height = -3;
+    std::memcpy(&upsideDown[22], &height, 4);
+    std::vector<std::byte> endsEarly = Join({good, good, good, good});
+    endsEarly.pop_back();
+    for (const auto& data :
+         {Join({good, good, good}), endsEarly, Join({MakeBitmap(5, 3, 16), good, good, good}),
+          Join({good, MakeBitmap(5, 3, 24, 1), good, good}), Join({upsideDown, good, good, good}),
+          std::vector<std::byte>{}}) {
+        std::array<OwnedSurface, 4> surfaces;
+        EXPECT_EQ(LoadBitmapSurfaces(bed.device, surfaces, data), Status::Failed);
+    }
+}
+
+}  // namespace
+}  // namespace mmd

@@ -1,0 +1,187 @@
+#include "gpu/dx9_surface.h"
+
+#include <array>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "gpu/surface_bed.h"
+#include "module/object_registry.h"
+#include "simulator/host/dx9_host.h"
+
+namespace mmd {
+namespace {
+
+using sim::Callback;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST(Dx9Surface, IsMadeForValidArgumentsOnly) {
+    struct Case {
+        const char* what;
+        HostCreateArguments arguments;
+        HeapType heapType;
+    };
+    constexpr uint32_t kProcessorTarget = 1 << 23;
+    constexpr HeapType kRefused{~0u};
+    constexpr Case kCases[] = {
+        {"no pool", {.format = sim::kNv12, .pool = 0}, kRefused},
+        {"system memory", {.format = sim::kNv12, .pool = 1}, HeapType::System},
+        {"system memory", {.format = sim::kNv12, .pool = 1, .flags = kProcessorTarget}, kRefused},
+        {"video memory", {.format = sim::kNv12, .pool = 3, .flags = kProcessorTarget}, HeapType::Video},
+        {"uploads", {.format = sim::kNv12, .pool = 4}, HeapType::Upload},
+        {"the host's choice", {.format = sim::FourCc("NV11"), .pool = 5}, HeapType::HostsChoice},
+        {"unknown pool", {.format = sim::kNv12, .pool = 6}, kRefused},
+    };
+    SurfaceBed bed;
+    for (const Case& each : kCases) {
+        SCOPED_TRACE(each.what);
+        HostAllocationRecord record{.width = 64, .height = 48};
+        VideoSurface* surface = Dx9VideoSurface::Create(&bed.device, &each.arguments, 0, &record);
+        EXPECT_EQ(surface ? surface->GetHeapType() : kRefused, each.heapType);
+        Dx9VideoSurface::Destroy(&bed.device, surface);
+    }
+    HostAllocationRecord record;
+    EXPECT_FALSE(Dx9VideoSurface::Create(nullptr, &kCases[1].arguments, 0, &record));
+    EXPECT_FALSE(Dx9VideoSurface::Create(&bed.device, nullptr, 0, &record));
+    EXPECT_FALSE(Dx9VideoSurface::Create(&bed.device, &kCases[1].arguments, 0, nullptr));
+}
+
+TEST(Dx9Surface, TellsTheHostWhatMemoryItNeeds) {
+    struct Case {
+        uint32_t format, use, flags, hostFormat;
+    };
+    constexpr uint32_t kBuffer = HostCreateArguments::kCompressedBuffer;
+    constexpr Case kCases[] = {
+        {sim::kNv12, 0, 0x801, sim::kNv12},
+        {sim::kYuy2, HostCreateArguments::kDecodeTarget, 0x801, sim::kYuy2},
+        {sim::kRgb565, 0, 1, sim::kRgb565},
+        {sim::kBitstream, kBuffer, 0x11, sim::kXrgb8888},
+    };
+    SurfaceBed bed;
+    for (const Case& each : kCases) {
+        const HostCreateArguments arguments{.format = each.format, .pool = 2, .flags = each.use};
+        HostAllocationRecord record{.flags = 1, .width = 64, .height = 48, .swizzle = 5};
+        Dx9VideoSurface::Destroy(&bed.device, Dx9VideoSurface::Create(&bed.device, &arguments, 0, &record));
+        EXPECT_EQ(record.flags, each.flags);
+        EXPECT_EQ(record.format, each.hostFormat);
+        EXPECT_EQ(record.swizzle, each.use == kBuffer ? 0u : 5u);
+    }
+}
+
+TEST(Dx9Surface, IsReplacedByTheOneThatItIsLinkedTo) {
+    SurfaceBed bed;
+    const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});
+    const auto resolve = [&] { return Dx9VideoSurface::ResolveHostSurface(bed.device, handle.resource, 0); };
+    Dx9VideoSurface* own = resolve();
+    Dx9VideoSurface* other = bed.Create({.width = 64, .height = 48});
+    own->LinkTo(other);
+    EXPECT_EQ(resolve(), other);
+    EXPECT_EQ(bed.dx9.Facts(handle).link, bed.HandleOf(*other));
+    own->LinkTo(nullptr);
+    EXPECT_EQ(resolve(), own);
+    EXPECT_FALSE(bed.dx9.Facts(handle).link);
+
+    own->LinkTo(other);
+    bed.dx9.DestroySurface(bed.HandleOf(*other));
+    EXPECT_EQ(resolve(), own);
+    other = bed.Create({.width = 64, .height = 48});
+    other->LinkTo(own);
+    bed.dx9.DestroySurface(bed.HandleOf(*other));
+    EXPECT_EQ(resolve(), own);
+}
+
+TEST(Dx9Surface, PassesTheHostsWordsOn) {
+    SurfaceBed bed;
+    Dx9VideoSurface& surface = *bed.Create({.width = 64, .height = 48});
+    const sim::SurfaceHandle handle = bed.HandleOf(surface);
+    bed.bed.allocations.Change(handle, [](sim::SurfaceFacts& facts) { facts.hostWords = {2, 14, 15}; });
+    EXPECT_FALSE(surface.IsHostInfo13Set());
+    EXPECT_EQ(surface.QueryHostInfo14(), 14u);
+    EXPECT_EQ(surface.QueryHostInfo15(), 15u);
+    EXPECT_EQ(surface.GetCachedHostInfo6(), bed.dx9.Facts(handle).allocation);
+    bed.bed.journal.calls.clear();
+    EXPECT_EQ(surface.GetCachedHostInfo6(), bed.dx9.Facts(handle).allocation);
+    EXPECT_THAT(bed.bed.journal.calls, IsEmpty());
+
+    surface.SetColorConversion(&handle);
+    EXPECT_TRUE(bed.dx9.Facts(handle).convertsColours);
+    surface.SetColorConversion(nullptr);
+    EXPECT_FALSE(bed.dx9.Facts(handle).convertsColours);
+    surface.ClearPendingFlag(VideoSurface::kWriteUse);
+    EXPECT_EQ(bed.bed.journal.Last(Callback::LockAllocationEx)->Record<HostAccessRecord>().flags,
+              HostAccessRecord::kWrite);
+    surface.ReportToHost();
+    EXPECT_EQ(bed.bed.journal.Last(Callback::SetAllocationProperty)->Record<HostAllocationProperty>().kind,
+              HostAllocationProperty::kPlain);
+}
+
+/// A device that can show surfaces on an underlay and notes what it sends to the driver.
+struct UnderlayDevice : MmdDeviceBase {
+    using MmdDeviceBase::MmdDeviceBase;
+    bool HasOverlayHelper() const override { return true; }
+    uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte>,
+                    EscapeOptions) override {
+        EXPECT_EQ(code, 0x01003703u);
+        sent.emplace_back(input.size() / 4);
+        std::memcpy(sent.back().data(), input.data(), input.size());
+        return status;
+    }
+
+    std::vector<std::vector<uint32_t>> sent;
+    uint32_t status = 0;
+};
+
+struct UnderlaySurface : Dx9VideoSurface {
+    UnderlaySurface(MmdDeviceBase& device, HostHandle resource, uint32_t format)
+        : Dx9VideoSurface(device, {.format = format, .pool = 2}, 0,
+                          {.width = 64, .height = 48, .resource = resource}) {
+        underlayCapable_ = true;
+    }
+};
+
+TEST(Dx9Surface, TellsTheDriverAboutChangesOfItsUnderlayState) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip142}) {
+        SCOPED_TRACE(chip.family);
+        SurfaceBed bed({.chip = chip, .underlay = true});
+        UnderlayDevice device(bed.device.Adapter(), bed.dx9.Handle());
+        const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});
+        UnderlaySurface surface(device, handle.resource, sim::kNv12);
+        ASSERT_EQ(surface.SetupAllocation(), Status::Ok);
+        surface.ApplyUnderlayState(true);
+        EXPECT_THAT(device.sent, IsEmpty());
+        EXPECT_EQ(surface.EnsureUnderlayEvents(), Status::Ok);
+        EXPECT_EQ(surface.EnsureUnderlayEvents(), Status::Failed);
+
+        device.status = 1;
+        surface.ApplyUnderlayState(false);
+        device.status = 0;
+        surface.ApplyUnderlayState(false);
+        surface.ApplyUnderlayState(false);
+        if (chip.family >= 142) {
+            EXPECT_THAT(device.sent, IsEmpty());
+            continue;
+        }
+        EXPECT_EQ(device.sent.size(), 2u);
+        surface.ApplyUnderlayState(true);
+        ASSERT_EQ(device.sent.size(), 3u);
+        device.sent.back().resize(15);
+        const auto allocation = static_cast<uint32_t>(bed.dx9.Facts(handle).allocation);
+        const uint32_t linear = chip.family == 141 ? 0 : 9;
+        EXPECT_THAT(device.sent.back(),
+                    ElementsAre(128, 2, allocation, 0, 0, 2, linear, 0, 0, 0, 0, 256, 256 * 48, 128, 0));
+
+        // The driver knows what it announced itself.
+        RegistryNotice notice{.kind = NoticeKind::UnderlayState, .device = &device, .value = 1};
+        ObjectRegistry::Get()->Publish(notice);
+        surface.ApplyUnderlayState(false);
+        EXPECT_EQ(device.sent.size(), 3u);
+        notice = {.kind = NoticeKind::UnderlayChange, .device = &device, .value = 2};
+        ObjectRegistry::Get()->Publish(notice);
+        surface.ApplyUnderlayState(false);
+        EXPECT_EQ(device.sent.size(), 4u);
+    }
+}
+
+}  // namespace
+}  // namespace mmd

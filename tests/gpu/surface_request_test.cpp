@@ -1,0 +1,110 @@
+// What the host is asked for when the library wants a surface.
+
+#include <array>
+#include <gtest/gtest.h>
+#include <optional>
+
+#include "gpu/surface_bed.h"
+
+namespace mmd {
+namespace {
+
+using Heaps = std::array<uint32_t, HostCreateRecord::kHeaps>;
+
+/// The host's record of a request; empty when the library doesn't even ask.
+std::optional<HostCreateRecord> Ask(SurfaceBed& bed, const SurfaceRequest& request, uint32_t width = 64,
+                                    SurfaceFormat format = SurfaceFormat::NV12) {
+    bed.bed.journal.calls.clear();
+    OwnedSurface surface;
+    CreateSurface(bed.device, surface, width, 48, format, request);
+    const sim::HostCall* call = bed.bed.journal.Last(sim::Callback::CreateResource);
+    return call ? std::optional(call->Record<HostCreateRecord>()) : std::nullopt;
+}
+
+TEST(SurfaceRequest, PacksSmallElementsIntoLargerOnes) {
+    SurfaceBed bed;
+    const auto bytes = Ask(bed, {}, 7, SurfaceFormat::X8);
+    const auto pairs = Ask(bed, {}, 7, SurfaceFormat::XX88);
+    EXPECT_EQ(bytes->format, sim::kXrgb8888);
+    EXPECT_EQ(bytes->width, 2u);
+    EXPECT_EQ(pairs->format, sim::kXrgb8888);
+    EXPECT_EQ(pairs->width, 4u);
+}
+
+TEST(SurfaceRequest, TellsTheHostItsFlags) {
+    struct Case {
+        uint32_t request, host;
+    };
+    constexpr Case kCases[] = {{0x8000, 0x2}, {0x4, 0x4},     {0xC, 0x4},      {0x8, 0x8},
+                               {0x40, 0x1},   {0x800, 0x400}, {0x2000, 0x800}, {0x5031, 0}};
+    SurfaceBed older({.chip = sim::kChip130});
+    for (const auto& [request, host] : kCases)
+        EXPECT_EQ(Ask(older, {.flags = request})->flags, host) << request;
+    const auto extra = Ask(older, {.flags = SurfaceRequest::kExtra, .extra = 77});
+    EXPECT_EQ(extra->flags, 0x20u);
+    EXPECT_EQ(extra->word72, 77u);
+}
+
+TEST(SurfaceRequest, NamesTheSwizzleAsTheGpuKnowsIt) {
+    constexpr uint32_t kSwizzle = SurfaceRequest::kSwizzle;
+    SurfaceBed older({.chip = sim::kChip130});
+    EXPECT_EQ(Ask(older, {.flags = kSwizzle, .alignment = 0x30010})->swizzle, 0x10010u);
+    EXPECT_EQ(Ask(older, {.flags = SurfaceRequest::kDefaultSwizzle})->swizzle, 25186u);
+
+    SurfaceBed newer({.chip = sim::kChip143});
+    EXPECT_EQ(Ask(newer, {.flags = kSwizzle, .alignment = 1u << 27})->swizzle, 27u);
+    EXPECT_EQ(Ask(newer, {.flags = kSwizzle})->swizzle, 0u);
+    EXPECT_EQ(Ask(newer, {})->flags, HostCreateRecord::kSwizzled);
+    EXPECT_FALSE(Ask(newer, {.flags = kSwizzle, .alignment = 0x30010}));
+}
+
+TEST(SurfaceRequest, PrefersHeapsByItsUse) {
+    struct Case {
+        HeapType heapType;
+        uint32_t count;
+        Heaps heaps;
+    };
+    constexpr Case kCases[] = {
+        {HeapType::HostsChoice, 4, {2, 3, 1, 0}},
+        {HeapType::System, 1, {2}},
+        {HeapType::Visible, 1, {0}},
+        {HeapType::Video, 2, {1, 0}},
+        {HeapType::Upload, 2, {2, 0}},
+        {HeapType::Dynamic, 2, {0, 2}},
+        {HeapType::GpuOnly, 3, {1, 0, 2}},
+        {HeapType::Cached, 1, {3}},
+        {HeapType::Staging, 3, {3, 2, 0}},
+        {HeapType{9}, 2, {0, 2}},
+    };
+    SurfaceBed plain({.chip = sim::kChip130});
+    SurfaceBed moving({.chip = sim::kChip135});
+    for (const auto& [heapType, count, heaps] : kCases) {
+        SCOPED_TRACE(static_cast<uint32_t>(heapType));
+        const auto record = Ask(plain, {.heapType = heapType});
+        EXPECT_EQ(record->heapCount, count);
+        EXPECT_EQ(record->heaps, heaps);
+        // One family keeps everything in system memory that isn't tied to its place.
+        const bool moves = heapType >= HeapType::System && heapType <= HeapType::Staging;
+        EXPECT_EQ(Ask(moving, {.heapType = heapType})->heaps, moves ? (Heaps{2, 0}) : heaps);
+        EXPECT_EQ(Ask(moving, {heapType, SurfaceRequest::kFixedHeap})->heaps, heaps);
+    }
+}
+
+TEST(SurfaceRequest, FallsBackToTheDefaultHeap) {
+    struct Case {
+        sim::HostDescription description;
+        Heaps heaps;
+    };
+    const Case kCases[] = {
+        {{.chip = sim::kChip130}, {0, 2}},
+        {{.chip = sim::kChip135, .settings = {{"OverrideMemoryHeapType", "0"}}}, {2, 0}},
+        {{.chip = sim::kChip130, .settings = {{"DefaultMemoryHeapType", "8"}}}, {3, 2, 0}},
+    };
+    for (const Case& each : kCases) {
+        SurfaceBed bed(each.description);
+        EXPECT_EQ(Ask(bed, {.heapType = HeapType::Cached, .flags = 0})->heaps, each.heaps);
+    }
+}
+
+}  // namespace
+}  // namespace mmd
