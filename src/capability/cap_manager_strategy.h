@@ -25,6 +25,7 @@ public:
     virtual void OnDeviceCreated(MmdDeviceBase&) {}
     virtual void OnDeviceDestroyed(MmdDeviceBase&) {}
     virtual void RefreshModel(MmdDeviceBase&) {}
+    virtual void UpdateAvailableModes(MmdDeviceBase&) {}
 
     /// The power state of an engine's context, from its creation to its end.
     virtual void AddPowerContext(uint32_t /*handle*/) {}

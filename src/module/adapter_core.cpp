@@ -14,6 +14,7 @@
 #include "module/process_state.h"
 #include "platform/files.h"
 #include "power/decode_power_queue.h"
+#include "power/power_services.h"
 #include "services/thread_pool.h"
 #include "services/trace.h"
 #include "services/tweak_parameters.h"
@@ -74,20 +75,13 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     ChooseLogFolder(process.logFolder, settings_);
     fences_ = std::make_unique<GpuJobFence>(*info_);
 
-    // Without the pool, events are handled on the thread that brings them.
-    if (settings_.IsOn(Setting::EnableMMDQueues)) {
-        try {
-            pool_ = std::make_unique<ThreadPool>();
-        } catch (const std::bad_alloc&) {
-            TracePoint(TraceCategory::Threads);
-        }
-    }
+    CreateBackgroundServices();
     dispatcher_ = std::make_unique<EventDispatcher>(*this);
     powerQueue_ = std::make_unique<DecodePowerQueue>();
     tweaks_ = std::make_unique<TweakParameters>(settings_);
 
     featureTable_ = CreateFeatureTable();
-    systemInfo_ = std::make_unique<SystemInfo>();
+    systemInfo_ = CreateSystemInfo();
     if (const Status status = featureTable_->Build(*this); status != Status::Ok) return status;
 
     factory_ = FeatureFactory::CreateForAdapter(*info_);
@@ -110,9 +104,22 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     return Status::Ok;
 }
 
+void AdapterCore::CreateBackgroundServices() try {
+    if (!settings_.IsOn(Setting::EnableMMDQueues)) return;
+    pool_ = std::make_unique<ThreadPool>();
+    if (settings_.IsOn(Setting::EnabledPowerServices)) {
+        powerServices_ = std::make_unique<PowerServices>(settings_);
+    }
+} catch (const std::bad_alloc&) {
+    // Without the pool, events are handled on the thread that brings them.
+    TracePoint(TraceCategory::Threads);
+}
+
 std::unique_ptr<VqFeatureTable> AdapterCore::CreateFeatureTable() {
     return std::make_unique<VqFeatureTable>(settings_);
 }
+
+std::unique_ptr<SystemInfo> AdapterCore::CreateSystemInfo() { return std::make_unique<SystemInfo>(); }
 
 std::unique_ptr<CapManager> AdapterCore::CreateCapManager() { return std::make_unique<CapManager>(); }
 
@@ -123,12 +130,15 @@ std::unique_ptr<CapManagerStrategy> AdapterCore::CreateStrategy() {
 void AdapterCore::OnDeviceCreated(MmdDeviceBase& device) {
     strategy_->OnDeviceCreated(device);
     dispatcher_->Register(device);
+    if (powerServices_) powerServices_->Broadcast(&device);
     strategy_->RefreshModel(device);
 }
 
 void AdapterCore::OnDeviceDestroyed(MmdDeviceBase& device) {
     strategy_->OnDeviceDestroyed(device);
     dispatcher_->Unregister(device);
+    // The system may have reported a change of power until now.
+    dispatcher_->PurgeEventsOf(device);
 }
 
 }  // namespace mmd

@@ -20,6 +20,7 @@ class EventDispatcher;
 class FeatureFactory;
 class GpuJobFence;
 class MmdDeviceBase;
+class PowerServices;
 class SystemInfo;
 class ThreadPool;
 class TweakParameters;
@@ -48,6 +49,7 @@ public:
     ChipQuirks& Quirks() const { return *quirks_; }
     EventDispatcher& Dispatcher() const { return *dispatcher_; }
     VqFeatureTable& FeatureTable() const { return *featureTable_; }
+    SystemInfo& GetSystemInfo() const { return *systemInfo_; }
     DecodePowerQueue& PowerQueue() const { return *powerQueue_; }
     TweakParameters& Tweaks() const { return *tweaks_; }
     GpuJobFence& Fences() const { return *fences_; }
@@ -67,11 +69,13 @@ public:
 protected:
     // What a test may put its own in place of.
     virtual std::unique_ptr<VqFeatureTable> CreateFeatureTable();
+    virtual std::unique_ptr<SystemInfo> CreateSystemInfo();
     virtual std::unique_ptr<CapManager> CreateCapManager();
     virtual std::unique_ptr<CapManagerStrategy> CreateStrategy();
 
 private:
     Status CreateServices(const AdapterHwRecord& record);
+    void CreateBackgroundServices();
 
     StrategyKind strategyKind_;
     bool hostHardwareFlag_ = false;
@@ -82,6 +86,7 @@ private:
     std::unique_ptr<AdapterInfo> info_;
     DebugLevels::Use debugLevels_;
     std::unique_ptr<GpuJobFence> fences_;
+    std::unique_ptr<PowerServices> powerServices_;
     std::unique_ptr<ThreadPool> pool_;
     std::unique_ptr<VqFeatureTable> featureTable_;
     std::unique_ptr<SystemInfo> systemInfo_;

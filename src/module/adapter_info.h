@@ -21,12 +21,14 @@ struct EngineClocks {
     uint32_t engine = 0;
     uint32_t memory = 0;
 };
-/// The highest clocks of a power level, in units of 10 kHz.
+/// The highest clocks of a power level, and the lowest of two of them, in units of 10 kHz.
 struct LevelClocks {
     uint32_t engine = 0;
     uint32_t memory = 0;
     uint32_t video = 0;
     uint32_t decode = 0;
+    uint32_t lowestEngine = 0;
+    uint32_t lowestMemory = 0;
 };
 
 /// A display as the kernel-mode driver reports it.
@@ -182,6 +184,8 @@ public:
     /// The clocks of this moment: the host's own table where the device uses it, else the driver's answer.
     std::optional<EngineClocks> GetClocks(MmdDeviceBase& device) const;
     std::optional<uint32_t> GetEngineClock(MmdDeviceBase& device) const;
+    /// Those of the host's table, on battery or on mains.
+    EngineClocks GetCachedClocks(const MmdDeviceBase& device) const;
     /// Asks the driver; without a device, through the display library of the system. False: nobody answered,
     /// and `clocks` are the nominal ones that the host gave, in MHz.
     bool QueryClocksDirect(MmdDeviceBase* device, EngineClocks& clocks) const;
@@ -246,9 +250,6 @@ private:
     };
 
     uint32_t GetTargetArea() const;
-    /// A pair of the host's clock table, and what its values have to be multiplied with.
-    EngineClocks CachedClocks(const MmdDeviceBase& device) const;
-    uint32_t CachedClockUnits() const;
 
     const AdapterHwRecord record_;
     const HostAdapterRecordA recordA_;

@@ -59,7 +59,8 @@ constexpr uint32_t kUnitsPerMHz = 100;
 constexpr uint32_t kNominalClocks = 0x00C0001F;
 
 void PrintEngineClock(const EngineClocks& clocks) {
-    DebugPrint("GetCachedClocks provided value pEngClk : %ldMHz\n", static_cast<long>(clocks.engine));
+    DebugPrint("GetCachedClocks provided value pEngClk : %ldMHz\n",
+               static_cast<long>(clocks.engine / kUnitsPerMHz));
 }
 
 /// The clocks as the driver has them at the moment.
@@ -175,32 +176,30 @@ bool AdapterInfo::IsPowerManaged(MmdDeviceBase& device) const {
     return answer && answer->At<uint32_t>(8) != 0;
 }
 
-EngineClocks AdapterInfo::CachedClocks(const MmdDeviceBase& device) const {
+EngineClocks AdapterInfo::GetCachedClocks(const MmdDeviceBase& device) const {
     constexpr size_t kOnMains = 0;
-    const auto [engine, memory] = device.Adapter().CachedClocks(kOnMains);
-    return {engine, memory};
-}
-
-uint32_t AdapterInfo::CachedClockUnits() const {
+    constexpr size_t kOnBattery = 1;
+    const AdapterCore& adapter = device.Adapter();
+    const auto [engine, memory] =
+        adapter.CachedClocks(adapter.Dispatcher().IsStateWordClear() ? kOnBattery : kOnMains);
     // The first revisions of this family have their table in the driver's units, all others in MHz.
-    return record_.familyId == 141 && record_.revisionId < 20 ? 1 : kUnitsPerMHz;
+    const uint32_t units = record_.familyId == 141 && record_.revisionId < 20 ? 1 : kUnitsPerMHz;
+    return {engine * units, memory * units};
 }
 
 std::optional<EngineClocks> AdapterInfo::GetClocks(MmdDeviceBase& device) const {
     if (!device.UseVcopForClocks()) return QueryClocks(device);
-    const EngineClocks clocks = CachedClocks(device);
+    const EngineClocks clocks = GetCachedClocks(device);
     PrintEngineClock(clocks);
-    DebugPrint("GetCachedClocks provided valu pMemClk: %ldMHz\n", static_cast<long>(clocks.memory));
-    return EngineClocks{clocks.engine * CachedClockUnits(), clocks.memory * CachedClockUnits()};
+    DebugPrint("GetCachedClocks provided valu pMemClk: %ldMHz\n",
+               static_cast<long>(clocks.memory / kUnitsPerMHz));
+    return clocks;
 }
 
 std::optional<uint32_t> AdapterInfo::GetEngineClock(MmdDeviceBase& device) const {
-    if (device.UseVcopForClocks()) {
-        const EngineClocks clocks = CachedClocks(device);
-        PrintEngineClock(clocks);
-        return clocks.engine * CachedClockUnits();
-    }
-    const auto clocks = QueryClocks(device);
+    const bool isCached = device.UseVcopForClocks();
+    const auto clocks = isCached ? GetCachedClocks(device) : QueryClocks(device);
+    if (isCached) PrintEngineClock(*clocks);
     return clocks ? std::optional(clocks->engine) : std::nullopt;
 }
 
@@ -234,8 +233,12 @@ std::optional<AdapterInfo::ReportedClocks> AdapterInfo::QueryReportedClocks(MmdD
 std::optional<LevelClocks> AdapterInfo::GetLevelClocks(MmdDeviceBase& device, uint32_t level) const {
     const auto answer = Ask<36>(device, DriverRequest<36>(0x00C00028, {level}));
     if (!answer) return {};
-    return LevelClocks{answer->At<uint32_t>(12), answer->At<uint32_t>(20), answer->At<uint32_t>(24),
-                       answer->At<uint32_t>(28)};
+    return LevelClocks{.engine = answer->At<uint32_t>(12),
+                       .memory = answer->At<uint32_t>(20),
+                       .video = answer->At<uint32_t>(24),
+                       .decode = answer->At<uint32_t>(28),
+                       .lowestEngine = answer->At<uint32_t>(8),
+                       .lowestMemory = answer->At<uint32_t>(16)};
 }
 
 std::optional<LevelClocks> AdapterInfo::GetClockLimits(MmdDeviceBase& device) const {

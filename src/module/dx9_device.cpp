@@ -8,6 +8,7 @@
 #include "module/dx9_job_context.h"
 #include "module/event_dispatcher.h"
 #include "module/process_state.h"
+#include "power/decode_power_queue.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -27,7 +28,9 @@ uint32_t HostStateWord(HostHandle device, HostState kind) {
 MmdDeviceBase* MmdDx9Device::Create(HostHandle hostDevice, AdapterCore* adapter) try {
     if (hostDevice == 0 || !adapter) return nullptr;
     auto device = std::make_unique<MmdDx9Device>(*adapter, hostDevice);
-    return device->Init() == Status::Ok ? device.release() : nullptr;
+    if (device->Init() != Status::Ok) return nullptr;
+    adapter->PowerQueue().AttachDevice(*device);
+    return device.release();
 } catch (const std::bad_alloc&) {
     return nullptr;
 }

@@ -192,7 +192,7 @@ void EventDispatcher::HandleEvent(MmdDeviceBase& device, const Event& event) {
 void EventDispatcher::Keep(MmdDeviceBase& device, const Event& event) {
     switch (event.type) {
         case kPowerEvent:
-            adapter_.PowerQueue().CopyEventRecord(event.Bytes());
+            adapter_.PowerQueue().StoreEventRecord(event.Bytes());
             break;
         case kVideoSettingsEvent: {
             VqFeatureTable& features = adapter_.FeatureTable();

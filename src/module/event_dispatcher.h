@@ -71,7 +71,7 @@ private:
 
     mutable platform::Mutex stateLock_;  ///< nothing is called while it is held
     std::array<DisplayEntry, kDisplayCount> displays_{};
-    PowerStateBlock powerState_;
+    PowerStateBlock powerState_{.acLine = -1};
     bool flag_ = false;
 };
 

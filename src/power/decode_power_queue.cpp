@@ -1,11 +1,244 @@
 #include "power/decode_power_queue.h"
 
 #include <algorithm>
+#include <mutex>
+
+#include "capability/system_info.h"
+#include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "module/process_state.h"
+#include "power/power_capability.h"
+#include "services/trace.h"
 
 namespace mmd {
+namespace {
 
-void DecodePowerQueue::CopyEventRecord(std::span<const std::byte> record) {
-    std::copy_n(record.begin(), std::min(record.size(), eventRecord_.size()), eventRecord_.begin());
+constexpr uint32_t kUnitsPerMHz = 100;
+
+bool IsStepDown(DecodePowerLevel from, DecodePowerLevel to) {
+    if (to == DecodePowerLevel::None) return false;
+    return to == DecodePowerLevel::Low ? from != to : to < from;
+}
+
+/// How the driver numbers the engines in a message.
+uint32_t EngineCodeOf(EngineKind engine) {
+    constexpr std::array<uint8_t, 8> kCodes{0, 3, 4, 8, 9, 10, 9, 8};
+    const auto kind = static_cast<size_t>(engine);
+    return kind < kCodes.size() ? kCodes[kind] : ProcessState::Get()->engineIds.HostEngineOf(kind);
+}
+
+/// What a message to an engine is about. Requests come in two modes.
+enum class MessageKind : uint32_t {
+    FirstRequest = 1,
+    StartActivity = 3,
+    StopActivity = 4,
+    ReadActivity = 5,
+};
+constexpr uint32_t kRequestModes = 2;
+
+/// A message to the driver's side of an engine, sent through the engine's job context.
+class EngineMessage {
+public:
+    EngineMessage(EngineKind engine, MessageKind kind, uint32_t mode = 0)
+        : engine_(engine),
+          request_(0x00400160, {92, 0, 0, EngineCodeOf(engine), static_cast<uint32_t>(kind) + mode}) {}
+
+    template <typename T>
+    void Put(size_t offset, const T& value) {
+        request_.Put(offset, value);
+    }
+    /// False when it doesn't reach the driver.
+    bool Send(MmdDeviceBase& device) {
+        const PacketWriter* const writer = device.GetEngineWriter(engine_);
+        if (writer && writer->Context().SendEscape(DriverEscapes::kDriverRequest, request_.Bytes(),
+                                                   answer_.Bytes()) == 0) {
+            return true;
+        }
+        TracePoint(TraceCategory::Commands);
+        return false;
+    }
+    /// 0: done.
+    uint32_t Result() const { return Answer<uint32_t>(20); }
+    template <typename T>
+    T Answer(size_t offset) const {
+        return answer_.At<T>(offset);
+    }
+
+private:
+    const EngineKind engine_;
+    DriverRequest<148> request_;
+    EscapeBlock<68> answer_{64, 64};
+};
+
+EngineMessage ClockMessage(EngineKind engine, const ClockRequest& request, uint32_t mode) {
+    EngineMessage message(engine, MessageKind::FirstRequest, mode);
+    message.Put(52, request);
+    return message;
+}
+
+bool RequestsClocksOfEngines(const MmdDeviceBase& device) {
+    return device.Adapter().GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement);
+}
+
+/// Newer GPUs find the clocks by themselves.
+bool NeedsClockRequests(const MmdDeviceBase& device) {
+    const AdapterInfo& info = device.Adapter().Info();
+    const uint32_t family = info.GetFamilyId();
+    const uint32_t revision = info.GetRevisionId();
+    const bool isNewer = family >= 143 || (family == 142 && revision >= 145 && revision <= 254);
+    return !isNewer || device.Adapter().GetSettings().IsOn(Setting::EnableClkRqstOstra10Above);
+}
+
+}  // namespace
+
+void DecodePowerQueue::AttachDevice(MmdDeviceBase& device) {
+    const std::scoped_lock lock(lock_);
+    if (!timer_) timer_ = std::make_unique<DecodePowerTimer>(QueryPowerEscapeSupport(device));
+}
+
+DecodePowerTimer* DecodePowerQueue::Timer() const {
+    const std::scoped_lock lock(lock_);
+    return timer_.get();
+}
+
+void DecodePowerQueue::Drain(MmdDeviceBase& device) {
+    if (DecodePowerTimer* const timer = Timer()) timer->Drain(device);
+}
+
+void DecodePowerQueue::ClearPending() {
+    if (DecodePowerTimer* const timer = Timer()) timer->ClearPending();
+}
+
+DecodePowerLevel DecodePowerQueue::GetCurrentLevel() const {
+    const DecodePowerTimer* const timer = Timer();
+    return timer ? timer->GetCurrentLevel() : DecodePowerLevel::High;
+}
+
+Status DecodePowerQueue::Post(MmdDeviceBase& device, DecodePowerLevel level, std::chrono::seconds delay) {
+    DecodePowerTimer* const timer = Timer();
+    if (!timer) return Status::Ok;
+    if (delay.count() != 0 && IsStepDown(timer->GetCurrentLevel(), level)) {
+        return timer->SetLevel(device, level, delay);
+    }
+    timer->ClearPending();
+    const AdapterCore& adapter = device.Adapter();
+    if (adapter.Pool() && adapter.GetSettings().IsOn(Setting::EnableWimPowerQueue)) {
+        return timer->PostLevelAsync(device, level);
+    }
+    return timer->SetLevel(device, level, {});
+}
+
+Status DecodePowerQueue::RequestDecodeClocks(MmdDeviceBase& device, const ClockRequest& request,
+                                             uint32_t mode, EngineKind engine, EngineClocks* offered) {
+    if (!RequestsClocksOfEngines(device) || !NeedsClockRequests(device)) return Status::Ok;
+    if (mode >= kRequestModes) {
+        TracePoint(TraceCategory::Arguments);
+        return Status::NotSupported;
+    }
+    if (device.UseVcopForClocks()) {
+        if (offered) *offered = device.Adapter().Info().GetCachedClocks(device);
+        return Status::Ok;
+    }
+    EngineMessage message = ClockMessage(engine, request, mode);
+    if (!message.Send(device) || message.Result() == 0) return Status::Ok;
+
+    constexpr uint32_t kOffersOthers = 20;
+    if (message.Result() != kOffersOthers) return Status::Failed;
+    if (offered) *offered = {message.Answer<uint32_t>(28), message.Answer<uint32_t>(32)};
+    return Status::Adjusted;
+}
+
+Status DecodePowerQueue::RequestSystemClocks(MmdDeviceBase& device, const ClockRequest& request,
+                                             uint32_t mode, EngineKind engine) {
+    const Status status = RequestDecodeClocks(device, request, mode, engine);
+    return status == Status::Adjusted ? Status::Failed : status;
+}
+
+Status DecodePowerQueue::SendEngineLevelRequest(MmdDeviceBase& device, const EngineLevelLimits& limits,
+                                                uint32_t mode, EngineKind engine) {
+    if (!RequestsClocksOfEngines(device)) return Status::Ok;
+    if (mode >= kRequestModes) {
+        TracePoint(TraceCategory::Arguments);
+        return Status::NotSupported;
+    }
+    EngineMessage message(engine, MessageKind::FirstRequest, mode);
+    message.Put(52, limits.lowestEngineClock);
+    message.Put(68, limits.highestVideoClock);
+    message.Put(76, limits.highestDecodeClock);
+    message.Put(84, limits.fewestUnits);
+    return !message.Send(device) || message.Result() == 0 ? Status::Ok : Status::Failed;
+}
+
+std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(MmdDeviceBase& device) {
+    if (!RequestsClocksOfEngines(device)) return SustainableClocks{};
+    if (device.UseVcopForClocks()) {
+        const EngineClocks clocks = device.Adapter().Info().GetCachedClocks(device);
+        return SustainableClocks{.engine = clocks.engine / kUnitsPerMHz,
+                                 .memory = clocks.memory / kUnitsPerMHz};
+    }
+    const DriverRequest<20> request(0x00C00066);
+    EscapeBlock<36> answer{32, 32};
+    if (device.EscapeCommand(request.Bytes(), answer.Bytes()) != 0) return {};
+    SustainableClocks clocks{.engine = answer.At<uint32_t>(8) / kUnitsPerMHz,
+                             .units = answer.At<uint32_t>(12)};
+    if (clocks.engine == 0 && clocks.units == 0) {
+        clocks = {.engine = answer.At<uint32_t>(16) / kUnitsPerMHz,
+                  .units = answer.At<uint32_t>(24),
+                  .memory = answer.At<uint32_t>(20) / kUnitsPerMHz};
+    }
+    if (clocks.engine == 0 || clocks.units == 0) return {};
+    return clocks;
+}
+
+Status DecodePowerQueue::QueryEngineState(MmdDeviceBase& device, ActivityQuery query,
+                                          EngineActivity* activity) {
+    constexpr std::array kKinds{MessageKind::StartActivity, MessageKind::StopActivity,
+                                MessageKind::ReadActivity};
+    EngineMessage message(EngineKind::Graphics, kKinds[static_cast<size_t>(query)]);
+    if (!message.Send(device)) return Status::Failed;
+
+    constexpr uint32_t kSmallestAnswer = 56;
+    if (activity && query != ActivityQuery::Start && message.Answer<uint32_t>(4) >= kSmallestAnswer) {
+        *activity = {.total = message.Answer<uint32_t>(8),
+                     .graphics = message.Answer<uint32_t>(12),
+                     .video = message.Answer<uint32_t>(16),
+                     .engineClock = message.Answer<uint32_t>(24),
+                     .decodeClock = message.Answer<uint32_t>(28),
+                     .videoClock = message.Answer<uint32_t>(32),
+                     .start = message.Answer<uint64_t>(36),
+                     .end = message.Answer<uint64_t>(44)};
+    }
+    return message.Result() == 0 ? Status::Ok : Status::Failed;
+}
+
+bool DecodePowerQueue::IsQueueModeSupported(MmdDeviceBase& device) {
+    const auto answer = QueryPowerCapability(device, PowerCapability::QueueMode);
+    return answer && answer->front() == 1 && answer->back() == 1 &&
+           !device.Adapter().GetSettings().IsOn(Setting::Cm_WimQMode);
+}
+
+bool DecodePowerQueue::IsPowerEventStateSet(MmdDeviceBase& device) const {
+    constexpr uint32_t kFirstClassWithPlaybackLevel = 58;
+    if (device.Adapter().GetSystemInfo().GetCapabilityClass() >= kFirstClassWithPlaybackLevel) {
+        enum PlaybackLevel : uint32_t { kPowerSaving = 1, kBalanced = 2, kVideoQuality = 3 };
+        const uint32_t level = PowerValue();
+        if (level == kPowerSaving || level == kBalanced) return false;
+        if (level == kVideoQuality) return true;
+    }
+    const std::scoped_lock lock(lock_);
+    const auto bit = [this](size_t offset, int number) {
+        return (eventRecord_.At<uint32_t>(offset) >> number & 1) != 0;
+    };
+    if (bit(4, 0)) return !bit(8, 1);
+    if (bit(4, 3) && bit(288, 0)) return bit(292, 9);
+    return true;
+}
+
+void DecodePowerQueue::StoreEventRecord(std::span<const std::byte> record) {
+    const std::scoped_lock lock(lock_);
+    std::copy_n(record.begin(), std::min(record.size(), kEventRecordSize), eventRecord_.bytes.begin());
 }
 
 }  // namespace mmd

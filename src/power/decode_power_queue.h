@@ -2,24 +2,109 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
+#include <optional>
 #include <span>
+
+#include "mmd/adapter_records.h"
+#include "module/gpu_job_context.h"
+#include "platform/sync.h"
+#include "power/decode_power_timer.h"
+#include "services/status.h"
 
 namespace mmd {
 
-/// The playback and power state that the host reports, kept for the decode engine's clock requests.
+class MmdDeviceBase;
+struct EngineClocks;
+
+/// Clocks that an engine is to get, in units of 10 kHz; 0 asks for none.
+struct ClockRequest {
+    uint32_t engine = 0;
+    uint32_t memory = 0;
+    uint32_t decode = 0;
+    uint32_t load = 0;  ///< the pixels of a picture, or the clock that the engine needs for them
+};
+
+/// Bounds between which the driver may choose. Clocks are in units of 10 kHz.
+struct EngineLevelLimits {
+    uint32_t lowestEngineClock = 0;
+    uint8_t fewestUnits = 0;
+    uint32_t highestVideoClock = 0;
+    uint32_t highestDecodeClock = 0;
+};
+
+/// Clocks in MHz; 0 for what the driver doesn't tell.
+struct SustainableClocks {
+    uint32_t engine = 0;
+    uint32_t units = 0;  ///< that are active
+    uint32_t memory = 0;
+};
+
+/// How busy the GPU was between two of its ticks, and its clocks in MHz.
+struct EngineActivity {
+    uint32_t total = 0;
+    uint32_t graphics = 0;
+    uint32_t video = 0;
+    uint32_t engineClock = 0;
+    uint32_t decodeClock = 0;
+    uint32_t videoClock = 0;
+    uint64_t start = 0;
+    uint64_t end = 0;
+};
+
+/// What an adapter asks of the kernel-mode driver's power management: a level for the decode engine, or
+/// clocks for each engine. It keeps what the host reports of power and playback, which the requests depend
+/// on.
 class DecodePowerQueue {
 public:
     static constexpr size_t kEventRecordSize = 532;
 
+    /// The driver is asked once, for the first device, how it wants to be told.
+    void AttachDevice(MmdDeviceBase& device);
+    /// Afterwards nothing here uses the device. Its pending level is forgotten.
+    void Drain(MmdDeviceBase& device);
+
+    /// A higher level takes effect at once, a lower one after the delay, so that short pauses in decoding
+    /// don't make the clocks bounce.
+    Status Post(MmdDeviceBase& device, DecodePowerLevel level, std::chrono::seconds delay);
+    void ClearPending();
+    DecodePowerLevel GetCurrentLevel() const;
+
+    /// Asks for an engine's clocks. `Adjusted` means that the driver offers others, which are in `offered`
+    /// then; ask for them. The driver knows two modes of requests, 0 and 1.
+    Status RequestDecodeClocks(MmdDeviceBase& device, const ClockRequest& request, uint32_t mode,
+                               EngineKind engine, EngineClocks* offered = nullptr);
+    Status RequestSystemClocks(MmdDeviceBase& device, const ClockRequest& request, uint32_t mode,
+                               EngineKind engine);
+    Status SendEngineLevelRequest(MmdDeviceBase& device, const EngineLevelLimits& limits, uint32_t mode,
+                                  EngineKind engine);
+
+    /// Empty when the driver can't tell.
+    std::optional<SustainableClocks> QuerySustainableClocks(MmdDeviceBase& device);
+    /// The driver measures activity from the first query until the last.
+    enum class ActivityQuery : uint32_t { Start = 0, Stop = 1, Read = 2 };
+    Status QueryEngineState(MmdDeviceBase& device, ActivityQuery query, EngineActivity* activity = nullptr);
+    bool IsQueueModeSupported(MmdDeviceBase& device);
+
+    /// Whether power management leaves video its full quality.
+    bool IsPowerEventStateSet(MmdDeviceBase& device) const;
+
     /// Keeps the host's power event; shorter data leaves the rest as it was.
-    void CopyEventRecord(std::span<const std::byte> record);
+    void StoreEventRecord(std::span<const std::byte> record);
+    /// The level of video playback that the user's power scheme asks for.
     void SetPowerValue(uint32_t value) { powerValue_ = value; }
     uint32_t PowerValue() const { return powerValue_; }
 
 private:
-    std::array<std::byte, kEventRecordSize> eventRecord_{};
+    /// Null before the first device.
+    DecodePowerTimer* Timer() const;
+
+    mutable platform::Mutex lock_;  ///< guards the two below
+    std::unique_ptr<DecodePowerTimer> timer_;
+    HostRecord<kEventRecordSize> eventRecord_;
     std::atomic<uint32_t> powerValue_ = 0;
 };
 

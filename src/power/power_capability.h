@@ -4,13 +4,18 @@
 #include <cstdint>
 #include <optional>
 
+#include "services/status.h"
+
 namespace mmd {
 
 class DriverEscapes;
+class MmdDeviceBase;
+struct EngineClocks;
 
 /// What can be asked of the kernel-mode driver's power management.
 enum class PowerCapability : uint32_t {
     Displays = 8,
+    QueueMode = 9,
     ContextRequests = 14,  ///< clocks requested for one context at a time
 };
 
@@ -19,5 +24,9 @@ std::optional<std::array<uint32_t, 4>> QueryPowerCapability(DriverEscapes& drive
                                                             PowerCapability capability);
 
 bool QueryPowerEscapeSupport(DriverEscapes& driver);
+
+/// Asks for the clocks of one engine context. Its power state is made with the first request, whose `handle`
+/// is 0. Nothing happens while the settings let clocks be requested engine by engine.
+Status RequestContextPowerState(MmdDeviceBase& device, const EngineClocks& clocks, uint32_t& handle);
 
 }  // namespace mmd

@@ -12,6 +12,7 @@ enum class Status : uint32_t {
     OutOfMemory = 4,
     NotSupported = 6,
     NoAdapter = 7,
+    Adjusted = 8,  ///< the request can be met if it is changed
 };
 
 }  // namespace mmd

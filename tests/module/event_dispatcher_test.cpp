@@ -170,7 +170,8 @@ TEST(EventDispatcher, HearsOfPowerSettingsForItsDevices) {
     const PowerStateBlock onBattery{.acLine = 0, .videoPlaybackLevel = 1};
     RegistryNotice notice{.kind = NoticeKind::PowerSetting, .powerState = &onBattery};
     for (const bool queues : {false, true}) {
-        Computer computer({}, {.queuesHostEvents = queues});
+        // The system's own notices stay out.
+        Computer computer({{"EnabledPowerServices", "0"}}, {.queuesHostEvents = queues});
         computer.dispatcher.Register(computer.device);
         computer.dispatcher.Register(computer.other);
         ObjectRegistry::Get()->Publish(notice);

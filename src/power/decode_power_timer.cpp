@@ -1,0 +1,94 @@
+#include "power/decode_power_timer.h"
+
+#include <memory>
+#include <new>
+#include <utility>
+
+#include "capability/cap_manager_strategy.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/thread_pool.h"
+#include "services/trace.h"
+
+namespace mmd {
+
+class DecodePowerTimer::PostedLevel : public PoolTask {
+public:
+    PostedLevel(DecodePowerTimer& timer, MmdDeviceBase& device, DecodePowerLevel level)
+        : PoolTask(&device), timer_(timer), device_(device), level_(level) {}
+
+    void Run() override { timer_.SetLevel(device_, level_, {}); }
+
+private:
+    DecodePowerTimer& timer_;
+    MmdDeviceBase& device_;
+    const DecodePowerLevel level_;
+};
+
+Status DecodePowerTimer::SetLevel(MmdDeviceBase& device, DecodePowerLevel level, std::chrono::seconds delay) {
+    std::unique_lock lock(lock_);
+    if (delay.count() == 0) return ChangeLevel(std::move(lock), device, level);
+
+    if (pending_ && pending_->level == level) return Status::Ok;
+    if (!pending_) pending_ = {&device, level};
+    if (!timer_.Start(delay)) {
+        TracePoint(TraceCategory::System);
+        pending_.reset();
+    }
+    return Status::Ok;
+}
+
+Status DecodePowerTimer::PostLevelAsync(MmdDeviceBase& device, DecodePowerLevel level) {
+    if (!sendsLevels_) return Status::Ok;
+    std::unique_ptr<PoolTask> task(new (std::nothrow) PostedLevel(*this, device, level));
+    if (!task) {
+        TracePoint(TraceCategory::Queuing);
+        return Status::Failed;
+    }
+    device.Adapter().Pool()->Push(WorkerKind::Power, std::move(task));
+    return Status::Ok;
+}
+
+void DecodePowerTimer::ClearPending() {
+    const std::scoped_lock lock(lock_);
+    pending_.reset();
+}
+
+void DecodePowerTimer::Drain(MmdDeviceBase& device) {
+    const std::scoped_lock notFiring(firing_);
+    if (ThreadPool* const pool = device.Adapter().Pool()) pool->WaitIdle(WorkerKind::Power);
+    const std::scoped_lock lock(lock_);
+    if (pending_ && pending_->device == &device) pending_.reset();
+}
+
+void DecodePowerTimer::OnTimer() {
+    const std::scoped_lock firing(firing_);
+    std::unique_lock lock(lock_);
+    if (const auto due = std::exchange(pending_, {})) ChangeLevel(std::move(lock), *due->device, due->level);
+}
+
+Status DecodePowerTimer::ChangeLevel(std::unique_lock<platform::Mutex> lock, MmdDeviceBase& device,
+                                     DecodePowerLevel level) {
+    if (level == level_) return Status::Ok;
+    if (sendsLevels_) {
+        if (!SendChange(device, level)) return Status::Failed;
+        level_ = level;
+    }
+    lock.unlock();
+    device.Adapter().Strategy().UpdateAvailableModes(device);
+    return Status::Ok;
+}
+
+bool DecodePowerTimer::SendChange(MmdDeviceBase& device, DecodePowerLevel level) const {
+    const auto send = [&](bool on, DecodePowerLevel which) {
+        constexpr uint32_t kPowerLevel = 0x01001603;
+        const EscapeBlock<8> request{on, static_cast<uint32_t>(which)};
+        const bool mayAccessHardware = !device.Adapter().GetSettings().IsOn(Setting::DisableHardwareAccess);
+        return device.Escape(kPowerLevel, request.Bytes(), {}, {.flag = mayAccessHardware}) == 0;
+    };
+    // The old level ends last, so that the clocks never drop in between.
+    return (level == DecodePowerLevel::None || send(true, level)) &&
+           (level_ == DecodePowerLevel::None || send(false, level_));
+}
+
+}  // namespace mmd

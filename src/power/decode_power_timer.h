@@ -1,0 +1,64 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <mutex>
+#include <optional>
+
+#include "platform/sync.h"
+#include "platform/timer.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class MmdDeviceBase;
+
+/// Power levels of the decode engine, from the lowest to the highest.
+enum class DecodePowerLevel : uint32_t {
+    None = 0,  ///< nothing is asked of the driver
+    Low = 0x10001,
+    Middle = 0x10002,
+    High = 0x18003,
+    Highest = 0x18004,
+};
+
+/// Holds the decode engine's power level: changes it now, on the thread pool, or after a delay.
+class DecodePowerTimer {
+public:
+    /// Drivers that take clock requests know no levels: then nothing is sent, and the level stays `None`.
+    explicit DecodePowerTimer(bool driverTakesClocks) : sendsLevels_(!driverTakesClocks) {}
+    DecodePowerTimer(const DecodePowerTimer&) = delete;
+    DecodePowerTimer& operator=(const DecodePowerTimer&) = delete;
+
+    DecodePowerLevel GetCurrentLevel() const { return level_; }
+
+    /// Only one level can wait for its time. A request for another one makes it wait the whole delay again.
+    Status SetLevel(MmdDeviceBase& device, DecodePowerLevel level, std::chrono::seconds delay);
+    Status PostLevelAsync(MmdDeviceBase& device, DecodePowerLevel level);
+    void ClearPending();
+    /// Carries out what is posted and forgets the level that waits on behalf of this device. Afterwards
+    /// nothing here uses the device.
+    void Drain(MmdDeviceBase& device);
+
+private:
+    class PostedLevel;
+    struct Pending {
+        MmdDeviceBase* device = nullptr;
+        DecodePowerLevel level{};
+    };
+
+    void OnTimer();
+    /// Gives `lock_` back before it tells of the change.
+    Status ChangeLevel(std::unique_lock<platform::Mutex> lock, MmdDeviceBase& device, DecodePowerLevel level);
+    bool SendChange(MmdDeviceBase& device, DecodePowerLevel level) const;
+
+    const bool sendsLevels_;
+    platform::Mutex firing_;  ///< held while the timer calls back
+    platform::Mutex lock_;    ///< held while the level changes; guards what is pending
+    std::atomic<DecodePowerLevel> level_ = DecodePowerLevel::None;
+    std::optional<Pending> pending_;
+    platform::Timer timer_{[this] { OnTimer(); }};
+};
+
+}  // namespace mmd

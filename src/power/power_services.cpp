@@ -1,0 +1,140 @@
+#include "power/power_services.h"
+
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+#include <optional>
+
+#include "module/object_registry.h"
+#include "services/settings.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+enum PowerSetting : size_t {
+    kPowerSource = 0,
+    kBatteryCharge = 1,
+    kVideoPlayback = 5,
+    kSchemePersonality = 7
+};
+
+/// How the system names the settings. The state shows nothing of the ones without a name above, but their
+/// changes are told as well.
+constexpr std::array<Guid, 8> kSettings{{
+    {0x5D3E9A59, 0xE9D5, 0x4B00, {0xA6, 0xBD, 0xFF, 0x34, 0xFF, 0x51, 0x65, 0x48}},
+    {0xA7AD8041, 0xB45A, 0x4CAE, {0x87, 0xA3, 0xEE, 0xCB, 0xB4, 0x68, 0xA9, 0xE1}},
+    {0x6FE69556, 0x704A, 0x47A0, {0x8F, 0x24, 0xC2, 0x8D, 0x93, 0x6F, 0xDA, 0x47}},
+    {0x786E8A1D, 0xB427, 0x4344, {0x92, 0x07, 0x09, 0xE7, 0x0B, 0xDC, 0xBE, 0xA9}},
+    {0x02731015, 0x4510, 0x4526, {0x99, 0xE6, 0xE5, 0xA1, 0x7E, 0xBD, 0x1A, 0xEA}},
+    {0x34C7B99F, 0x9A6D, 0x4B3C, {0x8D, 0xC7, 0xB6, 0x69, 0x3B, 0x78, 0xCE, 0xF4}},
+    {0x98A7F580, 0x01F7, 0x48AA, {0x9C, 0x0F, 0x44, 0x35, 0x2C, 0x29, 0xE5, 0xC0}},
+    {0x245D8541, 0x3943, 0x4422, {0xB0, 0x25, 0x13, 0xA7, 0x84, 0xF6, 0x79, 0xB7}},
+}};
+constexpr Guid kMultimedia{0x9596FB26, 0x9850, 0x41FD, {0xAC, 0x3E, 0xF7, 0xC3, 0xC0, 0x0A, 0xFD, 0x4B}};
+
+/// The values of a setting, for the levels from 1 on.
+using Levels = std::array<Guid, 3>;
+constexpr Levels kPersonalities{{
+    {0xA1841308, 0x3541, 0x4FAB, {0xBC, 0x81, 0xF7, 0x15, 0x56, 0xF2, 0x0B, 0x4A}},
+    {0x381B4222, 0xF694, 0x41F0, {0x96, 0x85, 0xFF, 0x5B, 0xB2, 0x60, 0xDF, 0x2E}},
+    {0x8C5E7FDA, 0xE8BF, 0x4A96, {0x9A, 0x85, 0xA6, 0xE2, 0x3A, 0x8C, 0x63, 0x5C}},
+}};
+constexpr Levels kPlaybackLevels{{
+    {0x16260968, 0xC914, 0x4AA1, {0x87, 0x36, 0xB7, 0xA6, 0xF3, 0xC5, 0xAE, 0x9B}},
+    {0x651288E5, 0xA7ED, 0x4076, {0xA9, 0x6B, 0x6C, 0xC6, 0x2D, 0x84, 0x8F, 0xE1}},
+    {0x5C67A112, 0xA4C9, 0x483F, {0xB4, 0xA7, 0x1D, 0x47, 0x3B, 0xEC, 0xAF, 0xDC}},
+}};
+
+constexpr int32_t kUnknown = -1;
+
+template <typename T>
+std::optional<T> ValueIn(std::span<const std::byte> data) {
+    T value;
+    if (data.size() < sizeof(value)) return {};
+    std::memcpy(&value, data.data(), sizeof(value));
+    return value;
+}
+
+/// Keeps the level as it was when the value stands for none.
+void TakeLevel(const Levels& levels, const std::optional<Guid>& value, int32_t& level) {
+    const auto found = std::ranges::find(levels, value);
+    if (found != levels.end()) level = static_cast<int32_t>(found - levels.begin()) + 1;
+}
+
+int32_t GetSchemePersonalityLevel() {
+    int32_t level = kUnknown;
+    TakeLevel(kPersonalities, platform::ActiveScheme(), level);
+    return level;
+}
+
+}  // namespace
+
+PowerServices::PowerServices(const Settings& settings)
+    : followed_(settings.GetValue(Setting::EnabledPowerServices)),
+      state_{.acLine = kUnknown,
+             .batteryPercent = kUnknown,
+             .unused8 = {kUnknown, kUnknown},
+             .videoPlaybackLevel = kUnknown,
+             .unused20 = kUnknown,
+             .schemePersonality = kUnknown} {
+    state_.videoPlaybackLevel = GetVideoPlaybackLevel();
+    for (size_t setting = 0; setting < kSettingCount; ++setting) {
+        if (IsFollowed(setting)) Subscribe(setting);
+    }
+}
+
+void PowerServices::Subscribe(size_t setting) {
+    subscriptions_[setting] = platform::PowerSubscription::Open(
+        kSettings[setting],
+        [this](const Guid& changed, std::span<const std::byte> data) { OnPowerSetting(changed, data); });
+    if (subscriptions_[setting]) return;
+    TracePoint(TraceCategory::System);
+    for (auto& earlier : subscriptions_) earlier.reset();
+    RefreshAll();
+}
+
+void PowerServices::OnPowerSetting(const Guid& setting, std::span<const std::byte> data) {
+    if (data.empty()) return;
+    const std::scoped_lock lock(lock_);
+    if (setting == kSettings[kPowerSource]) {
+        if (const auto source = ValueIn<uint32_t>(data)) state_.acLine = *source == 0;
+    } else if (setting == kSettings[kBatteryCharge]) {
+        state_.batteryPercent = ValueIn<int32_t>(data).value_or(state_.batteryPercent);
+    } else if (setting == kSettings[kVideoPlayback]) {
+        TakeLevel(kPlaybackLevels, ValueIn<Guid>(data), state_.videoPlaybackLevel);
+    } else if (setting == kSettings[kSchemePersonality] && data.size() == sizeof(Guid)) {
+        TakeLevel(kPersonalities, ValueIn<Guid>(data), state_.schemePersonality);
+    }
+    Broadcast();
+}
+
+void PowerServices::RefreshAll() {
+    const std::scoped_lock lock(lock_);
+    const platform::PowerStatus power = platform::CurrentPower();
+    if (IsFollowed(kPowerSource)) state_.acLine = power.acLine;
+    if (IsFollowed(kBatteryCharge)) state_.batteryPercent = power.batteryPercent;
+    if (IsFollowed(kVideoPlayback)) state_.videoPlaybackLevel = GetVideoPlaybackLevel();
+    if (IsFollowed(kSchemePersonality)) state_.schemePersonality = GetSchemePersonalityLevel();
+    Broadcast();
+}
+
+int32_t PowerServices::GetVideoPlaybackLevel() {
+    state_.acLine = platform::CurrentPower().acLine;
+    const std::optional<Guid> scheme = platform::ActiveScheme();
+    if (!scheme) return kUnknown;
+    // The scheme counts from the best quality down.
+    const auto index =
+        platform::SchemeValue(*scheme, kMultimedia, kSettings[kVideoPlayback], state_.acLine != 0);
+    return index && *index < kPlaybackLevels.size() ? 3 - static_cast<int32_t>(*index) : kUnknown;
+}
+
+void PowerServices::Broadcast(MmdDeviceBase* device) {
+    ObjectRegistry* const registry = ObjectRegistry::Get();
+    if (!registry) return;
+    const std::scoped_lock lock(lock_);
+    RegistryNotice notice{.kind = NoticeKind::PowerSetting, .device = device, .powerState = &state_};
+    registry->Publish(notice);
+}
+
+}  // namespace mmd
