@@ -92,7 +92,12 @@ void SwizzledAddresses(benchmark::State& state) {
         }
     });
 }
-BENCHMARK(SwizzledAddresses)->ArgName("family")->Arg(141)->Arg(143)->Unit(benchmark::kMillisecond);
+BENCHMARK(SwizzledAddresses)
+    ->ArgName("family")
+    ->Arg(141)
+    ->Arg(143)
+    ->Iterations(20)
+    ->Unit(benchmark::kMillisecond);
 
 void SwizzledCopy(benchmark::State& state) {
     std::vector<uint64_t> columns(kWidth);
@@ -110,7 +115,7 @@ void SwizzledCopy(benchmark::State& state) {
         benchmark::ClobberMemory();
     });
 }
-BENCHMARK(SwizzledCopy)->ArgName("family")->Arg(141)->Arg(143)->Unit(benchmark::kMillisecond);
+BENCHMARK(SwizzledCopy)->ArgName("family")->Arg(141)->Arg(143)->Iterations(20)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace mmd
