@@ -7,8 +7,8 @@ namespace mmd {
 Status BitstreamPool::Create(DecodeBufferRing::Kind kind, uint32_t count, const Sizes& sizes, HeapType heap) {
     Release();
     // Most pictures are small. One buffer must be there for the largest.
-    const uint32_t thirds = count * 4 / 100, seconds = count * 28 / 100;
-    const std::array<uint32_t, kSizes> counts{count - seconds - thirds - 1, seconds, thirds, 1};
+    const uint32_t large = count * 4 / 100, medium = count * 28 / 100;
+    const std::array<uint32_t, kSizes> counts{count - medium - large - 1, medium, large, 1};
     for (uint32_t i = 0; i < kSizes; ++i) {
         if (kind == DecodeBufferRing::Kind::Distinct && counts[i] == 0) continue;
         const uint32_t bytes = i + 1 == kSizes ? sizes.maximum : sizes.base + (i + 1) * sizes.step;

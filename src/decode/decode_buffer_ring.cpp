@@ -112,7 +112,7 @@ Status DecodeBufferRing::Close() {
 }
 
 Status DecodeBufferRing::Write(std::span<const std::byte> data) {
-    if (!IsReady() || !data.data()) return Status::Failed;
+    if (!IsReady()) return Status::Failed;
     if (data.empty()) return Status::Ok;
     const auto bytes = data.size();
     if (const Status status = MakeRoom(bytes, false); status != Status::Ok) return status;
@@ -122,7 +122,8 @@ Status DecodeBufferRing::Write(std::span<const std::byte> data) {
 }
 
 Status DecodeBufferRing::Append(std::span<const std::byte> data) {
-    if (!IsReady() || !data.data()) return Status::Failed;
+    if (!IsReady()) return Status::Failed;
+    if (data.empty()) return Status::Ok;
     const uint64_t end = uint64_t{used_} + data.size();
     if (const Status status = MakeRoom(end, true); status != Status::Ok) return status;
     Copy(used_, data);

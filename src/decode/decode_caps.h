@@ -21,17 +21,17 @@ enum class DecodeFeature : uint8_t {
     ShortTargetDescription,
     PhysicalAccess,  ///< buffers are asked for with `SurfaceRequest::kPhysicalAccess`
     SizesTo256,      ///< sizes of the engine's memory are multiples of 256
-    SecondFlag,      ///< read by other parts of the library
+    WordCopies,      ///< the CPU fills GPU memory with aligned words only
     ItemFeedback,    ///< feedback made of items; the next nine are its items
-    TimesItem,
-    Item9,
-    Item2,
-    Item3,
-    Item4,
-    Item5,
-    Item6,
-    FirmwareLogItem,
-    Item8,
+    FeedbackTimes,
+    FeedbackItem9,
+    FeedbackItem2,
+    FeedbackItem3,
+    FeedbackItem4,
+    FeedbackItem5,
+    FeedbackItem6,
+    FeedbackLog,
+    FeedbackItem8,
     ItemMessage,      ///< messages made of items
     Vp9References,    ///< VP9 tells the layout of its references
     ArrayOfTextures,  ///< decode targets are separate textures, and the decoder keeps the references

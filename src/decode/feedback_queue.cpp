@@ -15,11 +15,11 @@ struct FeedbackItem {
     uint32_t bytes;
 };
 constexpr FeedbackItem kItems[] = {
-    {DecodeFeature::TimesItem, 1, 140}, {DecodeFeature::Item9, 9, 12},
-    {DecodeFeature::Item2, 2, 8800},    {DecodeFeature::Item3, 3, 65536},
-    {DecodeFeature::Item4, 4, 1024},    {DecodeFeature::Item5, 5, 4192},
-    {DecodeFeature::Item6, 6, 36},      {DecodeFeature::FirmwareLogItem, 7, 512},
-    {DecodeFeature::Item8, 8, 1072},
+    {DecodeFeature::FeedbackTimes, 1, 140},  {DecodeFeature::FeedbackItem9, 9, 12},
+    {DecodeFeature::FeedbackItem2, 2, 8800}, {DecodeFeature::FeedbackItem3, 3, 65536},
+    {DecodeFeature::FeedbackItem4, 4, 1024}, {DecodeFeature::FeedbackItem5, 5, 4192},
+    {DecodeFeature::FeedbackItem6, 6, 36},   {DecodeFeature::FeedbackLog, 7, 512},
+    {DecodeFeature::FeedbackItem8, 8, 1072},
 };
 
 constexpr uint32_t kLargeBytes = 131072;
@@ -60,7 +60,7 @@ FeedbackLayout::FeedbackLayout(const DecodeCaps& caps) {
     for (const FeedbackItem& item : kItems) {
         if (!caps.Has(item.feature)) continue;
         Put(template_, entry, {item.type, offset, item.bytes, 0});
-        if (item.feature == DecodeFeature::FirmwareLogItem) logLevel_ = offset;
+        if (item.feature == DecodeFeature::FeedbackLog) logLevel_ = offset;
         entry += kItemEntry;
         offset += item.bytes;
     }

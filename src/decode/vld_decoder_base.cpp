@@ -216,7 +216,6 @@ Status VldDecoderBase::CopyPiece(std::span<const std::byte> piece) {
 }
 
 Status VldDecoderBase::Store(std::span<const std::byte> data) {
-    if (data.empty()) return Status::Ok;
     if (!staging_.empty()) {
         std::ranges::copy(data, &staging_[bitstreamBytes_]);
     } else if (const Status status = bitstream_->Append(data); status != Status::Ok) {

@@ -443,6 +443,25 @@ TEST(PictureCycle, LeavesNothingBehindWhenMemoryIsShort) {
     EXPECT_EQ(stream.Decode(2), Status::Ok);
 }
 
+TEST(PictureCycle, SurvivesAFullHeap) {
+    Stream stream({ItemMessage, AuxBuffer}, {.numInputBuffers = 3});
+    size_t nth = 1;
+    for (bool failed = true; failed; ++nth) {
+        try {
+            const FailingHeap heap(nth);
+            const Status status = stream.decoder.Init();
+            failed = heap.HasFailed();
+            EXPECT_EQ(status == Status::Ok, stream.decoder.IsInitialized());
+        } catch (const std::bad_alloc&) {
+            EXPECT_FALSE(stream.decoder.IsInitialized());
+        }
+        stream.decoder.ReleaseBuffers();
+    }
+    EXPECT_GT(nth, 10u);
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    EXPECT_EQ(stream.Decode(1), Status::Ok);
+}
+
 TEST(PictureCycle, AllocatesNothingForASteadyPicture) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
