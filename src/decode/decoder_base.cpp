@@ -172,6 +172,7 @@ Status DecoderBase::QuerySurfaceBusy(const VideoSurface* surface, bool& reusable
 }
 
 Status DecoderBase::ReadStatus(std::span<std::byte> out) {
+    if (DescribePicture().bytes == 0) return Status::Failed;
     if (const Status status = CollectFeedback(); status != Status::Ok) return status;
     history_.Take(out);
     return Status::Ok;

@@ -62,7 +62,7 @@ public:
     /// Whether `surface` can be decoded into; null asks whether the decoder takes another picture at all.
     Status QuerySurfaceBusy(const VideoSurface* surface, bool& reusable);
     /// The application's question about its last pictures; fails for codecs that report no status.
-    virtual Status ReadStatus(std::span<std::byte> out);
+    Status ReadStatus(std::span<std::byte> out);
 
     /// The surface that the engine writes; null until the session has one.
     void SetOutputSurface(VideoSurface* surface) { outputSurface_ = surface; }
@@ -91,7 +91,7 @@ protected:
     /// The last step of `Init`; the first of `ReleaseBuffers`, also after a failure.
     virtual Status AllocateCodecBuffers() = 0;
     virtual void ReleaseCodecBuffers() = 0;
-    /// The present picture's line for the status reports.
+    /// The present picture's line for the status reports; always empty for a codec that has none.
     virtual PictureStatus DescribePicture() const { return {}; }
     /// Tells the engine where the planes of the target lie.
     virtual void WriteTargetDescription(VideoSurface& target);
