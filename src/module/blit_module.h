@@ -1,8 +1,7 @@
 #pragma once
 
-#include <cstddef>
+#include <array>
 #include <cstdint>
-#include <span>
 
 #include "services/status.h"
 
@@ -19,7 +18,15 @@ struct SurfaceRect {
     float bottom = 0;
 };
 
-/// Copies and fills surfaces through the host. Later it also keeps the objects that do so on the GPU.
+/// A copy that the host makes on a context of its own. The host alone knows what the values mean.
+struct CachedBlt {
+    uint64_t firstWord = 0;
+    uint64_t secondWord = 0;
+    uint32_t thirdWord = 0;
+    std::array<std::array<uint32_t, 4>, 3> blocks{};
+};
+
+/// Copies and fills surfaces through the host.
 class BlitModule {
 public:
     explicit BlitModule(MmdDeviceBase& device) : device_(device) {}
@@ -27,14 +34,14 @@ public:
     Status HostBlt(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
                    const SurfaceRect& sourceRect);
     Status HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour);
+    Status HostBltEx(const CachedBlt& blt);
 
 private:
     MmdDeviceBase& device_;
 };
 
 /// Fills with a packed colour: RGB as it is, for others Y in bits 16 to 23, U in 8 to 15 and V in 0 to 7.
-Status FillSurface(MmdDeviceBase& device, VideoSurface& surface, uint32_t colour);
-Status FillSurfaceRect(MmdDeviceBase& device, VideoSurface& surface, const SurfaceRect& rect,
-                       uint32_t colour);
+Status FillSurface(VideoSurface& surface, uint32_t colour);
+Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour);
 
 }  // namespace mmd

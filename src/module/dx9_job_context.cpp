@@ -4,6 +4,7 @@
 #include <array>
 #include <mutex>
 
+#include "gpu/dx9_surface.h"
 #include "mmd/guid.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -73,6 +74,11 @@ public:
 };
 constexpr Guid kRegisterTag{0x5B1D2F6E, 0x81C4, 0x4E0B, {0x9A, 0x37, 0x6C, 0xD2, 0x15, 0xF8, 0x40, 0xB3}};
 constexpr Guid kSubmissionTag{0xC07A94D1, 0x3E52, 0x47F6, {0xB5, 0x0C, 0x29, 0x8E, 0x71, 0xDA, 0x63, 0x1F}};
+
+/// Null for a surface that no other engine uses.
+HostObjectPair* SyncObjects(VideoSurface& surface) {
+    return static_cast<Dx9VideoSurface&>(surface).AuxObject();
+}
 
 /// What the host knows of a context; empty when it doesn't tell.
 std::optional<HostContextInfo> QueryContext(HostHandle device, HostHandle context) {
@@ -294,6 +300,26 @@ void Dx9JobContext::AddMarker(uint32_t value) {
     constexpr uint32_t kMarker = 222;
     constexpr uint32_t kNoAddress = 149;
     AddAllocation({.lowValue = value, .lowKind = kMarker, .highKind = kNoAddress});
+}
+
+void Dx9JobContext::AcquireFirstSync(VideoSurface& surface) {
+    if (HostObjectPair* const objects = SyncObjects(surface)) objects->first->Acquire(context_);
+}
+
+void Dx9JobContext::AcquireSecondSync(VideoSurface& surface) {
+    if (HostObjectPair* const objects = SyncObjects(surface)) objects->second->Acquire(context_);
+}
+
+// Whichever of the two is held lets the other engines in.
+
+void Dx9JobContext::ReleaseFirstSync(VideoSurface& surface) {
+    HostObjectPair* const objects = SyncObjects(surface);
+    if (objects && !objects->first->Release(context_)) objects->second->Release(context_);
+}
+
+void Dx9JobContext::ReleaseSecondSync(VideoSurface& surface) {
+    HostObjectPair* const objects = SyncObjects(surface);
+    if (objects && !objects->second->Release(context_)) objects->first->Release(context_);
 }
 
 void Dx9JobContext::FlushEngineValues() {

@@ -23,6 +23,11 @@ public:
     void AddAllocation(const Relocation& relocation) override;
     void AddMarker(uint32_t value) override;
 
+    void AcquireFirstSync(VideoSurface& surface) override;
+    void ReleaseFirstSync(VideoSurface& surface) override;
+    void AcquireSecondSync(VideoSurface& surface) override;
+    void ReleaseSecondSync(VideoSurface& surface) override;
+
     void FlushEngineValues() override;
 
     uint32_t SetEngineWords(uint32_t first, uint32_t second, HostHandle syncObject) override;

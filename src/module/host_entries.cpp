@@ -12,6 +12,7 @@
 #include "module/dx9_device.h"
 #include "module/event_dispatcher.h"
 #include "module/process_state.h"
+#include "module/surface_requests.h"
 
 namespace mmd {
 namespace {
@@ -86,8 +87,8 @@ void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table
     entries.ReturnZero = [] { return 0u; };
     entries.GetSupportedEvents = EventDispatcher::GetSupportedEvents;
     entries.PostEvent = EventDispatcher::Post;
-    entries.ColorFillSurface = [](MmdDeviceBase*, const HostFillRequest*, HostRequestResult*) { return 1u; };
-    entries.BltSurface = [](MmdDeviceBase*, const HostBltRequest*, HostRequestResult*) { return 1u; };
+    entries.ColorFillSurface = MmdColorFillSurface;
+    entries.BltSurface = MmdBltSurface;
     entries.ReturnOne = [] { return 1u; };
     entries.QueryKernelValue = MmdQueryKernelValue;
     entries.SetSurfaceSize = Dx9VideoSurface::SetSize;

@@ -1,0 +1,91 @@
+#include "module/blit_module.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "gpu/dx9_surface.h"
+#include "gpu/packet_writer.h"
+#include "module/device_base.h"
+#include "module/process_state.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+HostRect Truncated(const SurfaceRect& rect) {
+    return {static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top), static_cast<int32_t>(rect.right),
+            static_cast<int32_t>(rect.bottom)};
+}
+
+bool IsFractional(float coordinate) {
+    constexpr float kTolerance = 0.01f;
+    return std::abs(coordinate - std::trunc(coordinate)) > kTolerance;
+}
+
+}  // namespace
+
+Status BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
+                           const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {
+    const auto& to = static_cast<const Dx9VideoSurface&>(destination);
+    const auto& from = static_cast<const Dx9VideoSurface&>(source);
+    HostBltRecord record{.sourceRect = Truncated(sourceRect),
+                         .destinationRect = Truncated(destinationRect),
+                         .source = from.Resource(),
+                         .sourceSubresource = from.Subresource(),
+                         .destination = to.Resource(),
+                         .destinationSubresource = to.Subresource()};
+    const std::array exact{sourceRect.left, sourceRect.top, sourceRect.right, sourceRect.bottom};
+    if (std::ranges::any_of(exact, IsFractional)) {
+        record.flags = HostBltRecord::kFractionalSource;
+        record.fractionalSourceRect = exact;
+    }
+    const auto blt = Host().HostBlt;
+    return blt && blt(device_.HostDevice(), &record) != 0 ? Status::Ok : Status::Failed;
+}
+
+Status BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) {
+    const auto& target = static_cast<const Dx9VideoSurface&>(surface);
+    const HostFillRecord record{.rect = Truncated(rect),
+                                .resource = target.Resource(),
+                                .subresource = target.Subresource(),
+                                .colour = colour};
+    const auto fill = Host().HostColorFill;
+    if (!fill) return Status::Failed;
+    const Status status = fill(device_.HostDevice(), &record) != 0 ? Status::Ok : Status::Failed;
+    // The host may have filled the surface that stands in for this one.
+    if (auto* filled =
+            Dx9VideoSurface::ResolveHostSurface(device_, target.Resource(), target.Subresource())) {
+        filled->ClearPendingFlag(VideoSurface::kReadUse | VideoSurface::kWriteUse);
+    } else {
+        TracePoint(TraceCategory::Policies);
+    }
+    return status;
+}
+
+Status BlitModule::HostBltEx(const CachedBlt& blt) {
+    const HostBltExRecord record{.longWord8 = blt.firstWord,
+                                 .longWord16 = blt.secondWord,
+                                 .word32 = blt.thirdWord,
+                                 .block36 = blt.blocks[0],
+                                 .block52 = blt.blocks[1],
+                                 .block68 = blt.blocks[2]};
+    const auto copy = Host().HostBltEx;
+    return copy && copy(device_.HostDevice(), &record) != 0 ? Status::Ok : Status::Failed;
+}
+
+Status FillSurface(VideoSurface& surface, uint32_t colour) {
+    return FillSurfaceRect(
+        surface,
+        {.right = static_cast<float>(surface.GetWidth()), .bottom = static_cast<float>(surface.GetHeight())},
+        colour);
+}
+
+Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) {
+    MmdDeviceBase& device = surface.Device();
+    device.MainWriter()->SubmitAndTime();
+    const Status status = device.GetBlitModule().HostColorFill(surface, rect, colour);
+    if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
+    return status;
+}
+
+}  // namespace mmd

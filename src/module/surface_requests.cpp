@@ -1,0 +1,83 @@
+#include "module/surface_requests.h"
+
+#include <array>
+
+#include "gpu/dx9_surface.h"
+#include "gpu/packet_writer.h"
+#include "module/blit_module.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+enum Answer : uint32_t { kHandled = 0, kLeftToHost = 1 };
+constexpr uint32_t kFailure = 0x80004005;
+
+SurfaceRect ToSurfaceRect(const HostRect& rect) {
+    return {static_cast<float>(rect.left), static_cast<float>(rect.top), static_cast<float>(rect.right),
+            static_cast<float>(rect.bottom)};
+}
+
+bool HaveSameSize(const HostRect& a, const HostRect& b) {
+    return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top;
+}
+
+/// The surface's record whose first byte is 1 while somebody has its contents.
+constexpr size_t kStatusBlob = 0;
+
+bool IsInUse(VideoSurface& surface) {
+    const auto status = surface.Blobs().Blob(kStatusBlob);
+    return !status.empty() && status[0] != std::byte{0};
+}
+
+void SetInUse(VideoSurface& surface, bool inUse) {
+    const auto status = surface.Blobs().Blob(kStatusBlob);
+    if (status.empty()) {
+        surface.Blobs().SetBlob(kStatusBlob, std::array<std::byte, 24>{std::byte{inUse}});
+    } else {
+        status[0] = std::byte{inUse};
+    }
+}
+
+}  // namespace
+
+uint32_t MmdColorFillSurface(MmdDeviceBase* device, const HostFillRequest* request,
+                             HostRequestResult* result) {
+    if (!device || !request || !request->rect || !result) return kLeftToHost;
+    VideoSurface* const surface =
+        Dx9VideoSurface::ResolveHostSurface(*device, request->resource, request->subresource);
+    if (!surface || !surface->HasPlaneDescriptors()) return kLeftToHost;
+    surface->ClearPendingFlag(VideoSurface::kWriteUse);
+    const Status status = FillSurfaceRect(*surface, ToSurfaceRect(*request->rect), request->colour);
+    result->result = status == Status::Ok ? 0 : kFailure;
+    return kHandled;
+}
+
+uint32_t MmdBltSurface(MmdDeviceBase* device, const HostBltRequest* request, HostRequestResult* result) {
+    if (!device || !request || !request->source || !request->destination || !result) return kLeftToHost;
+    if (device->QueryHostState1()) return kLeftToHost;
+    auto& source = static_cast<Dx9VideoSurface&>(*request->source);
+    VideoSurface& destination = *request->destination;
+    // The host scales and converts colours itself. Of the copies it offers, the library takes over those of
+    // surfaces that engines share, to keep the engines off meanwhile.
+    const bool scalesRgb = source.GetFormat() == SurfaceFormat::XRGB8888 &&
+                           destination.GetFormat() == SurfaceFormat::XRGB8888 &&
+                           !HaveSameSize(request->sourceRect, request->destinationRect);
+    if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors() || scalesRgb) return kLeftToHost;
+    if (!source.AuxObject() || IsInUse(source)) return kLeftToHost;
+
+    GpuJobContext& context = device->MainWriter()->Context();
+    context.ReleaseFirstSync(source);
+    SetInUse(source, true);
+    const Status status = device->GetBlitModule().HostBlt(
+        destination, source, ToSurfaceRect(request->destinationRect), ToSurfaceRect(request->sourceRect));
+    SetInUse(source, false);
+    if (status == Status::Ok) {
+        device->MainWriter()->SubmitAndTime();
+        result->result = 0;
+    }
+    context.AcquireSecondSync(source);
+    return status == Status::Ok ? kHandled : kLeftToHost;
+}
+
+}  // namespace mmd

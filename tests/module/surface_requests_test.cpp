@@ -1,0 +1,99 @@
+#include "module/surface_requests.h"
+
+#include <cstring>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "gpu/dx9_surface.h"
+#include "module/blit_module.h"
+#include "module/device_base.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd {
+namespace {
+
+using sim::Callback;
+using testing::Each;
+using testing::ElementsAre;
+
+class SurfaceRequests : public testing::Test {
+protected:
+    static constexpr uint32_t kSize = 4;
+    static constexpr HostRect kWhole{0, 0, kSize, kSize};
+
+    sim::SurfaceHandle Create(uint32_t format = sim::kXrgb8888) {
+        return dx9_.CreateSurface({.width = kSize, .height = kSize, .format = format});
+    }
+    Dx9VideoSurface& SurfaceOf(sim::SurfaceHandle handle) {
+        return *Dx9VideoSurface::ResolveHostSurface(device_, handle.resource, handle.subresource);
+    }
+    std::vector<uint32_t> Row(sim::SurfaceHandle handle, uint32_t row) {
+        std::vector<uint32_t> pixels(kSize);
+        std::memcpy(pixels.data(), dx9_.View(handle).Row(0, row).data(), kSize * sizeof(uint32_t));
+        return pixels;
+    }
+
+    sim::Testbed bed_;
+    sim::Dx9Device& dx9_ = bed_.OpenDx9();
+    MmdDeviceBase& device_ = *dx9_.Library();
+    HostRequestResult result_{.result = 99};
+};
+
+TEST_F(SurfaceRequests, FillsRectangles) {
+    const sim::SurfaceHandle target = Create();
+    EXPECT_EQ(FillSurface(SurfaceOf(target), 7), Status::Ok);
+    EXPECT_EQ(FillSurfaceRect(SurfaceOf(target), {1, 1, 3.9f, 2}, 8), Status::Ok);
+    EXPECT_THAT(Row(target, 0), Each(7u));
+    EXPECT_THAT(Row(target, 1), ElementsAre(7, 8, 8, 7));
+    bed_.faults.Fail(Callback::ColorFill);
+    EXPECT_EQ(FillSurface(SurfaceOf(target), 9), Status::Failed);
+}
+
+TEST_F(SurfaceRequests, LeavesOrdinaryFillsToTheHost) {
+    const sim::SurfaceHandle target = Create();
+    const HostFillRequest request{.rect = &kWhole, .resource = target.resource, .colour = 7};
+    EXPECT_EQ(bed_.Entries().ColorFillSurface(&device_, &request, &result_), 1u);
+    EXPECT_EQ(result_.result, 99u);
+    EXPECT_EQ(bed_.journal.Last(Callback::ColorFill), nullptr);
+}
+
+TEST_F(SurfaceRequests, CopiesSurfacesThatEnginesShare) {
+    const sim::SurfaceHandle from = Create();
+    const sim::SurfaceHandle to = Create();
+    Dx9VideoSurface& source = SurfaceOf(from);
+    FillSurface(source, 7);
+    HostBltRequest request{
+        .sourceRect = kWhole, .source = &source, .destinationRect = kWhole, .destination = &SurfaceOf(to)};
+    const auto blt = [&] { return bed_.Entries().BltSurface(&device_, &request, &result_); };
+    EXPECT_EQ(blt(), 1u) << "no engine shares it";
+
+    ASSERT_EQ(source.EnsureAuxObject(), Status::Ok);
+    dx9_.hostState[0] = 1;
+    EXPECT_EQ(blt(), 1u);
+    dx9_.hostState[0] = 0;
+    request.destinationRect.right = 2;
+    EXPECT_EQ(blt(), 1u) << "the host scales";
+    request.destinationRect = kWhole;
+    bed_.faults.Fail(Callback::Blt);
+    EXPECT_EQ(blt(), 1u);
+    EXPECT_EQ(result_.result, 99u);
+
+    EXPECT_EQ(blt(), 0u);
+    EXPECT_EQ(result_.result, 0u);
+    EXPECT_THAT(Row(to, 3), Each(7u));
+}
+
+TEST_F(SurfaceRequests, TellsTheHostOfFractions) {
+    Dx9VideoSurface& source = SurfaceOf(Create());
+    Dx9VideoSurface& destination = SurfaceOf(Create());
+    BlitModule& module = device_.GetBlitModule();
+    module.HostBlt(destination, source, {0, 0, 4, 4}, {0.5f, 0, 4, 4});
+    const auto fractional = bed_.journal.Last(Callback::Blt)->Record<HostBltRecord>();
+    EXPECT_EQ(fractional.flags, HostBltRecord::kFractionalSource);
+    EXPECT_EQ(fractional.fractionalSourceRect[0], 0.5f);
+    module.HostBlt(destination, source, {0, 0, 4, 4}, {0.005f, 0, 4, 4});
+    EXPECT_EQ(bed_.journal.Last(Callback::Blt)->Record<HostBltRecord>().flags, 0u);
+}
+
+}  // namespace
+}  // namespace mmd
