@@ -1,8 +1,86 @@
 #include "gpu/binding_table.h"
 
+#include <algorithm>
+#include <bit>
+
+#include "gpu/gpu_entry_table.h"
+#include "module/device_base.h"
+#include "services/trace.h"
+
 namespace mmd {
 
 BindingTable::BindingTable(MmdDeviceBase& device, GpuVariant gpu)
     : device_(device), isNewer_(gpu >= GpuVariant::Gpu143a) {}
+
+template <size_t kWidth>
+void BindingTable::Group<kWidth>::Reset() {
+    std::fill_n(words.begin(), count * kWidth, 0);
+    std::fill_n(allocations.begin(), count, 0);
+    count = 0;
+}
+
+template <size_t kWidth>
+void BindingTable::Group<kWidth>::Set(HostHandle allocation, const std::array<uint32_t, kWidth>& entry,
+                                      uint32_t index) {
+    if (index >= kEntries) return TracePoint(TraceCategory::Bindings);
+    std::ranges::copy(entry, words.begin() + index * kWidth);
+    allocations[index] = allocation;
+    count = std::max(count, index + 1);
+}
+
+void BindingTable::Reset() {
+    resources_.Reset();
+    writableResources_.Reset();
+    for (Buffers* const group :
+         {&samplers_, &vertexStageBuffers_, &buffers_, &vertexBuffers_, &computeBuffers_})
+        group->Reset();
+    constants_ = {};
+}
+
+void BindingTable::SetResource(HostHandle allocation, const ImageDescriptor& words, uint32_t index) {
+    resources_.Set(allocation, words, index);
+}
+
+void BindingTable::SetWritableResource(HostHandle allocation, const ImageDescriptor& words, uint32_t index) {
+    writableResources_.Set(allocation, words, index);
+}
+
+void BindingTable::SetVertexStageBuffer(HostHandle allocation, const BufferDescriptor& words,
+                                        uint32_t index) {
+    vertexStageBuffers_.Set(allocation, words, index);
+}
+
+void BindingTable::SetBuffer(HostHandle allocation, const BufferDescriptor& words, uint32_t index) {
+    buffers_.Set(allocation, words, index);
+}
+
+void BindingTable::SetComputeBuffer(HostHandle allocation, const BufferDescriptor& words, uint32_t index) {
+    computeBuffers_.Set(allocation, words, index);
+}
+
+void BindingTable::SetVertexBuffer(HostHandle allocation, const BufferDescriptor& words, uint32_t index) {
+    vertexBuffers_.Set(allocation, words, index);
+}
+
+void BindingTable::SetSampler(uint32_t index, const SamplerBinding& sampler) {
+    constexpr uint32_t kNewerSampler = 1 << 29, kOwnBorder = 3u << 30;
+    const auto [x, y, z] = sampler.addressModes;
+    const bool samplesPoints = device_.GetBltTestSettings().profiling & BltTestSettings::kPointSampling;
+    const uint32_t filters = (sampler.minification & 3) << 20 | (sampler.magnification & 3) << 22;
+    const bool hasBorder = x >= 4 && x <= 7 && sampler.borderColour;
+    GpuEntryTable* const borderColours = device_.GetEntryTable();
+    if (hasBorder && borderColours)
+        borderColours->WriteEntry(index, std::bit_cast<GpuEntryTable::Entry>(*sampler.borderColour));
+    samplers_.Set(0,
+                  {(x & 7) | (y & 7) << 3 | (z & 7) << 6, 0,
+                   (samplesPoints ? 0 : filters) | (isNewer_ ? kNewerSampler : 0),
+                   (index & 0xFFF) | (hasBorder ? kOwnBorder : 0)},
+                  index);
+}
+
+void BindingTable::SetConstant(uint32_t value, uint32_t index) {
+    if (index >= constants_.size()) return TracePoint(TraceCategory::Bindings);
+    constants_[index] = value;
+}
 
 }  // namespace mmd

@@ -3,10 +3,12 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "gpu/gpu_variant.h"
 #include "gpu/plane_descriptors.h"
 #include "mmd/host_interface.h"
+#include "module/gpu_job_context.h"
 
 namespace mmd {
 
@@ -65,12 +67,29 @@ private:
     /// Entries below `count` that nobody set are zeros without an allocation.
     template <size_t kWidth>
     struct Group {
-        std::array<std::array<uint32_t, kWidth>, kEntries> words{};
+        std::array<uint32_t, kEntries * kWidth> words{};
         std::array<HostHandle, kEntries> allocations{};
         uint32_t count = 0;
+
+        void Reset();
+        void Set(HostHandle allocation, const std::array<uint32_t, kWidth>& entry, uint32_t index);
+        std::span<const uint32_t, kWidth> Entry(uint32_t index) const {
+            return std::span(words).subspan(index * kWidth).template first<kWidth>();
+        }
     };
     using Resources = Group<8>;
     using Buffers = Group<4>;
+
+    /// What the host has to know about the addresses in a group.
+    enum class Use : uint8_t { Read, Written, NoAddress };
+
+    Relocation AddressOf(std::span<const uint32_t> entry, HostHandle allocation, Use use, bool inTable,
+                         uint32_t dword) const;
+    template <size_t kWidth>
+    void WriteEntry(const Group<kWidth>& group, Use use, uint32_t firstRegister, uint32_t count,
+                    uint32_t index) const;
+    template <size_t kWidth>
+    void WriteTable(const Group<kWidth>& group, Use use, uint32_t firstRegister, uint32_t count) const;
 
     MmdDeviceBase& device_;
     const bool isNewer_;  ///< from family 143 on

@@ -46,6 +46,12 @@ bool CommandWriter::EnsureStreamOpen() {
     return status == Status::Ok;
 }
 
+bool CommandWriter::EnsureRoom(size_t dwords) {
+    const bool fits = EnsureStreamOpen() && context_->HasRoomFor(dwords);
+    if (!fits) TracePoint(TraceCategory::Commands);
+    return fits;
+}
+
 void CommandWriter::WriteDwords(std::span<const uint32_t> dwords) {
     if (!EnsureStreamOpen() || !context_->Append(dwords)) TracePoint(TraceCategory::Commands);
 }

@@ -36,6 +36,9 @@ public:
 
     /// True when the stream takes commands. Every write calls it.
     bool EnsureStreamOpen();
+    /// The same when so many dwords must fit. Whoever names an allocation before writing its address asks here
+    /// first, or a full stream keeps only the name.
+    bool EnsureRoom(size_t dwords);
     /// Writes all of the dwords or, when they don't fit, none.
     void WriteDwords(std::span<const uint32_t> dwords);
     void WriteDwords(std::initializer_list<uint32_t> dwords) {

@@ -1,8 +1,14 @@
 #include "gpu/hw_surface.h"
 
+#include <cmath>
+
 #include "gpu/feature_factory.h"
+#include "gpu/packet_names.h"
+#include "gpu/packet_writer.h"
 #include "gpu/plane_rules.h"
+#include "gpu/video_surface.h"
 #include "module/adapter_core.h"
+#include "module/blit_module.h"
 #include "module/device_base.h"
 #include "services/trace.h"
 
@@ -16,14 +22,73 @@ uint32_t HwSurface::GetAllocSizeBytes() const {
     return paddedHeight * pitch * bytesPerElement;
 }
 
-// A GPU has tile modes or swizzle modes.
-
 uint32_t HwSurface::GetHostTileMode() const {
     return rules_.descriptors == DescriptorSet::From110 ? hostTileMode : kNoTileMode;
 }
 
 uint32_t HwSurface::GetHostSwizzleMode() const {
     return rules_.descriptors == DescriptorSet::From110 ? kNoSwizzleMode : hostSwizzleMode;
+}
+
+SurfacePoint HwSurface::ScalePointToSurface(const SurfacePoint& point) const {
+    const auto scale = [](float value, uint32_t own, uint32_t whole) {
+        return value * static_cast<float>(own) / static_cast<float>(whole);
+    };
+    return {scale(point.x, width, owner->GetPlaneWidth()), scale(point.y, height, owner->GetViewHeight())};
+}
+
+SurfaceRect HwSurface::ScaleRectToSurface(const SurfaceRect& rect) const {
+    const SurfacePoint from = ScalePointToSurface({rect.left, rect.top});
+    const SurfacePoint to = ScalePointToSurface({rect.right, rect.bottom});
+    return {from.x, from.y, to.x, to.y};
+}
+
+SurfaceRect HwSurface::ScaleRectToFormatWidth(const SurfaceRect& rect, HwFormat target,
+                                              HwFormat source) const {
+    const uint32_t sourceWidth = source == HwFormat::None ? width : GetWidthInFormat(source);
+    const float scale = static_cast<float>(GetWidthInFormat(target)) / static_cast<float>(sourceWidth);
+    return {rect.left * scale, rect.top, rect.right * scale, rect.bottom};
+}
+
+bool HwSurface::IsRectDwordAligned(const SurfaceRect& rect) const {
+    const auto isAligned = [&](float elements) {
+        return tileMode == 0 && swizzleMode == 0 && std::fmod(rect.left, elements) == 0 &&
+               std::fmod(rect.right - rect.left, elements) == 0;
+    };
+    switch (format) {
+        case HwFormat::R8:
+            return isAligned(4);
+        case HwFormat::R16:
+        case HwFormat::R8G8:
+            return isAligned(2);
+        case HwFormat::R8G8B8A8:
+        case HwFormat::TiledLuma:
+        case HwFormat::TiledChroma:
+        case HwFormat::R16G16:
+            return true;
+        default:
+            return false;
+    }
+}
+
+void HwSurface::SyncCaches() const {
+    constexpr uint32_t kUnit = 256;
+    PacketWriter& writer = *device_.MainWriter();
+    const uint64_t address = GetGpuAddress();
+    const auto base = static_cast<uint32_t>(address / kUnit);
+    const uint32_t size = (static_cast<uint32_t>(address % kUnit) + GetAllocSizeBytes() + kUnit - 1) / kUnit;
+    writer.WriteRelocation({.allocation = allocation,
+                            .lowValue = base,
+                            .lowKind = field::kCacheSync,
+                            .lowDword = rules_.syncDword});
+    writer.WriteSurfaceSync(size, base, rules_.syncControl);
+}
+
+void HwSurface::EmitSync(uint32_t value, uint32_t kind, uint32_t lastValue) const {
+    PacketWriter& writer = *device_.MainWriter();
+    writer.WriteRelocation(
+        {.allocation = allocation, .lowValue = value, .lowKind = kind, .lastValue = lastValue});
+    writer.WriteNop();
 }
 
 }  // namespace mmd

@@ -119,8 +119,9 @@ public:
     /// Elements from `start` on, which is the address itself if `absolute`; the buffer then has no end.
     void BindRawBuffer(uint32_t slot, uint32_t elementSize, uint32_t elements, uint64_t start,
                        bool absolute = false) const;
-    /// The same for what a program writes.
-    void BindRawBufferAt(uint32_t slot, uint32_t elementSize, uint32_t elements, uint32_t start) const;
+    void BindRawBufferAt(uint32_t slot, uint32_t elementSize, uint32_t elements, uint32_t start) const {
+        BindRawBuffer(slot, elementSize, elements, start);
+    }
     /// Constants: of pixel and compute programs, for the first slot, and of vertex programs.
     void BindTypedBuffer(uint32_t bytes, uint32_t start, uint32_t slot) const;
     void BindFirstTypedBuffer(uint32_t bytes, uint32_t start) const { BindTypedBuffer(bytes, start, 0); }

@@ -85,6 +85,10 @@ inline constexpr AddressField kDmaSource{19, 110};
 inline constexpr AddressField kDmaDestination{20, 111};
 inline constexpr AddressField kCopyData{172, 173};
 inline constexpr AddressField kBuffer{48, 98};
+inline constexpr AddressField kWrittenBuffer{48, 111};  // up to family 142, in a table
+inline constexpr AddressField kImage{5, 170};
+inline constexpr AddressField kWrittenImage{1, 195};  // colour targets too
+inline constexpr AddressField kEngine{88, 113};       // of the engines that decode
 /// No address: what follows makes caches coherent.
 inline constexpr uint32_t kCacheSync = 52;
 }  // namespace field

@@ -2,8 +2,9 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
-#include "gpu/gpu_variant.h"
+#include "gpu/plane_rules.h"
 #include "gpu/surface_format.h"
 
 namespace mmd {
@@ -42,5 +43,31 @@ enum class ChannelOrder : uint32_t { Rgba = 0, Bgra = 1, Single = 2 };
 /// uses the first half of its entry.
 using ImageDescriptor = std::array<uint32_t, 8>;
 using BufferDescriptor = std::array<uint32_t, 4>;
+
+struct ImageShape {
+    uint64_t address = 0;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t pitch = 0;   ///< elements; newer GPUs work it out
+    uint32_t tiling = 0;  ///< tile or swizzle mode
+    HwFormat format = HwFormat::None;
+    NumberKind number = NumberKind::UnsignedNormalised;
+    ComponentSelects selects = kAllComponents;
+};
+ImageDescriptor DescribeImage(DescriptorSet set, const ImageShape& shape);
+
+/// A stride of 0 makes one that the threads of a program share out among each other.
+BufferDescriptor DescribeBuffer(uint64_t address, uint32_t stride, uint32_t records, uint32_t lastWord);
+
+/// `Unset` when the format's numbers can't be read that way.
+NumberKind TextureNumber(HwFormat format, NumberClass numberClass, NumberSign sign);
+
+bool IsFloatFormat(HwFormat format);
+
+/// Of a colour target: what its elements are.
+uint32_t DescribeTarget(HwFormat format, NumberKind number, ChannelOrder order);
+
+/// The form in which a pixel program hands over its colours for such a target; empty when there is none.
+std::optional<uint32_t> ExportFormat(HwFormat format, NumberKind number, ChannelOrder order);
 
 }  // namespace mmd

@@ -65,6 +65,9 @@ public:
     /// Engine and memory clock of a level, as the host handed them over. Level 1 is for battery.
     std::pair<uint32_t, uint32_t> CachedClocks(size_t level) const { return cachedClocks_[level]; }
     bool HostHardwareFlag() const { return hostHardwareFlag_; }
+    /// How many GiB further up the JPEG engine of family 142 sees memory.
+    uint32_t EngineAddressBias() const { return engineAddressBias_; }
+    void SetEngineAddressBias(uint32_t bias) { engineAddressBias_ = bias; }
 
 protected:
     // What a test may put its own in place of.
@@ -79,6 +82,7 @@ private:
 
     StrategyKind strategyKind_;
     bool hostHardwareFlag_ = false;
+    uint32_t engineAddressBias_ = 0;
     std::array<std::pair<uint32_t, uint32_t>, 18> cachedClocks_{};
 
     // Destroyed from the last to the first: each may use what stands above it to the end.

@@ -28,6 +28,7 @@ class PacketWriter;
 /// Switches of the passes that copy and convert surfaces.
 struct BltTestSettings {
     std::atomic<uint32_t> tossPoints = 0;
+    static constexpr uint32_t kTinyImages = 1;
     static constexpr uint32_t kPointSampling = 2;
     std::atomic<uint32_t> profiling = 0;
 };

@@ -123,7 +123,13 @@ std::optional<Image> ReadTarget(const Work& work, const RegisterFile& registers,
     image->channels = {Channel::X, Channel::Y, Channel::Z, Channel::W};
     if (isSwapped) std::swap(image->channels[0], image->channels[2]);
     image->memory = work.ResolveRest(image->address);
-    image->height = uint32_t(std::min<uint64_t>(image->height, image->memory.size() / image->pitch));
+    uint64_t rows = image->memory.size() / image->pitch;
+    const uint64_t rest = image->memory.size() % image->pitch;
+    if (image->height > rows && rest != 0) {  // nothing follows the last line of a bottom field
+        ++rows;
+        image->width = uint32_t(rest / image->format.bytes);
+    }
+    image->height = uint32_t(std::min<uint64_t>(image->height, rows));
     if (image->height == 0 && !image->memory.empty())
         work.Report(FaultKind::OutOfBounds, image->address, "not one row fits the allocation");
     return image->height == 0 ? std::nullopt : image;

@@ -30,7 +30,7 @@ struct Image {
 std::optional<Image> ReadImage(const Work& work, std::span<const uint32_t, 8> descriptor);
 
 /// An entry of a table of resources may also be a buffer in its first four dwords.
-inline bool IsImage(std::span<const uint32_t, 8> descriptor) { return descriptor[3] >> 28 != 0; }
+inline bool IsImage(std::span<const uint32_t, 8> descriptor) { return descriptor[3] >> 30 != 0; }
 
 constexpr uint32_t kTargets = 8;
 

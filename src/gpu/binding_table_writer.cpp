@@ -1,0 +1,127 @@
+#include <algorithm>
+
+#include "gpu/binding_table.h"
+#include "gpu/packet_names.h"
+#include "gpu/packet_writer.h"
+#include "module/device_base.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+void TraceUnless(bool condition, const std::source_location& place = std::source_location::current()) {
+    if (!condition) TracePoint(TraceCategory::Bindings, place);
+}
+
+/// Tables of images also hold buffers, in the first half of an entry.
+bool IsImage(std::span<const uint32_t> entry) { return entry[3] >> 30 != 0; }
+
+}  // namespace
+
+Relocation BindingTable::AddressOf(std::span<const uint32_t> entry, HostHandle allocation, Use use,
+                                   bool inTable, uint32_t dword) const {
+    const bool isImage = IsImage(entry), isWritten = use == Use::Written;
+    AddressField kinds = isWritten ? field::kWrittenImage : field::kImage;
+    if (!isImage) kinds = isWritten && inTable && !isNewer_ ? field::kWrittenBuffer : field::kBuffer;
+    Relocation address{
+        .allocation = allocation, .lowValue = entry[0], .lowKind = kinds.low, .lowDword = dword};
+    if (!isImage || isNewer_) {
+        address.highValue = entry[1];
+        address.highKind = kinds.high;
+        address.highDword = dword + 1;
+    }
+    return address;
+}
+
+template <size_t kWidth>
+void BindingTable::WriteEntry(const Group<kWidth>& group, Use use, uint32_t firstRegister, uint32_t count,
+                              uint32_t index) const {
+    constexpr uint32_t kHead = 2, kAddressWords = 2;
+    if (index >= kEntries || count < kAddressWords) return TracePoint(TraceCategory::Bindings);
+    const auto entry = group.Entry(index);
+    TraceUnless(count == (kWidth == 4 || IsImage(entry) ? kWidth : 4));
+    const auto words = std::span<const uint32_t>(entry).first(std::min<size_t>(count, kWidth));
+
+    PacketWriter& writer = *device_.MainWriter();
+    if (!writer.EnsureRoom(kHead + words.size())) return;
+    if (use != Use::NoAddress)
+        writer.WriteRelocation(AddressOf(entry, group.allocations[index], use, false, kHead));
+    writer.SetShRegRange(firstRegister, words);
+}
+
+template <size_t kWidth>
+void BindingTable::WriteTable(const Group<kWidth>& group, Use use, uint32_t firstRegister,
+                              uint32_t count) const {
+    constexpr uint32_t kDword = sizeof(uint32_t), kHeader = 1, kAddressPacket = 4;
+    TraceUnless(count == 2);
+    PacketWriter& writer = *device_.MainWriter();
+    if (!writer.EnsureStreamOpen()) return;
+
+    const uint32_t alignment = use == Use::NoAddress ? 4 : 8;  // in dwords
+    const uint32_t start = writer.Context().NextOffset() + kHeader * kDword;
+    const uint32_t padding = (alignment - start / kDword % alignment) % alignment;
+    const auto words = std::span(group.words).first(group.count * kWidth);
+    if (!writer.EnsureRoom(kHeader + padding + words.size() + kAddressPacket)) return;
+    for (uint32_t i = 0; use != Use::NoAddress && i < group.count; ++i) {
+        const HostHandle allocation = group.allocations[i];
+        if (allocation == 0 && use == Use::Written && !isNewer_) continue;
+        writer.WriteRelocation(
+            AddressOf(group.Entry(i), allocation, use, true, kHeader + padding + i * uint32_t{kWidth}));
+    }
+    writer.WriteNopData(padding, words);
+    writer.SetShRegOffset(firstRegister, start + padding * kDword, 0);
+}
+
+void BindingTable::WriteResource(uint32_t firstRegister, uint32_t count, uint32_t index) const {
+    WriteEntry(resources_, Use::Read, firstRegister, count, index);
+}
+
+void BindingTable::WriteWritableResource(uint32_t firstRegister, uint32_t count, uint32_t index) const {
+    WriteEntry(writableResources_, Use::Written, firstRegister, count, index);
+}
+
+void BindingTable::WriteSampler(uint32_t firstRegister, uint32_t count, uint32_t index) const {
+    WriteEntry(samplers_, Use::NoAddress, firstRegister, count, index);
+}
+
+void BindingTable::WriteVertexStageBuffer(uint32_t firstRegister, uint32_t count, uint32_t index) const {
+    WriteEntry(vertexStageBuffers_, Use::Read, firstRegister, count, index);
+}
+
+void BindingTable::WriteBuffer(uint32_t firstRegister, uint32_t count, uint32_t index) const {
+    WriteEntry(buffers_, Use::Read, firstRegister, count, index);
+}
+
+void BindingTable::WriteVertexBuffer(uint32_t firstRegister, uint32_t count, uint32_t index) const {
+    WriteEntry(vertexBuffers_, Use::Read, firstRegister, count, index);
+}
+
+void BindingTable::WriteResourceTable(uint32_t firstRegister, uint32_t count) const {
+    WriteTable(resources_, Use::Read, firstRegister, count);
+}
+
+void BindingTable::WriteWritableResourceTable(uint32_t firstRegister, uint32_t count) const {
+    WriteTable(writableResources_, Use::Written, firstRegister, count);
+}
+
+void BindingTable::WriteSamplerTable(uint32_t firstRegister, uint32_t count) const {
+    WriteTable(samplers_, Use::NoAddress, firstRegister, count);
+}
+
+void BindingTable::WriteVertexStageBufferTable(uint32_t firstRegister, uint32_t count) const {
+    WriteTable(vertexStageBuffers_, Use::Read, firstRegister, count);
+}
+
+void BindingTable::WriteBufferTable(uint32_t firstRegister, uint32_t count) const {
+    WriteTable(buffers_, Use::Read, firstRegister, count);
+}
+
+void BindingTable::WriteVertexBufferTable(uint32_t firstRegister, uint32_t count) const {
+    WriteTable(vertexBuffers_, Use::Read, firstRegister, count);
+}
+
+void BindingTable::WriteComputeBufferTable(uint32_t firstRegister, uint32_t count) const {
+    WriteTable(computeBuffers_, Use::Read, firstRegister, count);
+}
+
+}  // namespace mmd

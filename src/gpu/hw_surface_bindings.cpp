@@ -1,0 +1,102 @@
+#include <algorithm>
+
+#include "gpu/binding_table.h"
+#include "gpu/hw_surface.h"
+#include "gpu/plane_rules.h"
+#include "module/device_base.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kBufferAlignment = 256;
+constexpr uint32_t kConstantStride = 16;  // four words
+constexpr uint32_t kWord = sizeof(uint32_t);
+
+uint32_t RoundUp(uint32_t bytes) { return (bytes + kBufferAlignment - 1) & ~(kBufferAlignment - 1); }
+
+uint64_t TraceUnlessAligned(uint64_t address) {
+    if (address % kBufferAlignment != 0) TracePoint(TraceCategory::Surfaces);
+    return address;
+}
+
+BufferDescriptor DescribeConstants(uint64_t address, uint32_t bytes, const BufferForm& form) {
+    const uint32_t size = RoundUp(bytes);
+    return DescribeBuffer(TraceUnlessAligned(address), kConstantStride,
+                          form.countsStrides ? size / kConstantStride : size, form.lastWord);
+}
+
+}  // namespace
+
+void HwSurface::BindTexture(uint32_t slot, const TextureBinding& texture) const {
+    const NumberKind number = TextureNumber(texture.format, texture.numberClass, texture.sign);
+    if (number == NumberKind::Unset) TracePoint(TraceCategory::Surfaces);
+    BindImage(slot, {.format = texture.format,
+                     .number = number,
+                     .selects = texture.selects,
+                     .access = ImageAccess::Read,
+                     .width = ConvertCountBetweenFormats(texture.width, texture.format, format),
+                     .height = texture.height});
+    const uint32_t mode = texture.addressMode;
+    device_.GetBindingTable().SetSampler(slot, {.addressModes = {mode, mode, mode},
+                                                .magnification = texture.filter,
+                                                .minification = texture.filter,
+                                                .borderColour = texture.borderColour});
+}
+
+void HwSurface::BindImage(uint32_t slot, const ImageBinding& image) const {
+    ImageShape shape{.address = GetGpuAddress(),
+                     .width = image.width != 0 ? image.width : GetWidthInFormat(image.format),
+                     .height = image.height != 0 ? image.height : height,
+                     .pitch = GetPitchInFormat(image.format),
+                     .tiling = rules_.descriptors == DescriptorSet::From110 ? tileMode : swizzleMode,
+                     .format = image.format,
+                     .number = image.number,
+                     .selects = image.selects};
+    if (device_.GetBltTestSettings().profiling & BltTestSettings::kTinyImages) shape.width = shape.height = 2;
+    const ImageDescriptor words = DescribeImage(rules_.descriptors, shape);
+    BindingTable& table = device_.GetBindingTable();
+    if (image.access == ImageAccess::Read)
+        table.SetResource(allocation, words, slot);
+    else
+        table.SetWritableResource(allocation, words, slot);
+}
+
+void HwSurface::BindRawBuffer(uint32_t slot, uint32_t elementSize, uint32_t elements, uint64_t start,
+                              bool absolute) const {
+    constexpr uint32_t kNoEnd = 0xFFFFFFFF;
+    const uint32_t bytes = elementSize * elements;
+    const uint32_t records = rules_.raw.countsStrides ? bytes / kWord : bytes;
+    const uint32_t elementBits = rules_.rawTellsElementSize ? (elementSize & 3) << 19 : 0;
+    const BufferDescriptor words =
+        DescribeBuffer(absolute ? start : GetGpuAddress() + start, kWord, absolute ? kNoEnd : records,
+                       rules_.raw.lastWord | elementBits);
+    ImageDescriptor entry{};
+    std::ranges::copy(words, entry.begin());
+    device_.GetBindingTable().SetWritableResource(allocation, entry, slot);
+}
+
+void HwSurface::BindTypedBuffer(uint32_t bytes, uint32_t start, uint32_t slot) const {
+    device_.GetBindingTable().SetBuffer(
+        allocation, DescribeConstants(GetGpuAddress() + start, bytes, rules_.typed), slot);
+}
+
+void HwSurface::BindConstantBuffer(uint32_t bytes, uint32_t start) const {
+    device_.GetBindingTable().SetVertexStageBuffer(
+        allocation, DescribeConstants(GetGpuAddress() + start, bytes, rules_.constant), 0);
+}
+
+void HwSurface::BindSwizzledBuffer(uint32_t bytes, uint32_t start, uint32_t slot) const {
+    device_.GetBindingTable().SetComputeBuffer(allocation,
+                                               DescribeBuffer(TraceUnlessAligned(GetGpuAddress() + start), 0,
+                                                              RoundUp(bytes), rules_.swizzledLastWord),
+                                               slot);
+}
+
+void HwSurface::BindByteBuffer(uint32_t elements, uint32_t dwordsPerElement) const {
+    const uint32_t stride = dwordsPerElement * kWord;
+    device_.GetBindingTable().SetVertexBuffer(
+        allocation, DescribeBuffer(GetGpuAddress(), stride, stride * elements, rules_.vertexLastWord), 0);
+}
+
+}  // namespace mmd

@@ -1,0 +1,341 @@
+#include <cstring>
+
+#include "gpu/hw_surface.h"
+#include "gpu/packet_names.h"
+#include "gpu/packet_writer.h"
+#include "gpu/plane_rules.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+/// A plane's memory as the engine's registers get it.
+struct EngineMemory {
+    HostHandle allocation = 0;
+    uint32_t low = 0;
+    uint32_t high = 0;
+
+    EngineMemory(HostHandle allocationHandle, uint64_t address)
+        : allocation(allocationHandle),
+          low(static_cast<uint32_t>(address)),
+          high(static_cast<uint32_t>(address >> 32)) {}
+
+    /// Comes before the commands that hold the halves in these dwords.
+    void Announce(PacketWriter& writer, uint32_t lowDword, uint32_t highDword) const {
+        writer.WriteRelocation({.allocation = allocation,
+                                .lowValue = low,
+                                .lowKind = field::kEngine.low,
+                                .lowDword = lowDword,
+                                .highValue = high,
+                                .highKind = field::kEngine.high,
+                                .highDword = highDword});
+    }
+};
+
+uint32_t Bits(uint32_t word, uint32_t first, uint32_t count) { return word >> first & ((1u << count) - 1); }
+
+/// `packed` is how a decode message carries the sizes of a plane's tiles.
+uint32_t TilingWord(uint32_t packed) {
+    return Bits(packed, 0, 2) << 8 | Bits(packed, 3, 2) << 10 | Bits(packed, 6, 2) << 12 |
+           Bits(packed, 9, 2) << 14 | Bits(packed, 20, 2) << 16 | Bits(packed, 12, 8) << 18;
+}
+
+/// How pixels follow each other within a tile, by swizzle mode.
+uint32_t PixelOrder(uint32_t swizzleMode) {
+    constexpr uint32_t kStandard = 3, kDisplay = 2;
+    switch (swizzleMode) {
+        case 1:
+        case 5:
+        case 9:
+        case 21:
+        case 25:
+            return kStandard;
+        case 2:
+        case 6:
+        case 10:
+        case 22:
+        case 26:
+            return kDisplay;
+        default:
+            return 0;
+    }
+}
+
+// What the engines' registers count in.
+uint32_t LumaPitch(const JpegPicture& picture) { return picture.pitches[0] >> 4; }
+uint32_t ChromaPitch(const JpegPicture& picture) { return picture.pitches[1] * 2 >> 4; }
+uint32_t BitstreamDwords(const JpegPicture& picture) { return picture.bitstreamBytes >> 2; }
+
+constexpr uint32_t kAll = 0xFFFFFFFF;
+
+/// The engine of families 130 and 135 takes packets.
+class PacketJpegEngine {
+public:
+    PacketJpegEngine(PacketWriter& writer, bool hasChromaRegisters)
+        : writer_(writer), hasChromaRegisters_(hasChromaRegisters) {}
+
+    void SetBitstream(const EngineMemory& memory, const JpegPicture& picture) const {
+        Set(0x3A00, 1);
+        Set(0x3A00, 0);
+        SetAddress(0x3C5A, memory);
+        Set(0x3A01, 0);
+        Set(0x3A04, 0x400000);
+        Set(0x3A02, BitstreamDwords(picture));
+    }
+
+    void Decode(const EngineMemory& memory, const JpegPicture& picture) const {
+        const uint32_t tiling = (picture.tileMode & 3) | (picture.tilingKind & 15) << 4;
+        Set(0x3A22, LumaPitch(picture));
+        if (hasChromaRegisters_) Set(0x3A2B, ChromaPitch(picture));
+        Set(0x3A1E, tiling | TilingWord(picture.tiling[0]));
+        if (hasChromaRegisters_) Set(0x3A1C, tiling | TilingWord(picture.tiling[1]));
+        SetAddress(0x3C38, memory);
+        for (const uint32_t plane : {0, 1}) {
+            Set(0x3A3E, plane);
+            Set(0x3A3F, picture.offsets[plane]);
+        }
+        Set(0x3A20, 0);
+        Set(0x3A29, 0xFFFFFFFE);
+        Set(0x3A00, 6);
+        writer_.WaitRegisterEqual(0x3A21, 1, kAll);
+        Set(0x3A00, 4);
+    }
+
+    void SignalCompletion(const EngineMemory& memory) const {
+        memory.Announce(writer_, 6, 7);
+        writer_.WriteCondWriteRegister(0x3A2A, 0, 0, kAll, MemorySpace::Memory,
+                                       memory.low | uint64_t{memory.high} << 32, 1);
+    }
+
+private:
+    void Set(uint32_t number, uint32_t value) const { writer_.WriteComputeRegister(number, value); }
+    void SetAddress(uint32_t highNumber, const EngineMemory& memory) const {
+        memory.Announce(writer_, 8, 2);
+        writer_.CopyImmediateToRegister(highNumber, memory.high);
+        writer_.CopyImmediateToRegister(highNumber + 1, memory.low);
+    }
+
+    PacketWriter& writer_;
+    const bool hasChromaRegisters_;
+};
+
+/// That of families 141 and 142 has its registers next to those of the decode engine, some of them behind a
+/// number and a value.
+class BlockJpegEngine {
+public:
+    BlockJpegEngine(PacketWriter& writer, bool is142) : writer_(writer), is142_(is142) {}
+
+    void SetBitstream(const EngineMemory& memory, const JpegPicture& picture) const {
+        Set(kControl, 1);
+        SetIndirect(450, 0x1400200);
+        FinishReset();
+        SetAddress(0x45A, memory);
+        Set(0x201, 0);
+        Set(0x204, 0xFFFFFFF0);
+        Set(0x202, BitstreamDwords(picture));
+    }
+
+    void Decode(const EngineMemory& memory, const JpegPicture& picture) const {
+        const uint32_t tiling = is142_ ? PixelOrder(picture.swizzleMode) | (picture.swizzleMode & 31) << 3
+                                       : (picture.tileMode & 3) | (picture.tilingKind & 31) << 3;
+        Set(0x222, LumaPitch(picture));
+        Set(0x22B, ChromaPitch(picture));
+        Set(0x21E, tiling | TilingWord(picture.tiling[0]));
+        Set(0x21C, tiling | TilingWord(picture.tiling[1]));
+        SetAddress(0x438, memory);
+        for (const uint32_t plane : {0, 1}) {
+            Set(0x23E, plane);
+            Set(0x23F, picture.offsets[plane]);
+        }
+        Set(0x21A, 0);
+        Set(0x220, 0);
+        Set(0x229, 0xFFFFFFFE);
+        Set(kControl, 6);
+        SetIndirect(451, BitstreamDwords(picture));
+        SetIndirect(450, 0x1400200);
+        Wait(0x203, kAll);
+        SetIndirect(451, kAll);
+        if (is142_) SetIndirect(450, 0x400800);
+        Wait(0x221, 1);
+        if (is142_) {
+            SetIndirect(451, kAll);
+            SetIndirect(450, 0x1400200);
+            Wait(0x367, 0x8000);
+        }
+        Set(kControl, 4);
+        SetIndirect(5, 0x800001);
+        writer_.WriteRawRegister(writer_.EngineBase() + kIndirectValue, 0, 1, 0);
+        Set(kControl, 1);
+        FinishReset();
+        SetIndirect(5, 0);
+    }
+
+    void SignalCompletion(const EngineMemory& memory) const {
+        memory.Announce(writer_, 3, 7);
+        SetIndirect(452, memory.low);
+        SetIndirect(453, memory.high);
+        SetIndirect(451, 0);
+        writer_.WriteRawRegister(writer_.EngineBase() + 0x22A, 6, 4, kAll);
+    }
+
+private:
+    static constexpr uint32_t kControl = 0x200, kIndirectNumber = 0x528, kIndirectValue = 0x529;
+
+    void Set(uint32_t number, uint32_t value) const {
+        writer_.WriteRawRegister(writer_.EngineBase() + number, 0, 0, value);
+    }
+    void Wait(uint32_t number, uint32_t value) const {
+        writer_.WriteRawRegister(writer_.EngineBase() + number, 0, 3, value);
+    }
+    void SetIndirect(uint32_t number, uint32_t value) const {
+        Set(kIndirectNumber, number);
+        Set(kIndirectValue, value);
+    }
+    void SetAddress(uint32_t highNumber, const EngineMemory& memory) const {
+        memory.Announce(writer_, 3, 1);
+        Set(highNumber, memory.high);
+        Set(highNumber + 1, memory.low);
+    }
+    /// Waits until the engine rests, lets it go and waits until it is ready.
+    void FinishReset() const {
+        SetIndirect(451, 512);
+        Wait(0x5A0, 512);
+        Set(kControl, 0);
+        SetIndirect(451, 0);
+        Wait(0x5A0, 512);
+    }
+
+    PacketWriter& writer_;
+    const bool is142_;
+};
+
+/// Later ones have a register space of their own.
+class OwnJpegEngine {
+public:
+    explicit OwnJpegEngine(PacketWriter& writer) : writer_(writer) {}
+
+    void SetBitstream(const EngineMemory& memory, const JpegPicture& picture) const {
+        Set(0x402F, 1);
+        Set(0x408E, 0x1400200);
+        Set(0x408F, 0x10000);
+        Wait(0x402F, 0x10000);
+        Set(0x402F, 0);
+        Set(0x408F, 0);
+        Wait(0x402F, 0x10000);
+        SetAddress(0x40E1, memory);
+        Set(0x4001, 0);
+        Set(0x4004, 0xFFFFFFF0);
+        Set(0x4002, BitstreamDwords(picture));
+    }
+
+    void Decode(const EngineMemory& memory, const JpegPicture& picture) const {
+        const uint32_t order = PixelOrder(picture.swizzleMode);
+        Set(0x401F, LumaPitch(picture));
+        Set(0x4020, ChromaPitch(picture));
+        Set(0x4027, order << 2 | order);
+        Set(0x4024, picture.swizzleMode & 31);
+        Set(0x4025, picture.swizzleMode & 31);
+        SetAddress(0x40E3, memory);
+        for (const uint32_t plane : {0, 1}) {
+            Set(0x402C, plane);
+            Set(0x402D, picture.offsets[plane]);
+        }
+        Set(0x400F, 0);
+        Set(0x401E, 0);
+        Set(0x401C, 0x14C7);
+        Set(0x400A, 0xFFFFFFFE);
+        Set(0x4000, 6);
+        Set(0x408F, BitstreamDwords(picture));
+        Set(0x408E, 0x1400200);
+        Wait(0x4003, kAll);
+        Set(0x408F, kAll);
+        Wait(0x401D, 1);
+        Set(0x4000, 4);
+    }
+
+    void SignalCompletion(const EngineMemory& memory) const {
+        memory.Announce(writer_, 1, 3);
+        Set(0x40EE, memory.low);
+        Set(0x40EF, memory.high);
+        Set(0x408F, 0);
+        writer_.WriteRawRegister(0x400B, 6, 4, kAll);
+    }
+
+private:
+    void Set(uint32_t number, uint32_t value) const { writer_.WriteRawRegister(number, 0, 0, value); }
+    void Wait(uint32_t number, uint32_t value) const { writer_.WriteRawRegister(number, 3, 3, value); }
+    void SetAddress(uint32_t highNumber, const EngineMemory& memory) const {
+        memory.Announce(writer_, 3, 1);
+        Set(highNumber, memory.high);
+        Set(highNumber - 1, memory.low);
+    }
+
+    PacketWriter& writer_;
+};
+
+template <typename Engine>
+void Program(const Engine& engine, JpegUse use, const EngineMemory& memory, const JpegPicture& picture) {
+    switch (use) {
+        case JpegUse::Picture:
+            return engine.Decode(memory, picture);
+        case JpegUse::Completion:
+            return engine.SignalCompletion(memory);
+        case JpegUse::Bitstream:
+            return engine.SetBitstream(memory, picture);
+    }
+}
+
+}  // namespace
+
+JpegPicture JpegPicture::FromMessage(std::span<const std::byte> message) {
+    const auto word = [&](size_t at) {
+        uint32_t value = 0;
+        if (at + sizeof(value) <= message.size()) std::memcpy(&value, message.data() + at, sizeof(value));
+        return value;
+    };
+    return {.bitstreamBytes = word(88),
+            .pitches = {word(112), word(152)},
+            .offsets = {word(128), word(136)},
+            .tiling = {word(144), word(148)},
+            .tileMode = word(116),
+            .tilingKind = word(120),
+            .swizzleMode = word(160)};
+}
+
+void HwSurface::SendDecodeCommand(uint32_t command, uint32_t start) const {
+    constexpr size_t kDwords = 6;
+    PacketWriter& writer =
+        *device_.GetEngineWriter(rules_.newEngines ? EngineKind::NewDecode : EngineKind::Decode);
+    if (!writer.EnsureRoom(kDwords)) return;
+    const EngineMemory memory(allocation, GetGpuAddress() + start);
+    memory.Announce(writer, 1, 3);
+    writer.WriteEngineData0(memory.low);
+    writer.WriteEngineData1(memory.high);
+    writer.WriteEngineCommand(command);
+}
+
+void HwSurface::ProgramJpegEngine(JpegUse use, uint32_t start, const JpegPicture& picture) const {
+    constexpr size_t kMostDwords = 100;
+    if (rules_.jpeg == JpegSet::None) return;
+    PacketWriter& writer =
+        *device_.GetEngineWriter(rules_.newEngines ? EngineKind::NewJpeg : EngineKind::Jpeg);
+    if (!writer.EnsureRoom(kMostDwords)) return;
+    uint64_t address = GetGpuAddress() + start;
+    if (rules_.jpeg == JpegSet::From142a) address += uint64_t{device_.Adapter().EngineAddressBias()} << 30;
+    const EngineMemory memory(allocation, address);
+    switch (rules_.jpeg) {
+        case JpegSet::None:
+            break;
+        case JpegSet::From130:
+        case JpegSet::From130c:
+            return Program(PacketJpegEngine(writer, rules_.jpeg == JpegSet::From130c), use, memory, picture);
+        case JpegSet::From141:
+        case JpegSet::From142a:
+            return Program(BlockJpegEngine(writer, rules_.jpeg == JpegSet::From142a), use, memory, picture);
+        case JpegSet::From142b:
+            return Program(OwnJpegEngine(writer), use, memory, picture);
+    }
+}
+
+}  // namespace mmd

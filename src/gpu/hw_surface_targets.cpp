@@ -1,0 +1,165 @@
+#include <array>
+#include <cstdint>
+#include <initializer_list>
+
+#include "gpu/binding_table.h"
+#include "gpu/hw_surface.h"
+#include "gpu/packet_names.h"
+#include "gpu/packet_writer.h"
+#include "gpu/plane_rules.h"
+#include "module/device_base.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+// Registers of colour target 0.
+constexpr uint32_t kBase = 0xA318;
+constexpr uint32_t kPitch110 = 0xA319, kBaseHigh141 = 0xA319, kBaseHigh143 = 0xA390;
+constexpr uint32_t kSlice110 = 0xA31A, kPitch141 = 0xA1E8, kSize141 = 0xA31A, kSize143 = 0xA3B0;
+constexpr uint32_t kView = 0xA31B;
+constexpr uint32_t kInfo = 0xA31C;
+constexpr uint32_t kAttributes = 0xA31D, kAttributes143 = 0xA3B8;
+constexpr uint32_t kColourMask = 0xA31F, kColourMaskSlice = 0xA320, kColourMaskHigh = 0xA398;
+constexpr uint32_t kFragmentMask = 0xA321, kFragmentMaskSlice = 0xA322, kFragmentMaskHigh = 0xA3A0;
+constexpr uint32_t kClearWord0 = 0xA323, kClearWord1 = 0xA324;
+constexpr uint32_t kMetadata = 0xA325, kMetadataHigh = 0xA3A8;
+
+/// Writes the registers of one target. They go by the numbers that those of target 0 have.
+class TargetWriter {
+public:
+    TargetWriter(PacketWriter& writer, uint32_t target) : writer_(writer), target_(target) {}
+
+    void Set(uint32_t number, uint32_t value) const {
+        constexpr uint32_t kBlock = 15;  // the others lie side by side with those of the next targets
+        const bool inBlock = number >= kBase && number < kBase + kBlock;
+        writer_.SetContextReg(number + target_ * (inBlock ? kBlock : 1), value);
+    }
+    void Clear(std::initializer_list<uint32_t> numbers) const {
+        for (const uint32_t number : numbers) Set(number, 0);
+    }
+
+    /// Writes the plane's address divided by 256. GPUs of up to 40 address bits have no register for its high
+    /// part.
+    void SetBase(const HwSurface& plane, uint32_t highNumber = 0) const {
+        const uint64_t address = plane.GetGpuAddress() >> 8;
+        const auto low = static_cast<uint32_t>(address), high = static_cast<uint32_t>(address >> 32);
+        Relocation relocation{.allocation = plane.allocation,
+                              .lowValue = low,
+                              .lowKind = field::kWrittenImage.low,
+                              .lowDword = 2,
+                              .lastValue = target_};
+        if (highNumber != 0) {
+            relocation.highValue = high;
+            relocation.highKind = field::kWrittenImage.high;
+            relocation.highDword = 5;
+        }
+        writer_.WriteRelocation(relocation);
+        Set(kBase, low);
+        if (highNumber != 0) Set(highNumber, high);
+    }
+    /// For registers that could hold the address of what belongs to a target: here nothing does.
+    void ClearAddress(uint32_t number, uint32_t kind) const {
+        writer_.WriteRelocation({.lowKind = kind, .lowDword = 2, .lastValue = target_});
+        Set(number, 0);
+    }
+
+private:
+    PacketWriter& writer_;
+    const uint32_t target_;
+};
+
+constexpr uint32_t kMaskAddress = 55;
+
+void WriteTarget110(const TargetWriter& target, const HwSurface& plane, uint32_t pitch, uint32_t info) {
+    target.SetBase(plane);
+    target.Set(kView, 0);
+    target.Set(kPitch110, pitch / 8 - 1);
+    target.Set(kSlice110, pitch * plane.paddedHeight / 64 - 1);
+    target.Set(kInfo, info);
+    target.ClearAddress(kColourMask, kMaskAddress);
+    target.Clear({kColourMaskSlice, kFragmentMaskSlice, kFragmentMask, kClearWord0, kClearWord1});
+    target.Set(kAttributes, plane.tileMode & 31);
+}
+
+uint32_t SizeWord(const HwSurface& plane, uint32_t pitch) {
+    return ((plane.paddedHeight - 1) & 0x3FFF) | ((pitch - 1) & 0x3FFF) << 14;
+}
+
+void WriteTarget141(const TargetWriter& target, const HwSurface& plane, uint32_t pitch, uint32_t info) {
+    target.SetBase(plane, kBaseHigh141);
+    target.Set(kPitch141, (pitch - 1) & 0xFFFF);
+    target.Set(kSize141, SizeWord(plane, pitch));
+    target.Set(kView, 0);
+    target.Set(kInfo, info);
+    target.ClearAddress(kColourMask, kMaskAddress);
+    target.Clear({kFragmentMask, kClearWord0, kClearWord1});
+    target.Set(kAttributes, ((plane.swizzleMode & 31) | 0x400) << 18);
+}
+
+void WriteTarget143(PacketWriter& writer, uint32_t index, const HwSurface& plane, uint32_t pitch,
+                    uint32_t info) {
+    constexpr uint32_t kHighAddress = 196, kFragmentMaskAddress = 197;
+    const TargetWriter target(writer, index);
+    target.Clear({kSlice110, kColourMaskSlice, kFragmentMaskSlice, kBase, kBaseHigh143, kSize143, kView,
+                  kInfo, kAttributes, kAttributes + 1, kColourMask, kColourMaskHigh, kFragmentMask,
+                  kFragmentMaskHigh, kClearWord0, kClearWord1, kMetadata});
+    target.SetBase(plane, kBaseHigh143);
+    target.ClearAddress(kColourMaskHigh, kHighAddress);
+    target.ClearAddress(kFragmentMaskHigh, kFragmentMaskAddress);
+    target.ClearAddress(kMetadataHigh, kHighAddress);
+    if (index == 0)  // an earlier draw may have had more targets
+        for (const uint32_t next : {1, 2}) TargetWriter(writer, next).Set(kInfo, 0);
+    target.Set(kSize143, SizeWord(plane, pitch));
+    target.Set(kView, 0);
+    target.Set(kInfo, info | 1 << 15);
+    target.ClearAddress(kColourMask, kMaskAddress);
+    target.Clear({kFragmentMask, kClearWord0, kClearWord1, kAttributes});
+    target.Set(kAttributes143, (plane.swizzleMode & 31) << 14 | 0x9000000);
+
+    writer.SetContextReg(0xA010, 0);
+    writer.SetContextReg(0xA0D7, 1);
+    writer.SetContextRegRange(0xA2FE, std::array<uint32_t, 16>{});
+    writer.SetContextRegRange(0xA2F5, std::array<uint32_t, 2>{});
+}
+
+}  // namespace
+
+void HwSurface::BindRenderTarget(uint32_t target, HwFormat targetFormat, NumberKind number,
+                                 ChannelOrder order) const {
+    constexpr uint32_t kTargets = 8, kMostDwords = 200;
+    if (target >= kTargets) return TracePoint(TraceCategory::Surfaces);
+    if (number == NumberKind::Unset)
+        number = IsFloatFormat(format) ? NumberKind::Float : NumberKind::UnsignedNormalised;
+
+    PacketWriter& writer = *device_.MainWriter();
+    if (writer.IsComputeStream()) {
+        using enum ComponentSelect;
+        constexpr std::array<ComponentSelects, 3> kSelects{{kAllComponents, {Z, Y, X, W}, {Zero, X, X, X}}};
+        return BindImage(target, {.format = targetFormat,
+                                  .number = number,
+                                  .selects = kSelects[static_cast<size_t>(order)],
+                                  .access = ImageAccess::Write});
+    }
+    if (number == NumberKind::UnsignedScaled || number == NumberKind::SignedScaled) return;
+    if (!writer.EnsureRoom(kMostDwords)) return;
+
+    const uint32_t targetPitch = GetPitchInFormat(targetFormat);
+    const uint32_t info = DescribeTarget(targetFormat, number, order);
+    switch (rules_.descriptors) {
+        case DescriptorSet::From110:
+            WriteTarget110({writer, target}, *this, targetPitch, info);
+            break;
+        case DescriptorSet::From141:
+            WriteTarget141({writer, target}, *this, targetPitch, info);
+            break;
+        case DescriptorSet::From143:
+            WriteTarget143(writer, target, *this, targetPitch, info);
+            break;
+    }
+    const auto exportFormat = ExportFormat(targetFormat, number, order);
+    if (!exportFormat) TracePoint(TraceCategory::Surfaces);
+    device_.GetBindingTable().SetConstant(exportFormat.value_or(0), target);
+}
+
+}  // namespace mmd

@@ -1,0 +1,188 @@
+#include "gpu/plane_descriptors.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace mmd {
+namespace {
+
+/// How descriptors name an element: up to family 142 by a code of its own, later by one code for the element
+/// and the kind of its numbers, in the order of `NumberKind`.
+struct ElementCodes {
+    HwFormat format = HwFormat::None;
+    uint8_t code = 0;
+    std::array<uint8_t, 8> unified{};
+};
+
+constexpr ElementCodes kElementCodes[] = {
+    {HwFormat::R8, 1, {1, 2, 3, 4, 5, 6, 128, 0}},
+    {HwFormat::R16, 2, {7, 8, 9, 10, 11, 12, 0, 13}},
+    {HwFormat::R8G8, 3, {14, 15, 16, 17, 18, 19, 129, 0}},
+    {HwFormat::R5G6B5, 16, {133}},
+    {HwFormat::A1R5G5B5, 17, {134}},
+    {HwFormat::R32, 4, {0, 0, 0, 0, 20, 21, 0, 22}},
+    {HwFormat::R32F, 4, {0, 0, 0, 0, 0, 0, 0, 22}},
+    {HwFormat::R10G10B10A2, 9, {50, 51, 52, 53, 54, 55, 0, 0}},
+    {HwFormat::R8G8B8A8, 10, {56, 57, 58, 59, 60, 60, 60, 0}},
+    {HwFormat::R16G16B16A16, 12, {65, 66, 67, 68, 69, 70, 0, 71}},
+    {HwFormat::R16G16B16A16F, 12, {0, 0, 0, 0, 0, 0, 0, 71}},
+    {HwFormat::R32G32B32A32, 14, {0, 0, 0, 0, 75, 76, 0, 77}},
+    {HwFormat::R32G32B32A32F, 14, {0, 0, 0, 0, 0, 0, 0, 77}},
+    {HwFormat::TiledLuma, 61, {}},
+    {HwFormat::TiledChroma, 62, {}},
+    {HwFormat::R16G16, 5, {23, 24, 25, 26, 27, 28, 0, 29}},
+    {HwFormat::R32G32, 11, {0, 0, 0, 0, 62, 63, 0, 64}},
+    {HwFormat::R16F, 2, {0, 0, 0, 0, 0, 0, 0, 13}},
+    {HwFormat::R16G16F, 5, {0, 0, 0, 0, 0, 0, 0, 29}},
+};
+
+ElementCodes CodesOf(HwFormat format) {
+    const auto* const codes = std::ranges::find(kElementCodes, format, &ElementCodes::format);
+    return codes == std::end(kElementCodes) ? ElementCodes{} : *codes;
+}
+
+uint32_t NumberCode(NumberKind number) {
+    constexpr std::array<uint8_t, 11> kCodes{0, 1, 2, 3, 4, 5, 9, 7, 10, 12, 13};
+    const auto kind = static_cast<size_t>(number);
+    return kind < kCodes.size() ? kCodes[kind] : 0;
+}
+
+uint32_t UnifiedCode(HwFormat format, NumberKind number) {
+    constexpr uint32_t kNone = 0x1FF;
+    const ElementCodes codes = CodesOf(format);
+    const auto kind = static_cast<size_t>(number);
+    return kind < codes.unified.size() && format != HwFormat::None ? codes.unified[kind] : kNone;
+}
+
+uint32_t SelectWord(const ComponentSelects& selects) {
+    constexpr std::array<uint8_t, 6> kCodes{4, 5, 6, 7, 0, 1};
+    uint32_t word = 0;
+    for (size_t i = 0; i < selects.size(); ++i) word |= kCodes[static_cast<size_t>(selects[i])] << 3 * i;
+    return word;
+}
+
+/// Some elements can be read but not drawn to.
+uint32_t TargetCode(HwFormat format) {
+    if (format == HwFormat::TiledLuma || format == HwFormat::TiledChroma || format == HwFormat::R32G32)
+        return 0;
+    return CodesOf(format).code;
+}
+
+bool IsInteger(NumberKind number) {
+    return number == NumberKind::UnsignedInteger || number == NumberKind::SignedInteger;
+}
+
+bool IsNormalised(NumberKind number) {
+    return number == NumberKind::UnsignedNormalised || number == NumberKind::SignedNormalised;
+}
+
+}  // namespace
+
+ImageDescriptor DescribeImage(DescriptorSet set, const ImageShape& shape) {
+    constexpr uint32_t kTwoDimensional = 9u << 28;
+    const uint32_t right = shape.width - 1, bottom = shape.height - 1;
+    const uint32_t highAddress = static_cast<uint32_t>(shape.address >> 40) & 0xFF;
+
+    ImageDescriptor words{};
+    words[0] = static_cast<uint32_t>(shape.address >> 8);
+    words[3] = SelectWord(shape.selects) | (shape.tiling & 31) << 20 | kTwoDimensional;
+    if (set == DescriptorSet::From143) {
+        words[1] = highAddress | UnifiedCode(shape.format, shape.number) << 20 | right << 30;
+        words[2] = (right >> 2 & 0x3FFF) | (bottom & 0xFFFF) << 14 | 1u << 31;
+    } else {
+        const uint32_t pitchMask = set == DescriptorSet::From110 ? 0x3FFF : 0xFFFF;
+        words[1] = highAddress | uint32_t{CodesOf(shape.format).code} << 20 | NumberCode(shape.number) << 26;
+        words[2] = (right & 0x3FFF) | (bottom & 0x3FFF) << 14;
+        words[4] = ((shape.pitch - 1) & pitchMask) << 13;
+    }
+    return words;
+}
+
+BufferDescriptor DescribeBuffer(uint64_t address, uint32_t stride, uint32_t records, uint32_t lastWord) {
+    constexpr uint32_t kShared = 1u << 31;
+    const uint32_t high = static_cast<uint32_t>(address >> 32) & 0xFFFF;
+    return {static_cast<uint32_t>(address), high | (stride & 0x3FFF) << 16 | (stride == 0 ? kShared : 0),
+            records, lastWord};
+}
+
+bool IsFloatFormat(HwFormat format) {
+    switch (format) {
+        case HwFormat::R32F:
+        case HwFormat::R16G16B16A16F:
+        case HwFormat::R32G32B32A32F:
+        case HwFormat::R16F:
+        case HwFormat::R16G16F:
+            return true;
+        default:
+            return false;
+    }
+}
+
+NumberKind TextureNumber(HwFormat format, NumberClass numberClass, NumberSign sign) {
+    using enum NumberKind;
+    constexpr NumberKind kKinds[3][3] = {{UnsignedNormalised, SignedNormalised, OtherNormalised},
+                                         {UnsignedInteger, SignedInteger, OtherInteger},
+                                         {UnsignedScaled, SignedScaled, OtherScaled}};
+    if (IsFloatFormat(format)) return Float;
+    const NumberKind kind = kKinds[static_cast<size_t>(numberClass)][static_cast<size_t>(sign)];
+    switch (format) {
+        case HwFormat::R8:
+        case HwFormat::R16:
+        case HwFormat::R8G8:
+        case HwFormat::R10G10B10A2:
+        case HwFormat::R8G8B8A8:
+        case HwFormat::R16G16B16A16:
+        case HwFormat::TiledLuma:
+        case HwFormat::TiledChroma:
+        case HwFormat::R16G16:
+            return kind;
+        case HwFormat::R5G6B5:
+        case HwFormat::A1R5G5B5:
+            return IsNormalised(kind) ? kind : Unset;
+        case HwFormat::R32:
+        case HwFormat::R32G32B32A32:
+        case HwFormat::R32G32:
+            return IsInteger(kind) ? kind : Unset;
+        default:
+            return Unset;
+    }
+}
+
+uint32_t DescribeTarget(HwFormat format, NumberKind number, ChannelOrder order) {
+    const bool rounds = !IsNormalised(number) && number != NumberKind::Srgb;
+    return (TargetCode(format) & 31) << 2 | (static_cast<uint32_t>(number) & 7) << 8 |
+           uint32_t{order == ChannelOrder::Bgra} << 11 | uint32_t{IsInteger(number)} << 16 |
+           uint32_t{rounds} << 18;
+}
+
+std::optional<uint32_t> ExportFormat(HwFormat format, NumberKind number, ChannelOrder order) {
+    constexpr uint32_t kOneWord = 1, kFirstAndLastWord = 3, kHalfFloats = 4, kUnsigned16 = 5, kSigned16 = 6,
+                       kUnsignedIntegers16 = 7, kSignedIntegers16 = 8, kWords = 9;
+    const uint32_t code = TargetCode(format), bits = GetFormatComponentBits(format);
+    const bool hasOneComponent = code == 1 || code == 2 || code == 4, hasTwo = code == 3 || code == 5;
+    if (hasOneComponent && order == ChannelOrder::Rgba && number != NumberKind::Srgb) return kOneWord;
+
+    switch (number) {
+        case NumberKind::UnsignedNormalised:
+        case NumberKind::SignedNormalised:
+            if (bits < 11) return kHalfFloats;
+            if (bits == 16) return number == NumberKind::SignedNormalised ? kSigned16 : kUnsigned16;
+            return {};
+        case NumberKind::Srgb:
+            return bits == 8 ? std::optional(kHalfFloats) : std::nullopt;
+        case NumberKind::Float:
+            if (bits < 17) return kHalfFloats;
+            break;
+        case NumberKind::UnsignedInteger:
+            if (bits < 17) return kUnsignedIntegers16;
+            break;
+        case NumberKind::SignedInteger:
+            if (bits < 17) return kSignedIntegers16;
+            break;
+        default:
+            return {};
+    }
+    return hasTwo && order == ChannelOrder::Bgra ? kFirstAndLastWord : kWords;
+}
+
+}  // namespace mmd

@@ -1,0 +1,95 @@
+#include <algorithm>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <numeric>
+#include <string>
+
+#include "gpu/plane_bed.h"
+#include "module/adapter_core.h"
+#include "simulator/gpu/engines/streams.h"
+#include "simulator/gpu/engines/test_picture.h"
+
+namespace mmd {
+namespace {
+
+using sim::EngineBuffer;
+using testing::ElementsAre;
+
+std::string NameOf(const sim::Chip& chip) {
+    return "on " + std::to_string(chip.family) + "." + std::to_string(chip.revision);
+}
+
+EngineKind KindFor(const sim::Chip& chip, EngineKind older, EngineKind newer) {
+    return chip.family < 142 ? older : newer;
+}
+
+/// Keeps what the library tells an engine, and does nothing.
+struct Listener : sim::VideoEngine {
+    explicit Listener(std::vector<EngineBuffer>& to) : buffers(to) {}
+    void Run(sim::Work& work) override { buffers = ReadDecodeJob(work); }
+
+    std::vector<EngineBuffer>& buffers;
+};
+
+TEST(HwSurface, TheDecodeEngineHearsOfBuffers) {
+    for (const sim::Chip& chip : kPlaneChips) {
+        PlaneBed bed(chip);
+        std::vector<EngineBuffer> buffers;
+        bed.bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<Listener>(buffers));
+        const OwnedSurface surface = bed.CreateSurface(256, 4, SurfaceFormat::XRGB8888);
+        const HwSurface& plane = *surface->MainPlane();
+        bed.Run(
+            [&](PacketWriter&) {
+                plane.SendDecodeCommand(EngineBuffer::Message, 0);
+                plane.SendDecodeCommand(EngineBuffer::Bitstream, 512);
+            },
+            KindFor(chip, EngineKind::Decode, EngineKind::NewDecode));
+        const uint64_t address = plane.GetGpuAddress();
+        EXPECT_THAT(buffers, ElementsAre(EngineBuffer{EngineBuffer::Message, address, 5},
+                                         EngineBuffer{EngineBuffer::Bitstream, address + 512, 11}))
+            << NameOf(chip);
+    }
+}
+
+/// The words of a decode message that say where the picture goes.
+JpegPicture DescribePicture(const VideoSurface& target, uint32_t bytes) {
+    const SurfaceView& frame = *const_cast<VideoSurface&>(target).GetPlane(PlaneRole::Frame);
+    std::array<uint32_t, 41> message{};
+    message[22] = bytes;
+    message[28] = frame.GetPlaneResource(0)->pitch;
+    message[38] = frame.GetPlaneResource(1)->pitch;
+    message[34] = static_cast<uint32_t>(frame.GetPlaneResource(1)->offset);
+    return JpegPicture::FromMessage(std::as_bytes(std::span(message)));
+}
+
+TEST(HwSurface, TheJpegEngineDecodesIntoThePlane) {
+    for (const sim::Chip& chip : kPlaneChips) {
+        SCOPED_TRACE(NameOf(chip));
+        constexpr uint32_t kStart = 256, kBytes = 300;
+        PlaneBed bed(chip);
+        const EngineKind engine = KindFor(chip, EngineKind::Jpeg, EngineKind::NewJpeg);
+        const OwnedSurface bitstream = bed.CreateSurface(256, 1, SurfaceFormat::XRGB8888);
+        const OwnedSurface target = bed.CreateSurface(500, 64, SurfaceFormat::NV12);
+        const JpegPicture picture = DescribePicture(*target, kBytes);
+        // What is no image shows up in the target as a checksum of what the engine got.
+        const auto image = bed.dx9.View(bed.HandleOf(*bitstream)).bytes.subspan(kStart, kBytes);
+        std::ranges::generate(image, [n = 0]() mutable { return std::byte(n++); });
+        bed.Run(
+            [&](PacketWriter&) {
+                bitstream->MainPlane()->ProgramJpegEngine(JpegUse::Bitstream, kStart, picture);
+                target->MainPlane()->ProgramJpegEngine(JpegUse::Picture, 0, picture);
+                bitstream->MainPlane()->ProgramJpegEngine(JpegUse::Completion, 0, picture);
+            },
+            engine);
+        const sim::SurfaceView result = bed.dx9.View(bed.HandleOf(*target));
+        const bool hasEngine = chip.family >= 130;
+        EXPECT_EQ(bed.bed.journal.submissions.empty(), !hasEngine);
+        const auto shown = sim::TestPicture::Read(result.bytes, result.layout.Pitch(), result.layout.Pitch());
+        EXPECT_EQ(shown.checksum, hasEngine ? sim::Crc32(image) : 0);
+        EXPECT_EQ(result.Row(1, 0)[0], std::byte{hasEngine ? uint8_t{128} : uint8_t{0}});
+        EXPECT_EQ(result.Row(1, 31)[499], std::byte{hasEngine ? uint8_t{128} : uint8_t{0}});
+    }
+}
+
+}  // namespace
+}  // namespace mmd

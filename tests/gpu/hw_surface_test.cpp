@@ -1,0 +1,267 @@
+#include "gpu/hw_surface.h"
+
+#include <algorithm>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <string>
+
+#include "gpu/binding_table.h"
+#include "gpu/plane_bed.h"
+#include "module/adapter_core.h"
+#include "module/blit_module.h"
+#include "simulator/gpu/views/image.h"
+
+namespace mmd {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using enum SurfaceFormat;
+
+constexpr uint32_t kUserData = 0x2E40;
+
+std::string NameOf(const sim::Chip& chip) {
+    return "on " + std::to_string(chip.family) + "." + std::to_string(chip.revision);
+}
+
+/// A plane with what the host knows of it.
+struct PlaneCase {
+    const HwSurface& plane;
+    const sim::SurfaceView& surface;
+    size_t index;
+
+    /// Whether what a program sees are the lines that the plane stands for.
+    void ExpectIs(const sim::Image& image) const {
+        const uint32_t step = plane.role == PlaneRole::Frame ? 1 : 2;
+        const uint32_t first = plane.role == PlaneRole::BottomField ? 1 : 0;
+        EXPECT_EQ(image.format.bytes, plane.bytesPerElement);
+        ASSERT_GE(image.height, plane.height);
+        for (const uint32_t row : {0u, plane.height - 1}) {
+            const std::span<std::byte> expected = surface.Row(index, step * row + first);
+            EXPECT_EQ(image.memory.data() + size_t{row} * image.pitch, expected.data()) << "row " << row;
+        }
+    }
+};
+
+template <typename Check>
+void ForEachPlane(PlaneBed& bed, std::initializer_list<SurfaceFormat> formats, const Check& check) {
+    for (const SurfaceFormat format : formats) {
+        const OwnedSurface surface = bed.CreateSurface(272, 52, format);
+        const sim::SurfaceView memory = bed.dx9.View(bed.HandleOf(*surface));
+        for (const PlaneRole role : {PlaneRole::Frame, PlaneRole::TopField, PlaneRole::BottomField}) {
+            const SurfaceView& view = *surface->GetPlane(role);
+            for (size_t i = 0; const HwSurface* const plane = view.GetPlaneResource(i); ++i) {
+                SCOPED_TRACE(std::string(GetSurfaceFormatName(format)) + ", plane " + std::to_string(i) +
+                             ", view " + std::to_string(static_cast<uint32_t>(role)));
+                check(PlaneCase{*plane, memory, i});
+            }
+        }
+    }
+}
+
+/// The image whose descriptor the last sequence has put into registers.
+std::optional<sim::Image> ReadBoundImage(PlaneBed& bed) {
+    ProgramView program(bed);
+    std::array<uint32_t, 8> words;
+    std::ranges::copy(program.RegistersFrom(kUserData, words.size()), words.begin());
+    const auto image = ReadImage(program.work, words);
+    EXPECT_THAT(program.faults.Take(), IsEmpty());
+    return image;
+}
+
+TEST(HwSurface, ProgramsReadThePlaneThatIsBound) {
+    for (const sim::Chip& chip : kPlaneChips) {
+        SCOPED_TRACE(NameOf(chip));
+        PlaneBed bed(chip);
+        ForEachPlane(bed,
+                     {XRGB8888, RGB565, ARGB1555, RGB2101010, X8, XX88, X32B32G32R32F, NV12, YV12, YUY2, P010,
+                      R16G16B16A16F, R32G32},
+                     [&](const PlaneCase& c) {
+                         // The newest GPUs work the pitch out, and know only that of whole pictures.
+                         if (chip.family >= 143 && c.plane.role != PlaneRole::Frame) return;
+                         const bool isInteger = c.plane.format == HwFormat::R32G32;
+                         bed.Run([&](PacketWriter&) {
+                             c.plane.BindTexture(3, {.format = c.plane.format,
+                                                     .numberClass = isInteger ? NumberClass::Integer
+                                                                              : NumberClass::Normalised});
+                             bed.device.GetBindingTable().WriteResource(kUserData, 8, 3);
+                         });
+                         const auto image = ReadBoundImage(bed);
+                         ASSERT_TRUE(image);
+                         c.ExpectIs(*image);
+                         EXPECT_EQ(image->width, c.plane.width);
+                         EXPECT_EQ(image->height, c.plane.height);
+                     });
+    }
+}
+
+TEST(HwSurface, ProgramsDrawToThePlaneThatIsBound) {
+    for (const sim::Chip& chip : kPlaneChips) {
+        SCOPED_TRACE(NameOf(chip));
+        PlaneBed bed(chip);
+        const OwnedSurface other = bed.CreateSurface(16, 16, XRGB8888);
+        ForEachPlane(bed, {XRGB8888, RGB565, RGB2101010, X8, X32B32G32R32F, NV12, YUY2, P010, R16G16B16A16F},
+                     [&](const PlaneCase& c) {
+                         bed.Run([&](PacketWriter&) {
+                             other->MainPlane()->BindRenderTarget(0, HwFormat::R8G8B8A8);
+                             c.plane.BindRenderTarget(3, c.plane.format);
+                         });
+                         ProgramView program(bed);
+                         const auto first = ReadTarget(program.work, program.registers, 0);
+                         const auto target = ReadTarget(program.work, program.registers, 3);
+                         EXPECT_THAT(program.faults.Take(), IsEmpty());
+                         ASSERT_TRUE(first && target);
+                         EXPECT_EQ(first->address, other->MainPlane()->GetGpuAddress());
+                         c.ExpectIs(*target);
+                     });
+    }
+}
+
+TEST(HwSurface, ComputeProgramsWriteImagesInPlaceOfTargets) {
+    using sim::Channel;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143}) {
+        SCOPED_TRACE(NameOf(chip));
+        PlaneBed bed(chip);
+        const OwnedSurface surface = bed.CreateSurface(64, 32, NV12);
+        const HwSurface& plane = *surface->MainPlane();
+        bed.Run([&](PacketWriter& writer) {
+            writer.SetComputeStream(true);
+            plane.BindRenderTarget(2, HwFormat::R8G8B8A8, NumberKind::Unset, ChannelOrder::Bgra);
+            bed.device.GetBindingTable().WriteWritableResource(kUserData, 8, 2);
+        });
+        const auto image = ReadBoundImage(bed);
+        ASSERT_TRUE(image);
+        EXPECT_EQ(image->width, 16u);  // four samples at a time
+        EXPECT_EQ(image->pitch, plane.pitch);
+        EXPECT_THAT(image->channels, ElementsAre(Channel::Z, Channel::Y, Channel::X, Channel::W));
+    }
+}
+
+TEST(HwSurface, TexturesCanBeOtherThanThePlane) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143}) {
+        SCOPED_TRACE(NameOf(chip));
+        PlaneBed bed(chip);
+        const OwnedSurface surface = bed.CreateSurface(64, 32, YUY2);
+        const auto bind = [&](const TextureBinding& texture) {
+            bed.Run([&](PacketWriter&) {
+                surface->MainPlane()->BindTexture(0, texture);
+                bed.device.GetBindingTable().WriteResource(kUserData, 8, 0);
+            });
+            return ReadBoundImage(bed);
+        };
+        const auto part = bind({.format = HwFormat::R8G8, .width = 20, .height = 10});
+        ASSERT_TRUE(part);
+        EXPECT_EQ(part->width, 40u);
+        EXPECT_EQ(part->height, 10u);
+        bed.device.GetBltTestSettings().profiling = BltTestSettings::kTinyImages;
+        const auto tiny = bind({.format = HwFormat::R8G8});
+        ASSERT_TRUE(tiny);
+        EXPECT_EQ(tiny->width, 2u);
+        EXPECT_EQ(tiny->height, 2u);
+    }
+}
+
+struct BufferCase {
+    const char* name;
+    void (*bind)(const HwSurface& plane, BindingTable& table);
+    /// What follows the address, from families 110, 130, 141 and 143 on: stride, length, kind of elements.
+    std::array<std::array<uint32_t, 3>, 4> words;
+};
+
+const BufferCase kBufferCases[] = {
+    {"elements",
+     [](auto& plane, auto& table) {
+         plane.BindRawBuffer(5, 6, 100, 256);
+         table.WriteWritableResource(kUserData, 4, 5);
+     },
+     {{{0x40000, 150, 0x127FAC},
+       {0x40000, 600, 0x127FAC},
+       {0x40000, 600, 0x27FAC},
+       {0x40000, 150, 0x21016FAC}}}},
+    {"constants",
+     [](auto& plane, auto& table) {
+         plane.BindTypedBuffer(300, 256, 1);
+         table.WriteBuffer(kUserData, 4, 1);
+     },
+     {{{0x100000, 32, 0x74FAC},
+       {0x100000, 512, 0x74FAC},
+       {0x100000, 512, 0x74FAC},
+       {0x100000, 32, 0x2104BFAC}}}},
+    {"constants of vertex programs",
+     [](auto& plane, auto& table) {
+         plane.BindConstantBuffer(300, 256);
+         table.WriteVertexStageBuffer(kUserData, 4, 0);
+     },
+     {{{0x100000, 32, 0x74FAC},
+       {0x100000, 512, 0x74FAC},
+       {0x100000, 512, 0x74FAC},
+       {0x100000, 512, 0x2104BFAC}}}},
+    {"shares of threads",
+     [](auto& plane, auto& table) {
+         plane.BindSwizzledBuffer(300, 256, 0);
+         table.WriteComputeBufferTable(kUserData, 2);
+     },
+     {{{1u << 31, 512, 0xEA7FAC},
+       {1u << 31, 512, 0xEA7FAC},
+       {1u << 31, 512, 0xE27FAC},
+       {1u << 31, 512, 0x21E16FAC}}}},
+};
+
+TEST(HwSurface, ProgramsReadTheBufferThatIsBound) {
+    for (const sim::Chip& chip : kPlaneChips) {
+        const size_t generation = chip.family < 130 ? 0 : chip.family < 141 ? 1 : chip.family < 143 ? 2 : 3;
+        PlaneBed bed(chip);
+        const OwnedSurface surface = bed.CreateSurface(256, 1, XRGB8888);
+        const uint64_t address = surface->MainPlane()->GetGpuAddress() + 256;
+        for (const BufferCase& c : kBufferCases) {
+            bed.Run([&](PacketWriter&) { c.bind(*surface->MainPlane(), bed.device.GetBindingTable()); });
+            const auto [stride, length, last] = c.words[generation];
+            const std::array expected{uint32_t(address), uint32_t(address >> 32) | stride, length, last};
+            EXPECT_FALSE(std::ranges::search(bed.Sent().dwords, expected).empty()) << c.name << NameOf(chip);
+        }
+    }
+}
+
+TEST(HwSurface, BuffersCanCoverAllMemory) {
+    PlaneBed bed(sim::kChip141);
+    const OwnedSurface surface = bed.CreateSurface(256, 1, XRGB8888);
+    bed.Run([&](PacketWriter&) {
+        surface->MainPlane()->BindRawBuffer(0, 4, 1, 0x100000000, true);
+        bed.device.GetBindingTable().WriteWritableResource(kUserData, 4, 0);
+    });
+    EXPECT_THAT(ProgramView(bed).RegistersFrom(kUserData, 4), ElementsAre(0, 0x40001, ~0u, 0x27FAC));
+}
+
+TEST(HwSurface, ColoursLeaveAProgramInTheFormOfTheirTarget) {
+    using enum NumberKind;
+    struct Case {
+        HwFormat format;
+        NumberKind number;
+        ChannelOrder order;
+        uint32_t form;
+    };
+    constexpr ChannelOrder kRgba = ChannelOrder::Rgba, kBgra = ChannelOrder::Bgra;
+    constexpr Case kCases[] = {
+        {HwFormat::R16, UnsignedNormalised, kRgba, 1},
+        {HwFormat::R8, Srgb, kRgba, 4},
+        {HwFormat::R8G8B8A8, UnsignedNormalised, kRgba, 4},
+        {HwFormat::R16F, Float, kBgra, 4},
+        {HwFormat::R16G16, UnsignedNormalised, kRgba, 5},
+        {HwFormat::R16G16, SignedNormalised, kRgba, 6},
+        {HwFormat::R8G8B8A8, UnsignedInteger, kRgba, 7},
+        {HwFormat::R8G8B8A8, SignedInteger, kRgba, 8},
+        {HwFormat::R32G32B32A32, UnsignedInteger, kRgba, 9},
+        {HwFormat::R32G32B32A32F, Unset, kRgba, 9},
+        {HwFormat::R32G32B32A32, UnsignedNormalised, kRgba, 0},  // there is none
+    };
+    PlaneBed bed(sim::kChip130);
+    const OwnedSurface surface = bed.CreateSurface(64, 32, X32B32G32R32F);
+    for (const Case& c : kCases) {
+        bed.Run(
+            [&](PacketWriter&) { surface->MainPlane()->BindRenderTarget(1, c.format, c.number, c.order); });
+        EXPECT_EQ(bed.device.GetBindingTable().GetConstant(1), c.form) << static_cast<uint32_t>(c.format);
+    }
+}
+
+}  // namespace
+}  // namespace mmd
