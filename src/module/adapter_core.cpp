@@ -135,10 +135,10 @@ void AdapterCore::OnDeviceCreated(MmdDeviceBase& device) {
 }
 
 void AdapterCore::OnDeviceDestroyed(MmdDeviceBase& device) {
-    strategy_->OnDeviceDestroyed(device);
+    // No event may reach the strategy any more once it has forgotten the device.
     dispatcher_->Unregister(device);
-    // The system may have reported a change of power until now.
     dispatcher_->PurgeEventsOf(device);
+    strategy_->OnDeviceDestroyed(device);
 }
 
 }  // namespace mmd

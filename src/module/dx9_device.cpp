@@ -6,7 +6,6 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/dx9_job_context.h"
-#include "module/event_dispatcher.h"
 #include "module/process_state.h"
 #include "power/decode_power_queue.h"
 #include "services/trace.h"
@@ -45,7 +44,6 @@ MmdDx9Device* MmdDx9Device::FromHostHandle(HostHandle hostDevice) {
 }
 
 MmdDx9Device::~MmdDx9Device() {
-    Adapter().Dispatcher().PurgeEventsOf(*this);
     Adapter().OnDeviceDestroyed(*this);
     Teardown();
 }

@@ -3,13 +3,17 @@
 #include <algorithm>
 #include <array>
 #include <mutex>
+#include <utility>
 
 #include "gpu/dx9_surface.h"
 #include "mmd/guid.h"
 #include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/context_clocks.h"
 #include "module/device_base.h"
 #include "module/gpu_job_fence.h"
 #include "module/process_state.h"
+#include "power/power_capability.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -122,19 +126,28 @@ Status Dx9JobContext::CreateContext(const EngineRequest& request) {
         TracePoint(TraceCategory::Commands);
         return Status::Ok;
     }
+    uint32_t flags = FlagsFor(kind_, request);
+    if (form == ContextForm::Powered) {
+        if (const Status status = TakePowerState(); status != Status::Ok) return status;
+        flags |= PowerStateFlags(powerState_);
+    }
     if (host.HostCreateContextEx) {
-        const HostContextRequest input{.flags = FlagsFor(kind_, request), .engine = HostEngine()};
+        const HostContextRequest input{.flags = flags, .engine = HostEngine()};
         HostCreatedObject output;
         if (host.HostCreateContextEx(device_.HostDevice(), &input, &output) == 0) context_ = output.handle;
     } else if (form == ContextForm::Plain && host.HostCreateContext) {
         context_ = host.HostCreateContext(device_.HostDevice(), HostEngine(), 0);
     }
-    if (context_ != 0) return Status::Ok;
-    TracePoint(TraceCategory::Commands);
-    return Status::Failed;
+    if (context_ == 0) {
+        TracePoint(TraceCategory::Commands);
+        return Status::Failed;
+    }
+    RequestContextClocks(device_, kind_);
+    return Status::Ok;
 }
 
 void Dx9JobContext::DestroyContext() {
+    ReleasePowerState();
     const auto destroy = Host().HostDestroyContext;
     if (context_ == 0 || !destroy) return;
     if (destroy(device_.HostDevice(), context_) == kHostCallNotImplemented) {
@@ -142,6 +155,25 @@ void Dx9JobContext::DestroyContext() {
     }
     context_ = 0;
     DropBuffer();
+}
+
+Status Dx9JobContext::TakePowerState() {
+    const AdapterCore& adapter = device_.Adapter();
+    if (adapter.GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement) ||
+        !QueryPowerEscapeSupport(device_)) {
+        return Status::Ok;
+    }
+    const Status status = RequestContextPowerState(device_, {}, powerState_);
+    if (status == Status::Ok) {
+        adapter.Strategy().AddPowerContext(powerState_);
+    } else {
+        TracePoint(TraceCategory::Commands);
+    }
+    return status;
+}
+
+void Dx9JobContext::ReleasePowerState() {
+    if (powerState_ != 0) device_.Adapter().Strategy().RemovePowerContext(std::exchange(powerState_, 0));
 }
 
 Status Dx9JobContext::OpenStream(const EngineRequest& request, EngineStream& stream) {
@@ -183,6 +215,7 @@ void Dx9JobContext::Close(const EngineStream& stream) {
     const bool last = --useCount_ == 0;
     if (kind_ == EngineKind::Graphics) return;
 
+    if (last) ReleasePowerState();
     const bool fenceEndsWithContext = last && (FormOf(kind_) == ContextForm::Plain || IsJpeg(kind_));
     if (device_.Adapter().Fences().IsTracked(kind_)) {
         ReleaseFence(stream);

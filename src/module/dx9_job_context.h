@@ -47,9 +47,13 @@ private:
 
     Status CreateContext(const EngineRequest& request);
     void DestroyContext();
+    Status TakePowerState();
+    void ReleasePowerState();
     Status OpenStream(const EngineRequest& request, EngineStream& stream);
     Status CreateFence(uint32_t flags, EngineStream& stream);
     void ReleaseFence(const EngineStream& stream);
+
+    uint32_t powerState_ = 0;  ///< of the context; 0 where the driver has none
 };
 
 }  // namespace mmd

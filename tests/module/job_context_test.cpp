@@ -91,6 +91,63 @@ TEST(JobContext, SurvivesRefusals) {
     }
 }
 
+TEST(JobContext, CarriesItsPowerState) {
+    constexpr uint32_t kPowerState = 0x00C00033;
+    Testbed bed({.settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
+    GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
+    EngineStream stream;
+    bed.faults.FailEscape(kPowerState);
+    EXPECT_EQ(context.Open({}, stream), Status::Failed);
+    ASSERT_EQ(context.Open({}, stream), Status::Ok);
+    const auto handle = uint32_t(bed.journal.Last(kPowerState)->output.at(12));
+    EXPECT_NE(handle, 0u);
+    EXPECT_EQ(bed.journal.Last(Callback::CreateContextEx)->Record<HostContextRequest>().flags,
+              0x80 | handle << 1);
+    context.Close(stream);
+
+    GpuJobContext& encoder = ContextOf(*bed.OpenDx9().Library(), EngineKind{10});
+    ASSERT_EQ(encoder.Open({.powerLevel = 3}, stream), Status::Ok);
+    EXPECT_EQ(bed.journal.Last(Callback::CreateContextEx)->Record<HostContextRequest>().flags, 0x80u | 0x46);
+    encoder.Close(stream);
+}
+
+TEST(JobContext, AsksForTheClocksOfItsEngine) {
+    constexpr uint32_t kClockRequest = 0x00400160;
+    struct Case {
+        sim::Chip chip;
+        EngineKind kind;
+        std::vector<std::pair<uint32_t, uint32_t>> requests;
+    };
+    // The driver names 1,200 and 1,750 MHz as the highest clocks, a quarter of them as the lowest, and
+    // offers 500 and 600 MHz in place of the first request.
+    const Case cases[] = {
+        {sim::ChipFor(120, 40), kFirstEncoder, {{85'000, 100'000}, {50'000, 60'000}}},
+        {sim::ChipFor(120, 20), kFirstEncoder, {}},
+        {sim::ChipFor(130, 80), kSecondEncoder, {{70'000, 100'000}, {50'000, 60'000}}},
+        {sim::ChipFor(130, 80), EngineKind::Decode, {{0, 0}, {50'000, 60'000}}},
+        {sim::ChipFor(110, 0), EngineKind::Decode, {}},
+    };
+    for (const auto& [chip, kind, expected] : cases) {
+        Testbed bed({.chip = chip});
+        std::vector<std::pair<uint32_t, uint32_t>> requests;
+        bed.faults.Reply(kClockRequest, [&](std::span<const std::byte> request, std::span<std::byte> answer) {
+            const auto* words = reinterpret_cast<const uint32_t*>(request.data());
+            auto* answers = reinterpret_cast<uint32_t*>(answer.data());
+            requests.emplace_back(words[13], words[14]);
+            if (requests.size() > 1) return 0u;
+            answers[5] = 20;
+            answers[7] = 50'000;
+            answers[8] = 60'000;
+            return 0u;
+        });
+        GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), kind);
+        EngineStream stream;
+        EXPECT_EQ(context.Open({}, stream), Status::Ok);
+        EXPECT_EQ(requests, expected) << chip.family << ' ' << uint32_t(kind);
+        context.Close(stream);
+    }
+}
+
 TEST(JobContext, LosesOnlyTheCommandsThatFoundNoBuffer) {
     Testbed bed;
     PacketWriter& writer = *bed.OpenDx9().Library()->MainWriter();

@@ -1,0 +1,93 @@
+#include "module/context_clocks.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "power/decode_power_queue.h"
+
+namespace mmd {
+namespace {
+
+/// GPUs whose clocks are too low for the older encoders, unless somebody asks.
+bool IsSlow(const AdapterInfo& info) { return info.GetRevisionId() >= 40 && info.GetRevisionId() <= 49; }
+
+/// The lowest clocks that the driver may choose now; 0 when it doesn't tell.
+EngineClocks GetLowestClocks(MmdDeviceBase& device) {
+    const DriverRequest<36> request(0x00C00028);
+    EscapeBlock<36> answer{32, 32};
+    if (device.EscapeCommand(request.Bytes(), answer.Bytes()) != 0) return {};
+    return {.engine = answer.At<uint32_t>(8), .memory = answer.At<uint32_t>(16)};
+}
+
+/// Empty when the clocks are high enough as they are.
+std::optional<EngineClocks> ClocksOfFirstEncoder(MmdDeviceBase& device) {
+    constexpr EngineClocks kLeast{.engine = 85'000, .memory = 100'000};
+    if (!IsSlow(device.Adapter().Info())) return {};
+    const EngineClocks lowest = GetLowestClocks(device);
+    if (lowest.engine >= kLeast.engine && lowest.memory >= kLeast.memory) return {};
+    return EngineClocks{std::max(lowest.engine, kLeast.engine), std::max(lowest.memory, kLeast.memory)};
+}
+
+EngineClocks ClocksOfSecondEncoder(MmdDeviceBase& device) {
+    const AdapterInfo& info = device.Adapter().Info();
+    EngineClocks clocks;
+    if (device.UseVcopForClocks()) {
+        clocks = info.GetCachedClocks(device);
+    } else if (const auto highest = info.GetLevelClocks(device, 0)) {
+        clocks = {highest->engine, highest->memory};
+    }
+    if (info.GetFamilyId() == 130) {
+        return {std::min(clocks.engine, 70'000u), std::min(clocks.memory, 100'000u)};
+    }
+    // Some drivers answer in MHz.
+    constexpr uint32_t kLowestPlausible = 20'000;
+    constexpr uint32_t kUnitsPerMHz = 100;
+    const auto isInMHz = [](uint32_t clock) { return clock != 0 && clock < kLowestPlausible; };
+    if (IsSlow(info) && isInMHz(clocks.engine) && isInMHz(clocks.memory)) {
+        return {clocks.engine * kUnitsPerMHz, clocks.memory * kUnitsPerMHz};
+    }
+    return clocks;
+}
+
+/// Empty for engines that run at the clocks they find.
+std::optional<EngineClocks> ClocksOf(MmdDeviceBase& device, EngineKind engine) {
+    switch (static_cast<uint32_t>(engine)) {
+        case 4:
+        case 5:
+        case 6:
+        case 10:
+            return ClocksOfFirstEncoder(device);
+        case 0:
+        case 2:
+        case 3:
+        case 7:
+        case 9:
+        case 11:
+        case 20:
+            return {};
+        default:
+            break;
+    }
+    if (device.Adapter().Info().GetFamilyId() < 120) return {};
+    const bool isSecondEncoder = engine == EngineKind{12} || engine == EngineKind{13};
+    return isSecondEncoder ? ClocksOfSecondEncoder(device) : EngineClocks{};
+}
+
+}  // namespace
+
+void RequestContextClocks(MmdDeviceBase& device, EngineKind engine) {
+    const auto clocks = ClocksOf(device, engine);
+    if (!clocks) return;
+    DecodePowerQueue& queue = device.Adapter().PowerQueue();
+    EngineClocks offered;
+    const Status status = queue.RequestDecodeClocks(
+        device, {.engine = clocks->engine, .memory = clocks->memory}, 0, engine, &offered);
+    if (status == Status::Adjusted) {
+        queue.RequestDecodeClocks(device, {.engine = offered.engine, .memory = offered.memory}, 0, engine);
+    }
+}
+
+}  // namespace mmd
