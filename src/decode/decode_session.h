@@ -1,0 +1,107 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "decode/codec_flag.h"
+#include "decode/decode_environment.h"
+#include "decode/decode_stream_info.h"
+#include "decode/decoder_factory.h"
+#include "decode/host_buffer.h"
+#include "decode/submitter.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class DecoderBase;
+class VideoSurface;
+struct PictureDescription;
+
+/// One stream of pictures on its way through the GPU's decode engine: owns the codec's decoder and the
+/// submitter, and leads each picture from the host's buffers to the submission. One thread at a time uses it.
+class DecodeSession {
+public:
+    using FindDecoder = DecoderCreator (*)(CodecFlag codec);
+
+    explicit DecodeSession(const DecodeEnvironment& environment,
+                           FindDecoder findDecoder = FindDecoderCreator);
+    DecodeSession(const DecodeSession&) = delete;
+    DecodeSession& operator=(const DecodeSession&) = delete;
+    ~DecodeSession();
+
+    /// First this, which opens the engine's stream, then the decoder. With `delayedStart` the engine hears of
+    /// the decoder only with the first picture.
+    Status CreateSubmitter(const DecodeStreamInfo& info);
+    Status CreateDecoder(const DecodeStreamInfo& info, bool delayedStart = false);
+    /// Closes and releases everything; the session can be created anew. Must come before the destructor.
+    void Destroy();
+    /// The decoder is there. Without it all of the following fail.
+    bool IsInitialized() const { return initialized_; }
+
+    // For each picture, in this order.
+
+    /// Null takes the target away.
+    void SetRenderTarget(VideoSurface* surface);
+    Status BeginFrame();
+    /// Once or more.
+    Status Execute(std::span<const HostBuffer> buffers);
+    /// Submits the picture. A picture without buffers succeeds with nothing to submit.
+    Status EndFrame();
+    void CompleteFrame() { ++pictureNumber_; }
+    /// How the last picture ended: `Ok` when it was submitted.
+    Status GetLastResult() const { return lastResult_; }
+    static constexpr Status kNothingSubmitted{2};
+    /// The picture lies in a surface of the session's and has to be converted into the target.
+    bool NeedsOutputConversion() const;
+    Status ConvertOutput();
+
+    uint32_t GetPictureNumber() const { return pictureNumber_; }
+    uint32_t GetWidth() const;
+    uint32_t GetHeight() const;
+    VideoSurface* GetRenderTarget() const { return renderTarget_; }
+    /// The surface that the engine writes.
+    VideoSurface* GetOutputSurface() const { return outputSurface_; }
+
+    /// Fills `out` with the engine's reports on the last pictures.
+    Status ExtensionExecute(std::span<std::byte> out);
+    /// Whether the engine is done with a surface, so that it can be decoded into.
+    Status QuerySurfaceBusy(const VideoSurface* surface, bool& reusable);
+
+    /// The engine scales or converts the pictures to come.
+    Status SetVideoDescription(const PictureDescription& description);
+    /// A buffer that an application hands the engine with each picture; only the first one is used.
+    static constexpr size_t kExternalBuffers = 4;
+    Status SetExternalBuffer(size_t index, uint32_t offset, VideoSurface* buffer);
+    void ClearExternalBuffers() { externalBuffers_ = {}; }
+
+    // As in `Submitter`.
+    Status ConfigureIntermediateSurfaces(const Submitter::IntermediateRequest& request, uint32_t& pitch);
+    void ReleaseIntermediateSurfaces();
+    Status SetMarkDecoded(bool mark);
+    Status SetHostNotify(bool notify);
+
+private:
+    struct ExternalBuffer {
+        uint32_t offset = 0;
+        VideoSurface* buffer = nullptr;
+    };
+
+    const DecodeEnvironment environment_;
+    const FindDecoder findDecoder_;
+
+    DecodeStreamInfo info_;
+    std::unique_ptr<Submitter> submitter_;
+    std::unique_ptr<DecoderBase> decoder_;
+    bool initialized_ = false;
+
+    VideoSurface* renderTarget_ = nullptr;
+    VideoSurface* outputSurface_ = nullptr;
+    uint32_t pictureNumber_ = 0;
+    Status lastResult_ = kNothingSubmitted;
+    std::array<ExternalBuffer, kExternalBuffers> externalBuffers_;
+};
+
+}  // namespace mmd
