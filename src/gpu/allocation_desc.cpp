@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "gpu/surface_layout_policy.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -93,13 +94,13 @@ Status AllocationDesc::Fill(MmdDeviceBase& device, const SurfaceRequest& request
     }
 
     constexpr uint32_t kSwizzleBits = 0x1FFFF;
-    constexpr uint32_t kDefaultSwizzle = 25186;
     if (request.flags & SurfaceRequest::kSwizzle) {
         const bool isMode = hasSwizzleModes && request.alignment != 0;
         record.swizzle = isMode ? static_cast<uint32_t>(std::countr_zero(request.alignment))
                                 : request.alignment & kSwizzleBits;
     }
-    if (request.flags & SurfaceRequest::kDefaultSwizzle) record.swizzle = kDefaultSwizzle;
+    if (request.flags & SurfaceRequest::kDefaultSwizzle)
+        record.swizzle = SurfaceLayoutPolicy::kDefaultSwizzle;
     if (request.flags & SurfaceRequest::kExtra) record.word72 = request.extra;
 
     const HeapTypeModule& heaps = device.GetHeapTypeModule();

@@ -4,6 +4,7 @@
 #include <new>
 
 #include "gpu/packet_writer.h"
+#include "gpu/surface_layout_policy.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -35,7 +36,7 @@ enum HostQuery : uint32_t {
 };
 
 /// What the library tells the host about a surface's memory.
-enum HostAllocationFlags : uint32_t { kIsBuffer = 0x10, kPhysicalAccess = 0x800 };
+enum HostAllocationFlags : uint32_t { kIsBuffer = 0x10, kHasLayout = 0x120, kPhysicalAccess = 0x800 };
 
 /// The host's memory pools: 1 for system memory, 5 for the host's choice.
 constexpr HeapType kHeapOfPool[] = {HeapType::HostsChoice, HeapType::System, HeapType::Video,
@@ -73,6 +74,18 @@ VideoSurface* Dx9VideoSurface::Create(MmdDeviceBase* device, const HostCreateArg
     auto surface = std::make_unique<Dx9VideoSurface>(*device, *arguments, subresource, *allocation);
     allocation->format = arguments->format;
     if (surface->videoFormat_) allocation->flags |= kPhysicalAccess;
+    TargetLayout layout;
+    const SurfaceLayoutPolicy& policy = device->GetLayoutPolicy();
+    if (surface->format_ == SurfaceFormat::NV12 && policy.LaysOutTargets()) {
+        surface->tiledCopy_ = policy.ComputeNv12Layout(surface->width_, surface->height_,
+                                                       SurfaceFormat::NV12Stacked, layout) == Status::Ok;
+        if (!surface->tiledCopy_) TracePoint(TraceCategory::Surfaces);
+    }
+    if (surface->tiledCopy_) {
+        allocation->flags |= kHasLayout;
+        allocation->layoutAlignment = layout.alignment;
+        allocation->layoutSize = layout.size;
+    }
     if (arguments->flags & HostCreateArguments::kCompressedBuffer) {
         allocation->flags |= kIsBuffer;
         allocation->format = SurfaceFormatToD3dFormat(SurfaceFormat::XRGB8888);

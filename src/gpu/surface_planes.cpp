@@ -3,6 +3,7 @@
 #include <new>
 
 #include "gpu/feature_factory.h"
+#include "gpu/surface_layout_policy.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -103,15 +104,64 @@ HwSurface& VideoSurface::EnsurePlane(PlaneRole view, size_t index) {
 }
 
 Status VideoSurface::BuildPlaneDescriptors(const AllocationLayout& layout) try {
-    if (format_ == SurfaceFormat::NV12Tiled) {
-        DestroyPlaneDescriptors();
-        return Status::Failed;
+    Status status = Status::Ok;
+    if (format_ == SurfaceFormat::NV12Tiled || format_ == SurfaceFormat::NV12Stacked) {
+        status = BuildTargetPlanes();
+    } else {
+        BuildFormatPlanes(layout);
     }
-    if (format_ != SurfaceFormat::NV12Stacked) BuildFormatPlanes(layout);
-    ApplyAllocationToPlanes(layout);
-    return Status::Ok;
+    if (status == Status::Ok) ApplyAllocationToPlanes(layout);
+    return status;
 } catch (const std::bad_alloc&) {
     return Status::OutOfMemory;
+}
+
+Status VideoSurface::BuildTargetPlanes() {
+    using enum PlaneRole;
+    TargetLayout layout;
+    const SurfaceLayoutPolicy& policy = device_.GetLayoutPolicy();
+    const Status status =
+        tiledCopy_ ? policy.ComputeNv12Layout(width_, height_, format_, layout) : Status::Failed;
+    if (status != Status::Ok) {
+        TracePoint(TraceCategory::Surfaces);
+        DestroyPlaneDescriptors();
+        return status;
+    }
+    uint64_t offset = 0;
+    const auto place = [&](PlaneRole view, size_t index, const TargetLayout::Plane& shape) {
+        const uint32_t rows = view == Frame ? height_ : height_ / 2;
+        const bool isChroma = index > 0;
+        HwSurface& plane = EnsurePlane(view, index);
+        plane.owner = &views_[static_cast<size_t>(view)];
+        plane.role = view;
+        plane.width = isChroma ? width_ / 2 : width_;
+        plane.height = isChroma ? rows / 2 : rows;
+        plane.paddedHeight = shape.height;
+        plane.format = shape.format;
+        plane.bytesPerElement = GetFormatBytesPerElement(shape.format);
+        plane.pitch = shape.pitch;
+        plane.layoutWordA = shape.tilingWord;
+        plane.tileMode = GetTileMode(layout.tileMode);
+        plane.swizzleMode = GetSwizzleMode(layout.swizzleMode);
+        if (view != Frame) {
+            plane.hostTileMode = layout.tileMode;
+            plane.hostSwizzleMode = layout.swizzleMode;
+        }
+        plane.offset = offset;
+        offset += shape.size;
+    };
+    if (format_ == SurfaceFormat::NV12Tiled) {
+        if ((width_ | height_) & 1) TracePoint(TraceCategory::Surfaces);
+        place(Frame, 0, layout.luma);
+        place(Frame, 1, layout.chroma);
+        if (layout.hasSecondChroma) place(Frame, SurfaceView::kSecondChroma, layout.chroma);
+    } else {
+        for (const PlaneRole field : {TopField, BottomField}) place(field, 0, layout.luma);
+        for (const PlaneRole field : {TopField, BottomField}) place(field, 1, layout.chroma);
+    }
+    planesBuilt_ = true;
+    gpuAccessible_ = true;
+    return Status::Ok;
 }
 
 void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
@@ -137,6 +187,11 @@ void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
         plane.offset = i == 1 && layout.chromaOffset != 0 ? layout.chromaOffset : offset;
         const uint32_t rows = (height_ + shape.rows - 1) / shape.rows;
         offset = plane.offset + uint64_t{plane.pitch} * plane.bytesPerElement * rows;
+        if (IsTwoPlane420(format_)) {
+            plane.hostTileMode = layout.tileMode;
+            plane.hostSwizzleMode = layout.swizzleMode;
+            plane.layoutWordA = layout.layoutWordA;
+        }
         if (!rule.hasFields) continue;
         for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField}) {
             MakeField(EnsurePlane(field, i), plane, field, views_[static_cast<size_t>(field)]);
@@ -148,18 +203,16 @@ void VideoSurface::ApplyAllocationToPlanes(const AllocationLayout& layout) {
     const bool isDecodeTarget = IsDecodeTargetFormat(format_);
     for (SurfaceView& view : views_) {
         for (const std::unique_ptr<HwSurface>& plane : view.planes_) {
-            if (!plane) break;
+            if (!plane) continue;
             plane->tileSwizzle = layout.tileSwizzle;
             plane->gpuBase = layout.gpuAddress;
             plane->layoutWordB = layout.layoutWordB;
             plane->allocation = layout.allocation;
             // Decode targets are linear unless the library laid them out itself.
-            if (!isDecodeTarget || (IsTwoPlane420(format_) && view.Role() == PlaneRole::Frame)) {
+            if (!isDecodeTarget) {
                 plane->hostTileMode = layout.tileMode;
                 plane->hostSwizzleMode = layout.swizzleMode;
                 plane->layoutWordA = layout.layoutWordA;
-            }
-            if (!isDecodeTarget) {
                 plane->tileMode = GetTileMode(layout.tileMode);
                 plane->swizzleMode = GetSwizzleMode(layout.swizzleMode);
             }

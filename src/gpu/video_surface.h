@@ -56,6 +56,7 @@ class SurfaceView {
 public:
     /// The main plane, the second and third one, and another copy of the chroma plane that some GPUs want.
     static constexpr size_t kPlanes = 4;
+    static constexpr size_t kSecondChroma = 3;
 
     SurfaceView(VideoSurface& surface, PlaneRole role) : surface_(surface), role_(role) {}
     SurfaceView(const SurfaceView&) = delete;
@@ -250,6 +251,7 @@ private:
     bool UsesUnderlays() const;
     HwSurface& EnsurePlane(PlaneRole view, size_t index);
     void BuildFormatPlanes(const AllocationLayout& layout);
+    Status BuildTargetPlanes();
     void ApplyAllocationToPlanes(const AllocationLayout& layout);
 
     std::array<SurfaceView, 3> views_;  ///< in the order of `PlaneRole`

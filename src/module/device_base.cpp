@@ -51,6 +51,9 @@ Status MmdDeviceBase::Initialize() {
                                 info.RefreshDisplayScaling(*this), info.RefreshDisplayTargets(*this)}) {
         if (!answered) TracePoint(TraceCategory::AdapterQueries);
     }
+    if (!adapter_.GetSettings().IsOn(Setting::Devazizev)) {
+        if (const Status status = layoutPolicy_.Initialize(); status != Status::Ok) return status;
+    }
     entryTable_ = std::make_unique<GpuEntryTable>(*this);
     RegisterInRegistry();
     return Status::Ok;

@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 
+#include "gpu/surface_layout_policy.h"
 #include "mmd/host_interface.h"
 #include "module/blit_module.h"
 #include "module/decode_policy_module.h"
@@ -55,6 +56,7 @@ public:
 
     ResourceModule& GetResourceModule() { return resourceModule_; }
     HeapTypeModule& GetHeapTypeModule() { return heapTypeModule_; }
+    const SurfaceLayoutPolicy& GetLayoutPolicy() const { return layoutPolicy_; }
     BlitModule& GetBlitModule() { return blitModule_; }
     DecodePolicyModule& GetDecodePolicyModule() { return decodePolicyModule_; }
     const DecoderEnableModule& GetDecoderEnableModule() const { return decoderEnableModule_; }
@@ -104,6 +106,7 @@ private:
     const uint32_t serialNumber_;
     ResourceModule resourceModule_{*this};
     HeapTypeModule heapTypeModule_{*this};
+    SurfaceLayoutPolicy layoutPolicy_{*this, DecodeTargetTraits::For(adapter_)};
     BlitModule blitModule_{*this};
     DecodePolicyModule decodePolicyModule_{*this};
     const DecoderEnableModule decoderEnableModule_;

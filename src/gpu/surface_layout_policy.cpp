@@ -1,0 +1,144 @@
+#include "gpu/surface_layout_policy.h"
+
+#include <algorithm>
+#include <new>
+#include <utility>
+
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kTileMode = 7;
+
+constexpr uint32_t RoundUp(uint32_t value, uint32_t unit) { return (value + unit - 1) / unit * unit; }
+
+/// Without the library, planes begin and rows end at multiples of these.
+constexpr uint32_t kUnit = 256;
+constexpr uint32_t kLumaPitchUnit = 4 * kUnit;
+constexpr uint32_t kChromaPitchUnit = 2 * kUnit;
+
+/// Holds a target of either layout, wherever in it the first plane begins.
+uint32_t TwoPlaneSize(uint32_t width, uint32_t height) {
+    const uint32_t pitch = RoundUp(width, kLumaPitchUnit);
+    const uint32_t rows = RoundUp(height, kUnit);
+    const uint32_t halfRows = RoundUp(height / 2, kUnit);
+    const uint32_t quarterRows = RoundUp(height / 4, kUnit);
+    return std::max(2 * (halfRows + quarterRows) * pitch + 3 * kUnit, (rows + halfRows) * pitch + kUnit);
+}
+
+/// What the GPU's registers and the host tell of its memory.
+SurfaceAddressingCreateInput DescribeMemory(MmdDeviceBase& device) {
+    constexpr uint32_t kMemoryConfig = 0x263E;
+    constexpr uint32_t kMemoryBanks = 0x9D8;
+    const AdapterInfo& info = device.Adapter().Info();
+    const bool hasSwizzleModes = info.GetHwFlag429();
+    const std::span<const uint32_t> tileModes = info.GetHwArrayA();
+    const std::span<const uint32_t> macroModes = info.GetHwArrayB();
+    SurfaceAddressingCreateInput input{
+        .engine = info.GetHwWord17(),
+        .familyId = info.GetFamilyId(),
+        .revision = info.GetRevisionId(),
+        .client = {.allocate =
+                       [](const AddressingMemRequest& request) {
+                           return ::operator new(request.byteCount, std::nothrow);
+                       },
+                   .release = [](const AddressingMemRequest& request) { ::operator delete(request.memory); }},
+        .options = {.checkSizes = true},
+        .configWord = device.QueryKernelWord(kMemoryConfig),
+        .tileModeRegs = tileModes.data(),
+        .tileModeRegCount = static_cast<uint32_t>(tileModes.size()),
+        .macroModeRegs = macroModes.data(),
+        .macroModeRegCount = static_cast<uint32_t>(macroModes.size()),
+    };
+    if (input.engine == 0) input.engine = hasSwizzleModes ? 13 : 10;
+    if (!hasSwizzleModes) {
+        const uint32_t banks = device.QueryKernelWord(kMemoryBanks);
+        input.bankCode = banks & 3;
+        input.rankCode = banks >> 2 & 1;
+    }
+    return input;
+}
+
+}  // namespace
+
+DecodeTargetTraits DecodeTargetTraits::For(const AdapterCore& adapter) {
+    const AdapterInfo& info = adapter.Info();
+    uint32_t tiling = adapter.GetSettings().GetValue(Setting::HWWim_OverrideTiling);
+    if (tiling == Settings::kNotSet && info.UsesDefaultTiling()) tiling = 1;
+    return {.luma = HwFormat{info.GetDefaultLumaTileFormat()},
+            .chroma = HwFormat{info.GetDefaultChromaTileFormat()},
+            .isLaidOutHere = !info.GetHwFlag429() && (tiling == 1 || tiling == 2)};
+}
+
+Status SurfaceLayoutPolicy::Initialize() {
+    SurfaceAddressingCreateOutput output;
+    if (CreateSurfaceAddressing(DescribeMemory(device_), output) != AddressingStatus::Success) {
+        TracePoint(TraceCategory::Arguments);
+        return Status::Failed;
+    }
+    library_.emplace(std::move(output.library));
+    return Status::Ok;
+}
+
+Status SurfaceLayoutPolicy::ComputeNv12Layout(uint32_t width, uint32_t height, SurfaceFormat format,
+                                              TargetLayout& layout) const {
+    constexpr uint32_t kLargest = 16384;
+    if (width > kLargest || height > kLargest) return Status::Failed;
+    const bool isStacked = format == SurfaceFormat::NV12Stacked;
+    const uint32_t rows = isStacked ? height / 2 : height;
+    layout = {.luma = {.format = traits_.luma}, .chroma = {.format = traits_.chroma}};
+    if (!library_) {
+        UseFixedAlignments(width, rows, layout);
+    } else if (!AskLibrary(width, rows, layout)) {
+        return Status::Failed;
+    }
+
+    // A row of chroma has half as many elements as one of luma, of twice the size.
+    layout.chroma.pitch = std::max(layout.chroma.pitch, layout.luma.pitch / 2);
+    layout.luma.pitch = std::max(layout.luma.pitch, layout.chroma.pitch * 2);
+    for (TargetLayout::Plane* plane : {&layout.luma, &layout.chroma}) {
+        const uint32_t bytes = plane->pitch * plane->height * GetFormatBytesPerElement(plane->format);
+        plane->size = RoundUp(bytes, layout.alignment);
+    }
+    layout.hasSecondChroma = !isStacked && traits_.hasSecondChroma && traits_.luma != HwFormat::TiledLuma;
+    layout.size = layout.luma.size + layout.chroma.size * (layout.hasSecondChroma ? 2 : 1);
+    if (isStacked) layout.size *= 2;
+    if (!library_) layout.size = TwoPlaneSize(width, height);
+    return Status::Ok;
+}
+
+bool SurfaceLayoutPolicy::AskLibrary(uint32_t width, uint32_t height, TargetLayout& layout) const {
+    const bool isTiled = traits_.luma == HwFormat::TiledLuma;
+    const uint32_t columns = isTiled ? (width + 3) / 4 : width;
+    const auto ask = [&](TargetLayout::Plane& plane, uint32_t planeWidth, uint32_t planeHeight) {
+        SurfaceLayoutOutput output;
+        if (!library_->ComputeLayout(planeWidth, planeHeight, static_cast<uint32_t>(plane.format), kTileMode,
+                                     false, false, output, plane.tilingWord, layout.tileMode)) {
+            return false;
+        }
+        plane.pitch = isTiled ? output.pitch * output.bpp / 8 : output.pitch;
+        plane.height = output.height;
+        layout.alignment = std::max(layout.alignment, output.baseAlign);
+        return true;
+    };
+    return ask(layout.chroma, columns / 2, height / 2) && ask(layout.luma, columns, height);
+}
+
+void SurfaceLayoutPolicy::UseFixedAlignments(uint32_t width, uint32_t height, TargetLayout& layout) const {
+    constexpr uint32_t kTilingWord = 8192;
+    constexpr uint32_t kSwizzleMode = 10;
+    layout.luma.pitch = RoundUp(width, kLumaPitchUnit);
+    layout.luma.height = RoundUp(height, kUnit);
+    layout.luma.tilingWord = kTilingWord;
+    layout.chroma.pitch = RoundUp(width / 2, kChromaPitchUnit);
+    layout.chroma.height = RoundUp(height / 2, kUnit);
+    layout.tileMode = kTileMode;
+    if (device_.Adapter().Info().GetHwFlag429()) layout.swizzleMode = kSwizzleMode;
+    layout.alignment = kUnit;
+}
+
+}  // namespace mmd

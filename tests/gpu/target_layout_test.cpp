@@ -1,0 +1,126 @@
+// Decode targets that the library lays out itself.
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+#include "gpu/surface_bed.h"
+
+namespace mmd {
+namespace {
+
+using enum SurfaceFormat;
+
+/// Turns a picture into a target of another layout, as decoders do.
+Status ChangeFormat(VideoSurface& surface, SurfaceFormat format) {
+    surface.DestroyPlaneDescriptors();
+    surface.SetFormat(format);
+    return surface.SetupAllocation();
+}
+
+/// The planes in the order in which they lie in memory.
+std::vector<const HwSurface*> PlanesOf(VideoSurface& surface) {
+    std::vector<const HwSurface*> planes;
+    for (size_t index = 0; index < SurfaceView::kPlanes; ++index) {
+        for (const PlaneRole role : {PlaneRole::Frame, PlaneRole::TopField, PlaneRole::BottomField}) {
+            const SurfaceView* view = surface.GetPlane(role);
+            if (view && view->GetPlaneResource(index)) planes.push_back(view->GetPlaneResource(index));
+        }
+    }
+    return planes;
+}
+
+TEST(TargetLayout, KeepsPlanesApartInsideTheirMemory) {
+    struct Size {
+        uint32_t width, height;
+    };
+    constexpr Size kSizes[] = {{1920, 1080}, {2, 4}, {722, 480}, {4096, 2304}, {16384, 16}};
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip135}) {
+        for (const char* withoutLibrary : {"0", "1"}) {
+            SurfaceBed bed(
+                {.chip = chip, .settings = {{"HWWim_OverrideTiling", "1"}, {"Devazizev", withoutLibrary}}});
+            for (const auto& [width, height] : kSizes) {
+                VideoSurface& surface = *bed.Create({.width = width, .height = height});
+                const uint64_t end = bed.dx9.Facts(bed.HandleOf(surface)).bytes;
+                for (const SurfaceFormat format : {NV12Stacked, NV12Tiled}) {
+                    SCOPED_TRACE(std::to_string(chip.family) + ' ' + std::to_string(width) + " x " +
+                                 std::to_string(height) + ' ' + std::string(GetSurfaceFormatName(format)));
+                    ASSERT_EQ(ChangeFormat(surface, format), Status::Ok);
+                    EXPECT_TRUE(surface.HasPlaneDescriptors());
+                    const std::vector<const HwSurface*> planes = PlanesOf(surface);
+                    ASSERT_EQ(planes.size(), format == NV12Stacked ? 4u : 2u);
+                    uint64_t offset = 0;
+                    uint64_t pixels = 0;
+                    for (const HwSurface* plane : planes) {
+                        EXPECT_GE(plane->offset, offset);
+                        EXPECT_GE(plane->pitch, plane->width);
+                        EXPECT_EQ(plane->pitch * plane->bytesPerElement, planes[0]->pitch);
+                        offset = plane->offset + plane->GetAllocSizeBytes();
+                        pixels += uint64_t{plane->width} * plane->height * plane->bytesPerElement;
+                    }
+                    EXPECT_LE(offset, end);
+                    EXPECT_EQ(pixels, uint64_t{width} * height * 3 / 2);
+                }
+            }
+        }
+    }
+}
+
+TEST(TargetLayout, IsForPicturesThatTheHostMadeRoomFor) {
+    struct Case {
+        const char* what;
+        sim::HostDescription description;
+        uint32_t format;
+        uint32_t flags;
+    };
+    const Case kCases[] = {
+        {"by default", {.chip = sim::kChip130}, sim::kNv12, 0x800},
+        {"by default of this GPU", {.chip = sim::kChip135}, sim::kNv12, 0x920},
+        {"other formats", {.chip = sim::kChip135}, sim::kP010, 0x800},
+        {"asked for",
+         {.chip = sim::kChip130, .settings = {{"HWWim_OverrideTiling", "2"}}},
+         sim::kNv12,
+         0x920},
+        {"not wanted",
+         {.chip = sim::kChip135, .settings = {{"HWWim_OverrideTiling", "0"}}},
+         sim::kNv12,
+         0x800},
+        {"swizzle modes",
+         {.chip = sim::kChip143, .settings = {{"HWWim_OverrideTiling", "1"}}},
+         sim::kNv12,
+         0x800},
+    };
+    for (const Case& each : kCases) {
+        SCOPED_TRACE(each.what);
+        SurfaceBed bed(each.description);
+        const HostCreateArguments arguments{.format = each.format, .pool = 2};
+        HostAllocationRecord record{.width = 1920, .height = 1080, .resource = 1};
+        VideoSurface* surface = Dx9VideoSurface::Create(&bed.device, &arguments, 0, &record);
+        const bool hasRoom = each.flags & 0x100;
+        EXPECT_EQ(record.flags, each.flags);
+        EXPECT_EQ(record.layoutSize >= 1920 * 1080 * 3 / 2, hasRoom);
+        EXPECT_EQ(record.layoutAlignment != 0, hasRoom);
+        EXPECT_EQ(surface->HasTiledCopy(), hasRoom);
+        Dx9VideoSurface::Destroy(&bed.device, surface);
+
+        VideoSurface& target = *bed.Create({.width = 64, .height = 48, .format = each.format});
+        EXPECT_EQ(ChangeFormat(target, NV12Stacked), hasRoom ? Status::Ok : Status::Failed);
+        EXPECT_EQ(ChangeFormat(target, NV12), Status::Ok);
+    }
+}
+
+TEST(TargetLayout, HasFixedAlignmentsWithoutTheLibrary) {
+    SurfaceBed bed({.chip = sim::kChip135, .settings = {{"Devazizev", "1"}}});
+    TargetLayout layout;
+    ASSERT_EQ(bed.device.GetLayoutPolicy().ComputeNv12Layout(1920, 1080, NV12Stacked, layout), Status::Ok);
+    EXPECT_EQ(layout.size, 5243648u);
+    EXPECT_EQ(layout.luma.pitch, 2048u);
+    EXPECT_EQ(layout.luma.height, 768u);
+    EXPECT_EQ(layout.chroma.pitch, 1024u);
+    EXPECT_EQ(layout.chroma.height, 512u);
+    EXPECT_EQ(bed.device.GetLayoutPolicy().ComputeNv12Layout(1920, ~0u, NV12Tiled, layout), Status::Failed);
+}
+
+}  // namespace
+}  // namespace mmd
