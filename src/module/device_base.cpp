@@ -95,7 +95,10 @@ void MmdDeviceBase::UnregisterFromRegistry() {
 }
 
 bool MmdDeviceBase::WaitEvent(NoticeKind kind, std::optional<platform::ms> limit) const {
-    return events_[static_cast<size_t>(kind)].Wait(limit);
+    const auto event = static_cast<size_t>(kind);
+    if (event < events_.size()) return events_[event].Wait(limit);
+    TracePoint(TraceCategory::Arguments);  // nobody announces such work
+    return true;
 }
 
 void MmdDeviceBase::SetEventState(const RegistryNotice& notice) {

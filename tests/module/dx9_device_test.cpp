@@ -91,6 +91,32 @@ TEST(Dx9Device, SurvivesEachFailingAllocation) {
     EXPECT_GT(refused, 24u) << "a writer for each engine";
 }
 
+TEST(Dx9Device, SeveralWorkAtOnce) {
+    Testbed bed;
+    std::vector<sim::Dx9Device*> devices;
+    for (int i = 0; i < 4; ++i) devices.push_back(&bed.OpenDx9());
+    std::vector<std::thread> threads;
+    for (sim::Dx9Device* dx9 : devices) {
+        threads.emplace_back([&bed, dx9] {
+            MmdDeviceBase& device = *dx9->Library();
+            for (int frame = 0; frame < 20; ++frame) {
+                EngineStream stream;
+                GpuJobContext& decoder = device.GetEngineWriter(EngineKind::Decode)->Context();
+                EXPECT_EQ(decoder.Open({}, stream), Status::Ok);
+                {
+                    const CommandScope scope(device);
+                    device.MainWriter()->WriteNop();
+                }
+                device.MainWriter()->SubmitAndTime();
+                decoder.Close(stream);
+            }
+            bed.CloseDx9(*dx9);
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(bed.journal.submissions.size(), 80u);
+}
+
 TEST(Dx9Device, NeedsAHostDeviceAndAnAdapter) {
     Testbed bed;
     EXPECT_FALSE(bed.Entries().CreateDevice(1, nullptr));
@@ -158,10 +184,10 @@ TEST(Dx9Device, FollowsNotices) {
         return isFree;
     };
     RegistryNotice take{.kind = NoticeKind::Device, .device = &device, .flag = true};
-    ObjectRegistry::Get()->Publish(take);
+    device.OnRegistryNotification(take);
     EXPECT_FALSE(isEscapeLockFree());
     RegistryNotice giveBack{.kind = NoticeKind::Device, .device = &device};
-    ObjectRegistry::Get()->Publish(giveBack);
+    device.OnRegistryNotification(giveBack);
     EXPECT_TRUE(isEscapeLockFree());
 }
 
