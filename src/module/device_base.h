@@ -28,10 +28,10 @@ class PacketWriter;
 
 /// Switches of the passes that copy and convert surfaces.
 struct BltTestSettings {
+    enum Profiling : uint32_t { kTinyImages = 1, kPointSampling = 2 };
+
     std::atomic<uint32_t> tossPoints = 0;
-    static constexpr uint32_t kTinyImages = 1;
-    static constexpr uint32_t kPointSampling = 2;
-    std::atomic<uint32_t> profiling = 0;
+    std::atomic<uint32_t> profiling = 0;  ///< bits of `Profiling`
 };
 
 /// What the devices of both front ends share. Everything below the front ends reaches the host and the

@@ -96,9 +96,7 @@ std::optional<HostContextInfo> QueryContext(HostHandle device, HostHandle contex
 
 }  // namespace
 
-Dx9JobContext::~Dx9JobContext() {
-    if (context_ != 0) DestroyContext();
-}
+Dx9JobContext::~Dx9JobContext() { DestroyContext(); }
 
 uint32_t Dx9JobContext::HostEngine() const {
     return ProcessState::Get()->engineIds.HostEngineOf(static_cast<size_t>(kind_));

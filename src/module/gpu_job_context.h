@@ -16,7 +16,7 @@ class MmdDeviceBase;
 class VideoSurface;
 
 /// The engines that a device has a command writer for. Which of the host's engines serves a kind differs by
-/// GPU (`EngineIdTable`). Kinds without a name here serve encoders.
+/// GPU (`EngineIdTable`). Kinds without a name here encode or copy.
 enum class EngineKind : uint32_t {
     Graphics = 0,
     Decode = 1,
@@ -141,8 +141,6 @@ public:
 
 protected:
     uint32_t* NextDword() const { return buffer_ + Written(); }
-    /// Ends one use; the answer is how many are left.
-    uint32_t EndUse() { return useCount_ == 0 ? 0 : --useCount_; }
 
     MmdDeviceBase& device_;
     const EngineKind kind_;
