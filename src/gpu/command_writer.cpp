@@ -114,4 +114,9 @@ Status CommandWriter::QueryWithBuffer() {
     return constantBlocks_ ? constantBlocks_->Reserve() : Status::Failed;
 }
 
+Status CommandWriter::WriteConstantData(std::span<const ConstantRegister> first,
+                                        std::span<const ConstantRegister> second) {
+    return constantBlocks_ ? constantBlocks_->Write(first, second) : Status::Failed;
+}
+
 }  // namespace mmd

@@ -89,6 +89,22 @@ Status GpuBlockList::TakeBlock() {
     return Status::Ok;
 }
 
+Status GpuBlockList::Write(std::span<const ConstantRegister> first,
+                           std::span<const ConstantRegister> second) {
+    const size_t bytes = AlignedBytes(first) + AlignedBytes(second);
+    if (!isLocked_) return Status::Failed;
+    if (!HasRoomFor(bytes)) {
+        if (const Status status = MoveOn(); status != Status::Ok) return status;
+        if (!HasRoomFor(bytes)) return Status::Failed;
+    }
+    const auto sizeOf = [](auto constants) {
+        return static_cast<uint32_t>(CountConstantRegisters(constants) * kPlaceBytes);
+    };
+    if (!first.empty()) Plane().BindFirstTypedBuffer(sizeOf(first), Store(first));
+    if (!second.empty()) Plane().BindConstantBuffer(sizeOf(second), Store(second));
+    return Status::Ok;
+}
+
 uint32_t GpuBlockList::Store(std::span<const ConstantRegister> constants) {
     const uint32_t offset = offset_;
     WriteConstantRegisters({Plane().cpuAddress + offset, Plane().GetSizeBytes() - offset}, constants);

@@ -45,10 +45,8 @@ struct PacketAddress {
 
 /// False when a packet can't be written, or not with the dwords that must follow it: it is never cut.
 bool MakeRoom(CommandWriter& writer, size_t packet, size_t following = 0) {
-    const bool fits = writer.EnsureStreamOpen() && packet <= kMaxPacketDwords &&
-                      writer.Context().HasRoomFor(packet + following);
-    TraceUnless(fits);
-    return fits;
+    TraceUnless(packet <= kMaxPacketDwords);
+    return packet <= kMaxPacketDwords && writer.EnsureRoom(packet + following);
 }
 
 struct PacketParts {

@@ -17,6 +17,9 @@ struct SurfaceRect {
     float right = 0;
     float bottom = 0;
 };
+constexpr bool RectSizeEquals(const SurfaceRect& a, const SurfaceRect& b) {
+    return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top;
+}
 
 /// A copy that the host makes on a context of its own. The host alone knows what the values mean.
 struct CachedBlt {

@@ -18,10 +18,6 @@ SurfaceRect ToSurfaceRect(const HostRect& rect) {
             static_cast<float>(rect.bottom)};
 }
 
-bool HaveSameSize(const HostRect& a, const HostRect& b) {
-    return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top;
-}
-
 /// The surface's record whose first byte is 1 while somebody has its contents.
 constexpr size_t kStatusBlob = 0;
 
@@ -60,9 +56,9 @@ uint32_t MmdBltSurface(MmdDeviceBase* device, const HostBltRequest* request, Hos
     VideoSurface& destination = *request->destination;
     // The host scales and converts colours itself. Of the copies it offers, the library takes over those of
     // surfaces that engines share, to keep the engines off meanwhile.
-    const bool scalesRgb = source.GetFormat() == SurfaceFormat::XRGB8888 &&
-                           destination.GetFormat() == SurfaceFormat::XRGB8888 &&
-                           !HaveSameSize(request->sourceRect, request->destinationRect);
+    const bool scalesRgb =
+        source.GetFormat() == SurfaceFormat::XRGB8888 && destination.GetFormat() == SurfaceFormat::XRGB8888 &&
+        !RectSizeEquals(ToSurfaceRect(request->sourceRect), ToSurfaceRect(request->destinationRect));
     if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors() || scalesRgb) return kLeftToHost;
     if (!source.AuxObject() || IsInUse(source)) return kLeftToHost;
 

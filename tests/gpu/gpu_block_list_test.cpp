@@ -4,6 +4,9 @@
 #include <gtest/gtest.h>
 #include <vector>
 
+#include "gpu/binding_table.h"
+#include "gpu/device_stream.h"
+
 namespace mmd {
 namespace {
 
@@ -19,6 +22,76 @@ TEST(ConstantRegisters, GoToTheirPlaces) {
     std::array<uint32_t, 4 * 4> block{};
     WriteConstantRegisters(std::as_writable_bytes(std::span(block)), constants);
     EXPECT_EQ(block, (std::array<uint32_t, 16>{1, 2, 3, 4, 0, 0, 0, 0, 0, 0, 0, 0, 5, 6, 7, 8}));
+}
+
+/// A draw with constants: they are stored, and the stream tells the GPU where.
+class ConstantBlocks : public testing::Test {
+protected:
+    static constexpr uint32_t kPlaces = 256;  // two sets of so many fit twice into a block
+    static constexpr uint32_t kPixelData = 0x2C0C, kVertexData = 0x2C4C;
+
+    static std::vector<ConstantRegister> Constants(uint32_t value) {
+        return {{0, {value, value, value, value}}, {kPlaces - 1, {value, value, value, value}}};
+    }
+
+    void Draw(uint32_t value) {
+        ASSERT_EQ(stream.writer.QueryWithBuffer(), Status::Ok);
+        ASSERT_EQ(stream.writer.WriteConstantData(Constants(value), Constants(~value)), Status::Ok);
+        stream.device.GetBindingTable().WriteBuffer(kPixelData + value, 4, 0);
+        stream.device.GetBindingTable().WriteVertexStageBuffer(kVertexData + value, 4, 0);
+    }
+
+    uint64_t AddressIn(uint32_t firstRegister) {
+        const auto descriptor = stream.RegistersFrom(firstRegister);
+        return descriptor.empty() ? 0 : descriptor[0] | uint64_t{descriptor[1] & 0xFFFF} << 32;
+    }
+
+    void ExpectConstants(uint32_t firstRegister, uint32_t value) {
+        const auto words = stream.WordsAt(AddressIn(firstRegister), 4 * kPlaces);
+        ASSERT_EQ(words.size(), 4 * kPlaces);
+        EXPECT_EQ(words.front(), value);
+        EXPECT_EQ(words.back(), value);
+    }
+
+    DeviceStream stream{sim::kChip130};
+};
+
+TEST_F(ConstantBlocks, KeepTheConstantsOfAllDrawsOfASubmission) {
+    constexpr uint32_t kDraws = 20;
+    stream.Run([&](PacketWriter&) {
+        for (uint32_t i = 0; i < kDraws; ++i) Draw(i);
+    });
+    for (uint32_t i = 0; i < kDraws; ++i) {
+        ExpectConstants(kPixelData + i, i);
+        ExpectConstants(kVertexData + i, ~i);
+    }
+}
+
+TEST_F(ConstantBlocks, AreTakenAgainOnlyWhenTheGpuHasReadThem) {
+    const auto draw = [&](uint32_t value) {
+        stream.Run([&](PacketWriter&) { Draw(value); });
+        return AddressIn(kPixelData + value);
+    };
+    stream.bed.gpu.Hold();
+    const uint64_t first = draw(0), second = draw(1);
+    EXPECT_NE(first, second);
+    stream.bed.gpu.Release();
+    EXPECT_EQ(draw(2), first);
+    EXPECT_EQ(draw(3), second);
+}
+
+TEST_F(ConstantBlocks, AreAskedForAgainAfterAFailure) {
+    stream.Run([&](PacketWriter& w) {
+        stream.bed.faults.FailAllocation(1);
+        EXPECT_NE(w.QueryWithBuffer(), Status::Ok);
+        Draw(0);
+        Draw(1);
+        // A second block, while the first one belongs to an open stream.
+        stream.bed.faults.FailAllocation(1);
+        EXPECT_NE(w.WriteConstantData(Constants(9), {}), Status::Ok);
+        Draw(2);
+    });
+    for (uint32_t i = 0; i < 3; ++i) ExpectConstants(kPixelData + i, i);
 }
 
 }  // namespace
