@@ -36,8 +36,8 @@ public:
 
     /// True when the stream takes commands. Every write calls it.
     bool EnsureStreamOpen();
-    /// The same when so many dwords must fit. Whoever names an allocation before writing its address asks here
-    /// first, or a full stream keeps only the name.
+    /// The same when so many dwords must fit. Whoever names an allocation before writing its address asks
+    /// here first, or a full stream keeps only the name.
     bool EnsureRoom(size_t dwords);
     /// Writes all of the dwords or, when they don't fit, none.
     void WriteDwords(std::span<const uint32_t> dwords);
@@ -48,6 +48,8 @@ public:
     void WriteRelocation(const Relocation& relocation);
     /// Tells the tools that tag jobs which kind of pass the submission holds.
     void MarkRegisterDirty(uint32_t bit);
+    /// Goes with the next submission, for the same tools.
+    SubmissionTag& Tag() { return tag_; }
     /// A marker that signals `value` once the engine gets there; false where fences are not tracked.
     bool WriteFenceMarker(uint32_t value);
 
