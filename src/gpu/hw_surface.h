@@ -58,7 +58,7 @@ struct JpegPicture {
     uint32_t tilingKind = 0;
     uint32_t swizzleMode = 0;
 
-    /// Empty words when the message is too short.
+    /// What lies behind the message's end is 0.
     static JpegPicture FromMessage(std::span<const std::byte> message);
 };
 

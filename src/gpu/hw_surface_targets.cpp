@@ -127,7 +127,7 @@ void WriteTarget143(PacketWriter& writer, uint32_t index, const HwSurface& plane
 
 void HwSurface::BindRenderTarget(uint32_t target, HwFormat targetFormat, NumberKind number,
                                  ChannelOrder order) const {
-    constexpr uint32_t kTargets = 8, kMostDwords = 200;
+    constexpr uint32_t kTargets = 8, kMostDwords = 130;
     if (target >= kTargets) return TracePoint(TraceCategory::Surfaces);
     if (number == NumberKind::Unset)
         number = IsFloatFormat(format) ? NumberKind::Float : NumberKind::UnsignedNormalised;

@@ -16,6 +16,10 @@ struct SurfaceRect {
     float top = 0;
     float right = 0;
     float bottom = 0;
+
+    bool HasSizeOf(const SurfaceRect& other) const {
+        return right - left == other.right - other.left && bottom - top == other.bottom - other.top;
+    }
 };
 constexpr bool RectSizeEquals(const SurfaceRect& a, const SurfaceRect& b) {
     return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top;

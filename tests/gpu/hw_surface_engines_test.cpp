@@ -23,19 +23,22 @@ EngineKind KindFor(const sim::Chip& chip, EngineKind older, EngineKind newer) {
     return chip.family < 142 ? older : newer;
 }
 
-/// Keeps what the library tells an engine, and does nothing.
+/// Does nothing but keep what `read` finds in the commands.
+template <auto read>
 struct Listener : sim::VideoEngine {
-    explicit Listener(std::vector<EngineBuffer>& to) : buffers(to) {}
-    void Run(sim::Work& work) override { buffers = ReadDecodeJob(work); }
+    using Found = decltype(read(std::declval<sim::Work&>()));
 
-    std::vector<EngineBuffer>& buffers;
+    explicit Listener(Found& to) : found(to) {}
+    void Run(sim::Work& work) override { found = read(work); }
+
+    Found& found;
 };
 
 TEST(HwSurface, TheDecodeEngineHearsOfBuffers) {
     for (const sim::Chip& chip : kPlaneChips) {
         PlaneBed bed(chip);
         std::vector<EngineBuffer> buffers;
-        bed.bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<Listener>(buffers));
+        bed.bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<Listener<sim::ReadDecodeJob>>(buffers));
         const OwnedSurface surface = bed.CreateSurface(256, 4, SurfaceFormat::XRGB8888);
         const HwSurface& plane = *surface->MainPlane();
         bed.Run(
@@ -89,6 +92,52 @@ TEST(HwSurface, TheJpegEngineDecodesIntoThePlane) {
         EXPECT_EQ(result.Row(1, 0)[0], std::byte{hasEngine ? uint8_t{128} : uint8_t{0}});
         EXPECT_EQ(result.Row(1, 31)[499], std::byte{hasEngine ? uint8_t{128} : uint8_t{0}});
     }
+}
+
+TEST(HwSurface, TheJpegEngineHearsOfTiles) {
+    struct Case {
+        sim::Chip chip;
+        std::vector<std::pair<uint32_t, uint32_t>> registers;
+    };
+    const Case cases[] = {
+        {sim::kChip130, {{0x3A1E, 0x30353}, {0x3A1C, 0x53}}},
+        {sim::kChip141, {{0x801E, 0x303AB}, {0x801C, 0xAB}}},
+        {sim::kChip142, {{0x801E, 0x303B2}, {0x801C, 0xB2}}},
+        {sim::kChip143, {{0x4024, 22}, {0x4025, 22}, {0x4027, 10}}},
+    };
+    const JpegPicture picture{.tiling = {0x300003, 0}, .tileMode = 3, .tilingKind = 21, .swizzleMode = 22};
+    for (const Case& c : cases) {
+        SCOPED_TRACE(NameOf(c.chip));
+        PlaneBed bed(c.chip);
+        std::vector<sim::RegisterAccess> accesses;
+        bed.bed.gpu.SetEngine(sim::Engine::Jpeg,
+                              std::make_unique<Listener<sim::ReadRegisterAccesses>>(accesses));
+        const OwnedSurface surface = bed.CreateSurface(64, 64, SurfaceFormat::NV12);
+        bed.Run([&](PacketWriter&) { surface->MainPlane()->ProgramJpegEngine(JpegUse::Picture, 0, picture); },
+                KindFor(c.chip, EngineKind::Jpeg, EngineKind::NewJpeg));
+        for (const auto& [number, value] : c.registers) {
+            const auto access = std::ranges::find(accesses, number, &sim::RegisterAccess::number);
+            ASSERT_NE(access, accesses.end()) << number;
+            EXPECT_EQ(access->value, value) << number;
+        }
+    }
+}
+
+TEST(HwSurface, TheJpegEngineMaySeeMemoryFurtherUp) {
+    PlaneBed bed(sim::kChip142);
+    std::vector<sim::RegisterAccess> accesses;
+    bed.bed.gpu.SetEngine(sim::Engine::Jpeg, std::make_unique<Listener<sim::ReadRegisterAccesses>>(accesses));
+    bed.device.Adapter().SetEngineAddressBias(5);
+    const OwnedSurface surface = bed.CreateSurface(64, 64, SurfaceFormat::NV12);
+    const HwSurface& plane = *surface->MainPlane();
+    bed.Run([&](PacketWriter&) { plane.ProgramJpegEngine(JpegUse::Bitstream, 0, {}); }, EngineKind::NewJpeg);
+    bed.bed.gpu.TakeFaults();  // this one sees it where it is
+    const uint64_t expected = plane.GetGpuAddress() + (uint64_t{5} << 30);
+    const auto value = [&](uint32_t number) {
+        return std::ranges::find(accesses, number, &sim::RegisterAccess::number)->value;
+    };
+    EXPECT_EQ(value(0x825A), expected >> 32);
+    EXPECT_EQ(value(0x825B), static_cast<uint32_t>(expected));
 }
 
 }  // namespace

@@ -263,5 +263,68 @@ TEST(HwSurface, ColoursLeaveAProgramInTheFormOfTheirTarget) {
     }
 }
 
+TEST(HwSurface, NumbersThatAFormatLacksSpoilNothingElse) {
+    PlaneBed bed(sim::kChip143);
+    const OwnedSurface surface = bed.CreateSurface(64, 32, R32G32);
+    bed.Run([&](PacketWriter&) {
+        surface->MainPlane()->BindTexture(0, {.format = HwFormat::R32G32});  // as fractions
+        bed.device.GetBindingTable().WriteResource(kUserData, 8, 0);
+    });
+    const auto words = ProgramView(bed).RegistersFrom(kUserData, 8);
+    EXPECT_EQ(words[1], 0x1FFu << 20 | 3u << 30);  // no such element; 64 wide as before
+    EXPECT_EQ(words[2], 15 | 31 << 14 | 1u << 31);
+}
+
+TEST(HwSurface, CachesGiveBackTheWholePlane) {
+    struct Case {
+        sim::Chip chip;
+        std::vector<uint32_t> packet;  // up to the size
+        size_t between;                // size and base
+    };
+    const Case cases[] = {
+        {sim::kChip125, {0xC0034300, 0x86807FC0}, 0},
+        {sim::kChip130, {0xC0034300, 0x86847FC0}, 0},
+        {sim::kChip141, {0xC0055800, 0xFEC4FFF8}, 1},
+        {sim::kChip146, {0xC0065800, 0xFEC4FFF8}, 1},
+    };
+    for (const Case& c : cases) {
+        PlaneBed bed(c.chip);
+        const OwnedSurface surface = bed.CreateSurface(64, 10, XRGB8888);
+        HwSurface part = *surface->MainPlane();
+        part.offset += 0x40;
+        bed.Run([&](PacketWriter&) { part.SyncCaches(); });
+        std::vector<uint32_t> expected = c.packet;
+        expected.push_back(11);  // blocks of 256 bytes: ten rows that begin within one
+        expected.insert(expected.end(), c.between, 0);
+        expected.push_back(static_cast<uint32_t>(part.gpuBase >> 8));
+        EXPECT_FALSE(std::ranges::search(bed.Sent().dwords, expected).empty()) << NameOf(c.chip);
+    }
+}
+
+TEST(HwSurface, RectanglesShrinkWithThePlane) {
+    PlaneBed bed(sim::kChip130);
+    const OwnedSurface surface = bed.CreateSurface(64, 32, NV12);
+    const SurfaceView& frame = *surface->GetPlane(PlaneRole::Frame);
+    const HwSurface &luma = *frame.GetPlaneResource(0), &chroma = *frame.GetPlaneResource(1);
+    const SurfaceRect rect{8, 4, 24, 20};
+    const auto fields = [](const SurfaceRect& r) { return std::array{r.left, r.top, r.right, r.bottom}; };
+    EXPECT_THAT(fields(luma.ScaleRectToSurface(rect)), ElementsAre(8, 4, 24, 20));
+    EXPECT_THAT(fields(chroma.ScaleRectToSurface(rect)), ElementsAre(4, 2, 12, 10));
+    EXPECT_THAT(fields(luma.ScaleRectToFormatWidth(rect, HwFormat::R8G8B8A8)), ElementsAre(2, 4, 6, 20));
+    EXPECT_THAT(fields(luma.ScaleRectToFormatWidth(rect, HwFormat::R8, HwFormat::R8G8)),
+                ElementsAre(16, 4, 48, 20));
+    EXPECT_EQ(chroma.ScalePointToSurface({2, 2}).x, 1);
+    EXPECT_TRUE(rect.HasSizeOf({0, 0, 16, 16}));
+    EXPECT_FALSE(rect.HasSizeOf({0, 0, 16, 15}));
+
+    EXPECT_TRUE(luma.IsRectDwordAligned(rect));
+    EXPECT_FALSE(luma.IsRectDwordAligned({6, 4, 22, 20}));
+    EXPECT_FALSE(luma.IsRectDwordAligned({8, 4, 22, 20}));
+    EXPECT_TRUE(chroma.IsRectDwordAligned({6, 4, 22, 20}));
+    HwSurface tiled = luma;
+    tiled.tileMode = 4;
+    EXPECT_FALSE(tiled.IsRectDwordAligned(rect));
+}
+
 }  // namespace
 }  // namespace mmd

@@ -13,11 +13,11 @@ OwnedSurface PlaneBed::CreateSurface(uint32_t width, uint32_t height, SurfaceFor
     return surface;
 }
 
-void PlaneBed::Run(const std::function<void(PacketWriter&)>& write, EngineKind kind) {
+void PlaneBed::Run(const std::function<void(PacketWriter&)>& write, EngineKind kind, bool wantPreamble) {
     PacketWriter& writer = *device.GetEngineWriter(kind);
     EngineStream stream;
     EXPECT_EQ(writer.Context().Open({}, stream), Status::Ok);
-    writer.BeginCommands(5000, false);
+    writer.BeginCommands(5000, wantPreamble);
     write(writer);
     writer.EndCommands();
     writer.SubmitAndTime();

@@ -26,7 +26,8 @@ struct PlaneBed : SurfaceBed {
     OwnedSurface CreateSurface(uint32_t width, uint32_t height, SurfaceFormat format);
 
     /// Runs `write` as a sequence of its own.
-    void Run(const std::function<void(PacketWriter&)>& write, EngineKind kind = EngineKind::Graphics);
+    void Run(const std::function<void(PacketWriter&)>& write, EngineKind kind = EngineKind::Graphics,
+             bool wantPreamble = false);
     const sim::SentWork& Sent() const { return bed.journal.submissions.back(); }
 };
 

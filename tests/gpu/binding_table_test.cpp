@@ -1,0 +1,203 @@
+#include "gpu/binding_table.h"
+
+#include <algorithm>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <string>
+#include <utility>
+
+#include "gpu/plane_bed.h"
+#include "simulator/gpu/views/sampler.h"
+
+namespace mmd {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
+
+constexpr uint32_t kUserData = 0x2E40;
+
+/// A table, and a plane for its entries to name.
+struct TableBed : PlaneBed {
+    explicit TableBed(const sim::Chip& chip) : PlaneBed(chip) {}
+
+    BufferDescriptor Buffer(uint32_t words) const {
+        return DescribeBuffer(plane.GetGpuAddress(), 4, words, 0x27FAC);
+    }
+    /// Those of the last sequence that a table or an entry made: the codes of both halves.
+    std::vector<std::pair<uint32_t, uint32_t>> References() const {
+        std::vector<std::pair<uint32_t, uint32_t>> kinds;
+        for (const sim::Relocation& reference : Sent().references)
+            kinds.emplace_back(reference.low.kind, reference.high.kind);
+        return kinds;
+    }
+
+    const OwnedSurface surface = CreateSurface(64, 16, SurfaceFormat::XRGB8888);
+    const HwSurface& plane = *surface->MainPlane();
+    BindingTable& table = device.GetBindingTable();
+};
+
+struct TableCase {
+    const char* name;
+    uint32_t width;
+    void (*set)(BindingTable& table, HostHandle allocation, const BufferDescriptor& words, uint32_t index);
+    void (BindingTable::*write)(uint32_t firstRegister, uint32_t count) const;
+};
+
+ImageDescriptor Widen(const BufferDescriptor& words) { return {words[0], words[1], words[2], words[3]}; }
+
+const TableCase kTableCases[] = {
+    {"resources", 8, [](auto& t, auto a, auto& w, auto i) { t.SetResource(a, Widen(w), i); },
+     &BindingTable::WriteResourceTable},
+    {"writable resources", 8, [](auto& t, auto a, auto& w, auto i) { t.SetWritableResource(a, Widen(w), i); },
+     &BindingTable::WriteWritableResourceTable},
+    {"vertex-stage buffers", 4, [](auto& t, auto a, auto& w, auto i) { t.SetVertexStageBuffer(a, w, i); },
+     &BindingTable::WriteVertexStageBufferTable},
+    {"buffers", 4, [](auto& t, auto a, auto& w, auto i) { t.SetBuffer(a, w, i); },
+     &BindingTable::WriteBufferTable},
+    {"vertex buffers", 4, [](auto& t, auto a, auto& w, auto i) { t.SetVertexBuffer(a, w, i); },
+     &BindingTable::WriteVertexBufferTable},
+    {"compute buffers", 4, [](auto& t, auto a, auto& w, auto i) { t.SetComputeBuffer(a, w, i); },
+     &BindingTable::WriteComputeBufferTable},
+};
+
+TEST(BindingTable, ProgramsFindEachTableByItsAddress) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip143}) {
+        TableBed bed(chip);
+        for (const TableCase& c : kTableCases) {
+            for (uint32_t before = 0; before < 9; ++before) {
+                SCOPED_TRACE(c.name + std::string(" behind ") + std::to_string(before));
+                uint64_t address = 0;
+                bed.Run([&](PacketWriter& writer) {
+                    bed.table.Reset();
+                    c.set(bed.table, bed.plane.allocation, bed.Buffer(1), 2);
+                    c.set(bed.table, bed.plane.allocation, bed.Buffer(2), 0);
+                    constexpr uint32_t kFiller = 0x80000000;
+                    for (uint32_t i = 0; i < before; ++i) writer.WriteDwords({kFiller});
+                    (bed.table.*c.write)(kUserData, 2);
+                    for (const uint32_t half : {0, 1})
+                        writer.WriteCopyData(CopyEnd::FromRegister(kUserData + half),
+                                             CopyEnd::Memory(bed.plane, 4 * half));
+                });
+                const auto pixels = bed.dx9.View(bed.HandleOf(*bed.surface)).bytes;
+                std::memcpy(&address, pixels.data(), sizeof(address));
+                EXPECT_EQ(address % 32, 0u);
+                const auto bytes = bed.bed.gpu.GetMemory().Resolve(address, 12 * c.width);
+                ASSERT_FALSE(bytes.empty());
+                const auto* const words = reinterpret_cast<const uint32_t*>(bytes.data());
+                EXPECT_TRUE(std::ranges::equal(bed.Buffer(2), std::span(words, 4)));
+                EXPECT_EQ(std::count(words + c.width, words + 2 * c.width, 0u), c.width) << "nobody set it";
+                EXPECT_TRUE(std::ranges::equal(bed.Buffer(1), std::span(words + 2 * c.width, 4)));
+            }
+        }
+    }
+}
+
+TEST(BindingTable, TheHostHearsWhatAnAddressBelongsTo) {
+    for (const sim::Chip& chip : {sim::kChip141, sim::kChip143}) {
+        const bool isNewer = chip.family >= 143;
+        TableBed bed(chip);
+        const auto bind = [&](ImageAccess access) {
+            bed.table.Reset();
+            bed.plane.BindImage(0, {.format = HwFormat::R8G8B8A8, .access = access});
+            if (access == ImageAccess::Read)
+                bed.table.SetResource(bed.plane.allocation, Widen(bed.Buffer(1)), 2);
+            else
+                bed.plane.BindRawBuffer(2, 4, 1, 0);
+        };
+        bed.Run([&](PacketWriter&) {
+            bind(ImageAccess::Read);
+            bed.table.WriteResource(kUserData, 8, 0);
+            bed.table.WriteResource(kUserData, 4, 2);
+            bed.table.WriteResourceTable(kUserData, 2);
+        });
+        const auto image = Pair(5, isNewer ? 170 : 0), buffer = Pair(48, 98);
+        EXPECT_THAT(bed.References(), ElementsAre(image, buffer, image, buffer, buffer));
+
+        bed.Run([&](PacketWriter&) {
+            bind(ImageAccess::Write);
+            bed.table.WriteWritableResource(kUserData, 8, 0);
+            bed.table.WriteWritableResource(kUserData, 4, 2);
+            bed.table.WriteWritableResourceTable(kUserData, 2);
+        });
+        const auto writtenImage = Pair(1, isNewer ? 195 : 0);
+        if (isNewer)
+            EXPECT_THAT(bed.References(), ElementsAre(writtenImage, buffer, writtenImage, buffer, buffer));
+        else  // the entry that nobody set is left out
+            EXPECT_THAT(bed.References(), ElementsAre(writtenImage, buffer, writtenImage, Pair(48, 111)));
+    }
+}
+
+TEST(BindingTable, ProgramsSampleAsTheyWereTold) {
+    constexpr std::array kColour{0.25f, 0.5f, 0.75f, 1.0f};
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip143}) {
+        TableBed bed(chip);
+        const uint32_t newer = chip.family >= 143 ? 1u << 29 : 0;
+        bed.Run(
+            [&](PacketWriter&) {
+                bed.table.SetSampler(3, {{2, 2, 2}, 1, 1});
+                bed.table.SetSampler(5, {{6, 6, 6}, 1, 1, &kColour});
+                bed.table.SetSampler(6, {{2, 2, 2}, 1, 1, &kColour});
+                bed.device.GetBltTestSettings().profiling = BltTestSettings::kPointSampling;
+                bed.table.SetSampler(7, {{0, 1, 2}, 1, 1});
+                for (const uint32_t index : {3, 5, 6, 7})
+                    bed.table.WriteSampler(kUserData + 4 * (index - 3), 4, index);
+            },
+            EngineKind::Graphics, true);
+        ProgramView program(bed);
+        const auto sampler = [&](uint32_t index) {
+            return program.RegistersFrom(kUserData + 4 * (index - 3), 4);
+        };
+        EXPECT_THAT(sampler(3), ElementsAre(0x92, 0, 0x500000 | newer, 3));
+        EXPECT_THAT(sampler(6), ElementsAre(0x92, 0, 0x500000 | newer, 6));
+        EXPECT_THAT(sampler(7), ElementsAre(0x88, 0, newer, 7));
+        std::array<uint32_t, 4> words;
+        std::ranges::copy(sampler(5), words.begin());
+        const auto border = ReadSampler(program.work, program.registers, words);
+        EXPECT_THAT(program.faults.Take(), IsEmpty());
+        ASSERT_TRUE(border);
+        EXPECT_EQ(border->across, sim::AddressMode::ClampToBorder);
+        EXPECT_EQ(border->filter, sim::Filter::Linear);
+        EXPECT_EQ(border->border, kColour);
+    }
+}
+
+TEST(BindingTable, SamplersHaveATableToo) {
+    TableBed bed(sim::kChip130);
+    bed.table.SetSampler(1, {{2, 2, 2}, 1, 1});
+    bed.Run([&](PacketWriter&) { bed.table.WriteSamplerTable(kUserData, 2); });
+    constexpr std::array<uint32_t, 8> kTable{0, 0, 0, 0, 0x92, 0, 0x500000, 1};
+    EXPECT_FALSE(std::ranges::search(bed.Sent().dwords, kTable).empty());
+    EXPECT_THAT(bed.Sent().references, IsEmpty());
+}
+
+TEST(BindingTable, PlacesThatItLacksStayOut) {
+    TableBed bed(sim::kChip130);
+    bed.table.SetBuffer(bed.plane.allocation, bed.Buffer(1), 32);
+    bed.table.SetSampler(~0u, {});
+    bed.table.SetConstant(1, 32);
+    bed.plane.BindRenderTarget(8, HwFormat::R8G8B8A8);
+    bed.Run([&](PacketWriter&) {
+        bed.table.WriteBuffer(kUserData, 4, 32);
+        bed.table.WriteBuffer(kUserData, 0, 0);
+        bed.table.WriteBufferTable(kUserData, 2);  // empty
+    });
+    EXPECT_THAT(bed.References(), IsEmpty());
+}
+
+/// Or the host would write an address behind the end of the commands.
+TEST(BindingTable, WhatFindsNoRoomIsNotNamedEither) {
+    TableBed bed(sim::kChip143);
+    bed.Run([&](PacketWriter& writer) {
+        bed.table.SetBuffer(bed.plane.allocation, bed.Buffer(1), 0);
+        while (writer.EnsureRoom(3)) writer.WriteNop();
+        bed.table.WriteBuffer(kUserData, 4, 0);
+        bed.table.WriteBufferTable(kUserData, 2);
+        bed.plane.BindRenderTarget(0, HwFormat::R8G8B8A8);
+    });
+    EXPECT_THAT(bed.References(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace mmd
