@@ -15,7 +15,7 @@ Status GpuJobContext::Reopen(const EngineRequest& request, EngineStream& stream)
     const uint32_t uses = useCount_;
     while (useCount_ != 0) Close(stream);
     const Status status = Open(request, stream);
-    if (status == Status::Ok) useCount_ = std::max(uses, 1u);
+    if (status == Status::Ok) useCount_ += uses;
     return status;
 }
 

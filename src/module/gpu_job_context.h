@@ -79,7 +79,8 @@ public:
     /// makes the host's context, the last closing ends it. Graphics needs neither.
     virtual Status Open(const EngineRequest& request, EngineStream& stream) = 0;
     virtual void Close(const EngineStream& stream) = 0;
-    /// Closes all uses and opens them anew, after the engine hung. Only for the engines that decode JPEG.
+    /// One use more, for which the host's context is made anew, in case the engine hung. The uses that there
+    /// are go on with it. Only for the engines that decode JPEG.
     Status Reopen(const EngineRequest& request, EngineStream& stream);
     /// False once the host reports the context as hung.
     virtual bool IsContextHealthy() { return true; }

@@ -10,6 +10,8 @@ namespace mmd {
 
 /// What a trace point is about. Levels are switched on for groups of categories.
 enum class TraceCategory : uint8_t {
+    Decoding = 24,
+    JpegDecoding = 25,
     Queuing = 27,          ///< allocation failures while queuing events
     VideoProcessing = 30,  ///< in no group: never recorded
     DisplayPlanes = 38,

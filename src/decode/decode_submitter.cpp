@@ -1,0 +1,201 @@
+#include "decode/decode_submitter.h"
+
+#include <algorithm>
+#include <array>
+
+#include "decode/decode_caps.h"
+#include "decode/decode_config.h"
+#include "gpu/packet_names.h"
+#include "gpu/packet_writer.h"
+#include "gpu/video_surface.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+/// How the engine learns what a buffer is for: from a command, or from a place in a table, which begins with
+/// a bit for each buffer that there is.
+struct BufferUse {
+    static constexpr uint32_t kNoPlace = UINT32_MAX;
+
+    DecodeBuffer buffer;
+    uint32_t command;
+    uint32_t place = kNoPlace;
+    uint32_t bit = 0;
+};
+
+/// In the order of the commands.
+constexpr BufferUse kBufferUses[] = {
+    {DecodeBuffer::Aux, 5, 3, 0x100000},
+    {DecodeBuffer::Message, 0, 0, 0x1},
+    {DecodeBuffer::Bitstream, 256, 4, 0x4},
+    {DecodeBuffer::Target, 2, 2, 0x8},
+    {DecodeBuffer::ScaledTarget, 517, 11, 0x400},
+    {DecodeBuffer::Feedback, 3, 6, 0x10},
+    {DecodeBuffer::Reference, 1, 1, 0x2},
+    {DecodeBuffer::PictureParameters, 512, 13, 0x20},
+    {DecodeBuffer::Residual, 514, 15, 0x80},
+    {DecodeBuffer::Deblocking, 515},
+    {DecodeBuffer::Matrices, 516, 10, 0x200},
+    {DecodeBuffer::MacroblockControl, 513, 14, 0x40},
+    {DecodeBuffer::Work, 518, 5, 0x800},
+    {DecodeBuffer::Probabilities, 4, 8, 0x1000},
+    {DecodeBuffer::ScalerCoefficients, 1025, 9, 0x8000},
+    {DecodeBuffer::External, 1027, 7, 0x80000},
+};
+constexpr size_t kTablePlaces = 16;
+
+uint32_t StartOf(const DecodeSubmission& submission, DecodeBuffer buffer) {
+    if (buffer == DecodeBuffer::Bitstream) return submission.bitstreamOffset;
+    if (buffer == DecodeBuffer::External) return submission.externalOffset;
+    return 0;
+}
+
+bool CanScaleInto(SurfaceFormat format) {
+    return format == SurfaceFormat::NV12 || format == SurfaceFormat::P010 ||
+           format == SurfaceFormat::NV12Tiled;
+}
+
+/// Where a submission's picture goes; nowhere in the case of the other messages.
+class Targets {
+public:
+    explicit Targets(const DecodeSubmission& submission) {
+        for (VideoSurface* target :
+             {submission[DecodeBuffer::Target], submission[DecodeBuffer::ScaledTarget]}) {
+            if (target) targets_[count_++] = target;
+        }
+    }
+    std::span<VideoSurface* const> All() const { return std::span(targets_).first(count_); }
+
+private:
+    std::array<VideoSurface*, 2> targets_{};
+    size_t count_ = 0;
+};
+
+}  // namespace
+
+DecodeSubmitter::DecodeSubmitter(const DecodeEnvironment& environment)
+    : EngineSubmitter(environment, environment.caps.Has(DecodeFeature::SecondEngine) ? EngineKind::NewDecode
+                                                                                     : EngineKind::Decode) {}
+
+Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPicture) {
+    if (!IsInitialized()) return Status::Failed;
+    const Targets targets(submission);
+    if (std::ranges::any_of(targets.All(), &VideoSurface::IsLocked)) return Status::Failed;
+
+    PacketWriter& writer = Writer();
+    if (!WriteJob(submission, isPicture)) {
+        writer.AbortCommands();
+        return Status::Failed;
+    }
+    if (environment_.config.Tosses(DecodeConfig::kSendCommands)) {
+        writer.AbortCommands();
+    } else {
+        constexpr uint32_t kDecodeJob = 4;
+        writer.MarkRegisterDirty(kDecodeJob);
+        SendCommands(targets.All());
+    }
+    for (VideoSurface* target : targets.All()) MarkTarget(*target);
+    return Status::Ok;
+}
+
+bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPicture) const {
+    constexpr uint32_t kBudget = 100;
+    const DecodeCaps& caps = environment_.caps;
+    const bool hasPrefix = environment_.device.Adapter().Info().GetHwFlag448();
+    PacketWriter& writer = Writer();
+    writer.BeginCommands(kBudget, true);
+    if (!writer.EnsureRoom(kBudget)) return false;
+
+    if (hasPrefix && caps.Has(DecodeFeature::BufferTable)) {
+        writer.WriteFenceMarker(StreamHandle());
+        return WriteBufferTable(submission);
+    }
+    if (hasPrefix && caps.Has(DecodeFeature::ShortPrefix)) writer.WriteDwords({16, 0x30000001, 3, 0});
+    if (hasPrefix && !caps.Has(DecodeFeature::ShortPrefix)) writer.WriteDwords({24, 1, 0, 0, 0, 2, 0, 2});
+    writer.WriteFenceMarker(StreamHandle());
+    if (!WriteBufferCommands(submission)) return false;
+    if (isPicture) writer.WriteEngineControl();
+    constexpr uint32_t kEndOfJob = 1024;
+    if (caps.Has(DecodeFeature::EndsJobs)) writer.WriteEngineCommand(kEndOfJob);
+    PadCommands();
+    return true;
+}
+
+bool DecodeSubmitter::WriteBufferCommands(const DecodeSubmission& submission) const {
+    for (const BufferUse& use : kBufferUses) {
+        if (use.buffer == DecodeBuffer::Bitstream) NameInternalTargets(submission);
+        VideoSurface* const buffer = submission[use.buffer];
+        if (!buffer) continue;
+        if (use.buffer == DecodeBuffer::ScaledTarget && !CanScaleInto(buffer->GetFormat())) continue;
+        const HwSurface* const plane = EnginePlane(*buffer);
+        if (!plane) return false;
+        plane->SendDecodeCommand(use.command, StartOf(submission, use.buffer));
+    }
+    return true;
+}
+
+bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const {
+    // A packet's size in bytes, its type, and then what it holds.
+    constexpr uint32_t kTablePacket = 4 * (2 + 1 + 2 * kTablePlaces);
+    std::array<uint32_t, 2 + 1 + 2 * kTablePlaces> packet{kTablePacket, 1};
+    constexpr uint32_t kPresent = 2, kFirstPlace = 3;
+
+    PacketWriter& writer = Writer();
+    writer.WriteDwords({16, 0x30000001, 3, 4 * 4 + kTablePacket});
+    NameInternalTargets(submission);
+    for (const BufferUse& use : kBufferUses) {
+        VideoSurface* const buffer = submission[use.buffer];
+        if (!buffer || use.place == BufferUse::kNoPlace) continue;
+        const HwSurface* const plane = EnginePlane(*buffer);
+        if (!plane) return false;
+        const uint64_t address = plane->GetGpuAddress() + StartOf(submission, use.buffer);
+        const uint32_t high = kFirstPlace + 2 * use.place, low = high + 1;
+        packet[kPresent] |= use.bit;
+        packet[high] = static_cast<uint32_t>(address >> 32);
+        packet[low] = static_cast<uint32_t>(address);
+        writer.WriteRelocation({.allocation = plane->allocation,
+                                .lowValue = packet[low],
+                                .lowKind = field::kEngine.low,
+                                .lowDword = low,
+                                .highValue = packet[high],
+                                .highKind = field::kEngine.high,
+                                .highDword = high});
+    }
+    writer.WriteDwords(packet);
+    return true;
+}
+
+/// The engine finds these surfaces through addresses in the message.
+void DecodeSubmitter::NameInternalTargets(const DecodeSubmission& submission) const {
+    constexpr uint32_t kNoAddress = 149;
+    if (!environment_.caps.Has(DecodeFeature::ArrayOfTextures)) return;
+    for (VideoSurface* surface : submission.internalTargets) {
+        const HwSurface* const plane = surface ? EnginePlane(*surface) : nullptr;
+        if (!plane) break;
+        Writer().WriteRelocation({.allocation = plane->allocation, .lowKind = kNoAddress});
+    }
+}
+
+void DecodeSubmitter::PadCommands() const {
+    const size_t step = environment_.caps.GetCommandAlignment();
+    if (step == 0) return;
+    const size_t excess = Context().Written() % step;
+    const size_t missing = excess == 0 ? 0 : step - excess;
+    for (size_t i = 0; i < missing / 2; ++i) Writer().WriteEngineClear();
+}
+
+Status DecodeSubmitter::ConfigureIntermediateSurfaces(const IntermediateRequest& /*request*/,
+                                                      uint32_t& /*pitch*/) {
+    return Status::Failed;
+}
+
+Status DecodeSubmitter::ResizeIntermediateSurfaces(uint32_t /*width*/, uint32_t /*height*/) {
+    return Status::Ok;
+}
+
+void DecodeSubmitter::ReleaseIntermediateSurfaces() {}
+
+}  // namespace mmd

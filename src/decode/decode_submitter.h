@@ -1,0 +1,27 @@
+#pragma once
+
+#include "decode/decode_submission.h"
+#include "decode/engine_submitter.h"
+
+namespace mmd {
+
+/// Hands messages with their buffers to the engine for video.
+class DecodeSubmitter final : public EngineSubmitter {
+public:
+    explicit DecodeSubmitter(const DecodeEnvironment& environment);
+
+    Status Submit(const DecodeSubmission& submission, bool isPicture) override;
+
+    Status ConfigureIntermediateSurfaces(const IntermediateRequest& request, uint32_t& pitch) override;
+    Status ResizeIntermediateSurfaces(uint32_t width, uint32_t height) override;
+    void ReleaseIntermediateSurfaces() override;
+
+private:
+    bool WriteJob(const DecodeSubmission& submission, bool isPicture) const;
+    bool WriteBufferCommands(const DecodeSubmission& submission) const;
+    bool WriteBufferTable(const DecodeSubmission& submission) const;
+    void NameInternalTargets(const DecodeSubmission& submission) const;
+    void PadCommands() const;
+};
+
+}  // namespace mmd

@@ -1,0 +1,88 @@
+#include "decode/engine_submitter.h"
+
+#include <array>
+
+#include "gpu/packet_writer.h"
+#include "gpu/video_surface.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/trace.h"
+
+namespace mmd {
+
+EngineSubmitter::EngineSubmitter(const DecodeEnvironment& environment, EngineKind engine)
+    : environment_(environment), engine_(engine) {}
+
+EngineSubmitter::~EngineSubmitter() {
+    if (initialized_) TracePoint(TraceCategory::Decoding);  // the engine keeps the stream
+}
+
+PacketWriter& EngineSubmitter::Writer() const { return *environment_.device.GetEngineWriter(engine_); }
+
+GpuJobContext& EngineSubmitter::Context() const { return Writer().Context(); }
+
+Status EngineSubmitter::Init(uint32_t& streamHandle) {
+    if (initialized_) return Status::Ok;
+    constexpr EngineRequest kRequest{.commandSize = 32'768, .allocationCount = 128};
+    const bool isJpeg = engine_ == EngineKind::Jpeg || engine_ == EngineKind::NewJpeg;
+    const Status status = isJpeg ? Context().Reopen(kRequest, stream_) : Context().Open(kRequest, stream_);
+    initialized_ = status == Status::Ok;
+    if (initialized_) streamHandle = stream_.handle;
+    return status;
+}
+
+void EngineSubmitter::Release() {
+    if (!initialized_) return;
+    initialized_ = false;
+    ReleaseIntermediateSurfaces();
+    Context().Close(stream_);
+}
+
+Status EngineSubmitter::SetExternalTarget(bool external) {
+    if (!initialized_) return Status::Failed;
+    externalTarget_ = external;
+    return Status::Ok;
+}
+
+const HwSurface* EngineSubmitter::EnginePlane(VideoSurface& surface) {
+    const bool isStacked = surface.GetFormat() == SurfaceFormat::NV12Stacked;
+    const SurfaceView* const view = surface.GetPlane(isStacked ? PlaneRole::TopField : PlaneRole::Frame);
+    return view ? view->GetPlaneResource(0) : nullptr;
+}
+
+void EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets) const {
+    PacketWriter& writer = Writer();
+    GpuJobContext& graphics = environment_.device.MainWriter()->Context();
+    const bool waitsForGraphics = environment_.device.Adapter().GetSettings().IsOn(Setting::HWWim_Serialize);
+    writer.EndCommands();
+    for (VideoSurface* target : targets) {
+        if (waitsForGraphics) graphics.AcquireSecondSync(*target);
+        Context().ReleaseSecondSync(*target);
+    }
+    writer.SubmitAndTime();
+    for (VideoSurface* target : targets) {
+        Context().AcquireFirstSync(*target);
+        if (waitsForGraphics) graphics.ReleaseFirstSync(*target);
+    }
+}
+
+void EngineSubmitter::MarkTarget(VideoSurface& target) const {
+    // Others keep more behind the first two bytes.
+    constexpr size_t kStatusBlob = 0, kDecoded = 0, kExternal = 1;
+    SurfaceBlobSet& blobs = target.Blobs();
+    if (blobs.Blob(kStatusBlob).empty()) blobs.SetBlob(kStatusBlob, std::array<std::byte, 24>{});
+    const std::span<std::byte> status = blobs.Blob(kStatusBlob);
+    status[kExternal] = std::byte{externalTarget_};
+    if (externalTarget_) {
+        status[kDecoded] = std::byte{0};
+        target.SetGpuAccessible(false);
+        return;
+    }
+    if (marksDecoded_) status[kDecoded] = std::byte{1};
+    if (notifiesHost_) {
+        target.SetGpuAccessible(true);
+        target.ReportToHost();
+    }
+}
+
+}  // namespace mmd

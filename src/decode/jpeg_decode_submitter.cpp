@@ -1,0 +1,74 @@
+#include "decode/jpeg_decode_submitter.h"
+
+#include "decode/decode_caps.h"
+#include "decode/decode_config.h"
+#include "decode/decode_submission.h"
+#include "gpu/packet_writer.h"
+#include "gpu/video_surface.h"
+
+namespace mmd {
+namespace {
+
+/// What the picture's message says to the engine.
+Status ReadMessage(VideoSurface& message, JpegPicture& picture) {
+    if (const Status status = message.Lock(VideoSurface::kDoNotFlush); status != Status::Ok) return status;
+    if (const HwSurface* const plane = message.MainPlane()) {
+        picture = JpegPicture::FromMessage({plane->cpuAddress, plane->GetSizeBytes()});
+    }
+    return message.Unlock();
+}
+
+}  // namespace
+
+JpegDecodeSubmitter::JpegDecodeSubmitter(const DecodeEnvironment& environment)
+    : EngineSubmitter(environment, environment.caps.Has(DecodeFeature::SecondEngine) ? EngineKind::NewJpeg
+                                                                                     : EngineKind::Jpeg) {}
+
+Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPicture) {
+    VideoSurface* const message = submission[DecodeBuffer::Message];
+    if (!message) return Status::Failed;
+    if (!isPicture) return Status::Ok;
+    JpegPicture picture;
+    if (const Status status = ReadMessage(*message, picture); status != Status::Ok) return status;
+    VideoSurface* const target = submission[DecodeBuffer::Target];
+    if (!target) return Status::Ok;
+
+    PacketWriter& writer = Writer();
+    if (!WriteJob(submission, picture)) {
+        writer.AbortCommands();
+        return Status::Failed;
+    }
+    if (environment_.config.Tosses(DecodeConfig::kSendCommands)) {
+        writer.AbortCommands();
+    } else {
+        constexpr uint32_t kJpegJob = 5, kNewerJpegJob = 6;
+        const bool isNewer = environment_.caps.Has(DecodeFeature::NewerJobTags);
+        writer.MarkRegisterDirty(isNewer ? kNewerJpegJob : kJpegJob);
+        SendCommands({&target, 1});
+    }
+    MarkTarget(*target);
+    return Status::Ok;
+}
+
+bool JpegDecodeSubmitter::WriteJob(const DecodeSubmission& submission, const JpegPicture& picture) const {
+    constexpr uint32_t kBudget = 200;
+    PacketWriter& writer = Writer();
+    writer.BeginCommands(kBudget, true);
+    VideoSurface* const bitstream = submission[DecodeBuffer::Bitstream];
+    VideoSurface& target = *submission[DecodeBuffer::Target];
+    const HwSurface* const source = bitstream ? EnginePlane(*bitstream) : nullptr;
+    const HwSurface* const destination = EnginePlane(target);
+    if (!source || !destination || target.IsLocked() || !writer.EnsureRoom(kBudget)) return false;
+    source->ProgramJpegEngine(JpegUse::Bitstream, submission.bitstreamOffset, picture);
+    destination->ProgramJpegEngine(JpegUse::Picture, 0, picture);
+    return true;
+}
+
+Status JpegDecodeSubmitter::ConfigureIntermediateSurfaces(const IntermediateRequest& request,
+                                                          uint32_t& /*pitch*/) {
+    if (HasExternalTarget()) return Status::Failed;
+    const bool hasSize = request.width != 0 && request.height != 0;
+    return request.fixedSize == 0 || hasSize ? Status::Ok : Status::Failed;
+}
+
+}  // namespace mmd
