@@ -187,8 +187,8 @@ TEST_P(EveryGpu, FindsEveryBuffer) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, EveryGpu, testing::ValuesIn(kGpus), [](const auto& info) {
-    return std::to_string(info.param.chip.family) + "r" + std::to_string(info.param.chip.revision);
+INSTANTIATE_TEST_SUITE_P(, EveryGpu, testing::ValuesIn(kGpus), [](const auto& gpu) {
+    return std::to_string(gpu.param.chip.family) + "r" + std::to_string(gpu.param.chip.revision);
 });
 
 TEST(DecodeSubmitter, RefusesWhatTheEngineCannotTake) {
