@@ -43,6 +43,10 @@ public:
 
     const mmd::MmdllEntryTable& Entries() const { return dx9_.Entries(); }
     mmd::platform::Machine& Machine() { return *machine_.operator->(); }
+    /// The system reports a power setting. Returns when the library has heard of it.
+    void ChangePower(const mmd::Guid& setting, std::vector<std::byte> data) {
+        machine_.ChangePower(setting, std::move(data));
+    }
 
 private:
     mmd::platform::ScopedMachine machine_;

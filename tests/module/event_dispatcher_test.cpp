@@ -160,6 +160,11 @@ TEST(EventDispatcher, DropsTheEventsOfADeviceThatGoes) {
     computer.dispatcher.FlushEventsOf(computer.other);
     EXPECT_EQ(computer.adapter.Notes(), "state(B) ");
 
+    computer.adapter.OnDeviceCreated(computer.device);
+    computer.adapter.OnDeviceDestroyed(computer.device);
+    computer.dispatcher.FlushEventsOf(computer.device);
+    EXPECT_EQ(computer.adapter.Notes(), "") << "not even the power state that it was greeted with";
+
     computer.Post(6);
     computer.dispatcher.PurgeAll();
     computer.dispatcher.FlushEventsOf(computer.device);

@@ -1,0 +1,150 @@
+#include "power/power_services.h"
+
+#include <array>
+#include <cstring>
+#include <gtest/gtest.h>
+
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "module/object_registry.h"
+#include "simulator/host/testbed.h"
+#include "support/failing_heap.h"
+#include "support/loaded_settings.h"
+
+namespace mmd {
+namespace {
+
+constexpr Guid kPowerSource{0x5D3E9A59, 0xE9D5, 0x4B00, {0xA6, 0xBD, 0xFF, 0x34, 0xFF, 0x51, 0x65, 0x48}};
+constexpr Guid kBattery{0xA7AD8041, 0xB45A, 0x4CAE, {0x87, 0xA3, 0xEE, 0xCB, 0xB4, 0x68, 0xA9, 0xE1}};
+constexpr Guid kDisplayState{0x6FE69556, 0x704A, 0x47A0, {0x8F, 0x24, 0xC2, 0x8D, 0x93, 0x6F, 0xDA, 0x47}};
+constexpr Guid kPlayback{0x34C7B99F, 0x9A6D, 0x4B3C, {0x8D, 0xC7, 0xB6, 0x69, 0x3B, 0x78, 0xCE, 0xF4}};
+constexpr Guid kPersonality{0x245D8541, 0x3943, 0x4422, {0xB0, 0x25, 0x13, 0xA7, 0x84, 0xF6, 0x79, 0xB7}};
+
+constexpr Guid kPowerSaver{0xA1841308, 0x3541, 0x4FAB, {0xBC, 0x81, 0xF7, 0x15, 0x56, 0xF2, 0x0B, 0x4A}};
+constexpr Guid kVideoQuality{0x5C67A112, 0xA4C9, 0x483F, {0xB4, 0xA7, 0x1D, 0x47, 0x3B, 0xEC, 0xAF, 0xDC}};
+
+template <typename T>
+std::vector<std::byte> DataOf(const T& value) {
+    const auto bytes = std::as_bytes(std::span(&value, 1));
+    return {bytes.begin(), bytes.end()};
+}
+
+/// AC line, battery charge, video playback, personality.
+using State = std::array<int32_t, 4>;
+
+/// What a device's dispatcher would hear.
+class Listener : public TrackedObject {
+public:
+    explicit Listener(MmdDeviceBase& device) : device_(device) {
+        ObjectRegistry::Get()->Register(this, &device_, NoticeKind::PowerSetting);
+    }
+    ~Listener() override { ObjectRegistry::Get()->Unregister(this, &device_, NoticeKind::PowerSetting); }
+    void OnRegistryNotification(RegistryNotice& notice) override {
+        const PowerStateBlock& power = *notice.powerState;
+        state = {power.acLine, power.batteryPercent, power.videoPlaybackLevel, power.schemePersonality};
+        ++notices;
+    }
+
+    State state{};
+    int notices = 0;
+
+private:
+    MmdDeviceBase& device_;
+};
+
+struct Computer {
+    explicit Computer(platform::PowerStatus power) : bed(Describe(power)) {}
+
+    static sim::HostDescription Describe(platform::PowerStatus power) {
+        sim::HostDescription description{.settings = {{"EnabledPowerServices", "0"}}};
+        description.machine.power = power;
+        description.machine.schemeValues[kPlayback] = {1, 2};
+        return description;
+    }
+    /// Waits for what the system has yet to report.
+    void Settle() { bed.ChangePower({}, {}); }
+
+    sim::Testbed bed;
+    Listener listener{*bed.OpenDx9().Library()};
+};
+
+TEST(PowerServices, TellsEachChangeOfTheSystem) {
+    Computer computer({.acLine = 0, .batteryPercent = 80});
+    PowerServices services(LoadedSettings({{"EnabledPowerServices", "255"}}));
+    computer.Settle();
+    EXPECT_EQ(computer.listener.state, (State{0, 80, 1, 2}));
+
+    struct Case {
+        const char* what;
+        Guid setting;
+        std::vector<std::byte> data;
+        State state;
+        bool isTold = true;
+    };
+    const Case cases[] = {
+        {"mains", kPowerSource, DataOf(0), {1, 80, 1, 2}},
+        {"short-term power", kPowerSource, DataOf(2), {0, 80, 1, 2}},
+        {"charge", kBattery, DataOf(42), {0, 42, 1, 2}},
+        {"cut data", kBattery, DataOf(uint8_t{7}), {0, 42, 1, 2}},
+        {"no data", kBattery, {}, {0, 42, 1, 2}, false},
+        {"playback", kPlayback, DataOf(kVideoQuality), {0, 42, 3, 2}},
+        {"other playback", kPlayback, DataOf(kPowerSaver), {0, 42, 3, 2}},
+        {"personality", kPersonality, DataOf(kPowerSaver), {0, 42, 3, 1}},
+        {"number as personality", kPersonality, DataOf(2), {0, 42, 3, 1}},
+        {"display", kDisplayState, DataOf(1), {0, 42, 3, 1}},
+    };
+    for (const Case& change : cases) {
+        computer.listener.notices = 0;
+        computer.bed.ChangePower(change.setting, change.data);
+        EXPECT_EQ(computer.listener.state, change.state) << change.what;
+        EXPECT_EQ(computer.listener.notices, change.isTold) << change.what;
+    }
+}
+
+TEST(PowerServices, FollowsOnlyWhatTheSettingsName) {
+    Computer computer({.acLine = 1, .batteryPercent = 80});
+    PowerServices services(LoadedSettings({}));
+    computer.Settle();
+    EXPECT_EQ(computer.listener.state, (State{1, -1, 2, 2}));
+    computer.bed.ChangePower(kBattery, DataOf(42));
+    EXPECT_EQ(computer.listener.state, (State{1, -1, 2, 2}));
+}
+
+TEST(PowerServices, AskForWhatIsNotReported) {
+    Computer computer({.acLine = 0, .batteryPercent = 80});
+    const Settings settings = LoadedSettings({{"EnabledPowerServices", "163"}});
+    bool failed = true;
+    for (size_t nth = 1; failed; ++nth) {
+        std::optional<PowerServices> services;
+        {
+            const FailingHeap heap(nth);
+            services.emplace(settings);
+            failed = heap.HasFailed();
+        }
+        computer.Settle();
+        computer.listener.state = {};
+        services->Broadcast();
+        EXPECT_EQ(computer.listener.state, (State{0, 80, 1, 2})) << nth;
+    }
+}
+
+TEST(PowerServices, DevicesGetTheClocksOfThePowerSource) {
+    struct Case {
+        uint8_t acLine;
+        const char* services;
+        uint32_t engineMHz;
+    };
+    for (const Case& c : {Case{1, "160", 900}, Case{0, "160", 500}, Case{0, "0", 900}}) {
+        sim::HostDescription description{.settings = {{"EnabledPowerServices", c.services}},
+                                         .cachedClocks = true};
+        description.machine.power.acLine = c.acLine;
+        sim::Testbed bed(description);
+        bed.recordB.Put(0xA50, std::array{900u, 800u, 500u, 400u});
+        MmdDeviceBase& device = *bed.OpenDx9().Library();
+        EXPECT_EQ(device.Adapter().Info().GetClocks(device)->engine, c.engineMHz * 100);
+    }
+}
+
+}  // namespace
+}  // namespace mmd
