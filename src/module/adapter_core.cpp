@@ -135,9 +135,10 @@ void AdapterCore::OnDeviceCreated(MmdDeviceBase& device) {
 }
 
 void AdapterCore::OnDeviceDestroyed(MmdDeviceBase& device) {
-    // No event may reach the strategy any more once it has forgotten the device.
+    // No event or change of power may reach the strategy any more once it has forgotten the device.
     dispatcher_->Unregister(device);
     dispatcher_->PurgeEventsOf(device);
+    powerQueue_->Drain(device);
     strategy_->OnDeviceDestroyed(device);
 }
 

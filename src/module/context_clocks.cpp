@@ -14,21 +14,13 @@ namespace {
 /// GPUs whose clocks are too low for the older encoders, unless somebody asks.
 bool IsSlow(const AdapterInfo& info) { return info.GetRevisionId() >= 40 && info.GetRevisionId() <= 49; }
 
-/// The lowest clocks that the driver may choose now; 0 when it doesn't tell.
-EngineClocks GetLowestClocks(MmdDeviceBase& device) {
-    const DriverRequest<36> request(0x00C00028);
-    EscapeBlock<36> answer{32, 32};
-    if (device.EscapeCommand(request.Bytes(), answer.Bytes()) != 0) return {};
-    return {.engine = answer.At<uint32_t>(8), .memory = answer.At<uint32_t>(16)};
-}
-
 /// Empty when the clocks are high enough as they are.
 std::optional<EngineClocks> ClocksOfFirstEncoder(MmdDeviceBase& device) {
     constexpr EngineClocks kLeast{.engine = 85'000, .memory = 100'000};
     if (!IsSlow(device.Adapter().Info())) return {};
-    const EngineClocks lowest = GetLowestClocks(device);
-    if (lowest.engine >= kLeast.engine && lowest.memory >= kLeast.memory) return {};
-    return EngineClocks{std::max(lowest.engine, kLeast.engine), std::max(lowest.memory, kLeast.memory)};
+    const LevelClocks now = device.Adapter().Info().GetLevelClocks(device, 0).value_or(LevelClocks{});
+    if (now.lowestEngine >= kLeast.engine && now.lowestMemory >= kLeast.memory) return {};
+    return EngineClocks{std::max(now.lowestEngine, kLeast.engine), std::max(now.lowestMemory, kLeast.memory)};
 }
 
 EngineClocks ClocksOfSecondEncoder(MmdDeviceBase& device) {

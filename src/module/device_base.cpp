@@ -10,7 +10,6 @@
 #include "module/adapter_info.h"
 #include "module/object_registry.h"
 #include "module/process_state.h"
-#include "power/decode_power_queue.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -61,7 +60,6 @@ Status MmdDeviceBase::Initialize() {
 
 void MmdDeviceBase::Teardown() {
     UnregisterFromRegistry();
-    adapter_.PowerQueue().Drain(*this);
     entryTable_.reset();
     for (auto& writer : writers_) {
         if (writer) writer->DestroyBlockList();

@@ -5,6 +5,7 @@
 #include <string>
 #include <thread>
 
+#include "capability/cap_manager_strategy.h"
 #include "capability/system_info.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -104,14 +105,62 @@ TEST(DecodePowerQueue, RaisesAtOnceAndLowersLater) {
     }
 }
 
+/// An adapter of any capability class that counts how often the modes are decided anew.
+class DecidingAdapter : public AdapterCore {
+public:
+    explicit DecidingAdapter(const sim::Testbed& bed, uint32_t capabilityClass = 0)
+        : capabilityClass_(capabilityClass) {
+        Initialize(bed.recordA, bed.recordB);
+    }
+    int decisions = 0;
+
+private:
+    struct Info : SystemInfo {
+        explicit Info(uint32_t number) : capabilityClass(number) {}
+        uint32_t GetCapabilityClass() const override { return capabilityClass; }
+        const uint32_t capabilityClass;
+    };
+    struct Strategy : CapManagerStrategy {
+        explicit Strategy(int& count) : decisions(count) {}
+        void UpdateAvailableModes(MmdDeviceBase&) override { ++decisions; }
+        int& decisions;
+    };
+    std::unique_ptr<SystemInfo> CreateSystemInfo() override {
+        return std::make_unique<Info>(capabilityClass_);
+    }
+    std::unique_ptr<CapManagerStrategy> CreateStrategy() override {
+        return std::make_unique<Strategy>(decisions);
+    }
+
+    const uint32_t capabilityClass_;
+};
+
+/// A device whose driver takes everything or nothing.
+struct PlainDevice : MmdDeviceBase {
+    using MmdDeviceBase::MmdDeviceBase;
+    uint32_t Escape(uint32_t, std::span<const std::byte>, std::span<std::byte>, EscapeOptions) override {
+        return refuses;
+    }
+    bool refuses = false;
+};
+
 TEST(DecodePowerQueue, KeepsTheLevelThatTheDriverRefusesToChange) {
-    Computer computer(WithLevels({{"EnableWimPowerQueue", "0"}}));
-    EXPECT_EQ(computer.queue.Post(computer.device, Low, seconds(0)), Status::Ok);
-    computer.bed.faults.FailEscape(kSetLevel);
-    EXPECT_EQ(computer.queue.Post(computer.device, High, seconds(30)), Status::Failed);
-    EXPECT_EQ(computer.queue.GetCurrentLevel(), Low);
-    EXPECT_EQ(computer.queue.Post(computer.device, High, seconds(30)), Status::Ok);
-    EXPECT_EQ(computer.queue.GetCurrentLevel(), High);
+    sim::Testbed bed({.settings = {{"EnableMMDQueues", "0"}}});
+    DecidingAdapter adapter(bed);
+    PlainDevice device(adapter);
+    DecodePowerQueue& queue = adapter.PowerQueue();
+    EXPECT_EQ(queue.GetCurrentLevel(), High) << "before anybody could ask for one";
+    queue.AttachDevice(device);
+    EXPECT_EQ(queue.Post(device, Low, seconds(0)), Status::Ok);
+    device.refuses = true;
+    EXPECT_EQ(queue.Post(device, High, seconds(30)), Status::Failed);
+    EXPECT_EQ(queue.GetCurrentLevel(), Low);
+    EXPECT_EQ(adapter.decisions, 1);
+    device.refuses = false;
+    EXPECT_EQ(queue.Post(device, High, seconds(30)), Status::Ok);
+    EXPECT_EQ(queue.Post(device, High, seconds(30)), Status::Ok);
+    EXPECT_EQ(queue.GetCurrentLevel(), High);
+    EXPECT_EQ(adapter.decisions, 2);
 }
 
 TEST(DecodePowerQueue, SendsNoLevelsToADriverThatTakesClocks) {
@@ -307,26 +356,6 @@ TEST(DecodePowerQueue, ReadsTheActivityOfTheGpu) {
 }
 
 TEST(DecodePowerQueue, WeighsWhatTheHostAndTheUserWant) {
-    struct ClassAdapter : AdapterCore {
-        ClassAdapter(const sim::Testbed& bed, uint32_t number) : capabilityClass(number) {
-            Initialize(bed.recordA, bed.recordB);
-        }
-        std::unique_ptr<SystemInfo> CreateSystemInfo() override {
-            struct Info : SystemInfo {
-                explicit Info(uint32_t number) : capabilityClass(number) {}
-                uint32_t GetCapabilityClass() const override { return capabilityClass; }
-                const uint32_t capabilityClass;
-            };
-            return std::make_unique<Info>(capabilityClass);
-        }
-        const uint32_t capabilityClass;
-    };
-    struct Device : MmdDeviceBase {
-        using MmdDeviceBase::MmdDeviceBase;
-        uint32_t Escape(uint32_t, std::span<const std::byte>, std::span<std::byte>, EscapeOptions) override {
-            return 1;
-        }
-    };
     struct Case {
         uint32_t capabilityClass, playbackLevel;
         std::vector<std::pair<size_t, uint32_t>> event;
@@ -346,8 +375,8 @@ TEST(DecodePowerQueue, WeighsWhatTheHostAndTheUserWant) {
     };
     sim::Testbed bed;
     for (const Case& c : cases) {
-        ClassAdapter adapter(bed, c.capabilityClass);
-        Device device(adapter);
+        DecidingAdapter adapter(bed, c.capabilityClass);
+        PlainDevice device(adapter);
         HostRecord<DecodePowerQueue::kEventRecordSize> event;
         for (const auto& [offset, word] : c.event) event.Put(offset, word);
         adapter.PowerQueue().StoreEventRecord(event.bytes);
