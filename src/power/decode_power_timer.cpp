@@ -29,8 +29,10 @@ Status DecodePowerTimer::SetLevel(MmdDeviceBase& device, DecodePowerLevel level,
     std::unique_lock lock(lock_);
     if (delay.count() == 0) return ChangeLevel(std::move(lock), device, level);
 
-    if (pending_ && pending_->level == level) return Status::Ok;
-    if (!pending_) pending_ = {&device, level};
+    const bool isWaiting = pending_ && pending_->level == level;
+    if (!pending_) pending_ = {.level = level};
+    pending_->device = &device;  // whoever asked first may leave before the time comes
+    if (isWaiting) return Status::Ok;
     if (!timer_.Start(delay)) {
         TracePoint(TraceCategory::System);
         pending_.reset();

@@ -182,6 +182,7 @@ TEST(DecodePowerQueue, ForgetsADeviceThatLeaves) {
     EXPECT_EQ(computer.SentLevels(), "+4") << "what was posted is done, what waits is not";
 
     sim::Dx9Device& third = computer.bed.OpenDx9();
+    computer.queue.Post(*third.Library(), Low, seconds(30));
     computer.queue.Post(computer.device, Low, seconds(30));
     computer.bed.CloseDx9(third);
     computer.clock.Advance(seconds(30));
