@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "mmd/adapter_records.h"
+#include "mmd/caps_records.h"
 #include "mmd/host_records.h"
 
 #define MMD_EXPORT extern "C" __attribute__((visibility("default")))
@@ -131,7 +132,7 @@ struct MmdllEntryTable {
     uint32_t reserved4 = 0;
     AdapterCore* (*OpenAdapter)(void* ignored, const HostAdapterRecordA* a, const void* const* records){};
     void (*CloseAdapter)(AdapterCore* adapter){};
-    uint32_t (*GetCaps)(AdapterCore* adapter, void* request){};
+    uint32_t (*GetCaps)(AdapterCore* adapter, const HostCapsRequest* request){};
     void (*FillHostDeviceTable)(MmdDeviceBase* device, HostDeviceTable* table){};
     VideoSurface* (*CreateSurface)(MmdDeviceBase* device, const HostCreateArguments* arguments,
                                    uint32_t subresource, HostAllocationRecord* allocation){};

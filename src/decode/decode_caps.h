@@ -1,23 +1,35 @@
 #pragma once
 
+#include <array>
+#include <atomic>
 #include <cstdint>
 #include <initializer_list>
+#include <optional>
+#include <span>
 
 #include "decode/codec_flag.h"
+#include "gpu/gpu_variant.h"
+#include "gpu/surface_format.h"
 #include "gpu/video_surface.h"
+#include "mmd/caps_records.h"
 
 namespace mmd {
 
+class AdapterInfo;
+class Settings;
+
 /// How a GPU's engines want to be driven, each a thing that one GPU has and another has not.
 enum class DecodeFeature : uint8_t {
-    StreamMark,  ///< the stream record ends with another word
+    SkipsDriverQuery,  ///< the kernel-mode driver is not asked whether it allows decoding
+    StreamMark,        ///< the stream record ends with another word
     RefusesEmptyBitstream,
-    ExtendedVc1,    ///< VC-1 with the configuration for extended streams
-    HevcMark,       ///< a bit in the HEVC record
-    LargeFeedback,  ///< feedback of 128 KiB
-    FilteredCopy,   ///< intermediate targets are enlarged with a filter
-    JpegEngine,     ///< Motion JPEG has an engine of its own
-    EndsJobs,       ///< each job ends with a command
+    AuxiliaryOutput,  ///< applications may have pictures copied out of intermediate targets
+    ExtendedVc1,      ///< VC-1 with the configuration for extended streams
+    HevcMark,         ///< a bit in the HEVC record
+    LargeFeedback,    ///< feedback of 128 KiB
+    FilteredCopy,     ///< intermediate targets are enlarged with a filter
+    JpegEngine,       ///< Motion JPEG has an engine of its own
+    EndsJobs,         ///< each job ends with a command
     ShortTargetDescription,
     PhysicalAccess,  ///< buffers are asked for with `SurfaceRequest::kPhysicalAccess`
     SizesTo256,      ///< sizes of the engine's memory are multiples of 256
@@ -43,7 +55,9 @@ enum class DecodeFeature : uint8_t {
     NewerJobTags,
     SecondEngine,  ///< decoding runs on the newer engine
     ShortPrefix,   ///< form of what a job begins with
-    BufferTable,   ///< the engine takes its buffers in a table
+    ThirdHeap,     ///< the host has more heaps for the library's surfaces
+    FourthHeap,
+    BufferTable,  ///< the engine takes its buffers in a table
     kCount,
 };
 
@@ -57,6 +71,16 @@ public:
     constexpr bool Has(DecodeFeature feature) const { return bits_ & Bit(feature); }
     constexpr void Set(DecodeFeature feature, bool on) {
         bits_ = on ? bits_ | Bit(feature) : bits_ & ~Bit(feature);
+    }
+    constexpr DecodeFeatures With(const DecodeFeatures& others) const {
+        DecodeFeatures both = *this;
+        both.bits_ |= others.bits_;
+        return both;
+    }
+    constexpr DecodeFeatures Without(const DecodeFeatures& others) const {
+        DecodeFeatures rest = *this;
+        rest.bits_ &= ~others.bits_;
+        return rest;
     }
 
 private:
@@ -79,39 +103,165 @@ struct DecodeHeaps {
     HeapType codecBuffer = HeapType::Visible;
 };
 
-/// What an adapter can decode, and how its engines want to be driven.
+/// The largest picture of some codecs.
+struct PictureLimit {
+    uint32_t width = 2048;
+    uint32_t height = 2048;
+};
+
+/// What the planes of decode targets are made of, and how messages name that.
+struct TargetTiling {
+    HwFormat luma = HwFormat::None;
+    HwFormat chroma = HwFormat::None;
+    uint32_t mode = 0;
+};
+/// The engine's own tiling, and the one that it shares with the rest of the GPU.
+inline constexpr TargetTiling kEngineTiling{HwFormat::TiledLuma, HwFormat::TiledChroma, 3};
+inline constexpr TargetTiling kPlainTiling{HwFormat::R8, HwFormat::R8G8, 2};
+
+/// Into what smaller pictures the engine can scale while it decodes.
+enum class OutputScaling : uint8_t { None, Half, AnyRatio };
+
+/// The pictures of a stream, as they are coded or as an application wants them.
+struct PictureDescription {
+    uint32_t width = 0;
+    uint32_t height = 0;
+    SurfaceFormat format = SurfaceFormat::NV12;
+};
+
+/// One of the buffers in which an application hands a decoder its input.
+struct DecodeBufferRequirement {
+    static constexpr uint32_t kAlignment = 2048;
+
+    SurfaceFormat kind = SurfaceFormat::Invalid;
+    uint32_t size = 0;
+    constexpr uint32_t Units() const { return size / kAlignment + (size % kAlignment != 0); }
+};
+
+class DecodeBufferRequirements {
+public:
+    void Add(SurfaceFormat kind, uint32_t size) { all_[count_++] = {kind, size}; }
+    std::span<const DecodeBufferRequirement> All() const { return std::span(all_).first(count_); }
+
+private:
+    std::array<DecodeBufferRequirement, 6> all_{};
+    size_t count_ = 0;
+};
+
+/// What an adapter can decode, and how its engines want to be driven. Nothing of it changes while the adapter
+/// lives, but the level of the firmware's log; any thread may ask.
 class DecodeCaps {
 public:
     struct Traits {
         DecodeFeatures features{};
         DecodeHeaps heaps{};
         uint32_t codecs = 0;  ///< a union of `CodecFlag`
+
+        PictureLimit h264Limit{};
+        PictureLimit jpegLimit{};
+        PictureLimit hevcLimit{};
+        PictureLimit vp9Limit{};
+        PictureLimit av1Limit{};
+        uint32_t h264Macroblocks = 14'400;
+        bool limitsSizes = true;
+        bool limitsMpeg2ToSd = false;
+        bool isBoundByMemory = true;  ///< too little memory rules out H.264 of level 5.1
+        uint32_t h264Level51Mode = 2;
+        uint32_t bitstreamSize = 1'843'200;
+        uint32_t h264BitstreamSize = 1'843'200;
+        uint32_t h264Rows =
+            1920;  ///< as many macroblock rows as these have, an application may put in slices
+
+        OutputScaling scaling = OutputScaling::None;
+        uint32_t yuy2Codecs = 0;        ///< unions of codecs: decode into YUY2 besides NV12,
+        uint32_t p010Codecs = 0;        ///< or into P010,
+        uint32_t convertingCodecs = 0;  ///< and turn P010 into NV12 while they decode
+        double downsamplingRatio = 0;   ///< as the settings want it; up to 1 they don't
+        bool tellsDecoderCaps = false;
+
+        TargetTiling tiling = kEngineTiling;
+        std::optional<uint32_t> tilingOverride{};
         uint32_t tenBitTargetGranularity = 0;
-        uint32_t tileMode = 3;
+
         uint32_t commandAlignment = 0;  ///< in dwords; 0: jobs are not padded
+        uint32_t startupSyncFrames = 0;
+        uint32_t delayedSubmissions = 0;
         uint32_t firmwareLogMode = 0;
         bool swapsBitstreamBytes = false;
+        bool conservesMemory = true;
     };
+    /// Of a GPU as its adapter and the settings have it.
+    static Traits ReadTraits(GpuVariant variant, const Settings& settings, const AdapterInfo& info);
 
-    explicit DecodeCaps(const Traits& traits) : traits_(traits) {}
+    explicit DecodeCaps(const Traits& traits) : traits_(traits), firmwareLogMode_(traits.firmwareLogMode) {}
 
     bool Has(DecodeFeature feature) const { return traits_.features.Has(feature); }
-    bool HasCodec(CodecFlag codec) const { return traits_.codecs & static_cast<uint32_t>(codec); }
+    bool HasCodec(CodecFlag codec) const { return traits_.codecs & CodecSet(codec); }
+    uint32_t GetSupportedCodecs() const { return traits_.codecs; }
     const DecodeHeaps& Heaps() const { return traits_.heaps; }
 
-    /// What widths are rounded up to in decode targets.
+    // What applications are told of a codec.
+    bool IsSizeSupported(uint32_t width, uint32_t height, CodecFlag codec) const;
+    /// MPEG-2 pictures above standard definition are refused.
+    bool GetForceMpeg2SdOnly() const { return traits_.limitsMpeg2ToSd; }
+    /// 0: H.264 of level 5.1 is not offered.
+    uint32_t GetH264Level51Mode() const { return traits_.h264Level51Mode; }
+    /// The formats of decode targets, the usual one first.
+    std::span<const SurfaceFormat> GetOutputFormats(CodecFlag codec) const;
+    /// Empty for what is no codec, and for pictures whose buffers can't be that large.
+    DecodeBufferRequirements GetBufferRequirements(CodecFlag codec, uint32_t width, uint32_t height) const;
+    /// A bit for the number of each configuration that the codec has; 0 for a codec without any.
+    uint64_t GetSupportedConfigs(CodecFlag codec) const;
+    /// The number of its first one; 0 for a codec without a default.
+    static uint32_t GetDefaultConfig(CodecFlag codec);
+    static std::optional<HostDecodeConfig> GetDecodeConfig(uint32_t number);
+    /// A flag and the granularity of pictures in their surfaces.
+    std::array<uint32_t, 3> GetDecoderCapsRecord(CodecFlag codec) const;
+
+    // Pictures that are scaled or converted while they are decoded.
+    bool SupportsOutputScaling(CodecFlag codec) const;
+    bool SupportsFormatConversion(CodecFlag codec) const;
+    bool IsOutputFormatSupported(CodecFlag codec, SurfaceFormat format) const;
+    bool IsOutputDescriptionSupported(CodecFlag codec, const PictureDescription& decoded,
+                                      const PictureDescription& requested) const;
+    PictureDescription RecommendOutputDescription(CodecFlag codec, const PictureDescription& decoded) const;
+    /// Whether a picture is scaled as fast as it is decoded.
+    bool GetDownsamplingRealTimeHint(CodecFlag codec) const;
+
+    // Decode targets.
+    /// What widths are rounded up to.
     uint32_t GetTargetGranularity() const { return Has(DecodeFeature::SwizzleModes) ? 32 : 16; }
     /// The same for ten-bit HEVC; 0: as for the others.
     uint32_t GetTenBitTargetGranularity() const { return traits_.tenBitTargetGranularity; }
     /// How the engine's own tiling is named in messages.
-    uint32_t GetTileMode() const { return traits_.tileMode; }
+    uint32_t GetTileMode() const { return traits_.tiling.mode; }
+    /// What the planes of targets in that tiling are made of.
+    HwFormat GetLumaTileFormat() const { return traits_.tiling.luma; }
+    HwFormat GetChromaTileFormat() const { return traits_.tiling.chroma; }
+    /// Another choice of tiling by the settings or the adapter, if there is one.
+    std::optional<uint32_t> GetTilingOverride() const { return traits_.tilingOverride; }
+
+    // How jobs go to the engines.
     uint32_t GetCommandAlignment() const { return traits_.commandAlignment; }
-    uint32_t GetFirmwareLogMode() const { return traits_.firmwareLogMode; }
+    /// While a stream has fewer pictures than this, a decoder with a thread of its own waits for each.
+    uint32_t GetStartupSyncFrames() const { return traits_.startupSyncFrames; }
+    uint32_t GetDelayedSubmissions() const { return traits_.delayedSubmissions; }
     /// The engine wants the bytes of each word of the bitstream in reverse.
     bool SwapsBitstreamBytes() const { return traits_.swapsBitstreamBytes; }
+    bool GetMemConserve() const { return traits_.conservesMemory; }
+
+    uint32_t GetFirmwareLogMode() const { return firmwareLogMode_.load(std::memory_order_relaxed); }
+    void SetFirmwareLogMode(uint32_t mode) { firmwareLogMode_.store(mode, std::memory_order_relaxed); }
 
 private:
-    Traits traits_;
+    /// As large as the settings want it; unchanged when they don't care or the engine can't.
+    PictureDescription Downsample(CodecFlag codec, const PictureDescription& decoded) const;
+    bool IsScaleRatioSupported(CodecFlag codec, const PictureDescription& source,
+                               const PictureDescription& target) const;
+    bool IsFormatConversionSupported(CodecFlag codec, SurfaceFormat decoded, SurfaceFormat requested) const;
+
+    const Traits traits_;
+    std::atomic<uint32_t> firmwareLogMode_;
 };
 
 }  // namespace mmd

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "decode/decode_caps.h"
 #include "gpu/binding_table.h"
 #include "gpu/chip_quirks.h"
 #include "gpu/hw_surface.h"
@@ -17,6 +18,11 @@ std::unique_ptr<FeatureFactory> FeatureFactory::CreateForAdapter(const AdapterIn
 
 std::unique_ptr<ChipQuirks> FeatureFactory::CreateChipQuirks() const {
     return std::make_unique<ChipQuirks>(variant_);
+}
+
+std::unique_ptr<DecodeCaps> FeatureFactory::CreateDecodeCaps(const Settings& settings,
+                                                             const AdapterInfo& info) const {
+    return std::make_unique<DecodeCaps>(DecodeCaps::ReadTraits(variant_, settings, info));
 }
 
 std::unique_ptr<PacketWriter> FeatureFactory::CreatePacketWriter(

@@ -9,10 +9,12 @@ namespace mmd {
 class AdapterInfo;
 class BindingTable;
 class ChipQuirks;
+class DecodeCaps;
 class GpuJobContext;
 class HwSurface;
 class MmdDeviceBase;
 class PacketWriter;
+class Settings;
 
 /// Makes everything that differs between GPUs. Callers own what they get.
 class FeatureFactory {
@@ -25,6 +27,7 @@ public:
     GpuVariant Variant() const { return variant_; }
 
     std::unique_ptr<ChipQuirks> CreateChipQuirks() const;
+    std::unique_ptr<DecodeCaps> CreateDecodeCaps(const Settings& settings, const AdapterInfo& info) const;
     std::unique_ptr<PacketWriter> CreatePacketWriter(MmdDeviceBase& device,
                                                      std::unique_ptr<GpuJobContext> context) const;
     std::unique_ptr<HwSurface> CreateHwSurface(MmdDeviceBase& device) const;

@@ -5,10 +5,12 @@
 #include "capability/cap_manager.h"
 #include "capability/system_info.h"
 #include "capability/vq_feature_table.h"
+#include "decode/decode_caps.h"
 #include "gpu/chip_quirks.h"
 #include "gpu/feature_factory.h"
 #include "module/adapter_hw_record.h"
 #include "module/adapter_info.h"
+#include "module/caps_queries.h"
 #include "module/event_dispatcher.h"
 #include "module/gpu_job_fence.h"
 #include "module/process_state.h"
@@ -45,7 +47,9 @@ AdapterCore* AdapterCore::Open(void*, const HostAdapterRecordA* a, const void* c
 
 void AdapterCore::Close(AdapterCore* adapter) { delete adapter; }
 
-uint32_t AdapterCore::ForwardGetCaps(AdapterCore*, void*) { return kInvalidCall; }
+uint32_t AdapterCore::ForwardGetCaps(AdapterCore* adapter, const HostCapsRequest* request) {
+    return adapter ? AnswerCapsQuery(*adapter, request) : kInvalidCall;
+}
 
 AdapterCore::AdapterCore(StrategyKind strategyKind) : strategyKind_(strategyKind) {}
 
@@ -101,6 +105,7 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     quirks_ = factory_->CreateChipQuirks();
     if (record.pipeCount > record.pipes.size()) return Status::Failed;
     quirks_->SelectDisplayPipe(std::span(record.pipes).first(record.pipeCount));
+    decodeCaps_ = factory_->CreateDecodeCaps(settings_, *info_);
     return Status::Ok;
 }
 

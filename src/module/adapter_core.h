@@ -15,6 +15,7 @@ namespace mmd {
 class AdapterInfo;
 class CapManager;
 class ChipQuirks;
+class DecodeCaps;
 class DecodePowerQueue;
 class EventDispatcher;
 class FeatureFactory;
@@ -26,6 +27,7 @@ class ThreadPool;
 class TweakParameters;
 class VqFeatureTable;
 struct AdapterHwRecord;
+struct HostCapsRequest;
 
 /// One GPU as the host opened it. Devices belong to an adapter and find everything that they share through
 /// it.
@@ -34,7 +36,7 @@ public:
     /// The host's entries. `records` holds record B in its second place.
     static AdapterCore* Open(void* ignored, const HostAdapterRecordA* a, const void* const* records);
     static void Close(AdapterCore* adapter);
-    static uint32_t ForwardGetCaps(AdapterCore* adapter, void* request);
+    static uint32_t ForwardGetCaps(AdapterCore* adapter, const HostCapsRequest* request);
 
     explicit AdapterCore(StrategyKind strategyKind = StrategyKind::Direct);
     AdapterCore(const AdapterCore&) = delete;
@@ -47,6 +49,7 @@ public:
     AdapterInfo& Info() const { return *info_; }
     FeatureFactory& Factory() const { return *factory_; }
     ChipQuirks& Quirks() const { return *quirks_; }
+    DecodeCaps& GetDecodeCaps() const { return *decodeCaps_; }
     EventDispatcher& Dispatcher() const { return *dispatcher_; }
     VqFeatureTable& FeatureTable() const { return *featureTable_; }
     SystemInfo& GetSystemInfo() const { return *systemInfo_; }
@@ -96,6 +99,7 @@ private:
     std::unique_ptr<SystemInfo> systemInfo_;
     std::unique_ptr<TweakParameters> tweaks_;
     std::unique_ptr<ChipQuirks> quirks_;
+    std::unique_ptr<DecodeCaps> decodeCaps_;
     std::unique_ptr<DecodePowerQueue> powerQueue_;
     std::unique_ptr<EventDispatcher> dispatcher_;
     std::unique_ptr<FeatureFactory> factory_;

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "decode/decode_caps.h"
+#include "decode/decode_config.h"
 #include "gpu/binding_table.h"
 #include "gpu/feature_factory.h"
 #include "gpu/gpu_entry_table.h"
@@ -17,9 +19,9 @@ namespace {
 
 /// The notices that a device answers for itself or on behalf of its adapter.
 constexpr NoticeKind kOwnNotices[] = {
-    NoticeKind::DecodeValue,      NoticeKind::FirstEncoderValue, NoticeKind::BltTossPoints,
-    NoticeKind::DecodeValueQuery, NoticeKind::DecodeValueQuery2, NoticeKind::Dx11Query,
-    NoticeKind::CapsValue,        NoticeKind::CapsValueQuery,    NoticeKind::DeviceSpare,
+    NoticeKind::DecodeTossPoints,      NoticeKind::FirstEncoderValue,      NoticeKind::BltTossPoints,
+    NoticeKind::DecodeTossPointsQuery, NoticeKind::DecodeTossPointsQuery2, NoticeKind::Dx11Query,
+    NoticeKind::FirmwareLogMode,       NoticeKind::FirmwareLogModeQuery,   NoticeKind::DeviceSpare,
 };
 
 }  // namespace
@@ -29,6 +31,8 @@ MmdDeviceBase::MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice)
       hostDevice_(hostDevice),
       serialNumber_(ProcessState::Get()->nextDeviceSerial++),
       decoderEnableModule_(adapter.GetSettings()),
+      decodeConfig_(std::make_unique<DecodeConfig>(
+          DecodeConfig::Load(adapter.GetSettings(), adapter.GetDecodeCaps(), adapter.Info()))),
       events_{platform::Signal(true), platform::Signal(true), platform::Signal(true),
               platform::Signal(true)} {
     const Settings& settings = adapter.GetSettings();
@@ -110,11 +114,30 @@ void MmdDeviceBase::SetEventState(const RegistryNotice& notice) {
 }
 
 void MmdDeviceBase::OnRegistryNotification(RegistryNotice& notice) {
-    if (notice.kind == NoticeKind::Device) {
-        platform::Mutex& lock = LockOf(notice.kind);
-        notice.flag ? lock.lock() : lock.unlock();
-    } else if (notice.kind == NoticeKind::BltTossPoints) {
-        bltTestSettings_.tossPoints = notice.value;
+    switch (notice.kind) {
+        case NoticeKind::Device: {
+            platform::Mutex& lock = LockOf(notice.kind);
+            notice.flag ? lock.lock() : lock.unlock();
+            break;
+        }
+        case NoticeKind::DecodeTossPoints:
+            decodeConfig_->tossPoints = notice.value;
+            break;
+        case NoticeKind::DecodeTossPointsQuery:
+        case NoticeKind::DecodeTossPointsQuery2:
+            notice.value = decodeConfig_->tossPoints;
+            break;
+        case NoticeKind::BltTossPoints:
+            bltTestSettings_.tossPoints = notice.value;
+            break;
+        case NoticeKind::FirmwareLogMode:
+            adapter_.GetDecodeCaps().SetFirmwareLogMode(notice.value);
+            break;
+        case NoticeKind::FirmwareLogModeQuery:
+            notice.value = adapter_.GetDecodeCaps().GetFirmwareLogMode();
+            break;
+        default:
+            break;
     }
 }
 

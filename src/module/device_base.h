@@ -25,6 +25,7 @@ class AdapterCore;
 class BindingTable;
 class GpuEntryTable;
 class PacketWriter;
+struct DecodeConfig;
 
 /// Switches of the passes that copy and convert surfaces.
 struct BltTestSettings {
@@ -60,6 +61,8 @@ public:
     BlitModule& GetBlitModule() { return blitModule_; }
     DecodePolicyModule& GetDecodePolicyModule() { return decodePolicyModule_; }
     const DecoderEnableModule& GetDecoderEnableModule() const { return decoderEnableModule_; }
+    /// How the device's decoders work.
+    const DecodeConfig& GetDecodeConfig() const { return *decodeConfig_; }
     BltTestSettings& GetBltTestSettings() { return bltTestSettings_; }
     /// The border colours of samplers. Null only while the device is made or torn down.
     GpuEntryTable* GetEntryTable() const { return entryTable_.get(); }
@@ -110,6 +113,7 @@ private:
     BlitModule blitModule_{*this};
     DecodePolicyModule decodePolicyModule_{*this};
     const DecoderEnableModule decoderEnableModule_;
+    const std::unique_ptr<DecodeConfig> decodeConfig_;
     BltTestSettings bltTestSettings_;
     std::unique_ptr<BindingTable> bindingTable_;
     std::array<std::unique_ptr<PacketWriter>, kEngineKindCount> writers_;

@@ -59,11 +59,11 @@ TEST_F(ObjectRegistryTest, ReachesWhoRegisteredForTheDevice) {
 }
 
 TEST_F(ObjectRegistryTest, ServesOwnersWithoutADevice) {
-    registry_.Register(&a_, nullptr, NoticeKind::DecodeValue);
-    EXPECT_EQ(Publish(nullptr, NoticeKind::DecodeValue), "A- ");
-    EXPECT_EQ(Publish(Device('x'), NoticeKind::DecodeValue), "");
-    registry_.Unregister(&a_, nullptr, NoticeKind::DecodeValue);
-    EXPECT_EQ(Publish(nullptr, NoticeKind::DecodeValue), "");
+    registry_.Register(&a_, nullptr, NoticeKind::DecodeTossPoints);
+    EXPECT_EQ(Publish(nullptr, NoticeKind::DecodeTossPoints), "A- ");
+    EXPECT_EQ(Publish(Device('x'), NoticeKind::DecodeTossPoints), "");
+    registry_.Unregister(&a_, nullptr, NoticeKind::DecodeTossPoints);
+    EXPECT_EQ(Publish(nullptr, NoticeKind::DecodeTossPoints), "");
 }
 
 }  // namespace

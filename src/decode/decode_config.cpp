@@ -1,0 +1,61 @@
+#include "decode/decode_config.h"
+
+#include <optional>
+
+#include "decode/decode_caps.h"
+#include "module/adapter_info.h"
+#include "services/settings.h"
+
+namespace mmd {
+namespace {
+
+template <typename Value>
+void Take(const Settings& settings, Setting id, Value& value) {
+    const uint32_t setting = settings.GetValue(id);
+    if (setting != Settings::kNotSet) value = static_cast<Value>(setting);
+}
+
+/// For settings that choose one of three ways; there is no fourth.
+template <typename Choice>
+void TakeChoice(const Settings& settings, Setting id, Choice& choice) {
+    const uint32_t setting = settings.GetValue(id);
+    if (setting <= 2) choice = Choice{setting};
+}
+
+/// The setting has to carry this pattern, so that nobody switches statistics on by chance.
+constexpr uint32_t kStatisticsPattern = 0x5A3C9600;
+constexpr uint32_t kInvertedSwitch = 2;
+
+}  // namespace
+
+DecodeConfig DecodeConfig::Load(const Settings& settings, const DecodeCaps& caps, const AdapterInfo& info) {
+    DecodeConfig config;
+    config.copiesWords = caps.Has(DecodeFeature::WordCopies) && info.GetHwFlag428();
+    config.LoadSettings(settings);
+    return config;
+}
+
+void DecodeConfig::LoadSettings(const Settings& settings) {
+    Take(settings, Setting::HWWim_NumInputBuffers, numInputBuffers);
+    bool hasThread = false;
+    Take(settings, Setting::EnableDx9MTDecoder, hasThread);
+    delayedCreate |= hasThread;
+    Take(settings, Setting::HWWim_DisableRenaming, disableRenaming);
+    TakeChoice(settings, Setting::HWWim_BitstreamBufferType, bitstreamBufferType);
+    TakeChoice(settings, Setting::HWWim_IDCTBufferType, idctBufferType);
+    Take(settings, Setting::HWWim_UseIntermediateBuffers, useIntermediateBuffers);
+    if (settings.GetValue(Setting::OverrideWimMemcpy) == 1) copiesWords = true;
+    Take(settings, Setting::ADT_PreissueBlt, copiesAtOnce);
+    Take(settings, Setting::ADT_NumGartSurfaces, intermediateSurfaces);
+    TakeChoice(settings, Setting::ADT_Mode, intermediateMode);
+    Take(settings, Setting::HWWim_TossPoints, tossPoints);
+    Take(settings, Setting::HWWim_Profiling, profiling);
+    const uint32_t switches = settings.GetValue(Setting::GetVS);
+    if (switches != Settings::kNotSet && (switches & kStatisticsPattern) == kStatisticsPattern) {
+        statistics = (switches & ~kStatisticsPattern) ^ kInvertedSwitch;
+    }
+    Take(settings, Setting::HWWim_DelayedCreate, delayedCreate);
+    Take(settings, Setting::WimDecodePerformanceMode, performanceMode);
+}
+
+}  // namespace mmd

@@ -1,0 +1,360 @@
+// What each GPU can decode and how its engines are driven, and what the adapter and the settings change of
+// it.
+
+#include <algorithm>
+#include <charconv>
+#include <string_view>
+#include <utility>
+
+#include "decode/decode_caps.h"
+#include "module/adapter_info.h"
+#include "services/settings.h"
+
+namespace mmd {
+namespace {
+
+using Traits = DecodeCaps::Traits;
+using enum CodecFlag;
+using enum DecodeFeature;
+
+constexpr DecodeFeatures kOfAll{SkipsDriverQuery, StreamMark,   RefusesEmptyBitstream, AuxiliaryOutput,
+                                ExtendedVc1,      FilteredCopy, PhysicalAccess};
+constexpr DecodeFeatures kOf110 = kOfAll.With({EndsJobs});
+constexpr DecodeFeatures kOf130 = kOfAll.With({SizesTo256, SeparateWorkBuffer, WordCopies});
+constexpr DecodeFeatures kOf135 = kOfAll.With({SizesTo256, SeparateWorkBuffer});
+constexpr DecodeFeatures kSinceSwizzleModes{AuxBuffer, JpegEngine, SwizzleModes, NewerJobTags};
+constexpr DecodeFeatures kOf142 = kOf135.With(kSinceSwizzleModes)
+                                      .With({HevcMark, ItemFeedback, FeedbackTimes, FeedbackItem9,
+                                             ItemMessage, ScalerTable, SecondEngine, Vp9References});
+constexpr DecodeFeatures kOf143 = kOf142.With({ShortPrefix});
+
+constexpr uint32_t kFirstCodecs = CodecSet(Mpeg2Idct, H264, Vc1, Mpeg2, Mpeg4Vendor, H264View,
+                                           EncoderCommands, H264Stereo, Mpeg4, Private14, ComputeCommands);
+constexpr uint32_t kNewerCodecs = kFirstCodecs | CodecSet(NewH264Engine, MotionJpeg, Hevc);
+
+constexpr DecodeHeaps AllIn(HeapType heap) {
+    return {.bitstream = heap,
+            .references = heap,
+            .message = heap,
+            .feedback = heap,
+            .target = heap,
+            .codecBuffer = heap};
+}
+constexpr DecodeHeaps kHeaps130{
+    .references = HeapType::Video, .target = HeapType::Video, .codecBuffer = HeapType::Video};
+constexpr DecodeHeaps kHeaps130c{.bitstream = HeapType::Dynamic,
+                                 .references = HeapType::Video,
+                                 .message = HeapType::Staging,
+                                 .feedback = HeapType::Staging,
+                                 .target = HeapType::Video,
+                                 .codecBuffer = HeapType::Video};
+constexpr DecodeHeaps kHeaps142{.bitstream = HeapType::Staging,
+                                .references = HeapType::GpuOnly,
+                                .message = HeapType::Dynamic,
+                                .feedback = HeapType::Staging,
+                                .target = HeapType::GpuOnly,
+                                .codecBuffer = HeapType::Dynamic};
+
+/// The traits of a GPU that differs a little from an older one.
+template <typename Change>
+constexpr Traits Newer(Traits traits, Change change) {
+    change(traits);
+    return traits;
+}
+
+constexpr uint32_t kLargeBitstream = 7'077'888;
+
+constexpr Traits k110a{.features = kOf110, .codecs = kFirstCodecs | CodecSet(Private8)};
+
+constexpr Traits k110b{.features = kOf110, .codecs = kFirstCodecs | CodecSet(Private8, Vc1Idct)};
+
+constexpr Traits k125 = Newer(k110b, [](Traits& t) {
+    t.heaps.references = HeapType::GpuOnly;
+    t.heaps.codecBuffer = HeapType::GpuOnly;
+});
+
+constexpr Traits k120{.features = kOf110.With({WordCopies}),
+                      .heaps = {.references = HeapType::Video, .codecBuffer = HeapType::Video},
+                      .codecs = kFirstCodecs | CodecSet(Vc1Idct)};
+
+constexpr Traits k130a{.features = kOf130.With({LargeFeedback}),
+                       .heaps = kHeaps130,
+                       .codecs = kFirstCodecs | CodecSet(NewH264Engine, MotionJpeg, Vc1Idct),
+                       .h264Limit = {4096, 4096},
+                       .jpegLimit = {8096, 8096},
+                       .hevcLimit = {4096, 4096},
+                       .h264Macroblocks = 65'535,
+                       .h264BitstreamSize = kLargeBitstream,
+                       .h264Rows = 4096,
+                       .yuy2Codecs = CodecSet(MotionJpeg),
+                       .startupSyncFrames = 600};
+
+constexpr Traits k130b = Newer(k130a, [](Traits& t) {
+    t.features = kOf130;
+    t.codecs = kNewerCodecs;
+    t.jpegLimit = {8192, 8192};
+    t.bitstreamSize = kLargeBitstream;
+    t.startupSyncFrames = 0;
+});
+
+constexpr Traits k130c = Newer(k130b, [](Traits& t) {
+    t.features = kOf130.With({AuxBuffer});
+    t.heaps = kHeaps130c;
+    t.codecs |= CodecSet(HevcMain10);
+    t.p010Codecs = CodecSet(HevcMain10);
+    t.commandAlignment = 16;
+});
+
+constexpr Traits k141 = Newer(k130c, [](Traits& t) {
+    t.features = kOf130.With(kSinceSwizzleModes);
+    t.tiling = kPlainTiling;
+});
+
+constexpr Traits k135b = Newer(k130b, [](Traits& t) {
+    t.features = kOf135;
+    t.heaps = AllIn(HeapType::Staging);
+    t.jpegLimit = {8096, 8096};
+    t.isBoundByMemory = false;
+    t.tiling = kPlainTiling;
+});
+
+constexpr Traits k135a = Newer(k135b, [](Traits& t) { t.features = kOf135.With({HevcMark}); });
+
+constexpr Traits k135c = Newer(k135a, [](Traits& t) {
+    t.codecs |= CodecSet(HevcMain10);
+    t.p010Codecs = CodecSet(HevcMain10);
+    t.scaling = OutputScaling::Half;
+    t.convertingCodecs = CodecSet(HevcMain10);
+    t.commandAlignment = 16;
+});
+
+constexpr Traits k142a = Newer(k135c, [](Traits& t) {
+    t.features = kOf142;
+    t.heaps = kHeaps142;
+    t.codecs |= CodecSet(Vp9, Vp9Profile2);
+    t.jpegLimit = {8192, 8192};
+    t.vp9Limit = {4096, 4096};
+    t.p010Codecs |= CodecSet(Vp9Profile2);
+    t.scaling = OutputScaling::AnyRatio;
+    t.convertingCodecs |= CodecSet(Vp9Profile2);
+});
+
+constexpr Traits k143a = Newer(k142a, [](Traits& t) {
+    t.features = kOf143;
+    t.hevcLimit = {8192, 4352};
+    t.vp9Limit = {8192, 4352};
+    t.tenBitTargetGranularity = 64;
+});
+
+constexpr Traits k142b =
+    Newer(k143a, [](Traits& t) { t.codecs &= ~CodecSet(Mpeg2Idct, Mpeg4Vendor, Mpeg4); });
+
+constexpr Traits k143b = Newer(k142b, [](Traits& t) {
+    t.features = kOf143.Without({Vp9References}).With({ArrayOfTextures, EngineMark, BufferTable});
+    t.codecs |= CodecSet(Av1);
+    t.av1Limit = {8192, 4352};
+    t.bitstreamSize = 4 * kLargeBitstream;
+    t.p010Codecs |= CodecSet(Av1);
+    t.convertingCodecs |= CodecSet(Av1);
+    t.tellsDecoderCaps = true;
+});
+
+constexpr Traits k146 = Newer(k143b, [](Traits& t) {
+    t.features = t.features.Without({ScalerTable});
+    t.heaps = AllIn(HeapType::Staging);
+    t.codecs &= ~CodecSet(Vc1, Mpeg2);
+});
+
+constexpr Traits k143c = Newer(k146, [](Traits& t) {
+    t.heaps = kHeaps142;
+    t.codecs &= ~CodecSet(Av1);
+});
+
+constexpr const Traits& TraitsOf(GpuVariant variant) {
+    switch (variant) {
+        using enum GpuVariant;
+        case Gpu110a:
+            return k110a;
+        case Gpu110b:
+        case Gpu110c:
+            return k110b;
+        case Gpu120a:
+        case Gpu120b:
+            return k120;
+        case Gpu125a:
+        case Gpu125b:
+            return k125;
+        case Gpu130a:
+            return k130a;
+        case Gpu130b:
+            return k130b;
+        case Gpu130c:
+            return k130c;
+        case Gpu135a:
+            return k135a;
+        case Gpu135b:
+            return k135b;
+        case Gpu135c:
+            return k135c;
+        case Gpu141a:
+        case Gpu141b:
+            return k141;
+        case Gpu142a:
+            return k142a;
+        case Gpu142b:
+            return k142b;
+        case Gpu143a:
+            return k143a;
+        case Gpu143b:
+            return k143b;
+        case Gpu143c:
+            return k143c;
+        case Gpu146:
+            return k146;
+    }
+    return k110a;
+}
+
+/// Where an adapter's memory is unusual, buffers lie elsewhere; some chips have more heaps.
+void ApplyAdapter(Traits& traits, GpuVariant variant, const AdapterInfo& info) {
+    switch (variant) {
+        using enum GpuVariant;
+        case Gpu130c:
+        case Gpu141a:
+        case Gpu141b:
+            if (info.GetHwFlag449()) traits.heaps.bitstream = HeapType::Visible;
+            return;
+        case Gpu135a:
+            traits.features.Set(ShortTargetDescription, info.GetRevisionId() == 1);
+            return;
+        case Gpu142b:
+        case Gpu146:
+            traits.features.Set(ThirdHeap, info.GetHwFlag468());
+            traits.features.Set(FourthHeap, info.GetHwFlag469());
+            if (variant == Gpu142b && info.GetHwFlag462()) traits.heaps = AllIn(HeapType::Staging);
+            break;
+        default:
+            break;
+    }
+    if (traits.heaps.message == HeapType::Dynamic && !info.GetHwFlag431() && !info.GetHwFlag432()) {
+        traits.heaps.message = HeapType::Visible;
+    }
+}
+
+/// Codecs that a setting of 0 takes away.
+constexpr std::pair<Setting, CodecFlag> kCodecSettings[] = {
+    {Setting::VForceWimH264, H264},
+    {Setting::VForceWimH264MVC, H264View},
+    {Setting::VForceWimH264MSMVC, H264Stereo},
+    {Setting::VForceWimVC1, Vc1},
+    {Setting::VForceWimWMV9IDCT, Vc1Idct},
+    {Setting::VForceWimMPEG2VLD, Mpeg2},
+    {Setting::VForceWimMPEG4ASPVLD, Mpeg4Vendor},
+    {Setting::VForceWimMPEG4MSVLD, Mpeg4},
+    {Setting::VForceWimMJpeg, MotionJpeg},
+    {Setting::VForceWimVP9, Vp9},
+    {Setting::VForceWimVP9TenBit, Vp9Profile2},
+    {Setting::VForceWimAV1, Av1},
+    {Setting::VForceZup, ComputeCommands},
+};
+
+/// The value of a setting that somebody set.
+std::optional<uint32_t> Read(const Settings& settings, Setting id) {
+    const uint32_t value = settings.GetValue(id);
+    return value != Settings::kNotSet ? std::optional(value) : std::nullopt;
+}
+
+void ApplyCodecSettings(Traits& traits, const Settings& settings) {
+    for (const auto& [setting, codec] : kCodecSettings) {
+        if (!settings.IsOn(setting)) traits.codecs &= ~CodecSet(codec);
+    }
+    if (const auto mode = Read(settings, Setting::MJPEGDecodeMode); mode && *mode <= 1) {
+        traits.features.Set(JpegEngine, *mode == 1);
+    }
+    if (Read(settings, Setting::ADT_Disable).value_or(0)) traits.features.Set(AuxiliaryOutput, false);
+    if (const auto on = Read(settings, Setting::HWWim_EnableArrayOfTextures)) {
+        traits.features.Set(ArrayOfTextures, *on);
+    }
+    traits.limitsMpeg2ToSd = Read(settings, Setting::VForceMPEG2SDOnly).value_or(0);
+    traits.limitsSizes = Read(settings, Setting::VForceDisableVideoSizeCheck).value_or(0) == 0;
+}
+
+void ApplyMemory(Traits& traits, const Settings& settings, uint64_t memorySize) {
+    constexpr uint64_t kPlenty = 192 << 20;
+    const std::optional<uint64_t> testSize = Read(settings, Setting::VTestAperture);
+    traits.conservesMemory = testSize.value_or(memorySize) < kPlenty;
+    if (const auto on = Read(settings, Setting::VForceMemConserve)) traits.conservesMemory = *on;
+
+    constexpr uint64_t kEnoughForLevel51 = 256 << 20;
+    const uint32_t level51 = Read(settings, Setting::HWWim_H264Level51Support).value_or(2);
+    if (Read(settings, Setting::WimBoundByFrameBufferSize).value_or(0)) traits.isBoundByMemory = true;
+    const bool hasTooLittle = traits.isBoundByMemory && memorySize < kEnoughForLevel51;
+    traits.h264Level51Mode = level51 <= 2 && !hasTooLittle ? level51 : 0;
+
+    const std::pair<Setting, HeapType&> heaps[] = {
+        {Setting::HWWim_BitstreamMemoryRegion, traits.heaps.bitstream},
+        {Setting::HWWim_DPBMemoryRegion, traits.heaps.references},
+        {Setting::HWWim_DecodeTargetMemoryRegion, traits.heaps.target},
+    };
+    for (const auto& [setting, heap] : heaps) {
+        if (const auto value = Read(settings, setting)) heap = HeapType{*value};
+    }
+}
+
+void ApplyTilingSettings(Traits& traits, const Settings& settings) {
+    const uint32_t format = settings.GetValue(Setting::WimTileFormat);
+    if (HwFormat{format} == kPlainTiling.luma) traits.tiling = kPlainTiling;
+    if (HwFormat{format} == kEngineTiling.luma) traits.tiling = kEngineTiling;
+    if (const uint32_t luma = settings.GetValue(Setting::WimYPlaneTileFormat)) {
+        traits.tiling.luma = HwFormat{luma};
+    }
+    if (const uint32_t chroma = settings.GetValue(Setting::WimUVPlaneTileFormat)) {
+        traits.tiling.chroma = HwFormat{chroma};
+    }
+    if (const uint32_t mode = settings.GetValue(Setting::WimTileMode)) traits.tiling.mode = mode;
+}
+
+/// 0 for a text that doesn't begin with a number.
+double ToNumber(std::string_view text) {
+    text.remove_prefix(std::min(text.find_first_not_of(" \t+"), text.size()));
+    double number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return number;
+}
+
+/// What the engines beside the display pipes add, or take away when no pipe has a decoder.
+void ApplyPipes(Traits& traits, const AdapterInfo& info) {
+    bool hasDecoder = false;
+    bool hasJpegDecoder = false;
+    for (uint32_t pipe = 0; pipe < std::max(info.GetHwWord154(), 1u); ++pipe) {
+        hasDecoder |= !info.GetEngineFlagA(pipe);
+        hasJpegDecoder |= !info.GetEngineFlagB(pipe);
+    }
+    if (!hasDecoder) traits.codecs = CodecSet(EncoderCommands, Private14);
+    if (hasJpegDecoder) traits.codecs |= CodecSet(PipeJpeg);
+}
+
+}  // namespace
+
+DecodeCaps::Traits DecodeCaps::ReadTraits(GpuVariant variant, const Settings& settings,
+                                          const AdapterInfo& info) {
+    Traits traits = TraitsOf(variant);
+    ApplyAdapter(traits, variant, info);
+    ApplyCodecSettings(traits, settings);
+    ApplyMemory(traits, settings, info.GetMemorySize());
+    // These GPUs know one tiling only.
+    const bool hasFixedTiling = info.GetFamilyId() == 110 || info.GetFamilyId() == 125;
+    if (!hasFixedTiling) ApplyTilingSettings(traits, settings);
+    traits.tilingOverride = Read(settings, Setting::HWWim_OverrideTiling);
+    if (!traits.tilingOverride && info.UsesDefaultTiling()) traits.tilingOverride = 1;
+    if (const auto ratio = settings.GetText(TextSetting::WimDownsamplingRatio)) {
+        traits.downsamplingRatio = ToNumber(*ratio);
+    }
+    traits.swapsBitstreamBytes = Read(settings, Setting::HWWim_InvertEndianBitstream).value_or(0);
+    traits.firmwareLogMode = Read(settings, Setting::Wimfirmwarelog).value_or(0);
+    traits.delayedSubmissions = Read(settings, Setting::DelayedDecodeSubmissions).value_or(0);
+    ApplyPipes(traits, info);
+    return traits;
+}
+
+}  // namespace mmd
