@@ -26,7 +26,7 @@ JpegDecodeSubmitter::JpegDecodeSubmitter(const DecodeEnvironment& environment)
 
 Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPicture) {
     VideoSurface* const message = submission[DecodeBuffer::Message];
-    if (!message) return Status::Failed;
+    if (!IsInitialized() || !message) return Status::Failed;
     if (!isPicture) return Status::Ok;
     JpegPicture picture;
     if (const Status status = ReadMessage(*message, picture); status != Status::Ok) return status;

@@ -235,6 +235,7 @@ void VideoSurface::DestroyPlaneDescriptors() {
         for (std::unique_ptr<HwSurface>& plane : view.planes_) plane.reset();
     }
     setUp_ = false;
+    planesBuilt_ = false;
 }
 
 }  // namespace mmd

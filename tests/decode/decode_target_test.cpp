@@ -1,0 +1,132 @@
+#include "decode/decode_target.h"
+
+#include <gtest/gtest.h>
+
+#include "decode/decode_bed.h"
+#include "decode/decode_message.h"
+#include "simulator/gpu/engines/message_view.h"
+
+namespace mmd {
+namespace {
+
+using enum SurfaceFormat;
+
+/// The words of a message, where the fixed form has them.
+struct Words {
+    uint32_t lumaPitch = 0, tileMode = 0, tiledMark = 0, stackedMark = 0;
+    uint32_t lumaOffset = 0, otherLumaOffset = 0, chromaOffset = 0, otherChromaOffset = 0;
+    uint32_t lumaTiling = 0, chromaTiling = 0, chromaPitch = 0, tileInfo = 0;
+    bool operator==(const Words&) const = default;
+};
+
+struct TargetBed : DecodeBed {
+    explicit TargetBed(const char* tiling = "-1", const DecodeCaps::Traits& traits = {},
+                       const sim::Chip& chip = sim::kChip130, const char* tilePitch = "0")
+        : DecodeBed(
+              traits, {},
+              {.chip = chip, .settings = {{"HWWim_OverrideTiling", tiling}, {"WimTilePitch", tilePitch}}}) {
+        EXPECT_EQ(
+            CreateSurface(environment.device, target, 1920, 1088, NV12, {.heapType = HeapType::Visible}),
+            Status::Ok);
+    }
+
+    Words Describe(bool isShort = false) {
+        WriteTargetDescription(environment, *target, isShort, message);
+        Words words;
+        std::memcpy(&words, &message.Bytes()[112], sizeof words);
+        return words;
+    }
+    const HwSurface& Plane(size_t index, PlaneRole view = PlaneRole::Frame) const {
+        return *target->GetPlane(view)->GetPlaneResource(index);
+    }
+
+    OwnedSurface target;
+    DecodeMessage message{DecodeMessage::Form::Block, EngineCodec::H264, {}};
+};
+
+TEST(DecodeTarget, TellsThePlanesOfPlainPictures) {
+    TargetBed bed;
+    const uint32_t chromaOffset = static_cast<uint32_t>(bed.Plane(1).offset);
+    EXPECT_GE(chromaOffset, 1920u * 1088);
+    const Words plain{.lumaPitch = 2048, .chromaOffset = chromaOffset, .chromaPitch = 1024};
+    EXPECT_EQ(bed.Describe(), plain);
+
+    // The host may have tiled it.
+    Words tiled = plain;
+    tiled.tileMode = 3;
+    tiled.tiledMark = 4;
+    const_cast<HwSurface&>(bed.Plane(0)).hostTileMode = 13;
+    EXPECT_EQ(bed.Describe(), tiled);
+
+    TargetBed newer("-1", {.features = {DecodeFeature::SwizzleModes}}, sim::kChip143);
+    const_cast<HwSurface&>(newer.Plane(0)).hostSwizzleMode = 9;
+    tiled.tiledMark = 0;
+    tiled.tileInfo = 9;
+    EXPECT_EQ(newer.Describe(), tiled);
+}
+
+TEST(DecodeTarget, LaysPicturesOutForTheEngine) {
+    TargetBed bed("1");
+    ASSERT_EQ(bed.target->Lock(0), Status::Ok);
+    EXPECT_EQ(bed.Describe().tileMode, 0u) << "not while the CPU has it";
+    bed.target->Unlock();
+
+    Words tiled = bed.Describe();
+    EXPECT_EQ(bed.target->GetFormat(), NV12Tiled);
+    EXPECT_EQ(tiled.tileMode, 3u);
+    EXPECT_EQ(tiled.tiledMark, 4u);
+    EXPECT_EQ(tiled.lumaPitch, bed.Plane(0).pitch * bed.Plane(0).bytesPerElement / 4);
+    EXPECT_EQ(tiled.chromaPitch, tiled.lumaPitch);
+    EXPECT_EQ(tiled.chromaOffset, bed.Plane(1).offset);
+    tiled.chromaPitch = 0;
+    EXPECT_EQ(bed.Describe(true), tiled) << "short form";
+
+    const std::pair<uint32_t, uint32_t> kTilingWords[] = {
+        {0x7, 0xE00}, {0x8, 0x1}, {1 << 15 | 1 << 25, 0x100000}, {0xF00F0000, 0}, {0x1F00000, 0x1F000}};
+    for (const auto& [word, packed] : kTilingWords) {
+        const_cast<HwSurface&>(bed.Plane(1)).layoutWordA = word;
+        EXPECT_EQ(bed.Describe().chromaTiling, packed);
+    }
+
+    TargetBed wide("1", {.tileMode = 2}, sim::kChip130, "2048");
+    tiled = wide.Describe();
+    EXPECT_EQ(tiled.lumaPitch, 2048u);
+    EXPECT_EQ(tiled.chromaPitch, wide.Plane(1).pitch);
+}
+
+TEST(DecodeTarget, StacksFields) {
+    TargetBed bed("2");
+    const Words words = bed.Describe();
+    EXPECT_EQ(bed.target->GetFormat(), NV12Stacked);
+    EXPECT_EQ(words.stackedMark, 1u);
+    EXPECT_EQ(words.otherLumaOffset, bed.Plane(0, PlaneRole::BottomField).offset);
+    EXPECT_EQ(words.chromaOffset, bed.Plane(1, PlaneRole::TopField).offset);
+    EXPECT_EQ(words.otherChromaOffset, bed.Plane(1, PlaneRole::BottomField).offset);
+    EXPECT_GT(words.otherChromaOffset, words.chromaOffset);
+    EXPECT_GT(words.chromaOffset, words.otherLumaOffset);
+}
+
+TEST(DecodeTarget, DescribesScaledTargets) {
+    using sim::MessageView;
+    TargetBed plain;
+    WriteScaledTargetDescription(plain.environment, *plain.target, plain.message);
+    sim::PlaneFields planes = MessageView::Open(plain.message.Bytes())->ScaledTarget();
+    EXPECT_EQ(planes.lumaPitch, 2048u);
+    EXPECT_EQ(planes.chromaPitch, 1024u);
+    EXPECT_EQ(planes.chromaOffset, plain.Plane(1).offset);
+
+    // Fields are not stacked for a scaler.
+    TargetBed stacked("2");
+    WriteScaledTargetDescription(stacked.environment, *stacked.target, stacked.message);
+    EXPECT_EQ(stacked.target->GetFormat(), NV12);
+
+    TargetBed tiled("1");
+    WriteScaledTargetDescription(tiled.environment, *tiled.target, tiled.message);
+    EXPECT_EQ(tiled.target->GetFormat(), NV12Tiled);
+    planes = MessageView::Open(tiled.message.Bytes())->ScaledTarget();
+    EXPECT_EQ(planes.lumaPitch, 0u);
+    EXPECT_EQ(planes.chromaOffset, tiled.Plane(1).offset);
+}
+
+}  // namespace
+}  // namespace mmd
