@@ -11,9 +11,6 @@ namespace {
 
 using Field = DecodeMessage::Field;
 
-/// Tile modes as messages have them: of GPUs' usual tilings, and of the engine's own one.
-constexpr uint32_t kUsualTiling = 2, kEngineTiling = 3;
-
 const Settings& SettingsOf(const DecodeEnvironment& environment) {
     return environment.device.Adapter().GetSettings();
 }
@@ -82,8 +79,8 @@ TargetDescription Describe(const DecodeEnvironment& environment, VideoSurface& t
     }
     if (hasTiles) description.tileMode = caps.GetTileMode();
 
-    const bool countsDwords = (isTiled && description.tileMode == kEngineTiling) ||
-                              (isStacked && description.tileMode != kUsualTiling);
+    const bool countsDwords = (isTiled && description.tileMode == kEngineTiling.mode) ||
+                              (isStacked && description.tileMode != kPlainTiling.mode);
     const auto pitchOf = [&](const HwSurface& plane) {
         return countsDwords ? plane.GetPitchInFormat(HwFormat::R8G8B8A8) : plane.pitch;
     };
@@ -116,8 +113,8 @@ void WriteTargetDescription(const DecodeEnvironment& environment, VideoSurface& 
     ApplyTilingOverride(environment, target, false);
     TargetDescription description = Describe(environment, target);
     if (target.GetFormat() == SurfaceFormat::NV12Tiled) {
-        if (isShort && description.tileMode == kEngineTiling) description.chromaPitch = 0;
-        if (isShort && description.tileMode != kEngineTiling) description.tileInfo = 0;
+        if (isShort && description.tileMode == kEngineTiling.mode) description.chromaPitch = 0;
+        if (isShort && description.tileMode != kEngineTiling.mode) description.tileInfo = 0;
         ApplyPitchOverride(environment, description);
     }
     message.Set(Field::LumaPitch, description.lumaPitch);
@@ -140,7 +137,7 @@ void WriteScaledTargetDescription(const DecodeEnvironment& environment, VideoSur
     if (target.GetFormat() == SurfaceFormat::NV12Stacked) return;  // the engine cannot scale into it
     TargetDescription description = Describe(environment, target);
     if (target.GetFormat() == SurfaceFormat::NV12Tiled) {
-        if (description.tileMode == kEngineTiling) description.lumaPitch = description.chromaPitch = 0;
+        if (description.tileMode == kEngineTiling.mode) description.lumaPitch = description.chromaPitch = 0;
         ApplyPitchOverride(environment, description);
     }
     message.Set(Field::ScaledTarget,

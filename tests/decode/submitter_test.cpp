@@ -4,11 +4,10 @@
 #include <map>
 #include <vector>
 
-#include "decode/decode_bed.h"
 #include "decode/decode_message.h"
 #include "decode/decode_submitter.h"
-#include "module/adapter_core.h"
-#include "module/adapter_info.h"
+#include "decode/decode_target.h"
+#include "decode/submission_bed.h"
 #include "simulator/gpu/engines/streams.h"
 #include "simulator/gpu/engines/test_picture.h"
 #include "simulator/gpu/engines/video_engine.h"
@@ -22,59 +21,25 @@ using sim::Callback;
 using sim::EngineBuffer;
 using sim::TestPicture;
 
-/// A GPU, and how its engine is driven.
-struct Gpu {
-    sim::Chip chip;
-    DecodeFeatures features{};
-    uint32_t commandAlignment = 16;
-};
-
-constexpr DecodeFeatures kNewEngine{ItemMessage, SecondEngine};
-const Gpu kGpus[] = {
-    {sim::kChip110, {EndsJobs}, 0},
-    {sim::kChip120, {EndsJobs}, 0},
-    {sim::kChip125, {EndsJobs}, 0},
-    {sim::kChip130},
-    {sim::kChip135},
-    {sim::kChip141},
-    {sim::kChip142, kNewEngine},
-    {sim::ChipFor(142, 145), {ItemMessage, SecondEngine, ShortPrefix}},
-    {sim::kChip143, {ItemMessage, SecondEngine, ShortPrefix}},
-    {sim::ChipFor(143, 50), {ItemMessage, SecondEngine, ShortPrefix, BufferTable, ArrayOfTextures}},
-    {sim::kChip146, {ItemMessage, SecondEngine, ShortPrefix, BufferTable, ArrayOfTextures}},
+constexpr sim::Chip kChips[] = {
+    sim::kChip110, sim::kChip120, sim::kChip125, sim::ChipFor(130, 0),   sim::kChip130, sim::kChip135,
+    sim::kChip141, sim::kChip142, sim::kChip143, sim::ChipFor(142, 145), sim::kChip146, sim::ChipFor(143, 50),
 };
 
 /// A stream of made-up pictures.
-struct Stream : DecodeBed {
-    static constexpr uint32_t kWidth = 320, kHeight = 240;
-
-    explicit Stream(const Gpu& gpu = {sim::kChip130}, const DecodeConfig& settings = {})
-        : DecodeBed({.features = gpu.features, .commandAlignment = gpu.commandAlignment}, settings,
-                    {.chip = gpu.chip}),
-          message(gpu.features.Has(ItemMessage) ? DecodeMessage::Form::Items : DecodeMessage::Form::Block,
-                  EngineCodec::Mpeg4, {DecodeMessage::Record::Picture}) {
+struct Stream : SubmissionBed {
+    explicit Stream(const sim::Chip& chip = sim::kChip130, const DecodeConfig& settings = {})
+        : SubmissionBed({.chip = chip}, settings) {
         for (const DecodeBuffer buffer :
              {DecodeBuffer::Message, DecodeBuffer::Bitstream, DecodeBuffer::Feedback}) {
-            Add(buffer, SurfaceFormat::X8, 1024, 8);
+            AddBytes(buffer);
         }
+        AddPicture(DecodeBuffer::Target);
     }
     ~Stream() { submitter.Release(); }
 
-    VideoSurface& Add(DecodeBuffer role, SurfaceFormat format = SurfaceFormat::NV12, uint32_t width = kWidth,
-                      uint32_t height = kHeight) {
-        OwnedSurface& surface = surfaces[static_cast<size_t>(role)];
-        EXPECT_EQ(CreateSurface(environment.device, surface, width, height, format,
-                                {.heapType = HeapType::Visible}),
-                  Status::Ok);
-        submission[role] = surface.get();
-        return *surface;
-    }
-    static void Fill(VideoSurface& buffer, std::span<const std::byte> data) {
-        ASSERT_EQ(buffer.Lock(0), Status::Ok);
-        std::ranges::copy(data, buffer.MainPlane()->cpuAddress);
-        buffer.Unlock();
-    }
-    std::span<const std::byte> Look(const VideoSurface& surface) { return dx9.View(HandleOf(surface)).bytes; }
+    VideoSurface& Target() { return *submission[DecodeBuffer::Target]; }
+    Status Submit() { return submitter.Submit(submission, true); }
 
     /// Opens the engine's stream.
     Status Open() {
@@ -83,32 +48,29 @@ struct Stream : DecodeBed {
         message.SetStreamHandle(handle);
         std::vector<std::byte> create(message.BufferBytes());
         message.WriteCreate(create, {.codec = EngineCodec::Mpeg4, .width = kWidth, .height = kHeight});
-        Fill(*submission[DecodeBuffer::Message], create);
+        Fill(DecodeBuffer::Message, create);
         DecodeSubmission opening;
         opening[DecodeBuffer::Message] = submission[DecodeBuffer::Message];
         return submitter.Submit(opening, false);
     }
-    void PreparePicture(uint32_t number, std::span<const std::byte> bitstream) {
+    void PreparePicture(uint32_t number, std::span<const std::byte> bitstream = {}) {
         using Field = DecodeMessage::Field;
-        const VideoSurface& target = Add(DecodeBuffer::Target);
-        const SurfaceView& planes = *submission[DecodeBuffer::Target]->GetPlane(PlaneRole::Frame);
         message.Set(Field::FeedbackNumber, number);
         message.Set(Field::Codec, static_cast<uint32_t>(EngineCodec::Mpeg4));
-        message.Set(Field::Width, target.GetWidth());
-        message.Set(Field::Height, target.GetHeight());
+        message.Set(Field::Width, kWidth);
+        message.Set(Field::Height, kHeight);
         message.Set(Field::BitstreamBytes, static_cast<uint32_t>(bitstream.size()));
-        message.Set(Field::LumaPitch, planes.GetPlaneResource(0)->pitch);
-        message.Set(Field::ChromaPitch, planes.GetPlaneResource(1)->pitch);
-        message.Set(Field::ChromaOffset, static_cast<uint32_t>(planes.GetPlaneResource(1)->offset));
-        Fill(*submission[DecodeBuffer::Message], message.Bytes());
-        Fill(*submission[DecodeBuffer::Bitstream], bitstream);
+        WriteTargetDescription(environment, Target(), false, message);
+        Fill(DecodeBuffer::Message, message.Bytes());
+        Fill(DecodeBuffer::Bitstream, bitstream);
         constexpr uint32_t kFeedbackBytes = 2048;
-        Fill(*submission[DecodeBuffer::Feedback], std::as_bytes(std::span(&kFeedbackBytes, 1)));
+        Fill(DecodeBuffer::Feedback, std::as_bytes(std::span(&kFeedbackBytes, 1)));
     }
 
-    std::array<OwnedSurface, kDecodeBufferCount> surfaces;
-    DecodeSubmission submission;
-    DecodeMessage message;
+    const bool hasItems = environment.caps.Has(ItemMessage);
+    DecodeMessage message{hasItems ? DecodeMessage::Form::Items : DecodeMessage::Form::Block,
+                          EngineCodec::Mpeg4,
+                          {DecodeMessage::Record::Picture}};
     DecodeSubmitter submitter{environment};
 };
 
@@ -125,20 +87,20 @@ private:
     std::map<uint32_t, uint64_t>& addresses_;
 };
 
-class EveryGpu : public testing::TestWithParam<Gpu> {};
+class EveryGpu : public testing::TestWithParam<sim::Chip> {};
 
 TEST_P(EveryGpu, DecodesPictures) {
     Stream stream(GetParam());
     ASSERT_EQ(stream.Open(), Status::Ok);
     const std::vector<std::byte> bitstream(300, std::byte{0x5A});
     stream.PreparePicture(77, bitstream);
-    ASSERT_EQ(stream.submitter.Submit(stream.submission, true), Status::Ok);
+    ASSERT_EQ(stream.Submit(), Status::Ok);
 
     const auto feedback = stream.Look(*stream.submission[DecodeBuffer::Feedback]);
     EXPECT_EQ(sim::ReadU32(feedback, 4), 77u);
-    VideoSurface& target = *stream.submission[DecodeBuffer::Target];
     const TestPicture expected{static_cast<uint8_t>(EngineCodec::Mpeg4), 77, sim::Crc32(bitstream)};
-    EXPECT_EQ(TestPicture::Read(stream.Look(target), target.MainPlane()->pitch, Stream::kWidth), expected);
+    const uint32_t pitch = stream.Target().MainPlane()->pitch;
+    EXPECT_EQ(TestPicture::Read(stream.Look(stream.Target()), pitch, Stream::kWidth), expected);
 }
 
 TEST_P(EveryGpu, FindsEveryBuffer) {
@@ -164,62 +126,63 @@ TEST_P(EveryGpu, FindsEveryBuffer) {
     std::map<uint32_t, uint64_t> found, expected;
     stream.bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<Listener>(found));
     ASSERT_EQ(stream.Open(), Status::Ok);
-    for (const auto& [use, buffer] : kUses) expected[use] = stream.Add(buffer).MainPlane()->GetGpuAddress();
+    for (const auto& [use, buffer] : kUses) {
+        expected[use] = stream.AddPicture(buffer).MainPlane()->GetGpuAddress();
+    }
     stream.submission.bitstreamOffset = 0x140;
     stream.submission.externalOffset = 0x80;
     expected[EngineBuffer::Bitstream] += 0x140;
     expected[1027] += 0x80;
     OwnedSurface reference;
-    ASSERT_EQ(CreateSurface(stream.environment.device, reference, 64, 64, SurfaceFormat::NV12), Status::Ok);
+    ASSERT_EQ(CreateSurface(stream.device, reference, 64, 64, SurfaceFormat::NV12), Status::Ok);
     stream.submission.internalTargets[0] = reference.get();
 
-    ASSERT_EQ(stream.submitter.Submit(stream.submission, true), Status::Ok);
-    const DecodeFeatures& features = GetParam().features;
-    if (features.Has(BufferTable)) expected.erase(515);  // the table has no place for it
-    if (features.Has(EndsJobs)) expected[EngineBuffer::EndOfJob] = 0;
+    ASSERT_EQ(stream.Submit(), Status::Ok);
+    const DecodeCaps& caps = stream.environment.caps;
+    if (caps.Has(BufferTable)) expected.erase(515);  // the table has no place for it
+    const size_t named = expected.size() + caps.Has(ArrayOfTextures);
+    if (caps.Has(EndsJobs)) expected[EngineBuffer::EndOfJob] = 0;
     EXPECT_EQ(found, expected);
 
     const sim::SentWork& work = stream.bed.journal.submissions.back();
-    EXPECT_EQ(work.references.size(),
-              expected.size() + features.Has(ArrayOfTextures) - features.Has(EndsJobs));
-    if (!features.Has(BufferTable) && GetParam().commandAlignment != 0) {
-        EXPECT_EQ(work.dwords.size() % GetParam().commandAlignment, 0u);
+    EXPECT_EQ(work.references.size(), named);
+    if (caps.GetCommandAlignment() != 0 && !caps.Has(BufferTable)) {
+        EXPECT_EQ(work.dwords.size() % caps.GetCommandAlignment(), 0u);
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, EveryGpu, testing::ValuesIn(kGpus), [](const auto& gpu) {
-    return std::to_string(gpu.param.chip.family) + "r" + std::to_string(gpu.param.chip.revision);
+INSTANTIATE_TEST_SUITE_P(, EveryGpu, testing::ValuesIn(kChips), [](const auto& gpu) {
+    return std::to_string(gpu.param.family) + "r" + std::to_string(gpu.param.revision);
 });
 
 TEST(DecodeSubmitter, RefusesWhatTheEngineCannotTake) {
     Stream stream;
-    EXPECT_EQ(stream.submitter.Submit(stream.submission, true), Status::Failed) << "no stream";
+    EXPECT_EQ(stream.Submit(), Status::Failed) << "no stream";
     ASSERT_EQ(stream.Open(), Status::Ok);
-    stream.PreparePicture(1, {});
-    const auto submit = [&] { return stream.submitter.Submit(stream.submission, true); };
+    stream.PreparePicture(1);
     const size_t sent = stream.bed.journal.submissions.size();
 
-    VideoSurface& target = *stream.submission[DecodeBuffer::Target];
+    VideoSurface& target = stream.Target();
     ASSERT_EQ(target.Lock(0), Status::Ok);
-    EXPECT_EQ(submit(), Status::Failed) << "the CPU has the target";
+    EXPECT_EQ(stream.Submit(), Status::Failed) << "the CPU has the target";
     target.Unlock();
     stream.bed.faults.Fail(Callback::AcquireCommandBuffer);
-    EXPECT_EQ(submit(), Status::Failed) << "no room for commands";
+    EXPECT_EQ(stream.Submit(), Status::Failed) << "no room for commands";
     EXPECT_EQ(stream.bed.journal.submissions.size(), sent);
-    EXPECT_EQ(submit(), Status::Ok);
+    EXPECT_EQ(stream.Submit(), Status::Ok);
 }
 
 TEST(DecodeSubmitter, NotesDecodedTargets) {
     Stream stream;
     EXPECT_EQ(stream.submitter.SetExternalTarget(true), Status::Failed) << "no stream";
     ASSERT_EQ(stream.Open(), Status::Ok);
-    stream.PreparePicture(1, {});
-    VideoSurface& target = *stream.submission[DecodeBuffer::Target];
+    stream.PreparePicture(1);
+    VideoSurface& target = stream.Target();
     std::array<std::byte, 24> record;
     record.fill(std::byte{9});
     target.Blobs().SetBlob(0, record);
     const auto expect = [&](int decoded, int external, bool accessible) {
-        ASSERT_EQ(stream.submitter.Submit(stream.submission, true), Status::Ok);
+        ASSERT_EQ(stream.Submit(), Status::Ok);
         record[0] = std::byte(decoded);
         record[1] = std::byte(external);
         EXPECT_TRUE(std::ranges::equal(target.Blobs().Blob(0), record));
@@ -234,22 +197,22 @@ TEST(DecodeSubmitter, NotesDecodedTargets) {
 }
 
 TEST(DecodeSubmitter, DropsCommandsWhenTold) {
-    Stream stream({sim::kChip130}, {.tossPoints = DecodeConfig::kSendCommands});
+    Stream stream(sim::kChip130, {.tossPoints = DecodeConfig::kSendCommands});
     ASSERT_EQ(stream.Open(), Status::Ok);
-    stream.PreparePicture(1, {});
+    stream.PreparePicture(1);
     stream.submitter.SetMarkDecoded(true);
-    EXPECT_EQ(stream.submitter.Submit(stream.submission, true), Status::Ok);
+    EXPECT_EQ(stream.Submit(), Status::Ok);
     EXPECT_TRUE(stream.bed.journal.submissions.empty());
-    EXPECT_EQ(stream.submission[DecodeBuffer::Target]->Blobs().Blob(0)[0], std::byte{1});
+    EXPECT_EQ(stream.Target().Blobs().Blob(0)[0], std::byte{1});
 }
 
 TEST(DecodeSubmitter, AllocatesNothingForAPicture) {
     Stream stream;
     ASSERT_EQ(stream.Open(), Status::Ok);
-    stream.PreparePicture(1, {});
-    ASSERT_EQ(stream.submitter.Submit(stream.submission, true), Status::Ok);
+    stream.PreparePicture(1);
+    ASSERT_EQ(stream.Submit(), Status::Ok);
     const size_t before = CountedAllocations();
-    ASSERT_EQ(stream.submitter.Submit(stream.submission, true), Status::Ok);
+    ASSERT_EQ(stream.Submit(), Status::Ok);
     EXPECT_EQ(CountedAllocations(), before);
 }
 

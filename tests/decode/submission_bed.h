@@ -1,0 +1,57 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <gtest/gtest.h>
+#include <span>
+
+#include "decode/decode_caps.h"
+#include "decode/decode_config.h"
+#include "decode/decode_environment.h"
+#include "decode/decode_submission.h"
+#include "gpu/dx9_surface.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd {
+
+/// A device whose engines take hand-made submissions.
+struct SubmissionBed {
+    explicit SubmissionBed(const sim::HostDescription& description = {}, const DecodeConfig& settings = {})
+        : bed(description), config(settings) {}
+
+    /// A buffer for the submission that both the CPU and the engine reach.
+    VideoSurface& Add(DecodeBuffer role, SurfaceFormat format, uint32_t width, uint32_t height) {
+        OwnedSurface& surface = surfaces[static_cast<size_t>(role)];
+        EXPECT_EQ(CreateSurface(device, surface, width, height, format, {.heapType = HeapType::Visible}),
+                  Status::Ok);
+        submission[role] = surface.get();
+        return *surface;
+    }
+    VideoSurface& AddBytes(DecodeBuffer role) { return Add(role, SurfaceFormat::X8, 1024, 8); }
+    VideoSurface& AddPicture(DecodeBuffer role) { return Add(role, SurfaceFormat::NV12, kWidth, kHeight); }
+
+    void Fill(DecodeBuffer role, std::span<const std::byte> data, size_t start = 0) {
+        VideoSurface& surface = *submission[role];
+        ASSERT_EQ(surface.Lock(0), Status::Ok);
+        std::ranges::copy(data, surface.MainPlane()->cpuAddress + start);
+        surface.Unlock();
+    }
+    std::span<const std::byte> Look(const VideoSurface& surface) {
+        const auto& own = static_cast<const Dx9VideoSurface&>(surface);
+        return dx9.View({own.Resource(), own.Subresource()}).bytes;
+    }
+
+    static constexpr uint32_t kWidth = 320, kHeight = 240;
+
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    MmdDeviceBase& device = *dx9.Library();
+    DecodeConfig config;
+    DecodeEnvironment environment{device, device.Adapter().GetDecodeCaps(), config};
+    std::array<OwnedSurface, kDecodeBufferCount> surfaces;
+    DecodeSubmission submission;
+};
+
+}  // namespace mmd
