@@ -25,6 +25,7 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kInvalidCall = 0x8876086C;
+
 /// Where the diagnostic writers put their files.
 void ChooseLogFolder(LogFolder& folder, const Settings& settings) {
     if (settings.GetValue(Setting::LoggerTempFolderUsage) == 1) {

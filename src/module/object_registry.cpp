@@ -49,9 +49,17 @@ void ObjectRegistry::Unregister(TrackedObject* owner, MmdDeviceBase* device, Not
 }
 
 void ObjectRegistry::Publish(RegistryNotice& notice) {
-    const std::scoped_lock lock(lock_);
+    std::unique_lock lock(lock_);
+    const std::vector<Registration>* receivers = &registrations_[static_cast<uint32_t>(notice.kind)];
+    std::vector<Registration> devices;
+    if (notice.kind == NoticeKind::Device) {
+        // A device may wait here for whoever holds its lock, who needs the registry to give it back.
+        devices = *receivers;
+        receivers = &devices;
+        lock.unlock();
+    }
     MmdDeviceBase* const concerned = notice.device;
-    for (const Registration& registration : registrations_[static_cast<uint32_t>(notice.kind)]) {
+    for (const Registration& registration : *receivers) {
         if (concerned && registration.device != concerned) continue;
         notice.device = registration.device;
         registration.owner->OnRegistryNotification(notice);
