@@ -1,0 +1,73 @@
+#include "decode/scaler_coefficients.h"
+
+#include <algorithm>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <numeric>
+
+namespace mmd {
+namespace {
+
+using Taps = std::array<int, 8>;
+
+constexpr size_t kRowBytes = 256, kHorizontal = 16;
+
+/// `direction` is 0 for the filters of columns.
+Taps ReadTaps(const ScalerCoefficients& coefficients, size_t row, size_t direction) {
+    std::array<uint16_t, 8> words;
+    std::memcpy(words.data(), &coefficients.Bytes()[row * kRowBytes + direction], sizeof words);
+    Taps taps;
+    std::ranges::transform(words, taps.begin(), [](int word) { return word < 2048 ? word : word - 4096; });
+    return taps;
+}
+
+TEST(ScalerCoefficients, FiltersByRatio) {
+    struct Case {
+        uint32_t width;
+        Taps between0, between5, between8;  // on a sample, five sixteenths and half a sample behind it
+    };
+    const Case cases[] = {
+        {500,
+         {1, -32, -1, 291, 510, 291, -1, -32},
+         {-3, -43, 65, 396, 484, 180, -36, -16},
+         {-8, -43, 119, 447, 447, 119, -43, -8}},
+        {950,
+         {0, 11, -23, 34, 983, 34, -23, 11},
+         {-7, 48, -130, 393, 836, -152, 50, -11},
+         {-11, 59, -167, 633, 633, -167, 59, -11}},
+    };
+    for (const Case& test : cases) {
+        ScalerCoefficients coefficients;
+        ASSERT_EQ(coefficients.Build({1000, 800}, {test.width, 400}), Status::Ok);
+        EXPECT_EQ(ReadTaps(coefficients, 0, kHorizontal), test.between0) << test.width;
+        EXPECT_EQ(ReadTaps(coefficients, 11, kHorizontal), test.between5) << test.width;
+        EXPECT_EQ(ReadTaps(coefficients, 16, kHorizontal), test.between8) << test.width;
+        EXPECT_EQ(ReadTaps(coefficients, 10, 0), cases[0].between5) << "columns have a ratio of their own";
+    }
+}
+
+TEST(ScalerCoefficients, KeepBrightnessAtAnyRatio) {
+    for (uint32_t width = 80; width <= 1000; ++width) {
+        ScalerCoefficients coefficients;
+        ASSERT_EQ(coefficients.Build({1000, 1000}, {width, 1000}), Status::Ok);
+        for (size_t row = 0; row < 18; ++row) {
+            const Taps taps = ReadTaps(coefficients, row, kHorizontal);
+            const int sum = std::accumulate(taps.begin(), taps.end(), 0);
+            ASSERT_GE(sum, 1024) << width;
+            ASSERT_LE(sum, 1024 + 8) << width;
+        }
+    }
+}
+
+TEST(ScalerCoefficients, NeverEnlarge) {
+    ScalerCoefficients coefficients;
+    ASSERT_EQ(coefficients.Build({1920, 1080}, {960, 540}), Status::Ok);
+    const Taps before = ReadTaps(coefficients, 0, 0);
+    for (const auto& [width, height] : {std::pair{1921u, 540u}, {960u, 1081u}, {0u, 540u}, {960u, 0u}}) {
+        EXPECT_EQ(coefficients.Build({1920, 1080}, {width, height}), Status::NotSupported);
+    }
+    EXPECT_EQ(ReadTaps(coefficients, 0, 0), before);
+}
+
+}  // namespace
+}  // namespace mmd
