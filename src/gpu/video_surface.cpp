@@ -15,8 +15,18 @@
 namespace mmd {
 namespace {
 
-/// Between a surface and its copy for the CPU. That takes an engine of the render core.
-Status CopyWhole(VideoSurface& /*destination*/, VideoSurface& /*source*/) { return Status::Failed; }
+SurfaceRect WholeOf(const VideoSurface& surface) {
+    return {.right = static_cast<float>(surface.GetWidth()),
+            .bottom = static_cast<float>(surface.GetHeight())};
+}
+
+/// The host copies packed pixels. Two planes take an engine of the render core.
+Status CopyWhole(VideoSurface& destination, VideoSurface& source) {
+    if (IsTwoPlane420(source.GetFormat())) return Status::Failed;
+    MmdDeviceBase& device = source.Device();
+    device.MainWriter()->SubmitAndTime();
+    return device.GetBlitModule().HostBlt(destination, source, WholeOf(destination), WholeOf(source));
+}
 
 /// Other engines keep off the surface while this exists.
 class SharedUse {

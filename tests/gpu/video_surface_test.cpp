@@ -198,5 +198,77 @@ TEST(VideoSurface, CountsItsMemory) {
     EXPECT_EQ(counters(), Counters{});
 }
 
+/// Pictures in a layout of the GPU's own reach the host's applications as copies.
+class SurfaceCopy : public testing::Test {
+protected:
+    SurfaceCopy() { surface_.SetGpuAccessible(true); }
+
+    std::byte& FirstByte() { return bed_.dx9.View(handle_).bytes[0]; }
+    std::byte* Lock(uint32_t flags = 0) {
+        HostLockArguments lock{.flags = flags};
+        const uint32_t result = bed_.bed.Entries().LockSurface(&bed_.device, &surface_, &lock);
+        EXPECT_EQ(result, lock.data ? 0 : 0x80004005);
+        EXPECT_EQ(lock.pitch, lock.data ? 256u : 0u);
+        return static_cast<std::byte*>(lock.data);
+    }
+    void Unlock() { EXPECT_EQ(bed_.bed.Entries().UnlockSurface(&bed_.device, &surface_, this), 0u); }
+
+    SurfaceBed bed_;
+    sim::SurfaceHandle handle_ = bed_.dx9.CreateSurface({.width = 64, .height = 8, .format = sim::kYuy2});
+    VideoSurface& surface_ = *Dx9VideoSurface::ResolveHostSurface(bed_.device, handle_.resource, 0);
+};
+
+TEST_F(SurfaceCopy, GoesBackWithTheLastUnlock) {
+    FirstByte() = std::byte{1};
+    std::byte* data = Lock(HostLockArguments::kReadOnly);
+    ASSERT_TRUE(data);
+    EXPECT_EQ(*data, std::byte{1});
+    EXPECT_EQ(Lock(), data);
+    *data = std::byte{2};
+    Unlock();
+    EXPECT_EQ(FirstByte(), std::byte{1});
+    Unlock();
+    EXPECT_EQ(FirstByte(), std::byte{2});
+    Unlock();
+
+    *Lock() = std::byte{3};
+    EXPECT_EQ(surface_.ReleaseAllocation(), Status::Ok);
+    EXPECT_EQ(FirstByte(), std::byte{3});
+    EXPECT_EQ(surface_.UnlockAllocation(), Status::Failed);
+    *Lock() = std::byte{4};
+    bed_.dx9.DestroySurface(handle_);
+}
+
+TEST_F(SurfaceCopy, IsTakenAnewAfterTheGpuHasWritten) {
+    FirstByte() = std::byte{1};
+    *Lock(HostLockArguments::kReadOnly) = std::byte{9};
+    Unlock();
+    EXPECT_EQ(FirstByte(), std::byte{1});
+    FirstByte() = std::byte{2};
+    surface_.ClearPendingFlag(VideoSurface::kReadUse);
+    EXPECT_EQ(*Lock(HostLockArguments::kReadOnly), std::byte{9});
+    Unlock();
+    surface_.ClearPendingFlag(VideoSurface::kWriteUse);
+    EXPECT_EQ(*Lock(HostLockArguments::kReadOnly), std::byte{2});
+    Unlock();
+}
+
+TEST_F(SurfaceCopy, IsRefusedAsAWhole) {
+    for (const Callback refused : {Callback::CreateResource, Callback::Blt, Callback::LockAllocation}) {
+        bed_.bed.faults.Fail(refused);
+        EXPECT_FALSE(Lock());
+        Unlock();
+    }
+    EXPECT_TRUE(Lock());
+    Unlock();
+    surface_.SetGpuAccessible(false);
+    EXPECT_FALSE(Lock());
+    // Two planes take an engine of the render core.
+    VideoSurface& picture = *bed_.Create({.width = 64, .height = 8});
+    std::byte* data = nullptr;
+    uint32_t pitch = 0;
+    EXPECT_EQ(picture.LockAllocation(0, data, pitch), Status::Failed);
+}
+
 }  // namespace
 }  // namespace mmd
