@@ -52,7 +52,7 @@ SurfaceRect HwSurface::ScaleRectToFormatWidth(const SurfaceRect& rect, HwFormat 
 
 bool HwSurface::IsRectDwordAligned(const SurfaceRect& rect) const {
     const auto isAligned = [&](float elements) {
-        return tileMode == 0 && swizzleMode == 0 && std::fmod(rect.left, elements) == 0 &&
+        return hostTileMode == 0 && hostSwizzleMode == 0 && std::fmod(rect.left, elements) == 0 &&
                std::fmod(rect.right - rect.left, elements) == 0;
     };
     switch (format) {

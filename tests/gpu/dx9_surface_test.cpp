@@ -116,6 +116,33 @@ TEST(Dx9Surface, PassesTheHostsWordsOn) {
               HostAllocationProperty::kPlain);
 }
 
+TEST(Dx9Surface, TakesTurnsWithOtherEngines) {
+    SurfaceBed bed;
+    Dx9VideoSurface& surface = *bed.Create({.width = 64, .height = 48});
+    const auto calls = [&] {
+        std::vector<Callback> made;
+        for (const sim::HostCall& call : bed.bed.journal.calls) made.push_back(call.callback);
+        bed.bed.journal.calls.clear();
+        return made;
+    };
+    surface.AddToResidency();
+    surface.RemoveFromResidency();
+    bed.bed.faults.Fail(Callback::CreateObject);
+    EXPECT_EQ(surface.EnsureAuxObject(), Status::Failed);
+    EXPECT_EQ(surface.EnsureAuxObject(), Status::Ok);
+    calls();
+    EXPECT_EQ(surface.EnsureAuxObject(), Status::Ok);
+    surface.RemoveFromResidency();
+    surface.AddToResidency();
+    EXPECT_THAT(calls(), IsEmpty());
+    surface.RemoveFromResidency();
+    surface.RemoveFromResidency();
+    EXPECT_THAT(calls(), ElementsAre(Callback::AcquireObject));
+    surface.AddToResidency();
+    surface.AddToResidency();
+    EXPECT_THAT(calls(), ElementsAre(Callback::ReleaseObject));
+}
+
 /// A device that can show surfaces on an underlay and notes what it sends to the driver.
 struct UnderlayDevice : MmdDeviceBase {
     using MmdDeviceBase::MmdDeviceBase;

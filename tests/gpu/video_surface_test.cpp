@@ -173,6 +173,33 @@ TEST(VideoSurface, WaitsForTheGpuUnlessToldOtherwise) {
     surface.Unlock();
 }
 
+TEST(VideoSurface, KnowsThatItIsLinear) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        SurfaceBed bed({.chip = chip});
+        OwnedSurface bytes;
+        ASSERT_EQ(CreateSurface(bed.device, bytes, 64, 8, SurfaceFormat::X8), Status::Ok);
+        const HwSurface& luma = *bed.Create({.width = 64, .height = 8})->MainPlane();
+        for (const HwSurface* plane : {&luma, static_cast<const HwSurface*>(bytes->MainPlane())}) {
+            EXPECT_TRUE(plane->IsRectDwordAligned({.left = 4, .right = 12}));
+            EXPECT_FALSE(plane->IsRectDwordAligned({.left = 6, .right = 14}));
+        }
+    }
+}
+
+TEST(VideoSurface, KeepsRecordsOfOthers) {
+    SurfaceBlobSet blobs;
+    EXPECT_TRUE(blobs.Blob(3).empty());
+    const std::array<std::byte, 12> first{std::byte{1}};
+    const std::array<std::byte, 20> second{std::byte{2}};
+    EXPECT_TRUE(blobs.SetBlob(3, first));
+    EXPECT_TRUE(blobs.SetBlob(3, second));
+    EXPECT_EQ(blobs.Blob(3).size(), 12u);
+    EXPECT_EQ(blobs.Blob(3)[0], std::byte{2});
+    EXPECT_FALSE(blobs.SetBlob(3, std::span(first).first(11)));
+    EXPECT_FALSE(blobs.SetBlob(10, second));
+    EXPECT_TRUE(blobs.Blob(10).empty());
+}
+
 TEST(VideoSurface, CountsItsMemory) {
     SurfaceBed bed;
     const SurfaceMemoryStats& stats = bed.device.GetResourceModule().Stats();
