@@ -186,8 +186,7 @@ Status Dx9VideoSurface::SetupAllocation() {
         layout.chromaOffset = uint64_t{layout.pitch} * layout.height * 2 / 3;
     }
     const Status status = BuildPlaneDescriptors(layout);
-    setUp_ = status == Status::Ok;
-    if (!setUp_) TracePoint(TraceCategory::Surfaces);
+    if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
     return status;
 }
 

@@ -234,7 +234,8 @@ void VideoSurface::DestroyPlaneDescriptors() {
     for (SurfaceView& view : views_) {
         for (std::unique_ptr<HwSurface>& plane : view.planes_) plane.reset();
     }
-    setUp_ = false;
+    // The host knows its own layout again.
+    if (planesBuilt_) gpuAccessible_ = false;
     planesBuilt_ = false;
 }
 

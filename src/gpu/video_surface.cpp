@@ -1,7 +1,6 @@
 #include "gpu/video_surface.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
@@ -104,10 +103,10 @@ Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& 
         SetupAllocation();
     }
     if (backingUses_ == 0) {
-        if (!copyPending_) {
+        if (!isBackingFresh_) {
             const SharedUse use(*this);
             if (const Status status = CopyWhole(*backing_, *this); status != Status::Ok) return status;
-            copyPending_ = true;
+            isBackingFresh_ = true;
         }
         if (const Status status = backing_->Lock(flags); status != Status::Ok) {
             TracePoint(TraceCategory::Surfaces);
@@ -128,7 +127,7 @@ Status VideoSurface::UnlockAllocation() {
     if (--backingUses_ > 0) return Status::Ok;
     const Status status = backing_->Unlock();
     if (status != Status::Ok || backingReadOnly_) return status;
-    copyPending_ = false;
+    isBackingFresh_ = false;
     const SharedUse use(*this);
     const Status copied = CopyWhole(*this, *backing_);
     device_.MainWriter()->SubmitAndTime();
@@ -142,12 +141,12 @@ Status VideoSurface::ReleaseAllocation() {
         status = UnlockAllocation();
     }
     backing_.reset();
-    copyPending_ = false;
+    isBackingFresh_ = false;
     return status;
 }
 
 void VideoSurface::ClearPendingFlag(uint32_t uses) {
-    if (uses & kWriteUse) copyPending_ = false;
+    if (uses & kWriteUse) isBackingFresh_ = false;
 }
 
 bool VideoSurface::UsesUnderlays() const {

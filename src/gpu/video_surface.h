@@ -155,7 +155,6 @@ public:
     /// Learns from the host where the surface lies, and makes its planes. Needed before their first use, and
     /// after the host has moved the surface.
     virtual Status SetupAllocation() = 0;
-    bool IsSetUp() const { return setUp_; }
     /// The planes follow a layout that the library computed.
     bool HasPlaneDescriptors() const { return planesBuilt_; }
     void DestroyPlaneDescriptors();
@@ -232,7 +231,6 @@ protected:
     uint32_t height_;
     SurfaceFormat format_;
     HeapType heapType_ = HeapType::HostsChoice;
-    bool setUp_ = false;
     bool shared_ = false;
     bool decodes_ = false;
     bool locked_ = false;
@@ -260,7 +258,7 @@ private:
     OwnedSurface backing_;
     uint32_t backingUses_ = 0;
     bool backingReadOnly_ = false;
-    bool copyPending_ = false;  ///< the copy is up to date
+    bool isBackingFresh_ = false;  ///< it holds what the surface holds
     std::unique_ptr<UnderlayEventView> underlayEvents_;
 };
 

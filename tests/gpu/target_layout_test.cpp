@@ -35,7 +35,7 @@ TEST(TargetLayout, KeepsPlanesApartInsideTheirMemory) {
     struct Size {
         uint32_t width, height;
     };
-    constexpr Size kSizes[] = {{1920, 1080}, {2, 4}, {722, 480}, {4096, 2304}, {16384, 16}};
+    constexpr Size kSizes[] = {{1920, 1080}, {2, 4}, {722, 480}, {4096, 64}, {16384, 16}, {16, 16384}};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip135}) {
         for (const char* withoutLibrary : {"0", "1"}) {
             SurfaceBed bed(
@@ -48,6 +48,8 @@ TEST(TargetLayout, KeepsPlanesApartInsideTheirMemory) {
                                  std::to_string(height) + ' ' + std::string(GetSurfaceFormatName(format)));
                     ASSERT_EQ(ChangeFormat(surface, format), Status::Ok);
                     EXPECT_TRUE(surface.HasPlaneDescriptors());
+                    EXPECT_EQ(surface.GetPlane(PlaneRole::Frame) != nullptr, format == NV12Tiled);
+                    EXPECT_EQ(surface.GetPlane(PlaneRole::BottomField) != nullptr, format == NV12Stacked);
                     const std::vector<const HwSurface*> planes = PlanesOf(surface);
                     ASSERT_EQ(planes.size(), format == NV12Stacked ? 4u : 2u);
                     uint64_t offset = 0;
