@@ -322,7 +322,7 @@ TEST(HwSurface, RectanglesShrinkWithThePlane) {
     EXPECT_FALSE(luma.IsRectDwordAligned({8, 4, 22, 20}));
     EXPECT_TRUE(chroma.IsRectDwordAligned({6, 4, 22, 20}));
     HwSurface tiled = luma;
-    tiled.tileMode = 4;
+    tiled.hostTileMode = 4;
     EXPECT_FALSE(tiled.IsRectDwordAligned(rect));
 }
 
