@@ -108,7 +108,10 @@ TEST(TargetLayout, IsForPicturesThatTheHostMadeRoomFor) {
 
         VideoSurface& target = *bed.Create({.width = 64, .height = 48, .format = each.format});
         EXPECT_EQ(ChangeFormat(target, NV12Stacked), hasRoom ? Status::Ok : Status::Failed);
+        EXPECT_EQ(target.IsGpuAccessible(), hasRoom);
         EXPECT_EQ(ChangeFormat(target, NV12), Status::Ok);
+        EXPECT_EQ(target.MainPlane()->pitch, 256u);
+        EXPECT_FALSE(target.IsGpuAccessible());
     }
 }
 
