@@ -1,0 +1,227 @@
+#include "decode/h264_records.h"
+
+#include <algorithm>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <numeric>
+#include <vector>
+
+namespace mmd {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+template <typename Record>
+Bytes BytesOf(const Record& record) {
+    Bytes bytes(sizeof record);
+    std::memcpy(bytes.data(), &record, sizeof record);
+    return bytes;
+}
+
+template <typename Record>
+Record FromBytes(const Bytes& bytes) {
+    Record record;
+    EXPECT_EQ(bytes.size(), sizeof record);
+    std::memcpy(&record, bytes.data(), sizeof record);
+    return record;
+}
+
+Bytes Describe(const Bytes& host) {
+    H264PictureRecord record;
+    FillPictureRecord(FromBytes<HostH264Parameters>(host), record);
+    return BytesOf(record);
+}
+
+/// A byte of the application's record, and what it does to the engine's.
+struct Byte {
+    const char* name;
+    size_t hostByte;
+    uint8_t hostValue;
+    size_t byte;
+    uint8_t value;
+};
+
+TEST(H264Records, TellTheEngineWhatTheApplicationSays) {
+    const Byte cases[] = {
+        {"residual_colour_transform_flag", 6, 0x04, 8, 0x10},
+        {"chroma_format_idc", 6, 0x30, 16, 3},
+        {"constrained_intra_pred_flag", 6, 0x80, 12, 0x04},
+        {"MbaffFrameFlag", 6, 0x02, 8, 0x02},
+        {"MbaffFrameFlag of a field", 6, 0x03, 8, 0},
+        {"weighted_pred_flag", 7, 0x01, 12, 0x40},
+        {"weighted_bipred_idc", 7, 0x06, 12, 0x30},
+        {"frame_mbs_only_flag", 7, 0x10, 8, 0x04},
+        {"transform_8x8_mode_flag", 7, 0x20, 12, 0x01},
+        {"what only helps the host", 6, 0x48, 8, 0},
+        {"what only helps the host", 7, 0xC8, 8, 0},
+        {"bit_depth_luma_minus8", 8, 2, 17, 2},
+        {"bit_depth_chroma_minus8", 9, 3, 18, 3},
+        {"num_ref_frames", 5, 4, 22, 4},
+        {"CurrPic", 4, 0x85, 464, 5},
+        {"CurrFieldOrderCnt", 38, 7, 334, 7},
+        {"FieldOrderCntList", 167, 8, 463, 8},
+        {"pic_init_qs_minus26", 168, 0xFE, 25, 0xFE},
+        {"chroma_qp_index_offset", 169, 0xFD, 26, 0xFD},
+        {"second_chroma_qp_index_offset", 170, 0xFC, 27, 0xFC},
+        {"pic_init_qp_minus26", 172, 0xFB, 24, 0xFB},
+        {"num_ref_idx_l0_active_minus1", 173, 9, 30, 9},
+        {"num_ref_idx_l1_active_minus1", 174, 10, 31, 10},
+        {"a profile without its mark", 175, 0xFF, 0, 0},
+        {"FrameNumList", 207, 11, 325, 11},
+        {"UsedForReferenceFlags", 211, 12, 1123, 12},
+        {"NonExistingFrameFlags", 213, 13, 1117, 13},
+        {"frame_num", 215, 14, 261, 14},
+        {"log2_max_frame_num_minus4", 216, 12, 19, 12},
+        {"pic_order_cnt_type", 217, 2, 20, 2},
+        {"log2_max_pic_order_cnt_lsb_minus4", 218, 11, 21, 11},
+        {"delta_pic_order_always_zero_flag", 219, 1, 8, 0x08},
+        {"direct_8x8_inference_flag", 220, 1, 8, 0x01},
+        {"entropy_coding_mode_flag", 221, 1, 13, 0x01},
+        {"pic_order_present_flag", 222, 1, 12, 0x80},
+        {"num_slice_groups_minus1", 223, 7, 28, 7},
+        {"slice_group_map_type", 224, 6, 29, 6},
+        {"deblocking_filter_control_present_flag", 225, 1, 12, 0x08},
+        {"redundant_pic_cnt_present_flag", 226, 1, 12, 0x02},
+        {"options without their mark", 227, 0x7F, 8, 0},
+        {"options", 227, 0x83, 8, 0xE0},
+        {"slice_group_change_rate_minus1", 229, 15, 33, 15},
+    };
+    Bytes empty(sizeof(HostH264Parameters));
+    std::fill_n(&empty[16], 16, 0xFF);
+    const Bytes before = Describe(empty);
+    for (const Byte& test : cases) {
+        Bytes host = empty, expected = before;
+        host[test.hostByte] = test.hostValue;
+        expected[test.byte] = test.value;
+        EXPECT_EQ(Describe(host), expected) << test.name;
+    }
+}
+
+TEST(H264Records, ListReferences) {
+    Bytes host(sizeof(HostH264Parameters));
+    std::fill_n(&host[16], 16, 0xFF);
+    host[16] = 0x83;
+    host[18] = 0x7F;
+    host[176] = 0x21;
+    const Bytes record = Describe(host);
+    EXPECT_EQ(record[468], 2);
+    EXPECT_TRUE(std::equal(&host[16], &host[32], &record[472]));
+    EXPECT_EQ(Bytes(&record[264], &record[276]), (Bytes{0x21, 0, 0, 0x80, 0, 0, 0, 0x80, 0, 0, 0, 0}));
+}
+
+TEST(H264Records, NameProfiles) {
+    Bytes host(sizeof(HostH264Parameters));
+    host[227] = 0x80;
+    for (const auto& [index, code] : {std::pair{0, 0}, {1, 1}, {2, 2}, {3, 4}}) {
+        host[175] = static_cast<uint8_t>(index << 6 | 41);
+        EXPECT_EQ(Describe(host)[0], code);
+    }
+}
+
+/// Lists as the standard has them by default, in the order in which streams code them.
+HostH264Matrices DefaultLists() {
+    HostH264Matrices lists;
+    lists.lists4x4.fill({6, 13, 13, 20, 20, 20, 28, 28, 28, 28, 32, 32, 32, 37, 37, 42});
+    for (auto& list : lists.lists8x8) std::iota(list.begin(), list.end(), uint8_t{6});
+    return lists;
+}
+
+TEST(H264Records, SortScalingLists) {
+    const HostH264Matrices lists = DefaultLists();
+    const HostH264Matrices sorted = SortScalingLists(lists, false);
+    const std::array<uint8_t, 16> rows{6, 13, 20, 28, 13, 20, 28, 32, 20, 28, 32, 37, 28, 32, 37, 42};
+    for (const auto& list : sorted.lists4x4) EXPECT_EQ(list, rows);
+    EXPECT_EQ(sorted.lists8x8[1][8], 6 + 2);
+    EXPECT_EQ(sorted.lists8x8[1][7], 6 + 28);
+    EXPECT_EQ(sorted.lists8x8[1][62], 6 + 62);
+    EXPECT_EQ(BytesOf(SortScalingLists(sorted, false)), BytesOf(sorted)) << "they fall somewhere";
+
+    struct Case {
+        const char* name;
+        uint8_t& factor;
+        bool isTakenForRows;
+    };
+    HostH264Matrices changed = lists;
+    const Case cases[] = {{"the first 4x4 list", changed.lists4x4[0][15], true},
+                          {"the second 4x4 list", changed.lists4x4[1][1], true},
+                          {"a later 4x4 list", changed.lists4x4[2][1], false},
+                          {"the first 8x8 list", changed.lists8x8[0][63], true},
+                          {"the second 8x8 list", changed.lists8x8[1][63], true}};
+    for (const Case& test : cases) {
+        changed = lists;
+        test.factor = 5;
+        EXPECT_EQ(BytesOf(SortScalingLists(changed, false)) == BytesOf(changed), test.isTakenForRows)
+            << test.name;
+        EXPECT_NE(BytesOf(SortScalingLists(changed, true)), BytesOf(changed)) << test.name;
+    }
+}
+
+/// What follows byte 230 of the picture parameters of a stream with views.
+Bytes ViewsOf(uint8_t viewsMinus1, uint16_t current) {
+    Bytes host(sizeof(HostH264Views));
+    for (size_t i = 0; i < host.size(); ++i) host[i] = static_cast<uint8_t>(i * 7 + i / 256);
+    host[0] = viewsMinus1;
+    host[2375 - 230] = static_cast<uint8_t>(current);
+    host[2376 - 230] = static_cast<uint8_t>(current >> 8);
+    return host;
+}
+
+TEST(H264Records, DescribeTheCurrentView) {
+    const Bytes host = ViewsOf(1, 1);
+    const auto described = DescribeViews(FromBytes<HostH264Views>(host));
+    ASSERT_TRUE(described);
+    const auto at = [&](size_t byte) { return host[byte - 230]; };
+    Bytes expected(140);
+    expected[0] = 2;
+    expected[4] = at(231);
+    expected[5] = at(232);
+    expected[8] = expected[10] = 1;
+    size_t list = 12;
+    for (const size_t start : {263, 791, 1319, 1847}) {
+        constexpr size_t kView = 1, kReferences = 16, kBytesOfView = 32;
+        expected[list] = at(start + kView);
+        for (size_t i = 0; i < 4; ++i) {
+            expected[list + 2 + i] = at(start + kReferences + kBytesOfView * kView + i);
+        }
+        list += 32;
+    }
+    EXPECT_EQ(BytesOf(*described), expected);
+}
+
+TEST(H264Records, KeepToTheListsOfViews) {
+    const auto describe = [](uint8_t viewsMinus1, uint16_t current) {
+        return DescribeViews(FromBytes<HostH264Views>(ViewsOf(viewsMinus1, current)));
+    };
+    EXPECT_FALSE(describe(1, 2));
+    EXPECT_FALSE(describe(255, 16));
+    EXPECT_FALSE(describe(1, 0x100));
+    const auto all = describe(255, 15);
+    ASSERT_TRUE(all);
+    EXPECT_EQ(all->viewCount, 256U);
+    EXPECT_NE(all->references[3].views[14], 0);
+}
+
+TEST(H264Records, TellTheSizeOfFrames) {
+    struct Case {
+        uint32_t mbsWide, mbsHigh;
+        bool frameMbsOnly;
+        H264FrameSize current, expected;
+    };
+    const Case cases[] = {
+        {120, 68, true, {1920, 1080}, {1920, 1088}},  {120, 34, true, {1920, 1088}, {1920, 544}},
+        {120, 34, false, {1920, 1088}, {1920, 1088}}, {120, 34, false, {1920, 1080}, {1920, 1088}},
+        {120, 68, false, {1920, 1080}, {1920, 1088}}, {120, 51, false, {1920, 816}, {1920, 816}},
+        {45, 18, false, {1920, 1088}, {720, 576}},    {45, 36, false, {1920, 1088}, {720, 576}},
+    };
+    for (const Case& test : cases) {
+        HostH264Parameters host;
+        host.widthInMbsMinus1 = static_cast<uint16_t>(test.mbsWide - 1);
+        host.heightInMbsMinus1 = static_cast<uint16_t>(test.mbsHigh - 1);
+        host.flags.frameMbsOnly = test.frameMbsOnly;
+        const H264FrameSize size = GetFrameSize(host, test.current);
+        EXPECT_EQ(size, test.expected) << size.width << " x " << size.height;
+    }
+}
+
+}  // namespace
+}  // namespace mmd
