@@ -23,18 +23,18 @@ enum class DecodeFeature : uint8_t {
     SkipsDriverQuery,  ///< the kernel-mode driver is not asked whether it allows decoding
     StreamMark,        ///< the stream record ends with another word
     RefusesEmptyBitstream,
-    AuxiliaryOutput,  ///< applications may have pictures copied out of intermediate targets
-    ExtendedVc1,      ///< VC-1 with the configuration for extended streams
-    HevcMark,         ///< a bit in the HEVC record
-    LargeFeedback,    ///< feedback of 128 KiB
-    FilteredCopy,     ///< intermediate targets are enlarged with a filter
-    JpegEngine,       ///< Motion JPEG has an engine of its own
-    EndsJobs,         ///< each job ends with a command
-    ShortTargetDescription,
-    PhysicalAccess,  ///< buffers are asked for with `SurfaceRequest::kPhysicalAccess`
-    SizesTo256,      ///< sizes of the engine's memory are multiples of 256
-    WordCopies,      ///< the CPU fills GPU memory with aligned words only
-    ItemFeedback,    ///< feedback made of items; the next nine are its items
+    AuxiliaryOutput,         ///< applications may have pictures copied out of intermediate targets
+    ExtendedVc1,             ///< VC-1 with the configuration for extended streams
+    HevcMark,                ///< a bit in the HEVC record
+    LargeFeedback,           ///< feedback of 128 KiB
+    FilteredCopy,            ///< intermediate targets are enlarged with a filter
+    JpegEngine,              ///< Motion JPEG has an engine of its own
+    EndsJobs,                ///< each job ends with a command
+    ShortTargetDescription,  ///< of tiled targets, in which another copy of chroma follows the first
+    PhysicalAccess,          ///< buffers are asked for with `SurfaceRequest::kPhysicalAccess`
+    SizesTo256,              ///< sizes of the engine's memory are multiples of 256
+    WordCopies,              ///< the CPU fills GPU memory with aligned words only
+    ItemFeedback,            ///< feedback made of items; the next nine are its items
     FeedbackTimes,
     FeedbackItem9,
     FeedbackItem2,

@@ -1,5 +1,4 @@
-// What each GPU can decode and how its engines are driven, and what the adapter and the settings change of
-// it.
+// What each GPU can decode and how its engines are driven, and what the adapter and the settings change.
 
 #include <algorithm>
 #include <charconv>

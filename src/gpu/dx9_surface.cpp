@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "decode/decode_caps.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_layout_policy.h"
 #include "module/adapter_core.h"
@@ -36,7 +37,12 @@ enum HostQuery : uint32_t {
 };
 
 /// What the library tells the host about a surface's memory.
-enum HostAllocationFlags : uint32_t { kIsBuffer = 0x10, kHasLayout = 0x120, kPhysicalAccess = 0x800 };
+enum HostAllocationFlags : uint32_t {
+    kIsBuffer = 0x10,
+    kHasHeaps = 0x40,
+    kHasLayout = 0x120,
+    kPhysicalAccess = 0x800,
+};
 
 /// The host's memory pools: 1 for system memory, 5 for the host's choice.
 constexpr HeapType kHeapOfPool[] = {HeapType::HostsChoice, HeapType::System, HeapType::Video,
@@ -73,6 +79,14 @@ VideoSurface* Dx9VideoSurface::Create(MmdDeviceBase* device, const HostCreateArg
     }
     auto surface = std::make_unique<Dx9VideoSurface>(*device, *arguments, subresource, *allocation);
     allocation->format = arguments->format;
+    if (arguments->flags & HostCreateArguments::kDecodeTarget && arguments->resource != 0 &&
+        IsNv12OrP010(surface->format_)) {
+        const HeapType heapType = device->Adapter().GetDecodeCaps().Heaps().target;
+        const HeapPreference preference = device->GetHeapTypeModule().GetHeapPreference(heapType);
+        allocation->flags |= kHasHeaps;
+        allocation->heapCount = preference.count;
+        allocation->heaps = preference.heaps;
+    }
     if (surface->videoFormat_) allocation->flags |= kPhysicalAccess;
     TargetLayout layout;
     const SurfaceLayoutPolicy& policy = device->GetLayoutPolicy();

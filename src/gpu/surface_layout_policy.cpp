@@ -4,6 +4,7 @@
 #include <new>
 #include <utility>
 
+#include "decode/decode_caps.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -66,12 +67,12 @@ SurfaceAddressingCreateInput DescribeMemory(MmdDeviceBase& device) {
 }  // namespace
 
 DecodeTargetTraits DecodeTargetTraits::For(const AdapterCore& adapter) {
-    const AdapterInfo& info = adapter.Info();
-    uint32_t tiling = adapter.GetSettings().GetValue(Setting::HWWim_OverrideTiling);
-    if (tiling == Settings::kNotSet && info.UsesDefaultTiling()) tiling = 1;
-    return {.luma = HwFormat{info.GetDefaultLumaTileFormat()},
-            .chroma = HwFormat{info.GetDefaultChromaTileFormat()},
-            .isLaidOutHere = !info.GetHwFlag429() && (tiling == 1 || tiling == 2)};
+    const DecodeCaps& caps = adapter.GetDecodeCaps();
+    const auto tiling = caps.GetTilingOverride();
+    return {.luma = caps.GetLumaTileFormat(),
+            .chroma = caps.GetChromaTileFormat(),
+            .hasSecondChroma = caps.Has(DecodeFeature::ShortTargetDescription),
+            .isLaidOutHere = !adapter.Info().GetHwFlag429() && (tiling == 1u || tiling == 2u)};
 }
 
 Status SurfaceLayoutPolicy::Initialize() {

@@ -69,6 +69,29 @@ TEST(Dx9Surface, TellsTheHostWhatMemoryItNeeds) {
     }
 }
 
+TEST(Dx9Surface, PutsDecodeTargetsWhereTheDecoderWantsThem) {
+    struct Case {
+        sim::Chip chip;
+        uint32_t format;
+        std::vector<uint32_t> heaps;
+    };
+    const Case kCases[] = {
+        {sim::kChip110, sim::kNv12, {0}},
+        {sim::kChip130, sim::kP010, {1, 0}},
+        {sim::kChip146, sim::kNv12, {3, 2, 0}},
+        {sim::kChip146, sim::kYuy2, {}},
+    };
+    for (const Case& each : kCases) {
+        SurfaceBed bed({.chip = each.chip});
+        const HostCreateArguments arguments{
+            .format = each.format, .pool = 2, .resource = 1, .flags = HostCreateArguments::kDecodeTarget};
+        HostAllocationRecord record{.width = 64, .height = 48};
+        Dx9VideoSurface::Destroy(&bed.device, Dx9VideoSurface::Create(&bed.device, &arguments, 0, &record));
+        EXPECT_EQ(record.flags, each.heaps.empty() ? 0x800u : 0x840u);
+        EXPECT_EQ(std::vector(record.heaps.begin(), record.heaps.begin() + record.heapCount), each.heaps);
+    }
+}
+
 TEST(Dx9Surface, IsReplacedByTheOneThatItIsLinkedTo) {
     SurfaceBed bed;
     const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});

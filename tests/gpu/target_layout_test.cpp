@@ -127,5 +127,26 @@ TEST(TargetLayout, HasFixedAlignmentsWithoutTheLibrary) {
     EXPECT_EQ(bed.device.GetLayoutPolicy().ComputeNv12Layout(1920, ~0u, NV12Tiled, layout), Status::Failed);
 }
 
+TEST(TargetLayout, FollowsTheDecodeEngine) {
+    struct Case {
+        sim::Chip chip;
+        HwFormat luma;
+        bool hasSecondChroma;
+    };
+    const Case kCases[] = {
+        {sim::kChip130, HwFormat::TiledLuma, false},
+        {sim::ChipFor(135, 1), HwFormat::R8, true},
+        {sim::ChipFor(135, 2), HwFormat::R8, false},
+    };
+    for (const Case& each : kCases) {
+        SurfaceBed bed({.chip = each.chip});
+        TargetLayout layout;
+        ASSERT_EQ(bed.device.GetLayoutPolicy().ComputeNv12Layout(1920, 1080, NV12Tiled, layout), Status::Ok);
+        EXPECT_EQ(layout.luma.format, each.luma);
+        EXPECT_EQ(layout.hasSecondChroma, each.hasSecondChroma);
+        EXPECT_EQ(layout.size, layout.luma.size + layout.chroma.size * (each.hasSecondChroma ? 2 : 1));
+    }
+}
+
 }  // namespace
 }  // namespace mmd

@@ -1,0 +1,384 @@
+#include "decode/decode_caps.h"
+
+#include <gtest/gtest.h>
+
+#include "module/adapter_core.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd {
+namespace {
+
+using enum DecodeFeature;
+using TextSettings = std::vector<std::pair<std::string, std::string>>;
+
+/// The capabilities of an adapter with this GPU and these settings.
+class Adapter {
+public:
+    explicit Adapter(const sim::Chip& chip, const TextSettings& settings = {},
+                     void (*patch)(sim::Testbed&) = nullptr)
+        : bed_({.chip = chip, .settings = settings}) {
+        if (patch) patch(bed_);
+    }
+    const DecodeCaps* operator->() { return &Core().GetDecodeCaps(); }
+    AdapterCore& Core() {
+        if (!core_) core_ = bed_.OpenAdapter();
+        return *core_;
+    }
+
+private:
+    sim::Testbed bed_;
+    AdapterCore* core_ = nullptr;
+};
+
+constexpr uint32_t kPipeJpeg = 0x80000;
+
+TEST(DecodeCaps, EachGpuHasItsCodecsAndSizes) {
+    struct Size {
+        uint32_t width;
+        uint32_t height;
+    };
+    constexpr Size k2K{2048, 2048};
+    constexpr Size k4K{4096, 4096};
+    constexpr Size k8K{8192, 4352};
+    constexpr Size kJpeg{8192, 8192};
+    constexpr Size kOddJpeg{8096, 8096};
+    struct Case {
+        uint32_t family;
+        uint32_t revision;
+        uint32_t codecs;
+        Size h264, jpeg, hevc, vp9, av1;
+        uint32_t h264Bitstream;
+        uint32_t mpeg2Bitstream;
+    };
+    constexpr uint32_t kSmall = 1'843'200;
+    constexpr uint32_t kLarge = 7'077'888;
+    const Case cases[] = {
+        {110, 0, 0xF99F, k2K, k2K, k2K, k2K, k2K, kSmall, kSmall},
+        {110, 20, 0xFB9F, k2K, k2K, k2K, k2K, k2K, kSmall, kSmall},
+        {110, 69, 0xFB9F, k2K, k2K, k2K, k2K, k2K, kSmall, kSmall},
+        {120, 59, 0xFA9F, k2K, k2K, k2K, k2K, k2K, kSmall, kSmall},
+        {125, 161, 0xFB9F, k2K, k2K, k2K, k2K, k2K, kSmall, kSmall},
+        {130, 39, 0xFEBF, k4K, kOddJpeg, k4K, k2K, k2K, kLarge, kSmall},
+        {130, 40, 0x1FCBF, k4K, kJpeg, k4K, k2K, k2K, kLarge, kLarge},
+        {130, 80, 0x3FCBF, k4K, kJpeg, k4K, k2K, k2K, kLarge, kLarge},
+        {135, 32, 0x1FCBF, k4K, kOddJpeg, k4K, k2K, k2K, kLarge, kLarge},
+        {135, 33, 0x1FCBF, k4K, kOddJpeg, k4K, k2K, k2K, kLarge, kLarge},
+        {135, 97, 0x3FCBF, k4K, kOddJpeg, k4K, k2K, k2K, kLarge, kLarge},
+        {141, 49, 0x3FCBF, k4K, kJpeg, k4K, k2K, k2K, kLarge, kLarge},
+        {142, 130, 0x33FCBF, k4K, kJpeg, k4K, k4K, k2K, kLarge, kLarge},
+        {142, 145, 0x33DCAE, k4K, kJpeg, k8K, k8K, k2K, kLarge, kLarge},
+        {143, 208, 0x33FCBF, k4K, kJpeg, k8K, k8K, k2K, kLarge, kLarge},
+        {143, 192, 0x73DCAE, k4K, kJpeg, k8K, k8K, k8K, kLarge, 4 * kLarge},
+        {143, 191, 0x33DCA2, k4K, kJpeg, k8K, k8K, k8K, kLarge, 4 * kLarge},
+        {146, 1, 0x73DCA2, k4K, kJpeg, k8K, k8K, k8K, kLarge, 4 * kLarge},
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(testing::Message() << test.family << " revision " << test.revision);
+        Adapter caps(sim::ChipFor(test.family, test.revision));
+        EXPECT_EQ(caps->GetSupportedCodecs(), test.codecs | kPipeJpeg);
+
+        const std::pair<CodecFlag, Size> limits[] = {{CodecFlag::MotionJpeg, test.jpeg},
+                                                     {CodecFlag::HevcMain10, test.hevc},
+                                                     {CodecFlag::Vp9Profile2, test.vp9},
+                                                     {CodecFlag::Av1, test.av1},
+                                                     {CodecFlag::Mpeg4Vendor, k2K}};
+        for (const auto& [codec, size] : limits) {
+            EXPECT_TRUE(caps->IsSizeSupported(size.width, size.height, codec)) << CodecSet(codec);
+            EXPECT_FALSE(caps->IsSizeSupported(size.width + 1, 16, codec)) << CodecSet(codec);
+            EXPECT_FALSE(caps->IsSizeSupported(16, size.height + 1, codec)) << CodecSet(codec);
+        }
+        EXPECT_TRUE(caps->IsSizeSupported(test.h264.width, 1152, CodecFlag::H264Stereo));
+        EXPECT_FALSE(caps->IsSizeSupported(test.h264.width + 1, 1152, CodecFlag::H264Stereo));
+        EXPECT_FALSE(caps->IsSizeSupported(test.h264.width, test.h264.height, CodecFlag::H264))
+            << "too many macroblocks";
+
+        EXPECT_EQ(caps->GetBufferRequirements(CodecFlag::H264, 64, 64).All().back().size, test.h264Bitstream);
+        EXPECT_EQ(caps->GetBufferRequirements(CodecFlag::Mpeg2, 64, 64).All().back().size,
+                  test.mpeg2Bitstream);
+    }
+}
+
+/// The heaps as the host's lists know them: bitstream, references, message, feedback, targets, codecs' own.
+std::string HeapsOf(const DecodeCaps& caps) {
+    const DecodeHeaps& heaps = caps.Heaps();
+    std::string text;
+    for (const HeapType heap : {heaps.bitstream, heaps.references, heaps.message, heaps.feedback,
+                                heaps.target, heaps.codecBuffer}) {
+        text += std::to_string(static_cast<uint32_t>(heap));
+    }
+    return text;
+}
+
+TEST(DecodeCaps, BuffersLieWhereTheGpuWantsThem) {
+    struct Case {
+        sim::Chip chip;
+        const char* heaps;
+        void (*patch)(sim::Testbed&) = nullptr;
+        TextSettings settings{};
+    };
+    const Case cases[] = {
+        {sim::kChip110, "222222"},
+        {sim::kChip125, "262226"},
+        {sim::kChip120, "232223"},
+        {sim::ChipFor(130, 0), "232233"},
+        {sim::kChip130, "538833"},
+        {sim::kChip135, "888888"},
+        {sim::kChip142, "862865"},
+        {sim::kChip146, "888888"},
+        {sim::kChip130, "238833", [](sim::Testbed& bed) { bed.recordB.Put(0x208, 1u); }},
+        {sim::kChip142, "865865", [](sim::Testbed& bed) { bed.recordB.Put(0x208, 2u); }},
+        {sim::ChipFor(142, 145), "888888", [](sim::Testbed& bed) { bed.recordB.Put(0x3030, 4u); }},
+        {sim::kChip143,
+         "532865",
+         nullptr,
+         {{"HWWim_BitstreamMemoryRegion", "5"},
+          {"HWWim_DPBMemoryRegion", "3"},
+          {"HWWim_DecodeTargetMemoryRegion", "6"}}},
+    };
+    for (const Case& test : cases) {
+        Adapter caps(test.chip, test.settings, test.patch);
+        EXPECT_EQ(HeapsOf(*caps.operator->()), test.heaps) << test.chip.family;
+    }
+}
+
+TEST(DecodeCaps, EnginesAreDrivenTheirOwnWay) {
+    struct Case {
+        sim::Chip chip;
+        uint32_t commandAlignment;
+        uint32_t tileMode;
+        std::vector<DecodeFeature> features;  ///< besides those of all GPUs
+    };
+    const Case cases[] = {
+        {sim::kChip110, 0, 3, {EndsJobs}},
+        {sim::ChipFor(130, 0), 0, 3, {LargeFeedback, SizesTo256, WordCopies, SeparateWorkBuffer}},
+        {sim::kChip130, 16, 3, {SizesTo256, WordCopies, AuxBuffer, SeparateWorkBuffer}},
+        {sim::kChip141,
+         16,
+         2,
+         {JpegEngine, SizesTo256, WordCopies, AuxBuffer, SeparateWorkBuffer, SwizzleModes, NewerJobTags}},
+        {sim::ChipFor(135, 1), 0, 2, {HevcMark, ShortTargetDescription, SizesTo256, SeparateWorkBuffer}},
+        {sim::ChipFor(135, 33), 0, 2, {SizesTo256, SeparateWorkBuffer}},
+        {sim::kChip143,
+         16,
+         2,
+         {HevcMark, JpegEngine, SizesTo256, ItemFeedback, FeedbackTimes, FeedbackItem9, ItemMessage,
+          Vp9References, ScalerTable, AuxBuffer, SeparateWorkBuffer, SwizzleModes, NewerJobTags, SecondEngine,
+          ShortPrefix}},
+        {sim::kChip146,
+         16,
+         2,
+         {HevcMark, JpegEngine, SizesTo256, ItemFeedback, FeedbackTimes, FeedbackItem9, ItemMessage,
+          ArrayOfTextures, EngineMark, AuxBuffer, SeparateWorkBuffer, SwizzleModes, NewerJobTags,
+          SecondEngine, ShortPrefix, BufferTable}},
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(testing::Message() << test.chip.family << " revision " << test.chip.revision);
+        DecodeFeatures expected{SkipsDriverQuery, StreamMark,   RefusesEmptyBitstream, AuxiliaryOutput,
+                                ExtendedVc1,      FilteredCopy, PhysicalAccess};
+        for (const DecodeFeature feature : test.features) expected.Set(feature, true);
+        Adapter caps(test.chip);
+        for (size_t i = 0; i < static_cast<size_t>(DecodeFeature::kCount); ++i) {
+            const DecodeFeature feature{static_cast<uint8_t>(i)};
+            EXPECT_EQ(caps->Has(feature), expected.Has(feature)) << "feature " << i;
+        }
+        EXPECT_EQ(caps->GetCommandAlignment(), test.commandAlignment);
+        EXPECT_EQ(caps->GetTileMode(), test.tileMode);
+    }
+}
+
+TEST(DecodeCaps, SettingsAndHostChangeThem) {
+    struct Case {
+        const char* what;
+        sim::Chip chip;
+        TextSettings settings;
+        bool (*holds)(const DecodeCaps& caps);
+        void (*patch)(sim::Testbed&) = nullptr;
+    };
+    constexpr auto kLittleMemory = [](sim::Testbed& bed) {
+        bed.recordB.Put(0xA14, uint64_t{0xFFFFFFF});
+        bed.recordB.Put(0xA1C, uint64_t{0});
+    };
+    const Case cases[] = {
+        {"only 0 takes a codec away",
+         sim::kChip146,
+         {{"VForceWimH264", "1"}, {"VForceWimAV1", "0"}},
+         [](const DecodeCaps& caps) {
+             return caps.HasCodec(CodecFlag::H264) && !caps.HasCodec(CodecFlag::Av1);
+         }},
+        {"one codec at a time",
+         sim::kChip130,
+         {{"VForceWimVC1", "0"}},
+         [](const DecodeCaps& caps) { return caps.GetSupportedCodecs() == (0x3FCBB | kPipeJpeg); }},
+        {"JPEG off its engine",
+         sim::kChip143,
+         {{"MJPEGDecodeMode", "0"}},
+         [](const DecodeCaps& caps) { return !caps.Has(JpegEngine); }},
+        {"unknown JPEG mode",
+         sim::kChip143,
+         {{"MJPEGDecodeMode", "2"}},
+         [](const DecodeCaps& caps) { return caps.Has(JpegEngine); }},
+        {"no auxiliary output",
+         sim::kChip143,
+         {{"ADT_Disable", "1"}},
+         [](const DecodeCaps& caps) { return !caps.Has(AuxiliaryOutput); }},
+        {"any size",
+         sim::kChip110,
+         {{"VForceDisableVideoSizeCheck", "1"}},
+         [](const DecodeCaps& caps) { return caps.IsSizeSupported(9999, 9999, CodecFlag::H264); }},
+        {"plain tiling",
+         sim::kChip130,
+         {{"WimTileFormat", "1"}, {"WimUVPlaneTileFormat", "9"}},
+         [](const DecodeCaps& caps) {
+             return caps.GetLumaTileFormat() == HwFormat::R8 && caps.GetChromaTileFormat() == HwFormat{9} &&
+                    caps.GetTileMode() == 2;
+         }},
+        {"the engine's tiling",
+         sim::kChip143,
+         {{"WimTileFormat", "41"}},
+         [](const DecodeCaps& caps) {
+             return caps.GetLumaTileFormat() == HwFormat::TiledLuma && caps.GetTileMode() == 3;
+         }},
+        {"one tiling only",
+         sim::kChip110,
+         {{"WimTileFormat", "1"}},
+         [](const DecodeCaps& caps) { return caps.GetLumaTileFormat() == HwFormat::TiledLuma; }},
+        {"tiling by default",
+         sim::kChip135,
+         {},
+         [](const DecodeCaps& caps) { return caps.GetTilingOverride() == 1u; }},
+        {"little memory",
+         sim::kChip130,
+         {{"VTestAperture", "0xBFFFFFF"}},
+         [](const DecodeCaps& caps) { return caps.GetMemConserve(); }},
+        {"enough memory",
+         sim::kChip130,
+         {{"VTestAperture", "0xC000000"}},
+         [](const DecodeCaps& caps) { return !caps.GetMemConserve(); }},
+        {"unknown level 5.1 mode",
+         sim::kChip143,
+         {{"HWWim_H264Level51Support", "3"}},
+         [](const DecodeCaps& caps) { return caps.GetH264Level51Mode() == 0; }},
+        {"no memory for level 5.1",
+         sim::kChip130,
+         {},
+         [](const DecodeCaps& caps) { return caps.GetH264Level51Mode() == 0; },
+         kLittleMemory},
+        {"level 5.1 in little memory",
+         sim::kChip143,
+         {},
+         [](const DecodeCaps& caps) { return caps.GetH264Level51Mode() == 2; },
+         kLittleMemory},
+        {"no decoder beside any pipe",
+         sim::kChip110,
+         {},
+         [](const DecodeCaps& caps) { return caps.GetSupportedCodecs() == (0x4800 | kPipeJpeg); },
+         [](sim::Testbed& bed) { bed.recordB.Put(0x89C, uint8_t{0}); }},
+    };
+    for (const Case& test : cases) {
+        Adapter caps(test.chip, test.settings, test.patch);
+        EXPECT_TRUE(test.holds(*caps.operator->())) << test.what;
+    }
+}
+
+TEST(DecodeCaps, EachCodecHasItsConfigurations) {
+    struct Case {
+        CodecFlag codec;
+        uint64_t configs;
+        uint32_t first;
+    };
+    const auto bit = [](uint32_t number) { return uint64_t{1} << number; };
+    const Case cases[] = {
+        {CodecFlag::H264, bit(5) | bit(7), 5}, {CodecFlag::Vc1, bit(24), 22},
+        {CodecFlag::Av1, bit(58), 58},         {CodecFlag::Private14, bit(31), 0},
+        {CodecFlag::ComputeCommands, 0, 0},
+    };
+    Adapter caps(sim::kChip143);
+    for (const Case& test : cases) {
+        EXPECT_EQ(caps->GetSupportedConfigs(test.codec), test.configs) << CodecSet(test.codec);
+        EXPECT_EQ(DecodeCaps::GetDefaultConfig(test.codec), test.first) << CodecSet(test.codec);
+    }
+}
+
+TEST(DecodeCaps, OutputIsScaledAndConvertedWhereTheEngineCan) {
+    using enum SurfaceFormat;
+    struct Case {
+        sim::Chip chip;
+        const char* ratio;
+        CodecFlag codec;
+        PictureDescription decoded;
+        PictureDescription recommended;
+    };
+    const Case cases[] = {
+        {sim::kChip135, "", CodecFlag::HevcMain10, {3840, 2160, P010}, {1920, 1080, NV12}},
+        {sim::kChip135, "", CodecFlag::HevcMain10, {3839, 2160, P010}, {3839, 2160, NV12}},
+        {sim::kChip135, "", CodecFlag::Mpeg2, {3840, 2160, NV12}, {3840, 2160, NV12}},
+        {sim::kChip143, "", CodecFlag::Hevc, {3840, 2160, NV12}, {3840, 2160, NV12}},
+        {sim::kChip143, "2.0", CodecFlag::Hevc, {1920, 1080, NV12}, {960, 540, NV12}},
+        {sim::kChip143, " 1.5", CodecFlag::H264, {1920, 1080, NV12}, {1280, 720, NV12}},
+        {sim::kChip143, "3", CodecFlag::H264, {1919, 1079, NV12}, {640, 360, NV12}},
+        {sim::kChip143, "12.5", CodecFlag::H264, {1920, 1080, NV12}, {1920, 1080, NV12}},
+        {sim::kChip143, "inf", CodecFlag::H264, {1920, 1080, NV12}, {1920, 1080, NV12}},
+        {sim::kChip143, "2", CodecFlag::Vp9, {1920, 1080, NV12}, {1920, 1080, NV12}},
+        {sim::kChip130, "2", CodecFlag::H264, {1920, 1080, NV12}, {1920, 1080, NV12}},
+    };
+    for (const Case& test : cases) {
+        Adapter caps(test.chip, {{"WimDownsamplingRatio", test.ratio}});
+        const PictureDescription output = caps->RecommendOutputDescription(test.codec, test.decoded);
+        SCOPED_TRACE(testing::Message() << test.chip.family << " ratio " << test.ratio);
+        EXPECT_EQ(output.width, test.recommended.width);
+        EXPECT_EQ(output.height, test.recommended.height);
+        EXPECT_EQ(output.format, test.recommended.format);
+        EXPECT_TRUE(caps->IsOutputDescriptionSupported(test.codec, test.decoded, output));
+    }
+
+    struct Refusal {
+        CodecFlag codec;
+        PictureDescription decoded;
+        PictureDescription requested;
+    };
+    const Refusal refusals[] = {
+        {CodecFlag::H264, {1920, 1080, NV12}, {1921, 1080, NV12}},
+        {CodecFlag::H264, {1920, 1080, NV12}, {1920, 89, NV12}},
+        {CodecFlag::H264, {1920, 1080, NV12}, {0, 0, NV12}},
+        {CodecFlag::H264, {1920, 1080, NV12}, {1920, 1080, P010}},
+        {CodecFlag::HevcMain10, {1920, 1080, NV12}, {960, 540, P010}},
+        {CodecFlag::Vp9Profile2, {1920, 1080, P010}, {960, 540, NV12}},
+    };
+    Adapter caps(sim::kChip143);
+    for (const Refusal& test : refusals) {
+        EXPECT_FALSE(caps->IsOutputDescriptionSupported(test.codec, test.decoded, test.requested))
+            << test.requested.width << " x " << test.requested.height;
+    }
+}
+
+TEST(DecodeCaps, BuffersHoldAWholePicture) {
+    struct Case {
+        CodecFlag codec;
+        uint32_t width;
+        uint32_t height;
+        std::vector<std::pair<uint32_t, uint32_t>> buffers;  ///< kinds and sizes
+    };
+    const Case cases[] = {
+        {CodecFlag::Mpeg2Idct, 720, 480, {{12, 44}, {9, 43'232}, {10, 2'075'136}}},
+        {CodecFlag::Vc1Idct, 17, 1, {{12, 44}, {9, 96}, {10, 4608}, {11, 18}}},
+        {CodecFlag::H264, 1920, 1080, {{12, 1040}, {13, 224}, {14, 1200}, {15, 1'843'200}}},
+        {CodecFlag::H264View, 64, 64, {{12, 1040}, {13, 224}, {14, 1200}, {15, 1'843'200}, {9, 140}}},
+        {CodecFlag::Vc1, 64, 64, {{12, 44}, {14, 2640}, {15, 1'843'200}}},
+        {CodecFlag::Hevc, 64, 64, {{12, 232}, {13, 1000}, {14, 10}, {15, 7'077'888}}},
+        {CodecFlag::Av1, 64, 64, {{12, 912}, {15, 1'843'200}, {14, 4096}}},
+        {CodecFlag::Mpeg2Idct, 0xFFFFFFFF, 0xFFFFFFFF, {}},
+        {CodecFlag::ShaderTestCommands, 64, 64, {}},
+    };
+    Adapter caps(sim::kChip110);
+    for (const Case& test : cases) {
+        std::vector<std::pair<uint32_t, uint32_t>> buffers;
+        const auto requirements = caps->GetBufferRequirements(test.codec, test.width, test.height);
+        for (const DecodeBufferRequirement& buffer : requirements.All()) {
+            buffers.emplace_back(static_cast<uint32_t>(buffer.kind), buffer.size);
+        }
+        EXPECT_EQ(buffers, test.buffers) << "codec " << std::hex << CodecSet(test.codec);
+    }
+}
+
+}  // namespace
+}  // namespace mmd

@@ -1,0 +1,69 @@
+#include "decode/decode_config.h"
+
+#include <gtest/gtest.h>
+
+#include "decode/decode_caps.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "module/object_registry.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd {
+namespace {
+
+using BufferType = DecodeConfig::BufferType;
+using IntermediateMode = DecodeConfig::IntermediateMode;
+
+TEST(DecodeConfig, FollowsTheSettings) {
+    struct Case {
+        std::vector<std::pair<std::string, std::string>> settings;
+        bool (*holds)(const DecodeConfig& config);
+    };
+    const Case cases[] = {
+        {{},
+         [](const DecodeConfig& config) {
+             return config.numInputBuffers == 32 && config.bitstreamBufferType == BufferType::Pool &&
+                    config.intermediateMode == IntermediateMode::Kept && config.intermediateSurfaces == 16 &&
+                    config.copiesAtOnce && !config.delayedCreate && config.tossPoints == 0 &&
+                    config.statistics == 0 && config.copiesWords;
+         }},
+        {{{"HWWim_NumInputBuffers", "4"}, {"HWWim_BitstreamBufferType", "1"}, {"ADT_Mode", "0"}},
+         [](const DecodeConfig& config) {
+             return config.numInputBuffers == 4 && config.bitstreamBufferType == BufferType::OtherRing &&
+                    config.intermediateMode == IntermediateMode::Shared;
+         }},
+        {{{"HWWim_BitstreamBufferType", "3"}, {"ADT_Mode", "5"}},
+         [](const DecodeConfig& config) {
+             return config.bitstreamBufferType == BufferType::Pool &&
+                    config.intermediateMode == IntermediateMode::Kept;
+         }},
+        {{{"EnableDx9MTDecoder", "1"}}, [](const DecodeConfig& config) { return config.delayedCreate; }},
+        {{{"EnableDx9MTDecoder", "1"}, {"HWWim_DelayedCreate", "0"}},
+         [](const DecodeConfig& config) { return !config.delayedCreate; }},
+        {{{"GetVS", "0x3"}}, [](const DecodeConfig& config) { return config.statistics == 0; }},
+        {{{"GetVS", "0x5A3C9603"}}, [](const DecodeConfig& config) { return config.statistics == 1; }},
+    };
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        sim::Testbed bed({.chip = sim::kChip130, .settings = cases[i].settings});
+        EXPECT_TRUE(cases[i].holds(bed.OpenDx9().Library()->GetDecodeConfig())) << "case " << i;
+    }
+}
+
+TEST(DecodeConfig, NoticesChangeItWhileTheDeviceLives) {
+    sim::Testbed bed({.settings = {{"EnableEventDispatcher", "1"}, {"EnableMmdUIO", "1"}}});
+    const MmdDeviceBase& device = *bed.OpenDx9().Library();
+    const auto publish = [](NoticeKind kind, uint32_t value = 0) {
+        RegistryNotice notice{.kind = kind, .value = value};
+        ObjectRegistry::Get()->Publish(notice);
+        return notice.value;
+    };
+    publish(NoticeKind::DecodeTossPoints, DecodeConfig::kSubmit);
+    EXPECT_TRUE(device.GetDecodeConfig().Tosses(DecodeConfig::kSubmit));
+    EXPECT_EQ(publish(NoticeKind::DecodeTossPointsQuery), DecodeConfig::kSubmit);
+    publish(NoticeKind::FirmwareLogMode, 3);
+    EXPECT_EQ(device.Adapter().GetDecodeCaps().GetFirmwareLogMode(), 3u);
+    EXPECT_EQ(publish(NoticeKind::FirmwareLogModeQuery), 3u);
+}
+
+}  // namespace
+}  // namespace mmd

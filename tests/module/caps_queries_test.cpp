@@ -1,0 +1,192 @@
+#include <cstring>
+#include <gtest/gtest.h>
+#include <optional>
+#include <vector>
+
+#include "decode/codec_profiles.h"
+#include "gpu/surface_format.h"
+#include "module/adapter_core.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd {
+namespace {
+
+using Query = HostCapsQuery;
+
+constexpr uint32_t kFailed = 0x80004005;
+constexpr uint32_t kInvalidArgument = 0x80070057;
+
+/// An adapter that is asked as the Direct3D 9 host asks.
+class CapsQueries : public testing::Test {
+protected:
+    void Open(const sim::Chip& chip, std::vector<std::pair<std::string, std::string>> settings = {}) {
+        bed_.emplace(sim::HostDescription{.chip = chip, .settings = std::move(settings)});
+        adapter_ = bed_->OpenAdapter();
+        ASSERT_TRUE(adapter_);
+    }
+    uint32_t Ask(Query query, const void* info, void* data) {
+        const HostCapsRequest request{.type = query, .info = info, .data = data};
+        return bed_->Entries().GetCaps(adapter_, &request);
+    }
+    /// Asks for a count, then for as many items; nothing may be written behind them.
+    template <typename Item>
+    std::vector<Item> List(Query countQuery, Query listQuery, const void* info) {
+        uint32_t count = 0;
+        EXPECT_EQ(Ask(countQuery, info, &count), 0u);
+        constexpr std::byte kUntouched{0xA5};
+        std::vector<std::byte> bytes((count + 1) * sizeof(Item), kUntouched);
+        EXPECT_EQ(Ask(listQuery, info, bytes.data()), 0u);
+        for (size_t i = count * sizeof(Item); i < bytes.size(); ++i) EXPECT_EQ(bytes[i], kUntouched);
+        std::vector<Item> items(count);
+        std::memcpy(items.data(), bytes.data(), count * sizeof(Item));
+        return items;
+    }
+    std::vector<Guid> Profiles() { return List<Guid>(Query::DecodeGuidCount, Query::DecodeGuids, nullptr); }
+
+    std::optional<sim::Testbed> bed_;
+    AdapterCore* adapter_ = nullptr;
+};
+
+TEST_F(CapsQueries, ProfilesFollowTheCodecsAndSettings) {
+    namespace p = profile;
+    struct Case {
+        sim::Chip chip;
+        std::vector<std::pair<std::string, std::string>> settings;
+        std::vector<Guid> profiles;
+    };
+    const Case cases[] = {
+        {sim::kChip110,
+         {{"VForceMPEG2SDOnly", "1"}, {"HWWim_H264Level51Support", "0"}},
+         {p::kMpeg2, p::kMpeg2Idct, p::kMpeg2StandardDefinition, p::kH264, p::kH264Vendor, p::kH264View,
+          p::kVc1, p::kVc1Vendor, p::kMpeg4Vendor, p::kH264StereoProgressive, p::kH264Stereo, p::kMpeg4,
+          p::kPrivate8, p::kEncoderCommands, p::kFirstEncoderCommands, p::kComputeCommands, p::kPrivate14}},
+        {sim::ChipFor(142, 145),
+         {{"VForceWimH265", "0"}, {"VForceWimH264MSMVC", "0"}, {"VForceZup", "0"}},
+         {p::kMpeg2,
+          p::kMpeg2And1,
+          p::kH264,
+          p::kH264Vendor,
+          p::kH264Level51,
+          p::kH264View,
+          p::kHevcVendor1,
+          p::kHevcVendor2,
+          p::kHevcVendor3,
+          p::kVc1,
+          p::kVc1Vendor,
+          p::kHevcMain10,
+          p::kHevcMain10Vendor1,
+          p::kHevcMain10Vendor2,
+          p::kHevcMain10Vendor3,
+          p::kMotionJpeg,
+          p::kVp9,
+          p::kVp9Profile2,
+          p::kEncoderCommands,
+          p::kFirstEncoderCommands,
+          p::kPrivate14}},
+    };
+    for (const Case& test : cases) {
+        Open(test.chip, test.settings);
+        EXPECT_EQ(Profiles(), test.profiles) << test.chip.family;
+    }
+}
+
+TEST_F(CapsQueries, EachProfileTellsFormatsBuffersAndConfigurations) {
+    struct Case {
+        Guid profile;
+        std::vector<uint32_t> formats;
+        size_t buffers;
+        std::vector<uint32_t> rawModes;  ///< of each configuration
+    };
+    constexpr uint32_t kNv12 = FourCc("NV12");
+    const Case cases[] = {
+        {profile::kH264, {kNv12}, 4, {2, 2}},
+        {profile::kH264View, {kNv12}, 5, {2}},
+        {profile::kHevcMain10, {kNv12, FourCc("P010")}, 4, {1}},
+        {profile::kMotionJpeg, {kNv12, FourCc("YUY2")}, 2, {1}},
+        {profile::kMpeg2Idct, {kNv12}, 3, {0, 0}},
+    };
+    Open(sim::kChip143);
+    for (const Case& test : cases) {
+        SCOPED_TRACE(testing::Message() << std::hex << test.profile.data1);
+        const HostDecoderDescription decoder{&test.profile, 720, 480};
+        EXPECT_EQ(List<uint32_t>(Query::DecodeFormatCount, Query::DecodeFormats, &test.profile),
+                  test.formats);
+        EXPECT_EQ(List<HostDecodeBufferInfo>(Query::DecodeBufferCount, Query::DecodeBuffers, &decoder).size(),
+                  test.buffers);
+        const auto configs = List<HostDecodeConfig>(Query::DecodeConfigCount, Query::DecodeConfigs, &decoder);
+        ASSERT_EQ(configs.size(), test.rawModes.size());
+        for (size_t i = 0; i < configs.size(); ++i) {
+            EXPECT_EQ(configs[i].bitstreamRaw, test.rawModes[i]);
+            EXPECT_EQ(configs[i].encryption[2], "1b81bed0-a0c7-11d3-b984-00c04f2e73c5"_guid);
+        }
+    }
+
+    const HostDecoderDescription views{&profile::kH264View, 720, 480};
+    const auto config = List<HostDecodeConfig>(Query::DecodeConfigCount, Query::DecodeConfigs, &views)[0];
+    EXPECT_EQ(config.groupedCoefficients, 2u);
+    EXPECT_EQ(config.minTargets, 16u);
+
+    const HostDecoderDescription mpeg2{&profile::kMpeg2Idct, 720, 480};
+    const auto residuals =
+        List<HostDecodeBufferInfo>(Query::DecodeBufferCount, Query::DecodeBuffers, &mpeg2)[2];
+    EXPECT_EQ(residuals.width * residuals.height, 1014u * 2048) << "at least 2,075,136 bytes";
+    EXPECT_EQ(residuals.pool, 1u);
+}
+
+TEST_F(CapsQueries, RefusesWhatItCannotAnswer) {
+    const Guid unknown{};
+    const HostDecoderDescription nameless{nullptr, 64, 64};
+    const HostDecoderDescription stranger{&unknown, 64, 64};
+    const HostDecoderDescription offeredOnly{&profile::kPrivate8, 64, 64};
+    const HostDecoderDescription tooLarge{&profile::kHevc, 8192, 4353};
+    const HostDecoderDescription withoutBuffers{&profile::kShaderTestCommands, 64, 64};
+    const HostDecoderDescription hugeMacroblocks{&profile::kMpeg2Idct, 0xFFFFFFFF, 0xFFFFFFFF};
+    std::array<std::byte, 1024> data{};
+    struct Case {
+        Query query;
+        const void* info;
+        void* data;
+        uint32_t result;
+    };
+    const Case cases[] = {
+        {Query::DecodeGuidCount, nullptr, nullptr, kInvalidArgument},
+        {Query::DecodeFormatCount, nullptr, &data, kInvalidArgument},
+        {Query::DecodeFormats, &unknown, &data, kInvalidArgument},
+        {Query::DecodeBuffers, &nameless, &data, kInvalidArgument},
+        {Query::DecodeBufferCount, &stranger, &data, kInvalidArgument},
+        {Query::DecodeConfigCount, &offeredOnly, &data, kInvalidArgument},
+        {Query::DecodeConfigCount, &tooLarge, &data, kInvalidArgument},
+        {Query::DecodeConfigs, &tooLarge, &data, kFailed},
+        {Query::DecodeBufferCount, &withoutBuffers, &data, kFailed},
+        {Query::DecodeConfigs, &withoutBuffers, &data, kFailed},
+        {Query::DecodeBuffers, &hugeMacroblocks, &data, kFailed},
+        {Query{13}, nullptr, &data, kInvalidArgument},
+        {Query::ExtensionGuids, nullptr, nullptr, 0},
+    };
+    Open(sim::kChip143);
+    for (const Case& test : cases) {
+        EXPECT_EQ(Ask(test.query, test.info, test.data), test.result)
+            << "query " << static_cast<uint32_t>(test.query);
+    }
+    uint32_t extensions = 7;
+    EXPECT_EQ(Ask(Query::ExtensionGuidCount, nullptr, &extensions), 0u);
+    EXPECT_EQ(extensions, 0u);
+    EXPECT_EQ(bed_->Entries().GetCaps(adapter_, nullptr), kFailed);
+    EXPECT_EQ(bed_->Entries().GetCaps(nullptr, nullptr), 0x8876086Cu);
+}
+
+TEST_F(CapsQueries, OverlaysAreTheGpusOrNone) {
+    for (const bool hasOverlay : {true, false}) {
+        bed_.emplace(sim::HostDescription{.overlay = hasOverlay});
+        adapter_ = bed_->OpenAdapter();
+        HostOverlayCaps overlay{.caps = 0x100, .maxVisibleOverlays = 9, .maxOverlayStretch = 5};
+        EXPECT_EQ(Ask(Query::Overlay, nullptr, &overlay), 0u);
+        EXPECT_EQ(overlay.caps, hasOverlay ? 0x11Fu : 0u);
+        EXPECT_EQ(overlay.maxVisibleOverlays, hasOverlay ? 1u : 0u);
+        EXPECT_EQ(overlay.maxOverlayStretch, hasOverlay ? 512'000u : 5u);
+        EXPECT_EQ(Ask(Query::Overlay, nullptr, nullptr), hasOverlay ? kInvalidArgument : 0u);
+    }
+}
+
+}  // namespace
+}  // namespace mmd
