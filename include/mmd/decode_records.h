@@ -26,8 +26,8 @@ struct HostDecodeDeviceRequest {
     uint32_t height = 0;
     uint32_t reserved16 = 0;
     uint32_t format = 0;  ///< of the decode targets
-    HostRate inputRate;
-    HostRate outputRate;
+    HostRate inputRate{};
+    HostRate outputRate{};
     uint64_t reserved40 = 0;
     const HostDecodeConfig* config = nullptr;
     HostHandle decoder = 0;  ///< out; 0 when the request fails
@@ -86,7 +86,8 @@ struct HostDecodeExtension {
     uint32_t reserved12 = 0;
     const HostPrivateData* input = nullptr;
     const HostPrivateData* output = nullptr;
+    uint64_t reserved32[2]{};
 };
-static_assert(sizeof(HostDecodeExtension) == 32 && offsetof(HostDecodeExtension, input) == 16);
+static_assert(sizeof(HostDecodeExtension) == 48 && offsetof(HostDecodeExtension, input) == 16);
 
 }  // namespace mmd

@@ -248,6 +248,12 @@ constexpr Row kRequests[] = {
          Put(out, 8, kBothValid);
          return PresentClocks<16, 20>(driver, in, out);
      }},
+    {0x00400144, 20, 36,
+     [](DriverState& driver, In, Out out) {
+         Put(out, 8, driver.host.decodeForbidden);
+         Put(out, 12, driver.host.decodeForbidden ? 3 : 0);
+         return 0u;
+     }},
     {0x00400160, 148, 68, Zeros<20>},  // engine clocks
     {0x00C00001, 28, 28, DescribePowerManagement},
     {0x00C00003, 20, 24, PresentClocks<12, 20>},

@@ -12,12 +12,14 @@
 #include "decode/decoder_factory.h"
 #include "decode/host_buffer.h"
 #include "decode/submitter.h"
+#include "module/gpu_job_context.h"
 #include "services/status.h"
 
 namespace mmd {
 
 class DecoderBase;
 class VideoSurface;
+struct DecodeSubmission;
 struct PictureDescription;
 
 /// One stream of pictures on its way through the GPU's decode engine: owns the codec's decoder and the
@@ -40,12 +42,15 @@ public:
     void Destroy();
     /// The decoder is there. Without it all of the following fail.
     bool IsInitialized() const { return initialized_; }
+    /// The engine that decodes the stream.
+    EngineKind GetEngine() const;
 
     // For each picture, in this order.
 
     /// Null takes the target away.
     void SetRenderTarget(VideoSurface* surface);
-    Status BeginFrame();
+    /// What was executed of a picture that never ended is forgotten.
+    void BeginFrame();
     /// Once or more.
     Status Execute(std::span<const HostBuffer> buffers);
     /// Submits the picture. A picture without buffers succeeds with nothing to submit.
@@ -54,11 +59,9 @@ public:
     /// How the last picture ended: `Ok` when it was submitted.
     Status GetLastResult() const { return lastResult_; }
     static constexpr Status kNothingSubmitted{2};
-    /// The picture lies in a surface of the session's and has to be converted into the target.
-    bool NeedsOutputConversion() const;
-    Status ConvertOutput();
 
     uint32_t GetPictureNumber() const { return pictureNumber_; }
+    /// Those of the decoder, 0 without one.
     uint32_t GetWidth() const;
     uint32_t GetHeight() const;
     VideoSurface* GetRenderTarget() const { return renderTarget_; }
@@ -70,9 +73,9 @@ public:
     /// Whether the engine is done with a surface, so that it can be decoded into.
     Status QuerySurfaceBusy(const VideoSurface* surface, bool& reusable);
 
-    /// The engine scales or converts the pictures to come.
+    /// The engine scales or converts the pictures to come; the stream's own description ends that.
     Status SetVideoDescription(const PictureDescription& description);
-    /// A buffer that an application hands the engine with each picture; only the first one is used.
+    /// Buffers that an application has for the engine. The first one goes with each picture.
     static constexpr size_t kExternalBuffers = 4;
     Status SetExternalBuffer(size_t index, uint32_t offset, VideoSurface* buffer);
     void ClearExternalBuffers() { externalBuffers_ = {}; }
@@ -89,16 +92,32 @@ private:
         VideoSurface* buffer = nullptr;
     };
 
+    bool UsesJpegEngine() const;
+    /// The messages that open and close the engine's stream.
+    Status SendCreateMessage();
+    Status SendDestroyMessage();
+    /// Neither the submitter nor the tests' cuts keep messages from the engine.
+    bool Submits() const;
+
+    Status FinishPicture();
+    Status ResetStream();
+    Status SubmitPicture();
+
     const DecodeEnvironment environment_;
     const FindDecoder findDecoder_;
 
     DecodeStreamInfo info_;
     std::unique_ptr<Submitter> submitter_;
     std::unique_ptr<DecoderBase> decoder_;
+    uint32_t streamHandle_ = 0;  ///< the engine's; 0 where the decoder's own counts
     bool initialized_ = false;
+    bool createSent_ = false;  ///< the engine knows the stream
 
     VideoSurface* renderTarget_ = nullptr;
     VideoSurface* outputSurface_ = nullptr;
+    uint32_t framesBegun_ = 0;
+    bool pictureBegun_ = false;       ///< for the decoder
+    bool pictureHasBuffers_ = false;  ///< so there is something to submit
     uint32_t pictureNumber_ = 0;
     Status lastResult_ = kNothingSubmitted;
     std::array<ExternalBuffer, kExternalBuffers> externalBuffers_;

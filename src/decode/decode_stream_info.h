@@ -17,8 +17,8 @@ struct DecodeStreamInfo {
     uint32_t width = 0;
     uint32_t height = 0;
     SurfaceFormat format = SurfaceFormat::NV12;  ///< of the decode targets: NV12 or P010
-    Rate inputRate;                              ///< of the coded samples, as the application gave it
-    Rate outputRate;
+    Rate inputRate{};                            ///< of the coded samples, as the application gave it
+    Rate outputRate{};
     CodecFlag codec = CodecFlag::None;
 };
 

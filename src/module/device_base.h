@@ -11,6 +11,7 @@
 #include "module/blit_module.h"
 #include "module/decode_policy_module.h"
 #include "module/decoder_enable_module.h"
+#include "module/frame_rate_tracker.h"
 #include "module/gpu_job_context.h"
 #include "module/heap_type_module.h"
 #include "module/resource_module.h"
@@ -64,6 +65,8 @@ public:
     /// How the device's decoders work.
     const DecodeConfig& GetDecodeConfig() const { return *decodeConfig_; }
     BltTestSettings& GetBltTestSettings() { return bltTestSettings_; }
+    /// Of the pictures that the device decodes.
+    FrameRateTracker& GetFrameRateTracker() { return frameRateTracker_; }
     /// The border colours of samplers. Null only while the device is made or torn down.
     GpuEntryTable* GetEntryTable() const { return entryTable_.get(); }
 
@@ -115,6 +118,7 @@ private:
     const DecoderEnableModule decoderEnableModule_;
     const std::unique_ptr<DecodeConfig> decodeConfig_;
     BltTestSettings bltTestSettings_;
+    FrameRateTracker frameRateTracker_;
     std::unique_ptr<BindingTable> bindingTable_;
     std::array<std::unique_ptr<PacketWriter>, kEngineKindCount> writers_;
     std::unique_ptr<GpuEntryTable> entryTable_;

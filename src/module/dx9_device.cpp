@@ -3,6 +3,7 @@
 #include <mutex>
 #include <new>
 
+#include "frontend/d3d9/decode_entries.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/dx9_job_context.h"
@@ -35,6 +36,10 @@ MmdDeviceBase* MmdDx9Device::Create(HostHandle hostDevice, AdapterCore* adapter)
 }
 
 void MmdDx9Device::Destroy(MmdDeviceBase* device) { delete device; }
+
+void MmdDx9Device::FillHostDeviceTable(MmdDeviceBase* device, HostDeviceTable* table) {
+    if (device && table) FillDecodeEntries(*table);
+}
 
 MmdDx9Device* MmdDx9Device::FromHostHandle(HostHandle hostDevice) {
     const auto find = Host().HostDeviceFromHandle;

@@ -10,6 +10,8 @@ public:
     /// The host's entries. Null when the device can't be made.
     static MmdDeviceBase* Create(HostHandle hostDevice, AdapterCore* adapter);
     static void Destroy(MmdDeviceBase* device);
+    /// Puts the library's entries into the host's table for this device.
+    static void FillHostDeviceTable(MmdDeviceBase* device, HostDeviceTable* table);
 
     /// The device that the host keeps under this name; null when it knows none.
     static MmdDx9Device* FromHostHandle(HostHandle hostDevice);

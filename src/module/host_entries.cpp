@@ -76,7 +76,7 @@ void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table
     entries.OpenAdapter = AdapterCore::Open;
     entries.CloseAdapter = AdapterCore::Close;
     entries.GetCaps = AdapterCore::ForwardGetCaps;
-    entries.FillHostDeviceTable = [](MmdDeviceBase*, HostDeviceTable*) {};
+    entries.FillHostDeviceTable = MmdDx9Device::FillHostDeviceTable;
     entries.CreateSurface = Dx9VideoSurface::Create;
     entries.DestroySurface = Dx9VideoSurface::Destroy;
     entries.IsOverlayFormat = MmdIsOverlayFormat;

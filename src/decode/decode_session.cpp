@@ -1,0 +1,283 @@
+#include "decode/decode_session.h"
+
+#include <utility>
+
+#include "decode/decode_caps.h"
+#include "decode/decode_config.h"
+#include "decode/decode_submitter.h"
+#include "decode/decoder_base.h"
+#include "decode/jpeg_decode_submitter.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+/// Returns once the engine has done what came with the buffer.
+void WaitForEngine(VideoSurface& buffer) {
+    if (buffer.Lock(VideoSurface::kDoNotFlush) == Status::Ok) buffer.Unlock();
+}
+
+/// In the record that the submitter keeps with each target.
+void MarkDecoded(VideoSurface& target) {
+    constexpr size_t kStatusBlob = 0, kDecoded = 0;
+    const std::span<std::byte> status = target.Blobs().Blob(kStatusBlob);
+    if (!status.empty()) status[kDecoded] = std::byte{1};
+}
+
+}  // namespace
+
+DecodeSession::DecodeSession(const DecodeEnvironment& environment, FindDecoder findDecoder)
+    : environment_(environment), findDecoder_(findDecoder) {}
+
+DecodeSession::~DecodeSession() {
+    if (submitter_ || decoder_) TracePoint(TraceCategory::Decoding);
+}
+
+bool DecodeSession::UsesJpegEngine() const {
+    return info_.codec == CodecFlag::MotionJpeg && environment_.caps.Has(DecodeFeature::JpegEngine) &&
+           environment_.device.Adapter().Info().GetHwFlag380();
+}
+
+EngineKind DecodeSession::GetEngine() const {
+    const bool isNewer = environment_.caps.Has(DecodeFeature::SecondEngine);
+    if (UsesJpegEngine()) return isNewer ? EngineKind::NewJpeg : EngineKind::Jpeg;
+    return isNewer ? EngineKind::NewDecode : EngineKind::Decode;
+}
+
+Status DecodeSession::CreateSubmitter(const DecodeStreamInfo& info) {
+    if (submitter_) return Status::Failed;
+    info_ = info;
+    if (environment_.config.Tosses(DecodeConfig::kCreateSubmitter)) return Status::Ok;
+    if (UsesJpegEngine()) {
+        submitter_ = std::make_unique<JpegDecodeSubmitter>(environment_);
+    } else {
+        submitter_ = std::make_unique<DecodeSubmitter>(environment_);
+    }
+    const Status status = submitter_->Init(streamHandle_);
+    if (status != Status::Ok) submitter_.reset();
+    return status;
+}
+
+Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedStart) {
+    const DecoderCreator create = findDecoder_(info.codec);
+    if (!create || decoder_) return Status::Failed;
+    info_ = info;
+    decoder_ = create(environment_, info);
+    Status status = decoder_ ? decoder_->Init() : Status::Failed;
+    if (status == Status::Ok) {
+        decoder_->SetOutputSurface(outputSurface_);
+        if (streamHandle_ != 0) decoder_->SetStreamHandle(streamHandle_);
+        if (!delayedStart && !environment_.config.delayedCreate) status = SendCreateMessage();
+    }
+    if (status == Status::Ok) {
+        MmdDeviceBase& device = environment_.device;
+        status = device.Adapter().Strategy().RegisterDecodeStream(device, info, decoder_->StreamHandle());
+    }
+    initialized_ = status == Status::Ok;
+    if (!initialized_) Destroy();
+    return status;
+}
+
+void DecodeSession::Destroy() {
+    if (environment_.config.Tosses(DecodeConfig::kTeardown)) return;
+    MmdDeviceBase& device = environment_.device;
+    if (!device.Adapter().Info().GetHwFlag433()) SendDestroyMessage();
+    if (initialized_) {
+        device.Adapter().Strategy().UnregisterDecodeStream(device, decoder_->StreamHandle());
+    }
+    if (decoder_) decoder_->ReleaseBuffers();
+    decoder_.reset();
+    if (submitter_) submitter_->Release();
+    submitter_.reset();
+    streamHandle_ = 0;
+    initialized_ = createSent_ = false;
+    renderTarget_ = outputSurface_ = nullptr;
+    framesBegun_ = 0;
+    pictureBegun_ = pictureHasBuffers_ = false;
+}
+
+bool DecodeSession::Submits() const {
+    return submitter_ && !environment_.config.Tosses(DecodeConfig::kSubmit);
+}
+
+Status DecodeSession::SendCreateMessage() {
+    if (createSent_) return Status::Ok;
+    DecodeSubmission submission;
+    Status status = decoder_->BuildCreateMessage(submission);
+    if (status != Status::Ok || !Submits()) return status;
+    status = submitter_->Submit(submission, false);
+    if (status != Status::Ok) return status;
+    WaitForEngine(*submission[DecodeBuffer::Message]);
+    createSent_ = true;
+    return Status::Ok;
+}
+
+Status DecodeSession::SendDestroyMessage() {
+    if (!createSent_) return Status::Ok;
+    DecodeSubmission submission;
+    Status status = decoder_->BuildDestroyMessage(submission);
+    if (status != Status::Ok || !Submits()) return status;
+    status = submitter_->Submit(submission, false);
+    if (status != Status::Ok) return status;
+    createSent_ = false;
+    WaitForEngine(*submission[DecodeBuffer::Message]);
+    return Status::Ok;
+}
+
+void DecodeSession::SetRenderTarget(VideoSurface* surface) {
+    if (surface) surface->ClearPendingFlag(VideoSurface::kWriteUse);
+    renderTarget_ = outputSurface_ = surface;
+    if (decoder_) decoder_->SetOutputSurface(surface);
+}
+
+void DecodeSession::BeginFrame() {
+    ++framesBegun_;
+    pictureBegun_ = pictureHasBuffers_ = false;
+}
+
+Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
+    if (environment_.config.Tosses(DecodeConfig::kExecute)) {
+        pictureHasBuffers_ = true;
+        return Status::Ok;
+    }
+    if (!initialized_) return Status::Failed;
+    if (const Status status = SendCreateMessage(); status != Status::Ok) return status;
+    if (!pictureBegun_) {
+        if (const Status status = decoder_->BeginPicture(); status != Status::Ok) return status;
+        pictureBegun_ = true;
+    }
+    pictureHasBuffers_ = true;
+    const Status status = decoder_->ExecuteBuffers(buffers);
+    environment_.device.Adapter().Strategy().TouchDecodeStream(environment_.device, decoder_->StreamHandle());
+    return status;
+}
+
+Status DecodeSession::EndFrame() {
+    const bool hasBuffers = std::exchange(pictureHasBuffers_, false);
+    pictureBegun_ = false;
+    if (environment_.config.Tosses(DecodeConfig::kFinishPicture)) {
+        lastResult_ = kNothingSubmitted;
+        return Status::Ok;
+    }
+    if (!initialized_ || framesBegun_ == 0) return lastResult_ = Status::Failed;
+    --framesBegun_;
+    if (!hasBuffers) {
+        lastResult_ = kNothingSubmitted;
+        return Status::Ok;
+    }
+    lastResult_ = FinishPicture();
+    if (lastResult_ == Status::Ok) lastResult_ = SubmitPicture();
+    return lastResult_;
+}
+
+Status DecodeSession::FinishPicture() {
+    const Settings& settings = environment_.device.Adapter().GetSettings();
+    if (!outputSurface_) return Status::Failed;
+    if (decoder_->NeedsReset() && !settings.IsOn(Setting::HWWim_DisableMemSizeChange)) {
+        if (const Status status = ResetStream(); status != Status::Ok) return status;
+    }
+    decoder_->SetExternalBufferAttached(externalBuffers_[0].buffer);
+    return decoder_->EndPicture(*outputSurface_);
+}
+
+/// Closes the engine's stream and opens it anew at the decoder's present size. There is no way on from a
+/// failure but a new decoder.
+Status DecodeSession::ResetStream() {
+    const uint32_t width = decoder_->GetWidth(), height = decoder_->GetHeight();
+    Status status = SendDestroyMessage();
+    if (status == Status::Ok && submitter_) status = submitter_->ResizeIntermediateSurfaces(width, height);
+    if (status == Status::Ok) status = decoder_->Reconfigure(width, height);
+    if (status == Status::Ok) status = SendCreateMessage();
+    if (status != Status::Ok) {
+        Destroy();
+        return status;
+    }
+    MmdDeviceBase& device = environment_.device;
+    return device.Adapter().Strategy().ResizeDecodeStream(device, width, height, decoder_->StreamHandle());
+}
+
+Status DecodeSession::SubmitPicture() {
+    DecodeSubmission submission;
+    Status status = decoder_->BuildDecodeMessage(submission);
+    if (status == Status::Ok) {
+        if (const ExternalBuffer& external = externalBuffers_[0]; external.buffer) {
+            submission[DecodeBuffer::External] = external.buffer;
+            submission.externalOffset = external.offset;
+        }
+        renderTarget_->ApplyUnderlayState(false);
+        if (Submits()) status = submitter_->Submit(submission, true);
+        environment_.device.GetFrameRateTracker().CountFrame();
+    }
+    if (status == Status::Ok) MarkDecoded(*outputSurface_);
+    // The engine reports on what it got only.
+    if (status != Status::Ok || !Submits()) decoder_->WithdrawPicture();
+    return status;
+}
+
+uint32_t DecodeSession::GetWidth() const { return initialized_ ? decoder_->GetWidth() : 0; }
+
+uint32_t DecodeSession::GetHeight() const { return initialized_ ? decoder_->GetHeight() : 0; }
+
+Status DecodeSession::ExtensionExecute(std::span<std::byte> out) {
+    if (environment_.config.Tosses(DecodeConfig::kExtension)) return Status::Ok;
+    return initialized_ && !out.empty() ? decoder_->ReadStatus(out) : Status::Failed;
+}
+
+Status DecodeSession::QuerySurfaceBusy(const VideoSurface* surface, bool& reusable) {
+    if (environment_.config.Tosses(DecodeConfig::kQuerySurface)) return Status::Ok;
+    return initialized_ ? decoder_->QuerySurfaceBusy(surface, reusable) : Status::Failed;
+}
+
+Status DecodeSession::SetVideoDescription(const PictureDescription& description) {
+    const PictureDescription created{info_.width, info_.height, info_.format};
+    if (!initialized_ || !environment_.caps.IsOutputDescriptionSupported(info_.codec, created, description)) {
+        return Status::Failed;
+    }
+    const bool isScaled = description.width != created.width || description.height != created.height;
+    decoder_->SetFormatConversion(description.format != created.format);
+    if (isScaled) {
+        decoder_->SetScaledOutput(description.width, description.height);
+        if (environment_.caps.Has(DecodeFeature::ScalerTable)) {
+            decoder_->SetScaledOutputSize(description.width, description.height);
+        }
+    } else {
+        decoder_->SetScaledOutput(0, 0);
+    }
+    MmdDeviceBase& device = environment_.device;
+    const Status told =
+        device.Adapter().Strategy().SetDecodeStreamValue(device, description, decoder_->StreamHandle());
+    if (told != Status::Ok) TracePoint(TraceCategory::Decoding);
+    return Status::Ok;
+}
+
+Status DecodeSession::SetExternalBuffer(size_t index, uint32_t offset, VideoSurface* buffer) {
+    if (!buffer || index >= externalBuffers_.size()) return Status::Failed;
+    externalBuffers_[index] = {offset, buffer};
+    return Status::Ok;
+}
+
+Status DecodeSession::ConfigureIntermediateSurfaces(const Submitter::IntermediateRequest& request,
+                                                    uint32_t& pitch) {
+    return submitter_ ? submitter_->ConfigureIntermediateSurfaces(request, pitch) : Status::Failed;
+}
+
+void DecodeSession::ReleaseIntermediateSurfaces() {
+    if (initialized_ && submitter_) submitter_->ReleaseIntermediateSurfaces();
+}
+
+Status DecodeSession::SetMarkDecoded(bool mark) {
+    if (!submitter_) return Status::Failed;
+    submitter_->SetMarkDecoded(mark);
+    return Status::Ok;
+}
+
+Status DecodeSession::SetHostNotify(bool notify) {
+    if (!initialized_ || !submitter_) return Status::Failed;
+    submitter_->SetHostNotify(notify);
+    return Status::Ok;
+}
+
+}  // namespace mmd

@@ -1,0 +1,77 @@
+#include "frontend/d3d9/decode_device.h"
+
+#include "decode/decode_caps.h"
+#include "gpu/video_surface.h"
+#include "platform/clock.h"
+#include "services/driver_escapes.h"
+#include "services/trace.h"
+
+namespace mmd {
+
+Status DecodeDevice::Create(const DecodeStreamInfo& info) {
+    if (const Status status = session_.CreateSubmitter(info); status != Status::Ok) return status;
+    return session_.CreateDecoder(info);
+}
+
+Status DecodeDeviceMultiThread::Create(const DecodeStreamInfo& info) {
+    if (const Status status = Session().CreateSubmitter(info); status != Status::Ok) return status;
+    constexpr bool kDelayedStart = true;
+    isCreating_ = worker_.Start([this, info](ThreadControl&) {
+        if (session_.CreateDecoder(info, kDelayedStart) != Status::Ok) TracePoint(TraceCategory::Decoding);
+    });
+    return isCreating_ ? Status::Ok : session_.CreateDecoder(info);
+}
+
+DecodeSession& DecodeDeviceMultiThread::Session() {
+    if (!isCreating_) return session_;
+    worker_.Stop();
+    isCreating_ = false;
+    if (!session_.IsInitialized()) {
+        session_.Destroy();  // the thread may have run out of memory
+        return session_;
+    }
+    if (marksDecoded_) session_.SetMarkDecoded(*marksDecoded_);
+    if (notifiesHost_) session_.SetHostNotify(*notifiesHost_);
+    return session_;
+}
+
+Status DecodeDeviceMultiThread::SetMarkDecoded(bool mark) {
+    if (!isCreating_) return session_.SetMarkDecoded(mark);
+    marksDecoded_ = mark;
+    return Status::Ok;
+}
+
+Status DecodeDeviceMultiThread::SetHostNotify(bool notify) {
+    if (!isCreating_) return session_.SetHostNotify(notify);
+    notifiesHost_ = notify;
+    return Status::Ok;
+}
+
+Status DecodeDeviceMultiThread::EndFrame() {
+    const Status status = Session().EndFrame();
+    if (framesAwaited_ < environment_.caps.GetStartupSyncFrames()) {
+        WaitForOutput();
+        ++framesAwaited_;
+    }
+    return status;
+}
+
+void DecodeDeviceMultiThread::WaitForOutput() {
+    VideoSurface* const output = session_.GetOutputSurface();
+    if (!output) return;
+    constexpr uint32_t kFlags = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    Status status = output->Lock(kFlags);
+    for (; status == Status::Busy; status = output->Lock(kFlags)) platform::Sleep(platform::ms(1));
+    if (status == Status::Ok) output->Unlock();
+}
+
+bool QueryDecodeEscapeCaps(DriverEscapes& driver) {
+    constexpr uint32_t kDecodePermission = 0x00400144;
+    const DriverRequest<20> request(kDecodePermission);
+    EscapeBlock<36> answer{32};
+    if (driver.EscapeCommand(request.Bytes(), answer.Bytes()) != 0) return false;
+    constexpr uint32_t kValid = 1, kForbidden = 3;
+    return answer.At<uint32_t>(8) & kValid && (answer.At<uint32_t>(12) & kForbidden) == kForbidden;
+}
+
+}  // namespace mmd

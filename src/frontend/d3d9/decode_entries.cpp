@@ -1,0 +1,98 @@
+#include "frontend/d3d9/decode_entries.h"
+
+#include <memory>
+#include <mutex>
+#include <new>
+
+#include "frontend/d3d9/host_result.h"
+#include "frontend/d3d9/mmd_decode_device.h"
+#include "mmd/host_interface.h"
+#include "module/dx9_device.h"
+#include "module/object_registry.h"
+
+namespace mmd {
+namespace {
+
+using namespace host_result;
+
+MmdDecodeDevice* FromHandle(HostHandle decoder) { return reinterpret_cast<MmdDecodeDevice*>(decoder); }
+
+/// One decoder of a device at a time is made or goes, and others can wait for that.
+class DecoderChange {
+public:
+    explicit DecoderChange(MmdDx9Device& device)
+        : lock_(device.LockOf(NoticeKind::DecodeDevice)),
+          notice_{.kind = NoticeKind::DecodeDevice, .device = &device} {
+        device.WaitEvent(notice_.kind);
+        Announce(true);
+    }
+    ~DecoderChange() { Announce(false); }
+    DecoderChange(const DecoderChange&) = delete;
+    DecoderChange& operator=(const DecoderChange&) = delete;
+
+private:
+    void Announce(bool begins) {
+        notice_.flag = begins;
+        if (ObjectRegistry* const registry = ObjectRegistry::Get()) registry->Publish(notice_);
+    }
+
+    const std::scoped_lock<platform::Mutex> lock_;
+    RegistryNotice notice_;
+};
+
+uint32_t MmdCreateDecodeDevice(HostHandle host, void* argument) try {
+    auto* const request = static_cast<HostDecodeDeviceRequest*>(argument);
+    if (host == 0 || !request) return kFailed;
+    request->decoder = 0;
+    MmdDx9Device* const device = MmdDx9Device::FromHostHandle(host);
+    if (!device) return kFailed;
+
+    auto decoder = std::make_unique<MmdDecodeDevice>(*device);
+    uint32_t result = kOk;
+    {
+        const DecoderChange change(*device);
+        result = decoder->CreateDecoder(*request);
+    }
+    if (result == kOk) request->decoder = reinterpret_cast<HostHandle>(decoder.release());
+    return result;
+} catch (const std::bad_alloc&) {
+    return kFailed;
+}
+
+uint32_t MmdDestroyDecodeDevice(HostHandle host, void* argument) {
+    MmdDx9Device* const device = host != 0 ? MmdDx9Device::FromHostHandle(host) : nullptr;
+    const std::unique_ptr<MmdDecodeDevice> decoder(device ? static_cast<MmdDecodeDevice*>(argument)
+                                                          : nullptr);
+    if (!decoder) return kFailed;
+    const DecoderChange change(*device);
+    decoder->ReleaseDecoder();
+    return kOk;
+}
+
+template <auto kOperation>
+struct Entry;
+/// An entry that is an operation of a decode device.
+template <typename Request, uint32_t (MmdDecodeDevice::*kOperation)(const Request&)>
+struct Entry<kOperation> {
+    static uint32_t Call(HostHandle host, void* argument) try {
+        const auto* const request = static_cast<const Request*>(argument);
+        if (host == 0 || !request || request->decoder == 0) return kFailed;
+        return (FromHandle(request->decoder)->*kOperation)(*request);
+    } catch (const std::bad_alloc&) {
+        return kOutOfMemory;
+    }
+};
+
+}  // namespace
+
+void FillDecodeEntries(HostDeviceTable& table) {
+    table[DeviceEntry::CreateDecodeDevice] = MmdCreateDecodeDevice;
+    table[DeviceEntry::DestroyDecodeDevice] = MmdDestroyDecodeDevice;
+    table[DeviceEntry::SetDecodeRenderTarget] = Entry<&MmdDecodeDevice::SetRenderTarget>::Call;
+    table[DeviceEntry::DecodeBeginFrame] = Entry<&MmdDecodeDevice::BeginFrame>::Call;
+    table[DeviceEntry::DecodeEndFrame] = Entry<&MmdDecodeDevice::EndFrame>::Call;
+    table[DeviceEntry::DecodeExecute] = Entry<&MmdDecodeDevice::Execute>::Call;
+    table[DeviceEntry::DecodeExtensionExecute] = Entry<&MmdDecodeDevice::ExtensionExecute>::Call;
+}
+
+}  // namespace mmd

@@ -1,0 +1,266 @@
+#include "frontend/d3d9/mmd_decode_device.h"
+
+#include <cstring>
+#include <new>
+
+#include "decode/codec_profiles.h"
+#include "decode/decode_caps.h"
+#include "frontend/d3d9/decode_device.h"
+#include "frontend/d3d9/host_result.h"
+#include "gpu/dx9_surface.h"
+#include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
+#include "module/blit_module.h"
+#include "module/dx9_device.h"
+#include "module/object_registry.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+using namespace host_result;
+
+/// What an application may call besides decoding. Of the last three only the low byte counts.
+enum Function : uint32_t {
+    kPing = 1,
+    kGetDecodeDevice = 0x725,
+    kSetDecoderMode = 0x800,
+    kClearDecoderMode = 0x801,
+    kReportStatus = 7,
+    kConfigureAuxiliaryOutput = 150,
+    kReleaseAuxiliaryOutput = 151,
+};
+
+bool HasData(const HostPrivateData* block) { return block && block->data; }
+
+}  // namespace
+
+MmdDecodeDevice::MmdDecodeDevice(MmdDx9Device& device, DecoderCreator (*findDecoder)(CodecFlag))
+    : device_(device), findDecoder_(findDecoder) {
+    ObjectRegistry* const registry = ObjectRegistry::Get();
+    if (registry && HearsNotices()) registry->Register(this, &device_, NoticeKind::DecodeDevice);
+}
+
+MmdDecodeDevice::~MmdDecodeDevice() {
+    ReleaseDecoder();
+    ObjectRegistry* const registry = ObjectRegistry::Get();
+    if (registry && HearsNotices()) registry->Unregister(this, &device_, NoticeKind::DecodeDevice);
+}
+
+bool MmdDecodeDevice::HearsNotices() const {
+    const Settings& settings = device_.Adapter().GetSettings();
+    return settings.IsOn(Setting::EnableEventDispatcher) &&
+           settings.IsOn(Setting::EnableDecodeCreateDestroyEvents);
+}
+
+void MmdDecodeDevice::OnRegistryNotification(RegistryNotice& notice) {
+    if (notice.kind == NoticeKind::DecodeDevice && notice.device) notice.device->SetEventState(notice);
+}
+
+uint32_t MmdDecodeDevice::CreateDecoder(const HostDecodeDeviceRequest& request) try {
+    if (!request.profile || !request.config) return kFailed;
+    const DecodeStreamInfo info{
+        .width = request.width,
+        .height = request.height,
+        .format = request.format == FourCc("P010") ? SurfaceFormat::P010 : SurfaceFormat::NV12,
+        .inputRate = {request.inputRate.numerator, request.inputRate.denominator},
+        .outputRate = {request.outputRate.numerator, request.outputRate.denominator},
+        .codec = FindCodec(*request.profile)};
+    const DecodeCaps& caps = device_.Adapter().GetDecodeCaps();
+    if (info.codec == CodecFlag::None || !caps.IsSizeSupported(info.width, info.height, info.codec)) {
+        return kFailed;
+    }
+    if (!caps.HasCodec(info.codec) || info.codec == CodecFlag::Private6) return kOk;
+    if (IsRefused(info)) return kFailed;
+
+    const uint32_t result = StartDecoder(*request.profile, info);
+    if (result != kOk) ReleaseDecoder();
+    return result;
+} catch (const std::bad_alloc&) {
+    ReleaseDecoder();
+    return kOutOfMemory;
+}
+
+bool MmdDecodeDevice::IsRefused(const DecodeStreamInfo& info) const {
+    const DecodeCaps& caps = device_.Adapter().GetDecodeCaps();
+    if (!caps.Has(DecodeFeature::SkipsDriverQuery) && QueryDecodeEscapeCaps(device_)) return true;
+    constexpr uint64_t kStandardDefinition = 768 * 576, kHighDefinition = 1920 * 1088;
+    const uint64_t pixels = uint64_t{info.width} * info.height;
+    const bool isMpeg2 = info.codec == CodecFlag::Mpeg2 || info.codec == CodecFlag::Mpeg2Idct;
+    return isMpeg2 && caps.GetForceMpeg2SdOnly() && pixels > kStandardDefinition && pixels <= kHighDefinition;
+}
+
+uint32_t MmdDecodeDevice::StartDecoder(const Guid& profile, const DecodeStreamInfo& info) {
+    AdapterCore& adapter = device_.Adapter();
+    const DecodeEnvironment environment{device_, adapter.GetDecodeCaps(), device_.GetDecodeConfig()};
+    std::unique_ptr<DecodeDevice> decoder;
+    if (adapter.GetSettings().IsOn(Setting::EnableDx9MTDecoder)) {
+        decoder = std::make_unique<DecodeDeviceMultiThread>(environment, findDecoder_);
+    } else {
+        decoder = std::make_unique<DecodeDevice>(environment, findDecoder_);
+    }
+    constexpr uint64_t kStandardDefinition = 768 * 576;
+    const bool aboveSd = uint64_t{info.width} * info.height > kStandardDefinition;
+    if (adapter.Strategy().OpenDevice(device_, aboveSd) != Status::Ok) return kFailed;
+
+    decoder_ = std::move(decoder);
+    if (decoder_->Create(info) != Status::Ok) return kOutOfMemory;
+    if (profile == profile::kH264Vendor && decoder_->SetMarkDecoded(true) != Status::Ok) return kOutOfMemory;
+    decoder_->SetHostNotify(true);
+    codec_ = info.codec;
+    profile_ = profile;
+    return kOk;
+}
+
+void MmdDecodeDevice::ReleaseDecoder() {
+    if (!decoder_) return;
+    decoder_->Destroy();
+    decoder_.reset();
+    CapManagerStrategy& strategy = device_.Adapter().Strategy();
+    strategy.CloseDevice(device_);
+    strategy.FlushPowerRequests(device_);
+}
+
+uint32_t MmdDecodeDevice::GetFrameCount() const {
+    return decoder_ ? decoder_->Session().GetPictureNumber() : 0;
+}
+
+uint32_t MmdDecodeDevice::SetRenderTarget(const HostDecodeTarget& request) {
+    if (!decoder_) return kUnexpected;
+    Dx9VideoSurface* const target =
+        Dx9VideoSurface::ResolveHostSurface(device_, request.resource, request.subresource);
+    decoder_->Session().SetRenderTarget(target);
+    if (!target || target->EnsureAuxObject() != Status::Ok) return kOutOfMemory;
+    const bool fills = device_.Adapter().GetSettings().IsOn(Setting::EnableColorFillBlack);
+    return fills && target->GetStateFlagA() ? FillBlack(*target) : kOk;
+}
+
+/// What applications see of a surface before its first picture is complete.
+uint32_t MmdDecodeDevice::FillBlack(Dx9VideoSurface& target) const {
+    PacketWriter& graphics = *device_.MainWriter();
+    target.SetStateFlagA(false);
+    graphics.Context().ReleaseSecondSync(target);
+    const Status status = FillSurface(target, target.GetClearValue());
+    graphics.SubmitAndTime();
+    graphics.Context().AcquireFirstSync(target);
+    return From(status, kOutOfMemory);
+}
+
+uint32_t MmdDecodeDevice::BeginFrame(const HostDecodeFrame&) {
+    if (!decoder_) return kUnexpected;
+    decoder_->Session().BeginFrame();
+    return kOk;
+}
+
+uint32_t MmdDecodeDevice::Execute(const HostDecodeBuffers& request) {
+    if (!decoder_) return kUnexpected;
+    if (!request.buffers && request.count != 0) return kOutOfMemory;
+    const struct Unlocker {
+        ~Unlocker() { buffers.Unlock(); }
+        CompressedBuffers& buffers;
+    } unlocker{buffers_};
+    if (!buffers_.Lock(device_, {request.buffers, request.count})) return kOutOfMemory;
+    device_.Adapter().Strategy().FlushPowerRequests(device_);
+    return From(decoder_->Session().Execute(buffers_.All()), kOutOfMemory);
+}
+
+uint32_t MmdDecodeDevice::EndFrame(const HostDecodeFrame&) {
+    if (!decoder_) return kUnexpected;
+    DecodeSession& session = decoder_->Session();
+    GpuJobContext& engine = device_.GetEngineWriter(session.GetEngine())->Context();
+    VideoSurface* const output = session.GetOutputSurface();
+    device_.Adapter().Strategy().FlushPowerRequests(device_);
+
+    if (output) engine.ReleaseFirstSync(*output);
+    const Status status = decoder_->EndFrame();
+    // A session that gave up has no surfaces any more.
+    if (output && output == session.GetOutputSurface()) engine.AcquireSecondSync(*output);
+    session.CompleteFrame();
+    return From(status, kStillDrawing);
+}
+
+uint32_t MmdDecodeDevice::ExtensionExecute(const HostDecodeExtension& request) {
+    const HostPrivateData* const input = request.input;
+    const HostPrivateData* const output = request.output;
+    switch (request.function) {
+        case kGetDecodeDevice: {
+            const MmdDecodeDevice* const self = this;
+            if (!HasData(output) || output->size < sizeof(self)) return kUnexpected;
+            std::memcpy(output->data, &self, sizeof(self));
+            return kOk;
+        }
+        case kSetDecoderMode:
+        case kClearDecoderMode:
+            return kFailed;  // no decoder has another mode
+        case kPing:
+            return input ? kOk : kUnexpected;
+        default:
+            break;
+    }
+    switch (request.function & 0xFF) {
+        case kReportStatus:
+            return output && decoder_ ? ReportStatus(*output) : kUnexpected;
+        case kConfigureAuxiliaryOutput:
+            return HasData(input) && HasData(output) ? ConfigureAuxiliaryOutput(*input, *output)
+                                                     : kUnexpected;
+        case kReleaseAuxiliaryOutput:
+            if (!decoder_ || !HasData(input) || !HasData(output)) return kUnexpected;
+            if (!device_.Adapter().GetDecodeCaps().Has(DecodeFeature::AuxiliaryOutput)) {
+                return kNotImplemented;
+            }
+            decoder_->Session().ReleaseIntermediateSurfaces();
+            return kOk;
+        default:
+            return kUnexpected;
+    }
+}
+
+uint32_t MmdDecodeDevice::ReportStatus(const HostPrivateData& output) {
+    using enum CodecFlag;
+    constexpr uint32_t kReporting =
+        CodecSet(H264, Vc1, Mpeg4Vendor, H264View, H264Stereo, Hevc, HevcMain10, Vp9, Vp9Profile2, Av1);
+    if (!output.data || (CodecSet(codec_) & kReporting) == 0) return kNotAvailable;
+    const std::span out(static_cast<std::byte*>(output.data), output.size);
+    return From(decoder_->Session().ExtensionExecute(out), kNotAvailable);
+}
+
+/// Has pictures decoded into surfaces of the library's, from where they are copied into the targets.
+uint32_t MmdDecodeDevice::ConfigureAuxiliaryOutput(const HostPrivateData& input,
+                                                   const HostPrivateData& output) {
+    struct Request {
+        uint32_t reserved0[6];
+        uint32_t mode;  ///< 0 to 2; 0: the surfaces are as large as the targets
+        uint32_t width, height;
+        uint32_t kind;
+    };
+    static_assert(sizeof(Request) == 40);
+    constexpr size_t kPitch = 4;
+    constexpr SurfaceFormat kFormats[] = {SurfaceFormat::NV12, SurfaceFormat::YV12, SurfaceFormat::YUY2};
+    constexpr uint32_t kOfDecodersSize = 2;
+
+    if (!device_.Adapter().GetDecodeCaps().Has(DecodeFeature::AuxiliaryOutput)) return kNotImplemented;
+    Request request;
+    if (input.size < sizeof(request) || output.size < kPitch + sizeof(uint32_t)) return kInvalidArgument;
+    std::memcpy(&request, input.data, sizeof(request));
+    if (request.mode != 0 && (request.width == 0 || request.height == 0)) return kInvalidArgument;
+    if (!decoder_) return kUnexpected;
+    if (request.mode > 2 || request.kind >= std::size(kFormats)) return kInvalidArgument;
+
+    DecodeSession& session = decoder_->Session();
+    if (request.kind == kOfDecodersSize) {
+        request.width = session.GetWidth();
+        request.height = session.GetHeight();
+    }
+    uint32_t pitch = 0;
+    const Status status = session.ConfigureIntermediateSurfaces({.format = kFormats[request.kind],
+                                                                 .fixedSize = request.mode,
+                                                                 .width = request.width,
+                                                                 .height = request.height},
+                                                                pitch);
+    if (status != Status::Ok) return kFailed;
+    if (request.width == 0 && request.height == 0) pitch = 0;
+    std::memcpy(static_cast<std::byte*>(output.data) + kPitch, &pitch, sizeof(pitch));
+    return kOk;
+}
+
+}  // namespace mmd

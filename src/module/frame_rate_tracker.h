@@ -1,0 +1,37 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/clock.h"
+
+namespace mmd {
+
+/// Follows how many pictures a second a device decodes, for those who set its clocks.
+class FrameRateTracker {
+public:
+    /// Up to 45 frames per second are slow. A change counts once enough frames in a row agree.
+    enum class Rate : uint32_t { Fast = 0, SlowMaybeFast = 1, Slow = 2, FastMaybeSlow = 3 };
+
+    FrameRateTracker();
+
+    /// A picture was decoded just now.
+    void CountFrame();
+    Rate GetRate() const { return rate_; }
+
+private:
+    void Follow(float framesPerSecond);
+    void Confirm(bool agrees, Rate present, Rate next);
+
+    static constexpr size_t kIntervals = 30;
+
+    std::array<float, kIntervals> intervals_;  ///< in seconds
+    size_t next_ = 0;
+    uint32_t framesSeen_ = 0;
+    int64_t lastFrame_ = platform::Ticks();
+    uint32_t confirmations_ = 0;
+    Rate rate_ = Rate::Fast;
+};
+
+}  // namespace mmd

@@ -1,0 +1,309 @@
+#include <functional>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "decode/decode_bed.h"
+#include "decode/decode_session.h"
+#include "simulator/gpu/engines/decode_engine.h"
+#include "simulator/gpu/engines/streams.h"
+#include "simulator/gpu/engines/test_picture.h"
+#include "support/failing_heap.h"
+#include "support/plain_decoder.h"
+
+namespace mmd {
+namespace {
+
+using enum DecodeFeature;
+using sim::Callback;
+using sim::MessageType;
+using sim::TestPicture;
+using testing::ElementsAre;
+
+/// A session with an application that feeds it.
+struct Stream : DecodeBed {
+    explicit Stream(const DecodeConfig& settings = {}, const DecodeCaps::Traits& traits = {},
+                    const sim::HostDescription& description = {})
+        : DecodeBed(traits, settings, description) {
+        EXPECT_EQ(CreateSurface(environment.device, target, 320, 240, SurfaceFormat::NV12,
+                                {.heapType = HeapType::Visible}),
+                  Status::Ok);
+    }
+    ~Stream() { session.Destroy(); }
+
+    Status Create() {
+        if (const Status status = session.CreateSubmitter(info); status != Status::Ok) return status;
+        const Status status = session.CreateDecoder(info);
+        if (status == Status::Ok) session.SetRenderTarget(target.get());
+        return status;
+    }
+
+    /// Hands a whole picture over.
+    Status Execute(uint32_t number, uint32_t width = 320, uint32_t height = 240) {
+        const PlainDecoder::Parameters parameters{number, width, height};
+        const auto slice = PlainDecoder::SliceOf(uint32_t(bitstream.size()));
+        const HostBuffer buffers[] = {
+            {SurfaceFormat::PictureParamsData, std::as_bytes(std::span(&parameters, 1))},
+            {SurfaceFormat::BitStreamData, bitstream},
+            {SurfaceFormat::SliceControlData, slice}};
+        return session.Execute(buffers);
+    }
+    Status Decode(uint32_t number, uint32_t width = 320, uint32_t height = 240) {
+        session.BeginFrame();
+        const Status executed = Execute(number, width, height);
+        const Status ended = session.EndFrame();
+        session.CompleteFrame();
+        return executed != Status::Ok ? executed : ended;
+    }
+
+    /// The picture in the target.
+    TestPicture Shown() {
+        const sim::SurfaceView view = dx9.View(HandleOf(*target));
+        return TestPicture::Read(view.bytes, target->MainPlane()->pitch, target->GetWidth());
+    }
+    TestPicture Expected(uint32_t number) const {
+        return {static_cast<uint8_t>(PlainDecoder::kCodec), number, sim::Crc32(bitstream)};
+    }
+
+    DecodeStreamInfo info{.width = 320, .height = 240, .codec = CodecFlag::Mpeg4};
+    OwnedSurface target;
+    std::vector<std::byte> bitstream = std::vector<std::byte>(256, std::byte{0x5A});
+    DecodeSession session{environment, PlainDecoder::Find};
+};
+
+/// In the place of the engine: notes the types of the messages, and answers none.
+class Listener : public sim::VideoEngine {
+public:
+    explicit Listener(std::vector<MessageType>& messages) : messages_(messages) {}
+    void Run(sim::Work& work) override {
+        for (const sim::EngineBuffer& buffer : ReadDecodeJob(work)) {
+            if (buffer.use != sim::EngineBuffer::Message) continue;
+            messages_.push_back(sim::MessageView::Open(work.ResolveRest(buffer.address))->Type());
+        }
+    }
+
+private:
+    std::vector<MessageType>& messages_;
+};
+
+TEST(DecodeSession, DecodesPictures) {
+    Stream stream;
+    ASSERT_EQ(stream.Create(), Status::Ok);
+    for (uint32_t number = 1; number <= 50; ++number) {
+        stream.bitstream.resize(128 * number);
+        ASSERT_EQ(stream.Decode(number), Status::Ok);
+        ASSERT_EQ(stream.Shown(), stream.Expected(number));
+    }
+    EXPECT_EQ(stream.session.GetPictureNumber(), 50u);
+    EXPECT_EQ(stream.target->Blobs().Blob(0)[0], std::byte{1}) << "marked as decoded";
+
+    std::array<uint32_t, 6> reports{};
+    EXPECT_EQ(stream.session.ExtensionExecute(std::as_writable_bytes(std::span(reports))), Status::Ok);
+    EXPECT_THAT(reports, ElementsAre(50, 0, 49, 0, 48, 0));
+}
+
+TEST(DecodeSession, TakesCallsInAnyOrder) {
+    Stream stream;
+    DecodeSession& session = stream.session;
+    bool reusable = false;
+    const auto failEverything = [&] {
+        session.BeginFrame();
+        EXPECT_EQ(stream.Execute(1), Status::Failed);
+        EXPECT_EQ(session.EndFrame(), Status::Failed);
+        EXPECT_EQ(session.ExtensionExecute(stream.bitstream), Status::Failed);
+        EXPECT_EQ(session.QuerySurfaceBusy(nullptr, reusable), Status::Failed);
+        EXPECT_EQ(session.SetVideoDescription({160, 120}), Status::Failed);
+        EXPECT_EQ(session.SetHostNotify(true), Status::Failed);
+        EXPECT_EQ(session.GetWidth(), 0u);
+    };
+    failEverything();
+    session.Destroy();
+    ASSERT_EQ(stream.Create(), Status::Ok);
+    EXPECT_EQ(stream.Create(), Status::Failed) << "created twice";
+
+    struct Case {
+        const char* name;
+        std::function<Status()> calls;
+        Status answer;
+        Status lastResult;
+    };
+    constexpr Status kFailed = Status::Failed;
+    const Case cases[] = {
+        {"end without begin", [&] { return session.EndFrame(); }, kFailed, kFailed},
+        {"a picture without buffers", [&] { return session.BeginFrame(), session.EndFrame(); }, Status::Ok,
+         DecodeSession::kNothingSubmitted},
+        {"a picture without a bitstream",
+         [&] { return session.BeginFrame(), session.Execute({}), session.EndFrame(); },
+         DecoderBase::kPictureIncomplete, DecoderBase::kPictureIncomplete},
+        {"no target",
+         [&] {
+             session.SetRenderTarget(nullptr);
+             const Status status = stream.Decode(5);
+             session.SetRenderTarget(stream.target.get());
+             return status;
+         },
+         kFailed, kFailed},
+        {"a picture that never ends", [&] { return session.BeginFrame(), stream.Execute(6); }, Status::Ok,
+         Status::Ok},
+        {"a picture that never began", [&] { return stream.Execute(7), session.EndFrame(); }, Status::Ok,
+         Status::Ok},
+        {"a picture larger than its target", [&] { return stream.Decode(8, 352, 288); }, kFailed, kFailed},
+    };
+    uint32_t number = 100;
+    for (const Case& test : cases) {
+        EXPECT_EQ(test.calls(), test.answer) << test.name;
+        EXPECT_EQ(session.GetLastResult(), test.lastResult) << test.name;
+        ASSERT_EQ(stream.Decode(++number), Status::Ok) << "after " << test.name;
+        EXPECT_EQ(stream.Shown(), stream.Expected(number)) << "after " << test.name;
+    }
+    session.Destroy();
+    failEverything();
+    EXPECT_EQ(stream.Create(), Status::Ok) << "a destroyed session starts anew";
+    EXPECT_EQ(stream.Decode(1), Status::Ok);
+}
+
+TEST(DecodeSession, OpensTheEnginesStream) {
+    using enum MessageType;
+    for (const bool delayed : {false, true}) {
+        std::vector<MessageType> messages;
+        DecodeConfig config;
+        config.delayedCreate = delayed;
+        Stream stream(config);
+        stream.bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<Listener>(messages));
+        ASSERT_EQ(stream.Create(), Status::Ok);
+        EXPECT_EQ(messages.size(), delayed ? 0u : 1u);
+        stream.session.Destroy();
+        if (delayed) {
+            EXPECT_TRUE(messages.empty()) << "nothing to close";
+        } else {
+            EXPECT_THAT(messages, ElementsAre(Create, Destroy));
+        }
+
+        messages.clear();
+        ASSERT_EQ(stream.Create(), Status::Ok);
+        ASSERT_EQ(stream.Decode(1), Status::Ok);
+        ASSERT_EQ(stream.Decode(2, 160, 128), Status::Ok) << "another size";
+        stream.session.Destroy();
+        EXPECT_THAT(messages, ElementsAre(Create, Decode, Destroy, Create, Decode, Destroy));
+    }
+}
+
+TEST(DecodeSession, GoesOnAfterTheEnginesErrors) {
+    Stream stream;
+    auto engine = std::make_unique<sim::DecodeEngine>();
+    sim::DecodeEngine& decodes = *engine;
+    stream.bed.gpu.SetEngine(sim::Engine::Decode, std::move(engine));
+    ASSERT_EQ(stream.Create(), Status::Ok);
+    for (uint32_t number = 1; number < 20; ++number) {
+        if (number % 3 == 0) decodes.AnswerNext(0, number + 1000);
+        EXPECT_EQ(stream.Decode(number), Status::Ok);
+        EXPECT_EQ(stream.Shown(), stream.Expected(number));
+    }
+}
+
+TEST(DecodeSession, ScalesWhenAsked) {
+    Stream stream({},
+                  {.features = {ItemMessage, SecondEngine, ShortPrefix},
+                   .codecs = CodecSet(CodecFlag::Hevc),
+                   .scaling = OutputScaling::AnyRatio},
+                  {.chip = sim::kChip143});
+    stream.info = {.width = 640, .height = 480, .codec = CodecFlag::Hevc};
+    ASSERT_EQ(stream.Create(), Status::Ok);
+    EXPECT_EQ(stream.Decode(1, 640, 480), Status::Failed) << "too large for the target";
+    EXPECT_EQ(stream.session.SetVideoDescription({1280, 960}), Status::Failed) << "nothing is enlarged";
+    ASSERT_EQ(stream.session.SetVideoDescription({320, 240}), Status::Ok);
+    ASSERT_EQ(stream.Decode(2, 640, 480), Status::Ok);
+    EXPECT_EQ(stream.Shown(), stream.Expected(2));
+    ASSERT_EQ(stream.session.SetVideoDescription({640, 480}), Status::Ok);
+    EXPECT_EQ(stream.Decode(3, 640, 480), Status::Failed) << "as large as it is coded";
+}
+
+TEST(DecodeSession, RefusesCodecsWithoutADecoder) {
+    Stream stream;
+    stream.info.codec = PlainDecoder::kNoDecoder;
+    ASSERT_EQ(stream.session.CreateSubmitter(stream.info), Status::Ok);
+    EXPECT_EQ(stream.session.CreateDecoder(stream.info), Status::Failed);
+    EXPECT_EQ(stream.session.SetMarkDecoded(true), Status::Ok) << "the submitter stays";
+    stream.info = {.width = PlainDecoder::kWidestPicture + 1, .height = 240, .codec = CodecFlag::Mpeg4};
+    EXPECT_EQ(stream.session.CreateDecoder(stream.info), Status::Failed);
+    EXPECT_EQ(stream.session.SetMarkDecoded(true), Status::Failed) << "all is torn down";
+}
+
+TEST(DecodeSession, SurvivesEachRefusalOfTheHost) {
+    constexpr Callback kCallbacks[] = {Callback::CreateResource,       Callback::LockAllocation,
+                                       Callback::AcquireCommandBuffer, Callback::CreateContextEx,
+                                       Callback::CreateSyncObject,     Callback::Escape,
+                                       Callback::LockAllocationEx,     Callback::GetCommandBufferSize};
+    for (const Callback callback : kCallbacks) {
+        Stream stream;
+        const auto refuse = [&](const auto& calls) {
+            stream.bed.faults.Fail(callback);
+            calls();
+            stream.bed.faults.TakeFailure(callback);
+            if (!stream.session.IsInitialized()) {
+                ASSERT_EQ(stream.Create(), Status::Ok) << callback;
+            }
+        };
+        refuse([&] { stream.Create(); });
+        refuse([&] { stream.Decode(1); });
+        refuse([&] { stream.Decode(2, 160, 128); });
+        ASSERT_EQ(stream.Decode(3), Status::Ok) << callback;
+        ASSERT_EQ(stream.Shown(), stream.Expected(3)) << callback;
+    }
+}
+
+TEST(DecodeSession, SurvivesEachFailingAllocation) {
+    Stream stream;
+    bool failed = true;
+    size_t refused = 0;
+    for (int nth = 1; failed; ++nth) {
+        stream.bed.faults.FailAllocation(nth);
+        failed = stream.Create() != Status::Ok;
+        refused += failed;
+        stream.session.Destroy();
+        stream.bed.faults.FailAllocation(0);
+    }
+    EXPECT_GT(refused, 5u);
+    failed = true;
+    for (size_t nth = 1; failed; ++nth) {
+        {
+            const FailingHeap heap(nth);
+            try {
+                stream.Create();
+            } catch (const std::bad_alloc&) {
+            }
+            failed = heap.HasFailed();
+        }
+        stream.session.Destroy();
+    }
+    EXPECT_EQ(stream.Create(), Status::Ok);
+    EXPECT_EQ(stream.Decode(1), Status::Ok);
+}
+
+TEST(DecodeSession, CutsStepsShort) {
+    struct Case {
+        DecodeConfig::TossPoint point;
+        size_t submissions;
+        Status lastResult;
+    };
+    const Case cases[] = {
+        {DecodeConfig::kCreateSubmitter, 0, Status::Ok},
+        {DecodeConfig::kSubmit, 0, Status::Ok},
+        {DecodeConfig::kExecute, 1, DecoderBase::kPictureIncomplete},
+        {DecodeConfig::kFinishPicture, 1, DecodeSession::kNothingSubmitted},
+    };
+    for (const auto& [point, submissions, lastResult] : cases) {
+        DecodeConfig config;
+        config.tossPoints = point;
+        Stream stream(config);
+        ASSERT_EQ(stream.Create(), Status::Ok) << point;
+        for (uint32_t number = 1; number < 70; ++number) {
+            stream.Decode(number);
+            ASSERT_EQ(stream.session.GetLastResult(), lastResult) << point;
+        }
+        EXPECT_EQ(stream.bed.journal.submissions.size(), submissions) << point;
+    }
+}
+
+}  // namespace
+}  // namespace mmd

@@ -1,0 +1,93 @@
+#include "frontend/d3d9/decode_device.h"
+
+#include <gtest/gtest.h>
+
+#include "decode/decode_bed.h"
+#include "support/plain_decoder.h"
+
+namespace mmd {
+namespace {
+
+/// A device that makes its decoder in the background.
+struct Stream : DecodeBed {
+    explicit Stream(uint32_t startupSyncFrames = 0) : DecodeBed({.startupSyncFrames = startupSyncFrames}) {
+        EXPECT_EQ(CreateSurface(environment.device, target, 320, 240, SurfaceFormat::NV12,
+                                {.heapType = HeapType::Visible}),
+                  Status::Ok);
+    }
+    ~Stream() { device.Destroy(); }
+
+    Status Decode() {
+        const PlainDecoder::Parameters parameters{1, 320, 240};
+        const std::array<std::byte, 128> bitstream{};
+        const auto slice = PlainDecoder::SliceOf(bitstream.size());
+        const HostBuffer buffers[] = {
+            {SurfaceFormat::PictureParamsData, std::as_bytes(std::span(&parameters, 1))},
+            {SurfaceFormat::BitStreamData, bitstream},
+            {SurfaceFormat::SliceControlData, slice}};
+        DecodeSession& session = device.Session();
+        session.SetRenderTarget(target.get());
+        session.BeginFrame();
+        const Status status = session.Execute(buffers);
+        return status == Status::Ok ? device.EndFrame() : status;
+    }
+
+    const DecodeStreamInfo info{.width = 320, .height = 240, .codec = CodecFlag::Mpeg4};
+    OwnedSurface target;
+    DecodeDeviceMultiThread device{environment, PlainDecoder::Find};
+};
+
+TEST(DecodeDeviceMultiThread, RemembersWhatComesBeforeTheDecoder) {
+    for (const bool waits : {false, true}) {
+        Stream stream;
+        ASSERT_EQ(stream.device.Create(stream.info), Status::Ok);
+        if (waits) stream.device.Session();
+        EXPECT_EQ(stream.device.SetMarkDecoded(true), Status::Ok);
+        EXPECT_EQ(stream.device.SetHostNotify(true), Status::Ok);
+        EXPECT_EQ(stream.device.Create(stream.info), Status::Failed) << "a second decoder";
+        ASSERT_EQ(stream.Decode(), Status::Ok);
+        EXPECT_TRUE(stream.target->IsGpuAccessible()) << "the host was notified";
+    }
+}
+
+TEST(DecodeDeviceMultiThread, CompletesTheFirstPictures) {
+    Stream stream(2);
+    ASSERT_EQ(stream.device.Create(stream.info), Status::Ok);
+    for (int frame = 1; frame <= 3; ++frame) {
+        stream.bed.faults.Busy(DecodeBed::HandleOf(*stream.target), 3);
+        ASSERT_EQ(stream.Decode(), Status::Ok);
+        EXPECT_EQ(stream.bed.faults.TakeBusy(DecodeBed::HandleOf(*stream.target)), frame == 3);
+    }
+}
+
+TEST(DecodeDeviceMultiThread, SurvivesADecoderThatCannotBeMade) {
+    Stream stream;
+    stream.bed.faults.FailAllocation(1);
+    ASSERT_EQ(stream.device.Create(stream.info), Status::Ok) << "nobody knows yet";
+    EXPECT_EQ(stream.device.SetMarkDecoded(true), Status::Ok);
+    EXPECT_EQ(stream.Decode(), Status::Failed);
+    EXPECT_EQ(stream.device.Create(stream.info), Status::Ok);
+    EXPECT_EQ(stream.Decode(), Status::Ok);
+}
+
+TEST(DecodeDeviceMultiThread, GoesWhileItsDecoderIsMade) {
+    for (int i = 0; i < 20; ++i) {
+        Stream stream;
+        ASSERT_EQ(stream.device.Create(stream.info), Status::Ok);
+    }
+}
+
+TEST(QueryDecodeEscapeCaps, AsksTheDriver) {
+    for (const bool forbidden : {false, true}) {
+        sim::HostDescription description;
+        description.decodeForbidden = forbidden;
+        sim::Testbed bed(description);
+        MmdDeviceBase& device = *bed.OpenDx9().Library();
+        EXPECT_EQ(QueryDecodeEscapeCaps(device), forbidden);
+        bed.faults.Fail(sim::Callback::Escape);
+        EXPECT_FALSE(QueryDecodeEscapeCaps(device)) << "no answer";
+    }
+}
+
+}  // namespace
+}  // namespace mmd

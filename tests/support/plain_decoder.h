@@ -1,0 +1,79 @@
+#pragma once
+
+#include <array>
+#include <cstring>
+#include <memory>
+#include <span>
+
+#include "decode/decode_stream_info.h"
+#include "decode/decoder_factory.h"
+#include "decode/vld_decoder_base.h"
+
+namespace mmd {
+
+/// A decoder for tests of what surrounds one. The simulated engine can't decode its codec, so it draws a
+/// `sim::TestPicture`, which tells what arrived.
+class PlainDecoder final : public VldDecoderBase {
+public:
+    static constexpr EngineCodec kCodec = EngineCodec::Mpeg4;
+    static constexpr uint32_t kWidestPicture = 2048;
+
+    /// An entry of the status reports: the picture's number, then the engine's answer.
+    static constexpr uint8_t kStatusBytes = 8;
+
+    /// Picture parameters.
+    struct Parameters {
+        uint32_t number = 0;
+        uint32_t width = 0;
+        uint32_t height = 0;
+    };
+    /// Slice control for a single slice.
+    static std::array<std::byte, 22> SliceOf(uint32_t bytes) {
+        std::array<std::byte, 22> slice{};
+        const uint32_t bits = bytes * 8;
+        std::memcpy(&slice[4], &bits, sizeof(bits));
+        return slice;
+    }
+
+    static std::unique_ptr<DecoderBase> Create(const DecodeEnvironment& environment,
+                                               const DecodeStreamInfo& info) {
+        if (info.width > kWidestPicture) return nullptr;
+        return std::make_unique<PlainDecoder>(environment, info.width, info.height);
+    }
+    /// For any codec but this one, which has no decoder.
+    static constexpr CodecFlag kNoDecoder = CodecFlag::MotionJpeg;
+    static DecoderCreator Find(CodecFlag codec) { return codec == kNoDecoder ? nullptr : Create; }
+
+    PlainDecoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height)
+        : VldDecoderBase(environment, kCodec, width, height) {}
+
+private:
+    std::unique_ptr<DecodeMessage> CreateMessage() const override {
+        using enum DecodeMessage::Record;
+        return std::make_unique<DecodeMessage>(
+            MessageForm(), codec_, std::initializer_list<DecodeMessage::Record>{Picture, Stream, Output});
+    }
+    Status ProcessCodecBuffer(const HostBuffer& buffer) override {
+        Parameters parameters;
+        if (buffer.kind != SurfaceFormat::PictureParamsData || buffer.data.size() != sizeof(parameters)) {
+            return Status::Failed;
+        }
+        std::memcpy(&parameters, buffer.data.data(), sizeof(parameters));
+        resetRequested_ = resetRequested_ || parameters.width != width_ || parameters.height != height_;
+        number_ = parameters.number;
+        width_ = parameters.width;
+        height_ = parameters.height;
+        parametersReceived_ = true;
+        return Status::Ok;
+    }
+    PictureStatus DescribePicture() const override {
+        PictureStatus status{.feedbackNumber = number_, .bytes = kStatusBytes};
+        std::memcpy(status.entry.data(), &number_, sizeof(number_));
+        return status;
+    }
+    uint64_t GetReferenceMemorySize() const override { return uint64_t{width_} * height_ * 2; }
+
+    uint32_t number_ = 0;
+};
+
+}  // namespace mmd
