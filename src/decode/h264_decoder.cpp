@@ -1,0 +1,310 @@
+#include "decode/h264_decoder.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "decode/decode_caps.h"
+#include "decode/decode_config.h"
+#include "decode/decode_stream_info.h"
+#include "decode/decoder_factory.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/settings.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kLevel30 = 30, kLevel41 = 41, kLevel51 = 51;
+constexpr uint32_t kSamplesOfMacroblock = 384;
+
+constexpr uint64_t AlignUp(uint64_t value, uint64_t step) { return (value + step - 1) / step * step; }
+
+/// What the standard grants a stream for its reference pictures; 0 for a level that it doesn't know.
+constexpr uint32_t GetMostReferenceBytes(uint32_t level) {
+    constexpr uint32_t kBytes[][4] = {
+        {152'064, 345'600, 912'384, 912'384}, {912'384, 1'824'768, 3'110'400},
+        {3'110'400, 6'912'000, 7'864'320},    {12'582'912, 12'582'912, 13'369'344},
+        {42'393'600, 70'778'880, 70'778'880},
+    };
+    const uint32_t row = level / 10 - 1, column = level % 10;
+    return row < std::size(kBytes) && column < std::size(kBytes[0]) ? kBytes[row][column] : 0;
+}
+
+/// What the engine's generations differ in.
+struct Generation {
+    struct Bitstream {
+        uint64_t mostSamples;  ///< of a picture
+        BitstreamPool::Sizes sizes;
+    };
+
+    uint32_t width, height;  ///< of the largest picture
+    std::array<Bitstream, 4> bitstreams;
+};
+
+constexpr uint64_t kStandardDefinition = 442'368;
+constexpr BitstreamPool::Sizes kSmallBitstreams{.maximum = 665'600, .base = 30'720, .step = 30'720};
+constexpr BitstreamPool::Sizes BitstreamsUpTo(uint32_t maximum) {
+    return {.maximum = maximum, .base = 512'000, .step = 51'200};
+}
+
+constexpr Generation kFirstGeneration{
+    .width = 1920,
+    .height = 1088,
+    .bitstreams = {{{kStandardDefinition, kSmallBitstreams}, {UINT64_MAX, BitstreamsUpTo(3'686'400)}}}};
+constexpr Generation kSecondGeneration{.width = 4096,
+                                       .height = 4096,
+                                       .bitstreams = {{{kStandardDefinition, kSmallBitstreams},
+                                                       {2'088'960, BitstreamsUpTo(1'843'200)},
+                                                       {16'777'216, BitstreamsUpTo(7'077'888)},
+                                                       {UINT64_MAX, BitstreamsUpTo(1'843'200)}}}};
+
+/// False when the data are too short.
+template <typename Record>
+bool Read(std::span<const std::byte> data, Record& record) {
+    if (data.size() < sizeof record) return false;
+    std::memcpy(&record, data.data(), sizeof record);
+    return true;
+}
+
+bool BeginsWithStartCode(std::span<const std::byte> slice) {
+    const auto isZero = [](std::byte value) { return value == std::byte{}; };
+    const auto first = std::ranges::find_if_not(slice.first(slice.size() - 1), isZero);
+    return first - slice.begin() >= 2 && *first == std::byte{1};
+}
+
+EngineCodec ChooseEngine(const DecodeCaps& caps) {
+    return caps.HasCodec(CodecFlag::NewH264Engine) ? EngineCodec::NewH264 : EngineCodec::H264;
+}
+
+}  // namespace
+
+std::unique_ptr<DecoderBase> CreateH264Decoder(const DecodeEnvironment& environment,
+                                               const DecodeStreamInfo& info) {
+    using enum H264Decoder::Views;
+    const H264Decoder::Views views = info.codec == CodecFlag::H264Stereo ? Stereo
+                                     : info.codec == CodecFlag::H264View ? Private
+                                                                         : None;
+    return std::make_unique<H264Decoder>(environment, views, info.width, info.height);
+}
+
+H264Decoder::H264Decoder(const DecodeEnvironment& environment, Views views, uint32_t width, uint32_t height)
+    : VldDecoderBase(environment, ChooseEngine(environment.caps), width, height),
+      views_(views),
+      keepsMemory_(environment.device.Adapter().GetSettings().IsOn(Setting::HWWim_DisableMemSizeChange)) {
+    if (!IsNewEngine()) return;
+    constexpr uint32_t kReferenceFlag = 0x8000;
+    referenceFlags_ = kReferenceFlag;
+    AddPictureBuffer(DecodeBuffer::Matrices, std::as_bytes(std::span(&record_.scalingLists, 1)));
+    if (environment.caps.Has(DecodeFeature::ScalerTable)) {
+        AddPictureBuffer(DecodeBuffer::ScalerCoefficients, coefficients_.Bytes(), true);
+    }
+}
+
+std::unique_ptr<DecodeMessage> H264Decoder::CreateMessage() const {
+    using enum DecodeMessage::Record;
+    using Records = std::initializer_list<DecodeMessage::Record>;
+    const bool namesReferences = IsNewEngine() && environment_.caps.Has(DecodeFeature::ArrayOfTextures);
+    return namesReferences ? std::make_unique<DecodeMessage>(
+                                 MessageForm(), codec_, Records{Picture, H264, Stream, Output, References})
+                           : std::make_unique<DecodeMessage>(MessageForm(), codec_,
+                                                             Records{Picture, H264, Stream, Output});
+}
+
+DecodeMessage::Opening H264Decoder::DescribeStream() const {
+    DecodeMessage::Opening opening = VldDecoderBase::DescribeStream();
+    if (IsNewEngine()) opening.option = environment_.config.performanceMode << 8;
+    return opening;
+}
+
+PictureStatus H264Decoder::DescribePicture() const {
+    PictureStatus status{.feedbackNumber = status_.feedbackNumber, .bytes = sizeof status_};
+    std::memcpy(status.entry.data(), &status_, sizeof status_);
+    return status;
+}
+
+Status H264Decoder::AllocateCodecBuffers() {
+    const Settings& settings = environment_.device.Adapter().GetSettings();
+    const Generation& generation = IsNewEngine() ? kSecondGeneration : kFirstGeneration;
+    const uint64_t samples = uint64_t{width_} * height_;
+    const auto isEnough = [&](const Generation::Bitstream& bitstream) {
+        return samples <= bitstream.mostSamples;
+    };
+    // One setting gives small pictures large buffers, too.
+    const auto first = generation.bitstreams.begin() + settings.IsOn(Setting::HWWim_UseHDBufferSizeForSD);
+    bitstreamSizes_ = std::find_if(first, generation.bitstreams.end(), isEnough)->sizes;
+
+    referenceFrames_.reset();
+    level51Mode_ = keepsMemory_ ? 0 : environment_.caps.GetH264Level51Mode();
+    SetLevel(level51Mode_ == 2 ? kLevel51 : kLevel41);
+    const Status status = VldDecoderBase::AllocateCodecBuffers();
+    if (status == Status::Ok || IsNewEngine() || level_ != kLevel51) return status;
+    // Most streams get along with less memory.
+    level51Mode_ = 0;
+    SetLevel(kLevel41);
+    return VldDecoderBase::AllocateCodecBuffers();
+}
+
+/// Before the first picture, the level tells how many reference pictures there may be.
+void H264Decoder::SetLevel(uint32_t level) {
+    constexpr uint64_t kMostFrames = 16;
+    level_ = level;
+    const uint64_t frameBytes = std::max<uint64_t>(CountMacroblocks(), 1) * kSamplesOfMacroblock;
+    const uint64_t frames = uint64_t{ViewCount()} * GetMostReferenceBytes(level) / frameBytes;
+    memoryFrames_ = static_cast<uint32_t>(std::min(frames, kMostFrames));
+}
+
+uint64_t H264Decoder::CountMacroblocks() const {
+    return (uint64_t{width_} + 15) / 16 * ((uint64_t{height_} + 15) / 16);
+}
+
+uint64_t H264Decoder::GetReferenceMemorySize() const {
+    const uint64_t macroblocks = CountMacroblocks();
+    // The pictures under way need memory, too.
+    const uint64_t frames = memoryFrames_ + ViewCount();
+    if (!IsNewEngine()) {
+        const uint64_t frameBytes = AlignUp(macroblocks * kSamplesOfMacroblock, 1024);
+        return (macroblocks * 192 + frameBytes) * frames + AlignUp(macroblocks * 32, 64);
+    }
+    const uint64_t frameBytes = AlignUp(width_, targetGranularity_) * AlignUp(height_, 16) * 3 / 2;
+    const bool hasOwnWorkBuffer = environment_.caps.Has(DecodeFeature::SeparateWorkBuffer);
+    return frames * AlignUp(frameBytes, 1024) + (hasOwnWorkBuffer ? 0 : GetWorkBytes());
+}
+
+uint64_t H264Decoder::GetWorkBytes() const {
+    return AlignUp(CountMacroblocks() * 192, 256) * (memoryFrames_ + ViewCount());
+}
+
+uint64_t H264Decoder::GetWorkBufferSize() const {
+    const bool hasOne = IsNewEngine() && environment_.caps.Has(DecodeFeature::SeparateWorkBuffer);
+    return hasOne ? GetWorkBytes() : 0;
+}
+
+/// Where an application names the profile, the engine keeps the references.
+bool H264Decoder::UsesInternalTargets() const {
+    return message_->Has(DecodeMessage::Record::References) && !record_.sequenceFlags.hasProfile;
+}
+
+Status H264Decoder::SetScaledOutputSize(uint32_t width, uint32_t height) {
+    if (!IsNewEngine() || !environment_.caps.Has(DecodeFeature::ScalerTable)) return Status::NotSupported;
+    return coefficients_.Build({width_, height_}, {width, height});
+}
+
+Status H264Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
+    switch (buffer.kind) {
+        case SurfaceFormat::PictureParamsData:
+            return TakeParameters(buffer.data);
+        case SurfaceFormat::InverseQuantizationData:
+            if (!Read(buffer.data, matrices_)) return Status::Failed;
+            matricesReceived_ = true;
+            return Status::Ok;
+        case SurfaceFormat::MacroBlockData:
+            return views_ == Views::Private && Read(buffer.data, record_.views) ? Status::Ok : Status::Failed;
+        default:
+            return Status::Failed;
+    }
+}
+
+Status H264Decoder::TakeParameters(std::span<const std::byte> data) {
+    constexpr size_t kViews = offsetof(HostH264Parameters, sliceGroupMap);
+    const bool isStereo = views_ == Views::Stereo;
+    HostH264Parameters parameters;
+    if (data.size() != (isStereo ? kViews + sizeof(HostH264Views) : sizeof parameters)) return Status::Failed;
+    Read(data, parameters);
+    constexpr uint32_t kProfileWithViews = 3;
+    if (parameters.options.hasProfile && parameters.profile.index == kProfileWithViews &&
+        views_ == Views::None) {
+        return Status::Failed;
+    }
+    if (isStereo) {
+        HostH264Views views;
+        Read(data.subspan(kViews), views);
+        const std::optional<H264ViewRecord> described = DescribeViews(views);
+        if (!described) return Status::Failed;
+        record_.views = *described;
+    }
+
+    const bool usedInternalTargets = UsesInternalTargets();
+    FillPictureRecord(parameters, record_);
+    if (usedInternalTargets != UsesInternalTargets()) resetRequested_ = true;
+    TakeSize(parameters);
+    TakeReferenceFrames(parameters.referenceFrames);
+    TakeLevel(parameters);
+    hasZigZagLists_ = parameters.zigZagLists & 0xF;
+    status_ = {.feedbackNumber = parameters.feedbackNumber,
+               .picture = parameters.picture,
+               .fieldPicture = static_cast<uint8_t>(parameters.flags.fieldPicture)};
+
+    InternalTargets::Picture picture{.index = parameters.picture.index};
+    std::ranges::transform(parameters.references, picture.references.begin(),
+                           [](HostH264Picture reference) { return reference.index; });
+    internalTargets_.SetPicture(picture);
+    parametersReceived_ = true;
+    return Status::Ok;
+}
+
+void H264Decoder::TakeSize(const HostH264Parameters& parameters) {
+    const Generation& generation = IsNewEngine() ? kSecondGeneration : kFirstGeneration;
+    const H264FrameSize current{width_, height_}, size = GetFrameSize(parameters, current);
+    if (size.width > generation.width || size.height > generation.height) {
+        TracePoint(TraceCategory::Decoding);
+    }
+    if (size == current) return;
+    width_ = size.width;
+    height_ = size.height;
+    resetRequested_ = true;
+}
+
+void H264Decoder::TakeReferenceFrames(uint32_t count) {
+    if (referenceFrames_ == count) return;
+    referenceFrames_ = count;
+    resetRequested_ = true;
+    if (!keepsMemory_) memoryFrames_ = count * ViewCount();
+}
+
+void H264Decoder::TakeLevel(const HostH264Parameters& parameters) {
+    if (parameters.options.hasProfile) {
+        level_ = parameters.profile.level;
+        if (GetMostReferenceBytes(level_) == 0) TracePoint(TraceCategory::Decoding);
+        record_.level = level51Mode_ == 0 ? std::min(level_, kLevel41) : level_;
+        engineOption_ = parameters.options.forEngine;
+        return;
+    }
+    constexpr uint64_t kMostMacroblocksOfLevel30 = 1620;
+    const uint32_t largest = level51Mode_ == 2 ? kLevel51 : kLevel41;
+    record_.level = CountMacroblocks() <= kMostMacroblocksOfLevel30 ? kLevel30 : largest;
+    if (record_.level != level_) TracePoint(TraceCategory::Decoding);
+    engineOption_ = false;
+}
+
+Status H264Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
+                                     std::span<const std::byte> sliceControl) {
+    static constexpr std::array kStartCode{std::byte{0}, std::byte{0}, std::byte{1}};
+    HostShortSlice slice;
+    for (; Read(sliceControl, slice); sliceControl = sliceControl.subspan(sizeof slice)) {
+        const uint32_t location = slice.location, bytes = slice.bytes;
+        if (uint64_t{location} + bytes > bitstream.size()) return Status::Failed;
+        const std::span<const std::byte> data = bitstream.subspan(location, bytes);
+        if (data.size() > kStartCode.size() && !BeginsWithStartCode(data)) AppendBitstream(kStartCode);
+        AppendBitstream(data);
+    }
+    return Status::Ok;
+}
+
+bool H264Decoder::IsPictureComplete() const {
+    return VldDecoderBase::IsPictureComplete() && matricesReceived_;
+}
+
+Status H264Decoder::FinalizeMessage() {
+    record_.scalingLists = SortScalingLists(matrices_, hasZigZagLists_);
+    if (!UsesInternalTargets()) {
+        record_.referenceFrames =
+            static_cast<uint8_t>(std::min<uint32_t>(record_.referenceFrames, memoryFrames_));
+    }
+    message_->Set(DecodeMessage::Field::ExplicitProfile, record_.sequenceFlags.hasProfile);
+    message_->Place(DecodeMessage::Record::H264, std::as_bytes(std::span(&record_, 1)));
+    return Status::Ok;
+}
+
+}  // namespace mmd
