@@ -1,6 +1,7 @@
 #include <functional>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <map>
 #include <vector>
 
 #include "decode/decode_bed.h"
@@ -71,19 +72,26 @@ struct Stream : DecodeBed {
     DecodeSession session{environment, PlainDecoder::Find};
 };
 
-/// In the place of the engine: notes the types of the messages, and answers none.
+/// In the place of the engine: notes what it is told, and answers nothing.
 class Listener : public sim::VideoEngine {
 public:
-    explicit Listener(std::vector<MessageType>& messages) : messages_(messages) {}
+    struct Notes {
+        std::vector<MessageType> messages;
+        std::map<uint32_t, uint64_t> buffers;  ///< addresses of the last job, by use
+    };
+
+    explicit Listener(Notes& notes) : notes_(notes) {}
     void Run(sim::Work& work) override {
+        notes_.buffers.clear();
         for (const sim::EngineBuffer& buffer : ReadDecodeJob(work)) {
-            if (buffer.use != sim::EngineBuffer::Message) continue;
-            messages_.push_back(sim::MessageView::Open(work.ResolveRest(buffer.address))->Type());
+            notes_.buffers[buffer.use] = buffer.address;
         }
+        const auto message = work.ResolveRest(notes_.buffers[sim::EngineBuffer::Message]);
+        notes_.messages.push_back(sim::MessageView::Open(message)->Type());
     }
 
 private:
-    std::vector<MessageType>& messages_;
+    Notes& notes_;
 };
 
 TEST(DecodeSession, DecodesPictures) {
@@ -165,11 +173,12 @@ TEST(DecodeSession, TakesCallsInAnyOrder) {
 TEST(DecodeSession, OpensTheEnginesStream) {
     using enum MessageType;
     for (const bool delayed : {false, true}) {
-        std::vector<MessageType> messages;
+        Listener::Notes notes;
+        std::vector<MessageType>& messages = notes.messages;
         DecodeConfig config;
         config.delayedCreate = delayed;
         Stream stream(config);
-        stream.bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<Listener>(messages));
+        stream.bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<Listener>(notes));
         ASSERT_EQ(stream.Create(), Status::Ok);
         EXPECT_EQ(messages.size(), delayed ? 0u : 1u);
         stream.session.Destroy();
@@ -186,6 +195,44 @@ TEST(DecodeSession, OpensTheEnginesStream) {
         stream.session.Destroy();
         EXPECT_THAT(messages, ElementsAre(Create, Decode, Destroy, Create, Decode, Destroy));
     }
+}
+
+TEST(DecodeSession, PassesAnExternalBufferOn) {
+    constexpr uint32_t kExternalBuffer = 1027;
+    Listener::Notes notes;
+    Stream stream;
+    DecodeSession& session = stream.session;
+    stream.bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<Listener>(notes));
+    ASSERT_EQ(stream.Create(), Status::Ok);
+    OwnedSurface buffer;
+    ASSERT_EQ(CreateSurface(stream.environment.device, buffer, 1024, 1, SurfaceFormat::X8), Status::Ok);
+    EXPECT_EQ(session.SetExternalBuffer(0, 64, nullptr), Status::Failed);
+    EXPECT_EQ(session.SetExternalBuffer(DecodeSession::kExternalBuffers, 64, buffer.get()), Status::Failed);
+    EXPECT_EQ(session.SetExternalBuffer(3, 64, buffer.get()), Status::Ok);
+    ASSERT_EQ(stream.Decode(1), Status::Ok);
+    EXPECT_FALSE(notes.buffers.contains(kExternalBuffer));
+
+    EXPECT_EQ(session.SetExternalBuffer(0, 64, buffer.get()), Status::Ok);
+    ASSERT_EQ(stream.Decode(2), Status::Ok);
+    EXPECT_EQ(notes.buffers[kExternalBuffer], buffer->MainPlane()->GetGpuAddress() + 64);
+    session.ClearExternalBuffers();
+    ASSERT_EQ(stream.Decode(3), Status::Ok);
+    EXPECT_FALSE(notes.buffers.contains(kExternalBuffer));
+}
+
+TEST(DecodeSession, TellsWhichSurfacesAreFree) {
+    Stream stream;
+    ASSERT_EQ(stream.Create(), Status::Ok);
+    const auto isFree = [&](const VideoSurface* surface) {
+        bool reusable = false;
+        EXPECT_EQ(stream.session.QuerySurfaceBusy(surface, reusable), Status::Ok);
+        return reusable;
+    };
+    stream.bed.gpu.Hold();
+    ASSERT_EQ(stream.Decode(1), Status::Ok);
+    EXPECT_FALSE(isFree(stream.target.get()));
+    stream.bed.gpu.Release();
+    EXPECT_TRUE(isFree(stream.target.get()));
 }
 
 TEST(DecodeSession, GoesOnAfterTheEnginesErrors) {

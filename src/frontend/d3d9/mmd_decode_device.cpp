@@ -129,8 +129,9 @@ uint32_t MmdDecodeDevice::SetRenderTarget(const HostDecodeTarget& request) {
     if (!decoder_) return kUnexpected;
     Dx9VideoSurface* const target =
         Dx9VideoSurface::ResolveHostSurface(device_, request.resource, request.subresource);
+    const bool isReady = target && target->EnsureAuxObject() == Status::Ok;
     decoder_->Session().SetRenderTarget(target);
-    if (!target || target->EnsureAuxObject() != Status::Ok) return kOutOfMemory;
+    if (!isReady) return kOutOfMemory;
     const bool fills = device_.Adapter().GetSettings().IsOn(Setting::EnableColorFillBlack);
     return fills && target->GetStateFlagA() ? FillBlack(*target) : kOk;
 }
