@@ -16,6 +16,7 @@ Dx9Device::Dx9Device(Host& host, const mmd::MmdllEntryTable& entries, HostHandle
 }
 
 void Dx9Device::Open(mmd::AdapterCore* adapter) {
+    adapter_ = adapter;
     const LibraryScope scope(host_.journal);
     library_ = entries_.CreateDevice(handle_, adapter);
     if (library_) entries_.FillHostDeviceTable(library_, &table_);
@@ -47,6 +48,11 @@ void Dx9Device::DestroySurface(SurfaceHandle surface) {
     const HostScope scope;
     std::erase(applicationResources_, surface.resource);
     DestroyResource(surface.resource);
+}
+
+uint32_t Dx9Device::GetCaps(const mmd::HostCapsRequest& request) {
+    const LibraryScope scope(host_.journal);
+    return entries_.GetCaps(adapter_, &request);
 }
 
 HostHandle Dx9Device::CreateResource(mmd::HostCreateArguments arguments, MemoryRequest request,

@@ -8,6 +8,7 @@
 #include <type_traits>
 #include <vector>
 
+#include "mmd/caps_records.h"
 #include "mmd/host_interface.h"
 #include "simulator/host/host.h"
 
@@ -59,6 +60,9 @@ public:
         return host_.allocations.Find(surface).value_or(SurfaceFacts{});
     }
 
+    /// Asks the library what its adapter can do.
+    uint32_t GetCaps(const mmd::HostCapsRequest& request);
+
     /// Calls an entry that the library put into the device's table, with a record or with a handle.
     template <mmd::DeviceEntry kEntry, typename Argument>
     uint32_t Call(Argument&& argument) {
@@ -100,6 +104,7 @@ private:
     const mmd::MmdllEntryTable& entries_;
     const HostHandle handle_;
     const HostHandle graphicsStream_;
+    mmd::AdapterCore* adapter_ = nullptr;
     std::atomic<mmd::MmdDeviceBase*> library_ = nullptr;
     mmd::HostDeviceTable table_;
     std::vector<HostHandle> applicationResources_;

@@ -9,7 +9,10 @@
 using sim::ByteList;
 using sim::ByteView;
 using sim::Complaints;
+using sim::DecodeH264;
+using sim::DecodeHevc;
 using sim::DecodeTarget;
+using sim::Frame;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;

@@ -9,7 +9,7 @@ sim::PlaneFields Surface::Fields() const {
     return {pitch_ / sampleBytes_, pitch_ / sampleBytes_ / 2, 0, pitch_ * rows_};
 }
 
-size_t Surface::Differences(sim::ByteView memory, const Frame& frame) const {
+size_t Surface::Differences(sim::ByteView memory, const sim::Frame& frame) const {
     // Words carry ten bits at their upper end.
     const auto sample = [&](size_t row, uint32_t x) {
         const size_t at = row * pitch_ + x * sampleBytes_;

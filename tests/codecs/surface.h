@@ -1,7 +1,7 @@
 #pragma once
 
-#include "codecs/plain_decode.h"
 #include "simulator/gpu/engines/message_view.h"
+#include "simulator/player/plain_decode.h"
 
 /// A surface of two planes as the driver lays it out: rows of 256 bytes or a multiple, chroma behind luma.
 class Surface {
@@ -12,7 +12,7 @@ public:
     size_t Size() const { return size_t{pitch_} * rows_ * 3 / 2; }
 
     /// How many samples of the part that is shown differ, given the surface's memory.
-    size_t Differences(sim::ByteView memory, const Frame& frame) const;
+    size_t Differences(sim::ByteView memory, const sim::Frame& frame) const;
 
 private:
     uint32_t sampleBytes_, pitch_, rows_;

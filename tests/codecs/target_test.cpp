@@ -8,7 +8,9 @@
 
 using sim::ByteList;
 using sim::ByteView;
+using sim::DecodeJpeg;
 using sim::DecodeTarget;
+using sim::Frame;
 using sim::PlanarPicture;
 using sim::TestPicture;
 

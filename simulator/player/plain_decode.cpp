@@ -1,4 +1,4 @@
-#include "codecs/plain_decode.h"
+#include "simulator/player/plain_decode.h"
 
 #include <cstdio>
 #include <jpeglib.h>
@@ -8,6 +8,7 @@
 #include "simulator/bitstream/h264_syntax.h"
 #include "simulator/bitstream/nal_units.h"
 
+namespace sim {
 namespace {
 
 template <class Sample>
@@ -37,7 +38,7 @@ public:
     }
     H264Decoder(const H264Decoder&) = delete;
 
-    void Decode(const sim::ByteList& picture) {
+    void Decode(const ByteList& picture) {
         SBufferInfo info{};
         decoder_->DecodeFrameNoDelay(reinterpret_cast<const uint8_t*>(picture.data()),
                                      static_cast<int>(picture.size()), planes_, &info);
@@ -73,19 +74,19 @@ private:
 
 }  // namespace
 
-std::vector<Frame> DecodeH264(sim::ByteView stream) {
+std::vector<Frame> DecodeH264(ByteView stream) {
     H264Decoder decoder;
-    sim::ByteList picture;
+    ByteList picture;
     bool hasSlice = false;
-    for (sim::ByteView unit : sim::SplitUnits(stream)) {
-        const sim::h264::UnitHeader header(unit[0]);
+    for (ByteView unit : SplitUnits(stream)) {
+        const h264::UnitHeader header(unit[0]);
         const bool continues = header.IsSlice() && !(std::to_integer<uint32_t>(unit[1]) & 0x80);
         if (hasSlice && !continues) {
             decoder.Decode(picture);
             picture.clear();
             hasSlice = false;
         }
-        if (header.type == sim::h264::UnitType::SequenceSet) decoder.Flush();
+        if (header.type == h264::UnitType::SequenceSet) decoder.Flush();
         picture.insert(picture.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
         picture.insert(picture.end(), unit.begin(), unit.end());
         hasSlice |= header.IsSlice();
@@ -95,7 +96,7 @@ std::vector<Frame> DecodeH264(sim::ByteView stream) {
     return std::move(decoder.frames);
 }
 
-std::vector<Frame> DecodeHevc(sim::ByteView stream) {
+std::vector<Frame> DecodeHevc(ByteView stream) {
     de265_decoder_context* decoder = de265_new_decoder();
     de265_push_data(decoder, stream.data(), static_cast<int>(stream.size()), 0, nullptr);
     de265_flush_data(decoder);
@@ -121,7 +122,7 @@ std::vector<Frame> DecodeHevc(sim::ByteView stream) {
     return frames;
 }
 
-Frame DecodeJpeg(sim::ByteView image) {
+Frame DecodeJpeg(ByteView image) {
     jpeg_decompress_struct decoder{};
     jpeg_error_mgr errors;
     decoder.err = jpeg_std_error(&errors);
@@ -142,3 +143,5 @@ Frame DecodeJpeg(sim::ByteView image) {
     jpeg_destroy_decompress(&decoder);
     return frame;
 }
+
+}  // namespace sim

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "simulator/player/surface_plan.h"
+#include "simulator/player/video_decoder.h"
+
+namespace sim {
+
+/// A film ready for a decoder: its pictures in decoding order, each with what an application hands over.
+struct Clip {
+    struct Picture : PicturePlace {
+        uint32_t width = 0, height = 0;            ///< as coded
+        uint32_t shownWidth = 0, shownHeight = 0;  ///< without what only fills up the last blocks
+        PictureBuffers buffers;
+    };
+
+    VideoStream stream;
+    std::vector<Picture> pictures;
+};
+
+/// One of the clips that the build makes. Its name's ending tells the codec.
+Clip OpenClip(const std::string& name);
+
+}  // namespace sim

@@ -1,0 +1,62 @@
+#include "simulator/player/clip_player.h"
+
+namespace sim {
+
+ClipPlayer::ClipPlayer(Dx9Device& device, const Clip& clip)
+    : device_(device),
+      clip_(clip),
+      decoder_(device, clip.stream, clip.pictures[0].width, clip.pictures[0].height),
+      order_(clip.pictures.size()) {
+    for (size_t i = 0; i < order_.size(); ++i) order_[clip.pictures[i].shown] = i;
+}
+
+ClipPlayer::~ClipPlayer() {
+    for (const Target& target : targets_) {
+        if (target.surface.resource != 0) device_.DestroySurface(target.surface);
+    }
+}
+
+std::vector<Frame> ClipPlayer::Play() {
+    std::vector<Frame> frames;
+    while (HasNext() && DecodeNext() == 0) {
+        for (Frame& frame : Show()) frames.push_back(std::move(frame));
+    }
+    return frames;
+}
+
+SurfaceHandle ClipPlayer::NextTarget() {
+    const Clip::Picture& picture = Next();
+    if (picture.surface >= targets_.size()) targets_.resize(picture.surface + 1);
+    Target& target = targets_[picture.surface];
+    if (target.width != picture.width || target.height != picture.height) {
+        if (target.surface.resource != 0) device_.DestroySurface(target.surface);
+        target = {device_.CreateSurface({.width = picture.width,
+                                         .height = picture.height,
+                                         .format = clip_.stream.format,
+                                         .use = Use::DecodeTarget}),
+                  picture.width, picture.height};
+    }
+    return target.surface;
+}
+
+uint32_t ClipPlayer::DecodeNext() { return DecodeNext(Next().buffers); }
+
+uint32_t ClipPlayer::DecodeNext(const PictureBuffers& buffers) {
+    const SurfaceHandle target = NextTarget();
+    ++next_;
+    return decoder_.Decode(target, buffers);
+}
+
+std::vector<Frame> ClipPlayer::Show() {
+    std::vector<Frame> frames;
+    for (; shown_ < order_.size() && order_[shown_] < next_; ++shown_) {
+        const Clip::Picture& picture = clip_.pictures[order_[shown_]];
+        const SurfaceView view = device_.View(targets_[picture.surface].surface);
+        frames.push_back(ReadFrame(view, picture.shownWidth, picture.shownHeight));
+    }
+    return frames;
+}
+
+void ClipPlayer::Rewind() { next_ = shown_ = 0; }
+
+}  // namespace sim

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "simulator/player/clip.h"
+#include "simulator/player/frame.h"
+#include "simulator/player/video_decoder.h"
+
+namespace sim {
+
+/// An application that plays a clip with a decoder of its device. The clip must outlive it.
+class ClipPlayer {
+public:
+    ClipPlayer(Dx9Device& device, const Clip& clip);
+    ClipPlayer(const ClipPlayer&) = delete;
+    ClipPlayer& operator=(const ClipPlayer&) = delete;
+    ~ClipPlayer();
+
+    /// The rest of the film in output order. Ends early when a picture is refused.
+    std::vector<Frame> Play();
+
+    // Or picture by picture.
+
+    bool HasNext() const { return next_ < clip_.pictures.size(); }
+    const Clip::Picture& Next() const { return clip_.pictures[next_]; }
+    /// Where the next picture goes.
+    SurfaceHandle NextTarget();
+    /// 0 or the host's error code. Either way the picture's turn is over.
+    uint32_t DecodeNext();
+    uint32_t DecodeNext(const PictureBuffers& buffers);
+    /// The next pictures to be shown, as far as they are decoded. Waits for the GPU.
+    std::vector<Frame> Show();
+    /// From the first picture again.
+    void Rewind();
+
+    VideoDecoder& Decoder() { return decoder_; }
+
+private:
+    struct Target {
+        SurfaceHandle surface;
+        uint32_t width = 0, height = 0;
+    };
+
+    Dx9Device& device_;
+    const Clip& clip_;
+    VideoDecoder decoder_;
+    std::vector<Target> targets_;
+    std::vector<size_t> order_;  // of the pictures, as they are shown
+    size_t next_ = 0;
+    size_t shown_ = 0;
+};
+
+}  // namespace sim

@@ -1,0 +1,52 @@
+#include "simulator/player/frame.h"
+
+#include <bit>
+#include <stdexcept>
+
+namespace sim {
+namespace {
+
+/// The samples of a row that start at `first` and are `step` apart.
+void Append(std::vector<uint16_t>& plane, std::span<const std::byte> row, size_t count, size_t first,
+            size_t step) {
+    for (size_t i = 0; i < count; ++i) plane.push_back(std::to_integer<uint16_t>(row[first + i * step]));
+}
+
+/// Words carry ten bits at their upper end. Anything in the lower ones makes a sample that no picture has.
+void AppendWords(std::vector<uint16_t>& plane, std::span<const std::byte> row, size_t count, size_t first,
+                 size_t step) {
+    for (size_t i = 0; i < count; ++i) {
+        const size_t at = 2 * (first + i * step);
+        const auto word = static_cast<uint16_t>(std::to_integer<uint32_t>(row[at]) |
+                                                std::to_integer<uint32_t>(row[at + 1]) << 8);
+        plane.push_back(std::rotr(word, 6));
+    }
+}
+
+}  // namespace
+
+Frame ReadFrame(const SurfaceView& surface, uint32_t width, uint32_t height) {
+    const uint32_t format = surface.layout.format;
+    if (format != kNv12 && format != kP010 && format != kYuy2) {
+        throw std::runtime_error("no decoder writes this format");
+    }
+    Frame frame{width, height, {}};
+    if (format == kYuy2) {
+        for (uint32_t y = 0; y < height; ++y) {
+            const std::span row = surface.Row(0, y);
+            Append(frame.planes[0], row, width, 0, 2);
+            Append(frame.planes[1], row, width / 2, 1, 4);
+            Append(frame.planes[2], row, width / 2, 3, 4);
+        }
+        return frame;
+    }
+    const auto append = format == kP010 ? AppendWords : Append;
+    for (uint32_t y = 0; y < height; ++y) append(frame.planes[0], surface.Row(0, y), width, 0, 1);
+    for (uint32_t y = 0; y < height / 2; ++y) {
+        append(frame.planes[1], surface.Row(1, y), width / 2, 0, 2);
+        append(frame.planes[2], surface.Row(1, y), width / 2, 1, 2);
+    }
+    return frame;
+}
+
+}  // namespace sim
