@@ -23,11 +23,11 @@ enum class DecodeFeature : uint8_t {
     SkipsDriverQuery,  ///< the kernel-mode driver is not asked whether it allows decoding
     StreamMark,        ///< the stream record ends with another word
     RefusesEmptyBitstream,
-    AuxiliaryOutput,         ///< applications may have pictures copied out of intermediate targets
+    AuxiliaryOutput,         ///< applications may have copies of pictures for the CPU
     ExtendedVc1,             ///< VC-1 with the configuration for extended streams
     HevcMark,                ///< a bit in the HEVC record
     LargeFeedback,           ///< feedback of 128 KiB
-    FilteredCopy,            ///< intermediate targets are enlarged with a filter
+    FilteredCopy,            ///< copies of pictures can be made smaller with a filter
     JpegEngine,              ///< Motion JPEG has an engine of its own
     EndsJobs,                ///< each job ends with a command
     ShortTargetDescription,  ///< of tiled targets, in which another copy of chroma follows the first

@@ -30,7 +30,7 @@ struct DecodeConfig {
     /// What a bitstream, or an application's coefficients, are collected in.
     enum class BufferType : uint32_t { Ring = 0, OtherRing = 1, Pool = 2 };
 
-    /// Where pictures lie that are copied into the application's targets.
+    /// Where the copies of pictures lie that the CPU reads.
     enum class IntermediateMode : uint32_t {
         Shared = 0,  ///< in a pool of surfaces that all targets use in turn
         PerUse = 1,  ///< in a surface for each target, which goes with each use

@@ -11,6 +11,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -58,6 +59,15 @@ bool CanScaleInto(SurfaceFormat format) {
            format == SurfaceFormat::NV12Tiled;
 }
 
+EngineKind EngineOf(const DecodeEnvironment& environment) {
+    return environment.caps.Has(DecodeFeature::SecondEngine) ? EngineKind::NewDecode : EngineKind::Decode;
+}
+
+/// What jobs begin with on newer GPUs. `tableBytes` is the size of a job with a table, 0 for other jobs.
+void BeginJob(PacketWriter& writer, uint32_t tableBytes = 0) {
+    writer.WriteDwords({16, 0x30000001, 3, tableBytes});
+}
+
 /// Where a submission's picture goes; nowhere in the case of the other messages.
 class Targets {
 public:
@@ -76,14 +86,21 @@ private:
 
 }  // namespace
 
-DecodeSubmitter::DecodeSubmitter(const DecodeEnvironment& environment)
-    : EngineSubmitter(environment, environment.caps.Has(DecodeFeature::SecondEngine) ? EngineKind::NewDecode
-                                                                                     : EngineKind::Decode) {}
+DecodeSubmitter::DecodeSubmitter(const DecodeEnvironment& environment, IntermediateTargets::CopyPicture copy)
+    : EngineSubmitter(environment, EngineOf(environment)),
+      copies_(environment, EngineOf(environment), copy) {}
 
 Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPicture) {
     if (!IsInitialized()) return Status::Failed;
     const Targets targets(submission);
     if (std::ranges::any_of(targets.All(), &VideoSurface::IsLocked)) return Status::Failed;
+    for (VideoSurface* target : targets.All()) {
+        if (!copies_.IsActive()) {
+            target->SetCpuPicture(nullptr);
+        } else if (const Status status = copies_.Renew(*target); status != Status::Ok) {
+            return status;
+        }
+    }
 
     PacketWriter& writer = Writer();
     if (!WriteJob(submission, isPicture)) {
@@ -97,7 +114,12 @@ Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPictur
         writer.MarkRegisterDirty(kDecodeJob);
         SendCommands(targets.All());
     }
-    for (VideoSurface* target : targets.All()) MarkTarget(*target);
+    for (VideoSurface* target : targets.All()) {
+        if (copies_.IsActive() && environment_.config.copiesAtOnce) {
+            if (const Status status = copies_.Copy(*target); status != Status::Ok) return status;
+        }
+        MarkTarget(*target);
+    }
     return Status::Ok;
 }
 
@@ -113,7 +135,7 @@ bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPictur
         writer.WriteFenceMarker(StreamHandle());
         return WriteBufferTable(submission);
     }
-    if (hasPrefix && caps.Has(DecodeFeature::ShortPrefix)) writer.WriteDwords({16, 0x30000001, 3, 0});
+    if (hasPrefix && caps.Has(DecodeFeature::ShortPrefix)) BeginJob(writer);
     if (hasPrefix && !caps.Has(DecodeFeature::ShortPrefix)) writer.WriteDwords({24, 1, 0, 0, 0, 2, 0, 2});
     writer.WriteFenceMarker(StreamHandle());
     if (!WriteBufferCommands(submission)) return false;
@@ -144,7 +166,7 @@ bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const
     constexpr uint32_t kPresent = 2, kFirstPlace = 3;
 
     PacketWriter& writer = Writer();
-    writer.WriteDwords({16, 0x30000001, 3, 4 * 4 + kTablePacket});
+    BeginJob(writer, 16 + kTablePacket);
     NameInternalTargets(submission);
     for (const BufferUse& use : kBufferUses) {
         VideoSurface* const buffer = submission[use.buffer];
@@ -187,15 +209,17 @@ void DecodeSubmitter::PadCommands() const {
     for (size_t i = 0; i < missing / 2; ++i) Writer().WriteEngineClear();
 }
 
-Status DecodeSubmitter::ConfigureIntermediateSurfaces(const IntermediateRequest& /*request*/,
-                                                      uint32_t& /*pitch*/) {
-    return Status::Failed;
+Status DecodeSubmitter::SetExternalTarget(bool external) {
+    const Status status = EngineSubmitter::SetExternalTarget(external);
+    if (status == Status::Ok && external && copies_.IsActive()) {
+        TracePoint(TraceCategory::Decoding);
+        copies_.Stop();
+    }
+    return status;
 }
 
-Status DecodeSubmitter::ResizeIntermediateSurfaces(uint32_t /*width*/, uint32_t /*height*/) {
-    return Status::Ok;
+Status DecodeSubmitter::ConfigureIntermediateSurfaces(const IntermediateRequest& request, uint32_t& pitch) {
+    return HasExternalTarget() ? Status::Failed : copies_.Configure(request, pitch);
 }
-
-void DecodeSubmitter::ReleaseIntermediateSurfaces() {}
 
 }  // namespace mmd

@@ -2,19 +2,26 @@
 
 #include "decode/decode_submission.h"
 #include "decode/engine_submitter.h"
+#include "decode/intermediate_targets.h"
 
 namespace mmd {
 
 /// Hands messages with their buffers to the engine for video.
 class DecodeSubmitter final : public EngineSubmitter {
 public:
-    explicit DecodeSubmitter(const DecodeEnvironment& environment);
+    /// `copy` makes copies of pictures for the CPU; null: there are none.
+    explicit DecodeSubmitter(const DecodeEnvironment& environment,
+                             IntermediateTargets::CopyPicture copy = nullptr);
 
     Status Submit(const DecodeSubmission& submission, bool isPicture) override;
 
+    Status SetExternalTarget(bool external) override;
+
     Status ConfigureIntermediateSurfaces(const IntermediateRequest& request, uint32_t& pitch) override;
-    Status ResizeIntermediateSurfaces(uint32_t width, uint32_t height) override;
-    void ReleaseIntermediateSurfaces() override;
+    Status ResizeIntermediateSurfaces(uint32_t width, uint32_t height) override {
+        return copies_.Resize(width, height);
+    }
+    void ReleaseIntermediateSurfaces() override { copies_.Release(); }
 
 private:
     bool WriteJob(const DecodeSubmission& submission, bool isPicture) const;
@@ -22,6 +29,8 @@ private:
     bool WriteBufferTable(const DecodeSubmission& submission) const;
     void NameInternalTargets(const DecodeSubmission& submission) const;
     void PadCommands() const;
+
+    IntermediateTargets copies_;
 };
 
 }  // namespace mmd

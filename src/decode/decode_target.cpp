@@ -28,7 +28,6 @@ void ApplyTilingOverride(const DecodeEnvironment& environment, VideoSurface& tar
     const auto layOut = [&](SurfaceFormat format) {
         target.DestroyPlaneDescriptors();
         target.SetFormat(format);
-        target.SetGpuAccessible(false);
         return target.SetupAllocation();
     };
     // Without planes the target would be lost.

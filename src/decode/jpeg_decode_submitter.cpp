@@ -1,10 +1,13 @@
 #include "decode/jpeg_decode_submitter.h"
 
+#include <utility>
+
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "decode/decode_submission.h"
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -64,11 +67,19 @@ bool JpegDecodeSubmitter::WriteJob(const DecodeSubmission& submission, const Jpe
     return true;
 }
 
+Status JpegDecodeSubmitter::SetExternalTarget(bool external) {
+    const Status status = EngineSubmitter::SetExternalTarget(external);
+    if (status == Status::Ok && external && std::exchange(wantsCopies_, false)) {
+        TracePoint(TraceCategory::JpegDecoding);
+    }
+    return status;
+}
+
 Status JpegDecodeSubmitter::ConfigureIntermediateSurfaces(const IntermediateRequest& request,
                                                           uint32_t& /*pitch*/) {
     if (HasExternalTarget()) return Status::Failed;
-    const bool hasSize = request.width != 0 && request.height != 0;
-    return request.fixedSize == 0 || hasSize ? Status::Ok : Status::Failed;
+    wantsCopies_ = request.fixedSize == 0 || (request.width != 0 && request.height != 0);
+    return wantsCopies_ ? Status::Ok : Status::Failed;
 }
 
 }  // namespace mmd

@@ -14,13 +14,16 @@ public:
 
     Status Submit(const DecodeSubmission& submission, bool isPicture) override;
 
-    // The engine has no use for intermediate surfaces; requests are checked all the same.
+    // There are no copies of these pictures for the CPU; requests are checked all the same.
+    Status SetExternalTarget(bool external) override;
     Status ConfigureIntermediateSurfaces(const IntermediateRequest& request, uint32_t& pitch) override;
     Status ResizeIntermediateSurfaces(uint32_t /*width*/, uint32_t /*height*/) override { return Status::Ok; }
-    void ReleaseIntermediateSurfaces() override {}
+    void ReleaseIntermediateSurfaces() override { wantsCopies_ = false; }
 
 private:
     bool WriteJob(const DecodeSubmission& submission, const JpegPicture& picture) const;
+
+    bool wantsCopies_ = false;
 };
 
 }  // namespace mmd

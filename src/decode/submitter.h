@@ -12,10 +12,10 @@ struct DecodeSubmission;
 /// Brings a stream's messages to the engine that decodes it. One thread at a time uses it.
 class Submitter {
 public:
-    /// Surfaces in which pictures are decoded before they are copied into the application's targets.
+    /// Copies of the pictures that the CPU can read fast.
     struct IntermediateRequest {
         SurfaceFormat format = SurfaceFormat::NV12;
-        uint32_t fixedSize = 0;  ///< 0: they are as large as the targets; 2: the copy is filtered
+        uint32_t fixedSize = 0;  ///< 0: they are as large as the targets; 2: scaled with a filter
         uint32_t width = 0;
         uint32_t height = 0;
     };
@@ -37,7 +37,7 @@ public:
     virtual Status ResizeIntermediateSurfaces(uint32_t width, uint32_t height) = 0;
     virtual void ReleaseIntermediateSurfaces() = 0;
 
-    /// Pictures go to somebody else's surfaces; ends the use of intermediate ones.
+    /// Pictures go to somebody else's surfaces, which have no copies.
     virtual Status SetExternalTarget(bool external) = 0;
     /// Whether submitted targets are marked as decoded, and whether the host hears of them.
     virtual void SetMarkDecoded(bool mark) = 0;

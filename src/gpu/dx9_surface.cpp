@@ -119,14 +119,18 @@ void Dx9VideoSurface::Destroy(MmdDeviceBase* device, VideoSurface* surface) {
 
 uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase* device, VideoSurface* surface,
                                      HostLockArguments* lock) try {
-    if (!device || !surface || !lock || !surface->IsGpuAccessible()) return kFailure;
+    if (!device || !surface || !lock) return kFailure;
     uint32_t flags = 0;
     if (lock->flags & HostLockArguments::kDiscard) flags |= kDiscard;
     if (lock->flags & HostLockArguments::kDoNotWait) flags |= kDoNotWait;
     if (lock->flags & HostLockArguments::kReadOnly) flags |= kReadOnly;
     if (lock->flags & HostLockArguments::kWriteOnly) flags |= kWriteOnly;
     std::byte* data = nullptr;
-    if (surface->LockAllocation(flags, data, lock->pitch) != Status::Ok) return kFailure;
+    CpuPicture* const picture = surface->GetCpuPicture();
+    if ((!picture || picture->Lock(flags, data, lock->pitch) != Status::Ok) &&
+        (!surface->IsGpuAccessible() || surface->LockAllocation(flags, data, lock->pitch) != Status::Ok)) {
+        return kFailure;
+    }
     lock->data = data;
     return 0;
 } catch (const std::bad_alloc&) {
@@ -134,7 +138,10 @@ uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase* device, VideoSurface* surfac
 }
 
 uint32_t Dx9VideoSurface::UnlockByHost(MmdDeviceBase* device, VideoSurface* surface, const void* unlock) {
-    if (device && surface && unlock && surface->IsGpuAccessible()) surface->UnlockAllocation();
+    if (!device || !surface || !unlock) return 0;
+    CpuPicture* const picture = surface->GetCpuPicture();
+    if (picture && picture->Unlock() == Status::Ok) return 0;
+    if (surface->IsGpuAccessible()) surface->UnlockAllocation();
     return 0;
 }
 

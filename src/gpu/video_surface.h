@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <utility>
 
 #include "gpu/hw_surface.h"
 #include "gpu/surface_format.h"
@@ -121,6 +122,19 @@ struct SurfaceRelease {
 /// A surface that the library wanted for itself. It must go before its device does.
 using OwnedSurface = std::unique_ptr<VideoSurface, SurfaceRelease>;
 
+/// A copy of a surface's picture where the CPU reads it fast.
+class CpuPicture {
+public:
+    CpuPicture() = default;
+    CpuPicture(const CpuPicture&) = delete;
+    CpuPicture& operator=(const CpuPicture&) = delete;
+    virtual ~CpuPicture() = default;
+
+    /// `flags` as in `VideoSurface::Lock`.
+    virtual Status Lock(uint32_t flags, std::byte*& data, uint32_t& pitch) = 0;
+    virtual Status Unlock() = 0;
+};
+
 /// A surface in GPU memory: a frame, a decode target, a buffer for commands or data. Its planes tell where
 /// and how it lies there. A surface belongs to one device, whose callers take turns.
 class VideoSurface {
@@ -180,6 +194,10 @@ public:
     /// Whether the CPU has to go that way.
     bool IsGpuAccessible() const { return gpuAccessible_; }
     void SetGpuAccessible(bool accessible) { gpuAccessible_ = accessible; }
+
+    /// The host's locks go there if there is such a copy. Null takes it away.
+    void SetCpuPicture(std::unique_ptr<CpuPicture> picture) { cpuPicture_ = std::move(picture); }
+    CpuPicture* GetCpuPicture() const { return cpuPicture_.get(); }
 
     /// Makes the synchronisation objects that engines share the surface with.
     virtual Status EnsureAuxObject() = 0;
@@ -259,6 +277,7 @@ private:
     uint32_t backingUses_ = 0;
     bool backingReadOnly_ = false;
     bool isBackingFresh_ = false;  ///< it holds what the surface holds
+    std::unique_ptr<CpuPicture> cpuPicture_;
     std::unique_ptr<UnderlayEventView> underlayEvents_;
 };
 

@@ -76,6 +76,20 @@ TEST(JpegDecodeSubmitter, RefusesWhatTheEngineCannotTake) {
     EXPECT_EQ(stream.Submit(), Status::Failed);
 }
 
+TEST(JpegDecodeSubmitter, ChecksRequestsForCopies) {
+    JpegStream stream(sim::kChip143);
+    uint32_t handle = 0, pitch = 0;
+    ASSERT_EQ(stream.submitter.Init(handle), Status::Ok);
+    const auto configure = [&](const Submitter::IntermediateRequest& request) {
+        return stream.submitter.ConfigureIntermediateSurfaces(request, pitch);
+    };
+    EXPECT_EQ(configure({.fixedSize = 3, .height = 64}), Status::Failed);
+    EXPECT_EQ(configure({}), Status::Ok);
+    EXPECT_EQ(stream.submitter.ResizeIntermediateSurfaces(64, 64), Status::Ok);
+    EXPECT_EQ(stream.submitter.SetExternalTarget(true), Status::Ok);
+    EXPECT_EQ(configure({}), Status::Failed);
+}
+
 TEST(JpegDecodeSubmitter, StreamsOfADeviceShareTheEngine) {
     JpegStream stream(sim::kChip143);
     JpegDecodeSubmitter other(stream.environment);

@@ -1,0 +1,177 @@
+#include "decode/intermediate_targets.h"
+
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "decode/decode_submitter.h"
+#include "decode/submission_bed.h"
+#include "module/blit_module.h"
+#include "simulator/gpu/engines/streams.h"
+#include "simulator/gpu/engines/video_engine.h"
+
+namespace mmd {
+namespace {
+
+using Mode = DecodeConfig::IntermediateMode;
+
+/// In the place of the engine: fills the target with the first byte of the message.
+struct FillingEngine : sim::VideoEngine {
+    void Run(sim::Work& work) override {
+        std::byte number{};
+        for (const sim::EngineBuffer& buffer : ReadDecodeJob(work)) {
+            const std::span<std::byte> bytes = work.ResolveRest(buffer.address);
+            if (buffer.use == sim::EngineBuffer::Message) number = bytes[0];
+            if (buffer.use == sim::EngineBuffer::Target) std::ranges::fill(bytes, number);
+        }
+    }
+};
+
+/// The last copy that was asked for.
+struct {
+    SurfaceRect from;
+    uint32_t flags = 0;
+} lastCopy;
+
+Status CopyThroughHost(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
+                       const SurfaceRect& sourceRect, uint32_t flags) {
+    lastCopy = {sourceRect, flags};
+    return destination.Device().GetBlitModule().HostBlt(destination, source, destinationRect, sourceRect);
+}
+
+/// An application that looks at decoded pictures. Each is filled with its number.
+struct Application : SubmissionBed {
+    explicit Application(const DecodeConfig& settings = {},
+                         IntermediateTargets::CopyPicture copy = CopyThroughHost)
+        : SubmissionBed({}, settings), submitter(environment, copy) {
+        bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<FillingEngine>());
+        uint32_t handle = 0;
+        EXPECT_EQ(submitter.Init(handle), Status::Ok);
+        AddBytes(DecodeBuffer::Message);
+    }
+    ~Application() { submitter.Release(); }
+
+    VideoSurface& MakeTarget(uint32_t width = kWidth, uint32_t height = kHeight) {
+        EXPECT_EQ(CreateSurface(device, targets.emplace_back(), width, height, SurfaceFormat::NV12),
+                  Status::Ok);
+        return *targets.back();
+    }
+    Status Decode(VideoSurface& target, uint32_t number) {
+        Fill(DecodeBuffer::Message, {{std::byte(number)}});
+        submission[DecodeBuffer::Target] = &target;
+        return submitter.Submit(submission, true);
+    }
+
+    /// The number that the CPU finds at the end of the last row; 0 when it gets no access.
+    uint32_t Read(VideoSurface& target, uint32_t width = kWidth, uint32_t height = kHeight) {
+        HostLockArguments lock;
+        if (bed.Entries().LockSurface(&device, &target, &lock) != 0) return 0;
+        return static_cast<const uint8_t*>(lock.data)[(height - 1) * lock.pitch + width - 1];
+    }
+    void Unlock(VideoSurface& target) {
+        const HostLockArguments unlock;
+        bed.Entries().UnlockSurface(&device, &target, &unlock);
+    }
+    uint32_t ReadOnce(VideoSurface& target, uint32_t width = kWidth, uint32_t height = kHeight) {
+        const uint32_t number = Read(target, width, height);
+        Unlock(target);
+        return number;
+    }
+
+    DecodeSubmitter submitter;
+    std::vector<OwnedSurface> targets;
+    uint32_t pitch = 0;
+};
+
+TEST(IntermediateTargets, GiveTheCpuEachPicture) {
+    for (const Mode mode : {Mode::Shared, Mode::PerUse, Mode::Kept}) {
+        for (const bool atOnce : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "mode " << static_cast<uint32_t>(mode) << ", " << atOnce);
+            Application application(
+                {.intermediateMode = mode, .intermediateSurfaces = 2, .copiesAtOnce = atOnce});
+            ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
+            for (int i = 0; i < 5; ++i) application.MakeTarget();
+            for (uint32_t round = 10; round < 40; round += 10) {
+                for (uint32_t i = 0; i < 5; ++i) {
+                    if (i == 4) application.bed.gpu.Hold();
+                    ASSERT_EQ(application.Decode(*application.targets[i], round + i), Status::Ok);
+                }
+                for (uint32_t i = 0; i < 5; ++i) {
+                    EXPECT_EQ(application.ReadOnce(*application.targets[i]), round + i);
+                    EXPECT_EQ(application.ReadOnce(*application.targets[i]), round + i) << "again";
+                }
+                application.bed.gpu.Release();
+            }
+        }
+    }
+}
+
+TEST(IntermediateTargets, HaveTheSizeThatIsAskedFor) {
+    for (const Mode mode : {Mode::Shared, Mode::Kept}) {
+        Application application({.intermediateMode = mode});
+        const Submitter::IntermediateRequest request{.fixedSize = 2, .width = 960, .height = 540};
+        ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces(request, application.pitch),
+                  Status::Ok);
+        EXPECT_GE(application.pitch, 960u);
+        VideoSurface& large = application.MakeTarget(1920, 1088);
+        ASSERT_EQ(application.Decode(large, 7), Status::Ok);
+        EXPECT_EQ(application.ReadOnce(large, 960, 540), 7u);
+        EXPECT_EQ(lastCopy.from.bottom, 1080.0f);
+        EXPECT_EQ(lastCopy.flags, IntermediateTargets::kShrinkFiltered);
+        VideoSurface& small = application.MakeTarget(480, 368);
+        ASSERT_EQ(application.Decode(small, 8), Status::Ok);
+        EXPECT_EQ(lastCopy.from.bottom, 360.0f);
+        EXPECT_EQ(lastCopy.flags, IntermediateTargets::kMayScale);
+    }
+}
+
+TEST(IntermediateTargets, KeepPicturesWhenTheSizeChanges) {
+    Application application({.intermediateMode = Mode::Shared});
+    ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
+    VideoSurface& before = application.MakeTarget();
+    ASSERT_EQ(application.Decode(before, 1), Status::Ok);
+    ASSERT_EQ(application.submitter.ResizeIntermediateSurfaces(640, 480), Status::Ok);
+    VideoSurface& after = application.MakeTarget(640, 480);
+    ASSERT_EQ(application.Decode(after, 2), Status::Ok);
+    EXPECT_EQ(application.ReadOnce(before), 1u);
+    EXPECT_EQ(application.ReadOnce(after, 640, 480), 2u);
+}
+
+TEST(IntermediateTargets, TargetsOutliveThem) {
+    Application application({.intermediateMode = Mode::Shared});
+    ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
+    VideoSurface& target = application.MakeTarget();
+    ASSERT_EQ(application.Decode(target, 1), Status::Ok);
+    application.submitter.ReleaseIntermediateSurfaces();
+    EXPECT_EQ(application.ReadOnce(target), 0u);
+    ASSERT_EQ(application.Decode(target, 2), Status::Ok);
+    EXPECT_FALSE(target.GetCpuPicture());
+
+    ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
+    ASSERT_EQ(application.Decode(target, 3), Status::Ok);
+    application.targets.clear();  // the pool must not remember it
+    VideoSurface& next = application.MakeTarget();
+    ASSERT_EQ(application.Decode(next, 4), Status::Ok);
+    EXPECT_EQ(application.ReadOnce(next), 4u);
+}
+
+TEST(IntermediateTargets, RefuseWhatCannotBe) {
+    Application application;
+    const auto configure = [](Application& with, const Submitter::IntermediateRequest& request) {
+        return with.submitter.ConfigureIntermediateSurfaces(request, with.pitch);
+    };
+    EXPECT_EQ(configure(application, {.fixedSize = 1, .width = 64}), Status::Failed) << "no height";
+    ASSERT_EQ(configure(application, {}), Status::Ok);
+    ASSERT_EQ(application.submitter.SetExternalTarget(true), Status::Ok);
+    EXPECT_EQ(configure(application, {}), Status::Failed) << "the pictures are somebody else's";
+
+    Application withoutCopies({}, nullptr);
+    EXPECT_EQ(configure(withoutCopies, {}), Status::Failed);
+    EXPECT_EQ(withoutCopies.Decode(withoutCopies.MakeTarget(), 1), Status::Ok);
+
+    Application withoutMemory({.intermediateMode = Mode::Shared});
+    withoutMemory.bed.faults.FailAllocation(1);
+    EXPECT_EQ(configure(withoutMemory, {.fixedSize = 1, .width = 64, .height = 64}), Status::OutOfMemory);
+}
+
+}  // namespace
+}  // namespace mmd
