@@ -127,10 +127,10 @@ uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase* device, VideoSurface* surfac
     if (lock->flags & HostLockArguments::kWriteOnly) flags |= kWriteOnly;
     std::byte* data = nullptr;
     CpuPicture* const picture = surface->GetCpuPicture();
-    if ((!picture || picture->Lock(flags, data, lock->pitch) != Status::Ok) &&
-        (!surface->IsGpuAccessible() || surface->LockAllocation(flags, data, lock->pitch) != Status::Ok)) {
-        return kFailure;
-    }
+    const bool isLocked =
+        (picture && picture->Lock(flags, data, lock->pitch) == Status::Ok) ||
+        (surface->IsGpuAccessible() && surface->LockAllocation(flags, data, lock->pitch) == Status::Ok);
+    if (!isLocked) return kFailure;
     lock->data = data;
     return 0;
 } catch (const std::bad_alloc&) {
