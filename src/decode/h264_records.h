@@ -37,6 +37,7 @@ struct H264PictureRecord {
         uint32_t residualColourTransform : 1 = 0;
         uint32_t options : 2 = 0;
         uint32_t hasProfile : 1 = 0;
+        uint32_t reserved : 24 = 0;
     };
     struct PictureFlags {
         uint32_t transform8x8 : 1 = 0;
@@ -47,6 +48,7 @@ struct H264PictureRecord {
         uint32_t weightedPrediction : 1 = 0;
         uint32_t orderPresent : 1 = 0;
         uint32_t entropyCoding : 1 = 0;
+        uint32_t reserved : 23 = 0;
     };
     struct ReferenceNumber {
         uint32_t frameNum : 16 = 0;
