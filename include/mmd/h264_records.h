@@ -5,22 +5,12 @@
 #include <cstdint>
 
 #include "mmd/packed.h"
+#include "mmd/picture_records.h"
 
 // The buffers in which applications describe H.264 pictures, and what they are told of them afterwards. Names
 // follow the syntax elements of the standard.
 
 namespace mmd {
-
-/// A surface by the index that the application gave it, and a mark. Without values it is none at all.
-struct HostH264Picture {
-    static constexpr uint8_t kNoIndex = 0x7F;
-
-    uint8_t index : 7 = kNoIndex;
-    uint8_t mark : 1 = 1;  ///< the current picture: a bottom field; a reference: kept for long
-
-    constexpr bool IsNone() const { return index == kNoIndex && mark; }
-};
-static_assert(sizeof(HostH264Picture) == 1);
 
 /// Picture parameters.
 struct HostH264Parameters {
@@ -57,14 +47,14 @@ struct HostH264Parameters {
 
     uint16_t widthInMbsMinus1 = 0;
     uint16_t heightInMbsMinus1 = 0;  ///< of the frame; some applications give a field's
-    HostH264Picture picture{};
+    HostPicture picture{};
     uint8_t referenceFrames = 0;
     Flags flags{};
     uint8_t bitDepthLumaMinus8 = 0;
     uint8_t bitDepthChromaMinus8 = 0;
     uint16_t zigZagLists = 0;  ///< not 0 in the low four bits: scaling lists are in the order of coefficients
     uint32_t feedbackNumber = 0;
-    std::array<HostH264Picture, kReferences> references{};
+    std::array<HostPicture, kReferences> references{};
     std::array<int32_t, 2> orderCounts{};  ///< of the top and the bottom field
     std::array<std::array<int32_t, 2>, kReferences> referenceOrderCounts{};
     int8_t initQsMinus26 = 0;
@@ -127,20 +117,12 @@ struct HostH264Matrices {
 };
 static_assert(sizeof(HostH264Matrices) == 224);
 
-/// Slice control is a row of these. HEVC has the same.
-struct HostShortSlice {
-    Packed<uint32_t> location{};  ///< in the bitstream buffer
-    Packed<uint32_t> bytes{};
-    Packed<uint16_t> badChopping{};
-};
-static_assert(sizeof(HostShortSlice) == 10);
-
 /// A picture's line in the status reports.
 struct HostH264Status {
-    static constexpr uint8_t kPictureDecoding = 1, kAllBuffers = 0xFF;
+    static constexpr uint8_t kPictureDecoding = 1;
 
     uint32_t feedbackNumber = 0;
-    HostH264Picture picture{};
+    HostPicture picture{};
     uint8_t fieldPicture = 0;
     uint8_t function = kPictureDecoding;
     uint8_t buffer = kAllBuffers;

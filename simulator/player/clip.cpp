@@ -3,9 +3,11 @@
 #include <stdexcept>
 
 #include "mmd/guid.h"
+#include "mmd/mjpeg_records.h"
 #include "simulator/bitstream/jpeg_syntax.h"
 #include "simulator/player/clip_file.h"
 #include "simulator/player/h264_records.h"
+#include "simulator/player/hevc_records.h"
 
 namespace sim {
 namespace {
@@ -13,6 +15,9 @@ namespace {
 using mmd::operator""_guid;
 
 constexpr VideoStream kH264{.profile = "1b81be68-a0c7-11d3-b984-00c04f2e73c5"_guid, .reportBytes = 12};
+constexpr VideoStream kHevc{.profile = "5b11d51b-2f4c-4452-bcc3-09f2a1160cc0"_guid, .reportBytes = 8};
+constexpr VideoStream kTenBitHevc{
+    .profile = "107af0e0-ef1a-4d19-aba8-67a163073d13"_guid, .format = kP010, .reportBytes = 8};
 constexpr VideoStream kJpeg{.profile = "d1c20509-ae7b-4e72-ae3b-49f88d58992f"_guid};
 
 ByteList BytesOf(const auto& records) {
@@ -40,17 +45,23 @@ Clip OpenH264(ByteView stream) {
     return clip;
 }
 
-/// Picture parameters of Motion JPEG name nothing but the size.
-ByteList DescribeImage(const jpeg::FrameHeader& header) {
-    constexpr size_t kSize = 44, kWidthMinus1 = 8, kHeightMinus1 = 10;
-    ByteList parameters(kSize);
-    const auto put = [&parameters](size_t at, uint32_t value) {
-        parameters[at] = static_cast<std::byte>(value);
-        parameters[at + 1] = static_cast<std::byte>(value >> 8);
-    };
-    put(kWidthMinus1, header.width - 1);
-    put(kHeightMinus1, header.height - 1);
-    return parameters;
+Clip OpenHevc(ByteView stream) {
+    const HevcClip film(stream);
+    Clip clip{film.Pictures().at(0).sequence.bitDepthLumaMinus8 == 0 ? kHevc : kTenBitHevc, {}};
+    for (const HevcClip::Picture& picture : film.Pictures()) {
+        const HevcRecords records = DescribePicture(film, clip.pictures.size());
+        const hevc::SequenceSet& sequence = picture.sequence;
+        clip.pictures.push_back({picture,
+                                 sequence.width,
+                                 sequence.height,
+                                 sequence.width - sequence.cropRight,
+                                 sequence.height - sequence.cropBottom,
+                                 {{BufferKind::Parameters, BytesOfOne(records.parameters)},
+                                  {BufferKind::Matrices, BytesOfOne(records.matrices)},
+                                  {BufferKind::Bitstream, records.bitstream},
+                                  {BufferKind::SliceControl, BytesOf(records.slices)}}});
+    }
+    return clip;
 }
 
 Clip OpenJpeg(ByteView stream) {
@@ -59,13 +70,15 @@ Clip OpenJpeg(ByteView stream) {
     for (const ByteView image : jpeg::SplitImages(stream)) {
         const jpeg::FrameHeader header = jpeg::ReadFrameHeader(image).value();
         if (header.sampling.at(0) != kBothHalved) clip.stream.format = kYuy2;
+        const mmd::HostMjpegParameters parameters{.widthMinus1 = static_cast<uint16_t>(header.width - 1),
+                                                  .heightMinus1 = static_cast<uint16_t>(header.height - 1)};
         const PicturePlace place{.shown = clip.pictures.size(), .surface = 0};
         clip.pictures.push_back({place,
                                  header.width,
                                  header.height,
                                  header.width,
                                  header.height,
-                                 {{BufferKind::Parameters, DescribeImage(header)},
+                                 {{BufferKind::Parameters, BytesOfOne(parameters)},
                                   {BufferKind::Bitstream, {image.begin(), image.end()}}}});
     }
     return clip;
@@ -76,6 +89,7 @@ Clip OpenJpeg(ByteView stream) {
 Clip OpenClip(const std::string& name) {
     const ByteList stream = LoadClip(name);
     if (name.ends_with(".h264")) return OpenH264(stream);
+    if (name.ends_with(".hevc")) return OpenHevc(stream);
     if (name.ends_with(".mjpeg")) return OpenJpeg(stream);
     throw std::runtime_error("no decoder for " + name);
 }

@@ -62,7 +62,7 @@ void FillReferences(const H264Clip& clip, const H264Clip::Picture& picture,
 
 H264Records DescribePicture(const H264Clip& clip, size_t index) {
     const H264Clip::Picture& picture = clip.Pictures()[index];
-    H264Records records;
+    H264Records records{SliceBuffers(picture.slices), {}, {}};
     mmd::HostH264Parameters& parameters = records.parameters;
     FillSets(picture, parameters);
     FillReferences(clip, picture, parameters);
@@ -73,15 +73,6 @@ H264Records DescribePicture(const H264Clip& clip, size_t index) {
     parameters.orderCounts = picture.orderCount;
     parameters.frameNum = static_cast<uint16_t>(picture.firstSlice.frameNum);
     records.matrices = {picture.set.scaling.lists4x4, picture.set.scaling.lists8x8};
-
-    for (const ByteView slice : picture.slices) {
-        constexpr std::byte kStartCode[]{std::byte{0}, std::byte{0}, std::byte{1}};
-        const size_t start = records.bitstream.size();
-        records.bitstream.insert(records.bitstream.end(), std::begin(kStartCode), std::end(kStartCode));
-        records.bitstream.insert(records.bitstream.end(), slice.begin(), slice.end());
-        records.slices.push_back({.location = static_cast<uint32_t>(start),
-                                  .bytes = static_cast<uint32_t>(records.bitstream.size() - start)});
-    }
     return records;
 }
 

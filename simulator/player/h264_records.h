@@ -1,18 +1,15 @@
 #pragma once
 
-#include <vector>
-
 #include "mmd/h264_records.h"
 #include "simulator/player/h264_clip.h"
+#include "simulator/player/slice_buffers.h"
 
 namespace sim {
 
 /// A picture as an application hands it to a decoder.
-struct H264Records {
+struct H264Records : SliceBuffers {
     mmd::HostH264Parameters parameters;
     mmd::HostH264Matrices matrices;
-    std::vector<mmd::HostShortSlice> slices;
-    ByteList bitstream;
 };
 
 /// Feedback numbers count the clip's pictures from 1.

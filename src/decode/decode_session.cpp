@@ -30,7 +30,7 @@ void MarkDecoded(VideoSurface& target) {
 }  // namespace
 
 DecodeSession::DecodeSession(const DecodeEnvironment& environment, FindDecoder findDecoder)
-    : environment_(environment), findDecoder_(findDecoder) {}
+    : environment_(environment), findDecoder_(findDecoder), outputConverter_(environment) {}
 
 DecodeSession::~DecodeSession() {
     if (submitter_ || decoder_) TracePoint(TraceCategory::Decoding);
@@ -92,11 +92,12 @@ void DecodeSession::Destroy() {
     decoder_.reset();
     if (submitter_) submitter_->Release();
     submitter_.reset();
+    outputConverter_.Release();
     streamHandle_ = 0;
     initialized_ = createSent_ = false;
     renderTarget_ = outputSurface_ = nullptr;
     framesBegun_ = 0;
-    pictureBegun_ = pictureHasBuffers_ = false;
+    pictureBegun_ = pictureHasBuffers_ = hasOwnOutput_ = false;
 }
 
 bool DecodeSession::Submits() const {
@@ -130,6 +131,7 @@ Status DecodeSession::SendDestroyMessage() {
 void DecodeSession::SetRenderTarget(VideoSurface* surface) {
     if (surface) surface->ClearPendingFlag(VideoSurface::kWriteUse);
     renderTarget_ = outputSurface_ = surface;
+    hasOwnOutput_ = false;
     if (decoder_) decoder_->SetOutputSurface(surface);
 }
 
@@ -148,11 +150,24 @@ Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
     if (!pictureBegun_) {
         if (const Status status = decoder_->BeginPicture(); status != Status::Ok) return status;
         pictureBegun_ = true;
+        hasOwnOutput_ = false;
     }
     pictureHasBuffers_ = true;
-    const Status status = decoder_->ExecuteBuffers(buffers);
+    Status status = decoder_->ExecuteBuffers(buffers);
+    if (status == Status::Ok) status = ChooseOutput();
     environment_.device.Adapter().Strategy().TouchDecodeStream(environment_.device, decoder_->StreamHandle());
     return status;
+}
+
+/// Any of a picture's buffers may be the one that tells the format.
+Status DecodeSession::ChooseOutput() {
+    if (hasOwnOutput_ || !decoder_->NeedsIntermediateOutput(renderTarget_)) return Status::Ok;
+    VideoSurface* const surface = outputConverter_.TakeSurface(*renderTarget_, decoder_->GetOutputFormat());
+    if (!surface) return Status::Failed;
+    outputSurface_ = surface;
+    decoder_->SetOutputSurface(surface);
+    hasOwnOutput_ = true;
+    return Status::Ok;
 }
 
 Status DecodeSession::EndFrame() {
@@ -176,6 +191,8 @@ Status DecodeSession::EndFrame() {
 Status DecodeSession::FinishPicture() {
     const Settings& settings = environment_.device.Adapter().GetSettings();
     if (!outputSurface_) return Status::Failed;
+    // The engine would write the wrong format.
+    if (!hasOwnOutput_ && decoder_->NeedsIntermediateOutput(renderTarget_)) return Status::Failed;
     if (decoder_->NeedsReset() && !settings.IsOn(Setting::HWWim_DisableMemSizeChange)) {
         if (const Status status = ResetStream(); status != Status::Ok) return status;
     }
@@ -215,6 +232,12 @@ Status DecodeSession::SubmitPicture() {
     // The engine reports on what it got only.
     if (status != Status::Ok || !Submits()) decoder_->WithdrawPicture();
     return status;
+}
+
+Status DecodeSession::ConvertOutput() {
+    if (!hasOwnOutput_) return Status::Failed;
+    return outputConverter_.Convert(decoder_->GetOutputConversionMode(), decoder_->GetOutputLines(),
+                                    *outputSurface_, *renderTarget_);
 }
 
 uint32_t DecodeSession::GetWidth() const { return initialized_ ? decoder_->GetWidth() : 0; }

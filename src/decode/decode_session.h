@@ -8,6 +8,7 @@
 
 #include "decode/codec_flag.h"
 #include "decode/decode_environment.h"
+#include "decode/decode_output_converter.h"
 #include "decode/decode_stream_info.h"
 #include "decode/decoder_factory.h"
 #include "decode/host_buffer.h"
@@ -59,6 +60,9 @@ public:
     /// How the last picture ended: `Ok` when it was submitted.
     Status GetLastResult() const { return lastResult_; }
     static constexpr Status kNothingSubmitted{2};
+    /// The picture lies in a surface of the session's, from where `ConvertOutput` brings it into the target.
+    bool NeedsOutputConversion() const { return hasOwnOutput_; }
+    Status ConvertOutput();
 
     uint32_t GetPictureNumber() const { return pictureNumber_; }
     /// Those of the decoder, 0 without one.
@@ -99,6 +103,7 @@ private:
     /// Neither the submitter nor the tests' cuts keep messages from the engine.
     bool Submits() const;
 
+    Status ChooseOutput();
     Status FinishPicture();
     Status ResetStream();
     Status SubmitPicture();
@@ -115,6 +120,8 @@ private:
 
     VideoSurface* renderTarget_ = nullptr;
     VideoSurface* outputSurface_ = nullptr;
+    DecodeOutputConverter outputConverter_;
+    bool hasOwnOutput_ = false;  ///< the present picture goes into a surface of the converter's
     uint32_t framesBegun_ = 0;
     bool pictureBegun_ = false;       ///< for the decoder
     bool pictureHasBuffers_ = false;  ///< so there is something to submit

@@ -8,6 +8,7 @@
 #include "decode/decode_buffer_ring.h"
 #include "decode/decode_environment.h"
 #include "decode/decode_message.h"
+#include "decode/decode_output_converter.h"
 #include "decode/decode_submission.h"
 #include "decode/feedback_queue.h"
 #include "decode/host_buffer.h"
@@ -15,9 +16,6 @@
 #include "services/status.h"
 
 namespace mmd {
-
-/// A pass after decoding that brings the picture into the application's target.
-enum class OutputConversion : uint32_t { None = 0, Format = 1, Scaler = 2 };
 
 /// The codec's side of a decode stream: makes the messages to the engine from the buffers of the host, and
 /// keeps what the engine reports. The session calls it from one thread at a time, for each picture
@@ -80,7 +78,7 @@ public:
     virtual bool NeedsIntermediateOutput(const VideoSurface* /*renderTarget*/) { return false; }
     OutputConversion GetOutputConversionMode() const { return outputConversionMode_; }
     virtual SurfaceFormat GetOutputFormat() const;
-    virtual uint32_t GetOutputPlaneIndex() const { return 0; }
+    virtual PlaneRole GetOutputLines() const { return PlaneRole::Frame; }
 
 protected:
     // What a codec provides.

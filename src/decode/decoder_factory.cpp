@@ -8,6 +8,11 @@ DecoderCreator FindDecoderCreator(CodecFlag codec) {
         case CodecFlag::H264View:
         case CodecFlag::H264Stereo:
             return CreateH264Decoder;
+        case CodecFlag::Hevc:
+        case CodecFlag::HevcMain10:
+            return CreateHevcDecoder;
+        case CodecFlag::MotionJpeg:
+            return CreateMjpegDecoder;
         default:
             return nullptr;
     }

@@ -238,7 +238,7 @@ Status H264Decoder::TakeParameters(std::span<const std::byte> data) {
 
     InternalTargets::Picture picture{.index = parameters.picture.index};
     std::ranges::transform(parameters.references, picture.references.begin(),
-                           [](HostH264Picture reference) { return reference.index; });
+                           [](HostPicture reference) { return reference.index; });
     internalTargets_.SetPicture(picture);
     parametersReceived_ = true;
     return Status::Ok;

@@ -75,7 +75,7 @@ void FillPictureRecord(const HostH264Parameters& host, H264PictureRecord& record
         record.referenceNumbers[i] = {.frameNum = host.frameNums[i], .isLongTerm = host.references[i].mark};
     }
     record.referenceCount = static_cast<uint32_t>(
-        std::ranges::count_if(host.references, [](HostH264Picture picture) { return !picture.IsNone(); }));
+        std::ranges::count_if(host.references, [](HostPicture picture) { return !picture.IsNone(); }));
     record.nonExistingFrames = host.nonExistingFrames;
     record.usedForReference = host.usedForReference;
 }

@@ -83,7 +83,7 @@ struct H264PictureRecord {
     std::array<std::array<int32_t, 2>, kReferences> referenceOrderCounts{};
     uint32_t picture = 0;
     uint32_t referenceCount = 0;
-    std::array<HostH264Picture, kReferences> references{};
+    std::array<HostPicture, kReferences> references{};
     std::array<uint32_t, 122> reserved488{};
     H264ViewRecord views{};
     uint16_t nonExistingFrames = 0;

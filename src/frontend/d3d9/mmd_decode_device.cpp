@@ -177,7 +177,20 @@ uint32_t MmdDecodeDevice::EndFrame(const HostDecodeFrame&) {
     // A session that gave up has no surfaces any more.
     if (output && output == session.GetOutputSurface()) engine.AcquireSecondSync(*output);
     session.CompleteFrame();
+    if (status == Status::Ok && session.GetLastResult() == Status::Ok && session.NeedsOutputConversion()) {
+        return ConvertOutput(session);
+    }
     return From(status, kStillDrawing);
+}
+
+uint32_t MmdDecodeDevice::ConvertOutput(DecodeSession& session) const {
+    PacketWriter& graphics = *device_.MainWriter();
+    VideoSurface& output = *session.GetOutputSurface();
+    graphics.Context().ReleaseFirstSync(output);
+    const Status status = session.ConvertOutput();
+    if (status == Status::Ok) graphics.SubmitAndTime();
+    graphics.Context().AcquireSecondSync(output);
+    return From(status, kFailed);
 }
 
 uint32_t MmdDecodeDevice::ExtensionExecute(const HostDecodeExtension& request) {

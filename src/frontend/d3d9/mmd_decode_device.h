@@ -13,6 +13,7 @@ namespace mmd {
 
 class Dx9VideoSurface;
 class DecodeDevice;
+class DecodeSession;
 class MmdDx9Device;
 struct DecodeStreamInfo;
 
@@ -46,6 +47,8 @@ private:
     bool IsRefused(const DecodeStreamInfo& info) const;
     bool HearsNotices() const;
     uint32_t FillBlack(Dx9VideoSurface& target) const;
+    /// What the engine could not write into the target itself.
+    uint32_t ConvertOutput(DecodeSession& session) const;
 
     uint32_t ReportStatus(const HostPrivateData& output);
     uint32_t ConfigureAuxiliaryOutput(const HostPrivateData& input, const HostPrivateData& output);

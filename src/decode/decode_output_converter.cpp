@@ -1,0 +1,96 @@
+#include "decode/decode_output_converter.h"
+
+#include "decode/decode_caps.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+HwSurface* PlaneOf(VideoSurface& surface, PlaneRole lines, size_t index) {
+    const SurfaceView* const view = surface.GetPlane(lines);
+    return view ? view->GetPlaneResource(index) : nullptr;
+}
+
+}  // namespace
+
+VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target, SurfaceFormat format,
+                                          uint32_t flags) {
+    constexpr uint32_t kLinear = 1;
+    OwnedSurface& surface = ring.surfaces[ring.next];
+    if (surface && (surface->GetWidth() != target.GetWidth() || surface->GetHeight() != target.GetHeight())) {
+        surface.reset();
+    }
+    if (!surface) {
+        CreateSurface(environment_.device, surface, target.GetWidth(), target.GetHeight(), format,
+                      {.heapType = environment_.caps.Heaps().target,
+                       .flags = flags | SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle,
+                       .alignment = kLinear});
+    }
+    if (surface) ring.next = (ring.next + 1) % ring.surfaces.size();
+    return surface.get();
+}
+
+VideoSurface* DecodeOutputConverter::TakeSurface(const VideoSurface& target, SurfaceFormat format) {
+    uint32_t flags = 0;
+    if (environment_.caps.Has(DecodeFeature::PhysicalAccess)) flags = SurfaceRequest::kPhysicalAccess;
+    VideoSurface* const surface = Take(pictures_, target, format, flags);
+    if (surface && surface->EnsureAuxObject() == Status::Ok) return surface;
+    TracePoint(TraceCategory::Decoding);
+    return nullptr;
+}
+
+Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lines, VideoSurface& picture,
+                                      VideoSurface& target) {
+    Status status = Status::Failed;
+    switch (conversion) {
+        case OutputConversion::None:
+            return Status::Ok;
+        case OutputConversion::Format:
+            if (passes_.pack) status = passes_.pack(target, picture, lines);
+            break;
+        case OutputConversion::Scaler:
+            status = Unpack(picture, target, lines);
+            break;
+    }
+    if (status != Status::Ok) {
+        TracePoint(TraceCategory::Decoding);
+        return status;
+    }
+    if (picture.IsGpuAccessible()) {
+        target.ReportToHost();
+        target.SetGpuAccessible(true);
+    }
+    return Status::Ok;
+}
+
+Status DecodeOutputConverter::Unpack(VideoSurface& picture, VideoSurface& target, PlaneRole lines) {
+    if (!passes_.unpack) return Status::Failed;
+    if (target.GetFormat() != SurfaceFormat::NV12Tiled) return UnpackInto(target, picture, lines);
+
+    VideoSurface* const copy = Take(copies_, target, SurfaceFormat::NV12, 0);
+    if (!copy || !passes_.copy) return Status::Failed;
+    Status status = UnpackInto(*copy, picture, lines);
+    for (size_t i = 0; status == Status::Ok && i < SurfaceView::kPlanes; ++i) {
+        HwSurface* const destination = PlaneOf(target, PlaneRole::Frame, i);
+        HwSurface* const source = PlaneOf(*copy, PlaneRole::Frame, i);
+        if (!destination || !source) break;
+        status = passes_.copy(*destination, *source);
+    }
+    return status;
+}
+
+Status DecodeOutputConverter::UnpackInto(VideoSurface& destination, VideoSurface& picture,
+                                         PlaneRole lines) const {
+    HwSurface* const luma = PlaneOf(destination, lines, 0);
+    HwSurface* const chroma = PlaneOf(destination, lines, 1);
+    HwSurface* const packed = PlaneOf(picture, lines, 0);
+    return luma && chroma && packed ? passes_.unpack(*luma, *chroma, *packed, lines) : Status::Failed;
+}
+
+void DecodeOutputConverter::Release() {
+    for (Ring* ring : {&pictures_, &copies_}) {
+        for (OwnedSurface& surface : ring->surfaces) surface.reset();
+    }
+}
+
+}  // namespace mmd

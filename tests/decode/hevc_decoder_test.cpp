@@ -1,0 +1,292 @@
+#include "decode/hevc_decoder.h"
+
+#include <cstring>
+#include <functional>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "decode/decode_bed.h"
+#include "simulator/gpu/engines/message_view.h"
+#include "simulator/player/clip_file.h"
+#include "simulator/player/clip_player.h"
+#include "simulator/player/plain_decode.h"
+#include "support/failing_heap.h"
+
+namespace mmd {
+namespace {
+
+using enum DecodeFeature;
+using sim::MessageView;
+using sim::ReadU32;
+using testing::ElementsAre;
+using Bytes = std::vector<std::byte>;
+
+TEST(HevcDecoder, PlaysFilms) {
+    const std::string names[] = {"hevc_main.hevc", "hevc_lists.hevc", "hevc_default_lists.hevc",
+                                 "hevc_main10.hevc"};
+    for (const std::string& name : names) {
+        const sim::Clip clip = sim::OpenClip(name);
+        const std::vector<sim::Frame> frames = sim::DecodeHevc(sim::LoadClip(name));
+        // Messages in both forms, and buffers in a table.
+        for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
+            sim::Testbed bed({.chip = chip});
+            sim::ClipPlayer player(bed.OpenDx9(), clip);
+            EXPECT_TRUE(player.Play() == frames) << name << " on " << chip.family;
+            EXPECT_EQ(player.Decoder().TakeReports().size(), frames.size());
+        }
+    }
+}
+
+template <typename Record>
+Bytes BytesOf(const Record& record) {
+    const auto bytes = std::as_bytes(std::span(&record, 1));
+    return {bytes.begin(), bytes.end()};
+}
+
+/// A stream and its application, which at first asks for pictures of the decoder's size.
+struct Stream : DecodeBed {
+    explicit Stream(const DecodeCaps::Traits& traits = {}, bool isTenBit = false, uint32_t width = 1920,
+                    uint32_t height = 1088, const DecodeConfig& settings = {})
+        : DecodeBed(traits, settings), decoder(environment, isTenBit, width, height) {
+        EXPECT_EQ(CreateSurface(environment.device, target, width, height, SurfaceFormat::NV12), Status::Ok);
+        decoder.SetOutputSurface(target.get());
+        parameters.widthInMinBlocks = static_cast<uint16_t>(width / 8);
+        parameters.heightInMinBlocks = static_cast<uint16_t>(height / 8);
+        parameters.log2DiffCodingBlock = 3;
+        parameters.maxPicturesMinus1 = 4;
+    }
+
+    Status Send(SurfaceFormat kind, const Bytes& data) {
+        const HostBuffer buffer{kind, data};
+        return decoder.ExecuteBuffers({&buffer, 1});
+    }
+    Status SendParameters() { return Send(SurfaceFormat::PictureParamsData, BytesOf(parameters)); }
+    /// As the session does.
+    Status End() {
+        if (resets && decoder.NeedsReset()) {
+            const Status status = decoder.Reconfigure(decoder.GetWidth(), decoder.GetHeight());
+            if (status != Status::Ok) return status;
+        }
+        const Status status = decoder.EndPicture(*target);
+        return status == Status::Ok ? decoder.BuildDecodeMessage(submission) : status;
+    }
+    Status Decode() {
+        const HostBuffer buffers[] = {
+            {SurfaceFormat::PictureParamsData, std::as_bytes(std::span(&parameters, 1))},
+            {SurfaceFormat::BitStreamData, bitstream}};
+        Status status = decoder.BeginPicture();
+        if (status == Status::Ok) status = decoder.ExecuteBuffers(buffers);
+        return status == Status::Ok ? End() : status;
+    }
+
+    std::span<std::byte> Look(DecodeBuffer buffer) { return dx9.View(HandleOf(*submission[buffer])).bytes; }
+    /// The codec's record in the last message.
+    sim::ByteView Record() { return MessageView::Open(Look(DecodeBuffer::Message))->Record(); }
+
+    const Bytes bitstream = Bytes(100, std::byte{0x33});
+    OwnedSurface target;
+    HevcDecoder decoder;
+    HostHevcParameters parameters;
+    bool resets = true;
+    DecodeSubmission submission;
+};
+
+TEST(HevcDecoder, AsksForTheEnginesMemory) {
+    struct Need {
+        uint32_t references, work;
+    };
+    struct Case {
+        const char* name;
+        DecodeCaps::Traits traits;
+        bool isTenBit;
+        uint32_t width, height;
+        uint8_t maxPicturesMinus1, log2DiffCodingBlock;
+        uint16_t bitDepthMinus8;
+        Need atFirst, later;
+    };
+    constexpr Need kAtFirst{53'268'480, 3'101'008}, kTenBitAtFirst{79'902'720, 2'287'104};
+    const Case cases[] = {
+        {"five pictures", {}, false, 1920, 1088, 4, 3, 0, kAtFirst, {15'667'200, 1'128'928}},
+        {"one picture", {}, false, 1920, 1088, 0, 3, 0, kAtFirst, {6'266'880, 411'808}},
+        {"large ones", {}, false, 4096, 2176, 7, 3, 0, {106'954'752, 5'291'136}, {106'954'752, 5'945'872}},
+        {"filters",
+         {.features = {ScalerTable}},
+         false,
+         1920,
+         1088,
+         4,
+         3,
+         0,
+         {53'268'480, 3'518'976},
+         {15'667'200, 1'546'752}},
+        {"small blocks", {}, true, 1920, 1088, 4, 1, 0, kTenBitAtFirst, {23'500'800, 742'400}},
+        {"ten bits", {}, true, 1920, 1088, 4, 3, 2, kTenBitAtFirst, {23'500'800, 720'384}},
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.name);
+        Stream stream(test.traits, test.isTenBit, test.width, test.height);
+        const auto expectReferences = [&stream](uint32_t bytes) {
+            ASSERT_EQ(stream.decoder.BuildCreateMessage(stream.submission), Status::Ok);
+            EXPECT_EQ(ReadU32(stream.Look(DecodeBuffer::Message), 40), bytes);
+        };
+        const auto expectWork = [&stream](uint32_t bytes) {
+            const size_t size = stream.Look(DecodeBuffer::Work).size();
+            EXPECT_GE(size, bytes);
+            EXPECT_LT(size, bytes + 0x10000);
+        };
+        ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+        expectReferences(test.atFirst.references);
+        stream.parameters.maxPicturesMinus1 = test.maxPicturesMinus1;
+        stream.parameters.log2DiffCodingBlock = test.log2DiffCodingBlock;
+        stream.parameters.format.bitDepthLumaMinus8 = test.bitDepthMinus8;
+        for (const bool resets : {false, true}) {
+            stream.resets = resets;
+            ASSERT_EQ(stream.Decode(), Status::Ok);
+            expectWork(resets ? test.later.work : test.atFirst.work);
+        }
+        expectReferences(test.later.references);
+    }
+}
+
+TEST(HevcDecoder, WantsAResetWhenItsMemoryNoLongerFits) {
+    Stream stream({}, true, 640, 384);
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    HostHevcParameters& parameters = stream.parameters;
+    struct Case {
+        const char* name;
+        std::function<void()> change;
+        bool needsReset;
+    };
+    const Case cases[] = {
+        {"the first picture", [] {}, true},
+        {"no change", [&] { ++parameters.orderCount; }, false},
+        {"more pictures", [&] { ++parameters.maxPicturesMinus1; }, true},
+        {"smaller blocks", [&] { --parameters.log2DiffCodingBlock; }, true},
+        {"more bits", [&] { parameters.format.bitDepthChromaMinus8 = 2; }, true},
+        {"another size", [&] { parameters.heightInMinBlocks -= 4; }, true},
+    };
+    for (const Case& test : cases) {
+        test.change();
+        ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+        ASSERT_EQ(stream.SendParameters(), Status::Ok);
+        EXPECT_EQ(stream.decoder.NeedsReset(), test.needsReset) << test.name;
+        ASSERT_EQ(stream.Decode(), Status::Ok);
+    }
+    EXPECT_EQ(MessageView::Open(stream.Look(DecodeBuffer::Message))->Height(), 352u);
+}
+
+TEST(HevcDecoder, RefusesWhatItCannotUse) {
+    const auto withParameters = [](std::function<void(HostHevcParameters&)> change) {
+        return [change](Stream& stream) {
+            change(stream.parameters);
+            return stream.SendParameters();
+        };
+    };
+    const auto withSize = [](SurfaceFormat kind, size_t size) {
+        return [kind, size](Stream& stream) { return stream.Send(kind, Bytes(size)); };
+    };
+    struct Case {
+        const char* name;
+        std::function<Status(Stream&)> send;
+    };
+    const Case cases[] = {
+        {"short parameters", withSize(SurfaceFormat::PictureParamsData, 231)},
+        {"long parameters", withSize(SurfaceFormat::PictureParamsData, 233)},
+        {"short matrices", withSize(SurfaceFormat::InverseQuantizationData, 999)},
+        {"another kind", withSize(SurfaceFormat::MacroBlockData, 232)},
+        {"no picture", withParameters([](auto& host) { host.widthInMinBlocks = 0; })},
+        {"tiny blocks", withParameters([](auto& host) { host.log2DiffCodingBlock = 0; })},
+        {"huge blocks", withParameters([](auto& host) { host.log2MinCodingBlockMinus3 = 252; })},
+    };
+    for (const Case& test : cases) {
+        Stream stream({}, false, 320, 192);
+        ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+        ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+        EXPECT_EQ(test.send(stream), Status::Failed) << test.name;
+        EXPECT_EQ(stream.Send(SurfaceFormat::BitStreamData, stream.bitstream), Status::Ok);
+        EXPECT_EQ(stream.End(), DecoderBase::kPictureIncomplete) << test.name;
+    }
+}
+
+TEST(HevcDecoder, WaitsForScalingLists) {
+    Stream stream({}, false, 320, 192);
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    stream.parameters.tools.scalingLists = 1;
+    EXPECT_EQ(stream.Decode(), DecoderBase::kPictureIncomplete);
+    ASSERT_EQ(stream.Send(SurfaceFormat::InverseQuantizationData, Bytes(1000)), Status::Ok);
+    EXPECT_EQ(stream.Decode(), Status::Ok) << "once is enough";
+}
+
+TEST(HevcDecoder, TellsHowTenBitsComeOut) {
+    constexpr uint32_t kAsCoded = 0x0101, kConverted = 0x01010000;
+    for (const DecodeFeatures& features : {DecodeFeatures{HevcMark}, DecodeFeatures{ItemMessage}}) {
+        Stream stream({.features = features}, true, 336, 192);
+        const auto expect = [&](uint32_t output, uint32_t scaledOutput) {
+            ASSERT_EQ(stream.Decode(), Status::Ok);
+            EXPECT_EQ(ReadU32(stream.Record().subspan(238), 0), output);
+            EXPECT_EQ(ReadU32(stream.Record(), 0), features.Has(HevcMark) ? 0x200u : 0u);
+            const size_t options = features.Has(ItemMessage) ? 40 + 3 * 16 + 188 + 276 + 160 : 3432;
+            EXPECT_EQ(ReadU32(stream.Look(DecodeBuffer::Message), options), scaledOutput);
+        };
+        ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+        stream.parameters.format.bitDepthLumaMinus8 = 2;
+        expect(kAsCoded, 0);
+        stream.decoder.SetScaledOutput(168, 96);
+        expect(kAsCoded, kAsCoded);
+        stream.decoder.SetFormatConversion(true);
+        expect(kConverted, kConverted);
+        stream.decoder.SetScaledOutput(0, 0);
+        expect(kConverted, 0);
+        const size_t pitch = features.Has(ItemMessage) ? 40 + 3 * 16 + 72 : 52;
+        EXPECT_EQ(ReadU32(stream.Look(DecodeBuffer::Message), pitch), 352u) << "aligned for words";
+    }
+    Stream eightBits({}, false, 320, 192);
+    ASSERT_EQ(eightBits.decoder.Init(), Status::Ok);
+    ASSERT_EQ(eightBits.Decode(), Status::Ok);
+    EXPECT_EQ(ReadU32(eightBits.Record().subspan(238), 0), 0u);
+}
+
+TEST(HevcDecoder, GivesTheEngineFilters) {
+    Stream stream({.features = {ScalerTable}}, false, 640, 384);
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    EXPECT_EQ(stream.decoder.SetScaledOutputSize(641, 192), Status::NotSupported);
+    ASSERT_EQ(stream.decoder.SetScaledOutputSize(320, 192), Status::Ok);
+    stream.decoder.SetScaledOutput(320, 192);
+    ASSERT_EQ(stream.Decode(), Status::Ok);
+    ScalerCoefficients filters;
+    ASSERT_EQ(filters.Build({640, 384}, {320, 192}), Status::Ok);
+    const auto sent = stream.Look(DecodeBuffer::ScalerCoefficients).first(filters.Bytes().size());
+    EXPECT_TRUE(std::ranges::equal(sent, filters.Bytes()));
+
+    Stream without({}, false, 640, 384);
+    EXPECT_EQ(without.decoder.SetScaledOutputSize(320, 192), Status::NotSupported);
+}
+
+/// The reports have room for the low half of the picture's number.
+TEST(HevcDecoder, ReportsOnPictures) {
+    Stream stream({}, false, 320, 192);
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    stream.parameters.feedbackNumber = 0x12345;
+    stream.parameters.picture = {.index = 3, .mark = 1};
+    ASSERT_EQ(stream.Decode(), Status::Ok);
+    const uint32_t answer[] = {0x12345, 2, 60};
+    std::memcpy(&stream.Look(DecodeBuffer::Feedback)[4], answer, sizeof answer);
+    std::array<uint32_t, 2> report{};
+    ASSERT_EQ(stream.decoder.ReadStatus(std::as_writable_bytes(std::span(report))), Status::Ok);
+    EXPECT_THAT(report, ElementsAre(0xFF832345, 60 << 16 | 2));
+}
+
+TEST(HevcDecoder, AllocatesNothingForASteadyPicture) {
+    Stream stream({}, false, 320, 192);
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    size_t before = 0;
+    for (int i = 0; i < 10; ++i) {
+        if (i == 5) before = CountedAllocations();
+        ASSERT_EQ(stream.Decode(), Status::Ok);
+    }
+    EXPECT_EQ(CountedAllocations(), before);
+}
+
+}  // namespace
+}  // namespace mmd

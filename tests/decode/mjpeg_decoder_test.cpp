@@ -1,0 +1,284 @@
+#include "decode/mjpeg_decoder.h"
+
+#include <functional>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "decode/decode_bed.h"
+#include "mmd/mjpeg_records.h"
+#include "simulator/gpu/engines/message_view.h"
+#include "simulator/player/clip_player.h"
+#include "simulator/player/plain_decode.h"
+#include "support/failing_heap.h"
+
+namespace mmd {
+namespace {
+
+using sim::ReadU32;
+using Bytes = std::vector<std::byte>;
+
+Bytes Join(std::initializer_list<Bytes> parts) {
+    Bytes bytes;
+    for (const Bytes& part : parts) bytes.insert(bytes.end(), part.begin(), part.end());
+    return bytes;
+}
+
+Bytes ToBytes(std::initializer_list<int> values) {
+    Bytes bytes;
+    for (const int value : values) bytes.push_back(static_cast<std::byte>(value));
+    return bytes;
+}
+
+Bytes Segment(int marker, const Bytes& content) {
+    const auto length = static_cast<int>(content.size() + 2);
+    return Join({ToBytes({0xFF, marker, length >> 8, length & 0xFF}), content});
+}
+
+// The parts of images. Tables have a single byte by which tests know them.
+const Bytes kStart = ToBytes({0xFF, 0xD8});
+Bytes Huffman(int table) { return Segment(0xC4, ToBytes({table})); }
+Bytes Quantization(int table) { return Segment(0xDB, ToBytes({table})); }
+Bytes Frame(int luma, int chroma, int width = 64, int height = 32, int components = 3) {
+    return Segment(0xC0, ToBytes({8, height >> 8, height & 0xFF, width >> 8, width & 0xFF, components, 1,
+                                  luma, 0, 2, chroma, 1, 3, chroma, 1}));
+}
+const Bytes kPicture = Frame(0x22, 0x11);
+const Bytes kScan = Join({Segment(0xDA, ToBytes({3})), ToBytes({1, 2, 3, 0xFF, 0xD9})});
+
+Bytes GetUsualTables() {
+    const JpegSegment tables = GetUsualHuffmanTables();
+    return {tables.begin(), tables.end()};
+}
+
+/// The image as a player shows it on a surface whose pixels share their chroma samples.
+sim::Frame Show(const Bytes& image, bool isPacked) {
+    sim::Frame frame = sim::DecodeJpeg(image);
+    for (size_t plane = 1; plane < frame.planes.size(); ++plane) {
+        std::vector<uint16_t> samples;
+        for (uint32_t y = 0; y < frame.height; y += isPacked ? 1 : 2) {
+            for (uint32_t x = 0; x < frame.width; x += 2) {
+                samples.push_back(frame.planes[plane][size_t{y} * frame.width + x]);
+            }
+        }
+        frame.planes[plane] = samples;
+    }
+    return frame;
+}
+
+TEST(MjpegDecoder, PlaysFilms) {
+    for (const char* name : {"jpeg_420.mjpeg", "jpeg_422.mjpeg"}) {
+        const sim::Clip clip = sim::OpenClip(name);
+        // The first one has no engine of its own for this.
+        for (const sim::Chip& chip :
+             {sim::kChip130, sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146}) {
+            sim::Testbed bed({.chip = chip});
+            sim::ClipPlayer player(bed.OpenDx9(), clip);
+            const std::vector<sim::Frame> frames = player.Play();
+            ASSERT_EQ(frames.size(), clip.pictures.size()) << name << " on " << chip.family;
+            for (size_t i = 0; i < frames.size(); ++i) {
+                const Bytes& image = clip.pictures[i].buffers[1].data;
+                EXPECT_TRUE(frames[i] == Show(image, clip.stream.format == sim::kYuy2)) << name << " " << i;
+            }
+        }
+    }
+}
+
+/// As cameras send them: all images are coded with the same tables, so none has them.
+TEST(MjpegDecoder, PlaysFilmsWithoutHuffmanTables) {
+    const sim::Clip complete = sim::OpenClip("jpeg_420.mjpeg");
+    sim::Clip clip = complete;
+    for (sim::Clip::Picture& picture : clip.pictures) {
+        Bytes& image = picture.buffers[1].data;
+        const auto headers = JpegHeaders::Read(image);
+        ASSERT_EQ(headers->huffmanTables.All().size(), 4u);
+        const auto first = headers->huffmanTables.All().front().data() - image.data();
+        const JpegSegment last = headers->huffmanTables.All().back();
+        image.erase(image.begin() + first,
+                    image.begin() + (last.data() - image.data()) + static_cast<ptrdiff_t>(last.size()));
+    }
+    sim::Testbed bed({.chip = sim::kChip143});
+    const std::vector<sim::Frame> expected = sim::ClipPlayer(bed.OpenDx9(), complete).Play();
+    EXPECT_TRUE(sim::ClipPlayer(bed.OpenDx9(), clip).Play() == expected);
+}
+
+/// A stream of small pictures and its application.
+struct Stream : DecodeBed {
+    explicit Stream(SurfaceFormat format = SurfaceFormat::NV12) : DecodeBed({}) {
+        EXPECT_EQ(CreateSurface(environment.device, target, 64, 32, format), Status::Ok);
+        decoder.SetOutputSurface(target.get());
+        EXPECT_EQ(decoder.Init(), Status::Ok);
+    }
+
+    Status Send(SurfaceFormat kind, const Bytes& data) {
+        const HostBuffer buffer{kind, data};
+        return decoder.ExecuteBuffers({&buffer, 1});
+    }
+    Status SendImage(const Bytes& image) { return Send(SurfaceFormat::BitStreamData, image); }
+    Status Begin() {
+        if (const Status status = decoder.BeginPicture(); status != Status::Ok) return status;
+        const auto bytes = std::as_bytes(std::span(&parameters, 1));
+        return Send(SurfaceFormat::PictureParamsData, {bytes.begin(), bytes.end()});
+    }
+    Status End() {
+        const Status status = decoder.EndPicture(*target);
+        return status == Status::Ok ? decoder.BuildDecodeMessage(submission) : status;
+    }
+    Status Decode(const Bytes& image) {
+        Status status = Begin();
+        if (status == Status::Ok) status = SendImage(image);
+        return status == Status::Ok ? End() : status;
+    }
+
+    std::span<std::byte> Look(DecodeBuffer buffer) { return dx9.View(HandleOf(*submission[buffer])).bytes; }
+
+    OwnedSurface target;
+    MjpegDecoder decoder{environment, 64, 32};
+    HostMjpegParameters parameters{.widthMinus1 = 63, .heightMinus1 = 31};
+    DecodeSubmission submission;
+};
+
+TEST(MjpegDecoder, CompletesImages) {
+    const Bytes comment = Segment(0xFE, ToBytes({0xFF, 0xDA, 0xFF, 0xDB}));
+    const Bytes rest = Join({kPicture, kScan});
+    struct Case {
+        const char* name;
+        Bytes image;
+        Bytes expected;  ///< nothing for a stream of tables
+    };
+    const Case cases[] = {
+        {"no tables yet", Join({kStart, rest}), Join({kStart, GetUsualTables(), rest})},
+        {"tables on their own", Join({kStart, Huffman(1), Quantization(2), Huffman(3)}), {}},
+        {"none of them", Join({kStart, comment, rest}),
+         Join({kStart, Huffman(1), Huffman(3), Quantization(2), comment, rest})},
+        {"half of them", Join({kStart, Huffman(4), rest}), Join({kStart, Quantization(2), Huffman(4), rest})},
+        {"the other half", Join({kStart, Quantization(5), rest}),
+         Join({kStart, Huffman(1), Huffman(3), Quantization(5), rest})},
+        {"other tables", Join({kStart, Quantization(6)}), {}},
+        {"only one kind is known", Join({kStart, rest}),
+         Join({kStart, GetUsualTables(), Quantization(6), rest})},
+        {"all tables", Join({kStart, Quantization(7), Huffman(8), rest}),
+         Join({kStart, Quantization(7), Huffman(8), rest})},
+        {"forgotten tables", Join({kStart, rest}), Join({kStart, GetUsualTables(), rest})},
+    };
+    Stream stream;
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.name);
+        if (test.expected.empty()) {
+            EXPECT_EQ(stream.Decode(test.image), DecoderBase::kPictureIncomplete);
+            continue;
+        }
+        ASSERT_EQ(stream.Decode(test.image), Status::Ok);
+        const auto sent = stream.Look(DecodeBuffer::Bitstream).first(test.expected.size());
+        EXPECT_TRUE(std::ranges::equal(sent, test.expected));
+    }
+}
+
+TEST(MjpegDecoder, ChoosesTheFormatOnce) {
+    struct Case {
+        int luma, chroma;
+        SurfaceFormat format;
+    };
+    const Case cases[] = {{0x22, 0x11, SurfaceFormat::NV12}, {0x21, 0x11, SurfaceFormat::YUY2},
+                          {0x12, 0x11, SurfaceFormat::YUY2}, {0x22, 0x12, SurfaceFormat::YUY2},
+                          {0x22, 0x21, SurfaceFormat::YUY2}, {0x41, 0x11, SurfaceFormat::YUY2}};
+    for (const Case& test : cases) {
+        Stream stream;
+        // Those that the engine doesn't know leave the choice open.
+        for (const Bytes& frame : {Frame(0x11, 0x11), Frame(0x21, 0x21), Frame(0x22, 0x11, 64, 32, 1)}) {
+            EXPECT_EQ(stream.Decode(Join({kStart, frame, kScan})), Status::Failed);
+        }
+        EXPECT_FALSE(stream.decoder.NeedsIntermediateOutput(stream.target.get())) << "who knows";
+        for (const Bytes& frame : {Frame(test.luma, test.chroma), Frame(0x22, 0x11), Frame(0x21, 0x11)}) {
+            EXPECT_EQ(stream.Decode(Join({kStart, frame, kScan})), Status::Ok);
+            EXPECT_EQ(stream.decoder.GetOutputFormat(), test.format) << test.luma;
+        }
+        const bool isPacked = test.format == SurfaceFormat::YUY2;
+        EXPECT_EQ(stream.decoder.NeedsIntermediateOutput(stream.target.get()), isPacked);
+        EXPECT_EQ(stream.decoder.GetOutputConversionMode(),
+                  isPacked ? OutputConversion::Scaler : OutputConversion::None);
+    }
+}
+
+TEST(MjpegDecoder, RefusesWhatTheEngineCannotUse) {
+    Bytes manyTables = kStart;
+    for (int i = 0; i < 9; ++i) manyTables = Join({manyTables, Huffman(i)});
+    const Bytes longTable = Segment(0xDB, Bytes(6700));
+    const Bytes image = Join({kStart, kPicture, kScan});
+    struct Case {
+        const char* name;
+        std::function<Status(Stream&)> send;
+    };
+    const auto sending = [](const Bytes& bitstream) {
+        return [bitstream](Stream& stream) { return stream.SendImage(bitstream); };
+    };
+    const auto withSize = [](SurfaceFormat kind, size_t size) {
+        return [kind, size](Stream& stream) { return stream.Send(kind, Bytes(size)); };
+    };
+    const Case cases[] = {
+        {"short parameters", withSize(SurfaceFormat::PictureParamsData, 43)},
+        {"long parameters", withSize(SurfaceFormat::PictureParamsData, 45)},
+        {"another kind", withSize(SurfaceFormat::InverseQuantizationData, 44)},
+        {"a segment without an end", sending(Bytes(image.begin(), image.begin() + 10))},
+        {"a segment without a length", sending(Join({kStart, ToBytes({0xFF, 0xDB, 0})}))},
+        {"a segment that is shorter than its length",
+         sending(Join({kStart, ToBytes({0xFF, 0xDB, 0, 1, 0})}))},
+        {"no start", sending(Join({kPicture, kScan}))},
+        {"too many tables", sending(manyTables)},
+        {"too long a table", sending(Join({kStart, longTable}))},
+    };
+    for (const Case& test : cases) {
+        Stream stream;
+        ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+        EXPECT_EQ(test.send(stream), Status::Failed) << test.name;
+        EXPECT_EQ(stream.End(), DecoderBase::kPictureIncomplete) << test.name;
+    }
+    Stream stream;
+    for (const Bytes& frame : {Frame(0x22, 0x11, 65, 32), Frame(0x22, 0x11, 64, 33)}) {
+        EXPECT_EQ(stream.Decode(Join({kStart, frame, kScan})), Status::Failed) << "larger than announced";
+    }
+}
+
+/// Of packed surfaces, an image can fill every other line.
+TEST(MjpegDecoder, TellsTheEngineWhichLinesToFill) {
+    struct Case {
+        uint8_t structure;
+        uint32_t pitchInLines, start;
+        PlaneRole lines;
+    };
+    const Case cases[] = {{HostMjpegParameters::kFrame, 1, 0, PlaneRole::Frame},
+                          {HostMjpegParameters::kTopField, 2, 0, PlaneRole::TopField},
+                          {HostMjpegParameters::kBottomField, 2, 1, PlaneRole::BottomField}};
+    Stream stream(SurfaceFormat::YUY2);
+    const uint32_t lineBytes =
+        stream.target->MainPlane()->pitch * stream.target->MainPlane()->bytesPerElement;
+    for (const Case& test : cases) {
+        stream.parameters.structure = test.structure;
+        ASSERT_EQ(stream.Decode(Join({kStart, Frame(0x21, 0x11), kScan})), Status::Ok);
+        const auto message = stream.Look(DecodeBuffer::Message);
+        EXPECT_EQ(ReadU32(message, 112), test.pitchInLines * lineBytes / 2);
+        EXPECT_EQ(ReadU32(message, 128), test.start * lineBytes);
+        EXPECT_EQ(ReadU32(message, 136), test.start * lineBytes);
+        EXPECT_EQ(stream.submission.engineOption, test.lines != PlaneRole::Frame);
+        EXPECT_EQ(stream.decoder.GetOutputLines(), test.lines);
+    }
+}
+
+TEST(MjpegDecoder, AllocatesNothingForASteadyPicture) {
+    Stream stream;
+    const Bytes image = Join({kStart, kPicture, kScan});
+    const HostBuffer buffers[] = {
+        {SurfaceFormat::PictureParamsData, std::as_bytes(std::span(&stream.parameters, 1))},
+        {SurfaceFormat::BitStreamData, image}};
+    size_t before = 0;
+    for (int i = 0; i < 10; ++i) {
+        if (i == 5) before = CountedAllocations();
+        ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+        ASSERT_EQ(stream.decoder.ExecuteBuffers(buffers), Status::Ok);
+        ASSERT_EQ(stream.End(), Status::Ok);
+    }
+    EXPECT_EQ(CountedAllocations(), before);
+}
+
+}  // namespace
+}  // namespace mmd
