@@ -10,16 +10,20 @@ namespace mmd {
 
 Status DecodeDevice::Create(const DecodeStreamInfo& info) {
     if (const Status status = session_.CreateSubmitter(info); status != Status::Ok) return status;
-    return session_.CreateDecoder(info);
+    return CreateCodecDecoder(info);
+}
+
+Status DecodeDevice::CreateCodecDecoder(const DecodeStreamInfo& info, bool delayedStart) {
+    const Status status = session_.CreateDecoder(info, delayedStart);
+    if (status != Status::Ok) TracePoint(TraceCategory::Decoding);
+    return status;
 }
 
 Status DecodeDeviceMultiThread::Create(const DecodeStreamInfo& info) {
     if (const Status status = Session().CreateSubmitter(info); status != Status::Ok) return status;
     constexpr bool kDelayedStart = true;
-    isCreating_ = worker_.Start([this, info](ThreadControl&) {
-        if (session_.CreateDecoder(info, kDelayedStart) != Status::Ok) TracePoint(TraceCategory::Decoding);
-    });
-    return isCreating_ ? Status::Ok : session_.CreateDecoder(info);
+    isCreating_ = worker_.Start([this, info](ThreadControl&) { CreateCodecDecoder(info, kDelayedStart); });
+    return isCreating_ ? Status::Ok : CreateCodecDecoder(info);
 }
 
 DecodeSession& DecodeDeviceMultiThread::Session() {

@@ -31,6 +31,8 @@ public:
     virtual Status EndFrame() { return session_.EndFrame(); }
 
 protected:
+    Status CreateCodecDecoder(const DecodeStreamInfo& info, bool delayedStart = false);
+
     const DecodeEnvironment environment_;
     DecodeSession session_;
 };

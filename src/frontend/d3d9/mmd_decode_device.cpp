@@ -35,8 +35,7 @@ bool HasData(const HostPrivateData* block) { return block && block->data; }
 
 }  // namespace
 
-MmdDecodeDevice::MmdDecodeDevice(MmdDx9Device& device, DecoderCreator (*findDecoder)(CodecFlag))
-    : device_(device), findDecoder_(findDecoder) {
+MmdDecodeDevice::MmdDecodeDevice(MmdDx9Device& device) : device_(device) {
     ObjectRegistry* const registry = ObjectRegistry::Get();
     if (registry && HearsNotices()) registry->Register(this, &device_, NoticeKind::DecodeDevice);
 }
@@ -95,9 +94,9 @@ uint32_t MmdDecodeDevice::StartDecoder(const Guid& profile, const DecodeStreamIn
     const DecodeEnvironment environment{device_, adapter.GetDecodeCaps(), device_.GetDecodeConfig()};
     std::unique_ptr<DecodeDevice> decoder;
     if (adapter.GetSettings().IsOn(Setting::EnableDx9MTDecoder)) {
-        decoder = std::make_unique<DecodeDeviceMultiThread>(environment, findDecoder_);
+        decoder = std::make_unique<DecodeDeviceMultiThread>(environment);
     } else {
-        decoder = std::make_unique<DecodeDevice>(environment, findDecoder_);
+        decoder = std::make_unique<DecodeDevice>(environment);
     }
     constexpr uint64_t kStandardDefinition = 768 * 576;
     const bool aboveSd = uint64_t{info.width} * info.height > kStandardDefinition;

@@ -4,7 +4,6 @@
 #include <memory>
 
 #include "decode/codec_flag.h"
-#include "decode/decoder_factory.h"
 #include "frontend/d3d9/compressed_buffers.h"
 #include "mmd/decode_records.h"
 #include "module/tracked_object.h"
@@ -21,8 +20,7 @@ struct DecodeStreamInfo;
 /// one of the host's error codes.
 class MmdDecodeDevice final : public TrackedObject {
 public:
-    explicit MmdDecodeDevice(MmdDx9Device& device,
-                             DecoderCreator (*findDecoder)(CodecFlag) = FindDecoderCreator);
+    explicit MmdDecodeDevice(MmdDx9Device& device);
     ~MmdDecodeDevice() override;
 
     /// Succeeds without a decoder for codecs that the adapter doesn't have; the application then learns it
@@ -54,7 +52,6 @@ private:
     uint32_t ConfigureAuxiliaryOutput(const HostPrivateData& input, const HostPrivateData& output);
 
     MmdDx9Device& device_;
-    DecoderCreator (*const findDecoder_)(CodecFlag);
     std::unique_ptr<DecodeDevice> decoder_;
     CodecFlag codec_ = CodecFlag::None;
     Guid profile_;

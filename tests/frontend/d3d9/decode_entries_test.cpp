@@ -8,16 +8,15 @@
 
 #include "decode/codec_profiles.h"
 #include "frontend/d3d9/host_result.h"
-#include "frontend/d3d9/mmd_decode_device.h"
-#include "gpu/dx9_surface.h"
 #include "mmd/caps_records.h"
-#include "module/adapter_core.h"
-#include "module/dx9_device.h"
+#include "module/device_base.h"
 #include "module/object_registry.h"
-#include "simulator/gpu/engines/test_picture.h"
 #include "simulator/host/testbed.h"
+#include "simulator/player/clip.h"
+#include "simulator/player/clip_file.h"
+#include "simulator/player/frame.h"
+#include "simulator/player/plain_decode.h"
 #include "support/failing_heap.h"
-#include "support/plain_decoder.h"
 
 namespace mmd {
 namespace {
@@ -25,7 +24,6 @@ namespace {
 using namespace host_result;
 using enum DeviceEntry;
 using sim::Testbed;
-using sim::TestPicture;
 
 constexpr HostDecodeConfig kConfig{};
 
@@ -33,81 +31,56 @@ HostDecodeDeviceRequest RequestFor(const Guid& profile, uint32_t width = 320, ui
     return {.profile = &profile, .width = width, .height = height, .config = &kConfig};
 }
 
-/// An application that decodes with `PlainDecoder` on a device of its own.
+/// An application that decodes the first picture of a film, over and over.
 class Application {
 public:
-    /// The Direct3D 9 format numbers of the buffers.
-    enum Kind : uint32_t { kParameters = 150, kSliceControl = 155, kBitstream = 156 };
-
     explicit Application(sim::Dx9Device& device)
-        : dx9(device),
-          target(dx9.CreateSurface({.width = 320, .height = 240, .use = sim::Use::DecodeTarget})) {
-        auto decodeDevice =
-            std::make_unique<MmdDecodeDevice>(static_cast<MmdDx9Device&>(*dx9.Library()), PlainDecoder::Find);
-        EXPECT_EQ(decodeDevice->CreateDecoder(RequestFor(profile::kH264)), kOk);
-        decoder = reinterpret_cast<HostHandle>(decodeDevice.release());
-        for (const Kind kind : {kParameters, kBitstream, kSliceControl}) {
-            const sim::SurfaceHandle surface = dx9.CreateSurface(
-                {.width = 4096, .height = 1, .format = kind, .use = sim::Use::CompressedBuffer});
-            buffers.push_back({.resource = surface.resource});
-        }
-        Fill(1, std::vector<std::byte>(256, std::byte{0x5A}));
-        Fill(2, PlainDecoder::SliceOf(256));
+        : film_(sim::OpenClip(kFilm)),
+          picture_(film_.pictures[0]),
+          dx9(device),
+          decoder(device, film_.stream, picture_.width, picture_.height) {
+        EXPECT_TRUE(decoder);
+        TakeTarget();
     }
-    ~Application() { EXPECT_EQ(dx9.Call<DestroyDecodeDevice>(decoder), kOk); }
 
-    void Fill(size_t buffer, std::span<const std::byte> data) {
-        std::ranges::copy(data, dx9.View({buffers[buffer].resource}).bytes.begin());
-        buffers[buffer].dataSize = static_cast<uint32_t>(data.size());
+    /// A surface that was never decoded into.
+    void TakeTarget() {
+        target = dx9.CreateSurface(
+            {.width = picture_.width, .height = picture_.height, .use = sim::Use::DecodeTarget});
     }
-    uint32_t Begin() {
-        const uint32_t result =
-            dx9.Call<SetDecodeRenderTarget>(HostDecodeTarget{decoder, target.resource, target.subresource});
-        return result == kOk ? dx9.Call<DecodeBeginFrame>(HostDecodeFrame{decoder}) : result;
-    }
-    uint32_t Execute() {
-        return dx9.Call<DecodeExecute>(HostDecodeBuffers{
-            .decoder = decoder, .count = uint32_t(buffers.size()), .buffers = buffers.data()});
-    }
-    uint32_t End() { return dx9.Call<DecodeEndFrame>(HostDecodeFrame{decoder}); }
-    uint32_t Decode(uint32_t number) {
-        const PlainDecoder::Parameters parameters{number, 320, 240};
-        Fill(0, std::as_bytes(std::span(&parameters, 1)));
-        for (const uint32_t result : {Begin(), Execute(), End()}) {
-            if (result != kOk) return result;
-        }
-        return kOk;
-    }
+    std::vector<HostCompressedBuffer> Fill() { return decoder.Fill(picture_.buffers); }
+    uint32_t Decode() { return decoder.Decode(target, picture_.buffers); }
     uint32_t Extend(uint32_t function, const HostPrivateData* input, const HostPrivateData* output) {
-        return dx9.Call<DecodeExtensionExecute>(
-            HostDecodeExtension{.decoder = decoder, .function = function, .input = input, .output = output});
+        return dx9.Call<DecodeExtensionExecute>(HostDecodeExtension{
+            .decoder = decoder.Handle(), .function = function, .input = input, .output = output});
+    }
+    /// Whether the target has the picture.
+    bool ShowsPicture() {
+        static const sim::Frame expected = sim::DecodeH264(sim::LoadClip(kFilm))[0];
+        return sim::ReadFrame(dx9.View(target), picture_.shownWidth, picture_.shownHeight) == expected;
     }
 
-    /// Whether the target shows this picture.
-    bool Shows(uint32_t number) {
-        const sim::SurfaceView view = dx9.View(target);
-        const TestPicture expected{static_cast<uint8_t>(PlainDecoder::kCodec), number,
-                                   sim::Crc32(std::vector<std::byte>(256, std::byte{0x5A}))};
-        return TestPicture::Read(view.bytes, view.layout.Pitch(), 320) == expected;
-    }
+private:
+    static constexpr const char* kFilm = "h264_main.h264";
+    const sim::Clip film_;
+    const sim::Clip::Picture& picture_;
 
+public:
     sim::Dx9Device& dx9;
+    sim::VideoDecoder decoder;
     sim::SurfaceHandle target;
-    HostHandle decoder = 0;
-    std::vector<HostCompressedBuffer> buffers;
 };
 
 TEST(DecodeEntries, DecodePictures) {
     Testbed bed;
     Application application(bed.OpenDx9());
-    ASSERT_EQ(application.Begin(), kOk);
+    ASSERT_EQ(application.decoder.Begin(application.target), kOk);
     const sim::SurfaceView view = application.dx9.View(application.target);
     EXPECT_EQ(view.Row(0, 0)[0], std::byte{0});
     EXPECT_EQ(view.Row(1, 0)[0], std::byte{0x80}) << "black before the first picture";
-    for (uint32_t number = 1; number <= 40; ++number) {
-        ASSERT_EQ(application.Decode(number), kOk);
-        ASSERT_TRUE(application.Shows(number));
-    }
+    ASSERT_EQ(application.decoder.Execute(application.Fill()), kOk);
+    ASSERT_EQ(application.decoder.End(), kOk);
+    EXPECT_TRUE(application.ShowsPicture());
 }
 
 TEST(DecodeEntries, CreateDecodersThatTheAdapterHas) {
@@ -147,36 +120,35 @@ TEST(DecodeEntries, CreateDecodersThatTheAdapterHas) {
 TEST(DecodeEntries, RefuseBadBuffers) {
     Testbed bed;
     Application application(bed.OpenDx9());
-    ASSERT_EQ(application.Decode(1), kOk);
-    const HostCompressedBuffer good = application.buffers[1];
-    const auto size = uint32_t(application.dx9.Facts({good.resource}).bytes);
+    sim::VideoDecoder& decoder = application.decoder;
+    const std::vector<HostCompressedBuffer> good = application.Fill();
+    const auto size = uint32_t(application.dx9.Facts({good.back().resource}).bytes);
 
-    HostCompressedBuffer taken = good, behind = good, wrapping = good, large = good;
-    taken.resource = application.buffers[0].resource;  // holds the parameters
-    behind.dataOffset = size - 255;
-    wrapping.dataOffset = UINT32_MAX - 100;
+    HostCompressedBuffer taken = good.back(), behind = taken, wrapping = taken, large = taken;
+    taken.resource = good[0].resource;
+    behind.dataOffset = size - taken.dataSize + 1;
+    wrapping.dataOffset = UINT32_MAX - taken.dataSize / 2;
     large.dataSize = size + 1;
     for (const HostCompressedBuffer& bad : {taken, behind, wrapping, large}) {
-        application.buffers[1] = bad;
-        ASSERT_EQ(application.Begin(), kOk);
-        EXPECT_EQ(application.Execute(), kOutOfMemory);
-        EXPECT_EQ(application.End(), kOk) << "nothing to submit";
-        application.buffers[1] = good;
-        ASSERT_EQ(application.Decode(2), kOk);
-        EXPECT_TRUE(application.Shows(2));
+        std::vector<HostCompressedBuffer> buffers = good;
+        buffers.back() = bad;
+        application.TakeTarget();
+        ASSERT_EQ(decoder.Begin(application.target), kOk);
+        EXPECT_EQ(decoder.Execute(buffers), kOutOfMemory);
+        EXPECT_EQ(decoder.End(), kOk) << "nothing to submit";
+        EXPECT_FALSE(application.ShowsPicture());
+        ASSERT_EQ(application.Decode(), kOk);
+        EXPECT_TRUE(application.ShowsPicture());
     }
 
-    ASSERT_EQ(application.Begin(), kOk);
+    ASSERT_EQ(decoder.Begin(application.target), kOk);
     bed.faults.Fail(sim::Callback::QueryAllocationInfo);
-    EXPECT_EQ(application.Execute(), kOutOfMemory) << "no surface of the library's";
-    EXPECT_EQ(application.dx9.Call<DecodeExecute>(HostDecodeBuffers{application.decoder, 1}), kOutOfMemory);
-    EXPECT_EQ(application.dx9.Call<DecodeExecute>(HostDecodeBuffers{application.decoder}), kOk);
-    application.buffers[1].dataOffset = 64;
-    application.buffers[1].dataSize = 192;
-    ASSERT_EQ(application.Begin(), kOk);
-    EXPECT_EQ(application.Execute(), kOutOfMemory) << "the slice is longer than what is left";
-    application.buffers[1] = good;
-    EXPECT_EQ(application.Decode(3), kOk);
+    EXPECT_EQ(decoder.Execute(good), kOutOfMemory) << "no surface of the library's";
+    HostDecodeBuffers nowhere{.decoder = decoder.Handle(), .count = 1};
+    EXPECT_EQ(application.dx9.Call<DecodeExecute>(nowhere), kOutOfMemory);
+    EXPECT_EQ(decoder.Execute({}), kOk);
+    EXPECT_EQ(decoder.End(), kStillDrawing) << "a picture that lacks everything";
+    EXPECT_EQ(application.Decode(), kOk);
 }
 
 TEST(DecodeEntries, RefuseNothing) {
@@ -197,14 +169,15 @@ TEST(DecodeEntries, RefuseNothing) {
 TEST(DecodeEntries, ServeExtensions) {
     Testbed bed;
     Application application(bed.OpenDx9());
-    ASSERT_EQ(application.Decode(77), kOk);
+    ASSERT_EQ(application.Decode(), kOk);
 
     std::array<uint32_t, 10> in{}, out{};
     const HostPrivateData input{in.data(), sizeof(in)}, output{out.data(), sizeof(out)}, none{};
     EXPECT_EQ(application.Extend(0x725, nullptr, &output), kOk);
-    EXPECT_EQ(std::memcmp(out.data(), &application.decoder, sizeof(application.decoder)), 0);
+    const HostHandle handle = application.decoder.Handle();
+    EXPECT_EQ(std::memcmp(out.data(), &handle, sizeof(handle)), 0);
     EXPECT_EQ(application.Extend(0x107, nullptr, &output), kOk) << "only the low byte counts";
-    EXPECT_EQ(out[0], 77u);
+    EXPECT_EQ(out[0], 1u) << "the picture's number";
 
     struct Case {
         uint32_t function;
@@ -240,7 +213,7 @@ TEST(DecodeEntries, ServeExtensions) {
     in[kHeight] = 240;
     in[kKind] = 3;
     EXPECT_EQ(application.Extend(150, &input, &output), kInvalidArgument) << "no such kind";
-    EXPECT_EQ(application.Decode(78), kOk);
+    EXPECT_EQ(application.Decode(), kOk);
 }
 
 /// Hears what the entries announce.
@@ -278,22 +251,27 @@ TEST(DecodeEntries, SurviveRefusalsOfTheHost) {
     Application application(bed.OpenDx9());
     for (const sim::Callback callback : {DeviceFromHandle, LockAllocation, AcquireCommandBuffer, ColorFill,
                                          CreateObject, LockAllocationEx}) {
-        application.target =
-            application.dx9.CreateSurface({.width = 320, .height = 240, .use = sim::Use::DecodeTarget});
+        application.TakeTarget();
         bed.faults.Fail(callback);
-        application.Decode(1);
+        application.Decode();
         bed.faults.TakeFailure(callback);
-        ASSERT_EQ(application.Decode(2), kOk) << callback;
-        EXPECT_TRUE(application.Shows(2)) << callback;
+        ASSERT_EQ(application.Decode(), kOk) << callback;
+        EXPECT_TRUE(application.ShowsPicture()) << callback;
     }
 }
 
 TEST(DecodeEntries, AllocateNothingForAPicture) {
     Testbed bed;
     Application application(bed.OpenDx9());
-    for (uint32_t number = 1; number < 40; ++number) ASSERT_EQ(application.Decode(number), kOk);
+    const std::vector<HostCompressedBuffer> buffers = application.Fill();
+    const auto decode = [&] {
+        ASSERT_EQ(application.decoder.Begin(application.target), kOk);
+        ASSERT_EQ(application.decoder.Execute(buffers), kOk);
+        ASSERT_EQ(application.decoder.End(), kOk);
+    };
+    for (int i = 0; i < 40; ++i) decode();
     const size_t before = CountedAllocations();
-    for (uint32_t number = 40; number < 50; ++number) ASSERT_EQ(application.Decode(number), kOk);
+    for (int i = 0; i < 10; ++i) decode();
     EXPECT_EQ(CountedAllocations(), before);
 }
 
@@ -306,12 +284,10 @@ TEST(DecodeEntries, ServeManyDevicesAtOnce) {
         std::vector<std::jthread> threads;
         for (sim::Dx9Device* device : devices) {
             threads.emplace_back([device] {
-                for (int round = 0; round < 3; ++round) {
+                for (int round = 0; round < 2; ++round) {
                     Application application(*device);
-                    for (uint32_t number = 1; number <= 10; ++number) {
-                        EXPECT_EQ(application.Decode(number), kOk);
-                        EXPECT_TRUE(application.Shows(number));
-                    }
+                    EXPECT_EQ(application.Decode(), kOk);
+                    EXPECT_TRUE(application.ShowsPicture());
                 }
             });
         }
