@@ -31,14 +31,16 @@ HostDecodeDeviceRequest RequestFor(const Guid& profile, uint32_t width = 320, ui
     return {.profile = &profile, .width = width, .height = height, .config = &kConfig};
 }
 
+constexpr const char* kFilm = "h264_main.h264";
+
+const sim::Clip& Film() {
+    static const sim::Clip film = sim::OpenClip(kFilm);
+    return film;
+}
+
 /// An application that decodes the first picture of a film, over and over.
-class Application {
-public:
-    explicit Application(sim::Dx9Device& device)
-        : film_(sim::OpenClip(kFilm)),
-          picture_(film_.pictures[0]),
-          dx9(device),
-          decoder(device, film_.stream, picture_.width, picture_.height) {
+struct Application {
+    explicit Application(sim::Dx9Device& device) : dx9(device) {
         EXPECT_TRUE(decoder);
         TakeTarget();
     }
@@ -46,10 +48,10 @@ public:
     /// A surface that was never decoded into.
     void TakeTarget() {
         target = dx9.CreateSurface(
-            {.width = picture_.width, .height = picture_.height, .use = sim::Use::DecodeTarget});
+            {.width = picture.width, .height = picture.height, .use = sim::Use::DecodeTarget});
     }
-    std::vector<HostCompressedBuffer> Fill() { return decoder.Fill(picture_.buffers); }
-    uint32_t Decode() { return decoder.Decode(target, picture_.buffers); }
+    std::vector<HostCompressedBuffer> Fill() { return decoder.Fill(picture.buffers); }
+    uint32_t Decode() { return decoder.Decode(target, picture.buffers); }
     uint32_t Extend(uint32_t function, const HostPrivateData* input, const HostPrivateData* output) {
         return dx9.Call<DecodeExtensionExecute>(HostDecodeExtension{
             .decoder = decoder.Handle(), .function = function, .input = input, .output = output});
@@ -57,17 +59,12 @@ public:
     /// Whether the target has the picture.
     bool ShowsPicture() {
         static const sim::Frame expected = sim::DecodeH264(sim::LoadClip(kFilm))[0];
-        return sim::ReadFrame(dx9.View(target), picture_.shownWidth, picture_.shownHeight) == expected;
+        return sim::ReadFrame(dx9.View(target), picture.shownWidth, picture.shownHeight) == expected;
     }
 
-private:
-    static constexpr const char* kFilm = "h264_main.h264";
-    const sim::Clip film_;
-    const sim::Clip::Picture& picture_;
-
-public:
+    const sim::Clip::Picture& picture = Film().pictures[0];
     sim::Dx9Device& dx9;
-    sim::VideoDecoder decoder;
+    sim::VideoDecoder decoder{dx9, Film().stream, picture.width, picture.height};
     sim::SurfaceHandle target;
 };
 
