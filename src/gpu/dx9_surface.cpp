@@ -88,17 +88,9 @@ VideoSurface* Dx9VideoSurface::Create(MmdDeviceBase* device, const HostCreateArg
         allocation->heaps = preference.heaps;
     }
     if (surface->videoFormat_) allocation->flags |= kPhysicalAccess;
-    TargetLayout layout;
-    const SurfaceLayoutPolicy& policy = device->GetLayoutPolicy();
-    if (surface->format_ == SurfaceFormat::NV12 && policy.LaysOutTargets()) {
-        surface->tiledCopy_ = policy.ComputeNv12Layout(surface->width_, surface->height_,
-                                                       SurfaceFormat::NV12Stacked, layout) == Status::Ok;
+    if (surface->format_ == SurfaceFormat::NV12 && device->GetLayoutPolicy().LaysOutTargets()) {
+        surface->tiledCopy_ = surface->AskForRoom(*allocation);
         if (!surface->tiledCopy_) TracePoint(TraceCategory::Surfaces);
-    }
-    if (surface->tiledCopy_) {
-        allocation->flags |= kHasLayout;
-        allocation->layoutAlignment = layout.alignment;
-        allocation->layoutSize = layout.size;
     }
     if (arguments->flags & HostCreateArguments::kCompressedBuffer) {
         allocation->flags |= kIsBuffer;
@@ -109,6 +101,22 @@ VideoSurface* Dx9VideoSurface::Create(MmdDeviceBase* device, const HostCreateArg
 } catch (const std::bad_alloc&) {
     TracePoint(TraceCategory::Surfaces);
     return nullptr;
+}
+
+bool Dx9VideoSurface::AskForRoom(HostAllocationRecord& allocation) const {
+    uint32_t alignment = 0;
+    uint32_t size = 0;
+    for (const SurfaceFormat format : {SurfaceFormat::NV12Stacked, SurfaceFormat::NV12Tiled}) {
+        TargetLayout layout;
+        const Status status = device_.GetLayoutPolicy().ComputeNv12Layout(width_, height_, format, layout);
+        if (status != Status::Ok) return false;
+        alignment = std::max(alignment, layout.alignment);
+        size = std::max(size, layout.size);
+    }
+    allocation.flags |= kHasLayout;
+    allocation.layoutAlignment = alignment;
+    allocation.layoutSize = size;
+    return true;
 }
 
 void Dx9VideoSurface::Destroy(MmdDeviceBase* device, VideoSurface* surface) {

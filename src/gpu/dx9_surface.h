@@ -59,6 +59,9 @@ public:
     uint32_t QueryHostInfo15() const;
 
 private:
+    /// Has the host take enough memory for any layout of decode targets. False when there is none.
+    bool AskForRoom(HostAllocationRecord& allocation) const;
+
     uint32_t GetTileMode(uint32_t hostMode) const override;
     uint32_t GetSwizzleMode(uint32_t hostMode) const override;
 

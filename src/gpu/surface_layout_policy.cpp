@@ -66,13 +66,10 @@ SurfaceAddressingCreateInput DescribeMemory(MmdDeviceBase& device) {
 
 }  // namespace
 
-DecodeTargetTraits DecodeTargetTraits::For(const AdapterCore& adapter) {
-    const DecodeCaps& caps = adapter.GetDecodeCaps();
-    const auto tiling = caps.GetTilingOverride();
-    return {.luma = caps.GetLumaTileFormat(),
-            .chroma = caps.GetChromaTileFormat(),
-            .hasSecondChroma = caps.Has(DecodeFeature::ShortTargetDescription),
-            .isLaidOutHere = !adapter.Info().GetHwFlag429() && (tiling == 1u || tiling == 2u)};
+bool SurfaceLayoutPolicy::LaysOutTargets() const {
+    const AdapterCore& adapter = device_.Adapter();
+    const uint32_t tiling = adapter.GetDecodeCaps().GetTilingOverride().value_or(0);
+    return !adapter.Info().GetHwFlag429() && (tiling == 1 || tiling == 2);
 }
 
 Status SurfaceLayoutPolicy::Initialize() {
@@ -91,7 +88,8 @@ Status SurfaceLayoutPolicy::ComputeNv12Layout(uint32_t width, uint32_t height, S
     if (width > kLargest || height > kLargest) return Status::Failed;
     const bool isStacked = format == SurfaceFormat::NV12Stacked;
     const uint32_t rows = isStacked ? height / 2 : height;
-    layout = {.luma = {.format = traits_.luma}, .chroma = {.format = traits_.chroma}};
+    const DecodeCaps& caps = device_.Adapter().GetDecodeCaps();
+    layout = {.luma = {.format = caps.GetLumaTileFormat()}, .chroma = {.format = caps.GetChromaTileFormat()}};
     if (!library_) {
         UseFixedAlignments(width, rows, layout);
     } else if (!AskLibrary(width, rows, layout)) {
@@ -105,15 +103,16 @@ Status SurfaceLayoutPolicy::ComputeNv12Layout(uint32_t width, uint32_t height, S
         const uint32_t bytes = plane->pitch * plane->height * GetFormatBytesPerElement(plane->format);
         plane->size = RoundUp(bytes, layout.alignment);
     }
-    layout.hasSecondChroma = !isStacked && traits_.hasSecondChroma && traits_.luma != HwFormat::TiledLuma;
+    layout.hasSecondChroma = !isStacked && layout.luma.format != HwFormat::TiledLuma &&
+                             caps.Has(DecodeFeature::ShortTargetDescription);
     layout.size = layout.luma.size + layout.chroma.size * (layout.hasSecondChroma ? 2 : 1);
     if (isStacked) layout.size *= 2;
-    if (!library_) layout.size = TwoPlaneSize(width, height);
+    if (!library_) layout.size = std::max(layout.size, TwoPlaneSize(width, height));
     return Status::Ok;
 }
 
 bool SurfaceLayoutPolicy::AskLibrary(uint32_t width, uint32_t height, TargetLayout& layout) const {
-    const bool isTiled = traits_.luma == HwFormat::TiledLuma;
+    const bool isTiled = layout.luma.format == HwFormat::TiledLuma;
     const uint32_t columns = isTiled ? (width + 3) / 4 : width;
     const auto ask = [&](TargetLayout::Plane& plane, uint32_t planeWidth, uint32_t planeHeight) {
         SurfaceLayoutOutput output;

@@ -9,18 +9,7 @@
 
 namespace mmd {
 
-class AdapterCore;
 class MmdDeviceBase;
-
-/// How the decode engine wants its targets.
-struct DecodeTargetTraits {
-    static DecodeTargetTraits For(const AdapterCore& adapter);
-
-    HwFormat luma = HwFormat::R8;  ///< or `TiledLuma`, which the engine reads four pixels at a time
-    HwFormat chroma = HwFormat::R8G8;
-    bool hasSecondChroma = false;  ///< another copy of chroma follows the first
-    bool isLaidOutHere = false;    ///< the host makes room for a layout that the library computes
-};
 
 /// Where the planes of a tiled or stacked decode target lie. Tiled: luma, chroma, and perhaps chroma again.
 /// Stacked: the top and the bottom field of luma, then those of chroma; the planes described are fields.
@@ -48,13 +37,13 @@ public:
     /// What the host calls the GPU's usual layout.
     static constexpr uint32_t kDefaultSwizzle = 25186;
 
-    SurfaceLayoutPolicy(MmdDeviceBase& device, const DecodeTargetTraits& traits)
-        : device_(device), traits_(traits) {}
+    explicit SurfaceLayoutPolicy(MmdDeviceBase& device) : device_(device) {}
 
     /// Makes the addressing library for the device's GPU. Without it, fixed alignments do.
     Status Initialize();
 
-    bool LaysOutTargets() const { return traits_.isLaidOutHere; }
+    /// Whether the host has to make room for such layouts.
+    bool LaysOutTargets() const;
     /// `format` is `NV12Tiled` or `NV12Stacked`.
     Status ComputeNv12Layout(uint32_t width, uint32_t height, SurfaceFormat format,
                              TargetLayout& layout) const;
@@ -64,7 +53,6 @@ private:
     void UseFixedAlignments(uint32_t width, uint32_t height, TargetLayout& layout) const;
 
     MmdDeviceBase& device_;
-    const DecodeTargetTraits traits_;
     std::optional<SurfaceAddressingHolder> library_;
 };
 

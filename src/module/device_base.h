@@ -112,7 +112,7 @@ private:
     const uint32_t serialNumber_;
     ResourceModule resourceModule_{*this};
     HeapTypeModule heapTypeModule_{*this};
-    SurfaceLayoutPolicy layoutPolicy_{*this, DecodeTargetTraits::For(adapter_)};
+    SurfaceLayoutPolicy layoutPolicy_{*this};
     BlitModule blitModule_{*this};
     DecodePolicyModule decodePolicyModule_{*this};
     const DecoderEnableModule decoderEnableModule_;

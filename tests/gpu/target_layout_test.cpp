@@ -12,6 +12,9 @@ namespace {
 
 using enum SurfaceFormat;
 
+/// The engine of this one reads chroma from two places.
+constexpr sim::Chip kTwoChromas = sim::ChipFor(135, 1);
+
 /// Turns a picture into a target of another layout, as decoders do.
 Status ChangeFormat(VideoSurface& surface, SurfaceFormat format) {
     surface.DestroyPlaneDescriptors();
@@ -36,7 +39,7 @@ TEST(TargetLayout, KeepsPlanesApartInsideTheirMemory) {
         uint32_t width, height;
     };
     constexpr Size kSizes[] = {{1920, 1080}, {2, 4}, {722, 480}, {4096, 64}, {16384, 16}, {16, 16384}};
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip135}) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip135, kTwoChromas}) {
         for (const char* withoutLibrary : {"0", "1"}) {
             SurfaceBed bed(
                 {.chip = chip, .settings = {{"HWWim_OverrideTiling", "1"}, {"Devazizev", withoutLibrary}}});
@@ -51,7 +54,8 @@ TEST(TargetLayout, KeepsPlanesApartInsideTheirMemory) {
                     EXPECT_EQ(surface.GetPlane(PlaneRole::Frame) != nullptr, format == NV12Tiled);
                     EXPECT_EQ(surface.GetPlane(PlaneRole::BottomField) != nullptr, format == NV12Stacked);
                     const std::vector<const HwSurface*> planes = PlanesOf(surface);
-                    ASSERT_EQ(planes.size(), format == NV12Stacked ? 4u : 2u);
+                    const bool hasSecondChroma = format == NV12Tiled && chip.revision == kTwoChromas.revision;
+                    ASSERT_EQ(planes.size(), format == NV12Stacked ? 4u : hasSecondChroma ? 3u : 2u);
                     uint64_t offset = 0;
                     uint64_t pixels = 0;
                     for (const HwSurface* plane : planes) {
@@ -62,7 +66,7 @@ TEST(TargetLayout, KeepsPlanesApartInsideTheirMemory) {
                         pixels += uint64_t{plane->width} * plane->height * plane->bytesPerElement;
                     }
                     EXPECT_LE(offset, end);
-                    EXPECT_EQ(pixels, uint64_t{width} * height * 3 / 2);
+                    EXPECT_EQ(pixels, uint64_t{width} * height * (hasSecondChroma ? 4 : 3) / 2);
                 }
             }
         }
