@@ -97,7 +97,7 @@ void DecodeSession::Destroy() {
     initialized_ = createSent_ = false;
     renderTarget_ = outputSurface_ = nullptr;
     framesBegun_ = 0;
-    pictureBegun_ = pictureHasBuffers_ = hasOwnOutput_ = false;
+    pictureBegun_ = pictureHasBuffers_ = false;
 }
 
 bool DecodeSession::Submits() const {
@@ -130,8 +130,12 @@ Status DecodeSession::SendDestroyMessage() {
 
 void DecodeSession::SetRenderTarget(VideoSurface* surface) {
     if (surface) surface->ClearPendingFlag(VideoSurface::kWriteUse);
-    renderTarget_ = outputSurface_ = surface;
-    hasOwnOutput_ = false;
+    renderTarget_ = surface;
+    SetOutput(surface);
+}
+
+void DecodeSession::SetOutput(VideoSurface* surface) {
+    outputSurface_ = surface;
     if (decoder_) decoder_->SetOutputSurface(surface);
 }
 
@@ -150,7 +154,7 @@ Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
     if (!pictureBegun_) {
         if (const Status status = decoder_->BeginPicture(); status != Status::Ok) return status;
         pictureBegun_ = true;
-        hasOwnOutput_ = false;
+        SetOutput(renderTarget_);
     }
     pictureHasBuffers_ = true;
     Status status = decoder_->ExecuteBuffers(buffers);
@@ -161,12 +165,10 @@ Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
 
 /// Any of a picture's buffers may be the one that tells the format.
 Status DecodeSession::ChooseOutput() {
-    if (hasOwnOutput_ || !decoder_->NeedsIntermediateOutput(renderTarget_)) return Status::Ok;
+    if (NeedsOutputConversion() || !decoder_->NeedsIntermediateOutput(renderTarget_)) return Status::Ok;
     VideoSurface* const surface = outputConverter_.TakeSurface(*renderTarget_, decoder_->GetOutputFormat());
     if (!surface) return Status::Failed;
-    outputSurface_ = surface;
-    decoder_->SetOutputSurface(surface);
-    hasOwnOutput_ = true;
+    SetOutput(surface);
     return Status::Ok;
 }
 
@@ -192,7 +194,7 @@ Status DecodeSession::FinishPicture() {
     const Settings& settings = environment_.device.Adapter().GetSettings();
     if (!outputSurface_) return Status::Failed;
     // The engine would write the wrong format.
-    if (!hasOwnOutput_ && decoder_->NeedsIntermediateOutput(renderTarget_)) return Status::Failed;
+    if (!NeedsOutputConversion() && decoder_->NeedsIntermediateOutput(renderTarget_)) return Status::Failed;
     if (decoder_->NeedsReset() && !settings.IsOn(Setting::HWWim_DisableMemSizeChange)) {
         if (const Status status = ResetStream(); status != Status::Ok) return status;
     }
@@ -235,7 +237,7 @@ Status DecodeSession::SubmitPicture() {
 }
 
 Status DecodeSession::ConvertOutput() {
-    if (!hasOwnOutput_) return Status::Failed;
+    if (!NeedsOutputConversion()) return Status::Failed;
     return outputConverter_.Convert(decoder_->GetOutputConversionMode(), decoder_->GetOutputLines(),
                                     *outputSurface_, *renderTarget_);
 }

@@ -61,7 +61,7 @@ public:
     Status GetLastResult() const { return lastResult_; }
     static constexpr Status kNothingSubmitted{2};
     /// The picture lies in a surface of the session's, from where `ConvertOutput` brings it into the target.
-    bool NeedsOutputConversion() const { return hasOwnOutput_; }
+    bool NeedsOutputConversion() const { return outputSurface_ != renderTarget_; }
     Status ConvertOutput();
 
     uint32_t GetPictureNumber() const { return pictureNumber_; }
@@ -103,6 +103,7 @@ private:
     /// Neither the submitter nor the tests' cuts keep messages from the engine.
     bool Submits() const;
 
+    void SetOutput(VideoSurface* surface);
     Status ChooseOutput();
     Status FinishPicture();
     Status ResetStream();
@@ -121,7 +122,6 @@ private:
     VideoSurface* renderTarget_ = nullptr;
     VideoSurface* outputSurface_ = nullptr;
     DecodeOutputConverter outputConverter_;
-    bool hasOwnOutput_ = false;  ///< the present picture goes into a surface of the converter's
     uint32_t framesBegun_ = 0;
     bool pictureBegun_ = false;       ///< for the decoder
     bool pictureHasBuffers_ = false;  ///< so there is something to submit
