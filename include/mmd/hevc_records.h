@@ -25,6 +25,7 @@ struct HostHevcParameters {
         uint16_t log2MaxOrderCountLsbMinus4 : 4 = 0;
         uint16_t noReordering : 1 = 0;
         uint16_t noBiprediction : 1 = 0;
+        uint16_t reserved : 1 = 0;
     };
 
     struct Tools {
@@ -45,6 +46,7 @@ struct HostHevcParameters {
         uint32_t extraSliceHeaderBits : 3 = 0;
         uint32_t signHiding : 1 = 0;
         uint32_t cabacInitPresent : 1 = 0;
+        uint32_t reserved : 5 = 0;
     };
 
     struct Coding {
@@ -70,6 +72,7 @@ struct HostHevcParameters {
         uint16_t randomAccess : 1 = 0;
         uint16_t idr : 1 = 0;
         uint16_t intra : 1 = 0;
+        uint16_t reserved : 13 = 0;
     };
 
     uint16_t widthInMinBlocks = 0;

@@ -26,6 +26,7 @@ VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target
                        .flags = flags | SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle,
                        .alignment = kLinear});
     }
+    if (surface && surface->EnsureAuxObject() != Status::Ok) surface.reset();
     if (surface) ring.next = (ring.next + 1) % ring.surfaces.size();
     return surface.get();
 }
@@ -34,9 +35,8 @@ VideoSurface* DecodeOutputConverter::TakeSurface(const VideoSurface& target, Sur
     uint32_t flags = 0;
     if (environment_.caps.Has(DecodeFeature::PhysicalAccess)) flags = SurfaceRequest::kPhysicalAccess;
     VideoSurface* const surface = Take(pictures_, target, format, flags);
-    if (surface && surface->EnsureAuxObject() == Status::Ok) return surface;
-    TracePoint(TraceCategory::Decoding);
-    return nullptr;
+    if (!surface) TracePoint(TraceCategory::Decoding);
+    return surface;
 }
 
 Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lines, VideoSurface& picture,

@@ -23,6 +23,7 @@ struct HevcPictureRecord {
         uint32_t strongIntraSmoothing : 1 = 0;
         uint32_t separateColourPlanes : 1 = 0;
         uint32_t engineMark : 1 = 0;  ///< for the engines with `DecodeFeature::HevcMark`
+        uint32_t reserved : 22 = 0;
     };
     struct PictureFlags {
         uint32_t dependentSlices : 1 = 0;
@@ -30,6 +31,7 @@ struct HevcPictureRecord {
         uint32_t signHiding : 1 = 0;
         uint32_t cabacInitPresent : 1 = 0;
         uint32_t coding : 16 = 0;  ///< `HostHevcParameters::Coding`
+        uint32_t reserved : 12 = 0;
     };
     /// How ten-bit samples come out. Bytes of 0 or 1; all are 0 in eight-bit streams.
     struct Output {

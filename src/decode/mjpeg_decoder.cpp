@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <numeric>
 
 #include "decode/decode_caps.h"
 #include "decode/decode_stream_info.h"
@@ -40,15 +39,16 @@ std::unique_ptr<DecoderBase> CreateMjpegDecoder(const DecodeEnvironment& environ
     return std::make_unique<MjpegDecoder>(environment, info.width, info.height);
 }
 
-bool MjpegDecoder::Tables::Assign(std::span<const JpegSegment> segments) {
-    const size_t bytes =
-        std::accumulate(segments.begin(), segments.end(), size_t{0},
-                        [](size_t sum, JpegSegment segment) { return sum + segment.size(); });
-    if (bytes > data_.size()) return false;
+bool MjpegDecoder::Tables::Fit(std::span<const JpegSegment> segments) {
+    size_t bytes = 0;
+    for (const JpegSegment segment : segments) bytes += segment.size();
+    return bytes <= kMostBytes;
+}
+
+void MjpegDecoder::Tables::Assign(std::span<const JpegSegment> segments) {
     auto end = data_.begin();
     for (const JpegSegment segment : segments) end = std::ranges::copy(segment, end).out;
-    bytes_ = bytes;
-    return true;
+    bytes_ = static_cast<size_t>(end - data_.begin());
 }
 
 MjpegDecoder::MjpegDecoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height)
@@ -130,9 +130,12 @@ Status MjpegDecoder::TakeFrame(JpegSegment header) {
 
 /// The stream has sent them apart from its images.
 Status MjpegDecoder::TakeTables(const JpegHeaders& headers) {
-    const bool fits = huffmanTables_.Assign(headers.huffmanTables.All()) &&
-                      quantizationTables_.Assign(headers.quantizationTables.All());
-    return fits ? Status::Ok : Status::Failed;
+    const auto huffmanTables = headers.huffmanTables.All();
+    const auto quantizationTables = headers.quantizationTables.All();
+    if (!Tables::Fit(huffmanTables) || !Tables::Fit(quantizationTables)) return Status::Failed;
+    huffmanTables_.Assign(huffmanTables);
+    quantizationTables_.Assign(quantizationTables);
+    return Status::Ok;
 }
 
 void MjpegDecoder::WriteTargetDescription(VideoSurface& target) {

@@ -27,13 +27,15 @@ private:
     /// Segments that images may lack.
     class Tables {
     public:
-        /// Changes nothing when they are too long.
-        bool Assign(std::span<const JpegSegment> segments);
+        static bool Fit(std::span<const JpegSegment> segments);
+        void Assign(std::span<const JpegSegment> segments);
         void Clear() { bytes_ = 0; }
         std::span<const std::byte> Bytes() const { return std::span(data_).first(bytes_); }
 
     private:
-        std::array<std::byte, 6656> data_;
+        static constexpr size_t kMostBytes = 6656;
+
+        std::array<std::byte, kMostBytes> data_;
         size_t bytes_ = 0;
     };
 

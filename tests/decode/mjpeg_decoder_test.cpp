@@ -76,6 +76,8 @@ TEST(MjpegDecoder, PlaysFilms) {
             sim::ClipPlayer player(bed.OpenDx9(), clip);
             const std::vector<sim::Frame> frames = player.Play();
             ASSERT_EQ(frames.size(), clip.pictures.size()) << name << " on " << chip.family;
+            const auto isForJpeg = [](const sim::SentWork& work) { return work.engine == sim::Engine::Jpeg; };
+            EXPECT_EQ(std::ranges::any_of(bed.journal.submissions, isForJpeg), chip.family != 130);
             for (size_t i = 0; i < frames.size(); ++i) {
                 const Bytes& image = clip.pictures[i].buffers[1].data;
                 EXPECT_TRUE(frames[i] == Show(image, clip.stream.format == sim::kYuy2)) << name << " " << i;
