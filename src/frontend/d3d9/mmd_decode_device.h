@@ -34,6 +34,7 @@ public:
     uint32_t EndFrame(const HostDecodeFrame& request);
     uint32_t ExtensionExecute(const HostDecodeExtension& request);
 
+    // For those who got hold of it through an extension.
     const Guid& GetGuid() const { return profile_; }
     CodecFlag GetId() const { return codec_; }
     uint32_t GetFrameCount() const;

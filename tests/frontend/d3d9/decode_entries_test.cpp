@@ -8,6 +8,7 @@
 
 #include "decode/codec_profiles.h"
 #include "frontend/d3d9/host_result.h"
+#include "frontend/d3d9/mmd_decode_device.h"
 #include "mmd/caps_records.h"
 #include "module/device_base.h"
 #include "module/object_registry.h"
@@ -171,8 +172,12 @@ TEST(DecodeEntries, ServeExtensions) {
     std::array<uint32_t, 10> in{}, out{};
     const HostPrivateData input{in.data(), sizeof(in)}, output{out.data(), sizeof(out)}, none{};
     EXPECT_EQ(application.Extend(0x725, nullptr, &output), kOk);
-    const HostHandle handle = application.decoder.Handle();
-    EXPECT_EQ(std::memcmp(out.data(), &handle, sizeof(handle)), 0);
+    const MmdDecodeDevice* decodeDevice = nullptr;
+    std::memcpy(&decodeDevice, out.data(), sizeof(decodeDevice));
+    ASSERT_EQ(reinterpret_cast<HostHandle>(decodeDevice), application.decoder.Handle());
+    EXPECT_EQ(decodeDevice->GetId(), CodecFlag::H264);
+    EXPECT_EQ(decodeDevice->GetGuid(), Film().stream.profile);
+    EXPECT_EQ(decodeDevice->GetFrameCount(), 1u);
     EXPECT_EQ(application.Extend(0x107, nullptr, &output), kOk) << "only the low byte counts";
     EXPECT_EQ(out[0], 1u) << "the picture's number";
 
