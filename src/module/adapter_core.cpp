@@ -118,7 +118,7 @@ void AdapterCore::CreateBackgroundServices() try {
     }
 } catch (const std::bad_alloc&) {
     // Without the pool, events are handled on the thread that brings them.
-    TracePoint(TraceCategory::Threads);
+    TracePoint(TraceCategory::Arguments);
 }
 
 std::unique_ptr<VqFeatureTable> AdapterCore::CreateFeatureTable() {

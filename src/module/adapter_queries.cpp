@@ -2,6 +2,7 @@
 #include <iterator>
 #include <mutex>
 
+#include "gpu/surface_format.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -99,12 +100,6 @@ std::optional<EngineClocks> AskDisplayLibrary() {
         }
     }
     return {};
-}
-
-constexpr uint32_t FourCc(const char (&text)[5]) {
-    uint32_t code = 0;
-    for (int i = 0; i < 4; ++i) code |= static_cast<uint32_t>(static_cast<uint8_t>(text[i])) << 8 * i;
-    return code;
 }
 
 struct FormatRange {

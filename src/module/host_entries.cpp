@@ -26,8 +26,10 @@ uint32_t HostOverlayForwarder(HostHandle device, void* record) {
 }
 
 template <MmdllHostRecord::OverlayCall MmdllHostRecord::*kCallback>
-void ReplaceOverlayCall(MmdllHostRecord& record) {
-    if (record.*kCallback) record.*kCallback = HostOverlayForwarder<kCallback>;
+void ExchangeOverlayCall(MmdllHostRecord& record, HostCallbacks& kept) {
+    // A record that was handed over before has the forwarder already, which must not forward to itself.
+    if (!(record.*kCallback) || record.*kCallback == HostOverlayForwarder<kCallback>) return;
+    kept.*kCallback = std::exchange(record.*kCallback, HostOverlayForwarder<kCallback>);
 }
 
 uint32_t MmdIsOverlayFormat(AdapterCore* adapter, uint32_t format, uint32_t resourceFlags) {
@@ -66,10 +68,10 @@ void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table
     if (!record || !table || !state) return;
 
     state->host.TakeFrom(*record);
-    ReplaceOverlayCall<&MmdllHostRecord::HostCreateOverlay>(*record);
-    ReplaceOverlayCall<&MmdllHostRecord::HostDestroyOverlay>(*record);
-    ReplaceOverlayCall<&MmdllHostRecord::HostUpdateOverlay>(*record);
-    ReplaceOverlayCall<&MmdllHostRecord::HostFlipOverlay>(*record);
+    ExchangeOverlayCall<&MmdllHostRecord::HostCreateOverlay>(*record, state->host);
+    ExchangeOverlayCall<&MmdllHostRecord::HostDestroyOverlay>(*record, state->host);
+    ExchangeOverlayCall<&MmdllHostRecord::HostUpdateOverlay>(*record, state->host);
+    ExchangeOverlayCall<&MmdllHostRecord::HostFlipOverlay>(*record, state->host);
 
     MmdllEntryTable entries;
     entries.size = sizeof(entries);

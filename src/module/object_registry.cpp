@@ -50,16 +50,18 @@ void ObjectRegistry::Unregister(TrackedObject* owner, MmdDeviceBase* device, Not
 
 void ObjectRegistry::Publish(RegistryNotice& notice) {
     std::unique_lock lock(lock_);
-    const std::vector<Registration>* receivers = &registrations_[static_cast<uint32_t>(notice.kind)];
-    std::vector<Registration> devices;
-    if (notice.kind == NoticeKind::Device) {
-        // A device may wait here for whoever holds its lock, who needs the registry to give it back.
-        devices = *receivers;
-        receivers = &devices;
-        lock.unlock();
-    }
+    const auto& registrations = registrations_[static_cast<uint32_t>(notice.kind)];
     MmdDeviceBase* const concerned = notice.device;
-    for (const Registration& registration : *receivers) {
+    if (notice.kind == NoticeKind::Device && concerned) {
+        const auto found = std::ranges::find(registrations, concerned, &Registration::device);
+        if (found == registrations.end()) return;
+        // The device may wait for whoever holds its lock, who needs the registry to give it back.
+        TrackedObject* const owner = found->owner;
+        lock.unlock();
+        owner->OnRegistryNotification(notice);
+        return;
+    }
+    for (const Registration& registration : registrations) {
         if (concerned && registration.device != concerned) continue;
         notice.device = registration.device;
         registration.owner->OnRegistryNotification(notice);

@@ -26,8 +26,8 @@ public:
 
     /// With a device, reaches every owner that registered for it; without, every registration, each with its
     /// own device filled in.
-    /// Notices that take a device's lock are delivered without the registry's own: the publisher keeps the
-    /// device alive.
+    /// A notice that takes a device's lock reaches the device without the registry's own: the publisher keeps
+    /// it alive.
     void Publish(RegistryNotice& notice);
 
 private:

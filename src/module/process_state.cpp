@@ -59,10 +59,6 @@ void HostCallbacks::TakeFrom(const MmdllHostRecord& record) {
     takeIfSet(HostAcquireCommandBuffer, record.HostAcquireCommandBuffer);
     takeIfSet(HostReleaseCommandBuffer, record.HostReleaseCommandBuffer);
     takeIfSet(HostAddAllocationRef, record.HostAddAllocationRef);
-    takeIfSet(HostCreateOverlay, record.HostCreateOverlay);
-    takeIfSet(HostDestroyOverlay, record.HostDestroyOverlay);
-    takeIfSet(HostUpdateOverlay, record.HostUpdateOverlay);
-    takeIfSet(HostFlipOverlay, record.HostFlipOverlay);
     takeIfSet(HostCommitCommandBuffer, record.HostCommitCommandBuffer);
     takeIfSet(HostCreateContext, record.HostCreateContext);
     if (record.HostDestroyContext) {

@@ -20,6 +20,7 @@ struct HostCallbacks : MmdllHostRecord {
     /// query: surfaces then ask that query for handles of another kind.
     bool queriesExtendedHandles = false;
 
+    /// All but the overlay callbacks, which the hand-over exchanges for the library's own.
     void TakeFrom(const MmdllHostRecord& record);
 };
 

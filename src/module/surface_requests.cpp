@@ -1,6 +1,7 @@
 #include "module/surface_requests.h"
 
 #include <array>
+#include <new>
 
 #include "gpu/dx9_surface.h"
 #include "gpu/packet_writer.h"
@@ -38,7 +39,7 @@ void SetInUse(VideoSurface& surface, bool inUse) {
 }  // namespace
 
 uint32_t MmdColorFillSurface(MmdDeviceBase* device, const HostFillRequest* request,
-                             HostRequestResult* result) {
+                             HostRequestResult* result) try {
     if (!device || !request || !request->rect || !result) return kLeftToHost;
     VideoSurface* const surface =
         Dx9VideoSurface::ResolveHostSurface(*device, request->resource, request->subresource);
@@ -47,9 +48,11 @@ uint32_t MmdColorFillSurface(MmdDeviceBase* device, const HostFillRequest* reque
     const Status status = FillSurfaceRect(*surface, ToSurfaceRect(*request->rect), request->colour);
     result->result = status == Status::Ok ? 0 : kFailure;
     return kHandled;
+} catch (const std::bad_alloc&) {
+    return kLeftToHost;
 }
 
-uint32_t MmdBltSurface(MmdDeviceBase* device, const HostBltRequest* request, HostRequestResult* result) {
+uint32_t MmdBltSurface(MmdDeviceBase* device, const HostBltRequest* request, HostRequestResult* result) try {
     if (!device || !request || !request->source || !request->destination || !result) return kLeftToHost;
     if (device->QueryHostState1()) return kLeftToHost;
     auto& source = static_cast<Dx9VideoSurface&>(*request->source);
@@ -74,6 +77,8 @@ uint32_t MmdBltSurface(MmdDeviceBase* device, const HostBltRequest* request, Hos
     }
     context.AcquireSecondSync(source);
     return status == Status::Ok ? kHandled : kLeftToHost;
+} catch (const std::bad_alloc&) {
+    return kLeftToHost;
 }
 
 }  // namespace mmd

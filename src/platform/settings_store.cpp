@@ -12,8 +12,7 @@ std::optional<std::vector<StoredValue>> ReadKey(std::string_view key) {
         if (found == machine->keys.end() && key.find('\\') != key.npos) {
             found = machine->keys.find(std::string("*").append(key.substr(key.rfind('\\'))));
         }
-        if (found == machine->keys.end()) return {};
-        return found->second;
+        return found != machine->keys.end() ? found->second : std::vector<StoredValue>{};
     });
 }
 

@@ -16,7 +16,8 @@ struct StoredValue {
     std::vector<std::byte> data{};  ///< text without a terminator, UTF-16 and numbers in little-endian order
 };
 
-/// The values of a key under the machine root, in stored order; empty when there is no such key.
+/// The values of a key under the machine root, in stored order; a key that doesn't exist has none. Empty when
+/// memory has run out.
 std::optional<std::vector<StoredValue>> ReadKey(std::string_view key);
 
 }  // namespace mmd::platform

@@ -30,6 +30,7 @@ private:
     SharedBlock() = default;
 
     std::string name_;
+    std::string lockName_;
     std::span<std::byte> data_;
     bool created_ = false;
     int block_ = -1;

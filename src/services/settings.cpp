@@ -133,7 +133,7 @@ bool Settings::ReadKeyValues(std::string_view path, std::string_view subkey) {
     const std::string key = std::string(path.substr(start)).append(subkey);
     if (key.size() > kLongestKey) TracePoint(TraceCategory::Settings);
     const auto values = platform::ReadKey(key);
-    if (!values) return true;
+    if (!values) return false;
     for (const platform::StoredValue& value : *values) {
         // A value that doesn't fit the reader's buffers hides those behind it.
         if (value.name.size() >= kBufferSize || SizeOf(value) > kBufferSize) break;

@@ -53,8 +53,8 @@ public:
 
     Settings();
 
-    /// Reads the device's own key and the list of web sites. False when the path names no device key; a key
-    /// that does not exist is no error.
+    /// Reads the device's own key and the list of web sites. False when the path names no device key or
+    /// memory has run out; a key that does not exist is no error.
     bool Load(std::string_view deviceRegistryPath);
 
     uint32_t GetValue(Setting id) const {

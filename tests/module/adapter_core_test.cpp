@@ -6,6 +6,7 @@
 #include "gpu/chip_quirks.h"
 #include "gpu/feature_factory.h"
 #include "module/adapter_info.h"
+#include "platform/process.h"
 #include "simulator/host/testbed.h"
 #include "support/failing_heap.h"
 
@@ -66,25 +67,27 @@ TEST(AdapterCore, RefusesWhatItCannotDrive) {
 }
 
 TEST(AdapterCore, SurvivesEachFailingAllocation) {
-    Testbed bed;
-    size_t nth = 1;
-    size_t opened = 0;
-    for (bool failed = true; failed; ++nth) {
+    Testbed bed({.settings = {{"Denoise", "5"}}});
+    const void* records[] = {nullptr, &bed.recordB};
+    size_t refused = 0;
+    bool failed = true;
+    for (size_t nth = 1; failed; ++nth) {
         AdapterCore* adapter = nullptr;
         {
             const FailingHeap heap(nth);
-            adapter = bed.Entries().OpenAdapter(nullptr, &bed.recordA,
-                                                std::array<const void*, 2>{nullptr, &bed.recordB}.data());
+            adapter = bed.Entries().OpenAdapter(nullptr, &bed.recordA, records);
             failed = heap.HasFailed();
         }
-        if (adapter) {
-            ++opened;
-            bed.Entries().CloseAdapter(adapter);
+        if (!adapter) {
+            ++refused;
+            continue;
         }
+        // It may do without background services and the process's name, but not without its settings.
+        EXPECT_EQ(adapter->GetSettings().GetValue(Setting::Denoise), 5u) << nth;
+        EXPECT_EQ(adapter->Info().GetProcessId(), platform::CurrentProcess().id) << nth;
+        bed.Entries().CloseAdapter(adapter);
     }
-    EXPECT_GT(nth, 10u);
-    // Only the thread pool may be missing; without any failure the open works as well.
-    EXPECT_LE(opened, nth);
+    EXPECT_GT(refused, 10u);
     EXPECT_TRUE(bed.OpenAdapter());
 }
 

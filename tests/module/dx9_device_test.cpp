@@ -183,11 +183,19 @@ TEST(Dx9Device, FollowsNotices) {
         }).join();
         return isFree;
     };
-    RegistryNotice take{.kind = NoticeKind::Device, .device = &device, .flag = true};
-    device.OnRegistryNotification(take);
+    const auto holdEscapeLock = [&device](bool hold) {
+        RegistryNotice notice{.kind = NoticeKind::Device, .device = &device, .flag = hold};
+        ObjectRegistry::Get()->Publish(notice);
+    };
+    holdEscapeLock(true);
     EXPECT_FALSE(isEscapeLockFree());
-    RegistryNotice giveBack{.kind = NoticeKind::Device, .device = &device};
-    device.OnRegistryNotification(giveBack);
+    std::thread next([&] {
+        holdEscapeLock(true);
+        holdEscapeLock(false);
+    });
+    std::this_thread::sleep_for(platform::ms(5));
+    holdEscapeLock(false);  // must get past the one that waits
+    next.join();
     EXPECT_TRUE(isEscapeLockFree());
 }
 

@@ -65,6 +65,12 @@ TEST_F(HandOver, ForwardsTheHostsOverlayCalls) {
     EXPECT_NE(record_.HostDestroyOverlay, own);
     EXPECT_EQ(record_.HostDestroyOverlay(41, nullptr), 42u);
     EXPECT_FALSE(record_.HostCreateOverlay);
+
+    mmdllInitUMDFuncs(&record_, &table_);
+    EXPECT_EQ(record_.HostDestroyOverlay(41, nullptr), 42u) << "the same record again";
+    MmdllHostRecord empty;
+    mmdllInitUMDFuncs(&empty, &table_);
+    EXPECT_EQ(record_.HostDestroyOverlay(41, nullptr), 42u);
 }
 
 TEST(HostEntries, KnowWhichFormatsAnOverlayShows) {

@@ -67,7 +67,7 @@ Shared=1
     }
 
     EXPECT_EQ(ReadKey("SYSTEM\\Video\\0001\\DXVA")->front().name, "Shared");
-    EXPECT_FALSE(ReadKey("SOFTWARE\\Elsewhere"));
+    EXPECT_TRUE(ReadKey("SOFTWARE\\Elsewhere")->empty());
 }
 
 TEST_F(MachineFileTest, DescribesTheComputer) {

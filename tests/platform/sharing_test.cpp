@@ -21,7 +21,11 @@ constexpr size_t kSize = 65'536;
 
 class SharedBlockTest : public testing::Test {
 protected:
-    ~SharedBlockTest() override { shm_unlink(("/" + lockName_).c_str()); }
+    ~SharedBlockTest() override {
+        for (const std::string& name : {name_, lockName_}) {
+            EXPECT_NE(shm_unlink(("/" + name).c_str()), 0) << name << " is left";
+        }
+    }
 
     std::unique_ptr<SharedBlock> Open(size_t size = kSize) const {
         return SharedBlock::Open(name_, lockName_, size);

@@ -19,13 +19,16 @@ std::string ImagePath(const std::string& process) {
 }  // namespace
 
 ProcessInfo CurrentProcess() {
-    return OrNothing([] {
-        if (std::optional<ProcessInfo> process = MachineInForce()->process) return *process;
-        ProcessInfo info{.id = static_cast<uint32_t>(getpid()), .parentId = static_cast<uint32_t>(getppid())};
+    ProcessInfo info{.id = static_cast<uint32_t>(getpid()), .parentId = static_cast<uint32_t>(getppid())};
+    OrNothing([&] {
+        if (std::optional<ProcessInfo> process = MachineInForce()->process) {
+            info = std::move(*process);
+            return;
+        }
         info.imagePath = ImagePath("self");
         info.parentImagePath = ImagePath(std::to_string(info.parentId));
-        return info;
     });
+    return info;
 }
 
 uint32_t CurrentThreadId() { return static_cast<uint32_t>(gettid()); }

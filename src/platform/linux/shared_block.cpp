@@ -22,18 +22,27 @@ bool Lock(int handle, int kind) {
     return true;
 }
 
+bool IsRemoved(int handle) {
+    struct stat status {};
+    return fstat(handle, &status) == 0 && status.st_nlink == 0;
+}
+
 }  // namespace
 
 // Whoever has the block open holds a shared lock on it, so an exclusive one tells that nobody else has.
-// Opening and closing happen under the named lock.
+// Opening and closing happen under the named lock. The last to close removes both names.
 
 std::unique_ptr<SharedBlock> SharedBlock::Open(std::string_view name, std::string_view lockName,
                                                size_t size) {
     return OrNothing([&]() -> std::unique_ptr<SharedBlock> {
         std::unique_ptr<SharedBlock> block(new SharedBlock);
         block->name_.append("/").append(name);
-        block->lock_ = OpenShared(std::string("/").append(lockName));
-        if (block->lock_ < 0 || !Lock(block->lock_, LOCK_EX)) return {};
+        block->lockName_.append("/").append(lockName);
+        do {
+            if (block->lock_ >= 0) close(block->lock_);
+            block->lock_ = OpenShared(block->lockName_);
+            if (block->lock_ < 0 || !Lock(block->lock_, LOCK_EX)) return {};
+        } while (IsRemoved(block->lock_));
         block->block_ = OpenShared(block->name_);
         if (block->block_ < 0) return {};
 
@@ -57,7 +66,10 @@ std::unique_ptr<SharedBlock> SharedBlock::Open(std::string_view name, std::strin
 SharedBlock::~SharedBlock() {
     if (!data_.empty()) munmap(data_.data(), data_.size());
     if (block_ >= 0) {
-        if (Lock(lock_, LOCK_EX | LOCK_NB) && Lock(block_, LOCK_EX | LOCK_NB)) shm_unlink(name_.c_str());
+        if (Lock(lock_, LOCK_EX | LOCK_NB) && Lock(block_, LOCK_EX | LOCK_NB)) {
+            shm_unlink(name_.c_str());
+            shm_unlink(lockName_.c_str());
+        }
         close(block_);
     }
     if (lock_ >= 0) close(lock_);
