@@ -161,7 +161,7 @@ public:
         if (is142_) {
             SetIndirect(451, kAll);
             SetIndirect(450, 0x1400200);
-            Wait(0x367, 0x8000);
+            Wait(0x567, 0x8000);
         }
         Set(kControl, 4);
         SetIndirect(5, 0x800001);

@@ -40,7 +40,7 @@ struct StateWrite {
 struct PacketRules {
     PacketSet packets = PacketSet::From110;
     EngineRegisters engine;
-    /// The GPU may have a second decode engine; its registers lie kSecondEngine behind those of the first.
+    /// The device may get the second of two decode engines, whose registers begin at kSecondEngineBase.
     bool twoEngines = false;
     QueueForm queue = QueueForm::None;
     uint32_t flushControl = 0;  ///< of all caches

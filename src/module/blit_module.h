@@ -21,9 +21,6 @@ struct SurfaceRect {
         return right - left == other.right - other.left && bottom - top == other.bottom - other.top;
     }
 };
-constexpr bool RectSizeEquals(const SurfaceRect& a, const SurfaceRect& b) {
-    return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top;
-}
 
 /// A copy that the host makes on a context of its own. The host alone knows what the values mean.
 struct CachedBlt {

@@ -3,8 +3,6 @@
 #include <array>
 #include <cstdint>
 
-#include "services/status.h"
-
 namespace mmd {
 
 class MmdDeviceBase;

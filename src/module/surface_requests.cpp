@@ -61,7 +61,7 @@ uint32_t MmdBltSurface(MmdDeviceBase* device, const HostBltRequest* request, Hos
     // surfaces that engines share, to keep the engines off meanwhile.
     const bool scalesRgb =
         source.GetFormat() == SurfaceFormat::XRGB8888 && destination.GetFormat() == SurfaceFormat::XRGB8888 &&
-        !RectSizeEquals(ToSurfaceRect(request->sourceRect), ToSurfaceRect(request->destinationRect));
+        !ToSurfaceRect(request->sourceRect).HasSizeOf(ToSurfaceRect(request->destinationRect));
     if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors() || scalesRgb) return kLeftToHost;
     if (!source.AuxObject() || IsInUse(source)) return kLeftToHost;
 

@@ -94,7 +94,7 @@ TEST(HwSurface, TheJpegEngineDecodesIntoThePlane) {
     }
 }
 
-TEST(HwSurface, TheJpegEngineHearsOfTiles) {
+TEST(HwSurface, EachJpegEngineHasItsOwnRegisters) {
     struct Case {
         sim::Chip chip;
         std::vector<std::pair<uint32_t, uint32_t>> registers;
@@ -102,7 +102,7 @@ TEST(HwSurface, TheJpegEngineHearsOfTiles) {
     const Case cases[] = {
         {sim::kChip130, {{0x3A1E, 0x30353}, {0x3A1C, 0x53}}},
         {sim::kChip141, {{0x801E, 0x303AB}, {0x801C, 0xAB}}},
-        {sim::kChip142, {{0x801E, 0x303B2}, {0x801C, 0xB2}}},
+        {sim::kChip142, {{0x801E, 0x303B2}, {0x801C, 0xB2}, {0x8367, 0x8000}}},
         {sim::kChip143, {{0x4024, 22}, {0x4025, 22}, {0x4027, 10}}},
     };
     const JpegPicture picture{.tiling = {0x300003, 0}, .tileMode = 3, .tilingKind = 21, .swizzleMode = 22};

@@ -1,0 +1,108 @@
+#include <array>
+#include <gtest/gtest.h>
+
+#include "gpu/gpu_block_list.h"
+#include "gpu/packet_writer.h"
+#include "gpu/video_surface.h"
+#include "module/blit_module.h"
+#include "module/command_scope.h"
+#include "module/device_base.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd {
+namespace {
+
+using sim::Callback;
+
+template <uint32_t kEngine>
+Status UseEngine(MmdDeviceBase& device) {
+    GpuJobContext& context = device.GetEngineWriter(EngineKind{kEngine})->Context();
+    EngineStream stream;
+    const Status status = context.Open({}, stream);
+    if (status == Status::Ok) context.Close(stream);
+    return status;
+}
+
+Status Draw(MmdDeviceBase& device) {
+    PacketWriter& writer = *device.MainWriter();
+    Status status = Status::Failed;
+    {
+        const CommandScope scope(device);
+        const std::array<ConstantRegister, 1> constants{};
+        status = writer.QueryWithBuffer();
+        if (status == Status::Ok) status = writer.WriteConstantData(constants, constants);
+    }
+    writer.SubmitAndTime();
+    return status;
+}
+
+Status FillSharedSurface(MmdDeviceBase& device) {
+    OwnedSurface surface;
+    Status status = CreateSurface(device, surface, 64, 64, SurfaceFormat::XRGB8888);
+    if (status == Status::Ok) status = surface->EnsureAuxObject();
+    if (status != Status::Ok) return status;
+    surface->AddToResidency();
+    status = FillSurface(*surface, 7);
+    surface->RemoveFromResidency();
+    return status;
+}
+
+constexpr Status (*kUses[])(MmdDeviceBase&) = {
+    UseEngine<1>, UseEngine<2>, UseEngine<4>, UseEngine<8>, UseEngine<12>, Draw, FillSharedSurface,
+};
+
+/// What the host refuses to end stays behind.
+bool EndsSomething(Callback callback) {
+    switch (callback) {
+        case Callback::DestroyResource:
+        case Callback::UnlockAllocation:
+        case Callback::DestroyContext:
+        case Callback::DestroyObject:
+        case Callback::DestroySyncObject:
+            return true;
+        default:
+            return false;
+    }
+}
+
+class HostRefusals : public testing::Test {
+protected:
+    /// With a host of its own for each callback, which reports whatever is left behind.
+    template <typename Check>
+    static void ForEachCallback(Check check) {
+        for (size_t place = 0; place < sizeof(MmdllHostRecord); place += sizeof(void*)) {
+            const Callback callback{static_cast<uint16_t>(place)};
+            SCOPED_TRACE(NameOf(callback));
+            check(callback);
+        }
+    }
+    static void Allow(sim::Testbed& bed, Callback callback) {
+        if (EndsSomething(callback)) bed.onProblem = [](const std::string&) {};
+    }
+};
+
+TEST_F(HostRefusals, SpoilNothingButTheCallThatMeetsThem) {
+    ForEachCallback([](Callback callback) {
+        sim::Testbed bed;
+        Allow(bed, callback);
+        MmdDeviceBase& device = *bed.OpenDx9().Library();
+        for (const auto use : kUses) {
+            bed.faults.Fail(callback);
+            use(device);
+            bed.faults.TakeFailure(callback);
+            EXPECT_EQ(use(device), Status::Ok) << "use " << &use - kUses;
+        }
+    });
+}
+
+TEST_F(HostRefusals, OfAWholeCallbackAreSurvived) {
+    ForEachCallback([](Callback callback) {
+        sim::Testbed bed({.faults = sim::FaultPlan().Without(callback)});
+        Allow(bed, callback);
+        MmdDeviceBase& device = *bed.OpenDx9().Library();
+        for (const auto use : kUses) use(device);
+    });
+}
+
+}  // namespace
+}  // namespace mmd
