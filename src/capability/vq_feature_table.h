@@ -18,7 +18,6 @@ public:
     virtual ~VqFeatureTable() = default;
 
     virtual Status Build(AdapterCore&) { return Status::Ok; }
-    virtual void Release() {}
 
     /// What a change in the control panel sets off.
     virtual void SetSettingsBlock(std::span<const std::byte>) {}

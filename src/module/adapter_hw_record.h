@@ -77,7 +77,7 @@ struct AdapterHwRecord {
     bool hwFlag381 = false;
     uint32_t hwWord96 = 0;  ///< generation of the platform
     uint32_t hwWord97 = 0;
-    DisplayFormatTriple displayFormat;
+    DisplayFormatTriple displayFormat{};
     std::array<bool, kEngineKindCount> enginePresent{};
     bool hwFlag428 = false;
     bool hwFlag429 = false;  ///< the newer addressing, from family 141 on

@@ -136,7 +136,7 @@ void CallbackThread::Run(Worker& worker) {
                                         : now + entry->period;
         worker.running = entry.get();
         lock.unlock();
-        entry->callback();
+        OrNothing([&] { entry->callback(); });  // one that lacks memory must not end the process
         entry.reset();
         lock.lock();
         worker.running = nullptr;

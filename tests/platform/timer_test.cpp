@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <new>
 #include <vector>
 
 #include "platform/machine.h"
@@ -40,6 +41,18 @@ TEST(Timer, FiresAtItsTimesUnderAManualClock) {
     EXPECT_TRUE(calls.empty());
     clock.Advance(ms{60'000});
     EXPECT_THAT(calls, ElementsAre(std::pair('i', 34), std::pair('e', 44)));
+}
+
+TEST(Timer, GoesOnAfterACallbackThatLackedMemory) {
+    ManualClock clock;
+    int calls = 0;
+    Timer timer([&calls] {
+        ++calls;
+        throw std::bad_alloc();
+    });
+    EXPECT_TRUE(timer.Start(ms{1000}, ms{1000}));
+    clock.Advance(ms{2000});
+    EXPECT_EQ(calls, 2);
 }
 
 TEST(Timer, MayDestroyItselfInItsCallback) {

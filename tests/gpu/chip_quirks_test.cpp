@@ -1,0 +1,63 @@
+#include "gpu/chip_quirks.h"
+
+#include <gtest/gtest.h>
+
+#include "module/adapter_hw_record.h"
+#include "module/adapter_info.h"
+
+namespace mmd {
+namespace {
+
+TEST(ChipQuirks, AreCorrectedByThePciIdsOfAChip) {
+    using enum GpuVariant;
+    struct Case {
+        GpuVariant variant;
+        uint32_t device, revision;
+        bool flagB0, flagB2, flagB12;
+    };
+    const Case cases[] = {
+        {Gpu130c, 0x686C, 50, false, true, false},   {Gpu141a, 0x686C, 0, true, true, false},
+        {Gpu141b, 0x686D, 0, false, true, false},    {Gpu142b, 0x1636, 227, false, false, false},
+        {Gpu142b, 0x1638, 226, false, false, false}, {Gpu142b, 0x1638, 227, false, true, false},
+        {Gpu143b, 0x1636, 225, false, true, false},  {Gpu143b, 0, 40, false, true, true},
+        {Gpu143b, 0, 50, false, false, true},        {Gpu146, 0, 192, false, true, true},
+        {Gpu146, 0, 207, false, false, true},        {Gpu143c, 0, 60, false, false, false},
+    };
+    for (const Case& chip : cases) {
+        SCOPED_TRACE(testing::Message() << chip.device << " " << chip.revision);
+        ChipQuirks quirks(chip.variant);
+        quirks.Init(AdapterInfo({.deviceIds = 0xABCD0000 | chip.device, .hwWord4 = chip.revision}, {}, {}));
+        EXPECT_EQ(quirks.FlagB(0), chip.flagB0);
+        EXPECT_EQ(quirks.FlagB(2), chip.flagB2);
+        EXPECT_EQ(quirks.FlagB(12), chip.flagB12);
+    }
+}
+
+TEST(ChipQuirks, LimitSomeKindsOfValuesOnNewerChips) {
+    for (const uint32_t kind : {2, 5, 33}) {
+        EXPECT_EQ(ChipQuirks(GpuVariant::Gpu143a).AdjustValue(kind, 7), 5u);
+        EXPECT_EQ(ChipQuirks(GpuVariant::Gpu143a).AdjustValue(kind, 0), 0u);
+        EXPECT_EQ(ChipQuirks(GpuVariant::Gpu142a).AdjustValue(kind, 7), 7u);
+    }
+    EXPECT_EQ(ChipQuirks(GpuVariant::Gpu146).AdjustValue(34, 7), 7u);
+}
+
+TEST(ChipQuirks, SelectTheFirstPipeWithAnEncoder) {
+    constexpr uint32_t kNoEncoder = DisplayPipe::kEncoder;
+    const DisplayPipe pipes[] = {{.type = 2, .words = {0, 1}},
+                                 {.type = 3, .words = {1, 0}},
+                                 {.type = 3, .words = {0, 1}, .missing = kNoEncoder},
+                                 {.type = 3, .words = {0, 1}, .missing = DisplayPipe::kDecoder}};
+    ChipQuirks capturing(GpuVariant::Gpu143b);
+    capturing.SelectDisplayPipe(pipes);
+    EXPECT_EQ(capturing.GetSelectedDisplayPipe(), 3u);
+    capturing.SelectDisplayPipe(std::span(pipes).first(3));
+    EXPECT_EQ(capturing.GetSelectedDisplayPipe(), 3u);
+
+    ChipQuirks older(GpuVariant::Gpu143a);
+    older.SelectDisplayPipe(pipes);
+    EXPECT_EQ(older.GetSelectedDisplayPipe(), 0u);
+}
+
+}  // namespace
+}  // namespace mmd
