@@ -12,9 +12,14 @@
 namespace mmd {
 namespace {
 
+/// Applications name rectangles without an end by the largest number.
+int32_t Truncated(float coordinate) {
+    constexpr float kMost = 0x7FFFFF80;  // the next one is no int32_t
+    return static_cast<int32_t>(std::clamp(coordinate, -kMost, kMost));
+}
+
 HostRect Truncated(const SurfaceRect& rect) {
-    return {static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top), static_cast<int32_t>(rect.right),
-            static_cast<int32_t>(rect.bottom)};
+    return {Truncated(rect.left), Truncated(rect.top), Truncated(rect.right), Truncated(rect.bottom)};
 }
 
 bool IsFractional(float coordinate) {

@@ -45,6 +45,9 @@ TEST_F(SurfaceRequests, FillsRectangles) {
     EXPECT_EQ(FillSurfaceRect(SurfaceOf(target), {1, 1, 3.9f, 2}, 8), Status::Ok);
     EXPECT_THAT(Row(target, 0), Each(7u));
     EXPECT_THAT(Row(target, 1), ElementsAre(7, 8, 8, 7));
+    constexpr auto kEndless = static_cast<float>(INT32_MAX);
+    EXPECT_EQ(FillSurfaceRect(SurfaceOf(target), {0, 1, kEndless, kEndless}, 5), Status::Ok);
+    EXPECT_THAT(Row(target, 3), Each(5u));
     bed_.faults.Fail(Callback::ColorFill);
     EXPECT_EQ(FillSurface(SurfaceOf(target), 9), Status::Failed);
 }
