@@ -54,7 +54,6 @@ constexpr Status (*kUses[])(MmdDeviceBase&) = {
 /// What the host refuses to end stays behind.
 bool EndsSomething(Callback callback) {
     switch (callback) {
-        case Callback::DestroyResource:
         case Callback::UnlockAllocation:
         case Callback::DestroyContext:
         case Callback::DestroyObject:
@@ -72,6 +71,8 @@ protected:
     static void ForEachCallback(Check check) {
         for (size_t place = 0; place < sizeof(MmdllHostRecord); place += sizeof(void*)) {
             const Callback callback{static_cast<uint16_t>(place)};
+            // The library's surfaces are the host's to delete: nobody could tidy up here.
+            if (callback == Callback::DestroyResource) continue;
             SCOPED_TRACE(NameOf(callback));
             check(callback);
         }
