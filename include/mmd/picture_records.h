@@ -21,9 +21,14 @@ static_assert(sizeof(HostPicture) == 1);
 
 /// Slice control is a row of these.
 struct HostShortSlice {
+    /// A slice that one buffer can't hold goes on in the next.
+    enum Chopping : uint16_t { kWhole, kStart, kEnd, kMiddle };
+
     Packed<uint32_t> location{};  ///< in the bitstream buffer
     Packed<uint32_t> bytes{};
-    Packed<uint16_t> badChopping{};
+    Packed<uint16_t> chopping{};
+
+    bool HasStart() const { return chopping != kEnd && chopping != kMiddle; }
 };
 static_assert(sizeof(HostShortSlice) == 10);
 

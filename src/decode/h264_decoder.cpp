@@ -286,7 +286,9 @@ Status H264Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
         const uint32_t location = slice.location, bytes = slice.bytes;
         if (uint64_t{location} + bytes > bitstream.size()) return Status::Failed;
         const std::span<const std::byte> data = bitstream.subspan(location, bytes);
-        if (data.size() > kStartCode.size() && !BeginsWithStartCode(data)) AppendBitstream(kStartCode);
+        if (slice.HasStart() && data.size() > kStartCode.size() && !BeginsWithStartCode(data)) {
+            AppendBitstream(kStartCode);
+        }
         AppendBitstream(data);
     }
     return Status::Ok;

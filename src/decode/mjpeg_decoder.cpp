@@ -163,8 +163,11 @@ void MjpegDecoder::WriteTargetDescription(VideoSurface& target) {
 Status MjpegDecoder::FinalizeMessage() {
     constexpr uint32_t kWidthStep = 16, kHeightStep = 32;
     const uint32_t pitch = AlignUp(width_, kWidthStep), rows = AlignUp(height_, kHeightStep);
-    // The engine goes by the image, which must not be larger than what the application made room for.
-    if (imageWidth_ > AlignUp(width_, kHeightStep) || imageHeight_ > rows) return Status::Failed;
+    // The engine goes by the image, which must not be larger than what the application made room for. A field
+    // has every other line of the target.
+    const uint32_t targetRows = AlignUp(outputSurface_->GetHeight(), kHeightStep);
+    const uint32_t room = lines_ == PlaneRole::Frame ? rows : std::min(rows, targetRows / 2);
+    if (imageWidth_ > AlignUp(width_, kHeightStep) || imageHeight_ > room) return Status::Failed;
     message_->Set(DecodeMessage::Field::Pitch, pitch);
     message_->Set(DecodeMessage::Field::AlignedHeight, rows);
     return Status::Ok;

@@ -261,10 +261,15 @@ bool VldDecoderBase::FitsInto(const VideoSurface& output) const {
                              height_ <= AlignUp(output.GetHeight(), kTargetStep));
 }
 
+/// Where a setting keeps streams from being reset, a picture may have outgrown the engine's memory.
+bool VldDecoderBase::HasRoomForReferences() const {
+    return UsesInternalTargets() || GetReferenceMemorySize() <= references_.bytes;
+}
+
 Status VldDecoderBase::EndPicture(VideoSurface& output) {
     if (!IsInitialized()) return Status::Failed;
     if (!IsPictureComplete()) return kPictureIncomplete;
-    if (!FitsInto(output)) return Status::Failed;
+    if (!FitsInto(output) || !HasRoomForReferences()) return Status::Failed;
     if (const Status status = FinishBitstream(); status != Status::Ok) return status;
 
     const PictureStatus picture = DescribePicture();

@@ -95,6 +95,7 @@ private:
     Status FinishBitstream();
 
     bool FitsInto(const VideoSurface& output) const;
+    bool HasRoomForReferences() const;
     void WriteFields(VideoSurface& output, const PictureStatus& status);
     void WriteScalerFields();
     /// Gives all of the picture's buffers to the engine.

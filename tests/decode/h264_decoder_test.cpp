@@ -253,6 +253,7 @@ TEST(H264Decoder, PutsStartCodesBeforeSlices) {
     };
     struct Case {
         std::initializer_list<int> slice, expected;
+        HostShortSlice::Chopping chopping = HostShortSlice::kWhole;
     };
     const Case cases[] = {
         {{0, 0, 1, 0x65, 7}, {0, 0, 1, 0x65, 7}},
@@ -262,6 +263,9 @@ TEST(H264Decoder, PutsStartCodesBeforeSlices) {
         {{0, 0, 0, 1}, {0, 0, 0, 1}},
         {{0, 0, 0, 0}, {0, 0, 1, 0, 0, 0, 0}},
         {{0x65, 7, 8}, {0x65, 7, 8}},
+        {{0x65, 7, 8, 9}, {0, 0, 1, 0x65, 7, 8, 9}, HostShortSlice::kStart},
+        {{0x65, 7, 8, 9}, {0x65, 7, 8, 9}, HostShortSlice::kMiddle},
+        {{0x65, 7, 8, 9}, {0x65, 7, 8, 9}, HostShortSlice::kEnd},
     };
     Stream stream({.codecs = kNewEngine}, Views::None, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
@@ -272,7 +276,8 @@ TEST(H264Decoder, PutsStartCodesBeforeSlices) {
         ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
         ASSERT_EQ(stream.SendParameters(), Status::Ok);
         ASSERT_EQ(stream.Send(SurfaceFormat::InverseQuantizationData, BytesOf(stream.matrices)), Status::Ok);
-        const HostShortSlice control{.location = 0, .bytes = static_cast<uint32_t>(slice.size())};
+        const HostShortSlice control{
+            .location = 0, .bytes = static_cast<uint32_t>(slice.size()), .chopping = test.chopping};
         ASSERT_EQ(stream.SendBitstream(slice, BytesOf(control)), Status::Ok);
         ASSERT_EQ(stream.End(), Status::Ok);
         Bytes sent = stream.Look(DecodeBuffer::Bitstream);

@@ -256,7 +256,9 @@ TEST(MjpegDecoder, TellsTheEngineWhichLinesToFill) {
         stream.target->MainPlane()->pitch * stream.target->MainPlane()->bytesPerElement;
     for (const Case& test : cases) {
         stream.parameters.structure = test.structure;
-        ASSERT_EQ(stream.Decode(Join({kStart, Frame(0x21, 0x11), kScan})), Status::Ok);
+        const int rows = test.lines == PlaneRole::Frame ? 32 : 16;
+        EXPECT_EQ(stream.Decode(Join({kStart, Frame(0x21, 0x11, 64, rows + 1), kScan})), Status::Failed);
+        ASSERT_EQ(stream.Decode(Join({kStart, Frame(0x21, 0x11, 64, rows), kScan})), Status::Ok);
         const auto message = stream.Look(DecodeBuffer::Message);
         EXPECT_EQ(ReadU32(message, 112), test.pitchInLines * lineBytes / 2);
         EXPECT_EQ(ReadU32(message, 128), test.start * lineBytes);

@@ -248,6 +248,18 @@ TEST(DecodeSession, GoesOnAfterTheEnginesErrors) {
     }
 }
 
+TEST(DecodeSession, KeepsPicturesWithinTheEnginesMemory) {
+    Stream stream({}, {}, {.settings = {{"HWWim_DisableMemSizeChange", "1"}}});
+    ASSERT_EQ(CreateSurface(stream.environment.device, stream.target, 640, 480, SurfaceFormat::NV12,
+                            {.heapType = HeapType::Visible}),
+              Status::Ok);
+    ASSERT_EQ(stream.Create(), Status::Ok);
+    ASSERT_EQ(stream.Decode(1), Status::Ok);
+    EXPECT_EQ(stream.Decode(2, 640, 480), Status::Failed) << "its references have no room";
+    EXPECT_EQ(stream.Decode(3, 160, 128), Status::Ok);
+    EXPECT_EQ(stream.Decode(4), Status::Ok);
+}
+
 TEST(DecodeSession, ScalesWhenAsked) {
     Stream stream({},
                   {.features = {ItemMessage, SecondEngine, ShortPrefix},

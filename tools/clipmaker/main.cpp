@@ -78,8 +78,8 @@ std::vector<Clip> Clips(const fs::path& folder) {
          }},
         {"h264_cavlc.h264",
          [] {
-             return CodeH264({"H264 CAVLC", Harbour, 320, 180, 16, true},
-                             "qp=22 cabac=0 8x8dct=1 bframes=1 b-adapt=0 ref=3 weightp=2 cqm=jvt slices=2");
+             return CodeH264({"H264 CAVLC", Harbour, 320, 180, 40, true},
+                             "qp=22 cabac=0 8x8dct=1 bframes=1 b-adapt=0 ref=16 weightp=2 cqm=jvt slices=2");
          }},
         {"h264_sizes.h264", CodeSizes},
         {"h264_interlaced.h264",

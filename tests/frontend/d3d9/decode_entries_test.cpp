@@ -15,6 +15,7 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip.h"
 #include "simulator/player/clip_file.h"
+#include "simulator/player/clip_player.h"
 #include "simulator/player/frame.h"
 #include "simulator/player/plain_decode.h"
 #include "support/failing_heap.h"
@@ -262,6 +263,37 @@ TEST(DecodeEntries, SurviveRefusalsOfTheHost) {
     }
 }
 
+/// From the creation of a decoder to its end, each allocation fails once.
+TEST(DecodeEntries, SurviveAFullHeap) {
+    for (const char* multiThread : {"0", "1"}) {
+        Testbed bed({.settings = {{"EnableDx9MTDecoder", multiThread}}});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        Application application(dx9);
+        const std::vector<HostCompressedBuffer> buffers = application.Fill();
+        size_t nth = 1;
+        for (bool failed = true; failed; ++nth) {
+            application.TakeTarget();
+            HostDecodeDeviceRequest request =
+                RequestFor(profile::kH264, application.picture.width, application.picture.height);
+            const FailingHeap heap(nth);
+            if (dx9.Call<CreateDecodeDevice>(request) == kOk) {
+                const HostHandle decoder = request.decoder;
+                dx9.Call<SetDecodeRenderTarget>(HostDecodeTarget{decoder, application.target.resource});
+                dx9.Call<DecodeBeginFrame>(HostDecodeFrame{decoder});
+                dx9.Call<DecodeExecute>(
+                    HostDecodeBuffers{decoder, static_cast<uint32_t>(buffers.size()), 0, buffers.data()});
+                dx9.Call<DecodeEndFrame>(HostDecodeFrame{decoder});
+                EXPECT_EQ(dx9.Call<DestroyDecodeDevice>(decoder), kOk) << nth;
+            }
+            failed = heap.HasFailed();
+        }
+        EXPECT_GT(nth, 20u);
+        application.TakeTarget();
+        EXPECT_EQ(application.Decode(), kOk);
+        EXPECT_TRUE(application.ShowsPicture());
+    }
+}
+
 TEST(DecodeEntries, AllocateNothingForAPicture) {
     Testbed bed;
     Application application(bed.OpenDx9());
@@ -275,6 +307,35 @@ TEST(DecodeEntries, AllocateNothingForAPicture) {
     const size_t before = CountedAllocations();
     for (int i = 0; i < 10; ++i) decode();
     EXPECT_EQ(CountedAllocations(), before);
+}
+
+TEST(DecodeEntries, ServeStreamsInTurns) {
+    struct Film {
+        explicit Film(sim::Dx9Device& device, const char* name, std::vector<sim::Frame> decode(sim::ByteView))
+            : clip(sim::OpenClip(name)), expected(decode(sim::LoadClip(name))), player(device, clip) {}
+
+        const sim::Clip clip;
+        const std::vector<sim::Frame> expected;
+        sim::ClipPlayer player;
+        std::vector<sim::Frame> frames;
+    };
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        Testbed bed({.chip = chip});
+        sim::Dx9Device& device = bed.OpenDx9();
+        Film films[] = {Film(device, "h264_high.h264", sim::DecodeH264),
+                        Film(device, "hevc_main.hevc", sim::DecodeHevc),
+                        Film(device, "h264_sizes.h264", sim::DecodeH264)};
+        for (bool goesOn = true; goesOn;) {
+            goesOn = false;
+            for (Film& film : films) {
+                if (!film.player.HasNext()) continue;
+                goesOn = true;
+                ASSERT_EQ(film.player.DecodeNext(), kOk);
+                std::ranges::move(film.player.Show(), std::back_inserter(film.frames));
+            }
+        }
+        for (const Film& film : films) EXPECT_TRUE(film.frames == film.expected) << chip.family;
+    }
 }
 
 TEST(DecodeEntries, ServeManyDevicesAtOnce) {
