@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "gpu/gpu_variant.h"
+#include "gpu/small_config66.h"
 
 namespace mmd {
 
@@ -27,6 +28,7 @@ public:
     GpuVariant Variant() const { return variant_; }
 
     std::unique_ptr<ChipQuirks> CreateChipQuirks() const;
+    SmallConfig66 CreateSmallConfig66() const { return SmallConfig66(variant_); }
     std::unique_ptr<DecodeCaps> CreateDecodeCaps(const Settings& settings, const AdapterInfo& info) const;
     std::unique_ptr<PacketWriter> CreatePacketWriter(MmdDeviceBase& device,
                                                      std::unique_ptr<GpuJobContext> context) const;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "gpu/feature_factory.h"
+
 namespace mmd {
 namespace {
 
@@ -21,6 +23,17 @@ TEST(GpuVariant, FollowsFamilyAndRevision) {
     };
     for (const Case& c : cases)
         EXPECT_EQ(FindGpuVariant(c.family, c.revision), c.variant) << c.family << " " << c.revision;
+}
+
+TEST(FeatureFactory, TellsWhatTheDecodeEnginesEncoderNeeds) {
+    const auto flagsOf = [](GpuVariant gpu) {
+        const SmallConfig66 config = FeatureFactory(gpu).CreateSmallConfig66();
+        return std::pair(config.GetFirstFlag(), config.GetFlag9());
+    };
+    EXPECT_EQ(flagsOf(GpuVariant::Gpu130b), std::pair(false, false));
+    EXPECT_EQ(flagsOf(GpuVariant::Gpu130c), std::pair(true, false));
+    EXPECT_EQ(flagsOf(GpuVariant::Gpu135c), std::pair(false, false));
+    EXPECT_EQ(flagsOf(GpuVariant::Gpu141a), std::pair(true, true));
 }
 
 }  // namespace
