@@ -217,7 +217,7 @@ Status VldDecoderBase::CopyPiece(std::span<const std::byte> piece) {
 
 Status VldDecoderBase::Store(std::span<const std::byte> data) {
     if (!staging_.empty()) {
-        std::ranges::copy(data, &staging_[bitstreamBytes_]);
+        std::ranges::copy(data, staging_.begin() + bitstreamBytes_);
     } else if (const Status status = bitstream_->Append(data); status != Status::Ok) {
         return status;
     }
