@@ -1,22 +1,34 @@
 #include "simulator/gpu/memory.h"
 
 #include <algorithm>
-#include <cstring>
+#include <memory>
 #include <mutex>
 #include <new>
+#include <sanitizer/asan_interface.h>
+#include <sys/mman.h>
 #include <utility>
 
 namespace sim {
 namespace {
 
-constexpr std::align_val_t kPage{4096};  // what the CPU sees is page-aligned
+constexpr uint64_t kPage = 4096;  // what the CPU sees is page-aligned
 
 uint64_t RoundUp(uint64_t value, uint64_t unit) { return (value + unit - 1) / unit * unit; }
 
+/// Zeros straight from the system, which cost nothing until somebody touches them. What follows them is
+/// nobody's.
 std::shared_ptr<std::byte> MakeStorage(uint64_t bytes) {
-    auto* memory = static_cast<std::byte*>(::operator new(bytes, kPage));
-    std::memset(memory, 0, bytes);
-    return {memory, [](std::byte* p) { ::operator delete(p, kPage); }};
+    const uint64_t used = RoundUp(bytes, kPage), mapped = used + kPage;
+    void* const memory =
+        mmap(nullptr, mapped, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (memory == MAP_FAILED) throw std::bad_alloc();
+    auto* const start = static_cast<std::byte*>(memory);
+    mprotect(start + used, kPage, PROT_NONE);
+    ASAN_POISON_MEMORY_REGION(start + bytes, used - bytes);
+    return {start, [=](std::byte*) {
+                ASAN_UNPOISON_MEMORY_REGION(start + bytes, used - bytes);
+                munmap(start, mapped);
+            }};
 }
 
 }  // namespace

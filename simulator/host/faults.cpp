@@ -9,14 +9,6 @@ namespace {
 /// One for all plans, so that they stay values.
 constinit std::mutex planLock;
 
-template <typename Key>
-bool TakeOne(std::map<Key, int>& planned, const Key& key) {
-    const auto found = planned.find(key);
-    if (found == planned.end()) return false;
-    if (--found->second <= 0) planned.erase(found);
-    return true;
-}
-
 }  // namespace
 
 FaultPlan& FaultPlan::Without(Callback which) {
@@ -25,9 +17,9 @@ FaultPlan& FaultPlan::Without(Callback which) {
     return *this;
 }
 
-FaultPlan& FaultPlan::Fail(Callback which, int times) {
+FaultPlan& FaultPlan::Fail(Callback which, int times, int after) {
     const std::scoped_lock lock(planLock);
-    failures_[which] = times;
+    failures_[which] = {times, after};
     return *this;
 }
 
@@ -68,7 +60,10 @@ bool FaultPlan::IsMissing(Callback which) const {
 
 bool FaultPlan::TakeFailure(Callback which) {
     const std::scoped_lock lock(planLock);
-    return TakeOne(failures_, which);
+    const auto failure = failures_.find(which);
+    if (failure == failures_.end() || failure->second.after-- > 0) return false;
+    if (--failure->second.times <= 0) failures_.erase(failure);
+    return true;
 }
 
 bool FaultPlan::TakeAllocationFailure() {
@@ -78,7 +73,10 @@ bool FaultPlan::TakeAllocationFailure() {
 
 bool FaultPlan::TakeBusy(SurfaceHandle surface) {
     const std::scoped_lock lock(planLock);
-    return TakeOne(busy_, surface);
+    const auto busy = busy_.find(surface);
+    if (busy == busy_.end()) return false;
+    if (--busy->second <= 0) busy_.erase(busy);
+    return true;
 }
 
 bool FaultPlan::Hangs(Engine engine) const {

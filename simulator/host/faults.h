@@ -23,8 +23,8 @@ public:
 
     /// The library doesn't get this callback. Only before the host hands its record over.
     FaultPlan& Without(Callback which);
-    /// The callback refuses the next calls.
-    FaultPlan& Fail(Callback which, int times = 1);
+    /// The callback refuses the next calls, or those that follow `after` others.
+    FaultPlan& Fail(Callback which, int times = 1, int after = 0);
     /// The nth allocation of GPU memory from now on fails; 1 is the next.
     FaultPlan& FailAllocation(int nth);
     /// The next locks of this surface that don't wait find it busy.
@@ -49,13 +49,17 @@ public:
     EscapeReply FindEscapeReply(uint32_t codeOrCommand) const;
 
 private:
+    struct Failure {
+        int times = 0;
+        int after = 0;
+    };
     struct EscapeFailure {
         uint32_t status = 1;
         int times = 0;
     };
 
     std::set<Callback> missing_;
-    std::map<Callback, int> failures_;
+    std::map<Callback, Failure> failures_;
     int allocationsToFailure_ = 0;
     std::map<SurfaceHandle, int> busy_;
     std::set<Engine> hung_;

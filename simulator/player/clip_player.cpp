@@ -39,22 +39,23 @@ SurfaceHandle ClipPlayer::NextTarget() {
     return target.surface;
 }
 
-uint32_t ClipPlayer::DecodeNext() { return DecodeNext(Next().buffers); }
-
-uint32_t ClipPlayer::DecodeNext(const PictureBuffers& buffers) {
+uint32_t ClipPlayer::DecodeNext(std::span<const PictureBuffers> calls) {
     const SurfaceHandle target = NextTarget();
     ++next_;
-    return decoder_.Decode(target, buffers);
+    return decoder_.Decode(target, calls);
 }
 
 std::vector<Frame> ClipPlayer::Show() {
     std::vector<Frame> frames;
     for (; shown_ < order_.size() && order_[shown_] < next_; ++shown_) {
-        const Clip::Picture& picture = clip_.pictures[order_[shown_]];
-        const SurfaceView view = device_.View(targets_[picture.surface].surface);
-        frames.push_back(ReadFrame(view, picture.shownWidth, picture.shownHeight));
+        frames.push_back(Read(clip_.pictures[order_[shown_]]));
     }
     return frames;
+}
+
+Frame ClipPlayer::Read(const Clip::Picture& picture) {
+    const SurfaceView view = device_.View(targets_[picture.surface].surface);
+    return ReadFrame(view, picture.shownWidth, picture.shownHeight);
 }
 
 void ClipPlayer::Rewind() { next_ = shown_ = 0; }

@@ -24,13 +24,18 @@ public:
 
     bool HasNext() const { return next_ < clip_.pictures.size(); }
     const Clip::Picture& Next() const { return clip_.pictures[next_]; }
+    /// By which the decoder reports on it.
+    uint32_t NextNumber() const { return static_cast<uint32_t>(next_ + 1); }
     /// Where the next picture goes.
     SurfaceHandle NextTarget();
     /// 0 or the host's error code. Either way the picture's turn is over.
-    uint32_t DecodeNext();
-    uint32_t DecodeNext(const PictureBuffers& buffers);
+    uint32_t DecodeNext() { return DecodeNext(std::span(&Next().buffers, 1)); }
+    /// With other buffers than the clip's own.
+    uint32_t DecodeNext(std::span<const PictureBuffers> calls);
     /// The next pictures to be shown, as far as they are decoded. Waits for the GPU.
     std::vector<Frame> Show();
+    /// What is in the surface of a decoded picture by now.
+    Frame Read(const Clip::Picture& picture);
     /// From the first picture again.
     void Rewind();
 

@@ -11,7 +11,7 @@
 namespace sim {
 namespace {
 
-constexpr uint32_t kNotSupported = 0x80004001;
+constexpr uint32_t kNotSupported = 0x80004001, kOutOfMemory = 0x8007000E;
 
 /// Asks for the length of a list, then for the list.
 template <typename Item>
@@ -64,7 +64,8 @@ uint32_t VideoDecoder::Create(uint32_t width, uint32_t height) {
                                                              .format = buffer.format,
                                                              .use = Use::CompressedBuffer,
                                                              .pool = buffer.pool});
-        if (surface.resource != 0) buffers_[static_cast<BufferKind>(buffer.format)] = surface;
+        if (surface.resource == 0) return kOutOfMemory;
+        buffers_[static_cast<BufferKind>(buffer.format)] = surface;
     }
 
     // Slices in their short form, where there is a choice.
@@ -82,14 +83,18 @@ uint32_t VideoDecoder::Create(uint32_t width, uint32_t height) {
     return result;
 }
 
-uint32_t VideoDecoder::Decode(SurfaceHandle target, const PictureBuffers& buffers) {
-    if (const uint32_t result = Begin(target); result != 0) return result;
-    const uint32_t executed = Execute(Fill(buffers));
+uint32_t VideoDecoder::Decode(SurfaceHandle target, std::span<const PictureBuffers> calls) {
+    uint32_t result = Begin(target);
+    if (result != 0) return result;
+    for (const PictureBuffers& buffers : calls) {
+        if (result == 0) result = Execute(Fill(buffers));
+    }
     const uint32_t ended = End();
-    return executed != 0 ? executed : ended;
+    return result != 0 ? result : ended;
 }
 
 uint32_t VideoDecoder::Begin(SurfaceHandle target) {
+    if (target.resource == 0) return kOutOfMemory;  // the application has no surface
     mmd::HostDecodeTarget request{handle_, target.resource, target.subresource};
     const uint32_t result = device_.Call<mmd::DeviceEntry::SetDecodeRenderTarget>(request);
     if (result != 0) return result;

@@ -52,8 +52,11 @@ public:
     uint32_t Result() const { return result_; }
     explicit operator bool() const { return handle_ != 0; }
 
-    /// All steps for a picture.
-    uint32_t Decode(SurfaceHandle target, const PictureBuffers& buffers);
+    /// All steps for a picture, whose buffers may come in several calls.
+    uint32_t Decode(SurfaceHandle target, const PictureBuffers& buffers) {
+        return Decode(target, std::span(&buffers, 1));
+    }
+    uint32_t Decode(SurfaceHandle target, std::span<const PictureBuffers> calls);
 
     uint32_t Begin(SurfaceHandle target);
     /// Copies a picture's parts into the decoder's buffers and describes them. The next call overwrites them.

@@ -101,7 +101,13 @@ void CheckSlice(ByteView record, const h264::SequenceSet& sequence, const h264::
 
 }  // namespace
 
-H264Picture::H264Picture() {
+H264Picture::~H264Picture() {
+    if (!decoder_) return;
+    decoder_->Uninitialize();
+    WelsDestroyDecoder(decoder_);
+}
+
+void H264Picture::CreateDecoder() {
     if (WelsCreateDecoder(&decoder_) != 0) throw std::bad_alloc();
     int quiet = WELS_LOG_QUIET;
     decoder_->SetOption(DECODER_OPTION_TRACE_LEVEL, &quiet);
@@ -109,11 +115,6 @@ H264Picture::H264Picture() {
     parameters.eEcActiveIdc = ERROR_CON_DISABLE;
     parameters.sVideoProperty.eVideoBsType = VIDEO_BITSTREAM_AVC;
     decoder_->Initialize(&parameters);
-}
-
-H264Picture::~H264Picture() {
-    decoder_->Uninitialize();
-    WelsDestroyDecoder(decoder_);
 }
 
 std::optional<h264::SliceHeader> H264Picture::ReadSlice(const MessageView& message, ByteView bitstream) {
@@ -224,6 +225,7 @@ std::optional<PlanarPicture> H264Picture::Run(const h264::SequenceSet& sequence,
 
     uint8_t* planes[3]{};
     SBufferInfo info{};
+    if (!decoder_) CreateDecoder();
     const DECODING_STATE state = decoder_->DecodeFrameNoDelay(
         reinterpret_cast<const unsigned char*>(input.data()), static_cast<int>(input.size()), planes, &info);
     if (state != dsErrorFree || info.iBufferStatus != 1) return {};

@@ -14,7 +14,7 @@ namespace sim {
 /// anew from each message, so that a wrong field spoils the picture.
 class H264Picture {
 public:
-    H264Picture();
+    H264Picture() = default;
     ~H264Picture();
     H264Picture(const H264Picture&) = delete;
     H264Picture& operator=(const H264Picture&) = delete;
@@ -34,13 +34,14 @@ private:
         std::array<int32_t, 2> order;
     };
 
+    void CreateDecoder();
     /// False when a picture is missing, which is no fault of the message.
     bool CheckReferences(ByteView record, Complaints& complaints) const;
     void Remember(ByteView record, const h264::SliceHeader& slice);
     std::optional<PlanarPicture> Run(const h264::SequenceSet& sequence, h264::PictureSet set,
                                      const std::vector<ByteView>& slices);
 
-    ISVCDecoder* decoder_ = nullptr;
+    ISVCDecoder* decoder_ = nullptr;            // from the first picture that it can decode
     ByteList sequenceSet_;                      // the sets as the decoder has them
     std::map<uint32_t, ByteList> pictureSets_;  // by number
     std::map<uint32_t, Counts> decoded_;        // what each surface holds
