@@ -2,65 +2,105 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <exception>
+#include <filesystem>
+#include <stdexcept>
 
-#include "module/adapter_core.h"
-#include "module/adapter_info.h"
+#include "picture_file.h"
 #include "simulator/host/dx9_host.h"
 #include "simulator/host/loaded_library.h"
 #include "simulator/host/testbed.h"
+#include "simulator/player/clip_player.h"
+#include "test_bars.h"
 
 namespace {
 
-constexpr sim::Chip kChips[] = {sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
-                                sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146};
+namespace fs = std::filesystem;
 
-/// Opens an adapter of each GPU family through the shared library, as a display driver would.
-bool OpenThroughLibrary(const char* path) {
-    const sim::LoadedLibrary library(path);
-    if (!library) {
-        std::fprintf(stderr, "%s\n", library.Error().c_str());
-        return false;
-    }
-    std::printf("Loaded %s\n", path);
-    sim::Host host({});
-    const sim::Dx9Host dx9(host);
-    mmd::MmdllHostRecord callbacks = dx9.Callbacks();
-    const mmd::MmdllEntryTable entries = library.TakeEntries(callbacks);
-    for (const sim::Chip& chip : kChips) {
-        const sim::HostDescription description{.chip = chip};
-        const mmd::HostAdapterRecordA a = sim::MakeAdapterRecordA(description);
-        const mmd::HostAdapterRecordB b = sim::MakeAdapterRecordB(description);
+struct Film {
+    const char* title;
+    const char* clip;
+    const char* folder;
+    SampleRange range{};
+};
+constexpr Film kFilms[] = {
+    {"H.264", "h264_main.h264", "h264"},
+    {"HEVC", "hevc_main.hevc", "hevc"},
+    {"HEVC, 10 bits", "hevc_main10.hevc", "hevc10", {.bitDepth = 10}},
+    {"Motion JPEG", "jpeg_420.mjpeg", "jpeg", {.isPhoto = true}},
+};
+
+/// A display driver that has loaded the library's file and opened an adapter with it.
+class Driver {
+public:
+    explicit Driver(const char* path) : library_(path) {
+        if (!library_) throw std::runtime_error(library_.Error());
+        mmd::MmdllHostRecord callbacks = dx9_.Callbacks();
+        dx9_.SetEntries(library_.TakeEntries(callbacks));
+        const mmd::HostAdapterRecordA a = sim::MakeAdapterRecordA(description_);
+        const mmd::HostAdapterRecordB b = sim::MakeAdapterRecordB(description_);
         const void* records[] = {nullptr, &b};
-        mmd::AdapterCore* adapter = entries.OpenAdapter(nullptr, &a, records);
-        if (!adapter) {
-            std::fprintf(stderr, "The library refused an adapter of family %u\n", chip.family);
-            return false;
-        }
-        entries.CloseAdapter(adapter);
+        adapter_ = dx9_.Entries().OpenAdapter(nullptr, &a, records);
+        if (!adapter_) throw std::runtime_error("the library refuses the adapter");
     }
-    std::printf("Opened and closed an adapter of each GPU family\n\n");
-    return true;
-}
+    Driver(const Driver&) = delete;
+    Driver& operator=(const Driver&) = delete;
+    ~Driver() {
+        dx9_.CloseDevices();
+        dx9_.Entries().CloseAdapter(adapter_);
+    }
 
-void PrintAdapters() {
-    std::printf("family  revision  device  memory    units  bus      clocks (engine, memory)  JPEG engine\n");
-    for (const sim::Chip& chip : kChips) {
-        sim::Testbed bed({.chip = chip});
-        const mmd::AdapterCore* adapter = bed.OpenAdapter();
-        const mmd::AdapterInfo& info = adapter->Info();
-        const auto [engineClock, memoryClock] = adapter->CachedClocks(0);
-        std::printf("%-6u  %-8u  0x%04X  %4llu MiB  %-5u  %u bits  %4u MHz, %4u MHz       %s\n",
-                    info.GetFamilyId(), info.GetRevisionId(), info.GetDeviceIdLow(),
-                    static_cast<unsigned long long>(info.GetMemorySize() >> 20), info.GetActiveUnitCount(),
-                    info.GetHwWord8(), engineClock / 100, memoryClock / 100,
-                    info.GetHwFlag380() ? "yes" : "no");
+    sim::Dx9Device& OpenDevice() {
+        sim::Dx9Device& device = dx9_.OpenDevice(adapter_);
+        if (!device) throw std::runtime_error("the library refuses the device");
+        return device;
     }
+
+private:
+    const sim::HostDescription description_;
+    const sim::LoadedLibrary library_;
+    sim::Host host_{description_};
+    sim::Dx9Host dx9_{host_};
+    mmd::AdapterCore* adapter_ = nullptr;
+};
+
+/// Decodes the film and writes each picture as a file.
+void Play(sim::Dx9Device& device, const Film& film, const fs::path& folder) {
+    fs::create_directories(folder);
+    const sim::Clip clip = sim::OpenClip(film.clip);
+    sim::ClipPlayer player(device, clip);
+    const std::vector<sim::Frame> frames = player.Play();
+    if (frames.size() < clip.pictures.size()) {
+        throw std::runtime_error(std::string("the library could not decode ") + film.clip);
+    }
+    for (size_t i = 0; i < frames.size(); ++i) {
+        char name[32];
+        std::snprintf(name, sizeof(name), "%02zu.png", i);
+        WritePicture(folder / name, frames[i], film.range);
+    }
+    std::printf("  %-15s %2zu pictures of %u x %u   %s\n", film.title, frames.size(), frames[0].width,
+                frames[0].height, fs::relative(folder).c_str());
 }
 
 }  // namespace
 
-int main() {
-    if (!OpenThroughLibrary(MMD_LIBRARY)) return EXIT_FAILURE;
-    PrintAdapters();
+int main() try {
+    const fs::path pictures = MMD_PICTURES;
+    fs::remove_all(pictures);
+    fs::create_directories(pictures);
+
+    std::printf("The simulated GPU draws with the library's packets:\n");
+    const fs::path bars = pictures / "test_bars.png";
+    DrawTestBars(bars);
+    std::printf("  colour bars                          %s\n\n", fs::relative(bars).c_str());
+
+    std::printf("A simulated display driver loads %s and decodes films:\n",
+                fs::relative(MMD_LIBRARY).c_str());
+    Driver driver(MMD_LIBRARY);
+    sim::Dx9Device& device = driver.OpenDevice();
+    for (const Film& film : kFilms) Play(device, film, pictures / film.folder);
     return EXIT_SUCCESS;
+} catch (const std::exception& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return EXIT_FAILURE;
 }
