@@ -81,6 +81,10 @@ std::vector<Clip> Clips(const fs::path& folder) {
              return CodeH264({"H264 CAVLC", Harbour, 320, 180, 40, true},
                              "qp=22 cabac=0 8x8dct=1 bframes=1 b-adapt=0 ref=16 weightp=2 cqm=jvt slices=2");
          }},
+        {"h264_references.h264",
+         [] {
+             return CodeH264({"H264 REFERENCES", Street, 320, 180, 24}, "qp=26 bframes=0 ref=16 scenecut=0");
+         }},
         {"h264_sizes.h264", CodeSizes},
         {"h264_interlaced.h264",
          [] {
@@ -108,6 +112,11 @@ std::vector<Clip> Clips(const fs::path& folder) {
          [] {
              return CodeHevc({"HEVC DEFAULTS", TestCard, 320, 180, 6}, 8,
                              "qp=26 bframes=0 scaling-list=default sao=0 open-gop=0");
+         }},
+        {"hevc_references.hevc",
+         [] {
+             return CodeHevc({"HEVC REFERENCES", Street, 320, 180, 18}, 8,
+                             "qp=28 bframes=0 ref=8 scenecut=0");
          }},
         {"hevc_main10.hevc",
          [] {

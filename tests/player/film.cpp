@@ -1,0 +1,78 @@
+#include "player/film.h"
+
+#include <gmock/gmock.h>
+#include <map>
+#include <mutex>
+
+#include "simulator/bitstream/jpeg_syntax.h"
+#include "simulator/player/clip_file.h"
+#include "simulator/player/plain_decode.h"
+
+namespace {
+
+using sim::Frame;
+
+/// An image whose chroma samples belong to two columns, and to two rows, too, in an NV12 target.
+Frame DecodeImage(sim::ByteView image, bool sharesRows) {
+    Frame frame = sim::DecodeJpeg(image);
+    for (size_t plane : {1, 2}) {
+        std::vector<uint16_t> samples;
+        for (uint32_t y = 0; y < frame.height; y += sharesRows ? 2 : 1) {
+            for (uint32_t x = 0; x < frame.width; x += 2) {
+                samples.push_back(frame.planes[plane][size_t{y} * frame.width + x]);
+            }
+        }
+        frame.planes[plane] = std::move(samples);
+    }
+    return frame;
+}
+
+std::vector<Frame> DecodePlainly(const std::string& name, bool sharesRows) {
+    const sim::ByteList stream = sim::LoadClip(name);
+    if (name.ends_with(".h264")) return sim::DecodeH264(stream);
+    if (name.ends_with(".hevc")) return sim::DecodeHevc(stream);
+    std::vector<Frame> frames;
+    for (const sim::ByteView image : sim::jpeg::SplitImages(stream)) {
+        frames.push_back(DecodeImage(image, sharesRows));
+    }
+    return frames;
+}
+
+}  // namespace
+
+const Film& Film::Get(const std::string& name) {
+    static std::mutex lock;
+    static std::map<std::string, Film> films;
+    const std::scoped_lock guard(lock);
+    const auto [film, isNew] = films.try_emplace(name);
+    if (isNew) {
+        film->second.clip = sim::OpenClip(name);
+        film->second.frames = DecodePlainly(name, film->second.clip.stream.format == sim::kNv12);
+    }
+    return film->second;
+}
+
+Screening::Screening(sim::Dx9Device& device, const Film& film) : player(device, film.clip), film_(film) {
+    EXPECT_EQ(player.Decoder().Result(), 0u);
+}
+
+bool Screening::Next() { return player.HasNext() && Next({&player.Next().buffers, 1}); }
+
+bool Screening::Next(std::span<const sim::PictureBuffers> calls) {
+    const sim::PictureReport expected{player.NextNumber(), player.Next().surface, 0};
+    EXPECT_EQ(player.DecodeNext(calls), 0u) << "picture " << expected.number;
+    if (film_.clip.stream.reportBytes != 0) {
+        EXPECT_THAT(player.Decoder().TakeReports(), testing::ElementsAre(expected));
+    }
+    for (const Frame& frame : player.Show()) {
+        EXPECT_TRUE(frame == film_.frames.at(shown_)) << "picture " << shown_ << " in output order";
+        ++shown_;
+    }
+    return !testing::Test::HasFailure();
+}
+
+void ExpectFilm(sim::Dx9Device& device, const Film& film) {
+    Screening screening(device, film);
+    while (screening.Next()) {
+    }
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "simulator/host/testbed.h"
+#include "simulator/player/clip_player.h"
+
+/// A clip, and its pictures as a plain decode gives them.
+struct Film {
+    /// One of the build's clips, read once for all tests.
+    static const Film& Get(const std::string& name);
+
+    sim::Clip clip;
+    std::vector<sim::Frame> frames;  ///< in output order
+};
+
+/// Plays a film and expects each picture to be right and to be reported once.
+class Screening {
+public:
+    Screening(sim::Dx9Device& device, const Film& film);
+
+    /// Decodes the next picture and shows what can be shown. False at the film's end and when all is lost.
+    bool Next();
+    /// The same with other buffers than the clip's own.
+    bool Next(std::span<const sim::PictureBuffers> calls);
+
+    sim::ClipPlayer player;
+
+private:
+    const Film& film_;
+    size_t shown_ = 0;
+};
+
+void ExpectFilm(sim::Dx9Device& device, const Film& film);
+
+/// Changes a record in one of a picture's buffers.
+template <typename Record>
+void Change(sim::PictureBuffers& buffers, sim::BufferKind kind, auto change) {
+    sim::ByteList& data = std::ranges::find(buffers, kind, &sim::PictureBuffer::kind)->data;
+    Record record;
+    std::memcpy(&record, data.data(), sizeof(record));
+    change(record);
+    std::memcpy(data.data(), &record, sizeof(record));
+}

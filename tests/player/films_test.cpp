@@ -1,0 +1,78 @@
+#include <gtest/gtest.h>
+
+#include "player/film.h"
+
+namespace {
+
+using sim::Testbed;
+
+/// The engine takes its messages in another form on each, and buffers in a table on the last one.
+constexpr sim::Chip kForms[] = {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146};
+
+TEST(Films, EqualAPlainDecode) {
+    for (const char* name :
+         {"h264_baseline.h264", "h264_main.h264", "h264_high.h264", "h264_cavlc.h264", "h264_references.h264",
+          "h264_sizes.h264", "hevc_main.hevc", "hevc_lists.hevc", "hevc_default_lists.hevc",
+          "hevc_references.hevc", "hevc_main10.hevc", "jpeg_420.mjpeg", "jpeg_422.mjpeg"}) {
+        const Film& film = Film::Get(name);
+        for (const sim::Chip& chip : kForms) {
+            SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family));
+            Testbed bed({.chip = chip});
+            sim::Dx9Device& device = bed.OpenDx9();
+            if (sim::IsOffered(device, film.clip.stream)) ExpectFilm(device, film);
+        }
+    }
+}
+
+TEST(Films, MayBeLarge) {
+    Testbed bed;
+    ExpectFilm(bed.OpenDx9(), Film::Get("h264_1080p.h264"));
+}
+
+/// One of each kind that decodes in its own way.
+constexpr sim::Chip kChips[] = {
+    sim::kChip110,          sim::ChipFor(110, 20), sim::kChip120,         sim::kChip125,
+    sim::ChipFor(130, 0),   sim::ChipFor(130, 40), sim::kChip130,         sim::ChipFor(135, 1),
+    sim::ChipFor(135, 33),  sim::kChip135,         sim::kChip141,         sim::kChip142,
+    sim::ChipFor(142, 145), sim::kChip143,         sim::ChipFor(143, 40), sim::ChipFor(143, 70),
+    sim::kChip146,
+};
+
+TEST(Films, PlayOnEveryGpuThatHasTheirCodec) {
+    const std::pair<const char*, size_t> films[] = {{"h264_baseline.h264", 17},
+                                                    {"hevc_default_lists.hevc", 12},
+                                                    {"hevc_main10.hevc", 9},
+                                                    {"jpeg_420.mjpeg", 13}};
+    for (const auto& [name, gpus] : films) {
+        const Film& film = Film::Get(name);
+        size_t played = 0;
+        for (const sim::Chip& chip : kChips) {
+            SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family) + ", revision " +
+                         std::to_string(chip.revision));
+            Testbed bed({.chip = chip});
+            sim::Dx9Device& device = bed.OpenDx9();
+            if (!sim::IsOffered(device, film.clip.stream)) continue;
+            ExpectFilm(device, film);
+            ++played;
+        }
+        EXPECT_EQ(played, gpus) << name;
+    }
+}
+
+TEST(Films, DoNotDependOnSettings) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"EnableDx9MTDecoder", "1"},        {"HWWim_DelayedCreate", "1"},
+        {"HWWim_BitstreamBufferType", "0"}, {"HWWim_UseIntermediateBuffers", "1"},
+        {"HWWim_DisableRenaming", "1"},     {"HWWim_NumInputBuffers", "2"},
+        {"OverrideWimMemcpy", "1"},         {"HWWim_DisableMemSizeChange", "1"},
+    };
+    for (const auto& [setting, value] : cases) {
+        SCOPED_TRACE(setting);
+        for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+            Testbed bed({.chip = chip, .settings = {{setting, value}}});
+            ExpectFilm(bed.OpenDx9(), Film::Get("h264_main.h264"));
+        }
+    }
+}
+
+}  // namespace

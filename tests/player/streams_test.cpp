@@ -1,0 +1,198 @@
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <list>
+#include <ranges>
+#include <set>
+#include <thread>
+
+#include "mmd/h264_records.h"
+#include "player/film.h"
+#include "simulator/bitstream/h264_syntax.h"
+#include "simulator/gpu/engines/message_view.h"
+#include "simulator/gpu/engines/test_picture.h"
+
+namespace {
+
+using mmd::HostH264Matrices;
+using mmd::HostH264Parameters;
+using mmd::HostShortSlice;
+using sim::BufferKind;
+using sim::ByteList;
+using sim::ByteView;
+using sim::ClipPlayer;
+using sim::PictureBuffers;
+using sim::Testbed;
+using sim::TestPicture;
+
+const ByteList& DataOf(const PictureBuffers& buffers, BufferKind kind) {
+    return std::ranges::find(buffers, kind, &sim::PictureBuffer::kind)->data;
+}
+
+TEST(Streams, TakeScalingListsInBothOrders) {
+    const auto toRows = [](auto& lists, const auto& scan) {
+        for (auto& list : lists) {
+            const auto coded = list;
+            for (size_t i = 0; i < list.size(); ++i) list[scan[i]] = coded[i];
+        }
+    };
+    Testbed bed;
+    Screening screening(bed.OpenDx9(), Film::Get("h264_high.h264"));
+    while (screening.player.HasNext() && !HasFailure()) {
+        PictureBuffers buffers = screening.player.Next().buffers;
+        Change<HostH264Parameters>(buffers, BufferKind::Parameters,
+                                   [](auto& record) { record.zigZagLists = 0; });
+        Change<HostH264Matrices>(buffers, BufferKind::Matrices, [&](auto& record) {
+            toRows(record.lists4x4, sim::h264::kZigZag4x4);
+            toRows(record.lists8x8, sim::h264::kZigZag8x8);
+        });
+        screening.Next({&buffers, 1});
+    }
+}
+
+TEST(Streams, TakeSlicesOneByOne) {
+    Testbed bed;
+    Screening screening(bed.OpenDx9(), Film::Get("h264_main.h264"));
+    while (screening.player.HasNext() && !HasFailure()) {
+        const PictureBuffers& buffers = screening.player.Next().buffers;
+        const ByteView bitstream = DataOf(buffers, BufferKind::Bitstream);
+        const ByteList& control = DataOf(buffers, BufferKind::SliceControl);
+        ASSERT_GT(control.size(), sizeof(HostShortSlice));
+
+        std::vector<PictureBuffers> calls{{buffers[0], buffers[1]}};
+        for (size_t at = 0; at < control.size(); at += sizeof(HostShortSlice)) {
+            HostShortSlice slice;
+            std::memcpy(&slice, &control[at], sizeof(slice));
+            const ByteView data = bitstream.subspan(slice.location, slice.bytes);
+            slice.location = 0;
+            const ByteView record = std::as_bytes(std::span(&slice, 1));
+            calls.push_back({{BufferKind::SliceControl, {record.begin(), record.end()}},
+                             {BufferKind::Bitstream, {data.begin(), data.end()}}});
+        }
+        screening.Next(calls);
+    }
+}
+
+/// What the engine shows of data that it can't decode.
+TestPicture TestPictureOf(const sim::Chip& chip, uint32_t number, ByteList bitstream) {
+    constexpr size_t kPadding = 128;
+    bitstream.resize((bitstream.size() + kPadding - 1) / kPadding * kPadding);
+    const auto codec = chip.family == 110 ? sim::Codec::H264 : sim::Codec::H264Next;
+    return {static_cast<uint8_t>(codec), number, sim::Crc32(bitstream)};
+}
+
+/// The picture in all lines of a surface, or in those of one field.
+TestPicture ReadTestPicture(const sim::SurfaceView& surface, uint32_t first, uint32_t step) {
+    const uint32_t pitch = surface.layout.Pitch();
+    return TestPicture::Read(surface.bytes.subspan(first * pitch), step * pitch, surface.layout.width);
+}
+
+/// A slice of a field, of which only the header makes sense.
+ByteList MakeFieldSlice(const HostH264Parameters& stream, bool isBottom) {
+    constexpr uint32_t kNotForReference = 0x01, kIntra = 7;
+    sim::BitWriter out;
+    out.Bits(1, 24);  // start code
+    out.Bits(kNotForReference, 8);
+    out.Unsigned(0);
+    out.Unsigned(kIntra);
+    out.Unsigned(0);
+    out.Bits(1, stream.log2MaxFrameNumMinus4 + 4U);
+    out.Flag(true);
+    out.Flag(isBottom);
+    out.Bits(1, stream.log2MaxOrderCountLsbMinus4 + 4U);
+    out.Bits(0x5A5A5A, 24);
+    out.Close();
+    return out.Bytes();
+}
+
+TEST(Streams, TakeInterlacedFramesAndFields) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146}) {
+        Testbed bed({.chip = chip});
+        sim::Dx9Device& device = bed.OpenDx9();
+        const sim::Clip clip = sim::OpenClip("h264_interlaced.h264");
+        ClipPlayer player(device, clip);
+        while (player.HasNext()) {
+            const auto expected = TestPictureOf(chip, player.NextNumber(),
+                                                DataOf(player.Next().buffers, BufferKind::Bitstream));
+            const sim::SurfaceHandle target = player.NextTarget();
+            ASSERT_EQ(player.DecodeNext(), 0u);
+            EXPECT_EQ(ReadTestPicture(device.View(target), 0, 1), expected);
+        }
+
+        player.Rewind();
+        const sim::SurfaceHandle target = player.NextTarget();
+        PictureBuffers buffers = player.Next().buffers;
+        std::array<ByteList, 2> slices;
+        for (const bool isBottom : {false, true}) {
+            ByteList& slice = slices[isBottom];
+            Change<HostH264Parameters>(buffers, BufferKind::Parameters, [&](HostH264Parameters& record) {
+                slice = MakeFieldSlice(record, isBottom);
+                record.flags.fieldPicture = 1;
+                record.heightInMbsMinus1 = 192 / 32 - 1;  // some applications give a field's height
+                record.picture.mark = isBottom;
+                record.feedbackNumber = 100 + isBottom;
+            });
+            Change<HostShortSlice>(buffers, BufferKind::SliceControl, [&](HostShortSlice& record) {
+                record.bytes = static_cast<uint32_t>(slice.size());
+            });
+            std::ranges::find(buffers, BufferKind::Bitstream, &sim::PictureBuffer::kind)->data = slice;
+            ASSERT_EQ(player.Decoder().Decode(target, buffers), 0u);
+        }
+        EXPECT_EQ(ReadTestPicture(device.View(target), 0, 2), TestPictureOf(chip, 100, slices[0]));
+        EXPECT_EQ(ReadTestPicture(device.View(target), 1, 2), TestPictureOf(chip, 101, slices[1]));
+    }
+}
+
+TEST(Streams, TakeTurnsOnOneDevice) {
+    Testbed bed;
+    sim::Dx9Device& device = bed.OpenDx9();
+    std::list<Screening> screenings;
+    for (const char* name : {"h264_main.h264", "hevc_main.hevc", "h264_sizes.h264", "hevc_main10.hevc",
+                             "jpeg_420.mjpeg", "h264_main.h264"}) {
+        screenings.emplace_back(device, Film::Get(name));
+    }
+    while (!screenings.empty()) {
+        std::erase_if(screenings, [](Screening& screening) { return !screening.Next(); });
+    }
+}
+
+TEST(Streams, RunSideBySideOnTheirDevices) {
+    constexpr const char* kFilms[] = {"h264_cavlc.h264", "hevc_default_lists.hevc", "jpeg_422.mjpeg",
+                                      "h264_sizes.h264"};
+    for (const char* name : kFilms) Film::Get(name);
+    for (const char* createsInBackground : {"0", "1"}) {
+        Testbed bed({.settings = {{"EnableDx9MTDecoder", createsInBackground}}});
+        bed.OpenAdapter();
+        std::vector<std::jthread> threads;
+        for (const char* name : kFilms) {
+            threads.emplace_back([name, &device = bed.OpenDx9()] {
+                for (int round = 0; round < 2; ++round) ExpectFilm(device, Film::Get(name));
+            });
+        }
+    }
+}
+
+TEST(Streams, WaitForABusyEngine) {
+    for (const char* name : {"h264_main.h264", "hevc_main.hevc"}) {
+        Testbed bed;
+        const Film& film = Film::Get(name);
+        ClipPlayer player(bed.OpenDx9(), film.clip);
+        while (player.DecodeNext() == 0 && player.HasNext()) {
+        }
+        bed.gpu.Hold();
+        constexpr int kRounds = 3;  // more pictures than a decoder has buffers
+        for (int round = 0; round < kRounds; ++round) {
+            player.Rewind();
+            while (player.HasNext()) ASSERT_EQ(player.DecodeNext(), 0u);
+        }
+        bed.gpu.Release();
+
+        std::set<uint32_t> surfaces;
+        for (const auto& picture : std::views::reverse(film.clip.pictures)) {
+            if (!surfaces.insert(picture.surface).second) continue;
+            EXPECT_TRUE(player.Read(picture) == film.frames[picture.shown]);
+        }
+        EXPECT_FALSE(player.Decoder().TakeReports().empty());
+    }
+}
+
+}  // namespace
