@@ -13,21 +13,28 @@ namespace {
 
 constexpr uint32_t kMiB = 0x100000;
 
+/// As many `Word`s as fit between `done` and `data`'s end, each written once. `destination + done` is
+/// aligned.
+template <typename Word>
+size_t CopyAligned(std::byte* destination, std::span<const std::byte> data, size_t done) {
+    for (; data.size() - done >= sizeof(Word); done += sizeof(Word)) {
+        Word word;
+        std::memcpy(&word, &data[done], sizeof(Word));
+        *reinterpret_cast<volatile Word*>(destination + done) = word;
+    }
+    return done;
+}
+
 /// For memory that takes nothing but aligned words.
 void CopyWords(std::byte* destination, std::span<const std::byte> data) {
-    size_t done = 0;
-    const auto copyBytes = [&](size_t end) {
-        for (; done < end; ++done) const_cast<volatile std::byte&>(destination[done]) = data[done];
-    };
-    constexpr size_t kWord = sizeof(uint32_t);
-    const size_t misaligned = reinterpret_cast<uintptr_t>(destination) % kWord;
-    copyBytes(std::min(data.size(), misaligned == 0 ? 0 : kWord - misaligned));
-    for (; data.size() - done >= kWord; done += kWord) {
-        uint32_t word;
-        std::memcpy(&word, &data[done], kWord);
-        *reinterpret_cast<volatile uint32_t*>(destination + done) = word;
-    }
-    copyBytes(data.size());
+    using Words = uint32_t __attribute__((vector_size(16)));
+    const size_t misaligned = -reinterpret_cast<uintptr_t>(destination) % sizeof(Words);
+    const auto upTo = [&](size_t end) { return data.first(std::min(data.size(), end)); };
+    size_t done = CopyAligned<std::byte>(destination, upTo(misaligned % sizeof(uint32_t)), 0);
+    done = CopyAligned<uint32_t>(destination, upTo(misaligned), done);
+    done = CopyAligned<Words>(destination, data, done);
+    done = CopyAligned<uint32_t>(destination, data, done);
+    CopyAligned<std::byte>(destination, data, done);
 }
 
 }  // namespace

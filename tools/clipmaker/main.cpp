@@ -93,7 +93,7 @@ std::vector<Clip> Clips(const fs::path& folder) {
         {"h264_1080p.h264",
          [] {
              return CodeH264({"H264 1080P", Street, 1920, 1080, 30, false, 0.08f},
-                             "qp=28 bframes=2 b-adapt=0 ref=2 keyint=30 me=dia subme=2 trellis=0");
+                             "qp=30 bframes=2 b-adapt=0 ref=2 keyint=30 me=dia subme=2 trellis=0");
          }},
         {"hevc_main.hevc",
          [] {
