@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <stdexcept>
 
+#include "adapter_facts.h"
 #include "picture_file.h"
 #include "simulator/host/dx9_host.h"
 #include "simulator/host/loaded_library.h"
@@ -89,7 +90,10 @@ int main() try {
     fs::remove_all(pictures);
     fs::create_directories(pictures);
 
-    std::printf("The simulated GPU draws with the library's packets:\n");
+    std::printf("The library opens an adapter of each GPU family:\n");
+    PrintAdapterFacts(MMD_LIBRARY);
+
+    std::printf("\nThe simulated GPU draws with the library's packets:\n");
     const fs::path bars = pictures / "test_bars.png";
     DrawTestBars(bars);
     std::printf("  colour bars                          %s\n\n", fs::relative(bars).c_str());
