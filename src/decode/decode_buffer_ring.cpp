@@ -1,6 +1,7 @@
 #include "decode/decode_buffer_ring.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 
@@ -63,6 +64,15 @@ uint32_t GetBufferBytes(VideoSurface& buffer) {
     return allocated != 0 ? allocated : buffer.GetWidth() * buffer.GetHeight();
 }
 
+void CopyToBuffer(const DecodeEnvironment& environment, std::byte* destination,
+                  std::span<const std::byte> data) {
+    if (environment.config.copiesWords) {
+        CopyWords(destination, data);
+    } else {
+        std::memcpy(destination, data.data(), data.size());
+    }
+}
+
 Status DecodeBufferRing::Create(Kind kind, uint32_t count, const DecodeBufferRequest& request,
                                 bool growable) {
     Release();
@@ -123,7 +133,7 @@ Status DecodeBufferRing::Write(std::span<const std::byte> data) {
     if (data.empty()) return Status::Ok;
     const auto bytes = data.size();
     if (const Status status = MakeRoom(bytes, false); status != Status::Ok) return status;
-    Copy(0, data);
+    CopyToBuffer(environment_, Data(), data);
     used_ = static_cast<uint32_t>(bytes);
     return Status::Ok;
 }
@@ -133,7 +143,7 @@ Status DecodeBufferRing::Append(std::span<const std::byte> data) {
     if (data.empty()) return Status::Ok;
     const uint64_t end = uint64_t{used_} + data.size();
     if (const Status status = MakeRoom(end, true); status != Status::Ok) return status;
-    Copy(used_, data);
+    CopyToBuffer(environment_, Data() + used_, data);
     used_ = static_cast<uint32_t>(end);
     return Status::Ok;
 }
@@ -142,20 +152,16 @@ Status DecodeBufferRing::PadTo(uint32_t bytes) {
     if (!IsReady()) return Status::Failed;
     if (bytes <= used_) return Status::Ok;
     if (const Status status = MakeRoom(bytes, true); status != Status::Ok) return status;
-    std::memset(Data() + used_, 0, bytes - used_);
-    used_ = bytes;
+    static constexpr std::array<std::byte, 128> kZeros{};
+    while (used_ < bytes) {
+        const auto part = std::span(kZeros).first(std::min<size_t>(bytes - used_, kZeros.size()));
+        CopyToBuffer(environment_, Data() + used_, part);
+        used_ += static_cast<uint32_t>(part.size());
+    }
     return Status::Ok;
 }
 
 std::byte* DecodeBufferRing::Data() const { return Current()->MainPlane()->cpuAddress; }
-
-void DecodeBufferRing::Copy(uint32_t offset, std::span<const std::byte> data) {
-    if (environment_.config.copiesWords) {
-        CopyWords(Data() + offset, data);
-    } else {
-        std::memcpy(Data() + offset, data.data(), data.size());
-    }
-}
 
 /// Locks the present buffer and sees to it that it can hold so much.
 Status DecodeBufferRing::MakeRoom(uint64_t bytes, bool keepContents) {
@@ -174,7 +180,7 @@ Status DecodeBufferRing::Grow(uint32_t bytes, bool keepContents) {
     status = larger->Lock(LockFlags());
     if (status != Status::Ok) return status;
 
-    if (keepContents) std::memcpy(larger->MainPlane()->cpuAddress, Data(), used_);
+    if (keepContents) CopyToBuffer(environment_, larger->MainPlane()->cpuAddress, Contents());
     buffers_[current_] = std::move(larger);
     capacity_ = GetBufferBytes(*Current());
     return Status::Ok;

@@ -27,6 +27,9 @@ Status AllocateDecodeBuffer(const DecodeEnvironment& environment, const DecodeBu
                             OwnedSurface& buffer);
 /// The bytes that a buffer really has.
 uint32_t GetBufferBytes(VideoSurface& buffer);
+/// Writes into a locked buffer the way its memory needs it.
+void CopyToBuffer(const DecodeEnvironment& environment, std::byte* destination,
+                  std::span<const std::byte> data);
 
 /// GPU buffers of one size that take turns, so that the next picture's data can be written while the engine
 /// still reads the last one's. Usually it is a single buffer, behind which the host puts fresh memory each
@@ -72,7 +75,6 @@ private:
     uint32_t LockFlags() const;
     Status Lock();
     std::byte* Data() const;
-    void Copy(uint32_t offset, std::span<const std::byte> data);
     Status MakeRoom(uint64_t bytes, bool keepContents);
     Status Grow(uint32_t bytes, bool keepContents);
 

@@ -141,8 +141,7 @@ Status FeedbackQueue::Push(const Picture& picture) {
     if (!open_) return Status::Failed;
     Slot& slot = slots_[IndexOf(count_)];
     if (const uint32_t level = environment_.caps.GetFirmwareLogMode(); level != 0) layout_.SetLogLevel(level);
-    const std::span<const std::byte> contents = layout_.Template();
-    std::memcpy(slot.buffer->MainPlane()->cpuAddress, contents.data(), contents.size());
+    CopyToBuffer(environment_, slot.buffer->MainPlane()->cpuAddress, layout_.Template());
     const Status status = slot.buffer->Unlock();
     if (status != Status::Ok) return status;
     open_ = false;
