@@ -232,7 +232,8 @@ Status DecodeSession::SubmitPicture() {
     }
     if (status == Status::Ok) MarkDecoded(*outputSurface_);
     // The engine reports on what it got only.
-    if (status != Status::Ok || !Submits()) decoder_->WithdrawPicture();
+    const bool isSent = Submits() && !environment_.config.Tosses(DecodeConfig::kSendCommands);
+    if (status != Status::Ok || !isSent) decoder_->WithdrawPicture();
     return status;
 }
 

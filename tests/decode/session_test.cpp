@@ -348,6 +348,7 @@ TEST(DecodeSession, CutsStepsShort) {
     const Case cases[] = {
         {DecodeConfig::kCreateSubmitter, 0, Status::Ok},
         {DecodeConfig::kSubmit, 0, Status::Ok},
+        {DecodeConfig::kSendCommands, 0, Status::Ok},
         {DecodeConfig::kExecute, 1, DecoderBase::kPictureIncomplete},
         {DecodeConfig::kFinishPicture, 1, DecodeSession::kNothingSubmitted},
     };
