@@ -84,6 +84,8 @@ public:
     Status Copy();
     /// Another copy needs the place; the CPU gets this one from ordinary memory then.
     Status MoveOut(Pool::Place& place);
+    /// The same when the place goes: a surface that the CPU has in hand stays until it is unlocked.
+    Status Leave(Pool::Place& place);
 
     Status Lock(uint32_t flags, std::byte*& data, uint32_t& pitch) override;
     Status Unlock() override;
@@ -211,6 +213,13 @@ Status IntermediateTargets::Picture::MoveOut(Pool::Place& place) {
     return Status::Ok;
 }
 
+Status IntermediateTargets::Picture::Leave(Pool::Place& place) {
+    if (!place.surface->IsLocked()) return MoveOut(place);
+    own_ = std::move(place.surface);
+    place.owner = nullptr;
+    return Status::Ok;
+}
+
 Status IntermediateTargets::Picture::Lock(uint32_t flags, std::byte*& data, uint32_t& pitch) {
     if (!isCopied_) {
         // The engine may still be at work.
@@ -297,13 +306,13 @@ Status IntermediateTargets::CreatePool() {
 
 Status IntermediateTargets::Resize(uint32_t width, uint32_t height) {
     if (!isActive_ || request_.fixedSize != 0 || !pool_) return Status::Ok;
+    Status status = Status::Ok;
     for (Pool::Place& place : pool_->places) {
-        if (!place.owner) continue;
-        if (const Status status = place.owner->MoveOut(place); status != Status::Ok) return status;
+        if (place.owner && status == Status::Ok) status = place.owner->Leave(place);
     }
     request_.width = width;
     request_.height = height;
-    const Status status = FillPool(*pool_);
+    if (status == Status::Ok) status = FillPool(*pool_);
     if (status != Status::Ok) pool_.reset();
     return status;
 }

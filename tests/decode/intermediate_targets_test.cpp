@@ -129,7 +129,13 @@ TEST(IntermediateTargets, KeepPicturesWhenTheSizeChanges) {
     ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
     VideoSurface& before = application.MakeTarget();
     ASSERT_EQ(application.Decode(before, 1), Status::Ok);
+    VideoSurface& inHand = application.MakeTarget();
+    ASSERT_EQ(application.Decode(inHand, 3), Status::Ok);
+    HostLockArguments lock;
+    ASSERT_EQ(application.bed.Entries().LockSurface(&application.device, &inHand, &lock), 0u);
     ASSERT_EQ(application.submitter.ResizeIntermediateSurfaces(640, 480), Status::Ok);
+    EXPECT_EQ(*static_cast<const uint8_t*>(lock.data), 3u);
+    application.Unlock(inHand);
     VideoSurface& after = application.MakeTarget(640, 480);
     ASSERT_EQ(application.Decode(after, 2), Status::Ok);
     EXPECT_EQ(application.ReadOnce(before), 1u);
