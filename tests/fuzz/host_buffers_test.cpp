@@ -1,84 +1,150 @@
 #include <chrono>
+#include <cstring>
 #include <gtest/gtest.h>
 #include <random>
 
+#include "decode/codec_profiles.h"
+#include "decode/h264_records.h"
+#include "simulator/gpu/engines/decode_engine.h"
 #include "simulator/host/testbed.h"
-#include "simulator/player/clip.h"
+#include "simulator/player/clip_player.h"
+
+// Feeds the decode entries with what is left of a clip's buffers after random changes. Whatever the library
+// makes of it, neither it nor the engine may touch what isn't theirs, and a new decoder must work. Each round
+// depends on its number alone.
 
 namespace {
 
-/// Spoils what an application hands over: bytes of the records, lengths and offsets of the buffers.
-class Spoiler {
-public:
-    explicit Spoiler(uint32_t seed) : random_(seed) {}
+using mmd::HostCompressedBuffer;
+using sim::BufferKind;
+using sim::ByteList;
+using sim::PictureBuffers;
 
-    sim::PictureBuffers Spoil(sim::PictureBuffers buffers) {
-        for (int i = Below(4); i >= 0; --i) {
-            sim::ByteList& data = buffers[Below(buffers.size())].data;
-            if (data.empty()) continue;
-            // Most of what decides about sizes stands at the front of the records.
-            const size_t at = Below(Below(2) ? std::min<size_t>(data.size(), 64) : data.size());
-            constexpr uint8_t kTelling[] = {0, 1, 0x7F, 0x80, 0xFF};
-            data[at] =
-                std::byte{Below(2) ? kTelling[Below(std::size(kTelling))] : static_cast<uint8_t>(Below(256))};
-            if (Below(16) == 0) data.resize(Below(data.size()));
+/// In which some applications describe a stream's views.
+constexpr auto kViewRecord = static_cast<BufferKind>(151);
+
+/// Spoils what an application hands over: the records, the bitstream, and what describes their buffers.
+class Mutator {
+public:
+    explicit Mutator(uint32_t seed) : random_(seed) {}
+
+    size_t Below(size_t count) { return random_() % count; }
+    bool OneIn(size_t count) { return Below(count) == 0; }
+
+    void Change(PictureBuffers& buffers) {
+        if (OneIn(16)) std::swap(buffers[Below(buffers.size())], buffers[Below(buffers.size())]);
+        if (OneIn(32)) buffers.erase(buffers.begin() + static_cast<ptrdiff_t>(Below(buffers.size())));
+        if (OneIn(32)) buffers.push_back(buffers[Below(buffers.size())]);
+        for (auto& [kind, data] : buffers) {
+            if (OneIn(3)) Change(data);
         }
-        return buffers;
     }
 
-    void Spoil(std::vector<mmd::HostCompressedBuffer>& descriptions) {
-        if (Below(3) != 0) return;
-        mmd::HostCompressedBuffer& description = descriptions[Below(descriptions.size())];
-        constexpr uint32_t kTelling[] = {0, 1, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};
-        uint32_t& field = Below(2) ? description.dataOffset : description.dataSize;
-        field = Below(2) ? kTelling[Below(std::size(kTelling))] : static_cast<uint32_t>(Below(1 << 20));
+    void Change(std::vector<HostCompressedBuffer>& buffers) {
+        for (HostCompressedBuffer& buffer : buffers) {
+            if (OneIn(24)) buffer.dataOffset = Number();
+            if (OneIn(24)) buffer.dataSize = Number();
+            if (OneIn(24)) buffer.dataSize += static_cast<uint32_t>(Below(9)) - 4;
+            if (OneIn(48)) buffer.resource = buffers[Below(buffers.size())].resource;
+        }
     }
 
 private:
-    size_t Below(size_t limit) { return std::uniform_int_distribution<size_t>(0, limit - 1)(random_); }
+    /// Numbers near the ends of their ranges reach more code than others.
+    uint32_t Number() {
+        constexpr uint32_t kEdges[] = {0,      1,      0x7F,       0x80,       0xFF,      0x7FFF,
+                                       0x8000, 0xFFFF, 0x7FFFFFFF, 0x80000000, UINT32_MAX};
+        const auto number = static_cast<uint32_t>(random_());
+        return OneIn(2) ? kEdges[Below(std::size(kEdges))] : number >> Below(32);
+    }
+
+    void Change(ByteList& data) {
+        if (OneIn(16)) data.resize(Below(2 * data.size() + 1));
+        for (size_t changes = 1 + Below(4); changes > 0 && !data.empty(); --changes) {
+            const uint32_t number = Number();
+            // Most of a bitstream is the same to the library.
+            const size_t at = Below(OneIn(4) ? data.size() : std::min<size_t>(data.size(), 256));
+            if (OneIn(2)) {
+                data[at] ^= static_cast<std::byte>(1u << Below(8));
+            } else {
+                const size_t size = std::min<size_t>(size_t{1} << Below(3), data.size() - at);
+                std::memcpy(&data[at], &number, size);
+            }
+        }
+    }
 
     std::mt19937 random_;
 };
 
-class HostBuffers : public testing::TestWithParam<const char*> {};
-
-/// Whatever the buffers hold, nothing outside of them is touched, and a new decoder shows the film again.
-TEST_P(HostBuffers, MayHoldAnything) {
-    constexpr auto kTime = std::chrono::seconds(4);
-    constexpr size_t kPictures = 6;
-    const sim::Clip film = sim::OpenClip(GetParam());
-    const auto end = std::chrono::steady_clock::now() + kTime;
-    for (uint32_t seed = 1; std::chrono::steady_clock::now() < end; ++seed) {
-        SCOPED_TRACE(seed);
-        Spoiler spoiler(seed);
-        sim::Testbed bed({.chip = seed % 2 ? sim::kChip130 : sim::kChip143});
-        sim::Dx9Device& device = bed.OpenDx9();
-        const sim::Clip::Picture& first = film.pictures[0];
-        const sim::SurfaceHandle target = device.CreateSurface({.width = first.width,
-                                                                .height = first.height,
-                                                                .format = film.stream.format,
-                                                                .use = sim::Use::DecodeTarget});
-        {
-            sim::VideoDecoder decoder(device, film.stream, first.width, first.height);
-            ASSERT_TRUE(decoder);
-            for (size_t i = 0; i < std::min(kPictures, film.pictures.size()); ++i) {
-                if (decoder.Begin(target) != 0) continue;
-                auto descriptions = decoder.Fill(spoiler.Spoil(film.pictures[i].buffers));
-                spoiler.Spoil(descriptions);
-                decoder.Execute(descriptions);
-                decoder.End();
-            }
+/// The clip's first view for decoders that expect two.
+sim::Clip WithViews(sim::Clip clip, const mmd::Guid& profile) {
+    constexpr size_t kStereoParameters = 2411;
+    clip.stream.profile = profile;
+    for (sim::Clip::Picture& picture : clip.pictures) {
+        if (profile == mmd::profile::kH264Stereo) {
+            picture.buffers[0].data.resize(kStereoParameters);
+        } else {
+            picture.buffers.push_back({kViewRecord, ByteList(sizeof(mmd::H264ViewRecord))});
         }
-        bed.gpu.TakeFaults();  // it complains about nonsense in the messages
+    }
+    return clip;
+}
 
-        sim::VideoDecoder decoder(device, film.stream, first.width, first.height);
-        ASSERT_TRUE(decoder);
-        EXPECT_EQ(decoder.Decode(target, first.buffers), 0u);
-        if (HasFailure()) return;
+void Spoil(const sim::Clip& clip, const sim::HostDescription& host) {
+    constexpr std::chrono::milliseconds kTime(400);
+    constexpr int kPictures = 20;
+    sim::Testbed bed(host);
+    bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<sim::DecodeEngine>(false));
+    sim::Dx9Device& device = bed.OpenDx9();
+    const sim::SurfaceHandle largeTarget = device.CreateSurface(
+        {.width = 1024, .height = 768, .format = clip.stream.format, .use = sim::Use::DecodeTarget});
+    const auto end = std::chrono::steady_clock::now() + kTime;
+    for (uint32_t round = 0; std::chrono::steady_clock::now() < end; ++round) {
+        SCOPED_TRACE(round);
+        Mutator mutator(round);
+        sim::ClipPlayer player(device, clip);
+        ASSERT_EQ(player.DecodeNext(), 0u);
+        sim::VideoDecoder& decoder = player.Decoder();
+        for (int i = 0; i < kPictures; ++i) {
+            PictureBuffers buffers = clip.pictures[mutator.Below(clip.pictures.size())].buffers;
+            mutator.Change(buffers);
+            decoder.Begin(mutator.OneIn(2) ? largeTarget : player.NextTarget());
+            std::vector<HostCompressedBuffer> descriptions = decoder.Fill(buffers);
+            mutator.Change(descriptions);
+            decoder.Execute(descriptions);
+            decoder.End();
+        }
+        for (const sim::Fault& fault : bed.gpu.TakeFaults()) ADD_FAILURE() << fault.detail;
+        if (testing::Test::HasFailure()) return;
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Codecs, HostBuffers,
-                         testing::Values("h264_main.h264", "hevc_main.hevc", "jpeg_420.mjpeg"));
+TEST(HostBuffers, OfH264MayHoldAnything) {
+    const sim::Clip clip = sim::OpenClip("h264_cavlc.h264");
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146}) {
+        Spoil(clip, {.chip = chip});
+    }
+    Spoil(clip, {.settings = {{"HWWim_DisableMemSizeChange", "1"}}});
+    Spoil(clip, {.settings = {{"HWWim_BitstreamBufferType", "0"}}});
+}
+
+TEST(HostBuffers, OfSeveralViewsMayHoldAnything) {
+    const sim::Clip clip = sim::OpenClip("h264_cavlc.h264");
+    for (const mmd::Guid& profile : {mmd::profile::kH264Stereo, mmd::profile::kH264View}) {
+        Spoil(WithViews(clip, profile), {.chip = sim::kChip130});
+        Spoil(WithViews(clip, profile), {.chip = sim::kChip143});
+    }
+}
+
+TEST(HostBuffers, OfHevcMayHoldAnything) {
+    Spoil(sim::OpenClip("hevc_lists.hevc"), {.chip = sim::kChip130});
+    Spoil(sim::OpenClip("hevc_lists.hevc"), {.chip = sim::kChip143});
+    Spoil(sim::OpenClip("hevc_main10.hevc"), {.chip = sim::kChip146});
+}
+
+TEST(HostBuffers, OfMotionJpegMayHoldAnything) {
+    Spoil(sim::OpenClip("jpeg_422.mjpeg"), {.chip = sim::kChip130});
+    Spoil(sim::OpenClip("jpeg_422.mjpeg"), {.chip = sim::kChip143});
+}
 
 }  // namespace

@@ -119,13 +119,33 @@ uint32_t FrameHeight(const MessageView& message, Structure structure) {
     return message.Height() * (halved ? 2 : 1);
 }
 
+bool IsH264(Codec codec) { return codec == Codec::H264 || codec == Codec::H264Next; }
+
+/// The engine knows H.264 with 8 bits only.
+uint32_t BitDepth(const MessageView& message) { return IsH264(message.GetCodec()) ? 8 : message.BitDepth(); }
+
+/// Pictures that a stream refers to lie in memory that the driver provides, as does the one being decoded.
+void CheckReferenceMemory(const MessageView& message, const EngineBuffers& buffers) {
+    constexpr uint32_t kReferences = 1;
+    const std::span<std::byte> memory = buffers[kReferences];
+    const Codec codec = message.GetCodec();
+    const bool isHevc = codec == Codec::Hevc;
+    if (memory.empty() || (!isHevc && !IsH264(codec))) return;
+    const uint64_t references = ReadU8(message.Record(), isHevc ? 12 : 22);
+    const uint64_t pictureBytes = uint64_t{message.Width()} * message.Height() * 3 / 2;
+    if ((references + 1) * pictureBytes > memory.size()) {
+        buffers.Report("the memory for reference pictures is too small");
+    }
+}
+
 }  // namespace
 
 /// What the engine keeps of a stream between its pictures.
 class DecodeEngine::Stream {
 public:
-    explicit Stream(Codec codec) : codec_(codec) {
-        if (codec == Codec::H264 || codec == Codec::H264Next) decoder_.emplace<H264Picture>();
+    Stream(Codec codec, bool decodes) : codec_(codec) {
+        if (!decodes) return;
+        if (IsH264(codec)) decoder_.emplace<H264Picture>();
         if (codec == Codec::Hevc) decoder_.emplace<HevcPicture>();
         if (codec == Codec::MotionJpeg) decoder_.emplace<JpegPicture>();
     }
@@ -133,6 +153,7 @@ public:
     void Run(const EngineBuffers& buffers, const MessageView& message, const Answer& answer) {
         const auto start = std::chrono::steady_clock::now();
         if (message.GetCodec() != codec_) buffers.Report("the picture's codec is not the stream's");
+        CheckReferenceMemory(message, buffers);
         const bool coefficients = SendsCoefficients(codec_);
         const ByteView data =
             buffers.Read(coefficients ? kResidual : EngineBuffer::Bitstream, message.BitstreamBytes());
@@ -149,12 +170,15 @@ public:
         };
         if (const auto buffer = buffers[EngineBuffer::Target]; !buffer.empty()) {
             const DecodeTarget target(buffer, message.Target(), message.Width(),
-                                      FrameHeight(message, structure), message.BitDepth());
+                                      FrameHeight(message, structure), BitDepth(message));
+            if (!target.HasRoomFor(message.Width(), FrameHeight(message, structure))) {
+                buffers.Report("the picture is larger than its target");
+            }
             picture ? target.Store(*picture) : draw(target);
         }
         if (const auto buffer = buffers[EngineBuffer::ScaledTarget]; !buffer.empty()) {
             const uint32_t width = message.ScaledWidth(), height = message.ScaledHeight();
-            const DecodeTarget target(buffer, message.ScaledTarget(), width, height, message.BitDepth());
+            const DecodeTarget target(buffer, message.ScaledTarget(), width, height, BitDepth(message));
             picture ? target.Store(*picture, width, height) : draw(target);
         }
 
@@ -182,7 +206,7 @@ private:
     std::variant<std::monostate, H264Picture, HevcPicture, JpegPicture> decoder_;
 };
 
-DecodeEngine::DecodeEngine() = default;
+DecodeEngine::DecodeEngine(bool decodes) : decodes_(decodes) {}
 DecodeEngine::~DecodeEngine() = default;
 
 void DecodeEngine::AnswerNext(uint32_t status, std::optional<uint32_t> feedbackNumber) {
@@ -203,7 +227,7 @@ void DecodeEngine::Run(Work& work) {
     switch (message->Type()) {
         case MessageType::Create:
             if (stream != streams_.end()) buffers.Report("the stream exists already");
-            streams_[key] = std::make_unique<Stream>(message->GetCodec());
+            streams_[key] = std::make_unique<Stream>(message->GetCodec(), decodes_);
             break;
         case MessageType::Destroy:
             if (stream == streams_.end()) return buffers.Report("there is no such stream to destroy");

@@ -12,7 +12,8 @@ namespace sim {
 /// and reports each in its feedback buffer.
 class DecodeEngine : public VideoEngine {
 public:
-    DecodeEngine();
+    /// Without `decodes` all pictures are test pictures, for input that decoders had better not see.
+    explicit DecodeEngine(bool decodes = true);
     ~DecodeEngine() override;
 
     void Run(Work& work) override;
@@ -29,6 +30,7 @@ private:
         std::optional<uint32_t> feedbackNumber;
     };
 
+    const bool decodes_;
     std::map<std::pair<uint64_t, uint32_t>, std::unique_ptr<Stream>> streams_;  // by context and handle
     Answer next_;
 };

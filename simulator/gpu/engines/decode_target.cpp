@@ -53,7 +53,7 @@ void WriteRow(std::span<const uint16_t> row, std::byte* out, size_t step, size_t
 
 DecodeTarget::DecodeTarget(std::span<std::byte> buffer, const PlaneFields& fields, uint32_t width,
                            uint32_t height, uint32_t bitDepth)
-    : packed_(fields.chromaOffset == 0) {
+    : packed_(fields.chromaOffset == 0 || fields.chromaOffset == fields.lumaOffset) {
     const uint32_t columns = std::min(width, fields.lumaPitch);
     if (packed_) {
         const size_t pitch = size_t{2} * fields.lumaPitch;

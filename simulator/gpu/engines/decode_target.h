@@ -33,6 +33,12 @@ public:
     uint32_t Width() const { return components_[0].columns; }
     uint32_t Height() const { return components_[0].rows; }
 
+    /// Surfaces may lack the last columns and rows of a picture's blocks, but not more.
+    bool HasRoomFor(uint32_t width, uint32_t height) const {
+        constexpr uint32_t kLacking = 31;
+        return width <= Width() + kLacking && height <= Height() + kLacking;
+    }
+
     /// Draws the picture `width` x `height` large and leaves out what has no place.
     void Store(const PlanarPicture& picture, uint32_t width, uint32_t height) const;
     void Store(const PlanarPicture& picture) const { Store(picture, picture.Width(), picture.Height()); }

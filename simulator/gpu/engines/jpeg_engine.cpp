@@ -13,7 +13,11 @@ void JpegEngine::Run(Work& work) {
         if (image.empty() || buffer.empty()) continue;
         const PlaneFields fields{job.pitches[0], job.pitches[1] / 2, job.offsets[0], job.offsets[1]};
         if (const auto picture = decoder_.Decode(image)) {
-            DecodeTarget(buffer, fields, picture->Width(), picture->Height()).Store(*picture);
+            const DecodeTarget target(buffer, fields, picture->Width(), picture->Height());
+            if (!target.HasRoomFor(picture->Width(), picture->Height())) {
+                work.Report(FaultKind::BadMessage, job.target, "the image is larger than its target");
+            }
+            target.Store(*picture);
         } else {
             // The size is in the image alone: fill all that the planes' places allow.
             constexpr uint32_t kAnyHeight = 16384;

@@ -24,7 +24,7 @@ enum class Codec : uint32_t {
 };
 
 /// Where a message says that the planes of a target lie. Pitches count elements: luma samples, pairs of
-/// chroma samples; for packed 4:2:2 pictures, which have no second plane, pixels.
+/// chroma samples; for packed 4:2:2 pictures, which have no second plane of their own, pixels.
 struct PlaneFields {
     uint32_t lumaPitch = 0, chromaPitch = 0;
     uint32_t lumaOffset = 0, chromaOffset = 0;  // bytes
