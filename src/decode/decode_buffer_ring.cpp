@@ -14,28 +14,22 @@ namespace {
 
 constexpr uint32_t kMiB = 0x100000;
 
-/// As many `Word`s as fit between `done` and `data`'s end, each written once. `destination + done` is
-/// aligned.
-template <typename Word>
-size_t CopyAligned(std::byte* destination, std::span<const std::byte> data, size_t done) {
-    for (; data.size() - done >= sizeof(Word); done += sizeof(Word)) {
-        Word word;
-        std::memcpy(&word, &data[done], sizeof(Word));
-        *reinterpret_cast<volatile Word*>(destination + done) = word;
-    }
-    return done;
-}
-
 /// For memory that takes nothing but aligned words.
 void CopyWords(std::byte* destination, std::span<const std::byte> data) {
-    using Words = uint32_t __attribute__((vector_size(16)));
-    const size_t misaligned = -reinterpret_cast<uintptr_t>(destination) % sizeof(Words);
-    const auto upTo = [&](size_t end) { return data.first(std::min(data.size(), end)); };
-    size_t done = CopyAligned<std::byte>(destination, upTo(misaligned % sizeof(uint32_t)), 0);
-    done = CopyAligned<uint32_t>(destination, upTo(misaligned), done);
-    done = CopyAligned<Words>(destination, data, done);
-    done = CopyAligned<uint32_t>(destination, data, done);
-    CopyAligned<std::byte>(destination, data, done);
+    constexpr size_t kWord = sizeof(uint32_t);
+    const size_t misaligned = -reinterpret_cast<uintptr_t>(destination) % kWord;
+    const auto copyBytes = [](std::byte* to, std::span<const std::byte> bytes) {
+        for (const std::byte byte : bytes) const_cast<volatile std::byte&>(*to++) = byte;
+    };
+    const std::span head = data.first(std::min(data.size(), misaligned));
+    copyBytes(destination, head);
+
+    // The processor's own copy of words; a loop that the compiler must not widen takes many times as long.
+    std::byte* to = destination + head.size();
+    const std::byte* from = data.data() + head.size();
+    size_t words = (data.size() - head.size()) / kWord;
+    asm volatile("rep movsl" : "+D"(to), "+S"(from), "+c"(words) : : "memory");
+    copyBytes(to, {from, data.data() + data.size()});
 }
 
 }  // namespace
