@@ -144,6 +144,8 @@ struct Stream {
         return bytes;
     }
 
+    static Bytes ReadAll(VideoSurface* buffer) { return Read(buffer, GetBufferBytes(*buffer)); }
+
     DecodeBed bed;
     OwnedSurface target;
     SimpleDecoder decoder;
@@ -190,7 +192,7 @@ TEST(PictureCycle, HandsEverythingToTheEngine) {
             EXPECT_EQ(submission[DecodeBuffer::Aux] != nullptr, features.Has(AuxBuffer));
             EXPECT_GE(GetBufferBytes(*submission[DecodeBuffer::Reference]), 320u * 240 * 6);
 
-            const Bytes message = Stream::Read(submission[DecodeBuffer::Message], 3556);
+            const Bytes message = Stream::ReadAll(submission[DecodeBuffer::Message]);
             const auto view = MessageView::Open(message);
             ASSERT_TRUE(view);
             EXPECT_EQ(view->StreamHandle(), 4711u);
@@ -357,7 +359,7 @@ TEST(PictureCycle, ScalesDown) {
     EXPECT_FALSE(stream.submission[DecodeBuffer::Target]);
     EXPECT_EQ(stream.submission[DecodeBuffer::ScaledTarget], stream.target.get());
     EXPECT_TRUE(stream.submission[DecodeBuffer::ScalerCoefficients]);
-    const Bytes message = Stream::Read(stream.submission[DecodeBuffer::Message], 3556);
+    const Bytes message = Stream::ReadAll(stream.submission[DecodeBuffer::Message]);
     const auto view = MessageView::Open(message);
     ASSERT_TRUE(view);
     EXPECT_EQ(view->ScaledWidth(), 4096u);
@@ -394,7 +396,7 @@ TEST(PictureCycle, KeepsReferencesInSurfacesOfItsOwn) {
     EXPECT_EQ(third[1], second[0]);
     EXPECT_FALSE(third[2]);
 
-    const Bytes message = Stream::Read(stream.submission[DecodeBuffer::Message], 3556);
+    const Bytes message = Stream::ReadAll(stream.submission[DecodeBuffer::Message]);
     const size_t record = 40 + 5 * 16 + 188 + 1124 + 68 + 168;
     const auto address = [](VideoSurface* surface) {
         return static_cast<uint32_t>(surface->MainPlane()->GetGpuAddress());
