@@ -35,7 +35,8 @@ struct HostCapsRequest {
 };
 static_assert(sizeof(HostCapsRequest) == 32 && offsetof(HostCapsRequest, data) == 16);
 
-/// What a question about a decoder's buffers or configurations is about. One for its formats has a `Guid`.
+/// What a question about a decoder's buffers or configurations is about. One for its formats has a `Guid`;
+/// one for the number of its buffers may end after `profile`.
 struct HostDecoderDescription {
     const Guid* profile = nullptr;
     uint32_t width = 0;

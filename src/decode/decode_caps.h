@@ -144,7 +144,7 @@ public:
     std::span<const DecodeBufferRequirement> All() const { return std::span(all_).first(count_); }
 
 private:
-    std::array<DecodeBufferRequirement, 6> all_{};
+    std::array<DecodeBufferRequirement, 5> all_{};
     size_t count_ = 0;
 };
 
@@ -210,6 +210,10 @@ public:
     std::span<const SurfaceFormat> GetOutputFormats(CodecFlag codec) const;
     /// Empty for what is no codec, and for pictures whose buffers can't be that large.
     DecodeBufferRequirements GetBufferRequirements(CodecFlag codec, uint32_t width, uint32_t height) const;
+    /// How many of these a codec has, which doesn't depend on its pictures.
+    size_t GetBufferTypeCount(CodecFlag codec) const {
+        return GetBufferRequirements(codec, 0, 0).All().size();
+    }
     /// A bit for the number of each configuration that the codec has; 0 for a codec without any.
     uint64_t GetSupportedConfigs(CodecFlag codec) const;
     /// The number of its first one; 0 for a codec without a default.

@@ -154,11 +154,11 @@ uint32_t AnswerForDecoder(const DecodeCaps& caps, const HostCapsRequest& request
     const auto& decoder = *static_cast<const HostDecoderDescription*>(request.info);
     const CodecFlag codec = decoder.profile ? FindCodec(*decoder.profile) : CodecFlag::None;
     if (codec == CodecFlag::None) return kInvalidArgument;
-    if (request.type == DecodeBufferCount || request.type == DecodeBuffers) {
+    // Nothing but the profile is sure to be there.
+    if (request.type == DecodeBufferCount) return Count(caps.GetBufferTypeCount(codec), request.data);
+    if (request.type == DecodeBuffers) {
         const auto buffers = caps.GetBufferRequirements(codec, decoder.width, decoder.height);
-        if (request.type == DecodeBufferCount || buffers.All().empty()) {
-            return Count(buffers.All().size(), request.data);
-        }
+        if (buffers.All().empty()) return kFailed;
         return ListBuffers(buffers.All(), static_cast<HostDecodeBufferInfo*>(request.data));
     }
 

@@ -133,6 +133,17 @@ TEST_F(CapsQueries, EachProfileTellsFormatsBuffersAndConfigurations) {
     EXPECT_EQ(residuals.pool, 1u);
 }
 
+TEST_F(CapsQueries, TheNumberOfBuffersNeedsNoPictureSize) {
+    Open(sim::kChip143);
+    const Guid* const onlyProfile = &profile::kMpeg2Idct;
+    const HostDecoderDescription huge{onlyProfile, 0xFFFFFFFF, 0xFFFFFFFF};
+    for (const void* info : {static_cast<const void*>(&onlyProfile), static_cast<const void*>(&huge)}) {
+        uint32_t count = 0;
+        EXPECT_EQ(Ask(Query::DecodeBufferCount, info, &count), 0u);
+        EXPECT_EQ(count, 3u);
+    }
+}
+
 TEST_F(CapsQueries, RefusesWhatItCannotAnswer) {
     const Guid unknown{};
     const HostDecoderDescription nameless{nullptr, 64, 64};
