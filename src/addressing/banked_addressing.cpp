@@ -8,16 +8,6 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kMaxBankSize = 8;  // largest bank width, bank height and macro aspect
-
-bool IsBankSize(uint32_t size) { return std::has_single_bit(size) && size <= kMaxBankSize; }
-
-bool HasValidShape(const TileInfo& info) {
-    return std::has_single_bit(info.banks) && info.banks >= 2 && info.banks <= 16 &&
-           IsBankSize(info.bankWidth) && IsBankSize(info.bankHeight) && IsBankSize(info.macroAspect) &&
-           info.macroAspect <= info.banks && std::has_single_bit(info.tileSplitBytes);
-}
-
 uint32_t Log2(uint32_t powerOfTwo) { return static_cast<uint32_t>(std::countr_zero(powerOfTwo)); }
 
 /// Turns one field into its register code, log2(value / first). False when the value isn't in the list.
@@ -33,6 +23,14 @@ bool DecodeField(uint32_t code, uint32_t first, uint32_t count, uint32_t& value)
 }
 
 }  // namespace
+
+bool BankedAddressing::HasValidShape(const TileInfo& info) {
+    const auto isBankSize = [](uint32_t size) { return std::has_single_bit(size) && size <= kMaxBankSize; };
+    return std::has_single_bit(info.banks) && info.banks >= 2 && info.banks <= 16 &&
+           isBankSize(info.bankWidth) && isBankSize(info.bankHeight) && isBankSize(info.macroAspect) &&
+           info.macroAspect <= info.banks && std::has_single_bit(info.tileSplitBytes) &&
+           info.tileSplitBytes >= 64;
+}
 
 AddressingStatus BankedAddressing::TileInfoToRegisterFields(const TileInfo& info, TileInfo& codes) const {
     bool valid = EncodeField(info.banks, 2, 4, codes.banks);

@@ -17,6 +17,8 @@ public:
     AddressingStatus RegisterFieldsToTileInfo(const TileInfo& codes, TileInfo& info) const override;
 
 protected:
+    static constexpr uint32_t kMaxBankSize = 8;  ///< largest bank width, bank height and macro aspect
+
     using TileModeAddressing::TileModeAddressing;
 
     // The steps in which the two engines differ.
@@ -52,6 +54,7 @@ protected:
                                 SurfaceLayoutOutput& output) const;
 
 private:
+    static bool HasValidShape(const TileInfo& info);
     uint32_t GetStoredSamples(const LayoutRequest& request) const;
     AddressingStatus LayOutMacro(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                  SurfaceLayoutOutput& output) const;

@@ -91,12 +91,12 @@ void AddressingE8::ChooseTileInfo(const LayoutRequest& request, TileMode mode, u
         return;
     }
     const TileInfo& given = request.tileInfo;
-    output.tileInfo = {.banks = std::max(given.banks, 2u),
+    output.tileInfo = {.banks = given.banks != 0 ? given.banks : 2,
                        .bankWidth = std::max(given.bankWidth, 1u),
                        .bankHeight = std::max(given.bankHeight, 1u),
                        .macroAspect = std::max(given.macroAspect, 1u),
                        .tileSplitBytes = given.tileSplitBytes != 0 ? given.tileSplitBytes : 64,
-                       .pipeConfig = std::max(given.pipeConfig, 1u)};
+                       .pipeConfig = given.pipeConfig};
 }
 
 TileType AddressingE8::ChooseTileType(const LayoutRequest& request, TileMode mode) const {
@@ -219,7 +219,7 @@ uint32_t AddressingE8::ChooseMacroAspect(const LayoutRequest& request, uint32_t 
         const uint32_t byteTile = std::min(info.tileSplitBytes, 64u);
         aspect = std::max(aspect, interleave / (byteTile * info.bankWidth * pipes_));
     }
-    return std::min(aspect, info.banks);
+    return std::min({aspect, info.banks, kMaxBankSize});
 }
 
 bool AddressingE8::CheckTileInfo(const TileInfo&) const { return pipeRule_ == 1 || pipes_ == 8; }

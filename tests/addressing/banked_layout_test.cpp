@@ -449,6 +449,18 @@ TEST(Engine6, AdjustsModesToTheMemory) {
     }
 }
 
+TEST(Engine8, LaysOutDepthOverLongInterleaves) {
+    // On a single pipe, 4 KiB on each of 16 banks would like a macro tile wider than any.
+    const EnginePtr library =
+        MakeEngine({.engine = 8, .familyId = 100, .configWord = 1 << 4 | 3 << 8 | 2 << 28, .bankCode = 2});
+    ASSERT_TRUE(library);
+    SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 32, .width = 1024, .height = 1024};
+    input.flags.depth = true;
+    SurfaceLayoutOutput layout;
+    ASSERT_EQ(ComputeSurfaceLayout(*library, input, layout), Success);
+    EXPECT_EQ(layout.tileInfo.macroAspect, 8u);
+}
+
 TEST(Engine8, PlainThinTilesFollowEachOther) {
     const EnginePtr library = MakeEngine(Engine8());
     SurfaceLayoutOutput layout;
@@ -492,6 +504,7 @@ TEST(SurfaceAddressingHolder, SpeaksTheSystemsCodes) {
     ASSERT_TRUE(holder.ComputeLayout(100, 10, 99, 99, false, false, layout, word, tileMode));
     EXPECT_EQ(layout.tileMode, TileMode::LinearGeneral);
     EXPECT_EQ(layout.bpp, 8u);
+    EXPECT_EQ(word >> 20 & 31, 0u) << "engine 8 has no pipe configurations";
 
     const SurfaceAddressingHolder oldest(MakeEngine({.engine = 6, .familyId = 81, .configWord = 2 << 1}));
     word = 5;
