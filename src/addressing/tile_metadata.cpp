@@ -95,7 +95,9 @@ AddressingStatus TileModeAddressing::ComputeMetadataLayout(const MetadataRequest
         extent.height = GrowPitch(extent.height, result.blockHeight, rowBits, uint64_t{interleaves} * 64);
     }
     const std::optional<uint64_t> surfaceBytes = GetSurfaceBytes(extent, bits);
-    if (request.pitch == 0 || request.height == 0 || !surfaceBytes) return AddressingStatus::InvalidParameter;
+    if (request.pitch == 0 || request.height == 0 || !surfaceBytes || request.tileInfo.banks > 16) {
+        return AddressingStatus::InvalidParameter;
+    }
     result.pitch = static_cast<uint32_t>(extent.pitch);
     result.height = static_cast<uint32_t>(extent.height);
     result.sliceSize = extent.height / 8 * rowBits / 8;
@@ -148,6 +150,11 @@ uint64_t TileModeAddressing::GetMetadataPlace(const MetadataRequest& request, co
     return tile * bits + (request.engineBlock ? 0 : block * blockBits);
 }
 
+/// Without a rule for the pipe, tiles would share entries.
+bool TileModeAddressing::KnowsPipes(const TileInfo& info) const {
+    return 1u << GetPipeBits(info, false).size() == GetPipes(info);
+}
+
 AddressingStatus TileModeAddressing::MetadataAddressFromCoord(const MetadataRequest& request,
                                                               const ElementCoord& coord,
                                                               PixelAddress& address) const {
@@ -157,6 +164,7 @@ AddressingStatus TileModeAddressing::MetadataAddressFromCoord(const MetadataRequ
     }
     const AddressingStatus status = ComputeMetadataLayout(request, layout);
     if (status != AddressingStatus::Success) return status;
+    if (!KnowsPipes(request.tileInfo)) return AddressingStatus::InvalidParameter;
     address = GetMetadataAddress(request, layout, coord);
     return AddressingStatus::Success;
 }
@@ -179,7 +187,9 @@ AddressingStatus TileModeAddressing::CoordFromMetadataAddress(const MetadataRequ
     MetadataLayout layout;
     const AddressingStatus status = ComputeMetadataLayout(request, layout);
     if (status != AddressingStatus::Success) return status;
-    if (address.bit > 7 || address.byte >= layout.size) return AddressingStatus::InvalidParameter;
+    if (!KnowsPipes(request.tileInfo) || address.bit > 7 || address.byte >= layout.size) {
+        return AddressingStatus::InvalidParameter;
+    }
 
     const uint32_t pipes = GetPipes(request.tileInfo);
     const uint32_t bits = layout.bitsPerTile;

@@ -158,6 +158,7 @@ private:
     bool SettleSize(LayoutRequest& request) const;
     void SaveSpace(LayoutRequest& request) const;
     uint32_t GetSamples(const PixelSurface& surface) const;
+    bool KnowsPipes(const TileInfo& info) const;
     uint64_t GetMetadataPlace(const MetadataRequest& request, const MetadataLayout& layout, uint32_t x,
                               uint32_t y) const;
     PixelAddress GetMetadataAddress(const MetadataRequest& request, const MetadataLayout& layout,

@@ -84,6 +84,12 @@ protected:
     EnginePtr library_;
 };
 
+TEST_F(CompressionKeys, TileMetadataNeedsAPipeConfiguration) {
+    const MetadataRequest request{.pitch = 64, .height = 64, .tileInfo = {.banks = 8, .pipeConfig = 3}};
+    PixelAddress address;
+    EXPECT_EQ(Engine().MetadataAddressFromCoord(request, {}, address), AddressingStatus::InvalidParameter);
+}
+
 TEST_F(CompressionKeys, EachTileHasItsOwnKey) {
     const PixelSurface surface{
         .bpp = 32, .pitch = 256, .height = 256, .tileMode = TileMode::MacroThin, .tileInfo = tile_};
