@@ -242,7 +242,7 @@ uint32_t AddressingE6::GetBankSwapWidth(TileMode mode, uint32_t bits, uint32_t s
     uint32_t swapWidth = rowSize_ * banks_ / (GetMacroAspect(mode) * storedBits);
     const uint32_t least = std::max(groupSize_ / 2 / bits, 1u) * banks_ * 8;
     if (swapWidth >= least) swapWidth = std::max(least, pipeInterleave_ * banks_ / storedBits);
-    while (swapWidth > 1 && swapWidth >= width * 2) swapWidth /= 2;
+    while (swapWidth > 1 && swapWidth / 2 >= width) swapWidth /= 2;
     return swapWidth;
 }
 

@@ -25,13 +25,13 @@ AddressingStatus ComputeSurfaceLayout(const SurfaceAddressingLib& library, const
 
 AddressingStatus TileModeAddressing::ComputeLayout(const SurfaceLayoutInput& input,
                                                    SurfaceLayoutOutput& output) const {
+    if (Thickness(input.tileMode) > 1 && input.numSamples > 1) return AddressingStatus::InvalidParameter;
     if (options_.checkSizes && (input.size != sizeof(input) || output.size != sizeof(output))) {
         return AddressingStatus::SizeMismatch;
     }
     const bool autoMode = input.tileMode == TileMode::AutoTileMode;
     if ((!autoMode && Thickness(input.tileMode) == 0) || (autoMode && input.mipLevel != 0) ||
-        (Thickness(input.tileMode) > 1 && input.numSamples > 1) || input.numSamples > kMostSamples ||
-        input.bpp > 128) {
+        input.numSamples > kMostSamples || input.bpp > 128) {
         return AddressingStatus::InvalidParameter;
     }
 
@@ -96,7 +96,7 @@ AddressingStatus TileModeAddressing::ComputeLayout(const SurfaceLayoutInput& inp
     if (!request.flags.volume) {
         output.sliceSize /= output.depth;
         if (input.numSlices > 1 && input.slice == input.numSlices - 1) {
-            output.sliceSize *= output.depth - input.numSlices + 1;  // the last one has the padding
+            output.sliceSize *= output.depth - std::min(input.slice, output.depth - 1);  // with the padding
         } else if (input.numSlices > 1 && options_.reportNextLevel) {
             output.nextLevelMicroTiled = false;
         }
@@ -311,7 +311,7 @@ AddressingStatus TileModeAddressing::LayOutMicro(const LayoutRequest& request, T
         output.pitchAlign = std::max(pipeInterleave_ / (bits * samples * thickness), 8u);
     }
     output.pitchAlign = AlignForDisplay(flags, output.pitchAlign);
-    if (flags.wholePages && request.mipLevel == 0) {
+    if (engine_ != 6 && flags.wholePages && request.mipLevel == 0) {
         output.baseAlign = static_cast<uint32_t>(AlignUp(output.baseAlign, 4096));
         output.pitchAlign =
             static_cast<uint32_t>(AlignUp(output.pitchAlign, 512 / std::max(request.bpp / 8, 1u)));
