@@ -17,7 +17,6 @@ AddressingStatus Family141Addressing::LayOut(const SwizzledSurface& surface, Swi
     const BlockBits block = layout.block;
     const SwizzledSurfaceFlags& flags = surface.flags;
     const bool single = surface.mipLevels == 1;
-    if (flags.stereo && layout.equationIndex == kNoEquation) return AddressingStatus::Failure;
 
     uint32_t pitchAlign = block.Width();
     if ((flags.display || flags.rotatedDisplay) && single && surface.samples == 1 && surface.fragments == 1) {
@@ -25,15 +24,21 @@ AddressingStatus Family141Addressing::LayOut(const SwizzledSurface& surface, Swi
     }
     layout.pitch = AlignUp(surface.width, pitchAlign);
     if (single && surface.requestedPitch != 0) {
-        if (surface.requestedPitch % pitchAlign != 0 || surface.requestedPitch < layout.pitch) {
+        SwizzledSurface widened = surface;
+        widened.width = surface.requestedPitch;
+        if (surface.requestedPitch % pitchAlign != 0 || surface.requestedPitch < layout.pitch ||
+            !HasPossibleSize(widened)) {
             return AddressingStatus::InvalidParameter;
         }
         layout.pitch = surface.requestedPitch;
     }
+    if (flags.stereo && layout.equationIndex == kNoEquation) return AddressingStatus::Failure;
 
+    const uint32_t minBaseAlign = flags.partiallyResident ? 65536 : 0;
     const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);
     if (blockLog2 == 8) {
         LayOutFlat(surface, layout.pitch, layout);
+        layout.baseAlign = std::max(layout.baseAlign, minBaseAlign);
         layout.chainPitch = layout.pitch;
         layout.chainDepth = layout.depth;
         for (const SwizzledMipLevel& level : layout.levels) layout.chainHeight += level.height;
@@ -56,8 +61,7 @@ AddressingStatus Family141Addressing::LayOut(const SwizzledSurface& surface, Swi
     const uint64_t pixelBytes = surface.bitsPerElement / 8 * surface.fragments;
     layout.sliceSize = pixelBytes * layout.chainPitch * layout.chainHeight;
     layout.surfaceSize = layout.chainDepth * layout.sliceSize;
-    layout.baseAlign =
-        std::max(GetBlockAlignment(surface.swizzleMode), flags.partiallyResident ? 65536u : 0u);
+    layout.baseAlign = std::max(GetBlockAlignment(surface.swizzleMode), minBaseAlign);
     return AddressingStatus::Success;
 }
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 #include <string_view>
 
 #include "addressing/family141_addressing.h"
@@ -138,14 +139,18 @@ std::optional<AddressEquation> Family141Addressing::BuildEquation(ResourceKind k
     if (kind == ResourceKind::Plane && elementLog2 == 4 && depthOrder) return std::nullopt;
     if (FindPatternRow(kind, swizzleMode, elementLog2, 1).size() == 0) return std::nullopt;
 
+    const bool thick = IsThick(kind, swizzleMode);
     const Pattern pattern = BuildPattern(kind, swizzleMode, elementLog2, 0);
     AddressEquation equation = StartEquation(pattern.row.size(), elementLog2);
     for (size_t bit = elementLog2; bit < pattern.row.size(); ++bit) {
         equation.addr[bit] = EquationTerm(pattern.plain[bit], elementLog2);
         // What was taken in follows, from the highest address bit down, then the slice.
         uint64_t rest = pattern.row[bit] ^ pattern.plain[bit];
+        // Thick blocks take in pairs. The upper bit's place stays empty where only the lower is in the block.
+        const bool halfPair = thick && std::has_single_bit(rest);
         const auto add = [&](uint64_t coordBit) {
-            (equation.xor1[bit] ? equation.xor2 : equation.xor1)[bit] = EquationTerm(coordBit, elementLog2);
+            auto& terms = halfPair || equation.xor1[bit] ? equation.xor2 : equation.xor1;
+            terms[bit] = EquationTerm(coordBit, elementLog2);
             rest ^= coordBit;
         };
         for (size_t above = pattern.plain.size(); above-- > 0;) {

@@ -168,6 +168,19 @@ TEST(SwizzledLayout141, HonoursARequestedPitch) {
     }
     surface.mipLevels = 2;
     EXPECT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::Success) << "only for a single level";
+
+    surface = {
+        .swizzleMode = 9, .bitsPerElement = 32, .width = 1, .height = 1u << 31, .requestedPitch = 1u << 31};
+    EXPECT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::InvalidParameter) << "size overflows";
+}
+
+TEST(SwizzledLayout141, PartlyResidentSurfacesStartOnWholePages) {
+    const auto library = CreateSwizzled({.family = 141});
+    SwizzledSurface surface{.kind = ResourceKind::Line, .bitsPerElement = 32, .width = 1000};
+    surface.flags.partiallyResident = true;
+    SwizzledLayout layout;
+    ASSERT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::Success);
+    EXPECT_EQ(layout.baseAlign, 65536u);
 }
 
 TEST(SwizzledLayout, LinearSurfacesKeepOnePitch) {
