@@ -1,6 +1,7 @@
 #include "gpu/surface_layout_policy.h"
 
 #include <algorithm>
+#include <array>
 #include <new>
 #include <utility>
 
@@ -31,14 +32,29 @@ uint32_t TwoPlaneSize(uint32_t width, uint32_t height) {
     return std::max(2 * (halfRows + quarterRows) * pitch + 3 * kUnit, (rows + halfRows) * pitch + kUnit);
 }
 
+/// The registers in which the GPU tells how its memory is built.
+struct MemoryRegisters {
+    uint32_t config = 0;
+    uint32_t banks = 0;
+};
+
+/// Reads the GPU's whole set, though layouts follow from the first two at most.
+MemoryRegisters ReadMemoryRegisters(MmdDeviceBase& device, bool hasSwizzleModes) {
+    constexpr uint32_t kBankedSet[] = {0x263E, 0x9D8, 0x263D, 0x263F};
+    constexpr uint32_t kSwizzledSet[] = {0x263E, 0x263D, 0xA0D4, 0xA0D5};
+    std::array<uint32_t, 4> values{};
+    std::ranges::transform(hasSwizzleModes ? kSwizzledSet : kBankedSet, values.begin(),
+                           [&](uint32_t number) { return device.QueryKernelWord(number); });
+    return {.config = values[0], .banks = hasSwizzleModes ? 0 : values[1]};
+}
+
 /// What the GPU's registers and the host tell of its memory.
 SurfaceAddressingCreateInput DescribeMemory(MmdDeviceBase& device) {
-    constexpr uint32_t kMemoryConfig = 0x263E;
-    constexpr uint32_t kMemoryBanks = 0x9D8;
     const AdapterInfo& info = device.Adapter().Info();
     const bool hasSwizzleModes = info.GetHwFlag429();
     const std::span<const uint32_t> tileModes = info.GetHwArrayA();
     const std::span<const uint32_t> macroModes = info.GetHwArrayB();
+    const MemoryRegisters registers = ReadMemoryRegisters(device, hasSwizzleModes);
     SurfaceAddressingCreateInput input{
         .engine = info.GetHwWord17(),
         .familyId = info.GetFamilyId(),
@@ -49,18 +65,15 @@ SurfaceAddressingCreateInput DescribeMemory(MmdDeviceBase& device) {
                        },
                    .release = [](const AddressingMemRequest& request) { ::operator delete(request.memory); }},
         .options = {.checkSizes = true},
-        .configWord = device.QueryKernelWord(kMemoryConfig),
+        .configWord = registers.config,
+        .bankCode = registers.banks & 3,
+        .rankCode = registers.banks >> 2 & 1,
         .tileModeRegs = tileModes.data(),
         .tileModeRegCount = static_cast<uint32_t>(tileModes.size()),
         .macroModeRegs = macroModes.data(),
         .macroModeRegCount = static_cast<uint32_t>(macroModes.size()),
     };
     if (input.engine == 0) input.engine = hasSwizzleModes ? 13 : 10;
-    if (!hasSwizzleModes) {
-        const uint32_t banks = device.QueryKernelWord(kMemoryBanks);
-        input.bankCode = banks & 3;
-        input.rankCode = banks >> 2 & 1;
-    }
     return input;
 }
 
@@ -103,9 +116,10 @@ Status SurfaceLayoutPolicy::ComputeNv12Layout(uint32_t width, uint32_t height, S
         const uint32_t bytes = plane->pitch * plane->height * GetFormatBytesPerElement(plane->format);
         plane->size = RoundUp(bytes, layout.alignment);
     }
-    layout.hasSecondChroma = !isStacked && layout.luma.format != HwFormat::TiledLuma &&
-                             caps.Has(DecodeFeature::ShortTargetDescription);
-    layout.size = layout.luma.size + layout.chroma.size * (layout.hasSecondChroma ? 2 : 1);
+    const bool hasRoomForSecondChroma =
+        layout.luma.format != HwFormat::TiledLuma && caps.Has(DecodeFeature::ShortTargetDescription);
+    layout.hasSecondChroma = hasRoomForSecondChroma && !isStacked;
+    layout.size = layout.luma.size + layout.chroma.size * (hasRoomForSecondChroma ? 2 : 1);
     if (isStacked) layout.size *= 2;
     if (!library_) layout.size = std::max(layout.size, TwoPlaneSize(width, height));
     return Status::Ok;
