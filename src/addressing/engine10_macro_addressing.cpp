@@ -73,6 +73,7 @@ uint32_t AddressingE10Macro::ClassifyFamily(uint32_t familyId, uint32_t revision
 
 bool AddressingE10Macro::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
     maxSamples_ = 16;
+    thinLevels_ = false;
     tileModeCount_ = input.tileModeRegCount != 0 ? input.tileModeRegCount : kMaxTileModes;
     macroModeCount_ = input.macroModeRegCount != 0 ? input.macroModeRegCount : kMaxMacroModes;
     if (!InitMemory(input) || !input.tileModeRegs || !input.macroModeRegs || tileModeCount_ > kMaxTileModes ||

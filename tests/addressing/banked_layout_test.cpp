@@ -386,6 +386,22 @@ TEST_F(Engine10Macro, SurfacesUseTheTableEntryOfTheirKind) {
     }
 }
 
+TEST_F(Engine10Macro, SmallLevelsOfVolumesKeepThickTiles) {
+    Make(2);
+    SurfaceLayoutInput input{.tileMode = TileMode::MacroThick,
+                             .bpp = 8,
+                             .width = 1024,
+                             .height = 1024,
+                             .numSlices = 2,
+                             .mipLevel = 2,
+                             .basePitch = 4096};
+    input.flags.volume = true;
+    EXPECT_EQ(LayOut(input).tileMode, TileMode::MacroThick);
+    EXPECT_EQ(LayOut(input).depth, 4u);
+    input.height = 16;
+    EXPECT_EQ(LayOut(input).tileMode, TileMode::MicroThick);
+}
+
 TEST_F(Engine10Macro, EquationsNameTheCoordinateBits) {
     Make(2);
     const auto x = [](uint32_t bit) { return MakeAddressTerm(Axis::X, bit); };
