@@ -118,7 +118,12 @@ void ExpectNoOverlap(const SwizzledAddressing& library, const SwizzledSurface& s
     SwizzledLayout layout;
     ASSERT_EQ(library.ComputeSurfaceInfo(surface, layout), AddressingStatus::Success);
     const uint32_t bytes = surface.bitsPerElement / 8;
-    std::vector<bool> taken(layout.surfaceSize / bytes);
+    std::vector<uint8_t> taken(layout.surfaceSize / bytes);
+    // Millions of elements come by here, so this doesn't use the slow checks of the test framework.
+    const auto take = [&taken, bytes](uint64_t offset) {
+        const uint64_t element = offset / bytes;
+        return offset % bytes == 0 && element < taken.size() && taken[element]++ == 0;
+    };
     for (uint32_t level = 0; level < surface.mipLevels; ++level) {
         SwizzledLevelMap map;
         ASSERT_EQ(library.MapMipLevel(surface, level, 0, map), AddressingStatus::Success);
@@ -132,11 +137,9 @@ void ExpectNoOverlap(const SwizzledAddressing& library, const SwizzledSurface& s
                     const SwizzledLevelMap::Row row = map.RowAt(y, z, sample);
                     for (uint32_t x = 0; x < map.size.x; ++x) {
                         const uint64_t offset = row.offset + (columns[x] ^ row.pattern);
-                        ASSERT_LE(offset + bytes, layout.surfaceSize) << level << ": " << x << ", " << y;
-                        ASSERT_EQ(offset % bytes, 0u);
-                        ASSERT_FALSE(taken[offset / bytes]) << "level " << level << ": " << x << ", " << y
-                                                            << ", " << z << ", sample " << sample;
-                        taken[offset / bytes] = true;
+                        if (take(offset)) continue;
+                        FAIL() << "level " << level << ": " << x << ", " << y << ", " << z << ", sample "
+                               << sample << " at " << offset << " of " << layout.surfaceSize;
                     }
                 }
             }
