@@ -100,13 +100,14 @@ void SwizzledAddressing::BuildEquationTables() {
 uint32_t SwizzledAddressing::GetEquationIndex(ResourceKind kind, uint32_t swizzleMode,
                                               uint32_t bitsPerElement) const {
     const uint32_t elementLog2 = ElementLog2(bitsPerElement);
-    if (kind == ResourceKind::Line || swizzleMode >= kSwizzleModeCount || elementLog2 > 4) return kNoEquation;
+    const bool hasBlocks = kind == ResourceKind::Plane || kind == ResourceKind::Volume;
+    if (!hasBlocks || swizzleMode >= kSwizzleModeCount || elementLog2 > 4) return kNoEquation;
     return equationIndex_[static_cast<uint32_t>(kind) - 1][swizzleMode][elementLog2];
 }
 
 uint32_t SwizzledAddressing::ComputeSlicePipeBankXor(const SlicePipeBankXorRequest& request) const {
     const BitRow row = FindPatternRow(ResourceKind::Plane, request.swizzleMode,
-                                      ElementLog2(request.bitsPerElement), request.fragments);
+                                      ElementLog2(request.bitsPerElement), std::max(request.fragments, 1u));
     const uint64_t offset = EvaluateRow(row, PackCoord({.z = request.slice}));
     return request.basePipeBankXor ^ static_cast<uint32_t>(offset >> config_.interleave);
 }
@@ -147,7 +148,9 @@ AddressingStatus SwizzledAddressing::ComputeSurfaceInfo(const SwizzledSurface& s
     const SwizzledSurface complete = Complete(surface);
     layout.block =
         BlockOf(surface.kind, surface.swizzleMode, ElementLog2(surface.bitsPerElement), complete.fragments);
-    layout.equationIndex = GetEquationIndex(surface.kind, surface.swizzleMode, surface.bitsPerElement);
+    if (complete.fragments == 1) {  // no equation tells fragments apart
+        layout.equationIndex = GetEquationIndex(surface.kind, surface.swizzleMode, surface.bitsPerElement);
+    }
     layout.firstTailLevel = complete.mipLevels;
     return LayOut(complete, layout);
 }

@@ -77,6 +77,11 @@ TEST_P(SwizzledFamilies, EveryElementOfABlockHasItsOwnOffset) {
                 layout.block.CoordBits() | LowCoordBits(Axis::Sample, Log2(surface.fragments));
             ASSERT_EQ(std::popcount(inBlock), static_cast<int>(row.size() - elementLog2));
             EXPECT_EQ(RowRank(row, inBlock), row.size() - elementLog2);
+            if (layout.equationIndex == kNoEquation) return;
+            const AddressEquation& equation = library->GetEquationTable()[layout.equationIndex];
+            const ElementCoord last{99, 99, 8, surface.fragments - 1};
+            EXPECT_EQ(EvaluateEquation(equation, last.x << elementLog2, last.y, last.z),
+                      EvaluateRow(row, PackCoord(last)));
         });
         EXPECT_GT(surfaces, 100);
     }
