@@ -15,7 +15,8 @@ SwizzleModeRequest Complete(SwizzleModeRequest request) {
         const ElementFormat format = GetElementFormat(request.format);
         request.bitsPerElement = format.ElementBits();
         if (format.packing == ElementFormat::Packing::ThreeComponents) {
-            request.width *= format.expandX;
+            const uint64_t width = uint64_t{request.width} * format.expandX;
+            request.width = static_cast<uint32_t>(std::min<uint64_t>(width, 0xFFFFFFFF));
         } else {
             request.width = request.width / format.expandX + (request.width % format.expandX != 0);
             request.height = request.height / format.expandY + (request.height % format.expandY != 0);

@@ -19,7 +19,8 @@ SwizzledMetaSurface Complete(SwizzledMetaSurface surface) {
 AddressingStatus SwizzledAddressing::ComputeMetaInfo(MetadataKind kind, const SwizzledMetaSurface& described,
                                                      SwizzledMetaLayout& layout) const {
     layout = {};
-    const SwizzledMetaSurface surface = Complete(described);
+    SwizzledMetaSurface surface = Complete(described);
+    if (kind == MetadataKind::Mask) surface.mipLevels = 1;  // surfaces with fragments have no more
     const SwizzleMode mode = Mode(surface.swizzleMode);
     const bool hasElements = kind == MetadataKind::Compression && mode.block != SwizzleMode::Block::Linear;
     const bool valid = mode.block != SwizzleMode::Block::None && surface.samples <= 16 &&

@@ -67,6 +67,8 @@ TEST(SwizzleModeChoice143, SuitsTheSurface) {
             {"fragment mask", [](auto& r) { r.samples = 8, r.fragments = 4, r.flags.fragmentMask = true; },
              24},
             {"256-bit elements", [](auto& r) { r.bitsPerElement = 256; }, 0, Status::InvalidParameter},
+            {"three components wider than any surface",
+             [](auto& r) { r.format = 47, r.width = 0x60000000, r.height = 1; }, 0, Status::NotSupported},
         });
 }
 
