@@ -92,7 +92,8 @@ AddressingStatus Family143Addressing::CheckMetaAddress(MetadataKind kind, const 
         case MetadataKind::Compression: {
             const bool supported = surface.kind == ResourceKind::Plane &&
                                    surface.swizzleMode == kRenderMode && !surface.linear &&
-                                   surface.mipLevels == 1 && surface.fragments == 1 && selector == 0;
+                                   surface.mipLevels == 1 && surface.samples == 1 && surface.fragments == 1 &&
+                                   selector == 0;
             return supported ? AddressingStatus::Success : AddressingStatus::NotSupported;
         }
         case MetadataKind::Depth:

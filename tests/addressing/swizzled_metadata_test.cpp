@@ -450,6 +450,8 @@ TEST(SwizzledMetadata, RefusesWhatItCannotAddress) {
         143, 24, 27,
         {{"levels", Compression, [](auto& r) { r.surface.mipLevels = 2; }, Status::NotSupported},
          {"fragments", Compression, [](auto& r) { r.surface.samples = 2; }, Status::NotSupported},
+         {"samples that share a fragment", Compression,
+          [](auto& r) { r.surface.samples = 2, r.surface.fragments = 1; }, Status::NotSupported},
          {"selector", Compression, [](auto& r) { r.selector = 1; }, Status::NotSupported},
          {"another mode", Compression, [](auto& r) { r.surface.swizzleMode = 25; }, Status::NotSupported},
          {"depth in another mode", Depth, [](auto& r) { r.surface.swizzleMode = 25; },
