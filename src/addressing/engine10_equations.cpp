@@ -22,7 +22,8 @@ constexpr uint32_t kFamily110Prt = 1u << 3 | 1u << 5 | 1u << 6 | 1u << 7 | 0x1Fu
 /// Depth tiles of one sample have the order of thin ones.
 TileType OrderOf(TileType type) { return type == TileType::Depth ? TileType::Thin : type; }
 
-/// Names a block's address bits for callers. Nothing when an equation can't hold them.
+/// Names a block's address bits for callers. Nothing when an equation can't hold them, or when the micro
+/// tiles are split.
 std::optional<AddressEquation> ToEquation(const TiledBlock& block, uint32_t bits) {
     const uint32_t numBits = block.sizeLog2 - 3;
     if (block.row.size() != block.sizeLog2 || numBits > AddressEquation::kMaxBits) return std::nullopt;
@@ -97,22 +98,23 @@ uint32_t AddressingE10::AddEquation(TileMode mode, TileType type, uint32_t bits,
         if (!ComputeMacroAlignments(request, mode, 1, output)) return kNoIndex;
         tiles.info = output.tileInfo;
     }
-    std::optional<TiledBlock> block =
+    const std::optional<TiledBlock> block =
         GetBlock({.bpp = bits, .tileMode = mode, .tileType = tiles.type, .tileInfo = tiles.info});
-    if (!block) return kNoIndex;
+    std::optional<AddressEquation> equation = block ? ToEquation(*block, bits) : std::nullopt;
+    if (!equation) return kNoIndex;
     tiles.info.tileSplitBytes = 0;  // whole tiles only, so it makes no difference
-    while (wholePrtTile && IsMacroTiled(mode) && block->sizeLog2 < 16 + 3) {
-        block->row.Append(CoordBit(Axis::X, block->widthLog2++));
-        ++block->sizeLog2;
-    }
     tiles.width = 1u << block->widthLog2;
     tiles.height = 1u << block->heightLog2;
+    while (wholePrtTile && IsMacroTiled(mode) && equation->numBits < 16) {
+        const uint32_t nextColumn = std::countr_zero(tiles.width * bits / 8);
+        equation->addr[equation->numBits++] = MakeAddressTerm(Axis::X, nextColumn);
+        tiles.width *= 2;
+    }
 
     const auto known = std::span(equationBlocks_).first(equationCount_);
     const auto same = std::ranges::find(known, tiles);
     if (same != known.end()) return static_cast<uint32_t>(same - known.begin());
-    const std::optional<AddressEquation> equation = ToEquation(*block, bits);
-    if (!equation || equationCount_ == kMaxEquations) return kNoIndex;
+    if (equationCount_ == kMaxEquations) return kNoIndex;
     equations_[equationCount_] = *equation;
     equationBlocks_[equationCount_] = tiles;
     return equationCount_++;
@@ -139,7 +141,9 @@ void AddressingE10::FindEquation(const LayoutRequest& request, SurfaceLayoutOutp
     const EquationBlock& tiles = equationBlocks_[index];
     TileInfo used = output.tileInfo;
     used.tileSplitBytes = 0;
-    if (tiles.mode != output.tileMode || tiles.type != OrderOf(output.tileType) ||
+    const bool isSplit =
+        macroTiled && Thickness(tiles.mode) == 1 && request.bpp * 8 > output.tileInfo.tileSplitBytes;
+    if (isSplit || tiles.mode != output.tileMode || tiles.type != OrderOf(output.tileType) ||
         (macroTiled && used != tiles.info) || output.pitch % tiles.width != 0 ||
         output.height % tiles.height != 0) {
         return;

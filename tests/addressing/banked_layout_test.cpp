@@ -423,6 +423,16 @@ TEST_F(Engine10Macro, EquationsNameTheCoordinateBits) {
     EXPECT_EQ(library_->GetEquationTable()[LayOut(input).equationIndex], macro);
 }
 
+TEST_F(Engine10Macro, SplitTilesHaveNoEquation) {
+    Make(2);
+    SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 32, .width = 64, .height = 64};
+    input.flags.equation = true;
+    input.tileInfo = LayOut(input).tileInfo;
+    EXPECT_NE(LayOut(input).equationIndex, kNoIndex);
+    input.tileInfo.tileSplitBytes = 128;
+    EXPECT_EQ(LayOut(input).equationIndex, kNoIndex);
+}
+
 TEST_F(Engine10Macro, DepthMakesRoomForItsStencil) {
     SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 32, .width = 1024, .height = 1024};
     input.flags = {.depth = true, .depthBySize = true, .stencilMatch = true};
