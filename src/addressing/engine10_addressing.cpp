@@ -147,17 +147,19 @@ AddressingE10::TableTile AddressingE10::GetTableTile(uint32_t index, const Surfa
     return {.info = tileModes_[index].info};
 }
 
-bool AddressingE10::HoldsTile(const TableEntry& entry, const TileInfo& info) const {
+bool AddressingE10::HoldsTile(const TableEntry& entry, TileType, const TileInfo& info) const {
     return entry.info == info;
 }
 
-uint32_t AddressingE10::FindTileIndex(TileMode mode, TileType type, const TileInfo& info) const {
+uint32_t AddressingE10::FindTileIndex(TileMode mode, TileType type, const TileInfo& info,
+                                      uint32_t current) const {
     if (mode == TileMode::LinearGeneral) return kLinearGeneralIndex;
+    const auto serves = [&](const TableEntry& entry) {
+        return entry.mode == mode && (!IsMacroTiled(mode) || HoldsTile(entry, type, info));
+    };
+    if (current < tileModeCount_ && serves(tileModes_[current])) return current;
     for (uint32_t i = 0; i < tileModeCount_; ++i) {
-        const TableEntry& entry = tileModes_[i];
-        if (entry.mode != mode) continue;
-        if (IsLinear(mode) || (entry.type == type && (!IsMacroTiled(mode) || HoldsTile(entry, info))))
-            return i;
+        if (serves(tileModes_[i]) && (IsLinear(mode) || tileModes_[i].type == type)) return i;
     }
     return kNoIndex;
 }
@@ -169,8 +171,10 @@ void AddressingE10::AdjustLayoutInput(LayoutRequest& request) const {
 
 AddressingStatus AddressingE10::ResolveTileIndex(LayoutRequest& request, uint32_t& macroModeIndex) const {
     if (request.tileIndex == kLinearGeneralIndex) {
-        request.tileMode = TileMode::LinearGeneral;
-        request.tileType = TileType::Display;
+        if (FamilyClass() == 5) {  // on later families the request's own mode holds
+            request.tileMode = TileMode::LinearGeneral;
+            request.tileType = TileType::Display;
+        }
         request.tileInfo = {.banks = 2,
                             .bankWidth = 1,
                             .bankHeight = 1,
@@ -247,15 +251,13 @@ void AddressingE10::OptimizeClassTileMode(LayoutRequest& request) const {
 
 AddressingStatus AddressingE10::ComputeClassLayout(const LayoutRequest& request,
                                                    SurfaceLayoutOutput& output) const {
-    output.tileIndex = options_.useTileIndex ? request.tileIndex : kNoIndex;
+    output.tileIndex = request.tileIndex;
     const AddressingStatus status = BankedAddressing::ComputeClassLayout(request, output);
     if (status != AddressingStatus::Success) return status;
 
-    // A mip level may have left the mode of the entry that it started with.
-    const bool keepsMode =
-        output.tileIndex < tileModeCount_ && tileModes_[output.tileIndex].mode == output.tileMode;
-    if (!request.flags.keepTileIndex && !keepsMode) {
-        output.tileIndex = FindTileIndex(output.tileMode, output.tileType, output.tileInfo);
+    // A mip level may have left the mode of the entry that it started with, and rounding its parameters.
+    if (!request.flags.keepTileIndex) {
+        output.tileIndex = FindTileIndex(output.tileMode, output.tileType, output.tileInfo, output.tileIndex);
     }
     FindEquation(request, output);
     return AddressingStatus::Success;

@@ -23,9 +23,10 @@ public:
     AddressingStatus TileInfoToRegisterFields(const TileInfo& info, TileInfo& codes) const override;
     AddressingStatus RegisterFieldsToTileInfo(const TileInfo& codes, TileInfo& info) const override;
 
-    /// The table entry with this mode and type, and for macro-tiled modes with these parameters. kNoIndex
-    /// when there is none.
-    uint32_t FindTileIndex(TileMode mode, TileType type, const TileInfo& info) const;
+    /// The first table entry with this mode and type, and for macro-tiled modes with these parameters, unless
+    /// entry `current` does as well. kNoIndex when there is none.
+    uint32_t FindTileIndex(TileMode mode, TileType type, const TileInfo& info,
+                           uint32_t current = kNoIndex) const;
 
 protected:
     static constexpr uint32_t kMaxTileModes = 32;
@@ -65,7 +66,8 @@ protected:
     /// The parameters that entry `index` of the table gives a surface.
     virtual TableTile GetTableTile(uint32_t index, const SurfaceLayoutFlags& flags, uint32_t bits,
                                    uint32_t samples) const;
-    virtual bool HoldsTile(const TableEntry& entry, const TileInfo& info) const;
+    /// Whether a macro-tiled entry stands for such tiles.
+    virtual bool HoldsTile(const TableEntry& entry, TileType type, const TileInfo& info) const;
 
     void BuildEquations();
 

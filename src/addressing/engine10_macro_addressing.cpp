@@ -147,10 +147,9 @@ AddressingE10::TableTile AddressingE10Macro::GetTableTile(uint32_t index, const 
     return tile;
 }
 
-bool AddressingE10Macro::HoldsTile(const TableEntry& entry, const TileInfo& info) const {
-    return entry.info.pipeConfig == info.pipeConfig &&
-           (entry.type != TileType::Depth ||
-            std::min(entry.info.tileSplitBytes, rowSize_) == info.tileSplitBytes);
+bool AddressingE10Macro::HoldsTile(const TableEntry& entry, TileType type, const TileInfo& info) const {
+    return entry.info.pipeConfig == info.pipeConfig && entry.type == type &&
+           (type != TileType::Depth || std::min(entry.info.tileSplitBytes, rowSize_) == info.tileSplitBytes);
 }
 
 void AddressingE10Macro::PrepareTileMode(LayoutRequest& request) const {
@@ -248,6 +247,7 @@ AddressingStatus AddressingE10Macro::ComputeClassLayout(const LayoutRequest& req
 
 AddressingStatus AddressingE10Macro::LayOutOnce(const LayoutRequest& request,
                                                 SurfaceLayoutOutput& output) const {
+    if (request.tileIndex == kNoIndex) output.macroModeIndex = kNoIndex;
     const AddressingStatus status = AddressingE10::ComputeClassLayout(request, output);
     if (status != AddressingStatus::Success) return status;
 
@@ -255,7 +255,7 @@ AddressingStatus AddressingE10Macro::LayOutOnce(const LayoutRequest& request,
     const bool macroTiled = IsMacroTiled(output.tileMode);
     if (!macroTiled) {
         output.macroModeIndex = kNoIndex;
-    } else if (output.macroModeIndex >= kMaxMacroModes && hasEntry) {
+    } else if (output.macroModeIndex == kNoIndex && hasEntry && !request.flags.keepTileIndex) {
         output.macroModeIndex =
             GetTableTile(output.tileIndex, request.flags, request.bpp, output.numSamples).macroModeIndex;
     }
@@ -392,7 +392,7 @@ std::optional<uint32_t> AddressingE10Macro::ChooseEntry(const LayoutRequest& req
     for (const Choice& choice : kChoices) {
         if (choice.type == type && choice.mode == mode) return choice.entry;
     }
-    if (type != TileType::Depth) return std::nullopt;
+    if (!flags.depth && !flags.stencil) return std::nullopt;
     if (compatLayout || flags.compressed || flags.depthBySize || flags.arrayTiling) {
         const uint32_t tileBytes = GetTileBytes(mode, request.bpp) * samples;
         return tileBytes >= 64 && tileBytes <= 512 ? std::countr_zero(tileBytes / 64) : 4;
@@ -448,7 +448,6 @@ AddressingStatus AddressingE10Macro::ComputeFragmentMaskLayout(const FragmentMas
 
     const AddressingStatus status = AddressingE10::ComputeFragmentMaskLayout(masked, layout);
     if (status != AddressingStatus::Success) return status;
-    layout.tileIndex = masked.tileIndex;
     layout.macroModeIndex = tile.macroModeIndex;
     return AddressingStatus::Success;
 }

@@ -70,7 +70,7 @@ protected:
 
     TableTile GetTableTile(uint32_t index, const SurfaceLayoutFlags& flags, uint32_t bits,
                            uint32_t samples) const override;
-    bool HoldsTile(const TableEntry& entry, const TileInfo& info) const override;
+    bool HoldsTile(const TableEntry& entry, TileType type, const TileInfo& info) const override;
 
 private:
     static constexpr uint32_t kMaxMacroModes = 16;

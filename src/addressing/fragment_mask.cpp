@@ -70,7 +70,8 @@ AddressingStatus TileModeAddressing::ComputeFragmentMaskLayout(const FragmentMas
               .format = format,
               .tileMode = output.tileMode,
               .tileInfo = output.tileInfo,
-              .tileIndex = engine_ == 10 ? output.tileIndex : kNoIndex};
+              .tileIndex = engine_ == 10 ? output.tileIndex : kNoIndex,
+              .macroModeIndex = kNoIndex};
     return AddressingStatus::Success;
 }
 

@@ -185,6 +185,15 @@ TEST_F(Engine10, SurfacesUseTheTableEntryOfTheirKind) {
     }
 }
 
+TEST_F(Engine10, RoundedTilesHaveNoTableEntry) {
+    const SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 8, .width = 64, .height = 64};
+    EXPECT_EQ(LayOut(input).tileIndex, 10u);
+    input_.configWord |= 1 << 4;  // interleaves of 512 bytes, more than a bank's part of the macro tile
+    library_ = MakeEngine(input_);
+    EXPECT_EQ(LayOut(input).tileInfo.bankHeight, 4u);
+    EXPECT_EQ(LayOut(input).tileIndex, kNoIndex);
+}
+
 TEST_F(Engine10, ChoosesTheModeWhenAsked) {
     SurfaceLayoutInput input{
         .tileMode = TileMode::AutoTileMode, .bpp = 32, .width = 1024, .height = 1024, .numSlices = 16};
