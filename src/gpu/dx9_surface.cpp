@@ -230,13 +230,13 @@ uint32_t Dx9VideoSurface::GetSwizzleMode(uint32_t hostMode) const {
 }
 
 Status Dx9VideoSurface::Lock(uint32_t flags) {
-    if (!lockable_ || locked_) return Status::Failed;
+    const auto lock = Host().HostLockAllocation;
+    // `Busy` would have callers ask forever where there is no lock to be had.
+    if (!lock || !lockable_ || locked_) return Status::Failed;
     if ((flags & kDoNotFlush) == 0) device_.MainWriter()->SubmitAndTime();
 
-    const auto lock = Host().HostLockAllocation;
     auto* const data = static_cast<std::byte*>(
-        lock ? lock(device_.HostDevice(), resource_, subresource_, flags & (kDiscard | kDoNotWait), 0)
-             : nullptr);
+        lock(device_.HostDevice(), resource_, subresource_, flags & (kDiscard | kDoNotWait), 0));
     if (!data) return flags & kDoNotWait ? Status::Busy : Status::Failed;
     locked_ = true;
     // What was discarded may now lie elsewhere.
@@ -286,11 +286,13 @@ void Dx9VideoSurface::SetProperty(const HostAllocationProperty& property) {
 void Dx9VideoSurface::ReportToHost() { SetProperty({.kind = HostAllocationProperty::kPlain}); }
 
 void Dx9VideoSurface::LinkTo(Dx9VideoSurface* other) {
-    if (linked_) std::erase(linked_->linkedFrom_, this);
-    linked_ = other;
+    if (other != linked_) {
+        if (other) other->linkedFrom_.push_back(this);
+        if (linked_) std::erase(linked_->linkedFrom_, this);
+        linked_ = other;
+    }
     HostAllocationProperty property{.kind = HostAllocationProperty::kLink};
     if (other) {
-        other->linkedFrom_.push_back(this);
         property.resource = other->resource_;
         property.subresource = other->subresource_;
     }

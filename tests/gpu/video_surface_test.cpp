@@ -136,6 +136,8 @@ TEST(VideoSurface, SurvivesRefusalsOfTheHost) {
         SurfaceBed poor({.faults = sim::FaultPlan().Without(missing)});
         EXPECT_FALSE(create(poor));
     }
+    SurfaceBed unmapped({.faults = sim::FaultPlan().Without(Callback::LockAllocation)});
+    EXPECT_EQ(create(unmapped)->Lock(VideoSurface::kDoNotWait), Status::Failed);
 
     SurfaceBed bed;
     bed.bed.faults.Fail(Callback::CreateResource);
