@@ -487,7 +487,7 @@ AddressingStatus AddressingE10Macro::ComputeDepthKeyAddress(const CompressionKey
 AddressingStatus AddressingE10Macro::ComputeKeyAddress(const CompressionKeyInput& input, uint32_t keyBits,
                                                        PixelAddress& key) const {
     if (FamilyClass() != 7 || !input.compatLayout) return AddressingStatus::NotSupported;
-    if (input.bpp == 0 || !std::has_single_bit(input.tileInfo.banks))
+    if (input.bpp == 0 || input.bpp > 128 || !std::has_single_bit(input.tileInfo.banks))
         return AddressingStatus::InvalidParameter;
     const uint32_t interleaveLog2 = std::countr_zero(pipeInterleave_);
     const uint32_t pipes = GetPipes(input.tileInfo);

@@ -41,7 +41,8 @@ FragmentMaskFormat TileModeAddressing::GetFragmentMaskFormat(uint32_t numSamples
 AddressingStatus TileModeAddressing::ComputeFragmentMaskLayout(const FragmentMaskInput& input,
                                                                FragmentMaskLayout& layout) const {
     const FragmentMaskFormat format = GetFragmentMaskFormat(input.numSamples, input.numFrags, input.resolved);
-    if (format.bits == 0 || format.samples > maxSamples_ || input.numFrags > input.numSamples) {
+    if (format.bits == 0 || std::max(format.samples, input.numSamples) > maxSamples_ ||
+        input.numFrags > input.numSamples) {
         return AddressingStatus::InvalidParameter;
     }
 
