@@ -62,6 +62,7 @@ uint64_t Family141Addressing::MetaPattern::BlockAt(uint64_t address) const {
 BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const SwizzledMetaSurface& surface) const {
     const SwizzleMode mode = Mode(surface.swizzleMode);
     const bool thick = HasThickMetadata(kind, surface);
+    const bool isCompression = kind == MetadataKind::Compression;
     const bool isMask = kind == MetadataKind::Mask;
     const uint32_t elementLog2 =
         ElementLog2(isMask ? FragmentMaskBits(surface.samples, surface.fragments) : surface.bitsPerElement);
@@ -70,7 +71,7 @@ BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const SwizzledM
 
     BitRow data;
     uint32_t start = config_.interleave;
-    if (kind == MetadataKind::Compression) {
+    if (isCompression) {
         const SwizzleType type = thick && mode.type == SwizzleType::Depth ? mode.type : SwizzleType::Standard;
         data = PlainSequence(type, thick, elementLog2, kOrderBits);
     } else {
@@ -83,8 +84,9 @@ BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const SwizzledM
         while (data[start] & inTile) ++start;
     }
 
-    // T modes take in nothing from outside the block.
-    const uint32_t reach = mode.withinBlock ? BlockLog2(surface.swizzleMode) : kOrderBits;
+    // T modes take in nothing from outside the block, nor the fragments at its top.
+    const uint32_t ownBits = BlockLog2(surface.swizzleMode) - (isCompression ? fragmentsLog2 : 0);
+    const uint32_t reach = mode.withinBlock ? ownBits : kOrderBits;
     const uint32_t partners = !mode.spread ? 0 : thick ? 2 : 1;
     BitRow equations;
     for (uint32_t i = 0; i < pipes; ++i) {

@@ -95,8 +95,8 @@ std::optional<ElementCoord> PlaceMipLevels(const SwizzledMetaSurface& surface, b
     const Axis chain = MipChainAxis(total, thick);
     if (!fitsTail(first)) {
         uint32_t& grown = chain == Axis::Y ? total.x : total.y;
-        const uint32_t other = chain == Axis::Y ? total.y : total.x;
-        const bool needsTwo = grown < 3 && other > (chain == Axis::Y ? 2u : 4u) && surface.mipLevels >= 4;
+        const uint32_t along = chain == Axis::X ? total.x : chain == Axis::Y ? total.y : total.z;
+        const bool needsTwo = grown < 3 && along > (chain == Axis::Y ? 2u : 4u) && surface.mipLevels >= 4;
         grown += needsTwo ? 2 : (grown + 1) / 2;
     }
     ElementCoord place;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 #include <functional>
 #include <gtest/gtest.h>
 #include <map>
@@ -280,7 +281,9 @@ TEST(SwizzledMetadata141, MipLevelsLieApart) {
                                                         .backendsPerEngine = (backends + 1) / 2}});
         for (const ResourceKind kind : {ResourceKind::Plane, ResourceKind::Volume}) {
             for (const auto& [width, height] :
-                 {std::pair(16000u, 3000u), {3000u, 16000u}, {700u, 700u}, {5000u, 5000u}}) {
+                 {std::pair(16000u, 3000u), {3000u, 16000u}, {700u, 700u}, {5000u, 5000u}, {40u, 40u}}) {
+                const uint32_t slices = kind == ResourceKind::Volume ? 600 : 1;
+                const auto levels = static_cast<uint32_t>(std::bit_width(std::max({width, height, slices})));
                 for (uint32_t bits = 8; bits <= 128; bits *= 4) {
                     const SwizzledMetaSurface surface{.pipeAligned = true,
                                                       .backendAligned = true,
@@ -289,8 +292,8 @@ TEST(SwizzledMetadata141, MipLevelsLieApart) {
                                                       .bitsPerElement = bits,
                                                       .width = width,
                                                       .height = height,
-                                                      .slices = kind == ResourceKind::Volume ? 300u : 1u,
-                                                      .mipLevels = 10};
+                                                      .slices = slices,
+                                                      .mipLevels = std::min(levels, 10u)};
                     SCOPED_TRACE(Describe(MetadataKind::Compression, surface) + ", " + std::to_string(width));
                     for (const MetadataKind meta : {MetadataKind::Compression, MetadataKind::Depth}) {
                         if (meta == MetadataKind::Depth && kind == ResourceKind::Volume) continue;
