@@ -135,7 +135,7 @@ Family141Addressing::MetaPattern Family141Addressing::BuildMetaPattern(MetadataK
     // The metadata's own order, as far as one block reaches.
     BitRow order;
     if (!thick) AppendSamples(order, 0, ownFragments);
-    const std::string_view cycle = selector != 0 ? "yxz" : "xyz";
+    const std::string_view cycle = isCompression && selector != 0 ? "yxz" : "xyz";
     ExtendRow(order, cycle.substr(0, thick ? 3 : 2), kOrderBits);
     const uint64_t inBlock = layout.block.CoordBits() | kSampleLane;
     order = Without(order, ~inBlock | layout.compressed.CoordBits());

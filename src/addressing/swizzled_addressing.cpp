@@ -198,10 +198,10 @@ uint32_t SwizzledAddressing::AlignStereoHeight(const SwizzledSurface& surface, u
 AddressingStatus SwizzledAddressing::MapMipLevel(const SwizzledSurface& described, uint32_t mipLevel,
                                                  uint32_t pipeBankXor, SwizzledLevelMap& map) const {
     SwizzledLayout layout;
-    const AddressingStatus status = ComputeSurfaceInfo(described, layout);
-    if (status != AddressingStatus::Success) return status;
     const SwizzledSurface surface = Complete(described);
-    if (mipLevel >= surface.mipLevels) return AddressingStatus::InvalidParameter;
+    if (ComputeSurfaceInfo(described, layout) != AddressingStatus::Success || mipLevel >= surface.mipLevels) {
+        return AddressingStatus::InvalidParameter;
+    }
 
     const SwizzledMipLevel& level = layout.levels[mipLevel];
     const uint32_t pitch = layout.chainPitch ? layout.chainPitch : level.pitch;

@@ -282,6 +282,15 @@ TEST(SwizzledValidation, RefusesWhatCannotBeLaidOut) {
     EXPECT_EQ(library->ComputeSurfaceAddress(request, offset), Status::Success);
     request.pipeBankXor = 256;
     EXPECT_EQ(library->ComputeSurfaceAddress(request, offset), Status::InvalidParameter);
+
+    // Stereo needs an equation, which 128-bit elements don't have in depth order.
+    SwizzledSurface stereo{.swizzleMode = 24, .bitsPerElement = 128, .width = 64, .height = 64};
+    stereo.flags.stereo = true;
+    SwizzledLayout layout;
+    EXPECT_EQ(library->ComputeSurfaceInfo(stereo, layout), Status::Failure);
+    EXPECT_EQ(library->ComputeSurfaceAddress({.surface = stereo}, offset), Status::InvalidParameter);
+    stereo.requestedPitch = 1;
+    EXPECT_EQ(library->ComputeSurfaceInfo(stereo, layout), Status::InvalidParameter);
 }
 
 TEST(SwizzledValidation, EarlyRevisionsDisplaySomeModes) {
