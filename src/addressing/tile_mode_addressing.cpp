@@ -31,7 +31,7 @@ AddressingStatus TileModeAddressing::ComputeLayout(const SurfaceLayoutInput& inp
     }
     const bool autoMode = input.tileMode == TileMode::AutoTileMode;
     if ((!autoMode && Thickness(input.tileMode) == 0) || (autoMode && input.mipLevel != 0) ||
-        input.numSamples > kMostSamples || input.bpp > 128) {
+        std::max(input.numSamples, input.numFrags) > kMostSamples || input.bpp > 128) {
         return AddressingStatus::InvalidParameter;
     }
 
