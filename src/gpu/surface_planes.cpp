@@ -190,6 +190,8 @@ void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
         if (IsTwoPlane420(format_)) {
             plane.hostTileMode = layout.tileMode;
             plane.hostSwizzleMode = layout.swizzleMode;
+            plane.tileMode = GetTileMode(layout.tileMode);
+            plane.swizzleMode = GetSwizzleMode(layout.swizzleMode);
             plane.layoutWordA = layout.layoutWordA;
         }
         if (!rule.hasFields) continue;
@@ -208,7 +210,7 @@ void VideoSurface::ApplyAllocationToPlanes(const AllocationLayout& layout) {
             plane->gpuBase = layout.gpuAddress;
             plane->layoutWordB = layout.layoutWordB;
             plane->allocation = layout.allocation;
-            // Decode targets are linear unless the library laid them out itself.
+            // Decode targets keep the tiling that their planes were made with.
             if (!isDecodeTarget) {
                 plane->hostTileMode = layout.tileMode;
                 plane->hostSwizzleMode = layout.swizzleMode;

@@ -1,11 +1,13 @@
 #include "gpu/video_surface.h"
 
 #include <algorithm>
+#include <cstring>
 #include <gtest/gtest.h>
 #include <map>
 #include <vector>
 
 #include "gpu/surface_bed.h"
+#include "module/process_state.h"
 #include "support/failing_heap.h"
 
 namespace mmd {
@@ -184,6 +186,28 @@ TEST(VideoSurface, KnowsThatItIsLinear) {
         for (const HwSurface* plane : {&luma, static_cast<const HwSurface*>(bytes->MainPlane())}) {
             EXPECT_TRUE(plane->IsRectDwordAligned({.left = 4, .right = 12}));
             EXPECT_FALSE(plane->IsRectDwordAligned({.left = 6, .right = 14}));
+        }
+    }
+}
+
+TEST(VideoSurface, TellsEnginesHowTheHostTilesIt) {
+    static decltype(HostCallbacks::HostQueryAllocationInfo) ask;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        SurfaceBed bed({.chip = chip});
+        ask = Host().HostQueryAllocationInfo;
+        Host().HostQueryAllocationInfo = [](HostHandle device, HostHandle resource, uint32_t subresource,
+                                            uint32_t query, void* answer) {
+            constexpr uint32_t kTileMode = 4, kSwizzleMode = 17, kTiled = 9;
+            ask(device, resource, subresource, query, answer);
+            if (query == kTileMode || query == kSwizzleMode) std::memcpy(answer, &kTiled, sizeof(kTiled));
+        };
+        for (const uint32_t format : {sim::kNv12, sim::kP010, sim::kArgb8888}) {
+            VideoSurface& surface = *bed.Create({.width = 64, .height = 48, .format = format});
+            for (size_t i = 0; i < (format == sim::kArgb8888 ? 1u : 2u); ++i) {
+                const HwSurface& plane = *surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(i);
+                EXPECT_EQ(chip.family < 141 ? plane.tileMode : plane.swizzleMode, 9u)
+                    << chip.family << " plane " << i << " of " << GetSurfaceFormatName(surface.GetFormat());
+            }
         }
     }
 }
