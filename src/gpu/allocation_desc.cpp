@@ -2,11 +2,11 @@
 
 #include <bit>
 
+#include "gpu/heap_type_module.h"
 #include "gpu/surface_layout_policy.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
-#include "module/heap_type_module.h"
 #include "services/trace.h"
 
 namespace mmd {

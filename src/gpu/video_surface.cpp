@@ -3,12 +3,12 @@
 #include <algorithm>
 
 #include "gpu/packet_writer.h"
+#include "gpu/underlay_event_view.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/blit_module.h"
 #include "module/device_base.h"
 #include "module/resource_module.h"
-#include "module/underlay_event_view.h"
 #include "services/trace.h"
 
 namespace mmd {

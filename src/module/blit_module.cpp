@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "gpu/dx9_surface.h"
+#include "frontend/d3d9/dx9_surface.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "module/process_state.h"

@@ -6,14 +6,14 @@
 #include <memory>
 #include <optional>
 
+#include "decode/decode_policy_module.h"
+#include "decode/decoder_enable_module.h"
+#include "decode/frame_rate_tracker.h"
+#include "gpu/heap_type_module.h"
 #include "gpu/surface_layout_policy.h"
 #include "mmd/host_interface.h"
 #include "module/blit_module.h"
-#include "module/decode_policy_module.h"
-#include "module/decoder_enable_module.h"
-#include "module/frame_rate_tracker.h"
 #include "module/gpu_job_context.h"
-#include "module/heap_type_module.h"
 #include "module/resource_module.h"
 #include "module/tracked_object.h"
 #include "platform/sync.h"

@@ -1,7 +1,7 @@
 #include "module/resource_module.h"
 
+#include "frontend/d3d9/dx9_surface.h"
 #include "gpu/allocation_desc.h"
-#include "gpu/dx9_surface.h"
 #include "module/device_base.h"
 #include "module/process_state.h"
 #include "services/trace.h"

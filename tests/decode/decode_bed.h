@@ -3,7 +3,7 @@
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "decode/decode_environment.h"
-#include "gpu/dx9_surface.h"
+#include "frontend/d3d9/dx9_surface.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
 

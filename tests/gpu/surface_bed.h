@@ -1,6 +1,6 @@
 #pragma once
 
-#include "gpu/dx9_surface.h"
+#include "frontend/d3d9/dx9_surface.h"
 #include "module/device_base.h"
 #include "module/resource_module.h"
 #include "simulator/host/testbed.h"

@@ -8,7 +8,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
-#include "module/event_dispatcher.h"
+#include "power/event_dispatcher.h"
 #include "simulator/host/kernel_driver.h"
 #include "simulator/host/testbed.h"
 

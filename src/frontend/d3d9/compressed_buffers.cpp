@@ -1,7 +1,7 @@
 #include "frontend/d3d9/compressed_buffers.h"
 
 #include "decode/decode_buffer_ring.h"
-#include "gpu/dx9_surface.h"
+#include "frontend/d3d9/dx9_surface.h"
 #include "mmd/decode_records.h"
 
 namespace mmd {

@@ -4,10 +4,10 @@
 #include <mutex>
 #include <new>
 
+#include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/host_result.h"
 #include "frontend/d3d9/mmd_decode_device.h"
 #include "mmd/host_interface.h"
-#include "module/dx9_device.h"
 #include "module/object_registry.h"
 
 namespace mmd {

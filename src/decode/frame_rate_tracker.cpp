@@ -1,4 +1,4 @@
-#include "module/frame_rate_tracker.h"
+#include "decode/frame_rate_tracker.h"
 
 #include <numeric>
 

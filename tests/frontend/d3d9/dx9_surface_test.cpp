@@ -1,4 +1,4 @@
-#include "gpu/dx9_surface.h"
+#include "frontend/d3d9/dx9_surface.h"
 
 #include <array>
 #include <gmock/gmock.h>

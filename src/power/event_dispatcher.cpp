@@ -1,4 +1,4 @@
-#include "module/event_dispatcher.h"
+#include "power/event_dispatcher.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,9 +1,9 @@
-#include "module/surface_requests.h"
+#include "frontend/d3d9/surface_requests.h"
 
 #include <array>
 #include <new>
 
-#include "gpu/dx9_surface.h"
+#include "frontend/d3d9/dx9_surface.h"
 #include "gpu/packet_writer.h"
 #include "module/blit_module.h"
 #include "module/device_base.h"

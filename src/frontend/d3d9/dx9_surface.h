@@ -3,8 +3,8 @@
 #include <optional>
 #include <vector>
 
+#include "frontend/d3d9/host_objects.h"
 #include "gpu/video_surface.h"
-#include "module/host_objects.h"
 
 namespace mmd {
 

@@ -1,10 +1,10 @@
-#include "module/surface_requests.h"
+#include "frontend/d3d9/surface_requests.h"
 
 #include <cstring>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "gpu/dx9_surface.h"
+#include "frontend/d3d9/dx9_surface.h"
 #include "module/blit_module.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"

@@ -1,4 +1,4 @@
-#include "module/command_scope.h"
+#include "gpu/command_scope.h"
 
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"

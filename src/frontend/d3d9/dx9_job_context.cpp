@@ -1,18 +1,18 @@
-#include "module/dx9_job_context.h"
+#include "frontend/d3d9/dx9_job_context.h"
 
 #include <algorithm>
 #include <array>
 #include <mutex>
 #include <utility>
 
-#include "gpu/dx9_surface.h"
+#include "frontend/d3d9/dx9_surface.h"
 #include "mmd/guid.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
-#include "module/context_clocks.h"
 #include "module/device_base.h"
 #include "module/gpu_job_fence.h"
 #include "module/process_state.h"
+#include "power/context_clocks.h"
 #include "power/power_capability.h"
 #include "services/trace.h"
 

@@ -1,4 +1,4 @@
-#include "module/decoder_enable_module.h"
+#include "decode/decoder_enable_module.h"
 
 #include "services/settings.h"
 

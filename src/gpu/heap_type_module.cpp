@@ -1,4 +1,4 @@
-#include "module/heap_type_module.h"
+#include "gpu/heap_type_module.h"
 
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"

@@ -1,12 +1,12 @@
-#include "module/dx9_device.h"
+#include "frontend/d3d9/dx9_device.h"
 
 #include <mutex>
 #include <new>
 
 #include "frontend/d3d9/decode_entries.h"
+#include "frontend/d3d9/dx9_job_context.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
-#include "module/dx9_job_context.h"
 #include "module/process_state.h"
 #include "power/decode_power_queue.h"
 #include "services/trace.h"

@@ -1,4 +1,4 @@
-#include "module/caps_queries.h"
+#include "frontend/d3d9/caps_queries.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,4 +1,4 @@
-#include "module/host_objects.h"
+#include "frontend/d3d9/host_objects.h"
 
 #include <gtest/gtest.h>
 #include <string>

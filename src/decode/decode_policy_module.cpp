@@ -1,4 +1,4 @@
-#include "module/decode_policy_module.h"
+#include "decode/decode_policy_module.h"
 
 #include <algorithm>
 

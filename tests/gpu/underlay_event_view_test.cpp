@@ -1,4 +1,4 @@
-#include "module/underlay_event_view.h"
+#include "gpu/underlay_event_view.h"
 
 #include <gtest/gtest.h>
 

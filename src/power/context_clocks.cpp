@@ -1,4 +1,4 @@
-#include "module/context_clocks.h"
+#include "power/context_clocks.h"
 
 #include <algorithm>
 #include <optional>

@@ -1,11 +1,11 @@
-#include "module/underlay_event_view.h"
+#include "gpu/underlay_event_view.h"
 
 #include "capability/cap_manager.h"
+#include "gpu/surface_layout_notifier.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "module/object_registry.h"
-#include "module/surface_layout_notifier.h"
 #include "services/trace.h"
 
 namespace mmd {

@@ -1,4 +1,4 @@
-#include "module/surface_layout_notifier.h"
+#include "gpu/surface_layout_notifier.h"
 
 #include "capability/cap_manager.h"
 #include "gpu/video_surface.h"

@@ -1,12 +1,12 @@
-#include "module/dx9_device.h"
+#include "frontend/d3d9/dx9_device.h"
 
 #include <array>
 #include <gtest/gtest.h>
 #include <thread>
 
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
-#include "module/command_scope.h"
 #include "module/object_registry.h"
 #include "module/process_state.h"
 #include "simulator/host/testbed.h"

@@ -4,15 +4,15 @@
 #include <cstring>
 #include <utility>
 
-#include "gpu/dx9_surface.h"
+#include "frontend/d3d9/dx9_device.h"
+#include "frontend/d3d9/dx9_surface.h"
+#include "frontend/d3d9/surface_requests.h"
 #include "mmd/host_interface.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
-#include "module/dx9_device.h"
-#include "module/event_dispatcher.h"
 #include "module/process_state.h"
-#include "module/surface_requests.h"
+#include "power/event_dispatcher.h"
 
 namespace mmd {
 namespace {
