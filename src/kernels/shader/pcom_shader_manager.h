@@ -1,0 +1,67 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "services/status.h"
+
+namespace mmd {
+
+class HwSurface;
+class MmdDeviceBase;
+struct ConstantRegister;
+struct ProgramStatistics;
+struct VertexElement;
+
+/// Vertices that lie in a buffer.
+struct VertexSource {
+    const HwSurface& buffer;
+    uint32_t count = 0;
+    uint32_t dwordsPerVertex = 0;
+};
+
+/// A device's GPU programs that draw and compute pictures. Passes know them by their index, which means the
+/// same on all GPUs; not every GPU has every program.
+///
+/// Inside one `CommandScope`, a pass binds its program, then what the program reads and writes, then its
+/// constants; then it draws or dispatches.
+class PcomShaderManager {
+public:
+    explicit PcomShaderManager(MmdDeviceBase& device);
+    PcomShaderManager(const PcomShaderManager&) = delete;
+    PcomShaderManager& operator=(const PcomShaderManager&) = delete;
+    /// Surfaces must still be releasable.
+    ~PcomShaderManager();
+
+    bool HasProgram(uint32_t index) const;
+    bool IsComputeProgram(uint32_t index) const;
+    /// Null without the program.
+    const ProgramStatistics* GetProgramInfo(uint32_t index) const;
+    /// Where a compute program wants the resource that its pass binds as number `position`.
+    uint32_t GetBindingSlot(uint32_t index, size_t position) const;
+
+    /// Anything but `Ok` means that the program can't run, and nothing may be drawn with it. The first use
+    /// brings its code into GPU memory. Vertices that lie in a buffer of the caller's need their layout.
+    Status BindShader(uint32_t index, std::span<const VertexElement> layout = {});
+    /// Of the pixel or compute program, and of the vertex program. Quads take the vertices from there.
+    Status SetShaderConstants(std::span<const ConstantRegister> constants,
+                              std::span<const ConstantRegister> vertexConstants = {});
+    /// Memory that a group of threads shares, if a pass chooses its size; only for compute programs.
+    Status SetLocalMemorySize(uint32_t index, uint32_t bytes);
+
+    /// The rectangle whose corners are the first four vertex constants.
+    void DrawQuad();
+    /// A rectangle for each number: from the vertex of that number and the next two.
+    void DrawRectangles(const VertexSource& vertices, std::span<const uint32_t> firstVertices);
+    void Dispatch(const std::array<uint32_t, 3>& groups, const std::array<uint16_t, 2>& threads);
+
+private:
+    struct Resources;
+
+    MmdDeviceBase& device_;
+    std::unique_ptr<Resources> resources_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,38 @@
+#include "kernels/shader/quad.h"
+
+#include <bit>
+#include <gtest/gtest.h>
+#include <vector>
+
+namespace mmd::quad_test {
+namespace {
+
+std::vector<float> Values(const QuadPlace& place, size_t first) {
+    std::vector<float> values;
+    for (const ConstantRegister& vertex : QuadVertices(place))
+        for (const size_t i : {first, first + 1}) values.push_back(std::bit_cast<float>(vertex.value[i]));
+    return values;
+}
+
+TEST(Quad, PositionsAreWholePixels) {
+    const QuadPlace place{
+        .position = {10.7f, 20, 30.2f, 40.9f}, .texture = {1.5f, 0, 3, 2}, .textureWidth = 4};
+    EXPECT_EQ(Values(place, 0), (std::vector<float>{10, 20, 30, 20, 30, 40, 10, 40}));
+    EXPECT_EQ(Values(place, 2), (std::vector<float>{0.375f, 0, 0.75f, 0, 0.75f, 2, 0.375f, 2}));
+    EXPECT_EQ(QuadVertices(place, 8)[3].index, 11u);
+}
+
+TEST(Quad, ShowsTheTextureTurnedClockwise) {
+    const struct {
+        uint32_t rotation;
+        std::vector<float> texels;
+    } kCases[] = {
+        {0, {1, 2, 3, 2, 3, 4, 1, 4}},   {90, {1, 4, 1, 2, 3, 2, 3, 4}}, {180, {3, 4, 1, 4, 1, 2, 3, 2}},
+        {270, {3, 2, 3, 4, 1, 4, 1, 2}}, {45, {0, 0, 0, 0, 0, 0, 0, 0}},
+    };
+    for (const auto& [rotation, texels] : kCases)
+        EXPECT_EQ(Values({.texture = {1, 2, 3, 4}, .rotation = rotation}, 2), texels) << rotation;
+}
+
+}  // namespace
+}  // namespace mmd::quad_test
