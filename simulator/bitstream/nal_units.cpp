@@ -32,6 +32,16 @@ std::vector<ByteView> SplitUnits(ByteView stream) {
     return units;
 }
 
+std::vector<ByteView> SplitMpegUnits(ByteView stream) {
+    std::vector<ByteView> units;
+    for (size_t start = FindStartCode(stream, 0); start < stream.size();) {
+        const size_t first = start + 3;
+        start = FindStartCode(stream, first);
+        if (start > first) units.push_back(stream.subspan(first, start - first));
+    }
+    return units;
+}
+
 ByteList Unescape(ByteView unit) {
     ByteList payload;
     payload.reserve(unit.size());

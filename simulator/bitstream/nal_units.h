@@ -8,6 +8,8 @@ namespace sim {
 
 /// The units between the start codes of an H.264 or HEVC stream, without the codes and the zeros around them.
 std::vector<ByteView> SplitUnits(ByteView stream);
+/// The same for MPEG-2 and MPEG-4, where zeros at the end may belong to a unit.
+std::vector<ByteView> SplitMpegUnits(ByteView stream);
 
 /// The payload without the bytes that keep start codes from appearing inside it.
 ByteList Unescape(ByteView unit);

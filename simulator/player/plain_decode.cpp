@@ -7,6 +7,7 @@
 
 #include "simulator/bitstream/h264_syntax.h"
 #include "simulator/bitstream/nal_units.h"
+#include "simulator/gpu/engines/mpeg_program.h"
 
 namespace sim {
 namespace {
@@ -72,6 +73,20 @@ private:
     uint8_t* planes_[3]{};
 };
 
+std::vector<Frame> DecodeMpeg(MpegRequest::Kind kind, ByteView stream) {
+    std::vector<Frame> frames;
+    for (const MpegImage& image : MpegProgram().Decode({.kind = kind}, stream)) {
+        Frame& frame = frames.emplace_back(Frame{image.width, image.height, {}});
+        const PlanarPicture picture = image.Planes();
+        for (size_t i = 0; i < frame.planes.size(); ++i) {
+            const PlanarPicture::Plane& plane = picture.planes[i];
+            frame.planes[i] =
+                CopyPlane<uint8_t>(plane.samples, static_cast<int>(plane.stride), plane.width, plane.height);
+        }
+    }
+    return frames;
+}
+
 }  // namespace
 
 std::vector<Frame> DecodeH264(ByteView stream) {
@@ -121,6 +136,9 @@ std::vector<Frame> DecodeHevc(ByteView stream) {
     de265_free_decoder(decoder);
     return frames;
 }
+
+std::vector<Frame> DecodeMpeg2(ByteView stream) { return DecodeMpeg(MpegRequest::Mpeg2Film, stream); }
+std::vector<Frame> DecodeMpeg4(ByteView stream) { return DecodeMpeg(MpegRequest::Mpeg4Film, stream); }
 
 Frame DecodeJpeg(ByteView image) {
     jpeg_decompress_struct decoder{};

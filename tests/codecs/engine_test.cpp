@@ -166,32 +166,32 @@ TEST(DecodeEngine, DecodesFilmsOnEveryGeneration) {
 }
 
 /// A picture that the engine answers with a test picture.
-MessageContent Mpeg2Picture(uint32_t structure, uint32_t height) {
+MessageContent Vc1Picture(uint32_t structure = 3) {
     MessageContent content;
-    content.codec = Codec::Mpeg2;
+    content.codec = Codec::Vc1;
     content.feedbackNumber = 77;
     content.width = 320;
-    content.height = height;
+    content.height = 192;
     content.bitstreamBytes = 256;
     content.target = Surface(320, 192).Fields();
-    content.record.resize(160);
-    PutU8(content.record, 153, structure);
+    content.record.resize(36);
+    PutU32(content.record, 16, structure);
     return content;
 }
 
 TEST(DecodeEngine, DrawsTestPicturesForOtherCodecs) {
     Driver driver(kFixedForm);
-    EXPECT_EQ(driver.Open(Codec::Mpeg2), NoFaults());
+    EXPECT_EQ(driver.Open(Codec::Vc1), NoFaults());
     Fill(driver[kBitstream], ByteList(256, std::byte{0x5A}));
     driver.PrepareFeedback({2048});
-    const TestPicture expected{3, 77, sim::Crc32(ByteList(256, std::byte{0x5A}))};
+    const TestPicture expected{1, 77, sim::Crc32(ByteList(256, std::byte{0x5A}))};
     const size_t pitch = Surface(320, 192).Fields().lumaPitch;
 
-    EXPECT_EQ(driver.Send(Mpeg2Picture(3, 192), {kBitstream, kTarget, kFeedback}), NoFaults());
+    EXPECT_EQ(driver.Send(Vc1Picture(), {kBitstream, kTarget, kFeedback}), NoFaults());
     EXPECT_EQ(TestPicture::Read(driver[kTarget], pitch, 320), expected);
 
     std::ranges::fill(driver[kTarget], std::byte{0});
-    EXPECT_EQ(driver.Send(Mpeg2Picture(2, 96), {kBitstream, kTarget, kFeedback}), NoFaults());
+    EXPECT_EQ(driver.Send(Vc1Picture(2), {kBitstream, kTarget, kFeedback}), NoFaults());
     EXPECT_EQ(TestPicture::Read(driver[kTarget].subspan(pitch), 2 * pitch, 320), expected);
     EXPECT_TRUE(
         std::ranges::all_of(driver[kTarget].first(pitch), [](std::byte b) { return b == std::byte{0}; }));
@@ -286,7 +286,7 @@ TEST(DecodeEngine, FillsScaledTargets) {
 
 TEST(DecodeEngine, AnswersInEachLayout) {
     Driver driver(kItemForm);
-    driver.Open(Codec::Mpeg2);
+    driver.Open(Codec::Vc1);
     struct Layout {
         std::initializer_list<uint32_t> words;
         size_t number, status, time;
@@ -298,13 +298,13 @@ TEST(DecodeEngine, AnswersInEachLayout) {
     for (const Layout& layout : layouts) {
         driver.PrepareFeedback(layout.words);
         driver.Engine().AnswerNext(5);
-        EXPECT_EQ(driver.Send(Mpeg2Picture(3, 192), {kBitstream, kTarget, kFeedback}), NoFaults());
+        EXPECT_EQ(driver.Send(Vc1Picture(), {kBitstream, kTarget, kFeedback}), NoFaults());
         EXPECT_EQ(driver.Feedback(layout.number), 77u);
         EXPECT_EQ(driver.Feedback(layout.status), 5u);
         EXPECT_GT(driver.Feedback(layout.time), 0u);
 
         driver.Engine().AnswerNext(0, 1234);
-        driver.Send(Mpeg2Picture(3, 192), {kBitstream, kTarget, kFeedback});
+        driver.Send(Vc1Picture(), {kBitstream, kTarget, kFeedback});
         EXPECT_EQ(driver.Feedback(layout.number), 1234u);
         EXPECT_EQ(driver.Feedback(layout.status), 0u);
     }
@@ -317,16 +317,16 @@ TEST(DecodeEngine, ReportsMessagesOutOfPlace) {
     };
     driver.PrepareFeedback({2048});
     expectBad(driver.Close());
-    expectBad(driver.Send(Mpeg2Picture(3, 192), {kBitstream, kTarget, kFeedback}));
-    EXPECT_EQ(driver.Open(Codec::Mpeg2, 2), NoFaults());
-    expectBad(driver.Open(Codec::Mpeg2, 2));
-    expectBad(driver.Send(Mpeg2Picture(3, 192), {kBitstream, kTarget, kFeedback}));
-    MessageContent content = Mpeg2Picture(3, 192);
+    expectBad(driver.Send(Vc1Picture(), {kBitstream, kTarget, kFeedback}));
+    EXPECT_EQ(driver.Open(Codec::Vc1, 2), NoFaults());
+    expectBad(driver.Open(Codec::Vc1, 2));
+    expectBad(driver.Send(Vc1Picture(), {kBitstream, kTarget, kFeedback}));
+    MessageContent content = Vc1Picture();
     content.streamHandle = 2;
     EXPECT_EQ(driver.Send(content, {kBitstream, kTarget, kFeedback}), NoFaults());
     content.bitstreamBytes = 0x100001;
     expectBad(driver.Send(content, {kBitstream, kTarget, kFeedback}));
-    content = Mpeg2Picture(3, 192);
+    content = Vc1Picture();
     content.streamHandle = 2;
     expectBad(driver.Send(content, {kBitstream, kTarget}));
     content.codec = Codec::Mpeg4;

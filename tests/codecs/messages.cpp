@@ -26,8 +26,8 @@ std::vector<std::pair<uint32_t, uint32_t>> ItemsOf(Codec codec) {
             return {{2, 188}, {6, 1124}, {3, 68}, {15, 168}};
         case Codec::Hevc:
             return {{2, 188}, {13, 276}, {15, 168}};
-        case Codec::Mpeg2:
-            return {{2, 188}, {10, 160}, {15, 168}};
+        case Codec::Vc1:
+            return {{2, 188}, {7, 36}, {15, 168}};
         default:
             return {{2, 188}, {15, 168}};
     }

@@ -66,7 +66,7 @@ struct Stream : DecodeBed {
         return {static_cast<uint8_t>(PlainDecoder::kCodec), number, sim::Crc32(bitstream)};
     }
 
-    DecodeStreamInfo info{.width = 320, .height = 240, .codec = CodecFlag::Mpeg4};
+    DecodeStreamInfo info{.width = 320, .height = 240, .codec = CodecFlag::Vc1};
     OwnedSurface target;
     std::vector<std::byte> bitstream = std::vector<std::byte>(256, std::byte{0x5A});
     DecodeSession session{environment, PlainDecoder::Find};
@@ -283,7 +283,7 @@ TEST(DecodeSession, RefusesCodecsWithoutADecoder) {
     ASSERT_EQ(stream.session.CreateSubmitter(stream.info), Status::Ok);
     EXPECT_EQ(stream.session.CreateDecoder(stream.info), Status::Failed);
     EXPECT_EQ(stream.session.SetMarkDecoded(true), Status::Ok) << "the submitter stays";
-    stream.info = {.width = PlainDecoder::kWidestPicture + 1, .height = 240, .codec = CodecFlag::Mpeg4};
+    stream.info = {.width = PlainDecoder::kWidestPicture + 1, .height = 240, .codec = CodecFlag::Vc1};
     EXPECT_EQ(stream.session.CreateDecoder(stream.info), Status::Failed);
     EXPECT_EQ(stream.session.SetMarkDecoded(true), Status::Failed) << "all is torn down";
 }

@@ -47,7 +47,7 @@ struct Stream : SubmissionBed {
         if (const Status status = submitter.Init(handle); status != Status::Ok) return status;
         message.SetStreamHandle(handle);
         std::vector<std::byte> create(message.BufferBytes());
-        message.WriteCreate(create, {.codec = EngineCodec::Mpeg4, .width = kWidth, .height = kHeight});
+        message.WriteCreate(create, {.codec = EngineCodec::Vc1, .width = kWidth, .height = kHeight});
         Fill(DecodeBuffer::Message, create);
         DecodeSubmission opening;
         opening[DecodeBuffer::Message] = submission[DecodeBuffer::Message];
@@ -56,7 +56,7 @@ struct Stream : SubmissionBed {
     void PreparePicture(uint32_t number, std::span<const std::byte> bitstream = {}) {
         using Field = DecodeMessage::Field;
         message.Set(Field::FeedbackNumber, number);
-        message.Set(Field::Codec, static_cast<uint32_t>(EngineCodec::Mpeg4));
+        message.Set(Field::Codec, static_cast<uint32_t>(EngineCodec::Vc1));
         message.Set(Field::Width, kWidth);
         message.Set(Field::Height, kHeight);
         message.Set(Field::BitstreamBytes, static_cast<uint32_t>(bitstream.size()));
@@ -69,7 +69,7 @@ struct Stream : SubmissionBed {
 
     const bool hasItems = environment.caps.Has(ItemMessage);
     DecodeMessage message{hasItems ? DecodeMessage::Form::Items : DecodeMessage::Form::Block,
-                          EngineCodec::Mpeg4,
+                          EngineCodec::Vc1,
                           {DecodeMessage::Record::Picture}};
     DecodeSubmitter submitter{environment};
 };
@@ -98,7 +98,7 @@ TEST_P(EveryGpu, DecodesPictures) {
 
     const auto feedback = stream.Look(*stream.submission[DecodeBuffer::Feedback]);
     EXPECT_EQ(sim::ReadU32(feedback, 4), 77u);
-    const TestPicture expected{static_cast<uint8_t>(EngineCodec::Mpeg4), 77, sim::Crc32(bitstream)};
+    const TestPicture expected{static_cast<uint8_t>(EngineCodec::Vc1), 77, sim::Crc32(bitstream)};
     const uint32_t pitch = stream.Target().MainPlane()->pitch;
     EXPECT_EQ(TestPicture::Read(stream.Look(stream.Target()), pitch, Stream::kWidth), expected);
 }

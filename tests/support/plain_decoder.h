@@ -15,7 +15,7 @@ namespace mmd {
 /// `sim::TestPicture`, which tells what arrived.
 class PlainDecoder final : public VldDecoderBase {
 public:
-    static constexpr EngineCodec kCodec = EngineCodec::Mpeg4;
+    static constexpr EngineCodec kCodec = EngineCodec::Vc1;
     static constexpr uint32_t kWidestPicture = 2048;
 
     /// An entry of the status reports: the picture's number, then the engine's answer.

@@ -166,6 +166,13 @@ void Canvas::Grain(float amount, uint32_t seed) {
     }
 }
 
+void Canvas::TakeOddLines(const Canvas& other) {
+    for (int y = 1; y < height_; y += 2) {
+        std::copy_n(other.pixels_.begin() + ptrdiff_t{y} * width_, width_,
+                    pixels_.begin() + ptrdiff_t{y} * width_);
+    }
+}
+
 std::vector<uint8_t> Canvas::Rgb() const {
     std::vector<uint8_t> bytes;
     bytes.reserve(pixels_.size() * 3);

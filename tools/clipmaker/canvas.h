@@ -44,6 +44,8 @@ public:
     void Dim(float brightness);
     /// Adds noise to everything drawn so far, another pattern for each `seed`.
     void Grain(float amount, uint32_t seed);
+    /// Those of another canvas of the same size.
+    void TakeOddLines(const Canvas& other);
 
     int Width() const { return width_; }
     int Height() const { return height_; }

@@ -18,6 +18,17 @@ Bytes CodeHevc(const Film& film, int bitDepth, const Options& options);
 /// One image after the other. `horizontal` and `vertical` say how many luma samples share a chroma sample.
 Bytes CodeJpeg(const Film& film, int horizontal, int vertical);
 
+/// With the options of `mpeg2enc`.
+Bytes CodeMpeg2(const Film& film, const std::string& options, bool interlaced);
+/// Each frame is two intra pictures, one for its even and one for its odd lines.
+Bytes CodeMpeg2Fields(const Film& film, const std::string& options);
+
+struct Mpeg4Tools {
+    int bPictures = 0;  ///< in a row
+    bool quarterSamples = false, matrices = false, interlaced = false;
+};
+Bytes CodeMpeg4(const Film& film, const Mpeg4Tools& tools);
+
 /// Splits "name=value name=value" and hands each pair to `take`.
 template <class Take>
 void ForEachOption(const Options& options, Take take) {

@@ -156,9 +156,17 @@ void TestCard(Canvas& canvas, float time) {
     canvas.Disc(centre, 6, {0.9f, 0.1f, 0.1f});
 }
 
-Canvas Film::Draw(int picture) const {
-    Canvas canvas(width, height);
+Canvas Film::Draw(int picture) const { return DrawAt(static_cast<float>(picture), picture); }
+
+Canvas Film::Weave(int picture) const {
     const auto time = static_cast<float>(picture);
+    Canvas canvas = DrawAt(time, picture);
+    canvas.TakeOddLines(DrawAt(time + 0.5f, picture));
+    return canvas;
+}
+
+Canvas Film::DrawAt(float time, int picture) const {
+    Canvas canvas(width, height);
     scene(canvas, time);
     const std::string caption = title + " " + std::to_string(picture);
     const float length = 12 * static_cast<float>(caption.size());

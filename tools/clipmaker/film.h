@@ -26,4 +26,9 @@ struct Film {
     float grain = 0;
 
     Canvas Draw(int picture) const;
+    /// Takes the odd lines half a picture later, as a camera with interlaced lines does.
+    Canvas Weave(int picture) const;
+
+private:
+    Canvas DrawAt(float time, int picture) const;
 };

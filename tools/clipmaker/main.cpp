@@ -37,6 +37,18 @@ Bytes CodeSizes() {
     return stream;
 }
 
+/// Frames, then frames of two pictures each, then frames again. Half the height is no number of whole blocks.
+Bytes CodeMpeg2Mixture() {
+    const std::string options = "-b 4000 -q 4 -g 6 -G 6 -R 1";
+    Bytes stream;
+    for (const Bytes& part : {CodeMpeg2({"MPEG2 FRAMES", Street, 320, 200, 6}, options, false),
+                              CodeMpeg2Fields({"MPEG2 FIELDS", Harbour, 320, 200, 4}, "-b 4000 -q 4"),
+                              CodeMpeg2({"MPEG2 FRAMES AGAIN", TestCard, 320, 200, 6}, options, false)}) {
+        stream.insert(stream.end(), part.begin(), part.end());
+    }
+    return stream;
+}
+
 /// x265 reads its lists from a file: one for each transform size, prediction and plane.
 std::string WriteScalingLists(const fs::path& path) {
     std::ofstream file(path);
@@ -130,6 +142,31 @@ std::vector<Clip> Clips(const fs::path& folder) {
         {"jpeg_422.mjpeg",
          [] {
              return CodeJpeg({"JPEG 422", TestCard, 320, 180, 4}, 2, 1);
+         }},
+        {"mpeg2_main.m2v",
+         [] {
+             return CodeMpeg2({"MPEG2 MAIN", Street, 640, 360, 24},
+                              "-b 8000 -q 4 -g 12 -G 12 -R 2 -K tmpgenc -D 10", false);
+         }},
+        {"mpeg2_mixture.m2v", CodeMpeg2Mixture},
+        {"mpeg2_interlaced.m2v",
+         [] {
+             return CodeMpeg2({"MPEG2 INTERLACED", Harbour, 320, 192, 12}, "-b 4000 -q 4 -g 12 -G 12 -R 1",
+                              true);
+         }},
+        {"mpeg4_main.m4v",
+         [] {
+             return CodeMpeg4({"MPEG4 MAIN", Harbour, 640, 360, 24}, {.bPictures = 2});
+         }},
+        {"mpeg4_quarter.m4v",
+         [] {
+             return CodeMpeg4({"MPEG4 QUARTER", Street, 320, 176, 12},
+                              {.bPictures = 1, .quarterSamples = true, .matrices = true});
+         }},
+        {"mpeg4_interlaced.m4v",
+         [] {
+             return CodeMpeg4({"MPEG4 INTERLACED", Street, 320, 192, 12},
+                              {.bPictures = 2, .interlaced = true});
          }},
     };
 }

@@ -8,6 +8,8 @@
 #include "simulator/gpu/engines/h264_picture.h"
 #include "simulator/gpu/engines/hevc_picture.h"
 #include "simulator/gpu/engines/jpeg_picture.h"
+#include "simulator/gpu/engines/mpeg2_picture.h"
+#include "simulator/gpu/engines/mpeg4_picture.h"
 #include "simulator/gpu/engines/streams.h"
 #include "simulator/gpu/engines/test_picture.h"
 
@@ -148,6 +150,8 @@ public:
         if (IsH264(codec)) decoder_.emplace<H264Picture>();
         if (codec == Codec::Hevc) decoder_.emplace<HevcPicture>();
         if (codec == Codec::MotionJpeg) decoder_.emplace<JpegPicture>();
+        if (codec == Codec::Mpeg2) decoder_.emplace<Mpeg2Picture>();
+        if (codec == Codec::Mpeg4) decoder_.emplace<Mpeg4Picture>();
     }
 
     void Run(const EngineBuffers& buffers, const MessageView& message, const Answer& answer) {
@@ -161,12 +165,15 @@ public:
         const auto picture = Decode(message, data, buffers[kMatrices], complaints);
         for (const std::string& complaint : complaints) buffers.Report(complaint);
 
-        // What can be decoded are frames.
-        const Structure structure = picture ? Structure::Frame : StructureOf(message, buffers, data);
+        // H.264 is decoded in frames only.
+        const Structure structure =
+            picture && IsH264(codec_) ? Structure::Frame : StructureOf(message, buffers, data);
+        const auto linesOf = [structure](const DecodeTarget& target) {
+            return structure == Structure::Frame ? target : target.Field(structure == Structure::BottomField);
+        };
         const auto draw = [&](const DecodeTarget& target) {
             const TestPicture substitute{static_cast<uint8_t>(codec_), message.FeedbackNumber(), Crc32(data)};
-            const bool bottom = structure == Structure::BottomField;
-            substitute.Draw(structure == Structure::Frame ? target : target.Field(bottom));
+            substitute.Draw(linesOf(target));
         };
         if (const auto buffer = buffers[EngineBuffer::Target]; !buffer.empty()) {
             const DecodeTarget target(buffer, message.Target(), message.Width(),
@@ -174,7 +181,7 @@ public:
             if (!target.HasRoomFor(message.Width(), FrameHeight(message, structure))) {
                 buffers.Report("the picture is larger than its target");
             }
-            picture ? target.Store(*picture) : draw(target);
+            picture ? linesOf(target).Store(*picture) : draw(target);
         }
         if (const auto buffer = buffers[EngineBuffer::ScaledTarget]; !buffer.empty()) {
             const uint32_t width = message.ScaledWidth(), height = message.ScaledHeight();
@@ -199,11 +206,17 @@ private:
             return hevc->Decode(message, bitstream, matrices, complaints);
         }
         if (auto* jpeg = std::get_if<JpegPicture>(&decoder_)) return jpeg->Decode(bitstream);
+        if (auto* mpeg2 = std::get_if<Mpeg2Picture>(&decoder_)) {
+            return mpeg2->Decode(message, bitstream, complaints);
+        }
+        if (auto* mpeg4 = std::get_if<Mpeg4Picture>(&decoder_)) {
+            return mpeg4->Decode(message, bitstream, complaints);
+        }
         return {};
     }
 
     const Codec codec_;
-    std::variant<std::monostate, H264Picture, HevcPicture, JpegPicture> decoder_;
+    std::variant<std::monostate, H264Picture, HevcPicture, JpegPicture, Mpeg2Picture, Mpeg4Picture> decoder_;
 };
 
 DecodeEngine::DecodeEngine(bool decodes) : decodes_(decodes) {}

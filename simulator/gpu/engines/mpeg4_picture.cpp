@@ -1,0 +1,102 @@
+#include "simulator/gpu/engines/mpeg4_picture.h"
+
+#include <algorithm>
+
+#include "simulator/bitstream/nal_units.h"
+
+namespace sim {
+namespace {
+
+using mpeg4::PictureType;
+
+/// Places in the picture record. Some applications fill only what stands before the last but one.
+constexpr size_t kMpeg4Target = 0, kMpeg4Forward = 4, kMpeg4Backward = 8, kMpeg4Version = 17,
+                 kMpeg4TimeResolution = 24, kMpeg4Flags = 28, kMpeg4HasMatrices = 32, kMpeg4IntraMatrix = 36,
+                 kMpeg4InterMatrix = 100, kMpeg4Header = 189, kMpeg4End = 216;
+
+std::optional<mpeg4::Matrix> ReadMpeg4Matrix(ByteView record, bool isThere, size_t offset) {
+    if (!isThere) return {};
+    mpeg4::Matrix matrix;
+    for (size_t i = 0; i < matrix.size(); ++i) matrix[i] = static_cast<uint8_t>(ReadU8(record, offset + i));
+    return matrix;
+}
+
+mpeg4::Layer ReadMpeg4Layer(const MessageView& message, ByteView record) {
+    const uint32_t flags = ReadU32(record, kMpeg4Flags);
+    mpeg4::Layer layer;
+    layer.version = static_cast<uint8_t>(ReadU8(record, kMpeg4Version));
+    layer.lowDelay = true;  // or the decoder would hold pictures back
+    layer.timeResolution = ReadU16(record, kMpeg4TimeResolution);
+    layer.width = message.Width();
+    layer.height = message.Height();
+    layer.interlaced = flags >> 2 & 1;
+    layer.hasMatrices = ReadU8(record, kMpeg4HasMatrices) != 0;
+    layer.intra = ReadMpeg4Matrix(record, flags >> 3 & 1, kMpeg4IntraMatrix);
+    layer.inter = ReadMpeg4Matrix(record, flags >> 4 & 1, kMpeg4InterMatrix);
+    layer.quarterSample = flags >> 5 & 1;
+    layer.withoutResyncMarkers = flags >> 7 & 1;
+    layer.dataPartitioned = flags >> 8 & 1;
+    layer.reversibleVlc = flags >> 9 & 1;
+    return layer;
+}
+
+void CheckHeader(ByteView record, const mpeg4::Picture& picture, Complaints& complaints) {
+    const ByteView told = record.subspan(kMpeg4Header, kMpeg4End - kMpeg4Header);
+    if (std::ranges::all_of(told, [](std::byte value) { return value == std::byte{}; })) return;
+    const std::array<uint32_t, 9> header{static_cast<uint32_t>(picture.type),
+                                         picture.quantizer,
+                                         picture.coded,
+                                         picture.roundingType,
+                                         picture.intraDcVlcThreshold,
+                                         picture.topFieldFirst,
+                                         picture.alternateScan,
+                                         picture.forwardFCode,
+                                         picture.backwardFCode};
+    for (size_t i = 0; i < header.size(); ++i) {
+        if (ReadU8(told, i) == header[i]) continue;
+        complaints.push_back("byte " + std::to_string(kMpeg4Header + i) +
+                             " of the record is not what the picture says");
+    }
+}
+
+}  // namespace
+
+bool Mpeg4Picture::HasReferences(ByteView record, PictureType type) const {
+    const uint32_t forward = ReadU32(record, kMpeg4Forward), backward = ReadU32(record, kMpeg4Backward);
+    if (type == PictureType::Intra) return true;
+    if (type == PictureType::Bidirectional) return older_ == forward && newer_ == backward;
+    return newer_ == forward;
+}
+
+std::optional<PlanarPicture> Mpeg4Picture::Decode(const MessageView& message, ByteView bitstream,
+                                                  Complaints& complaints) {
+    const ByteView record = message.Record();
+    const mpeg4::Layer layer = ReadMpeg4Layer(message, record);
+    const std::vector<ByteView> units = SplitUnits(bitstream);
+    if (record.size() < kMpeg4End || layer.timeResolution == 0 || units.empty() ||
+        std::to_integer<uint8_t>(units[0][0]) != mpeg4::kPicture) {
+        complaints.push_back("the bitstream does not begin with a picture");
+        return {};
+    }
+    const mpeg4::Picture picture = mpeg4::ReadPicture(units[0], layer);
+    CheckHeader(record, picture, complaints);
+    if (!HasReferences(record, picture.type)) {
+        if (picture.type != PictureType::Bidirectional) older_ = newer_ = {};
+        return {};
+    }
+    ByteList stream;
+    mpeg4::Write(stream, layer);
+    constexpr std::byte kStartCode[]{std::byte{0}, std::byte{0}, std::byte{1}};
+    stream.insert(stream.end(), std::begin(kStartCode), std::end(kStartCode));
+    stream.insert(stream.end(), units[0].begin(), units[0].end());
+    images_ = program_.Decode({.kind = MpegRequest::Mpeg4Picture}, stream);
+    if (picture.type != PictureType::Bidirectional) {
+        older_ = newer_;
+        newer_ = ReadU32(record, kMpeg4Target);
+    }
+    if (images_.size() == 1) return images_[0].Planes();
+    older_ = newer_ = {};
+    return {};
+}
+
+}  // namespace sim

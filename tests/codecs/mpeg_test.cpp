@@ -1,0 +1,238 @@
+#include <gmock/gmock.h>
+
+#include "codecs/messages.h"
+#include "codecs/surface.h"
+#include "simulator/gpu/engines/mpeg2_picture.h"
+#include "simulator/gpu/engines/mpeg4_picture.h"
+#include "simulator/player/clip_file.h"
+#include "simulator/player/mpeg2_clip.h"
+#include "simulator/player/mpeg4_clip.h"
+
+namespace mmd::mpeg_test {
+namespace {
+
+using sim::ByteList;
+using sim::ByteView;
+using sim::Complaints;
+using sim::Frame;
+
+constexpr uint32_t kNone = 0xFFFF;
+
+void PutMatrix(ByteList& record, size_t offset, const std::optional<std::array<uint8_t, 64>>& matrix) {
+    if (!matrix) return;
+    for (size_t i = 0; i < matrix->size(); ++i) PutU8(record, offset + i, (*matrix)[i]);
+}
+
+struct Mpeg2 {
+    using Clip = sim::Mpeg2Clip;
+    using Decoder = sim::Mpeg2Picture;
+    static std::vector<Frame> DecodePlainly(ByteView stream) { return sim::DecodeMpeg2(stream); }
+    static std::vector<ByteView> Units(const Clip::Picture& picture) { return picture.slices; }
+
+    static MessageContent Describe(const Clip::Picture& picture) {
+        const sim::mpeg2::Picture& header = picture.header;
+        const sim::mpeg2::Matrices& matrices = picture.sequence.matrices;
+        ByteList record(160);
+        PutU32(record, 0, picture.surface);
+        PutU32(record, 4, picture.forward.value_or(kNone));
+        PutU32(record, 8, picture.backward.value_or(kNone));
+        PutU8(record, 12, matrices.intra.has_value());
+        PutU8(record, 13, matrices.inter.has_value());
+        PutMatrix(record, 16, matrices.intra);
+        PutMatrix(record, 80, matrices.inter);
+        PutU8(record, 145, 1);
+        PutU8(record, 146, static_cast<uint32_t>(header.type));
+        for (size_t i = 0; i < 4; ++i) PutU8(record, 148 + i, header.fCodes[i]);
+        const uint32_t tools[] = {header.intraDcPrecision,   static_cast<uint32_t>(header.structure),
+                                  header.topFieldFirst,      header.framePredictionAndDct,
+                                  header.concealmentVectors, header.nonlinearQuantizer,
+                                  header.intraVlcFormat,     header.alternateScan};
+        for (size_t i = 0; i < std::size(tools); ++i) PutU8(record, 152 + i, tools[i]);
+        MessageContent content;
+        content.codec = sim::Codec::Mpeg2;
+        content.width = picture.sequence.width;
+        content.height = picture.sequence.height / (IsField(picture) ? 2 : 1);
+        content.record = record;
+        return content;
+    }
+    static bool IsField(const Clip::Picture& picture) {
+        return picture.header.structure != sim::mpeg2::Structure::Frame;
+    }
+    static bool IsBottom(const Clip::Picture& picture) {
+        return picture.header.structure == sim::mpeg2::Structure::BottomField;
+    }
+};
+
+struct Mpeg4 {
+    using Clip = sim::Mpeg4Clip;
+    using Decoder = sim::Mpeg4Picture;
+    static std::vector<Frame> DecodePlainly(ByteView stream) { return sim::DecodeMpeg4(stream); }
+    static std::vector<ByteView> Units(const Clip::Picture& picture) { return {picture.data}; }
+
+    static MessageContent Describe(const Clip::Picture& picture) {
+        const sim::mpeg4::Layer& layer = picture.layer;
+        const sim::mpeg4::Picture& header = picture.header;
+        ByteList record(216);
+        PutU32(record, 0, picture.surface);
+        PutU32(record, 4, picture.forward.value_or(kNone));
+        PutU32(record, 8, picture.backward.value_or(kNone));
+        PutU8(record, 17, layer.version);
+        PutU16(record, 24, layer.timeResolution);
+        PutU32(record, 28,
+               layer.interlaced << 2 | layer.intra.has_value() << 3 | layer.inter.has_value() << 4 |
+                   layer.quarterSample << 5 | layer.withoutResyncMarkers << 7);
+        PutU8(record, 32, layer.hasMatrices);
+        PutMatrix(record, 36, layer.intra);
+        PutMatrix(record, 100, layer.inter);
+        const uint32_t fields[] = {static_cast<uint32_t>(header.type),
+                                   header.quantizer,
+                                   header.coded,
+                                   header.roundingType,
+                                   header.intraDcVlcThreshold,
+                                   header.topFieldFirst,
+                                   header.alternateScan,
+                                   header.forwardFCode,
+                                   header.backwardFCode};
+        for (size_t i = 0; i < std::size(fields); ++i) PutU8(record, 189 + i, fields[i]);
+        MessageContent content;
+        content.codec = sim::Codec::Mpeg4;
+        content.width = layer.width;
+        content.height = layer.height;
+        content.record = record;
+        return content;
+    }
+    static bool IsField(const Clip::Picture&) { return false; }
+    static bool IsBottom(const Clip::Picture&) { return false; }
+};
+
+/// Sends the pictures of a clip to a decoder of the engine, each into a surface of its own.
+template <class Codec>
+class Playback {
+public:
+    explicit Playback(const std::string& name)
+        : stream_(sim::LoadClip(name)), clip_(stream_), frames_(Codec::DecodePlainly(stream_)) {
+        for (const Frame& frame : frames_) memory_.emplace_back(Surface(frame.width, frame.height).Size());
+    }
+
+    /// Whether the engine has decoded it. `change` may spoil what the message says.
+    bool Send(size_t index, const std::function<void(MessageContent&)>& change = {}) {
+        const auto& picture = clip_.Pictures()[index];
+        const Frame& frame = frames_.at(picture.shown);
+        const Surface surface(frame.width, frame.height);
+        MessageContent content = Codec::Describe(picture);
+        content.target = surface.Fields();
+        if (change) change(content);
+        const ByteList message = WriteMessage(Form::Fixed, content);
+        const auto view = sim::MessageView::Open(message);
+        const auto decoded = decoder_.Decode(view.value(), WriteBitstream(Codec::Units(picture)), complaints);
+        if (!decoded) return false;
+        const sim::DecodeTarget target(memory_[picture.shown], view->Target(), frame.width, frame.height);
+        (Codec::IsField(picture) ? target.Field(Codec::IsBottom(picture)) : target).Store(*decoded);
+        return true;
+    }
+
+    size_t CountWrongFrames() const {
+        size_t count = 0;
+        for (size_t i = 0; i < frames_.size(); ++i) {
+            count += Surface(frames_[i].width, frames_[i].height).Differences(memory_[i], frames_[i]) != 0;
+        }
+        return count;
+    }
+
+    size_t Pictures() const { return clip_.Pictures().size(); }
+    Complaints complaints;
+
+private:
+    ByteList stream_;
+    typename Codec::Clip clip_;
+    std::vector<Frame> frames_;
+    std::vector<ByteList> memory_;
+    typename Codec::Decoder decoder_;
+};
+
+template <class Codec>
+void ExpectPlainDecode(std::initializer_list<const char*> names) {
+    for (const char* name : names) {
+        SCOPED_TRACE(name);
+        Playback<Codec> playback(name);
+        for (size_t i = 0; i < playback.Pictures(); ++i) EXPECT_TRUE(playback.Send(i)) << "picture " << i;
+        EXPECT_EQ(playback.CountWrongFrames(), 0u);
+        EXPECT_THAT(playback.complaints, testing::IsEmpty());
+    }
+}
+
+TEST(MpegPictures, EqualAPlainDecode) {
+    ExpectPlainDecode<Mpeg2>({"mpeg2_main.m2v", "mpeg2_interlaced.m2v", "mpeg2_mixture.m2v"});
+    ExpectPlainDecode<Mpeg4>({"mpeg4_main.m4v", "mpeg4_quarter.m4v", "mpeg4_interlaced.m4v"});
+}
+
+/// A byte of the picture record and the bits of it that get flipped.
+struct Flip {
+    const char* field;
+    size_t offset;
+    uint8_t bits;
+};
+
+/// Plays a clip whose messages all have the same fault.
+template <class Codec>
+void ExpectDamage(const char* name, std::initializer_list<Flip> flips) {
+    for (const Flip& flip : flips) {
+        Playback<Codec> playback(name);
+        for (size_t i = 0; i < playback.Pictures(); ++i) {
+            playback.Send(
+                i, [&](auto& content) { content.record[flip.offset] ^= static_cast<std::byte>(flip.bits); });
+        }
+        EXPECT_GT(playback.CountWrongFrames() + playback.complaints.size(), 0u)
+            << flip.field << " of " << name;
+    }
+}
+
+TEST(MpegPictures, ShowWrongFields) {
+    ExpectDamage<Mpeg2>("mpeg2_interlaced.m2v", {{"forward reference", 4, 1},
+                                                 {"backward reference", 8, 1},
+                                                 {"intra matrix", 12, 1},
+                                                 {"other matrix", 13, 1},
+                                                 {"picture type", 146, 1},
+                                                 {"forward horizontal code", 148, 1},
+                                                 {"forward vertical code", 149, 1},
+                                                 {"backward horizontal code", 150, 1},
+                                                 {"backward vertical code", 151, 1},
+                                                 {"precision", 152, 1},
+                                                 {"structure", 153, 1},
+                                                 {"prediction and transform of frames", 155, 1},
+                                                 {"concealment vectors", 156, 1},
+                                                 {"quantizer", 157, 1},
+                                                 {"intra codes", 158, 1},
+                                                 {"scan", 159, 1}});
+    ExpectDamage<Mpeg4>("mpeg4_quarter.m4v", {{"forward reference", 4, 1},
+                                              {"backward reference", 8, 1},
+                                              {"time resolution", 24, 64},
+                                              {"intra matrix is there", 28, 8},
+                                              {"other matrix is there", 28, 16},
+                                              {"quarter samples", 28, 32},
+                                              {"matrices", 32, 1},
+                                              {"intra matrix", 37, 4},
+                                              {"other matrix", 101, 4},
+                                              {"picture type", 189, 1},
+                                              {"quantizer", 190, 1},
+                                              {"forward code", 196, 1}});
+}
+
+/// Fields are decoded in pairs; one alone doesn't hold up the next frame.
+TEST(MpegPictures, GoOnAfterMissingOnes) {
+    Playback<Mpeg2> playback("mpeg2_mixture.m2v");
+    constexpr size_t kFirstField = 6, kFields = 8;
+    for (size_t i = kFirstField; i < playback.Pictures(); ++i) {
+        if (i == kFirstField + 3) continue;
+        EXPECT_TRUE(playback.Send(i)) << "picture " << i;
+    }
+    constexpr size_t kFramesBefore = 6;
+    EXPECT_EQ(playback.CountWrongFrames(), kFramesBefore + 1);
+    Playback<Mpeg2> late("mpeg2_mixture.m2v");
+    EXPECT_FALSE(late.Send(1));
+    EXPECT_TRUE(late.Send(kFirstField + kFields));
+    EXPECT_THAT(late.complaints, testing::IsEmpty());
+}
+
+}  // namespace
+}  // namespace mmd::mpeg_test
