@@ -1,14 +1,17 @@
 #include "gpu/command_scope.h"
 
 #include "gpu/packet_writer.h"
+#include "gpu/perf_monitor.h"
 #include "module/device_base.h"
 #include "services/trace.h"
 
 namespace mmd {
 
-CommandScope::CommandScope(MmdDeviceBase& device) : writer_(device.MainWriter()) {
+CommandScope::CommandScope(MmdDeviceBase& device)
+    : monitor_(device.GetPerfMonitor()), writer_(device.MainWriter()) {
     constexpr uint32_t kBudget = 5000;
     if (writer_) {
+        monitor_.EnsureStarted();
         writer_->BeginCommands(kBudget, true);
     } else {
         TracePoint(TraceCategory::CommandScopes);
@@ -17,7 +20,9 @@ CommandScope::CommandScope(MmdDeviceBase& device) : writer_(device.MainWriter())
 
 CommandScope::~CommandScope() {
     if (writer_) {
+        monitor_.BeforeEndOfCommands();
         writer_->EndCommands();
+        monitor_.AfterEndOfCommands();
     } else {
         TracePoint(TraceCategory::CommandScopes);
     }

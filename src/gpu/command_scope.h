@@ -4,9 +4,11 @@ namespace mmd {
 
 class MmdDeviceBase;
 class PacketWriter;
+class PerfMonitor;
 
 /// Opens a sequence of commands for the device's graphics engine and ends it with the scope. It doesn't
-/// submit: `CommandWriter::SubmitAndTime` sends what several scopes wrote. Scopes don't nest.
+/// submit: `CommandWriter::SubmitAndTime` sends what several scopes wrote. Scopes don't nest. The device's
+/// `PerfMonitor` sees each of them.
 class CommandScope {
 public:
     explicit CommandScope(MmdDeviceBase& device);
@@ -15,6 +17,7 @@ public:
     ~CommandScope();
 
 private:
+    PerfMonitor& monitor_;
     PacketWriter* const writer_;
 };
 

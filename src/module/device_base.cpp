@@ -8,6 +8,7 @@
 #include "gpu/feature_factory.h"
 #include "gpu/gpu_entry_table.h"
 #include "gpu/packet_writer.h"
+#include "gpu/perf_monitor.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/object_registry.h"
@@ -33,6 +34,7 @@ MmdDeviceBase::MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice)
       decoderEnableModule_(adapter.GetSettings()),
       decodeConfig_(std::make_unique<DecodeConfig>(
           DecodeConfig::Load(adapter.GetSettings(), adapter.GetDecodeCaps(), adapter.Info()))),
+      perfMonitor_(std::make_unique<PerfMonitor>(*this)),
       events_{platform::Signal(true), platform::Signal(true), platform::Signal(true),
               platform::Signal(true)} {
     const Settings& settings = adapter.GetSettings();
@@ -64,6 +66,7 @@ Status MmdDeviceBase::Initialize() {
 
 void MmdDeviceBase::Teardown() {
     UnregisterFromRegistry();
+    perfMonitor_->Stop();
     entryTable_.reset();
     for (auto& writer : writers_) {
         if (writer) writer->DestroyBlockList();

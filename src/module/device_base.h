@@ -26,6 +26,7 @@ class AdapterCore;
 class BindingTable;
 class GpuEntryTable;
 class PacketWriter;
+class PerfMonitor;
 struct DecodeConfig;
 
 /// Switches of the passes that copy and convert surfaces.
@@ -69,6 +70,7 @@ public:
     FrameRateTracker& GetFrameRateTracker() { return frameRateTracker_; }
     /// The border colours of samplers. Null only while the device is made or torn down.
     GpuEntryTable* GetEntryTable() const { return entryTable_.get(); }
+    PerfMonitor& GetPerfMonitor() const { return *perfMonitor_; }
 
     /// States that the host keeps for the device; what they mean is the host's business.
     virtual bool QueryHostState1() { return false; }
@@ -122,6 +124,7 @@ private:
     std::unique_ptr<BindingTable> bindingTable_;
     std::array<std::unique_ptr<PacketWriter>, kEngineKindCount> writers_;
     std::unique_ptr<GpuEntryTable> entryTable_;
+    const std::unique_ptr<PerfMonitor> perfMonitor_;
     std::array<platform::Signal, kEvents> events_;
     std::array<platform::Mutex, kLocks> locks_;
 };

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/perf_monitor.h"
+#include "module/device_base.h"
+
+namespace mmd {
+
+/// Marks work as one of the sections that tools know by their numbers, 0 to 66.
+class PerfScope {
+public:
+    PerfScope(MmdDeviceBase& device, uint32_t section)
+        : monitor_(device.GetPerfMonitor()), section_(section) {
+        monitor_.EnterSection(section_);
+    }
+    PerfScope(const PerfScope&) = delete;
+    PerfScope& operator=(const PerfScope&) = delete;
+    ~PerfScope() { monitor_.LeaveSection(section_); }
+
+private:
+    PerfMonitor& monitor_;
+    const uint32_t section_;
+};
+
+}  // namespace mmd

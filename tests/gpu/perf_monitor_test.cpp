@@ -1,0 +1,127 @@
+#include "gpu/perf_monitor.h"
+
+#include <gtest/gtest.h>
+
+#include "gpu/command_scope.h"
+#include "gpu/gpu_timestamps.h"
+#include "gpu/packet_writer.h"
+#include "gpu/perf_events.h"
+#include "gpu/plane_bed.h"
+#include "gpu/surface_bed.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+
+namespace mmd::perf_monitor_test {
+namespace {
+
+using sim::Callback;
+
+void Work(MmdDeviceBase& device) {
+    const CommandScope scope(device);
+    device.GetPerfMonitor().OnSubmit(1);
+    device.MainWriter()->WriteNop();
+}
+
+TEST(GpuTimestamps, TellWhenTheGpuHasWorked) {
+    for (const sim::Chip& chip : kPlaneChips) {
+        SurfaceBed bed({.chip = chip});
+        bed.bed.gpu.Hold();
+        Work(bed.device);
+        Work(bed.device);
+        bed.device.MainWriter()->SubmitAndTime();
+        const GpuTimestamps* ring = bed.device.GetPerfMonitor().Timestamps();
+        ASSERT_TRUE(ring);
+        EXPECT_EQ(ring->Newest(), 2u);
+        EXPECT_TRUE(ring->IsDone(0));
+        EXPECT_FALSE(ring->IsDone(1));
+        EXPECT_FALSE(ring->Find(1));
+        bed.bed.gpu.Release();
+        ASSERT_TRUE(ring->Find(1) && ring->Find(2));
+        EXPECT_LT(ring->Find(1)->begin, ring->Find(1)->end);
+        EXPECT_LT(ring->Find(1)->end, ring->Find(2)->begin);
+        EXPECT_FALSE(ring->Find(3));
+        EXPECT_EQ(GpuTicksToSeconds(bed.device.Adapter().Info(), 250'000'000), 2.5);
+    }
+}
+
+TEST(GpuTimestamps, ForgetTheOldest) {
+    SurfaceBed bed;
+    GpuTimestamps ring(bed.device);
+    ASSERT_EQ(ring.Create(), Status::Ok);
+    PacketWriter& writer = *bed.device.MainWriter();
+    const auto run = [&](uint32_t batches, bool withBeginning) {
+        writer.BeginCommands(20 * batches, false);
+        for (uint32_t i = 0; i < batches; ++i) {
+            if (withBeginning) ring.Begin();
+            ring.End();
+        }
+        writer.EndCommands();
+        writer.SubmitAndTime();
+    };
+    for (int i = 0; i < 128; ++i) run(GpuTimestamps::kCapacity / 128, true);
+    EXPECT_TRUE(ring.IsDone(1)) << "its entry serves the next batch";
+    EXPECT_FALSE(ring.Find(1));
+    const auto second = ring.Find(2);
+    ASSERT_TRUE(second);
+    run(2, false);
+    EXPECT_FALSE(ring.Find(2));
+    const auto newest = ring.Find(GpuTimestamps::kCapacity + 2);
+    ASSERT_TRUE(newest);
+    EXPECT_EQ(newest->begin, newest->end) << "not the beginning of the batch that had the entry before";
+    EXPECT_GT(newest->end, second->end);
+}
+
+TEST(PerfMonitor, StartsNothingWithoutASetting) {
+    SurfaceBed bed({.settings = {{"EnablePerformanceTesting", "0"}}});
+    Work(bed.device);
+    EXPECT_FALSE(bed.device.GetPerfMonitor().Timestamps());
+}
+
+TEST(PerfMonitor, CommandsGoWithoutTheInstrumentThatFails) {
+    SurfaceBed bed;
+    PerfMonitor& monitor = bed.device.GetPerfMonitor();
+    bed.bed.faults.Fail(Callback::CreateResource);
+    Work(bed.device);
+    Work(bed.device);
+    EXPECT_FALSE(monitor.Timestamps()) << "one try";
+    bed.device.MainWriter()->SubmitAndTime();
+    EXPECT_FALSE(bed.bed.journal.submissions.empty());
+    monitor.Stop();
+    Work(bed.device);
+    EXPECT_TRUE(monitor.Timestamps());
+}
+
+TEST(PerfMonitor, MeasuresWhatIsSubmittedAtOnce) {
+    SurfaceBed bed({.settings = {{"SubmitOnDraw", "1"}}});
+    PerfMonitor& monitor = bed.device.GetPerfMonitor();
+    Work(bed.device);
+    EXPECT_EQ(bed.bed.journal.submissions.size(), 1u);
+    const double seconds = monitor.LastSubmissionSeconds();
+    EXPECT_GT(seconds, 0);
+    // A sequence that finds no command buffer has no end to wait for.
+    bed.bed.faults.Fail(Callback::AcquireCommandBuffer);
+    Work(bed.device);
+    EXPECT_EQ(monitor.Timestamps()->Newest(), 1u);
+}
+
+TEST(PerfEvents, AreJobsAndKernels) {
+    const std::pair<uint32_t, uint32_t> jobs[] = {
+        {0, kNoPerfEvent},  {1, 1}, {58, 57}, {88, 87}, {279, 206}, {342, 314}, {203, kNoPerfEvent},
+        {357, kNoPerfEvent}};
+    for (const auto& [job, event] : jobs) {
+        EXPECT_EQ(PerfEventOfJob(job), event) << job;
+        EXPECT_EQ(JobOfPerfEvent(event), event != kNoPerfEvent ? int32_t(job) : -1);
+    }
+    const std::pair<uint32_t, uint32_t> kernels[] = {
+        {0, kNoPerfEvent}, {1, 261}, {102, 381}, {153, 383}, {167, kNoPerfEvent}};
+    for (const auto& [kernel, event] : kernels) EXPECT_EQ(PerfEventOfKernel(kernel), event) << kernel;
+    EXPECT_EQ(JobOfPerfEvent(381), kKernelJob);
+    // Every number has one meaning at most, and only three have none.
+    int unused = 0;
+    for (uint32_t event = 0; event < 384; ++event) unused += JobOfPerfEvent(event) == -1;
+    EXPECT_EQ(unused, 3);
+    EXPECT_EQ(JobOfPerfEvent(384), -1);
+}
+
+}  // namespace
+}  // namespace mmd::perf_monitor_test

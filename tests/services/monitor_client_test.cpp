@@ -1,0 +1,55 @@
+#include "services/monitor_client.h"
+
+#include <algorithm>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <string>
+
+#include "support/monitor_tool.h"
+
+namespace mmd::monitor_client_test {
+namespace {
+
+TEST(RealTimeMonitorClient, CutsMessagesIntoDatagrams) {
+    MonitorTool tool(MonitorMessageKind::Performance);
+    const auto client =
+        RealTimeMonitorClient::Create(MonitorTool::kAddress, tool.Port(), MonitorMessageKind::Performance);
+    ASSERT_TRUE(client);
+    const std::string text(2999, 'x');
+    for (uint32_t message = 0; message < 2; ++message) {
+        ASSERT_TRUE(client->Send(std::as_bytes(std::span(text))));
+        for (uint32_t index = 0; index < 3; ++index) {
+            const auto datagram = tool.TakeDatagram();
+            ASSERT_TRUE(datagram);
+            ASSERT_EQ(datagram->size(), 1280u);
+            MonitorDatagramHeader header;
+            std::memcpy(&header, datagram->data(), sizeof(header));
+            EXPECT_EQ(header.message, message);
+            EXPECT_EQ(header.count, 3u);
+            EXPECT_EQ(header.index, index);
+            EXPECT_EQ(header.bytes, index < 2 ? 1264u : 471u);
+            const auto rest = std::span(*datagram).subspan(sizeof(header) + (index < 2 ? 1264 : 472));
+            EXPECT_TRUE(std::ranges::all_of(rest, [](std::byte b) { return b == std::byte{0}; }));
+        }
+    }
+}
+
+TEST(RealTimeMonitorClient, ScramblesByItsKind) {
+    for (const MonitorMessageKind kind :
+         {MonitorMessageKind::SystemState, MonitorMessageKind::Performance, MonitorMessageKind{3}}) {
+        MonitorTool tool(kind);
+        const auto client = RealTimeMonitorClient::Create(MonitorTool::kAddress, tool.Port(), kind);
+        ASSERT_TRUE(client);
+        std::string text;
+        for (int i = 0; i < 700; ++i) text += std::to_string(i);
+        ASSERT_TRUE(client->Send(std::as_bytes(std::span(text))));
+        EXPECT_EQ(tool.TakeMessage(), text);
+    }
+}
+
+TEST(RealTimeMonitorClient, NeedsAnAddress) {
+    EXPECT_FALSE(RealTimeMonitorClient::Create(0xFFFFFFFF, 5555, MonitorMessageKind::Performance));
+}
+
+}  // namespace
+}  // namespace mmd::monitor_client_test

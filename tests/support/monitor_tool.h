@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "mmd/monitor_protocol.h"
+
+/// Listens where the library sends reports to, as a performance tool does.
+class MonitorTool {
+public:
+    explicit MonitorTool(mmd::MonitorMessageKind kind);
+    MonitorTool(const MonitorTool&) = delete;
+    MonitorTool& operator=(const MonitorTool&) = delete;
+    ~MonitorTool();
+
+    static constexpr uint32_t kAddress = 0x0100007F;  ///< as the settings have it
+    uint16_t Port() const { return port_; }
+
+    /// The next datagram that has arrived, as it is.
+    std::optional<std::vector<std::byte>> TakeDatagram();
+    /// The next whole message in plain text. Datagrams that don't follow the protocol fail the test.
+    std::optional<std::string> TakeMessage();
+
+private:
+    const mmd::MonitorMessageKind kind_;
+    int socket_;
+    uint16_t port_ = 0;
+};
