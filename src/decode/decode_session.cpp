@@ -208,7 +208,7 @@ Status DecodeSession::ResetStream() {
     const uint32_t width = decoder_->GetWidth(), height = decoder_->GetHeight();
     Status status = SendDestroyMessage();
     if (status == Status::Ok && submitter_) status = submitter_->ResizeIntermediateSurfaces(width, height);
-    if (status == Status::Ok) status = decoder_->Reconfigure(width, height);
+    if (status == Status::Ok) status = decoder_->Reconfigure();
     if (status == Status::Ok) status = SendCreateMessage();
     if (status != Status::Ok) {
         Destroy();

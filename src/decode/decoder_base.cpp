@@ -12,10 +12,9 @@ namespace mmd {
 
 DecoderBase::DecoderBase(const DecodeEnvironment& environment, uint32_t width, uint32_t height)
     : environment_(environment),
-      width_(width),
-      height_(height),
       messageRing_(environment),
-      feedback_(environment) {}
+      feedback_(environment),
+      picture_{.stream = {.width = width, .height = height}} {}
 
 Status DecoderBase::Init() {
     if (initialized_) return Status::Ok;
@@ -33,6 +32,7 @@ Status DecoderBase::AllocateBuffers() {
     const DecodeConfig& config = environment_.config;
     constexpr uint32_t kShortestQueue = 3;
     queueLength_ = std::max(config.numInputBuffers, kShortestQueue);
+    picture_ = {.stream = {.width = GetWidth(), .height = GetHeight()}};
     if (targetGranularity_ == 0) targetGranularity_ = caps.GetTargetGranularity();
 
     message_ = CreateMessage();
@@ -112,6 +112,12 @@ Status DecoderBase::BuildDestroyMessage(DecodeSubmission& submission) {
                              [this](std::span<std::byte> buffer) { message_->WriteDestroy(buffer); });
 }
 
+void DecoderBase::TakePicture(const CodedPicture& picture) {
+    resetRequested_ = resetRequested_ || picture.stream != picture_.stream;
+    targetGranularity_ = std::max(targetGranularity_, picture.granularity);
+    picture_ = picture;
+}
+
 Status DecoderBase::CollectFeedback() {
     if (!initialized_) return Status::Failed;
     while (!feedback_.IsEmpty()) {
@@ -172,7 +178,7 @@ Status DecoderBase::QuerySurfaceBusy(const VideoSurface* surface, bool& reusable
 }
 
 Status DecoderBase::ReadStatus(std::span<std::byte> out) {
-    if (DescribePicture().bytes == 0) return Status::Failed;
+    if (!reportsStatus_) return Status::Failed;
     if (const Status status = CollectFeedback(); status != Status::Ok) return status;
     history_.Take(out);
     return Status::Ok;

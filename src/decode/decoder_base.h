@@ -5,6 +5,7 @@
 #include <memory>
 #include <span>
 
+#include "decode/coded_picture.h"
 #include "decode/decode_buffer_ring.h"
 #include "decode/decode_environment.h"
 #include "decode/decode_message.h"
@@ -32,8 +33,9 @@ public:
     void ReleaseBuffers();
     bool IsInitialized() const { return initialized_; }
 
-    uint32_t GetWidth() const { return width_; }
-    uint32_t GetHeight() const { return height_; }
+    /// Those that the engine's stream is made for.
+    uint32_t GetWidth() const { return Stream().width; }
+    uint32_t GetHeight() const { return Stream().height; }
 
     /// The messages carry a handle of the decoder's own until the session knows the engine's.
     void SetStreamHandle(uint32_t handle) { message_->SetStreamHandle(handle); }
@@ -44,7 +46,8 @@ public:
 
     /// The stream must be closed and opened anew, with `Reconfigure` in between, before the picture ends.
     bool NeedsReset() const { return resetRequested_; }
-    virtual Status Reconfigure(uint32_t width, uint32_t height) = 0;
+    /// Makes the engine's memory fit the stream as it is now. After a failure there are no buffers left.
+    virtual Status Reconfigure() = 0;
 
     virtual Status BeginPicture() = 0;
     virtual Status ExecuteBuffers(std::span<const HostBuffer> buffers) = 0;
@@ -89,10 +92,14 @@ protected:
     /// The last step of `Init`; the first of `ReleaseBuffers`, also after a failure.
     virtual Status AllocateCodecBuffers() = 0;
     virtual void ReleaseCodecBuffers() = 0;
-    /// The present picture's line for the status reports; always empty for a codec that has none.
-    virtual PictureStatus DescribePicture() const { return {}; }
     /// Tells the engine where the planes of the target lie.
     virtual void WriteTargetDescription(VideoSurface& target);
+
+    /// Takes over what the codec has read in a picture's parameters, and decides whether the stream needs a
+    /// reset.
+    void TakePicture(const CodedPicture& picture);
+    const CodedPicture& Picture() const { return picture_; }
+    const StreamShape& Stream() const { return picture_.stream; }
 
     DecodeMessage::Form MessageForm() const;
     DecodeBufferRing::Kind RingKind() const;
@@ -101,13 +108,10 @@ protected:
     Status OpenPictureBuffers();
 
     const DecodeEnvironment environment_;
-    uint32_t width_;
-    uint32_t height_;
     uint32_t queueLength_ = 0;
     /// What the widths of targets are rounded up to; a codec may want more than the GPU asks for.
     uint32_t targetGranularity_ = 0;
-    bool resetRequested_ = false;
-    bool engineOption_ = false;            ///< goes with each submission
+    bool reportsStatus_ = true;            ///< the application can ask for the engine's reports
     bool shortTargetDescription_ = false;  ///< for codecs that heed `DecodeFeature::ShortTargetDescription`
     OutputConversion outputConversionMode_ = OutputConversion::None;
 
@@ -123,6 +127,7 @@ protected:
     FeedbackQueue feedback_;
     static constexpr uint32_t kAuxBytes = 131072;
     OwnedSurface auxBuffer_;  ///< for the engine's own use, where it wants that
+    bool resetRequested_ = false;
 
 private:
     Status AllocateBuffers();
@@ -134,6 +139,7 @@ private:
     Status RecordError();
 
     bool initialized_ = false;
+    CodedPicture picture_;  ///< the latest; before the first one only the stream's size is known
     uint32_t errorCount_ = 0;
     OwnedSurface streamMessage_;  ///< for the messages that open and close the stream
     StatusHistory history_;

@@ -97,9 +97,7 @@ H264Decoder::H264Decoder(const DecodeEnvironment& environment, Views views, uint
     constexpr uint32_t kReferenceFlag = 0x8000;
     referenceFlags_ = kReferenceFlag;
     AddPictureBuffer(DecodeBuffer::Matrices, std::as_bytes(std::span(&record_.scalingLists, 1)));
-    if (environment.caps.Has(DecodeFeature::ScalerTable)) {
-        AddPictureBuffer(DecodeBuffer::ScalerCoefficients, coefficients_.Bytes(), true);
-    }
+    AddScalerCoefficients();
 }
 
 std::unique_ptr<DecodeMessage> H264Decoder::CreateMessage() const {
@@ -118,16 +116,10 @@ DecodeMessage::Opening H264Decoder::DescribeStream() const {
     return opening;
 }
 
-PictureStatus H264Decoder::DescribePicture() const {
-    PictureStatus status{.feedbackNumber = status_.feedbackNumber, .bytes = sizeof status_};
-    std::memcpy(status.entry.data(), &status_, sizeof status_);
-    return status;
-}
-
 Status H264Decoder::AllocateCodecBuffers() {
     const Settings& settings = environment_.device.Adapter().GetSettings();
     const Generation& generation = IsNewEngine() ? kSecondGeneration : kFirstGeneration;
-    const uint64_t samples = uint64_t{width_} * height_;
+    const uint64_t samples = uint64_t{GetWidth()} * GetHeight();
     const auto isEnough = [&](const Generation::Bitstream& bitstream) {
         return samples <= bitstream.mostSamples;
     };
@@ -135,7 +127,6 @@ Status H264Decoder::AllocateCodecBuffers() {
     const auto first = generation.bitstreams.begin() + settings.IsOn(Setting::HWWim_UseHDBufferSizeForSD);
     bitstreamSizes_ = std::find_if(first, generation.bitstreams.end(), isEnough)->sizes;
 
-    referenceFrames_.reset();
     level51Mode_ = keepsMemory_ ? 0 : environment_.caps.GetH264Level51Mode();
     SetLevel(level51Mode_ == 2 ? kLevel51 : kLevel41);
     const Status status = VldDecoderBase::AllocateCodecBuffers();
@@ -152,28 +143,33 @@ void H264Decoder::SetLevel(uint32_t level) {
     level_ = level;
     const uint64_t frameBytes = std::max<uint64_t>(CountMacroblocks(), 1) * kSamplesOfMacroblock;
     const uint64_t frames = uint64_t{ViewCount()} * GetMostReferenceBytes(level) / frameBytes;
-    memoryFrames_ = static_cast<uint32_t>(std::min(frames, kMostFrames));
+    framesOfLevel_ = static_cast<uint32_t>(std::min(frames, kMostFrames));
+}
+
+uint32_t H264Decoder::CountMemoryFrames() const {
+    const std::optional<uint32_t> references = Stream().references;
+    return references && !keepsMemory_ ? *references * ViewCount() : framesOfLevel_;
 }
 
 uint64_t H264Decoder::CountMacroblocks() const {
-    return (uint64_t{width_} + 15) / 16 * ((uint64_t{height_} + 15) / 16);
+    return H264FrameSize{GetWidth(), GetHeight()}.CountMacroblocks();
 }
 
 uint64_t H264Decoder::GetReferenceMemorySize() const {
     const uint64_t macroblocks = CountMacroblocks();
     // The pictures under way need memory, too.
-    const uint64_t frames = memoryFrames_ + ViewCount();
+    const uint64_t frames = CountMemoryFrames() + ViewCount();
     if (!IsNewEngine()) {
         const uint64_t frameBytes = AlignUp(macroblocks * kSamplesOfMacroblock, 1024);
         return (macroblocks * 192 + frameBytes) * frames + AlignUp(macroblocks * 32, 64);
     }
-    const uint64_t frameBytes = AlignUp(width_, targetGranularity_) * AlignUp(height_, 16) * 3 / 2;
+    const uint64_t frameBytes = AlignUp(GetWidth(), targetGranularity_) * AlignUp(GetHeight(), 16) * 3 / 2;
     const bool hasOwnWorkBuffer = environment_.caps.Has(DecodeFeature::SeparateWorkBuffer);
     return frames * AlignUp(frameBytes, 1024) + (hasOwnWorkBuffer ? 0 : GetWorkBytes());
 }
 
 uint64_t H264Decoder::GetWorkBytes() const {
-    return AlignUp(CountMacroblocks() * 192, 256) * (memoryFrames_ + ViewCount());
+    return AlignUp(CountMacroblocks() * 192, 256) * (CountMemoryFrames() + ViewCount());
 }
 
 uint64_t H264Decoder::GetWorkBufferSize() const {
@@ -183,18 +179,11 @@ uint64_t H264Decoder::GetWorkBufferSize() const {
 
 /// Where an application names the profile, the engine keeps the references.
 bool H264Decoder::UsesInternalTargets() const {
-    return message_->Has(DecodeMessage::Record::References) && !record_.sequenceFlags.hasProfile;
-}
-
-Status H264Decoder::SetScaledOutputSize(uint32_t width, uint32_t height) {
-    if (!IsNewEngine() || !environment_.caps.Has(DecodeFeature::ScalerTable)) return Status::NotSupported;
-    return coefficients_.Build({width_, height_}, {width, height});
+    return message_->Has(DecodeMessage::Record::References) && !Stream().hasProfile;
 }
 
 Status H264Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
     switch (buffer.kind) {
-        case SurfaceFormat::PictureParamsData:
-            return TakeParameters(buffer.data);
         case SurfaceFormat::InverseQuantizationData:
             if (!Read(buffer.data, matrices_)) return Status::Failed;
             matricesReceived_ = true;
@@ -206,76 +195,70 @@ Status H264Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
     }
 }
 
-Status H264Decoder::TakeParameters(std::span<const std::byte> data) {
+std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byte> data) {
     constexpr size_t kViews = offsetof(HostH264Parameters, sliceGroupMap);
     const bool isStereo = views_ == Views::Stereo;
     HostH264Parameters parameters;
-    if (data.size() != (isStereo ? kViews + sizeof(HostH264Views) : sizeof parameters)) return Status::Failed;
+    if (data.size() != (isStereo ? kViews + sizeof(HostH264Views) : sizeof parameters)) return {};
     Read(data, parameters);
     constexpr uint32_t kProfileWithViews = 3;
     if (parameters.options.hasProfile && parameters.profile.index == kProfileWithViews &&
         views_ == Views::None) {
-        return Status::Failed;
+        return {};
     }
     if (isStereo) {
         HostH264Views views;
         Read(data.subspan(kViews), views);
         const std::optional<H264ViewRecord> described = DescribeViews(views);
-        if (!described) return Status::Failed;
+        if (!described) return {};
         record_.views = *described;
     }
 
-    const bool usedInternalTargets = UsesInternalTargets();
+    const H264FrameSize size = ReadSize(parameters);
     FillPictureRecord(parameters, record_);
-    if (usedInternalTargets != UsesInternalTargets()) resetRequested_ = true;
-    TakeSize(parameters);
-    TakeReferenceFrames(parameters.referenceFrames);
-    TakeLevel(parameters);
+    record_.level = ChooseLevel(parameters, size);
     hasZigZagLists_ = parameters.zigZagLists & 0xF;
-    status_ = {.feedbackNumber = parameters.feedbackNumber,
-               .picture = parameters.picture,
-               .fieldPicture = static_cast<uint8_t>(parameters.flags.fieldPicture)};
 
-    InternalTargets::Picture picture{.index = parameters.picture.index};
-    std::ranges::transform(parameters.references, picture.references.begin(),
+    const bool hasProfile = parameters.options.hasProfile;
+    const HostH264Status status{.feedbackNumber = parameters.feedbackNumber,
+                                .picture = parameters.picture,
+                                .fieldPicture = static_cast<uint8_t>(parameters.flags.fieldPicture)};
+    CodedPicture picture{
+        .stream = {.width = size.width,
+                   .height = size.height,
+                   .references = parameters.referenceFrames,
+                   .hasProfile = hasProfile && message_->Has(DecodeMessage::Record::References)},
+        .width = size.width,
+        .height = size.height,
+        .engineOption = hasProfile && parameters.options.forEngine,
+        .status = PictureStatus::Of(parameters.feedbackNumber, status),
+        .references = {.index = parameters.picture.index}};
+    std::ranges::transform(parameters.references, picture.references.references.begin(),
                            [](HostPicture reference) { return reference.index; });
-    internalTargets_.SetPicture(picture);
-    parametersReceived_ = true;
-    return Status::Ok;
+    return picture;
 }
 
-void H264Decoder::TakeSize(const HostH264Parameters& parameters) {
+H264FrameSize H264Decoder::ReadSize(const HostH264Parameters& parameters) const {
     const Generation& generation = IsNewEngine() ? kSecondGeneration : kFirstGeneration;
-    const H264FrameSize current{width_, height_}, size = GetFrameSize(parameters, current);
+    const H264FrameSize size = GetFrameSize(parameters, {GetWidth(), GetHeight()});
     if (size.width > generation.width || size.height > generation.height) {
         TracePoint(TraceCategory::Decoding);
     }
-    if (size == current) return;
-    width_ = size.width;
-    height_ = size.height;
-    resetRequested_ = true;
+    return size;
 }
 
-void H264Decoder::TakeReferenceFrames(uint32_t count) {
-    if (referenceFrames_ == count) return;
-    referenceFrames_ = count;
-    resetRequested_ = true;
-    if (!keepsMemory_) memoryFrames_ = count * ViewCount();
-}
-
-void H264Decoder::TakeLevel(const HostH264Parameters& parameters) {
+/// The level that the engine is told.
+uint32_t H264Decoder::ChooseLevel(const HostH264Parameters& parameters, H264FrameSize size) {
     if (parameters.options.hasProfile) {
         level_ = parameters.profile.level;
         if (GetMostReferenceBytes(level_) == 0) TracePoint(TraceCategory::Decoding);
-        record_.level = level51Mode_ == 0 ? std::min(level_, kLevel41) : level_;
-        engineOption_ = parameters.options.forEngine;
-        return;
+        return level51Mode_ == 0 ? std::min(level_, kLevel41) : level_;
     }
     constexpr uint64_t kMostMacroblocksOfLevel30 = 1620;
     const uint32_t largest = level51Mode_ == 2 ? kLevel51 : kLevel41;
-    record_.level = CountMacroblocks() <= kMostMacroblocksOfLevel30 ? kLevel30 : largest;
-    if (record_.level != level_) TracePoint(TraceCategory::Decoding);
-    engineOption_ = false;
+    const uint32_t level = size.CountMacroblocks() <= kMostMacroblocksOfLevel30 ? kLevel30 : largest;
+    if (level != level_) TracePoint(TraceCategory::Decoding);
+    return level;
 }
 
 Status H264Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
@@ -302,7 +285,7 @@ Status H264Decoder::FinalizeMessage() {
     record_.scalingLists = SortScalingLists(matrices_, hasZigZagLists_);
     if (!UsesInternalTargets()) {
         record_.referenceFrames =
-            static_cast<uint8_t>(std::min<uint32_t>(record_.referenceFrames, memoryFrames_));
+            static_cast<uint8_t>(std::min(uint32_t{record_.referenceFrames}, CountMemoryFrames()));
     }
     message_->Set(DecodeMessage::Field::ExplicitProfile, record_.sequenceFlags.hasProfile);
     message_->Place(DecodeMessage::Record::H264, std::as_bytes(std::span(&record_, 1)));

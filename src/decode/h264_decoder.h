@@ -7,7 +7,6 @@
 #include <span>
 
 #include "decode/h264_records.h"
-#include "decode/scaler_coefficients.h"
 #include "decode/vld_decoder_base.h"
 
 namespace mmd {
@@ -25,17 +24,15 @@ public:
 
     H264Decoder(const DecodeEnvironment& environment, Views views, uint32_t width, uint32_t height);
 
-    Status SetScaledOutputSize(uint32_t width, uint32_t height) override;
-
 private:
     std::unique_ptr<DecodeMessage> CreateMessage() const override;
     DecodeMessage::Opening DescribeStream() const override;
-    PictureStatus DescribePicture() const override;
     Status AllocateCodecBuffers() override;
     uint64_t GetReferenceMemorySize() const override;
     uint64_t GetWorkBufferSize() const override;
     bool UsesInternalTargets() const override;
 
+    std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data) override;
     Status ProcessCodecBuffer(const HostBuffer& buffer) override;
     Status ProcessBitstream(std::span<const std::byte> bitstream,
                             std::span<const std::byte> sliceControl) override;
@@ -46,26 +43,22 @@ private:
     uint32_t ViewCount() const { return views_ == Views::None ? 1 : 2; }
     uint64_t CountMacroblocks() const;
     void SetLevel(uint32_t level);
+    /// The reference pictures that the engine has memory for.
+    uint32_t CountMemoryFrames() const;
     uint64_t GetWorkBytes() const;
 
-    Status TakeParameters(std::span<const std::byte> data);
-    void TakeSize(const HostH264Parameters& parameters);
-    void TakeReferenceFrames(uint32_t count);
-    void TakeLevel(const HostH264Parameters& parameters);
+    H264FrameSize ReadSize(const HostH264Parameters& parameters) const;
+    uint32_t ChooseLevel(const HostH264Parameters& parameters, H264FrameSize size);
 
     const Views views_;
     const bool keepsMemory_;  ///< whatever the stream turns out to need
     uint32_t level_ = 0;
-    uint32_t level51Mode_ = 0;  ///< 0: no level above 4.1; 2: large pictures have 5.1
-    /// As the latest picture has it; nothing before the first one.
-    std::optional<uint32_t> referenceFrames_;
-    uint32_t memoryFrames_ = 0;  ///< the reference pictures that the engine has memory for
+    uint32_t level51Mode_ = 0;    ///< 0: no level above 4.1; 2: large pictures have 5.1
+    uint32_t framesOfLevel_ = 0;  ///< the most reference pictures before the stream tells their number
 
-    HostH264Status status_;  ///< of the present picture
     HostH264Matrices matrices_;
     bool hasZigZagLists_ = false;
     H264PictureRecord record_;
-    ScalerCoefficients coefficients_;
 };
 
 }  // namespace mmd

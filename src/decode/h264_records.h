@@ -109,6 +109,8 @@ struct H264FrameSize {
     uint32_t width = 0;
     uint32_t height = 0;
 
+    uint64_t CountMacroblocks() const { return (uint64_t{width} + 15) / 16 * ((uint64_t{height} + 15) / 16); }
+
     bool operator==(const H264FrameSize&) const = default;
 };
 /// The size of whole frames, though some applications give the height of a field. `current` is what the

@@ -15,6 +15,8 @@ namespace {
 
 constexpr uint64_t AlignUp(uint64_t value, uint64_t step) { return (value + step - 1) / step * step; }
 
+constexpr uint32_t kLog2LargestTree = 6;
+
 constexpr uint64_t CountMacroblockRows(uint32_t height) { return (uint64_t{height} + 15) / 16; }
 
 }  // namespace
@@ -32,9 +34,7 @@ HevcDecoder::HevcDecoder(const DecodeEnvironment& environment, bool isTenBit, ui
     if (isTenBit) targetGranularity_ = caps.GetTenBitTargetGranularity();
     record_.sequenceFlags.engineMark = caps.Has(DecodeFeature::HevcMark);
     AddPictureBuffer(DecodeBuffer::Matrices, std::as_bytes(std::span(&matrices_, 1)));
-    if (caps.Has(DecodeFeature::ScalerTable)) {
-        AddPictureBuffer(DecodeBuffer::ScalerCoefficients, coefficients_.Bytes(), true);
-    }
+    AddScalerCoefficients();
 }
 
 std::unique_ptr<DecodeMessage> HevcDecoder::CreateMessage() const {
@@ -52,116 +52,95 @@ DecodeMessage::Opening HevcDecoder::DescribeStream() const {
     return opening;
 }
 
-PictureStatus HevcDecoder::DescribePicture() const {
-    PictureStatus status{.feedbackNumber = feedbackNumber_, .bytes = sizeof status_};
-    std::memcpy(status.entry.data(), &status_, sizeof status_);
-    return status;
-}
-
 /// The first picture brings the real number.
 uint32_t HevcDecoder::CountReferencePictures() const {
     constexpr uint64_t kSamplesOfLargePicture = 8'192'000;
-    if (!sequence_) return uint64_t{width_} * height_ < kSamplesOfLargePicture ? 17 : 8;
-    return std::max(sequence_->maxPicturesMinus1 + 1, 2u);
+    if (!Stream().references) return uint64_t{GetWidth()} * GetHeight() < kSamplesOfLargePicture ? 17 : 8;
+    return std::max(*Stream().references, 2u);
 }
 
 uint64_t HevcDecoder::GetReferenceMemorySize() const {
     constexpr uint64_t kStep = 256;
     const uint64_t pictures = CountReferencePictures();
     if (isTenBit_) {
-        const uint64_t samples = AlignUp(width_, targetGranularity_) * AlignUp(height_, targetGranularity_);
+        const uint64_t samples =
+            AlignUp(GetWidth(), targetGranularity_) * AlignUp(GetHeight(), targetGranularity_);
         return AlignUp(samples * pictures * 9 / 4, kStep);
     }
-    const uint64_t pitch = AlignUp(AlignUp(width_, 16), targetGranularity_);
-    return AlignUp(pitch * AlignUp(height_, 16) * 3 / 2, kStep) * pictures;
+    const uint64_t pitch = AlignUp(AlignUp(GetWidth(), 16), targetGranularity_);
+    return AlignUp(pitch * AlignUp(GetHeight(), 16) * 3 / 2, kStep) * pictures;
 }
 
 uint64_t HevcDecoder::GetWorkBufferSize() const {
     const uint64_t bytes = isTenBit_ ? GetTenBitWorkBytes() : GetWorkBytes();
     if (!environment_.caps.Has(DecodeFeature::ScalerTable)) return bytes;
     constexpr uint64_t kScalerRowBytes = 6144;
-    return AlignUp(bytes, 256) + CountMacroblockRows(height_) * kScalerRowBytes;
+    return AlignUp(bytes, 256) + CountMacroblockRows(GetHeight()) * kScalerRowBytes;
 }
 
 uint64_t HevcDecoder::GetWorkBytes() const {
     constexpr uint64_t kFixedBytes = 53'248;
-    const uint64_t pictures = sequence_ ? sequence_->maxPicturesMinus1 + 2 : CountReferencePictures();
-    return (uint64_t{width_} + 255) / 16 * 16 * ((uint64_t{height_} + 255) / 16) * pictures + kFixedBytes;
+    const std::optional<uint32_t> references = Stream().references;
+    const uint64_t pictures = references ? *references + 1 : CountReferencePictures();
+    return (uint64_t{GetWidth()} + 255) / 16 * 16 * ((uint64_t{GetHeight()} + 255) / 16) * pictures +
+           kFixedBytes;
 }
 
 uint64_t HevcDecoder::GetTenBitWorkBytes() const {
     constexpr uint64_t kFixedBytes = 24'576, kMacroblock = 16;
-    constexpr Sequence kLargest{.log2CodingTree = 6, .hasWideSamples = true};
-    const Sequence sequence = sequence_.value_or(kLargest);
-    const uint64_t pictures = sequence_ ? sequence.maxPicturesMinus1 + 1 : CountReferencePictures();
+    // Enough for any stream until the first picture tells more.
+    const bool isKnown = Stream().references.has_value();
+    const uint64_t pictures = Stream().references.value_or(CountReferencePictures());
+    const uint64_t tree = uint64_t{1} << (isKnown ? Stream().log2CodingTree : kLog2LargestTree);
+    const bool hasWideSamples = !isKnown || Stream().hasWideSamples;
 
-    const uint64_t tree = uint64_t{1} << sequence.log2CodingTree;
     const auto countTrees = [tree](uint32_t side) { return (AlignUp(side, kMacroblock) + tree - 1) / tree; };
     const uint64_t macroblocks = tree / kMacroblock * (tree / kMacroblock);
-    const uint64_t rowBytes = AlignUp(countTrees(width_) * macroblocks * 16, 256);
-    const uint64_t filterPages = (CountMacroblockRows(height_) * 128 + 2047) / 2048;
-    const uint64_t filterBytes = (filterPages * 4096 + 1024) * (sequence.hasWideSamples ? 2 : 1);
-    return countTrees(height_) * rowBytes * pictures + kFixedBytes + filterBytes;
+    const uint64_t rowBytes = AlignUp(countTrees(GetWidth()) * macroblocks * 16, 256);
+    const uint64_t filterPages = (CountMacroblockRows(GetHeight()) * 128 + 2047) / 2048;
+    const uint64_t filterBytes = (filterPages * 4096 + 1024) * (hasWideSamples ? 2 : 1);
+    return countTrees(GetHeight()) * rowBytes * pictures + kFixedBytes + filterBytes;
 }
 
 bool HevcDecoder::UsesInternalTargets() const { return message_->Has(DecodeMessage::Record::References); }
 
-Status HevcDecoder::SetScaledOutputSize(uint32_t width, uint32_t height) {
-    if (!environment_.caps.Has(DecodeFeature::ScalerTable)) return Status::NotSupported;
-    return coefficients_.Build({width_, height_}, {width, height});
+std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byte> data) {
+    HostHevcParameters parameters;
+    if (data.size() != sizeof parameters) return {};
+    std::memcpy(&parameters, data.data(), sizeof parameters);
+
+    constexpr uint32_t kLog2SmallestTree = 4, kWideGranularity = 32;
+    const HostHevcParameters::Format& format = parameters.format;
+    const uint32_t log2MinBlock = parameters.log2MinCodingBlockMinus3 + 3u;
+    const StreamShape stream{
+        .width = uint32_t{parameters.widthInMinBlocks} << log2MinBlock,
+        .height = uint32_t{parameters.heightInMinBlocks} << log2MinBlock,
+        .references = parameters.maxPicturesMinus1 + 1u,
+        .log2CodingTree = log2MinBlock + parameters.log2DiffCodingBlock,
+        .hasWideSamples = format.bitDepthLumaMinus8 != 0 || format.bitDepthChromaMinus8 != 0};
+    if (stream.log2CodingTree < kLog2SmallestTree || stream.log2CodingTree > kLog2LargestTree) return {};
+    if (stream.width == 0 || stream.height == 0) return {};
+
+    FillPictureRecord(parameters, record_);
+    matricesReceived_ = matricesReceived_ || !parameters.tools.scalingLists;
+    const HostHevcStatus status{.feedbackNumber = static_cast<uint16_t>(parameters.feedbackNumber),
+                                .picture = parameters.picture};
+    CodedPicture picture{.stream = stream,
+                         .width = stream.width,
+                         .height = stream.height,
+                         .granularity = stream.hasWideSamples ? kWideGranularity : 0,
+                         .status = PictureStatus::Of(parameters.feedbackNumber, status),
+                         .references = {.index = record_.picture, .isHighBitDepth = stream.hasWideSamples}};
+    picture.references.references.fill(InternalTargets::kNoPicture);
+    std::ranges::copy(record_.references, picture.references.references.begin());
+    return picture;
 }
 
 Status HevcDecoder::ProcessCodecBuffer(const HostBuffer& buffer) {
-    switch (buffer.kind) {
-        case SurfaceFormat::PictureParamsData:
-            return TakeParameters(buffer.data);
-        case SurfaceFormat::InverseQuantizationData:
-            return TakeMatrices(buffer.data);
-        default:
-            return Status::Failed;
-    }
-}
-
-Status HevcDecoder::TakeParameters(std::span<const std::byte> data) {
-    HostHevcParameters parameters;
-    if (data.size() != sizeof parameters) return Status::Failed;
-    std::memcpy(&parameters, data.data(), sizeof parameters);
-
-    constexpr uint32_t kLog2SmallestTree = 4, kLog2LargestTree = 6, kWideGranularity = 32;
-    const HostHevcParameters::Format& format = parameters.format;
-    const uint32_t log2MinBlock = parameters.log2MinCodingBlockMinus3 + 3u;
-    const Sequence sequence{
-        .maxPicturesMinus1 = parameters.maxPicturesMinus1,
-        .log2CodingTree = log2MinBlock + parameters.log2DiffCodingBlock,
-        .hasWideSamples = format.bitDepthLumaMinus8 != 0 || format.bitDepthChromaMinus8 != 0};
-    if (sequence.log2CodingTree < kLog2SmallestTree || sequence.log2CodingTree > kLog2LargestTree) {
+    if (buffer.kind != SurfaceFormat::InverseQuantizationData || buffer.data.size() < sizeof matrices_) {
         return Status::Failed;
     }
-    const uint32_t width = uint32_t{parameters.widthInMinBlocks} << log2MinBlock;
-    const uint32_t height = uint32_t{parameters.heightInMinBlocks} << log2MinBlock;
-    if (width == 0 || height == 0) return Status::Failed;
-
-    if (sequence_ != sequence || width != width_ || height != height_) resetRequested_ = true;
-    sequence_ = sequence;
-    width_ = width;
-    height_ = height;
-    if (sequence.hasWideSamples) targetGranularity_ = std::max(targetGranularity_, kWideGranularity);
-
-    FillPictureRecord(parameters, record_);
-    feedbackNumber_ = parameters.feedbackNumber;
-    status_ = {.feedbackNumber = static_cast<uint16_t>(feedbackNumber_), .picture = parameters.picture};
-    InternalTargets::Picture picture{.index = record_.picture, .isHighBitDepth = sequence.hasWideSamples};
-    picture.references.fill(InternalTargets::kNoPicture);
-    std::ranges::copy(record_.references, picture.references.begin());
-    internalTargets_.SetPicture(picture);
-    matricesReceived_ = matricesReceived_ || !parameters.tools.scalingLists;
-    parametersReceived_ = true;
-    return Status::Ok;
-}
-
-Status HevcDecoder::TakeMatrices(std::span<const std::byte> data) {
-    if (data.size() < sizeof matrices_) return Status::Failed;
-    std::memcpy(&matrices_, data.data(), sizeof matrices_);
+    std::memcpy(&matrices_, buffer.data.data(), sizeof matrices_);
     matricesReceived_ = true;
     return Status::Ok;
 }

@@ -23,7 +23,8 @@ const InternalTargets::Target* InternalTargets::FindReference(uint8_t index) con
     return found == references_.end() ? nullptr : &*found;
 }
 
-Status InternalTargets::Prepare(uint32_t width, uint32_t height) {
+Status InternalTargets::Prepare(const Picture& picture, uint32_t width, uint32_t height) {
+    picture_ = picture;
     width_ = width;
     if (current_.surface && !FindReference(current_.index)) {
         references_.insert(references_.begin(), std::move(current_));

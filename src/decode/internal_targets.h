@@ -20,7 +20,7 @@ public:
     static constexpr size_t kMostReferences = 16;
     static constexpr uint8_t kNoPicture = 0x7F;
 
-    /// What the codec tells before each picture. Of indices only the low seven bits count.
+    /// What the codec tells of each picture. Of indices only the low seven bits count.
     struct Picture {
         uint8_t index = kNoPicture;
         bool isHighBitDepth = false;
@@ -40,10 +40,9 @@ public:
 
     explicit InternalTargets(const DecodeEnvironment& environment) : environment_(environment) {}
 
-    void SetPicture(const Picture& picture) { picture_ = picture; }
     /// Finds a surface for the picture, and gives those back that it does not refer to. Both sides are
     /// aligned for the engine.
-    Status Prepare(uint32_t width, uint32_t height);
+    Status Prepare(const Picture& picture, uint32_t width, uint32_t height);
     Record Describe() const;
     /// The current picture's surface, then the others, as many as fit.
     void List(std::span<VideoSurface*> surfaces) const;

@@ -54,6 +54,7 @@ void MjpegDecoder::Tables::Assign(std::span<const JpegSegment> segments) {
 MjpegDecoder::MjpegDecoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height)
     : VldDecoderBase(environment, EngineCodec::MotionJpeg, width, height) {
     bitstreamSizes_.maximum = 7'077'888;
+    reportsStatus_ = false;
     shortTargetDescription_ = environment.caps.Has(DecodeFeature::ShortTargetDescription);
 }
 
@@ -77,20 +78,17 @@ bool MjpegDecoder::NeedsIntermediateOutput(const VideoSurface* renderTarget) {
     return outputConversionMode_ != OutputConversion::None;
 }
 
-Status MjpegDecoder::ProcessCodecBuffer(const HostBuffer& buffer) {
+std::optional<CodedPicture> MjpegDecoder::ReadParameters(std::span<const std::byte> data) {
     HostMjpegParameters parameters;
-    if (buffer.kind != SurfaceFormat::PictureParamsData || buffer.data.size() != sizeof parameters) {
-        return Status::Failed;
-    }
-    std::memcpy(&parameters, buffer.data.data(), sizeof parameters);
-    width_ = parameters.widthMinus1 + 1u;
-    height_ = parameters.heightMinus1 + 1u;
+    if (data.size() != sizeof parameters) return {};
+    std::memcpy(&parameters, data.data(), sizeof parameters);
     lines_ = parameters.structure == HostMjpegParameters::kTopField      ? PlaneRole::TopField
              : parameters.structure == HostMjpegParameters::kBottomField ? PlaneRole::BottomField
                                                                          : PlaneRole::Frame;
-    engineOption_ = lines_ != PlaneRole::Frame;
-    parametersReceived_ = true;
-    return Status::Ok;
+    return CodedPicture{.stream = Stream(),
+                        .width = parameters.widthMinus1 + 1u,
+                        .height = parameters.heightMinus1 + 1u,
+                        .engineOption = lines_ != PlaneRole::Frame};
 }
 
 Status MjpegDecoder::ProcessBitstream(std::span<const std::byte> bitstream,
@@ -162,12 +160,13 @@ void MjpegDecoder::WriteTargetDescription(VideoSurface& target) {
 
 Status MjpegDecoder::FinalizeMessage() {
     constexpr uint32_t kWidthStep = 16, kHeightStep = 32;
-    const uint32_t pitch = AlignUp(width_, kWidthStep), rows = AlignUp(height_, kHeightStep);
+    const uint32_t pitch = AlignUp(Picture().width, kWidthStep),
+                   rows = AlignUp(Picture().height, kHeightStep);
     // The engine goes by the image, which must not be larger than what the application made room for. A field
     // has every other line of the target.
     const uint32_t targetRows = AlignUp(outputSurface_->GetHeight(), kHeightStep);
     const uint32_t room = lines_ == PlaneRole::Frame ? rows : std::min(rows, targetRows / 2);
-    if (imageWidth_ > AlignUp(width_, kHeightStep) || imageHeight_ > room) return Status::Failed;
+    if (imageWidth_ > AlignUp(Picture().width, kHeightStep) || imageHeight_ > room) return Status::Failed;
     message_->Set(DecodeMessage::Field::Pitch, pitch);
     message_->Set(DecodeMessage::Field::AlignedHeight, rows);
     return Status::Ok;

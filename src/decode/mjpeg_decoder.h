@@ -43,7 +43,7 @@ private:
     uint64_t GetReferenceMemorySize() const override;
     void WriteTargetDescription(VideoSurface& target) override;
 
-    Status ProcessCodecBuffer(const HostBuffer& buffer) override;
+    std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data) override;
     Status ProcessBitstream(std::span<const std::byte> bitstream,
                             std::span<const std::byte> sliceControl) override;
     Status FinalizeMessage() override;

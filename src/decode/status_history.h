@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <span>
 #include <vector>
 
@@ -20,6 +21,15 @@ struct PictureReport {
 /// the count of affected blocks.
 struct PictureStatus {
     static constexpr size_t kMaxBytes = 45;
+
+    /// The codec's own entry.
+    template <typename Entry>
+    static PictureStatus Of(uint32_t feedbackNumber, const Entry& entry) {
+        static_assert(sizeof entry <= kMaxBytes);
+        PictureStatus status{.feedbackNumber = feedbackNumber, .bytes = sizeof entry};
+        std::memcpy(status.entry.data(), &entry, sizeof entry);
+        return status;
+    }
 
     void Add(const PictureReport& report);
     std::span<const std::byte> Entry() const { return std::span(entry).first(bytes); }

@@ -44,6 +44,16 @@ void VldDecoderBase::AddPictureBuffer(DecodeBuffer role, std::span<const std::by
     pictureBuffers_.push_back({role, contents, onlyScaled, DecodeBufferRing(environment_)});
 }
 
+void VldDecoderBase::AddScalerCoefficients() {
+    if (!environment_.caps.Has(DecodeFeature::ScalerTable)) return;
+    AddPictureBuffer(DecodeBuffer::ScalerCoefficients, coefficients_.emplace().Bytes(), true);
+}
+
+Status VldDecoderBase::SetScaledOutputSize(uint32_t width, uint32_t height) {
+    if (!coefficients_) return Status::NotSupported;
+    return coefficients_->Build({GetWidth(), GetHeight()}, {width, height});
+}
+
 Status VldDecoderBase::AllocateCodecBuffers() {
     const DecodeConfig& config = environment_.config;
     const HeapType heap = environment_.caps.Heaps().bitstream;
@@ -84,33 +94,50 @@ Status VldDecoderBase::AllocateEngineMemory() {
         const Status status = Resize(references_, bytes, heaps.references, referenceFlags_);
         if (status != Status::Ok) return status;
     }
-    return Resize(work_, GetWorkBufferSize(), heaps.codecBuffer, 0);
+    const uint64_t workBytes = GetWorkBufferSize();
+    if (workBytes == work_.bytes) return Status::Ok;
+    return Resize(work_, workBytes, heaps.codecBuffer, 0, MakeWorkMemoryStart());
 }
 
-Status VldDecoderBase::Resize(EngineMemory& memory, uint64_t bytes, HeapType heap, uint32_t flags) {
+Status VldDecoderBase::Resize(EngineMemory& memory, uint64_t bytes, HeapType heap, uint32_t flags,
+                              std::span<const std::byte> start) {
     if (environment_.caps.Has(DecodeFeature::SizesTo256)) bytes = AlignUp(bytes, 256);
     if (bytes == memory.bytes) return Status::Ok;
     // The old memory goes first: both together may be more than there is.
     memory = {};
     if (bytes == 0) return Status::Ok;
     if (bytes > INT32_MAX) return Status::Failed;
-    const DecodeBufferRequest request{
-        .bytes = static_cast<uint32_t>(bytes), .heap = heap, .use = BufferUse::EngineOnly, .flags = flags};
-    const Status status = AllocateDecodeBuffer(environment_, request, memory.buffer);
+    const DecodeBufferRequest request{.bytes = static_cast<uint32_t>(bytes),
+                                      .heap = heap,
+                                      .use = start.empty() ? BufferUse::EngineOnly : BufferUse::CpuWrites,
+                                      .flags = flags};
+    Status status = AllocateDecodeBuffer(environment_, request, memory.buffer);
+    if (status == Status::Ok && !start.empty()) status = FillMemory(*memory.buffer, bytes, start);
     if (status == Status::Ok) memory.bytes = bytes;
     return status;
 }
 
+/// With `start` and zeros behind it.
+Status VldDecoderBase::FillMemory(VideoSurface& buffer, uint64_t bytes, std::span<const std::byte> start) {
+    static constexpr std::array<std::byte, 4096> kZeros{};
+    if (const Status status = buffer.Lock(VideoSurface::kDoNotFlush); status != Status::Ok) return status;
+    std::byte* const memory = buffer.MainPlane()->cpuAddress;
+    CopyToBuffer(environment_, memory, start);
+    for (uint64_t at = start.size(); at < bytes; at += kZeros.size()) {
+        CopyToBuffer(environment_, memory + at,
+                     std::span(kZeros).first(std::min<uint64_t>(kZeros.size(), bytes - at)));
+    }
+    return buffer.Unlock();
+}
+
 DecodeMessage::Opening VldDecoderBase::DescribeStream() const {
     return {.codec = codec_,
-            .width = width_,
-            .height = height_,
+            .width = GetWidth(),
+            .height = GetHeight(),
             .referenceBytes = static_cast<uint32_t>(GetReferenceMemorySize())};
 }
 
-Status VldDecoderBase::Reconfigure(uint32_t width, uint32_t height) {
-    width_ = width;
-    height_ = height;
+Status VldDecoderBase::Reconfigure() {
     if (const Status status = AllocateEngineMemory(); status != Status::Ok) {
         ReleaseBuffers();
         return status;
@@ -149,6 +176,11 @@ Status VldDecoderBase::ExecuteBuffers(std::span<const HostBuffer> buffers) {
                 if (status != Status::Ok) return status;
             }
             bitstream = buffer.data;
+        } else if (buffer.kind == SurfaceFormat::PictureParamsData) {
+            const std::optional<CodedPicture> picture = ReadParameters(buffer.data);
+            if (!picture) return Status::Failed;
+            TakePicture(*picture);
+            parametersReceived_ = true;
         } else if (ProcessCodecBuffer(buffer) != Status::Ok) {
             return Status::Failed;
         }
@@ -257,8 +289,8 @@ Status VldDecoderBase::FinishBitstream() {
 /// What the engine decodes goes by the stream, so a picture must not be larger than the memory behind it.
 bool VldDecoderBase::FitsInto(const VideoSurface& output) const {
     constexpr uint32_t kTargetStep = 32;
-    return scaledOutput_ || (width_ <= AlignUp(output.GetWidth(), kTargetStep) &&
-                             height_ <= AlignUp(output.GetHeight(), kTargetStep));
+    return scaledOutput_ || (Picture().width <= AlignUp(output.GetWidth(), kTargetStep) &&
+                             Picture().height <= AlignUp(output.GetHeight(), kTargetStep));
 }
 
 /// Where a setting keeps streams from being reset, a picture may have outgrown the engine's memory.
@@ -272,39 +304,39 @@ Status VldDecoderBase::EndPicture(VideoSurface& output) {
     if (!FitsInto(output) || !HasRoomForReferences()) return Status::Failed;
     if (const Status status = FinishBitstream(); status != Status::Ok) return status;
 
-    const PictureStatus picture = DescribePicture();
-    WriteFields(output, picture);
+    WriteFields(output);
     if (scaledOutput_) {
         WriteScaledTargetDescription(environment_, output, *message_);
     } else {
         WriteTargetDescription(output);
     }
     if (UsesInternalTargets()) {
-        const uint64_t width = AlignUp(width_, targetGranularity_);
-        const uint64_t height = AlignUp(height_, targetGranularity_);
-        const Status status =
-            internalTargets_.Prepare(static_cast<uint32_t>(width), static_cast<uint32_t>(height));
+        const uint64_t width = AlignUp(GetWidth(), targetGranularity_);
+        const uint64_t height = AlignUp(GetHeight(), targetGranularity_);
+        const Status status = internalTargets_.Prepare(Picture().references, static_cast<uint32_t>(width),
+                                                       static_cast<uint32_t>(height));
         if (status != Status::Ok) return status;
         const InternalTargets::Record record = internalTargets_.Describe();
         message_->Place(DecodeMessage::Record::References, std::as_bytes(std::span(&record, 1)));
     }
     if (const Status status = FinalizeMessage(); status != Status::Ok) return status;
-    if (const Status status = HandOver(output, picture); status != Status::Ok) return status;
+    if (const Status status = HandOver(output); status != Status::Ok) return status;
     messageReady_ = true;
     return Status::Ok;
 }
 
-void VldDecoderBase::WriteFields(VideoSurface& output, const PictureStatus& status) {
+void VldDecoderBase::WriteFields(VideoSurface& output) {
     using Field = DecodeMessage::Field;
     const DecodeCaps& caps = environment_.caps;
     DecodeMessage& message = *message_;
-    message.Set(Field::FeedbackNumber, status.feedbackNumber);
+    const CodedPicture& picture = Picture();
+    message.Set(Field::FeedbackNumber, picture.status.feedbackNumber);
     message.Set(Field::Codec, static_cast<uint32_t>(codec_));
     message.SetBits(Field::PictureFlags, DecodeMessage::kInternalTargets, UsesInternalTargets());
     message.SetBits(Field::PictureFlags, DecodeMessage::kExternalBuffer, externalBufferAttached_);
-    message.Set(Field::Width, width_);
-    message.Set(Field::Height, height_);
-    message.Set(Field::Pitch, static_cast<uint32_t>(AlignUp(width_, targetGranularity_)));
+    message.Set(Field::Width, picture.width);
+    message.Set(Field::Height, picture.height);
+    message.Set(Field::Pitch, static_cast<uint32_t>(AlignUp(picture.width, targetGranularity_)));
     message.Set(Field::BitstreamBytes, bitstream_->Used());
     message.Set(Field::ReferenceBytes, references_.buffer ? GetBufferBytes(*references_.buffer) : 0);
     const bool tellsWork = work_.buffer && caps.Has(DecodeFeature::SizesTo256);
@@ -322,8 +354,9 @@ void VldDecoderBase::WriteScalerFields() {
     std::array<uint32_t, 4> ratios{};
     uint32_t rows = 0;
     if (scaledOutput_) {
+        const uint32_t width = Picture().width, height = Picture().height;
         phases = {1, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne};
-        rows = static_cast<uint32_t>(AlignUp(height_, 16) / 16 * kOne);
+        rows = static_cast<uint32_t>(AlignUp(height, 16) / 16 * kOne);
         // Fractions with 23 and 24 binary digits, of which the last five are not used.
         const auto excess = [](uint64_t from, uint64_t to) {
             return static_cast<uint32_t>((from > to ? from - to : 0) * 0x40000 / to * 32);
@@ -331,8 +364,8 @@ void VldDecoderBase::WriteScalerFields() {
         const auto ratio = [](uint64_t from, uint64_t to) {
             return static_cast<uint32_t>(from * 0x80000 / to * 32);
         };
-        ratios = {excess(height_, outputHeight_), ratio(height_, outputHeight_), excess(width_, outputWidth_),
-                  ratio(width_, outputWidth_)};
+        ratios = {excess(height, outputHeight_), ratio(height, outputHeight_), excess(width, outputWidth_),
+                  ratio(width, outputWidth_)};
     }
     const uint32_t on = scaledOutput_;
     message_->Set(Field::ScalerOn, {on, on});
@@ -341,7 +374,7 @@ void VldDecoderBase::WriteScalerFields() {
     message_->Set(Field::ScalerRatios, ratios);
 }
 
-Status VldDecoderBase::HandOver(const VideoSurface& output, const PictureStatus& picture) {
+Status VldDecoderBase::HandOver(const VideoSurface& output) {
     Status status = messageRing_.Write(message_->Bytes());
     if (status == Status::Ok) status = messageRing_.Close();
     if (status == Status::Ok) status = bitstream_->Close();
@@ -349,7 +382,7 @@ Status VldDecoderBase::HandOver(const VideoSurface& output, const PictureStatus&
         if (status == Status::Ok) status = buffer.ring.Write(buffer.contents);
         if (status == Status::Ok) status = buffer.ring.Close();
     }
-    return status == Status::Ok ? feedback_.Push({&output, picture}) : status;
+    return status == Status::Ok ? feedback_.Push({&output, Picture().status}) : status;
 }
 
 Status VldDecoderBase::BuildDecodeMessage(DecodeSubmission& submission) {
@@ -370,7 +403,7 @@ Status VldDecoderBase::BuildDecodeMessage(DecodeSubmission& submission) {
         submission.capacities[static_cast<size_t>(buffer.role)] = buffer.ring.Capacity();
     }
     if (UsesInternalTargets()) internalTargets_.List(submission.internalTargets);
-    submission.engineOption = engineOption_;
+    submission.engineOption = Picture().engineOption;
     return Status::Ok;
 }
 

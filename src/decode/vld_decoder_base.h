@@ -2,12 +2,14 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "decode/bitstream_pool.h"
 #include "decode/decoder_base.h"
 #include "decode/internal_targets.h"
+#include "decode/scaler_coefficients.h"
 
 namespace mmd {
 
@@ -19,18 +21,21 @@ class VldDecoderBase : public DecoderBase {
 public:
     VldDecoderBase(const DecodeEnvironment& environment, EngineCodec codec, uint32_t width, uint32_t height);
 
-    Status Reconfigure(uint32_t width, uint32_t height) final;
+    Status Reconfigure() final;
     Status BeginPicture() final;
     Status ExecuteBuffers(std::span<const HostBuffer> buffers) final;
     Status EndPicture(VideoSurface& output) final;
     Status BuildDecodeMessage(DecodeSubmission& submission) final;
+    Status SetScaledOutputSize(uint32_t width, uint32_t height) final;
 
 protected:
     // What a codec provides.
 
-    /// Takes picture parameters, matrices and the codec's own buffers. A new size goes into `width_` and
-    /// `height_`, with `resetRequested_`. A failure fails the host's call.
-    virtual Status ProcessCodecBuffer(const HostBuffer& buffer) = 0;
+    /// Reads picture parameters, and fills the codec's own record from them. Nothing, and nothing changed,
+    /// when they make no sense; that fails the host's call.
+    virtual std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data) = 0;
+    /// Takes matrices and the codec's own buffers. A failure fails the host's call.
+    virtual Status ProcessCodecBuffer(const HostBuffer& /*buffer*/) { return Status::Failed; }
     /// Passes the picture's slices to `AppendBitstream`. Slice control is empty when the host sent none; the
     /// default takes 22 bytes for each slice and fails without any.
     virtual Status ProcessBitstream(std::span<const std::byte> bitstream,
@@ -42,8 +47,9 @@ protected:
     /// has. Asked again at each reset; what has another size then is replaced.
     virtual uint64_t GetReferenceMemorySize() const = 0;
     virtual uint64_t GetWorkBufferSize() const { return 0; }
-    /// The engine's references lie in surfaces that the decoder keeps. `internalTargets_` must know each
-    /// picture before it ends.
+    /// What new work memory begins with, ahead of zeros, for engines that read it first.
+    virtual std::vector<std::byte> MakeWorkMemoryStart() const { return {}; }
+    /// The engine's references lie in surfaces that the decoder keeps.
     virtual bool UsesInternalTargets() const { return false; }
 
     // What a codec may extend.
@@ -57,18 +63,18 @@ protected:
     /// With each picture the engine gets a copy of `contents`, which the codec owns and keeps up to date;
     /// `onlyScaled`: with scaled ones. For the constructor.
     void AddPictureBuffer(DecodeBuffer role, std::span<const std::byte> contents, bool onlyScaled = false);
+    /// The engine scales with filters from the library, where it can. For the constructor.
+    void AddScalerCoefficients();
     /// The bytes must stay as they are until `ProcessBitstream` has returned.
     void AppendBitstream(std::span<const std::byte> data) { pieces_.push_back(data); }
 
     const EngineCodec codec_;
     /// The largest bitstream of a picture, and the sizes for smaller ones. Fixed before the buffers are made.
     BitstreamPool::Sizes bitstreamSizes_{.maximum = 1'843'200, .base = 512'000, .step = 51'200};
-    uint32_t referenceFlags_ = 0;  ///< further `SurfaceRequest::Flags` of the memory for references
-    bool padBitstream_ = true;     ///< with zeros, to a multiple of 128 bytes
-    bool parametersReceived_ = false;
+    uint32_t referenceFlags_ = 0;    ///< further `SurfaceRequest::Flags` of the memory for references
+    bool padBitstream_ = true;       ///< with zeros, to a multiple of 128 bytes
     bool matricesReceived_ = false;  ///< once is enough for a stream
     uint32_t bitstreamBytes_ = 0;    ///< of the present picture so far, without padding
-    InternalTargets internalTargets_;
 
 private:
     struct PictureBuffer {
@@ -84,7 +90,9 @@ private:
     };
 
     Status AllocateEngineMemory();
-    Status Resize(EngineMemory& memory, uint64_t bytes, HeapType heap, uint32_t flags);
+    Status Resize(EngineMemory& memory, uint64_t bytes, HeapType heap, uint32_t flags,
+                  std::span<const std::byte> start = {});
+    Status FillMemory(VideoSurface& buffer, uint64_t bytes, std::span<const std::byte> start);
 
     Status TakeBitstream(std::span<const std::byte> bitstream, std::span<const std::byte> sliceControl);
     Status CopyPieces();
@@ -96,20 +104,23 @@ private:
 
     bool FitsInto(const VideoSurface& output) const;
     bool HasRoomForReferences() const;
-    void WriteFields(VideoSurface& output, const PictureStatus& status);
+    void WriteFields(VideoSurface& output);
     void WriteScalerFields();
     /// Gives all of the picture's buffers to the engine.
-    Status HandOver(const VideoSurface& output, const PictureStatus& status);
+    Status HandOver(const VideoSurface& output);
 
     std::vector<PictureBuffer> pictureBuffers_;
+    std::optional<ScalerCoefficients> coefficients_;  // of engines that take filters
     EngineMemory references_;
     EngineMemory work_;
+    InternalTargets internalTargets_;
 
     std::vector<std::span<const std::byte>> pieces_;  // of the host's present call
     std::vector<std::byte> staging_;                  // where the bitstream waits for the end of the picture
     DecodeBufferRing bitstreamRing_;
     BitstreamPool bitstreamPool_;
     DecodeBufferRing* bitstream_ = nullptr;  // the one that has a buffer for the present picture
+    bool parametersReceived_ = false;
     bool bitstreamReceived_ = false;
     bool messageReady_ = false;
 };

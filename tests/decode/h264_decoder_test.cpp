@@ -81,7 +81,7 @@ struct Stream : DecodeBed {
     /// As the session does.
     Status End() {
         if (decoder.NeedsReset()) {
-            const Status status = decoder.Reconfigure(decoder.GetWidth(), decoder.GetHeight());
+            const Status status = decoder.Reconfigure();
             if (status != Status::Ok) return status;
         }
         const Status status = decoder.EndPicture(*target);

@@ -65,7 +65,7 @@ struct Stream : DecodeBed {
     /// As the session does.
     Status End() {
         if (resets && decoder.NeedsReset()) {
-            const Status status = decoder.Reconfigure(decoder.GetWidth(), decoder.GetHeight());
+            const Status status = decoder.Reconfigure();
             if (status != Status::Ok) return status;
         }
         const Status status = decoder.EndPicture(*target);

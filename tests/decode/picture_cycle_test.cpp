@@ -27,8 +27,8 @@ public:
     }
 
     bool internalTargets = false;
+    InternalTargets::Picture references;
     using VldDecoderBase::bitstreamSizes_;
-    using VldDecoderBase::internalTargets_;
 
 private:
     std::unique_ptr<DecodeMessage> CreateMessage() const override {
@@ -38,29 +38,23 @@ private:
             std::initializer_list<DecodeMessage::Record>{Picture, H264, Stream, Output, References});
     }
     Status ProcessCodecBuffer(const HostBuffer& buffer) override {
-        if (buffer.kind == SurfaceFormat::InverseQuantizationData) {
-            std::ranges::copy(buffer.data, matrices_.begin());
-            return Status::Ok;
-        }
-        if (buffer.data.size() != 12) return Status::Failed;
-        number_ = ReadU32(buffer.data, 0);
-        const uint32_t width = ReadU32(buffer.data, 4), height = ReadU32(buffer.data, 8);
-        resetRequested_ = resetRequested_ || width != width_ || height != height_;
-        width_ = width;
-        height_ = height;
-        parametersReceived_ = true;
+        std::ranges::copy(buffer.data, matrices_.begin());
         return Status::Ok;
     }
-    PictureStatus DescribePicture() const override {
-        PictureStatus status{.feedbackNumber = number_, .bytes = 8};
-        std::memcpy(status.entry.data(), &number_, sizeof number_);
-        return status;
+    std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data) override {
+        if (data.size() != 12) return {};
+        const std::array<uint32_t, 2> entry{ReadU32(data, 0)};
+        const uint32_t width = ReadU32(data, 4), height = ReadU32(data, 8);
+        return CodedPicture{.stream = {.width = width, .height = height},
+                            .width = width,
+                            .height = height,
+                            .status = PictureStatus::Of(entry[0], entry),
+                            .references = references};
     }
-    uint64_t GetReferenceMemorySize() const override { return uint64_t{width_} * height_ * 6; }
-    uint64_t GetWorkBufferSize() const override { return width_ * 10; }
+    uint64_t GetReferenceMemorySize() const override { return uint64_t{GetWidth()} * GetHeight() * 6; }
+    uint64_t GetWorkBufferSize() const override { return GetWidth() * 10; }
     bool UsesInternalTargets() const override { return internalTargets; }
 
-    uint32_t number_ = 0;
     std::array<std::byte, 64> matrices_{};
     std::array<std::byte, 128> coefficients_{};
 };
@@ -299,7 +293,7 @@ TEST(PictureCycle, WantsAResetAfterWrongReports) {
         ASSERT_EQ(stream.Decode(5, 6), Status::Ok);
         EXPECT_EQ(collect(), Status::Ok);
         EXPECT_TRUE(stream.decoder.NeedsReset());
-        ASSERT_EQ(stream.decoder.Reconfigure(320, 240), Status::Ok);
+        ASSERT_EQ(stream.decoder.Reconfigure(), Status::Ok);
         EXPECT_FALSE(stream.decoder.NeedsReset());
     }
     ASSERT_EQ(stream.Decode(5, 6), Status::Ok);
@@ -339,13 +333,15 @@ TEST(PictureCycle, ResizesTheEnginesMemory) {
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     ASSERT_EQ(stream.Decode(1), Status::Ok);
     const VideoSurface* const before = stream.submission[DecodeBuffer::Reference];
-    ASSERT_EQ(stream.decoder.Reconfigure(320, 240), Status::Ok);
+    ASSERT_EQ(stream.decoder.Reconfigure(), Status::Ok);
     ASSERT_EQ(stream.Decode(2), Status::Ok);
     EXPECT_EQ(stream.submission[DecodeBuffer::Reference], before);
-    ASSERT_EQ(stream.decoder.Reconfigure(640, 480), Status::Ok);
     stream.target.reset();
     ASSERT_EQ(CreateSurface(*stream.bed.dx9.Library(), stream.target, 640, 480, SurfaceFormat::NV12),
               Status::Ok);
+    ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+    ASSERT_EQ(stream.Send(SurfaceFormat::PictureParamsData, WordsOf(3, 640, 480)), Status::Ok);
+    ASSERT_EQ(stream.decoder.Reconfigure(), Status::Ok);
     ASSERT_EQ(stream.Decode(3), Status::Ok);
     EXPECT_GE(GetBufferBytes(*stream.submission[DecodeBuffer::Reference]), 640u * 480 * 6);
     EXPECT_GE(GetBufferBytes(*stream.submission[DecodeBuffer::Work]), 6400u);
@@ -375,7 +371,7 @@ TEST(PictureCycle, KeepsReferencesInSurfacesOfItsOwn) {
         Indices indices;
         indices.fill(0xFF);
         std::ranges::copy(references, indices.begin());
-        stream.decoder.internalTargets_.SetPicture({.index = index, .references = indices});
+        stream.decoder.references = {.index = index, .references = indices};
         EXPECT_EQ(stream.Decode(1), Status::Ok);
         EXPECT_FALSE(stream.submission[DecodeBuffer::Reference]);
         std::array<VideoSurface*, 3> surfaces;

@@ -53,27 +53,17 @@ private:
         return std::make_unique<DecodeMessage>(
             MessageForm(), codec_, std::initializer_list<DecodeMessage::Record>{Picture, Stream, Output});
     }
-    Status ProcessCodecBuffer(const HostBuffer& buffer) override {
+    std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data) override {
         Parameters parameters;
-        if (buffer.kind != SurfaceFormat::PictureParamsData || buffer.data.size() != sizeof(parameters)) {
-            return Status::Failed;
-        }
-        std::memcpy(&parameters, buffer.data.data(), sizeof(parameters));
-        resetRequested_ = resetRequested_ || parameters.width != width_ || parameters.height != height_;
-        number_ = parameters.number;
-        width_ = parameters.width;
-        height_ = parameters.height;
-        parametersReceived_ = true;
-        return Status::Ok;
+        if (data.size() != sizeof(parameters)) return {};
+        std::memcpy(&parameters, data.data(), sizeof(parameters));
+        const std::array<uint32_t, kStatusBytes / 4> entry{parameters.number};
+        return CodedPicture{.stream = {.width = parameters.width, .height = parameters.height},
+                            .width = parameters.width,
+                            .height = parameters.height,
+                            .status = PictureStatus::Of(parameters.number, entry)};
     }
-    PictureStatus DescribePicture() const override {
-        PictureStatus status{.feedbackNumber = number_, .bytes = kStatusBytes};
-        std::memcpy(status.entry.data(), &number_, sizeof(number_));
-        return status;
-    }
-    uint64_t GetReferenceMemorySize() const override { return uint64_t{width_} * height_ * 2; }
-
-    uint32_t number_ = 0;
+    uint64_t GetReferenceMemorySize() const override { return uint64_t{GetWidth()} * GetHeight() * 2; }
 };
 
 }  // namespace mmd
