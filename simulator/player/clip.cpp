@@ -14,10 +14,13 @@ namespace {
 
 using mmd::operator""_guid;
 
-constexpr VideoStream kH264{.profile = "1b81be68-a0c7-11d3-b984-00c04f2e73c5"_guid, .reportBytes = 12};
-constexpr VideoStream kHevc{.profile = "5b11d51b-2f4c-4452-bcc3-09f2a1160cc0"_guid, .reportBytes = 8};
+constexpr ReportLayout kH264Report{.bytes = 12, .surface = 4, .status = 8};
+constexpr ReportLayout kHevcReport{.bytes = 8, .surface = 2, .status = 4};
+
+constexpr VideoStream kH264{.profile = "1b81be68-a0c7-11d3-b984-00c04f2e73c5"_guid, .report = kH264Report};
+constexpr VideoStream kHevc{.profile = "5b11d51b-2f4c-4452-bcc3-09f2a1160cc0"_guid, .report = kHevcReport};
 constexpr VideoStream kTenBitHevc{
-    .profile = "107af0e0-ef1a-4d19-aba8-67a163073d13"_guid, .format = kP010, .reportBytes = 8};
+    .profile = "107af0e0-ef1a-4d19-aba8-67a163073d13"_guid, .format = kP010, .report = kHevcReport};
 constexpr VideoStream kJpeg{.profile = "d1c20509-ae7b-4e72-ae3b-49f88d58992f"_guid};
 
 ByteList BytesOf(const auto& records) {
@@ -27,7 +30,7 @@ ByteList BytesOf(const auto& records) {
 ByteList BytesOfOne(const auto& record) { return BytesOf(std::span(&record, 1)); }
 
 Clip OpenH264(ByteView stream) {
-    Clip clip{kH264, {}};
+    Clip clip{kH264, {}, {}};
     const H264Clip film(stream);
     for (const H264Clip::Picture& picture : film.Pictures()) {
         const H264Records records = DescribePicture(film, clip.pictures.size());
@@ -47,7 +50,7 @@ Clip OpenH264(ByteView stream) {
 
 Clip OpenHevc(ByteView stream) {
     const HevcClip film(stream);
-    Clip clip{film.Pictures().at(0).sequence.bitDepthLumaMinus8 == 0 ? kHevc : kTenBitHevc, {}};
+    Clip clip{film.Pictures().at(0).sequence.bitDepthLumaMinus8 == 0 ? kHevc : kTenBitHevc, {}, {}};
     for (const HevcClip::Picture& picture : film.Pictures()) {
         const HevcRecords records = DescribePicture(film, clip.pictures.size());
         const hevc::SequenceSet& sequence = picture.sequence;
@@ -66,7 +69,7 @@ Clip OpenHevc(ByteView stream) {
 
 Clip OpenJpeg(ByteView stream) {
     constexpr uint8_t kBothHalved = 0x22;
-    Clip clip{kJpeg, {}};
+    Clip clip{kJpeg, {}, {}};
     for (const ByteView image : jpeg::SplitImages(stream)) {
         const jpeg::FrameHeader header = jpeg::ReadFrameHeader(image).value();
         if (header.sampling.at(0) != kBothHalved) clip.stream.format = kYuy2;
@@ -88,10 +91,18 @@ Clip OpenJpeg(ByteView stream) {
 
 Clip OpenClip(const std::string& name) {
     const ByteList stream = LoadClip(name);
-    if (name.ends_with(".h264")) return OpenH264(stream);
-    if (name.ends_with(".hevc")) return OpenHevc(stream);
-    if (name.ends_with(".mjpeg")) return OpenJpeg(stream);
-    throw std::runtime_error("no decoder for " + name);
+    const auto open = name.ends_with(".h264")    ? OpenH264
+                      : name.ends_with(".hevc")  ? OpenHevc
+                      : name.ends_with(".mjpeg") ? OpenJpeg
+                                                 : nullptr;
+    if (!open) throw std::runtime_error("no decoder for " + name);
+    Clip clip = open(stream);
+    // Where the stream doesn't say more, each picture is shown once.
+    if (clip.order.empty()) {
+        const std::vector<PicturePlace> places(clip.pictures.begin(), clip.pictures.end());
+        clip.order = OrderOf(places);
+    }
+    return clip;
 }
 
 }  // namespace sim

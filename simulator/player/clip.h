@@ -18,6 +18,7 @@ struct Clip {
 
     VideoStream stream;
     std::vector<Picture> pictures;
+    std::vector<size_t> order;  ///< the pictures as they are shown: some never, some more than once
 };
 
 /// One of the clips that the build makes. Its name's ending tells the codec.

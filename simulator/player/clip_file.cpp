@@ -1,5 +1,6 @@
 #include "simulator/player/clip_file.h"
 
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <stdexcept>
@@ -15,6 +16,18 @@ ByteList LoadClip(const std::string& name) {
     ByteList bytes(std::filesystem::file_size(path));
     file.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
     return bytes;
+}
+
+std::vector<ByteView> SplitPackets(ByteView stream) {
+    std::vector<ByteView> packets;
+    while (!stream.empty()) {
+        uint32_t length = 0;
+        if (stream.size() >= sizeof length) std::memcpy(&length, stream.data(), sizeof length);
+        if (length == 0 || length > stream.size() - sizeof length) throw std::runtime_error("damaged clip");
+        packets.push_back(stream.subspan(sizeof length, length));
+        stream = stream.subspan(sizeof length + length);
+    }
+    return packets;
 }
 
 }  // namespace sim

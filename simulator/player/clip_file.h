@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "simulator/bitstream/bits.h"
 
@@ -8,5 +9,9 @@ namespace sim {
 
 /// One of the clips that the build makes, for example "h264_main.h264". Throws when there is none.
 ByteList LoadClip(const std::string& name);
+
+/// Streams that don't show where their pictures end lie in the file as packets, each behind its length as a
+/// 32-bit number. Throws std::runtime_error when the lengths don't fit.
+std::vector<ByteView> SplitPackets(ByteView stream);
 
 }  // namespace sim

@@ -5,10 +5,7 @@ namespace sim {
 ClipPlayer::ClipPlayer(Dx9Device& device, const Clip& clip)
     : device_(device),
       clip_(clip),
-      decoder_(device, clip.stream, clip.pictures[0].width, clip.pictures[0].height),
-      order_(clip.pictures.size()) {
-    for (size_t i = 0; i < order_.size(); ++i) order_[clip.pictures[i].shown] = i;
-}
+      decoder_(device, clip.stream, clip.pictures[0].width, clip.pictures[0].height) {}
 
 ClipPlayer::~ClipPlayer() {
     for (const Target& target : targets_) {
@@ -47,8 +44,8 @@ uint32_t ClipPlayer::DecodeNext(std::span<const PictureBuffers> calls) {
 
 std::vector<Frame> ClipPlayer::Show() {
     std::vector<Frame> frames;
-    for (; shown_ < order_.size() && order_[shown_] < next_; ++shown_) {
-        frames.push_back(Read(clip_.pictures[order_[shown_]]));
+    for (; shown_ < clip_.order.size() && clip_.order[shown_] < next_; ++shown_) {
+        frames.push_back(Read(clip_.pictures[clip_.order[shown_]]));
     }
     return frames;
 }

@@ -51,7 +51,6 @@ private:
     const Clip& clip_;
     VideoDecoder decoder_;
     std::vector<Target> targets_;
-    std::vector<size_t> order_;  // of the pictures, as they are shown
     size_t next_ = 0;
     size_t shown_ = 0;
 };

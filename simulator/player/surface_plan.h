@@ -2,11 +2,12 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 namespace sim {
 
-/// What the order of pictures depends on.
+/// What the order of pictures depends on, where the stream doesn't say when each is shown.
 struct PictureTimes {
     uint32_t period = 0;     // order counts start anew with each
     int32_t orderCount = 0;  // output order within the period
@@ -14,11 +15,17 @@ struct PictureTimes {
 };
 
 struct PicturePlace {
-    size_t shown = 0;      // place in output order
+    static constexpr size_t kNever = SIZE_MAX;
+
+    size_t shown = 0;      // place in output order, the first one if it is shown again
     uint32_t surface = 0;  // free of any picture that is still referred to or still to be shown
 };
 
-/// Plays the application that knows its whole film: pictures come and go in decoding order.
+/// Play the application that knows its whole film: pictures come and go in decoding order.
 std::vector<PicturePlace> PlanSurfaces(const std::vector<PictureTimes>& pictures);
+/// `order` are the pictures as they are shown: some never, some more than once. `lastUse` as in PictureTimes.
+std::vector<PicturePlace> PlanSurfaces(std::span<const size_t> order, std::span<const size_t> lastUse);
+/// The pictures as they are shown, none twice.
+std::vector<size_t> OrderOf(std::span<const PicturePlace> places);
 
 }  // namespace sim

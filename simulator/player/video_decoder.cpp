@@ -103,14 +103,15 @@ uint32_t VideoDecoder::Begin(SurfaceHandle target) {
 
 std::vector<mmd::HostCompressedBuffer> VideoDecoder::Fill(const PictureBuffers& buffers) {
     std::vector<mmd::HostCompressedBuffer> descriptions;
-    for (const auto& [kind, data] : buffers) {
+    for (const auto& [kind, data, macroblocks] : buffers) {
         const SurfaceHandle surface = buffers_.at(kind);
         const std::span bytes = device_.View(surface).bytes;
         if (data.size() > bytes.size()) throw std::runtime_error("the decoder's buffers are too small");
         std::ranges::copy(data, bytes.begin());
         descriptions.push_back({.resource = surface.resource,
                                 .subresource = surface.subresource,
-                                .dataSize = static_cast<uint32_t>(data.size())});
+                                .dataSize = static_cast<uint32_t>(data.size()),
+                                .macroblockCount = macroblocks});
     }
     return descriptions;
 }
@@ -127,17 +128,16 @@ uint32_t VideoDecoder::End() {
 std::vector<PictureReport> VideoDecoder::TakeReports() {
     constexpr uint32_t kReportStatus = 7;
     constexpr size_t kMostReports = 512;
-    ByteList answer(kMostReports * stream_.reportBytes);
+    const ReportLayout& layout = stream_.report;
+    ByteList answer(kMostReports * layout.bytes);
     const mmd::HostPrivateData output{answer.data(), static_cast<uint32_t>(answer.size())};
     mmd::HostDecodeExtension request{.decoder = handle_, .function = kReportStatus, .output = &output};
     if (answer.empty() || device_.Call<mmd::DeviceEntry::DecodeExtensionExecute>(request) != 0) return {};
 
     std::vector<PictureReport> reports;
-    const bool isLong = stream_.reportBytes == 12;
-    for (size_t at = 0; at < answer.size(); at += stream_.reportBytes) {
-        const PictureReport report =
-            isLong ? PictureReport{ReadU32(answer, at), ReadU8(answer, at + 4), ReadU8(answer, at + 8)}
-                   : PictureReport{ReadU16(answer, at), ReadU8(answer, at + 2), ReadU8(answer, at + 4)};
+    for (size_t at = 0; at < answer.size(); at += layout.bytes) {
+        const PictureReport report{layout.surface == 2 ? ReadU16(answer, at) : ReadU32(answer, at),
+                                   ReadU8(answer, at + layout.surface), ReadU8(answer, at + layout.status)};
         if (report.number == 0) break;
         reports.push_back(report);
     }

@@ -12,20 +12,35 @@
 namespace sim {
 
 /// The kinds of buffers through which an application feeds a decoder: Direct3D 9 format numbers.
-enum class BufferKind : uint32_t { Parameters = 150, Matrices = 154, SliceControl = 155, Bitstream = 156 };
+enum class BufferKind : uint32_t {
+    Parameters = 150,
+    Macroblocks = 151,
+    Residual = 152,
+    Deblocking = 153,
+    Matrices = 154,
+    SliceControl = 155,
+    Bitstream = 156,
+};
 
 /// All that an application hands over for one picture, in the order in which it does so.
 struct PictureBuffer {
     BufferKind kind{};
     ByteList data;
+    uint32_t macroblocks = 0;  ///< that the data are about, where the application parses the stream
 };
 using PictureBuffers = std::vector<PictureBuffer>;
+
+/// Where a codec's report on a picture has what; the picture's number comes first.
+struct ReportLayout {
+    size_t bytes = 0;  ///< 0: the decoder gives none
+    size_t surface = 0, status = 0;
+};
 
 /// What an application wants decoded.
 struct VideoStream {
     mmd::Guid profile;
     uint32_t format = kNv12;  ///< of the decode targets
-    size_t reportBytes = 0;   ///< of the decoder's report on a picture; 0: it gives none
+    ReportLayout report{};
 };
 
 struct PictureReport {

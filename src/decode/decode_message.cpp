@@ -39,7 +39,10 @@ constexpr std::array<FieldPlace, DecodeMessage::kFieldCount> kFields{{
     {kNowhere, 2, 40},      // AuxBytes
     {52, 2, 72},            // Pitch
     {72, 2, 76},            // AlignedHeight
+    {kNowhere, 2, 164},     // HalfPitch
     {kNowhere, 2, 160},     // EngineMark
+    {96, 2, 44},            // ParameterBytes
+    {104, 2, 48},           // MacroblockBytes
     {112, 2, 100},          // LumaPitch
     {152, 2, 104},          // ChromaPitch
     {116, 2, 108},          // TileMode

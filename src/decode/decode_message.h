@@ -60,7 +60,12 @@ public:
         AuxBytes,
         Pitch,  ///< the width, aligned as the codec needs it
         AlignedHeight,
+        HalfPitch,
         EngineMark,  ///< 1 for the engines that want it
+
+        // Where the application parses the stream: what lies in the buffers for it.
+        ParameterBytes,
+        MacroblockBytes,
 
         // Where the planes of the target lie. Stacked targets have a second pair of offsets.
         LumaPitch,

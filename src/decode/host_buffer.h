@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <span>
 
 #include "gpu/surface_format.h"
@@ -12,6 +13,7 @@ namespace mmd {
 struct HostBuffer {
     SurfaceFormat kind = SurfaceFormat::Invalid;  ///< PictureParamsData to BitStreamData and their like
     std::span<const std::byte> data;
+    uint32_t macroblocks = 0;  ///< that the data are about, where the application parses the stream
 };
 
 }  // namespace mmd

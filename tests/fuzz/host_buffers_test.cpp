@@ -35,7 +35,7 @@ public:
         if (OneIn(16)) std::swap(buffers[Below(buffers.size())], buffers[Below(buffers.size())]);
         if (OneIn(32)) buffers.erase(buffers.begin() + static_cast<ptrdiff_t>(Below(buffers.size())));
         if (OneIn(32)) buffers.push_back(buffers[Below(buffers.size())]);
-        for (auto& [kind, data] : buffers) {
+        for (auto& [kind, data, macroblocks] : buffers) {
             if (OneIn(3)) Change(data);
         }
     }

@@ -61,7 +61,7 @@ bool Screening::Next() { return player.HasNext() && Next({&player.Next().buffers
 bool Screening::Next(std::span<const sim::PictureBuffers> calls) {
     const sim::PictureReport expected{player.NextNumber(), player.Next().surface, 0};
     EXPECT_EQ(player.DecodeNext(calls), 0u) << "picture " << expected.number;
-    if (film_.clip.stream.reportBytes != 0) {
+    if (film_.clip.stream.report.bytes != 0) {
         EXPECT_THAT(player.Decoder().TakeReports(), testing::ElementsAre(expected));
     }
     for (const Frame& frame : player.Show()) {

@@ -20,8 +20,9 @@ bool CompressedBuffers::Lock(MmdDeviceBase& device, std::span<const HostCompress
         const HwSurface* const plane = surface->MainPlane();
         const uint64_t end = uint64_t{description.dataOffset} + description.dataSize;
         if (!plane || end > GetBufferBytes(*surface)) return false;
-        buffers_.push_back(
-            {surface->GetFormat(), {plane->cpuAddress + description.dataOffset, description.dataSize}});
+        buffers_.push_back({surface->GetFormat(),
+                            {plane->cpuAddress + description.dataOffset, description.dataSize},
+                            description.macroblockCount});
     }
     return true;
 }
