@@ -52,6 +52,9 @@ struct DecodeConfig {
     };
     bool Tosses(TossPoint point) const { return tossPoints & point; }
 
+    /// Halves of the statistics on pictures: without both there are files, but no records in them.
+    enum StatisticsSwitch : uint32_t { kBeginsRecords = 1, kCompletesRecords = 2 };
+
     /// What a device starts with.
     static DecodeConfig Load(const Settings& settings, const DecodeCaps& caps, const AdapterInfo& info);
     /// Replaces what the settings have a value for.
@@ -69,7 +72,7 @@ struct DecodeConfig {
     bool copiesAtOnce = true;            ///< each picture right after its submission, not when it is used
     SharedWord tossPoints{};
     uint32_t profiling = 0;
-    uint32_t statistics = 0;  ///< two switches
+    uint32_t statistics = 0;  ///< a union of `StatisticsSwitch`
     uint32_t performanceMode = 0;
 };
 

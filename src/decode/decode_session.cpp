@@ -4,6 +4,7 @@
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
+#include "decode/decode_stats_writer.h"
 #include "decode/decode_submitter.h"
 #include "decode/decoder_base.h"
 #include "decode/jpeg_decode_submitter.h"
@@ -30,7 +31,10 @@ void MarkDecoded(VideoSurface& target) {
 }  // namespace
 
 DecodeSession::DecodeSession(const DecodeEnvironment& environment, FindDecoder findDecoder)
-    : environment_(environment), findDecoder_(findDecoder), outputConverter_(environment) {}
+    : environment_(environment),
+      findDecoder_(findDecoder),
+      dumper_(environment),
+      outputConverter_(environment) {}
 
 DecodeSession::~DecodeSession() {
     if (submitter_ || decoder_) TracePoint(TraceCategory::Decoding);
@@ -65,6 +69,7 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedSt
     const DecoderCreator create = findDecoder_(info.codec);
     if (!create || decoder_) return Status::Failed;
     info_ = info;
+    dumper_.SetCodec(info.codec);
     decoder_ = create(environment_, info);
     Status status = decoder_ ? decoder_->Init() : Status::Failed;
     if (status == Status::Ok) {
@@ -72,6 +77,7 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedSt
         if (streamHandle_ != 0) decoder_->SetStreamHandle(streamHandle_);
         if (!delayedStart && !environment_.config.delayedCreate) status = SendCreateMessage();
     }
+    if (status == Status::Ok) StartStatistics();
     if (status == Status::Ok) {
         MmdDeviceBase& device = environment_.device;
         status = device.Adapter().Strategy().RegisterDecodeStream(device, info, decoder_->StreamHandle());
@@ -81,8 +87,24 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedSt
     return status;
 }
 
+void DecodeSession::StartStatistics() {
+    if (environment_.config.statistics == 0) return;
+    statistics_ = std::make_unique<DecodeStatsWriter>(decoder_->StreamHandle());
+    if (environment_.config.statistics & DecodeConfig::kCompletesRecords) {
+        decoder_->SetStatistics(statistics_.get());
+    }
+}
+
+void DecodeSession::FinishStatistics() {
+    if (!statistics_) return;
+    decoder_->FlushStatistics();
+    decoder_->SetStatistics(nullptr);
+    statistics_.reset();
+}
+
 void DecodeSession::Destroy() {
     if (environment_.config.Tosses(DecodeConfig::kTeardown)) return;
+    FinishStatistics();
     MmdDeviceBase& device = environment_.device;
     if (!device.Adapter().Info().GetHwFlag433()) SendDestroyMessage();
     if (initialized_) {
@@ -108,7 +130,9 @@ Status DecodeSession::SendCreateMessage() {
     if (createSent_) return Status::Ok;
     DecodeSubmission submission;
     Status status = decoder_->BuildCreateMessage(submission);
-    if (status != Status::Ok || !Submits()) return status;
+    if (status != Status::Ok) return status;
+    dumper_.DumpCreateMessage(submission[DecodeBuffer::Message], decoder_->StreamHandle());
+    if (!Submits()) return Status::Ok;
     status = submitter_->Submit(submission, false);
     if (status != Status::Ok) return status;
     WaitForEngine(*submission[DecodeBuffer::Message]);
@@ -120,7 +144,9 @@ Status DecodeSession::SendDestroyMessage() {
     if (!createSent_) return Status::Ok;
     DecodeSubmission submission;
     Status status = decoder_->BuildDestroyMessage(submission);
-    if (status != Status::Ok || !Submits()) return status;
+    if (status != Status::Ok) return status;
+    dumper_.DumpDestroyMessage(submission[DecodeBuffer::Message], decoder_->StreamHandle());
+    if (!Submits()) return Status::Ok;
     status = submitter_->Submit(submission, false);
     if (status != Status::Ok) return status;
     createSent_ = false;
@@ -157,6 +183,7 @@ Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
         SetOutput(renderTarget_);
     }
     pictureHasBuffers_ = true;
+    dumper_.DumpHostBuffers(buffers, pictureNumber_);
     Status status = decoder_->ExecuteBuffers(buffers);
     if (status == Status::Ok) status = ChooseOutput();
     environment_.device.Adapter().Strategy().TouchDecodeStream(environment_.device, decoder_->StreamHandle());
@@ -186,7 +213,11 @@ Status DecodeSession::EndFrame() {
         return Status::Ok;
     }
     lastResult_ = FinishPicture();
-    if (lastResult_ == Status::Ok) lastResult_ = SubmitPicture();
+    if (lastResult_ == Status::Ok) {
+        lastResult_ = SubmitPicture();
+    } else if (lastResult_ == DecoderBase::kPictureIncomplete) {
+        dumper_.DumpDecodedPicture(outputSurface_, pictureNumber_);
+    }
     return lastResult_;
 }
 
@@ -226,15 +257,30 @@ Status DecodeSession::SubmitPicture() {
             submission[DecodeBuffer::External] = external.buffer;
             submission.externalOffset = external.offset;
         }
+        dumper_.DumpSubmission(submission, pictureNumber_);
         renderTarget_->ApplyUnderlayState(false);
         if (Submits()) status = submitter_->Submit(submission, true);
         environment_.device.GetFrameRateTracker().CountFrame();
     }
-    if (status == Status::Ok) MarkDecoded(*outputSurface_);
+    if (status == Status::Ok) {
+        MarkDecoded(*outputSurface_);
+        dumper_.DumpFeedbackLog(submission[DecodeBuffer::Feedback], pictureNumber_);
+        dumper_.DumpReferencePicture(submission[DecodeBuffer::Reference], pictureNumber_);
+    }
     // The engine reports on what it got only.
     const bool isSent = Submits() && !environment_.config.Tosses(DecodeConfig::kSendCommands);
-    if (status != Status::Ok || !isSent) decoder_->WithdrawPicture();
+    if (status != Status::Ok || !isSent) {
+        decoder_->WithdrawPicture();
+    } else if (environment_.config.statistics & DecodeConfig::kBeginsRecords) {
+        statistics_->Begin(outputSurface_,
+                           {pictureNumber_, submission.bitstreamBytes, decoder_->StreamHandle()});
+    }
     return status;
+}
+
+void DecodeSession::CompleteFrame() {
+    dumper_.DumpDecodedPicture(outputSurface_, pictureNumber_);
+    ++pictureNumber_;
 }
 
 Status DecodeSession::ConvertOutput() {

@@ -7,6 +7,7 @@
 #include <span>
 
 #include "decode/codec_flag.h"
+#include "decode/decode_dumper.h"
 #include "decode/decode_environment.h"
 #include "decode/decode_output_converter.h"
 #include "decode/decode_stream_info.h"
@@ -18,6 +19,7 @@
 
 namespace mmd {
 
+class DecodeStatsWriter;
 class DecoderBase;
 class VideoSurface;
 struct DecodeSubmission;
@@ -56,7 +58,7 @@ public:
     Status Execute(std::span<const HostBuffer> buffers);
     /// Submits the picture. A picture without buffers succeeds with nothing to submit.
     Status EndFrame();
-    void CompleteFrame() { ++pictureNumber_; }
+    void CompleteFrame();
     /// How the last picture ended: `Ok` when it was submitted.
     Status GetLastResult() const { return lastResult_; }
     static constexpr Status kNothingSubmitted{2};
@@ -97,6 +99,8 @@ private:
     };
 
     bool UsesJpegEngine() const;
+    void StartStatistics();
+    void FinishStatistics();
     /// The messages that open and close the engine's stream.
     Status SendCreateMessage();
     Status SendDestroyMessage();
@@ -115,6 +119,8 @@ private:
     DecodeStreamInfo info_;
     std::unique_ptr<Submitter> submitter_;
     std::unique_ptr<DecoderBase> decoder_;
+    std::unique_ptr<DecodeStatsWriter> statistics_;  ///< null unless a setting asks for it
+    DecodeDumper dumper_;
     uint32_t streamHandle_ = 0;  ///< the engine's; 0 where the decoder's own counts
     bool initialized_ = false;
     bool createSent_ = false;  ///< the engine knows the stream

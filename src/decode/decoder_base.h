@@ -58,6 +58,10 @@ public:
     void WithdrawPicture() { feedback_.DropNewest(); }
     static constexpr Status kPictureIncomplete{3};
 
+    /// The engine's reports feed a file of statistics. The flush adds those on the last pictures.
+    void SetStatistics(DecodeStatsWriter* statistics) { feedback_.SetStatistics(statistics); }
+    void FlushStatistics() { feedback_.FlushStatistics(); }
+
     /// Takes what the engine has reported so far.
     Status CollectFeedback();
     /// Whether `surface` can be decoded into; null asks whether the decoder takes another picture at all.

@@ -5,6 +5,7 @@
 
 #include "decode/decode_buffer_ring.h"
 #include "decode/decode_caps.h"
+#include "decode/decode_stats_writer.h"
 
 namespace mmd {
 namespace {
@@ -71,6 +72,12 @@ void FeedbackLayout::SetLogLevel(uint32_t level) {
     if (logLevel_ != 0) Put(template_, logLevel_, {std::min(level, kMost)});
 }
 
+void FeedbackLayout::RequestStatistics() {
+    constexpr size_t kSwitch = 16;
+    const bool hasItems = report_ != 4;
+    if (!hasItems) Put(template_, kSwitch, {1});
+}
+
 PictureReport FeedbackLayout::Read(std::span<const std::byte> feedback) const {
     std::array<uint32_t, 3> words;
     std::memcpy(words.data(), feedback.subspan(report_, sizeof words).data(), sizeof words);
@@ -115,7 +122,9 @@ Status FeedbackQueue::TakeOldest(bool wait, Picture& picture, PictureReport& rep
     if (!wait) flags |= VideoSurface::kDoNotWait;
     Status status = buffer.Lock(flags);
     if (status != Status::Ok) return status;
-    report = layout_.Read({buffer.MainPlane()->cpuAddress, layout_.Template().size()});
+    const std::span<const std::byte> feedback{buffer.MainPlane()->cpuAddress, layout_.Template().size()};
+    report = layout_.Read(feedback);
+    if (statistics_) statistics_->Complete(slots_[first_].picture.target, feedback);
     status = buffer.Unlock();
     if (status != Status::Ok) return status;
     picture = slots_[first_].picture;
@@ -152,6 +161,21 @@ Status FeedbackQueue::Push(const Picture& picture) {
 
 VideoSurface* FeedbackQueue::NewestBuffer() const {
     return IsEmpty() ? nullptr : slots_[IndexOf(count_ - 1)].buffer.get();
+}
+
+void FeedbackQueue::SetStatistics(DecodeStatsWriter* statistics) {
+    statistics_ = statistics;
+    if (statistics) layout_.RequestStatistics();
+}
+
+void FeedbackQueue::FlushStatistics() {
+    for (size_t i = 0; statistics_ && i < count_; ++i) {
+        const Slot& slot = slots_[IndexOf(i)];
+        if (slot.buffer->Lock(0) != Status::Ok) return;
+        statistics_->Complete(slot.picture.target,
+                              {slot.buffer->MainPlane()->cpuAddress, layout_.Template().size()});
+        slot.buffer->Unlock();
+    }
 }
 
 void FeedbackQueue::DropNewest() {

@@ -12,6 +12,8 @@
 
 namespace mmd {
 
+class DecodeStatsWriter;
+
 /// The block in which the engine reports on a picture. GPUs have one of three layouts; the host fills in the
 /// beginning and what it wants of the engine.
 class FeedbackLayout {
@@ -22,6 +24,8 @@ public:
     std::span<const std::byte> Template() const { return template_; }
     /// How much the engine's firmware is to log, up to 4; not every layout has a place for it.
     void SetLogLevel(uint32_t level);
+    /// Wants the times and counts of each picture, which one of the layouts always has.
+    void RequestStatistics();
 
     PictureReport Read(std::span<const std::byte> feedback) const;
 
@@ -61,6 +65,11 @@ public:
     Status Push(const Picture& picture);
     /// Null in an empty queue.
     VideoSurface* NewestBuffer() const;
+
+    /// Gets all reports from now on; null ends that.
+    void SetStatistics(DecodeStatsWriter* statistics);
+    /// Hands it those on the pictures that are still in the queue, and waits for the engine.
+    void FlushStatistics();
     void DropNewest();
 
 private:
@@ -77,6 +86,7 @@ private:
     size_t first_ = 0;
     size_t count_ = 0;
     bool open_ = false;
+    DecodeStatsWriter* statistics_ = nullptr;
 };
 
 }  // namespace mmd

@@ -1,0 +1,122 @@
+#include "decode/decode_stats_writer.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+#include "services/log_folder.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr size_t kRecordsOfAWrite = 21'600;
+
+/// The records of a file are one stream of words, each mixed with a key that grows from word to word.
+constexpr uint32_t kFirstKey = 0x9E3779B9, kKeyStep = 0x7F4A7C15;
+
+/// Behind the end there are zeros.
+uint32_t ReadStatsWord(std::span<const std::byte> bytes, uint64_t offset) {
+    uint32_t word = 0;
+    if (offset + sizeof word <= bytes.size()) std::memcpy(&word, bytes.data() + offset, sizeof word);
+    return word;
+}
+
+/// The last item of a type, up to the block's end; empty without one.
+std::span<const std::byte> FindFeedbackItem(std::span<const std::byte> block, uint32_t type) {
+    constexpr size_t kCount = 8, kDirectory = 28, kEntryBytes = 16;
+    std::span<const std::byte> item;
+    const uint32_t count = ReadStatsWord(block, kCount);
+    for (size_t entry = kDirectory; entry < block.size() && (entry - kDirectory) / kEntryBytes < count;
+         entry += kEntryBytes) {
+        const uint32_t offset = ReadStatsWord(block, entry + 4);
+        if (ReadStatsWord(block, entry) == type && offset < block.size()) item = block.subspan(offset);
+    }
+    return item;
+}
+
+/// Words that the engine's report and a record have in common.
+struct CommonWords {
+    size_t place;   ///< in the record
+    size_t offset;  ///< in the report, in bytes
+    size_t count;
+};
+
+void CopyWords(std::span<const std::byte> report, std::span<const CommonWords> parts,
+               std::span<uint32_t> record) {
+    for (const auto& [place, offset, count] : parts) {
+        for (size_t i = 0; i < count; ++i) record[place + i] = ReadStatsWord(report, offset + 4 * i);
+    }
+}
+
+void TakeFeedback(std::span<const std::byte> feedback, std::span<uint32_t> record) {
+    constexpr CommonWords kPlain[] = {{3, 4, 1}, {4, 20, 20}, {26, 100, 10}};
+    constexpr CommonWords kNumber[] = {{3, 12, 1}}, kLast[] = {{35, 24, 1}};
+    constexpr CommonWords kOfTimes[] = {{4, 4, 20}, {26, 84, 9}}, kOfExtra[] = {{36, 4, 2}};
+    constexpr uint32_t kItemsMark = 44, kTimes = 1, kExtra = 9;
+    if (ReadStatsWord(feedback, 0) != kItemsMark) return CopyWords(feedback, kPlain, record);
+
+    CopyWords(feedback, kNumber, record);
+    const std::span<const std::byte> times = FindFeedbackItem(feedback, kTimes);
+    if (times.empty()) return;
+    CopyWords(times, kOfTimes, record);
+    CopyWords(feedback, kLast, record);
+    const std::span<const std::byte> extra = FindFeedbackItem(feedback, kExtra);
+    if (!extra.empty()) CopyWords(extra, kOfExtra, record);
+}
+
+}  // namespace
+
+DecodeStatsWriter::DecodeStatsWriter(uint32_t streamHandle) : key_(kFirstKey) {
+    complete_.reserve(kRecordsOfAWrite);
+    std::array<char, 32> name;
+    std::snprintf(name.data(), name.size(), "/WimStats.%08X.bin", streamHandle);
+    file_ = platform::File::Open(GetLogFolder() + name.data(), platform::Mode::Create);
+    constexpr std::array<uint32_t, 8> kHeader{'S' | 'T' << 8 | 'A' << 16 | 'T' << 24, 8, 0x3FFFFFFF};
+    if (file_) file_->Write(std::as_bytes(std::span(kHeader)));
+}
+
+DecodeStatsWriter::Entry* DecodeStatsWriter::Find(const VideoSurface* target) {
+    const auto entry = std::ranges::find(entries_, target, &Entry::target);
+    return entry == entries_.end() ? nullptr : &*entry;
+}
+
+/// Pictures for the same target stand behind its earliest, which is so the first to be found.
+void DecodeStatsWriter::Begin(const VideoSurface* target, const Picture& picture) {
+    if (!file_) return;
+    if (!target) return TracePoint(TraceCategory::Decoding);
+    const Entry* const earliest = Find(target);
+    const auto behind = entries_.begin() + (earliest ? earliest - entries_.data() : 0) + 1;
+    const auto free = std::find_if(behind, entries_.end(), [](const Entry& entry) { return !entry.target; });
+    if (free == entries_.end()) {
+        entries_[0] = {target, {}};
+    } else {
+        *free = {target, {picture.number, picture.bitstreamBytes, picture.streamHandle}};
+    }
+}
+
+void DecodeStatsWriter::Complete(const VideoSurface* target, std::span<const std::byte> feedback) {
+    if (!file_) return;
+    if (!target) return TracePoint(TraceCategory::Decoding);
+    Entry* const entry = Find(target);
+    if (!entry) return;
+    TakeFeedback(feedback, entry->record);
+    Keep(entry->record);
+    entry->target = nullptr;
+}
+
+void DecodeStatsWriter::Keep(Record record) {
+    for (uint32_t& word : record) {
+        word ^= key_;
+        key_ += kKeyStep;
+    }
+    complete_.push_back(record);
+    if (complete_.size() == kRecordsOfAWrite) Write();
+}
+
+void DecodeStatsWriter::Write() {
+    if (file_ && !complete_.empty()) file_->Write(std::as_bytes(std::span(complete_)));
+    complete_.clear();
+}
+
+}  // namespace mmd

@@ -1,0 +1,32 @@
+#include "gpu/surface_file.h"
+
+#include "gpu/video_surface.h"
+#include "platform/files.h"
+
+namespace mmd {
+namespace {
+
+bool WritePlanes(const SurfaceView& frame, platform::File& file) {
+    for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {
+        const HwSurface* const plane = frame.GetPlaneResource(i);
+        if (!plane || !plane->cpuAddress) continue;
+        const size_t pitch = size_t{plane->pitch} * plane->bytesPerElement;
+        const size_t bytes = size_t{plane->width} * plane->bytesPerElement;
+        for (uint32_t y = 0; y < plane->height; ++y) {
+            if (!file.Write({plane->cpuAddress + y * pitch, bytes})) return false;
+        }
+    }
+    return true;
+}
+
+}  // namespace
+
+bool SaveToFile(VideoSurface& surface, const std::string& path) {
+    const SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
+    std::optional<platform::File> file = platform::File::Open(path, platform::Mode::Create);
+    if (!frame || !file || surface.Lock(VideoSurface::kReadOnly) != Status::Ok) return false;
+    const bool isWritten = WritePlanes(*frame, *file);
+    return surface.Unlock() == Status::Ok && isWritten;
+}
+
+}  // namespace mmd

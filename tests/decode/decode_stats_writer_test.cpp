@@ -1,0 +1,46 @@
+#include "decode/decode_stats_writer.h"
+
+#include <array>
+#include <filesystem>
+#include <gtest/gtest.h>
+
+#include "platform/machine.h"
+#include "platform/process.h"
+
+namespace mmd::decode_stats_writer_test {
+namespace {
+
+namespace fs = std::filesystem;
+
+TEST(DecodeStatsWriter, WritesManyRecordsAtATime) {
+    const std::string folder =
+        testing::TempDir() + "stats_test_" + std::to_string(platform::CurrentProcess().id);
+    fs::create_directories(folder);
+    {
+        const platform::ScopedMachine machine({.temporaryDirectory = folder});
+        const std::string path = folder + "/WimStats.0000ABCD.bin";
+        constexpr size_t kHeader = 32, kRecord = 152, kBatch = 21'600;
+        // Targets are told apart, nothing else.
+        const std::array<std::byte, 2> targets{};
+        const auto* const first = reinterpret_cast<const VideoSurface*>(&targets[0]);
+        const auto* const second = reinterpret_cast<const VideoSurface*>(&targets[1]);
+        {
+            DecodeStatsWriter writer(0xABCD);
+            writer.Complete(first, {});
+            for (uint32_t i = 0; i < kBatch; ++i) {
+                EXPECT_EQ(fs::file_size(path), kHeader);
+                writer.Begin(first, {.number = i});
+                writer.Complete(first, {});
+            }
+            EXPECT_EQ(fs::file_size(path), kHeader + kBatch * kRecord);
+            // Two pictures of a target are under way, one of the other.
+            for (const VideoSurface* target : {first, second, first}) writer.Begin(target, {});
+            for (const VideoSurface* target : {first, first, first, second}) writer.Complete(target, {});
+        }
+        EXPECT_EQ(fs::file_size(path), kHeader + (kBatch + 3) * kRecord);
+    }
+    fs::remove_all(folder);
+}
+
+}  // namespace
+}  // namespace mmd::decode_stats_writer_test
