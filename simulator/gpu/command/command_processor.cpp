@@ -5,6 +5,7 @@
 #include <cstring>
 #include <vector>
 
+#include "simulator/gpu/shading/dispatch.h"
 #include "simulator/gpu/views/image.h"
 
 namespace sim {
@@ -15,7 +16,6 @@ constexpr uint32_t kLastFamily = ~0u;
 
 constexpr uint32_t kVertexProgram = 0x2C48;  // each an address divided by 256, in two registers
 constexpr uint32_t kPixelProgram = 0x2C08;
-constexpr uint32_t kComputeProgram = 0x2E0C;
 constexpr uint32_t kTargetMask = 0xA08E;
 
 /// The comparisons of conditional writes and waits. Null for one that no packet uses.
@@ -319,9 +319,8 @@ uint64_t CommandProcessor::ProgramAddress(uint32_t firstRegister) const {
     return (registers_[firstRegister] | uint64_t{registers_[firstRegister + 1] & 0xFF} << 32) << 8;
 }
 
-void CommandProcessor::Dispatch(Work& work, const Packet&) {
-    const uint64_t program = ProgramAddress(kComputeProgram);
-    if (program != 0) work.Resolve(program, 4);
+void CommandProcessor::Dispatch(Work& work, const Packet& packet) {
+    RunDispatch(work, registers_, {packet.words[1], packet.words[2], packet.words[3]});
 }
 
 void CommandProcessor::DrawAuto(Work& work, const Packet& packet) { Draw(work, packet.words[1], {}); }

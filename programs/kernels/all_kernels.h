@@ -1,0 +1,24 @@
+#pragma once
+
+#include <algorithm>
+#include <span>
+
+#include "programs/kernels/copies.h"
+
+namespace programs {
+
+/// Every declared kernel. A kernel without a row is missing from its program.
+inline constexpr std::span<const Kernel> kAllKernels[] = {
+    kBuiltInKernels,
+};
+
+/// Null when the kernel has no row.
+constexpr const Kernel* FindKernel(uint32_t id) {
+    for (const auto& kernels : kAllKernels) {
+        const auto kernel = std::ranges::find(kernels, id, &Kernel::id);
+        if (kernel != kernels.end()) return &*kernel;
+    }
+    return nullptr;
+}
+
+}  // namespace programs

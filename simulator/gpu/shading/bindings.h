@@ -1,0 +1,46 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "programs/code_words.h"
+#include "simulator/gpu/command/register_file.h"
+#include "simulator/gpu/views/buffer.h"
+#include "simulator/gpu/views/image.h"
+#include "simulator/gpu/views/sampler.h"
+#include "simulator/gpu/work.h"
+
+namespace sim {
+
+/// Images, samplers and buffers that a stage reaches through its user registers: as entries there or in
+/// tables whose address stands there. What isn't bound or can't be used is a fault, and the answer null.
+class Bindings {
+public:
+    /// The stage's user registers begin with `firstRegister`.
+    Bindings(const Work& work, const RegisterFile& registers, uint32_t firstRegister,
+             std::span<const programs::UserDataRange> ranges)
+        : work_(work), registers_(registers), firstRegister_(firstRegister), ranges_(ranges) {}
+
+    std::optional<Image> FindImage(uint32_t slot) const;
+    std::optional<Image> FindWritableImage(uint32_t slot) const;
+    std::optional<Sampler> FindSampler(uint32_t slot) const;
+    /// Constants.
+    std::optional<Buffer> FindBuffer(uint32_t slot) const;
+    std::optional<Buffer> FindWritableBuffer(uint32_t slot) const;
+    /// Memory that each thread has a share of.
+    std::optional<Buffer> FindScratch(uint32_t slot) const;
+
+private:
+    template <size_t kWords>
+    std::optional<std::array<uint32_t, kWords>> Find(programs::UserData entry, programs::UserData table,
+                                                     uint32_t slot) const;
+
+    const Work& work_;
+    const RegisterFile& registers_;
+    const uint32_t firstRegister_;
+    const std::span<const programs::UserDataRange> ranges_;
+};
+
+}  // namespace sim

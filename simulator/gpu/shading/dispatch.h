@@ -1,0 +1,115 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "programs/dispatch_block.h"
+#include "programs/kernels/kernel.h"
+#include "simulator/gpu/shading/bindings.h"
+#include "simulator/gpu/shading/span.h"
+#include "simulator/gpu/shading/texture.h"
+#include "simulator/gpu/work.h"
+
+namespace sim {
+
+/// One run of a compute program.
+struct Dispatch {
+    const Work& work;
+    const Bindings& bindings;
+    programs::DispatchBlock block{};
+    std::array<uint32_t, 3> offset{};           // of the first item
+    const programs::Kernel* kernel = nullptr;   // null for a compute shader
+    std::span<const std::byte> arguments = {};  // of a kernel
+};
+
+/// Takes the arguments of a kernel by their names. A name or type that the kernel's row doesn't have is a
+/// fault, and the program then doesn't run.
+class Arguments {
+public:
+    class Argument;
+
+    explicit Arguments(const Dispatch& dispatch) : dispatch_(dispatch) {}
+
+    Argument operator[](std::string_view name) const;
+    /// An image together with one of the kernel's samplers.
+    Texture Sampled(std::string_view name, uint32_t sampler = 0) const;
+    bool AreValid() const { return areValid_; }
+
+private:
+    struct Found {
+        programs::Argument row;
+        programs::ArgumentPlace place;
+    };
+
+    std::optional<Found> Find(std::string_view name) const;
+    Texture GetTexture(std::string_view name, const std::optional<Sampler>& sampler = {}) const;
+    Buffer GetBuffer(std::string_view name) const;
+    void GetValue(std::string_view name, programs::ValueType type, uint32_t width,
+                  std::span<std::byte> value) const;
+    void Refuse(std::string_view name, std::string_view reason) const;
+
+    const Dispatch& dispatch_;
+    mutable bool areValid_ = true;
+};
+
+/// Becomes what the program wants to keep.
+class Arguments::Argument {
+public:
+    Argument(const Arguments& arguments, std::string_view name) : arguments_(arguments), name_(name) {}
+
+    operator Texture() const { return arguments_.GetTexture(name_); }
+    operator Buffer() const { return arguments_.GetBuffer(name_); }
+    operator float() const { return std::array<float, 1>(*this)[0]; }
+    operator uint32_t() const { return std::array<uint32_t, 1>(*this)[0]; }
+    operator int32_t() const { return std::array<int32_t, 1>(*this)[0]; }
+    template <typename T, size_t kWidth>
+    operator std::array<T, kWidth>() const {
+        std::array<T, kWidth> value{};
+        arguments_.GetValue(name_, TypeOf(T{}), kWidth, std::as_writable_bytes(std::span(value)));
+        return value;
+    }
+
+private:
+    static constexpr programs::ValueType TypeOf(float) { return programs::ValueType::Float; }
+    static constexpr programs::ValueType TypeOf(uint32_t) { return programs::ValueType::Uint; }
+    static constexpr programs::ValueType TypeOf(int32_t) { return programs::ValueType::Int; }
+    static constexpr programs::ValueType TypeOf(uint8_t) { return programs::ValueType::Uchar; }
+
+    const Arguments& arguments_;
+    const std::string_view name_;
+};
+
+/// Runs `run(first, last)` for bands of rows on all cores, or at once when there is little to do.
+void ForEachBand(uint32_t rows, uint32_t columns, const std::function<void(uint32_t, uint32_t)>& run);
+
+/// Calls the program for all items of the dispatch, in spans.
+template <typename Program>
+void RunSpans(const Dispatch& dispatch, const Program& program) {
+    const auto& [width, height, depth] = dispatch.block.globalSize;
+    ForEachBand(height, width, [&](uint32_t first, uint32_t last) {
+        for (uint32_t y = first; y < last; ++y)
+            for (uint32_t x = 0; x < width; x += kSpan)
+                program(Span{dispatch.offset[0] + x, dispatch.offset[1] + y, std::min(kSpan, width - x)});
+    });
+}
+
+/// The function of a kernel that is such a program: a class that is made from `Arguments` and called for
+/// spans.
+template <typename Program>
+void RunKernel(const Dispatch& dispatch) {
+    const Arguments arguments(dispatch);
+    const Program program(arguments);
+    if (arguments.AreValid()) RunSpans(dispatch, program);
+}
+
+/// Runs the compute program that the registers name, for so many groups.
+void RunDispatch(const Work& work, const RegisterFile& registers, std::array<uint32_t, 3> groups);
+
+}  // namespace sim

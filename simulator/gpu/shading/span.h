@@ -1,0 +1,36 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+namespace sim {
+
+/// Programs run for up to this many neighbours of one row at a time, so that plain loops become vector code.
+constexpr uint32_t kSpan = 64;
+
+struct Span {
+    uint32_t x = 0;
+    uint32_t y = 0;
+    uint32_t count = 0;
+
+    Span MovedBy(uint32_t right, uint32_t down) const { return {x + right, y + down, count}; }
+};
+
+/// One number for each item of a span.
+using Lane = std::array<float, kSpan>;
+
+/// Places in an image.
+struct Coordinates {
+    Lane x;
+    Lane y;
+};
+
+/// Four numbers for each item: a colour, or what an image element holds.
+struct Texels {
+    Lane x;
+    Lane y;
+    Lane z;
+    Lane w;
+};
+
+}  // namespace sim

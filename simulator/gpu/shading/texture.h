@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+
+#include "simulator/gpu/shading/span.h"
+#include "simulator/gpu/views/image.h"
+#include "simulator/gpu/views/sampler.h"
+
+namespace sim {
+
+/// An image as programs read and write it.
+class Texture {
+public:
+    explicit Texture(const Image& image, const Sampler& sampler = kPoint)
+        : image_(image), sampler_(sampler) {}
+
+    const Image& GetImage() const { return image_; }
+    uint32_t Width() const { return image_.width; }
+    uint32_t Height() const { return image_.height; }
+
+    /// Coordinates count the image's width and height as 1, as the sampler of a draw expects them.
+    void Sample(const Coordinates& at, uint32_t count, Texels& texels) const;
+    /// Coordinates count texels; the middle of the first one lies at 0.5.
+    void SampleTexels(const Coordinates& at, uint32_t count, Texels& texels) const;
+    /// The elements themselves. Those outside are as the sampler says.
+    void Load(const Span& span, Texels& texels) const;
+    /// Leaves out what lies outside.
+    void Store(const Span& span, const Texels& texels) const;
+
+private:
+    static constexpr Sampler kPoint{AddressMode::ClampToEdge, AddressMode::ClampToEdge, Filter::Point, {}};
+
+    struct Places;
+
+    void SamplePoint(const Coordinates& at, uint32_t count, Texels& texels) const;
+    void SampleLinear(const Coordinates& at, uint32_t count, Texels& texels) const;
+    void Read(const Places& places, uint32_t count, Texels& texels) const;
+
+    Image image_;
+    Sampler sampler_;
+};
+
+}  // namespace sim

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "gpu/gpu_variant.h"
+
+namespace mmd {
+
+/// The kernels that a group of GPUs has: which there are, and the programs that hold them.
+struct KernelSet {
+    /// Kernels that are built together.
+    struct Program {
+        uint32_t index = 0;
+        std::span<const uint32_t> container;
+    };
+    struct Kernel {
+        uint32_t id = 0;
+        uint32_t program = 0;
+        std::string_view name;
+    };
+
+    std::span<const Program> programs;
+    std::span<const Kernel> kernels;
+
+    static const KernelSet& Of(GpuVariant gpu);
+};
+
+/// Made while the library is built.
+extern const std::array<KernelSet, 7> kKernelSets;
+
+}  // namespace mmd
