@@ -10,6 +10,7 @@ namespace mmd {
 
 /// What a trace point is about. Levels are switched on for groups of categories.
 enum class TraceCategory : uint8_t {
+    Compute = 18,
     Decoding = 24,
     JpegDecoding = 25,
     Queuing = 27,          ///< allocation failures while queuing events

@@ -201,7 +201,8 @@ const PacketCase kPacketCases[] = {
                       Packet(0x58, {0, 0, 0, 0, 0, 0, 0}),
                       {0xFFFF1000, 0x80000000},
                       Packet(0x10, {0xDEADBEEF, 0x40000000}),
-                      Packet(0x2D, {3, 2})});
+                      Packet(0x2D, {3, 2}),
+                      Packet(0x15, {1, 1, 1, 1}, true)});
      },
      {}},
     {"draws whole indices of its own stream",

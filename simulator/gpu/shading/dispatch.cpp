@@ -149,6 +149,7 @@ void ForEachBand(uint32_t rows, uint32_t columns, const std::function<void(uint3
 void RunDispatch(const Work& work, const RegisterFile& registers, std::array<uint32_t, 3> groups) {
     const uint64_t address =
         (registers[kComputeProgram] | uint64_t{registers[kComputeProgram + 1] & 0xFF} << 32) << 8;
+    if (address == 0) return;  // no program
     const auto code = ReadProgramCode(work, address);
     if (!code) return;
     const ComputeProgram* const program = FindComputeProgram(code->number);

@@ -1,0 +1,266 @@
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "compute/program.h"
+#include "gpu/surface_format.h"
+
+namespace mmd {
+namespace {
+
+using Bytes = std::span<const std::byte>;
+
+constexpr size_t kMostKernels = 128, kMostArguments = 64, kMostSamplers = 16, kMostSamplerName = 255;
+
+/// Calls `visit(tag, contents)` for the chunks that fill the bytes. False when one of them is cut, or when
+/// `visit` says so.
+template <typename Visit>
+bool ForEachChunk(Bytes chunks, Visit visit) {
+    while (!chunks.empty()) {
+        std::array<uint32_t, 2> head;  // a tag, and the size without what fills the last dword
+        if (chunks.size() < sizeof(head)) return false;
+        std::memcpy(head.data(), chunks.data(), sizeof(head));
+        const uint64_t whole = sizeof(head) + (uint64_t{head[1]} + 3) / 4 * 4;
+        if (whole > chunks.size() || !visit(head[0], chunks.subspan(sizeof(head), head[1]))) return false;
+        chunks = chunks.subspan(whole);
+    }
+    return true;
+}
+
+bool ReadWords(Bytes chunk, std::span<uint32_t> words) {
+    if (chunk.size() != words.size_bytes()) return false;
+    std::memcpy(words.data(), chunk.data(), chunk.size());
+    return true;
+}
+
+/// Codes from `end` on don't exist.
+template <typename T>
+bool ReadNumber(Bytes chunk, T& value, uint64_t end = uint64_t{1} << 32) {
+    uint32_t word = 0;
+    if (!ReadWords(chunk, {&word, 1}) || word >= end) return false;
+    value = static_cast<T>(word);
+    return true;
+}
+
+/// The text must end where the chunk does.
+bool ReadText(Bytes chunk, std::string& text) {
+    const auto end = std::ranges::find(chunk, std::byte{});
+    if (end == chunk.end() || end + 1 != chunk.end()) return false;
+    text.assign(reinterpret_cast<const char*>(chunk.data()), chunk.size() - 1);
+    return true;
+}
+
+bool ReadArgument(Bytes chunk, ZupKernelInfo& kernel) {
+    ZupKernelArgInfo argument;
+    bool hasName = false;
+    const bool isWhole = ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
+        switch (tag) {
+            case FourCc("ANAM"):
+                return hasName = ReadText(value, argument.name);
+            case FourCc("ATYP"):
+                return ReadNumber(value, argument.type, 23);
+            case FourCc("AACC"):
+                return ReadNumber(value, argument.access, 4);
+            case FourCc("ASIZ"):
+                return ReadNumber(value, argument.width);
+            case FourCc("ASID"):
+                return ReadNumber(value, argument.resource);
+            case FourCc("CBNU"):
+                return ReadNumber(value, argument.constantBuffer);
+            case FourCc("CBOF"):
+                return ReadNumber(value, argument.offset);
+            case FourCc("MEMT"):
+                return ReadNumber(value, argument.memory, 14);
+            case FourCc("BUFN"):
+                return ReadNumber(value, argument.buffer);
+            case FourCc("DALG"):
+                return ReadNumber(value, argument.alignment);
+            case FourCc("VOLO"):
+                return ReadNumber(value, argument.isVolatile);
+            case FourCc("REST"):
+                return ReadNumber(value, argument.isRestrict);
+            case FourCc("POIN"):
+                return ReadNumber(value, argument.isPointer);
+            default:
+                return true;
+        }
+    });
+    if (!isWhole || !hasName || kernel.arguments.size() == kMostArguments) return false;
+    kernel.sharesBuffer |=
+        argument.memory == ZupMemoryKind::Global &&
+        std::ranges::any_of(kernel.arguments, [&](const ZupKernelArgInfo& other) {
+            return other.memory == ZupMemoryKind::Global && other.buffer == argument.buffer;
+        });
+    kernel.arguments.push_back(std::move(argument));
+    return true;
+}
+
+bool ReadSampler(Bytes chunk, ZupKernelInfo& kernel) {
+    constexpr uint32_t kConstant = 1;
+    ZupSamplerInfo sampler;
+    uint32_t location = 0;
+    const bool isWhole = ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
+        switch (tag) {
+            case FourCc("SANA"):
+                return ReadText(value, sampler.name) && sampler.name.size() <= kMostSamplerName;
+            case FourCc("SAID"):
+                return ReadNumber(value, sampler.index);
+            case FourCc("SALO"):
+                return ReadNumber(value, location);
+            case FourCc("SAVA"):
+                return ReadNumber(value, sampler.value);
+            default:
+                return true;
+        }
+    });
+    if (!isWhole || sampler.name.empty() || kernel.samplers.size() == kMostSamplers) return false;
+    sampler.isArgument = location == 0;
+    if (location != kConstant) sampler.value = 0;
+    kernel.samplers.push_back(std::move(sampler));
+    return true;
+}
+
+bool ReadCode(Bytes chunk, ZupKernelInfo& kernel) {
+    ComputeProgramCode code;
+    Bytes registers, userData;
+    uint32_t entries = 0;
+    const bool isWhole = ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
+        switch (tag) {
+            case FourCc("SCRA"):
+                return ReadNumber(value, code.scratchDwords);
+            case FourCc("REGS"):
+                registers = value;
+                return true;
+            case FourCc("UECO"):
+                return ReadNumber(value, entries);
+            case FourCc("UETA"):
+                if (entries != 0) userData = value;
+                return true;
+            case FourCc("ISAB"):
+                code.code.assign(value.begin(), value.end());
+                return true;
+            case FourCc("VGPR"):
+            case FourCc("SGPR"):
+            case FourCc("ALUI"):
+            case FourCc("TFEI"):
+            case FourCc("VFEI"):
+            case FourCc("CFLI"):
+            case FourCc("MEEI"): {
+                uint32_t statistic;
+                return ReadNumber(value, statistic);
+            }
+            default:
+                return true;
+        }
+    });
+    if (!isWhole) return false;
+    kernel.code.reset();
+    const uint64_t entryBytes = sizeof(UserDataEntry);
+    const bool hasEntries = userData.empty() || userData.size() / entries / 4 * 4 == entryBytes;
+    if (code.code.empty() || !hasEntries || !ReadWords(registers, code.registers)) return true;
+    if (!userData.empty()) {
+        code.userData.resize(entries);
+        std::memcpy(code.userData.data(), userData.data(), entries * entryBytes);
+    }
+    kernel.code = std::move(code);
+    return true;
+}
+
+/// Samplers that the launcher passes take the place of a plain number among the arguments.
+bool MarkSamplerArguments(ZupKernelInfo& kernel) {
+    return std::ranges::all_of(kernel.samplers, [&](const ZupSamplerInfo& sampler) {
+        if (!sampler.isArgument) return true;
+        const auto argument = std::ranges::find_if(kernel.arguments, [&](const ZupKernelArgInfo& candidate) {
+            return candidate.name == sampler.name &&
+                   (candidate.type == ZupArgType::Int || candidate.type == ZupArgType::Uint ||
+                    candidate.type == ZupArgType::Sampler);
+        });
+        if (argument == kernel.arguments.end()) return false;
+        argument->type = ZupArgType::Sampler;
+        return true;
+    });
+}
+
+bool ReadWorkGroupSize(Bytes chunk, ZupKernelInfo& kernel) {
+    kernel.hasWorkGroupSize = true;
+    return ReadWords(chunk, kernel.workGroupSize);
+}
+
+/// Chunks of one name describe one kernel. Null when there are too many.
+ZupKernelInfo* FindOrAddKernel(ZupProgramBinary& binary, const std::string& name) {
+    const auto known = std::ranges::find(binary.kernels, name, &ZupKernelInfo::name);
+    if (known != binary.kernels.end()) return &*known;
+    if (binary.kernels.size() == kMostKernels) return nullptr;
+    binary.kernels.push_back({.name = name});
+    return &binary.kernels.back();
+}
+
+bool ReadKernel(Bytes chunk, ZupProgramBinary& binary) {
+    ZupKernelInfo* kernel = nullptr;
+    const bool isWhole = ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
+        if (tag == FourCc("KNAM")) {
+            std::string name;
+            kernel = ReadText(value, name) ? FindOrAddKernel(binary, name) : nullptr;
+        }
+        if (!kernel) return false;
+        switch (tag) {
+            case FourCc("CSDA"):
+                return ReadCode(value, *kernel);
+            case FourCc("KARG"):
+                return ReadArgument(value, *kernel);
+            case FourCc("SAAI"):
+                return ReadSampler(value, *kernel);
+            case FourCc("LDSS"):
+                return ReadNumber(value, kernel->localBytes);
+            case FourCc("PRIS"):
+                return ReadNumber(value, kernel->privateBytes);
+            case FourCc("DSUA"):
+                return ReadNumber(value, kernel->dataSlot);
+            case FourCc("WGRO"):
+            case FourCc("WREG"):
+                return ReadWorkGroupSize(value, *kernel);
+            default:
+                return true;
+        }
+    });
+    return isWhole && (!kernel || MarkSamplerArguments(*kernel));
+}
+
+bool ReadDataSegment(Bytes chunk, ZupDataSegment& data) {
+    data = {};
+    return ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
+        switch (tag) {
+            case FourCc("DSLO"):
+                return ReadNumber(value, data.binding, 3);
+            case FourCc("DSCB"):
+                return ReadNumber(value, data.slot);
+            case FourCc("DASE"):
+                data.bytes.assign(value.begin(), value.end());
+                return true;
+            default:
+                return true;
+        }
+    });
+}
+
+}  // namespace
+
+ZupStatus ZupReadContainer(std::span<const std::byte> container, ZupProgramBinary& binary) {
+    std::array<uint32_t, 2> head{};
+    if (container.size() >= sizeof(uint32_t)) std::memcpy(head.data(), container.data(), sizeof(uint32_t));
+    if (head[0] != FourCc("FILE")) return ZupStatus::CompileProgramFailure;
+    if (container.size() < sizeof(head)) return ZupStatus::BuildProgramFailure;
+    std::memcpy(head.data(), container.data(), sizeof(head));
+    const Bytes contents = container.subspan(sizeof(head));
+    if (head[1] > contents.size()) return ZupStatus::BuildProgramFailure;
+    const bool isSound = ForEachChunk(contents.first(head[1]), [&](uint32_t tag, Bytes program) {
+        if (tag != FourCc("PROG")) return true;
+        return ForEachChunk(program, [&](uint32_t part, Bytes value) {
+            if (part == FourCc("KERN")) return ReadKernel(value, binary);
+            return part != FourCc("DSIN") || ReadDataSegment(value, binary.data);
+        });
+    });
+    return isSound ? ZupStatus::Success : ZupStatus::BuildProgramFailure;
+}
+
+}  // namespace mmd

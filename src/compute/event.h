@@ -1,0 +1,72 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "compute/context.h"
+#include "platform/sync.h"
+
+namespace mmd {
+
+class ZupCommandQueue;
+
+/// How far a command has come. Applications know these numbers.
+enum class ZupExecution : int32_t { Complete = 0, Running = 1, Submitted = 2, Queued = 3 };
+
+/// Follows one command, or whatever an application signals by it. Several threads may use it.
+class ZupEvent final : public ZupObject {
+public:
+    using Callback = void (*)(void* object, int32_t execution, void* userData);
+
+    /// Seconds of the GPU's clock.
+    struct Times {
+        double start = 0;
+        double end = 0;
+    };
+
+    /// The event of a command in this queue.
+    ZupEvent(ZupCommandQueue& queue, uint32_t commandType);
+    /// One that the application completes.
+    explicit ZupEvent(ZupContext& context);
+
+    ZupContext& Context() const { return context_; }
+    /// Null for an application's own event.
+    ZupCommandQueue* Queue() const { return queue_.Get(); }
+
+    void SetStatus(ZupExecution execution);
+    /// Looks whether the GPU is done, and tells how far the command is now.
+    ZupExecution RefreshStatus();
+    /// Returns once the command is complete; its GPU work must be submitted. False when the GPU hangs.
+    bool Wait();
+
+    /// The batch of GPU commands after which the command is complete.
+    void SetStamp(uint64_t stamp);
+    uint32_t GetCommandType() const;
+    void SetCommandType(uint32_t type);
+    Times GetTimes();
+    /// Runs once, when the event gets there or is next looked at. A null `object` stands for the event.
+    void SetCallback(ZupExecution execution, Callback callback, void* userData, void* object = nullptr);
+
+private:
+    ~ZupEvent() override;
+
+    void CallBack(ZupExecution execution);
+
+    struct Handler {
+        Callback callback = nullptr;
+        void* userData = nullptr;
+        void* object = nullptr;
+    };
+
+    ZupContext& context_;
+    const ZupRef<ZupCommandQueue> queue_;
+    mutable platform::Mutex mutex_;  ///< guards everything below
+    ZupExecution status_ = ZupExecution::Submitted;
+    uint32_t commandType_ = 0;
+    uint64_t stamp_ = 0;
+    Times times_;
+    std::array<Handler, 4> handlers_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,244 @@
+#include "compute/image_format.h"
+
+#include <algorithm>
+#include <array>
+
+namespace mmd {
+namespace {
+
+using Order = ZupChannelOrder;
+using Type = ZupChannelType;
+
+struct TypeOnSurface {
+    Type type;
+    SurfaceFormat surface;
+};
+
+// The types that an order may have, each with its surface format.
+constexpr TypeOnSurface kNv12[] = {{Type::UnsignedInt8, SurfaceFormat::NV12},
+                                   {Type::UnormInt8, SurfaceFormat::NV12}};
+constexpr TypeOnSurface kP010[] = {{Type::UnsignedInt16, SurfaceFormat::P010},
+                                   {Type::UnormInt16, SurfaceFormat::P010}};
+constexpr TypeOnSurface kYuy2[] = {{Type::UnsignedInt8, SurfaceFormat::YUY2},
+                                   {Type::UnormInt8, SurfaceFormat::YUY2}};
+constexpr TypeOnSurface kOneChannel[] = {
+    {Type::UnormInt8, SurfaceFormat::X8},         {Type::SnormInt8, SurfaceFormat::X8},
+    {Type::SignedInt8, SurfaceFormat::X8},        {Type::UnsignedInt8, SurfaceFormat::X8},
+    {Type::UnormInt16, SurfaceFormat::XX88},      {Type::SnormInt16, SurfaceFormat::XX88},
+    {Type::SignedInt16, SurfaceFormat::XX88},     {Type::UnsignedInt16, SurfaceFormat::XX88},
+    {Type::SignedInt32, SurfaceFormat::XRGB8888}, {Type::UnsignedInt32, SurfaceFormat::XRGB8888},
+    {Type::Float, SurfaceFormat::XRGB8888}};
+constexpr TypeOnSurface kGrey[] = {{Type::UnormInt8, SurfaceFormat::X8},
+                                   {Type::SnormInt8, SurfaceFormat::X8},
+                                   {Type::UnormInt16, SurfaceFormat::XX88},
+                                   {Type::SnormInt16, SurfaceFormat::XX88},
+                                   {Type::Float, SurfaceFormat::XRGB8888}};
+constexpr TypeOnSurface kTwoChannels[] = {
+    {Type::UnormInt8, SurfaceFormat::XX88},       {Type::SnormInt8, SurfaceFormat::XX88},
+    {Type::SignedInt8, SurfaceFormat::XX88},      {Type::UnsignedInt8, SurfaceFormat::XX88},
+    {Type::UnormInt16, SurfaceFormat::XRGB8888},  {Type::SnormInt16, SurfaceFormat::XRGB8888},
+    {Type::SignedInt16, SurfaceFormat::XRGB8888}, {Type::UnsignedInt16, SurfaceFormat::XRGB8888},
+    {Type::SignedInt32, SurfaceFormat::R32G32},   {Type::UnsignedInt32, SurfaceFormat::R32G32},
+    {Type::Float, SurfaceFormat::R32G32}};
+constexpr TypeOnSurface kTenBits[] = {{Type::UnormInt101010, SurfaceFormat::RGB2101010}};
+constexpr TypeOnSurface kRgba[] = {
+    {Type::UnormInt8, SurfaceFormat::ABGR8888},        {Type::SnormInt8, SurfaceFormat::ABGR8888},
+    {Type::SignedInt8, SurfaceFormat::ABGR8888},       {Type::UnsignedInt8, SurfaceFormat::ABGR8888},
+    {Type::SignedInt32, SurfaceFormat::X32B32G32R32F}, {Type::UnsignedInt32, SurfaceFormat::X32B32G32R32F},
+    {Type::Float, SurfaceFormat::X32B32G32R32F},       {Type::UnormInt16, SurfaceFormat::R16G16B16A16F},
+    {Type::SignedInt16, SurfaceFormat::R16G16B16A16F}, {Type::UnsignedInt16, SurfaceFormat::R16G16B16A16F},
+    {Type::SnormInt16, SurfaceFormat::R16G16B16A16F},  {Type::HalfFloat, SurfaceFormat::R16G16B16A16F}};
+constexpr TypeOnSurface kBgra[] = {{Type::UnormInt8, SurfaceFormat::ARGB8888},
+                                   {Type::SnormInt8, SurfaceFormat::ARGB8888},
+                                   {Type::SignedInt8, SurfaceFormat::ARGB8888},
+                                   {Type::UnsignedInt8, SurfaceFormat::ARGB8888}};
+
+struct OrderRow {
+    Order order;
+    std::span<const TypeOnSurface> types;
+};
+
+constexpr OrderRow kOrders[] = {
+    {Order::Nv12, kNv12},       {Order::P010, kP010},      {Order::Yuy2, kYuy2},
+    {Order::R, kOneChannel},    {Order::Rx, kOneChannel},  {Order::A, kOneChannel},
+    {Order::Intensity, kGrey},  {Order::Luminance, kGrey}, {Order::RG, kTwoChannels},
+    {Order::RGx, kTwoChannels}, {Order::RA, kTwoChannels}, {Order::RGB, kTenBits},
+    {Order::RGBx, kTenBits},    {Order::RGBA, kRgba},      {Order::BGRA, kBgra},
+    {Order::ARGB, kBgra},
+};
+
+constexpr size_t CountFormats() {
+    size_t count = 0;
+    for (const OrderRow& row : kOrders) count += row.types.size();
+    return count;
+}
+
+constexpr auto kSupported = [] {
+    std::array<ZupSupportedFormat, CountFormats()> formats{};
+    size_t next = 0;
+    for (const OrderRow& row : kOrders)
+        for (const TypeOnSurface& type : row.types) formats[next++] = {{row.order, type.type}, type.surface};
+    return formats;
+}();
+
+// What the elements of a plane can be taken for. The first row that has both order and type counts.
+constexpr Order kSingle[] = {Order::R, Order::Rx, Order::A, Order::Intensity, Order::Luminance};
+constexpr Order kR[] = {Order::R};
+constexpr Order kPair[] = {Order::RG, Order::RGx, Order::RA};
+constexpr Order kRG[] = {Order::RG};
+constexpr Order kTriple[] = {Order::RGB, Order::RGBx};
+constexpr Order kTripleWithRest[] = {Order::RGBx, Order::RGB};
+constexpr Order kTenBitOrders[] = {Order::RGBx, Order::RGB, Order::RGBA};
+constexpr Order kBytes[] = {Order::RGBA, Order::ARGB, Order::BGRA, Order::Yuy2};
+constexpr Order kWords[] = {Order::RGBA, Order::BGRA};
+constexpr Order kWide[] = {Order::RGBA};
+
+constexpr Type kInt8[] = {Type::UnormInt8, Type::SnormInt8, Type::UnsignedInt8, Type::SignedInt8};
+constexpr Type kInt16[] = {Type::UnormInt16, Type::SnormInt16, Type::UnsignedInt16, Type::SignedInt16};
+constexpr Type kInt32[] = {Type::UnsignedInt32, Type::SignedInt32};
+constexpr Type kFloat[] = {Type::Float};
+constexpr Type kHalf[] = {Type::HalfFloat};
+constexpr Type k101010[] = {Type::UnormInt101010};
+
+struct ElementRow {
+    HwFormat format;
+    std::span<const Order> orders;
+    std::span<const Type> types;  // none: such planes only tell their order
+};
+
+constexpr ElementRow kElements[] = {
+    {HwFormat::R8, kSingle, kInt8},
+    {HwFormat::R8G8, kPair, kInt8},
+    {HwFormat::R5G6B5, kTriple, {}},
+    {HwFormat::A1R5G5B5, kTripleWithRest, {}},
+    {HwFormat::R32, kSingle, kInt32},
+    {HwFormat::R32F, kSingle, kFloat},
+    {HwFormat::R10G10B10A2, kTenBitOrders, k101010},
+    {HwFormat::R8G8B8A8, kBytes, kInt8},
+    {HwFormat::R16G16B16A16F, kWords, kHalf},
+    {HwFormat::R16G16B16A16, kWords, kInt16},
+    {HwFormat::R32G32B32A32, kWide, kInt32},
+    {HwFormat::R32G32B32A32F, kWide, kFloat},
+    {HwFormat::R16, kSingle, kInt16},
+    {HwFormat::R16F, kR, kHalf},
+    {HwFormat::R16G16, kPair, kInt16},
+    {HwFormat::R16G16F, kRG, kHalf},
+    {HwFormat::R32G32, kPair, kInt32},
+};
+
+NumberKind NumberOf(Type type) {
+    switch (type) {
+        case Type::SnormInt8:
+        case Type::SnormInt16:
+            return NumberKind::SignedNormalised;
+        case Type::SignedInt8:
+        case Type::SignedInt16:
+        case Type::SignedInt32:
+            return NumberKind::SignedInteger;
+        case Type::UnsignedInt8:
+        case Type::UnsignedInt16:
+        case Type::UnsignedInt32:
+            return NumberKind::UnsignedInteger;
+        case Type::HalfFloat:
+        case Type::Float:
+            return NumberKind::Float;
+        default:
+            return NumberKind::UnsignedNormalised;
+    }
+}
+
+ComponentSelects SelectsOf(Order order) {
+    using enum ComponentSelect;
+    switch (order) {
+        case Order::A:
+            return {Zero, Zero, Zero, X};
+        case Order::RG:
+        case Order::RGx:
+            return {X, Y, Zero, One};
+        case Order::RA:
+            return {X, Zero, Zero, Y};
+        case Order::RGB:
+        case Order::RGBx:
+            return {X, Y, Z, One};
+        case Order::RGBA:
+        case Order::Yuy2:
+            return {X, Y, Z, W};
+        case Order::BGRA:
+            return {Z, Y, X, W};
+        case Order::ARGB:
+            return {Y, Z, W, X};
+        case Order::Intensity:
+            return {X, X, X, X};
+        case Order::Luminance:
+            return {X, X, X, One};
+        default:
+            return {X, Zero, Zero, One};
+    }
+}
+
+}  // namespace
+
+uint32_t ZupChannelTypeSize(ZupChannelType type) {
+    switch (type) {
+        case Type::SnormInt8:
+        case Type::UnormInt8:
+        case Type::SignedInt8:
+        case Type::UnsignedInt8:
+            return 1;
+        case Type::SnormInt16:
+        case Type::UnormInt16:
+        case Type::UnormShort565:
+        case Type::UnormShort555:
+        case Type::SignedInt16:
+        case Type::UnsignedInt16:
+        case Type::HalfFloat:
+            return 2;
+        case Type::UnormInt101010:
+        case Type::SignedInt32:
+        case Type::UnsignedInt32:
+        case Type::Float:
+            return 4;
+    }
+    return 0;
+}
+
+uint32_t ZupImageElementSize(const ZupImageFormat& format) {
+    const uint32_t size = ZupChannelTypeSize(format.type);
+    switch (format.order) {
+        case Order::RG:
+        case Order::RA:
+        case Order::RGx:
+            return 2 * size;
+        case Order::RGBA:
+        case Order::BGRA:
+        case Order::ARGB:
+        case Order::Yuy2:
+            return 4 * size;
+        default:
+            return size;
+    }
+}
+
+std::span<const ZupSupportedFormat> ZupSupportedFormats() { return kSupported; }
+
+std::optional<ZupElementView> FindElementView(const ZupImageFormat& format) {
+    for (const ElementRow& row : kElements) {
+        if (std::ranges::find(row.orders, format.order) != row.orders.end() &&
+            std::ranges::find(row.types, format.type) != row.types.end())
+            return ZupElementView{row.format, NumberOf(format.type), SelectsOf(format.order)};
+    }
+    return {};
+}
+
+bool IsOrderOf(HwFormat format, ZupChannelOrder order) {
+    const auto row = std::ranges::find(kElements, format, &ElementRow::format);
+    return row != std::end(kElements) && std::ranges::find(row->orders, order) != row->orders.end();
+}
+
+std::optional<ZupChannelOrder> FindUsualOrder(HwFormat format) {
+    const auto row = std::ranges::find(kElements, format, &ElementRow::format);
+    if (row == std::end(kElements)) return {};
+    return row->orders.front();
+}
+
+}  // namespace mmd

@@ -1,0 +1,115 @@
+#include "compute/mem_object.h"
+
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+/// Null when the surface has no such plane.
+HwSurface* FindPlane(VideoSurface& surface, uint32_t index) {
+    SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
+    if (!frame || index >= SurfaceView::kPlanes) return nullptr;
+    for (uint32_t i = 0; i < index; ++i) {
+        if (!frame->GetPlaneResource(i)) return nullptr;
+    }
+    return frame->GetPlaneResource(index);
+}
+
+}  // namespace
+
+ZupImageDesc ZupDescribePlane(const HwSurface& plane, uint64_t width, uint64_t height) {
+    return {.width = width,
+            .height = height,
+            .depth = 1,
+            .arraySize = 1,
+            .rowPitch = plane.GetPitchInFormat(HwFormat::R8),
+            .slicePitch = plane.GetAllocSizeBytes()};
+}
+
+ZupMemObject::ZupMemObject(ZupContext& context, VideoSurface& surface)
+    : ZupObject(&context), context_(context), root_(*this), surface_(&surface) {}
+
+ZupMemObject::ZupMemObject(ZupContext& context, OwnedSurface surface)
+    : ZupObject(&context),
+      context_(context),
+      root_(*this),
+      owned_(std::move(surface)),
+      surface_(owned_.get()) {}
+
+ZupMemObject::ZupMemObject(ZupMemObject& source)
+    : ZupObject(&source),
+      desc(source.desc),
+      format(source.format),
+      flags(source.flags),
+      hostResource(source.hostResource),
+      hostSurfaceInfo(source.hostSurfaceInfo),
+      context_(source.context_),
+      root_(source.root_),
+      surface_(source.surface_),
+      planes_(source.planes_),
+      planeCount_(source.planeCount_) {}
+
+ZupMemObject::~ZupMemObject() = default;
+
+ZupStatus ZupMemObject::AttachSurfacePlanes() {
+    uint32_t count = 0;
+    while (FindPlane(*surface_, count)) ++count;
+    if (count == 0 || count > planes_.size()) return ZupStatus::OutOfResources;
+    for (uint32_t i = 0; i < count; ++i) planes_[i] = {.plane = FindPlane(*surface_, i), .planeIndex = i};
+    planeCount_ = count;
+    return ZupStatus::Success;
+}
+
+void ZupMemObject::SetPlane(const ZupImagePlane& plane) {
+    planes_[0] = plane;
+    planeCount_ = 1;
+    desc = plane.desc;
+    format = plane.format;
+}
+
+ZupPlaneRect ZupMemObject::ScaleRectToPlane(const ZupImagePlane& plane, const uint64_t* origin,
+                                            const uint64_t* region) const {
+    ZupPlaneRect rect{{origin[0], origin[1]}, {region[0], region[1]}};
+    const std::array sizes{plane.desc.width, plane.desc.height}, whole{desc.width, desc.height};
+    if (sizes == whole) return rect;
+    for (size_t i = 0; i < 2; ++i) {
+        const float scale = static_cast<float>(sizes[i]) / static_cast<float>(whole[i]);
+        const auto edge = [&](uint64_t at) {
+            return static_cast<uint64_t>(static_cast<float>(at) * scale + 0.5f);
+        };
+        rect.origin[i] = edge(origin[i]);
+        rect.region[i] = edge(origin[i] + region[i]) - rect.origin[i];
+    }
+    return rect;
+}
+
+void ZupMemObject::BecomeBuffer() {
+    isBuffer = true;
+    byteSize = 0;
+    for (const ZupImagePlane& plane : Planes()) byteSize += plane.plane->GetAllocSizeBytes();
+}
+
+ZupRef<ZupMemObject> ZupCreateImageFromSurfacePlane(ZupContext& context, VideoSurface& surface,
+                                                    uint32_t index) {
+    HwSurface* const plane = FindPlane(surface, index);
+    if (!plane) return {};
+    auto buffer = ZupRef<ZupMemObject>::Adopt(new ZupMemObject(context, surface));
+    buffer->SetPlane({.plane = plane, .planeIndex = index});
+    buffer->BecomeBuffer();
+    return buffer;
+}
+
+ZupRef<ZupMemObject> ZupCreateImageFromSurfacePlaneAs(ZupContext& context, VideoSurface& surface,
+                                                      uint32_t index, const ZupImageFormat& format) {
+    HwSurface* const plane = FindPlane(surface, index);
+    const std::optional<ZupElementView> view = FindElementView(format);
+    if (!plane || !view || plane->GetPitchInFormat(view->format) == 0) return {};
+    auto image = ZupRef<ZupMemObject>::Adopt(new ZupMemObject(context, surface));
+    image->SetPlane({.plane = plane,
+                     .desc = ZupDescribePlane(*plane, plane->GetWidthInFormat(view->format), plane->height),
+                     .format = format,
+                     .planeIndex = index});
+    return image;
+}
+
+}  // namespace mmd

@@ -1,0 +1,126 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "compute/context.h"
+#include "compute/image_format.h"
+#include "gpu/video_surface.h"
+
+namespace mmd {
+
+class HwSurface;
+class ZupCommand;
+
+/// What an application tells and learns about an image, in the interface's form.
+struct ZupImageDesc {
+    static constexpr uint32_t k2D = 0x10F1;
+    static constexpr uint32_t k1D = 0x10F4;
+
+    uint32_t type = k2D;
+    uint64_t width = 0;  ///< elements
+    uint64_t height = 0;
+    uint64_t depth = 0;
+    uint64_t arraySize = 0;
+    uint64_t rowPitch = 0;  ///< bytes
+    uint64_t slicePitch = 0;
+    uint32_t mipLevels = 0;
+    uint32_t samples = 0;
+    uint64_t buffer = 0;
+};
+static_assert(sizeof(ZupImageDesc) == 72 && offsetof(ZupImageDesc, mipLevels) == 56);
+
+/// One plane of a surface, as a memory object shows it.
+struct ZupImagePlane {
+    HwSurface* plane = nullptr;
+    ZupImageDesc desc{};
+    ZupImageFormat format{};
+    uint32_t planeIndex = 0;  ///< within the surface
+};
+
+/// Part of a plane, in its own elements and rows.
+struct ZupPlaneRect {
+    std::array<uint64_t, 2> origin{};
+    std::array<uint64_t, 2> region{};
+};
+
+/// The description of a plane of this size: it begins with the plane's first element.
+ZupImageDesc ZupDescribePlane(const HwSurface& plane, uint64_t width, uint64_t height);
+
+/// What kernels read and write: up to three planes of a surface. Views show the planes of another object, or
+/// some of them in another format; the first one, their root, has the surfaces and the locks.
+class ZupMemObject : public ZupObject {
+public:
+    /// Bits that an application chooses.
+    enum Flags : uint64_t {
+        kReadWrite = 0x1,
+        kWriteOnly = 0x2,
+        kReadOnly = 0x4,
+        kUseHostPointer = 0x8,
+        kAllocateHostPointer = 0x10,
+        kCopyHostPointer = 0x20,
+        kCpuVisible = 0x40,
+        kHostWriteOnly = 0x80,
+        kHostReadOnly = 0x100,
+        kHostNoAccess = 0x200,
+    };
+
+    /// The surface must outlive the object, unless the object gets it.
+    ZupMemObject(ZupContext& context, VideoSurface& surface);
+    ZupMemObject(ZupContext& context, OwnedSurface surface);
+    /// A view that shows what `source` shows.
+    explicit ZupMemObject(ZupMemObject& source);
+
+    /// Shows all planes of the surface. Descriptions and formats are the caller's to set.
+    ZupStatus AttachSurfacePlanes();
+    /// Shows this plane only.
+    void SetPlane(const ZupImagePlane& plane);
+
+    ZupContext& Context() const { return context_; }
+    ZupMemObject& Root() const { return root_; }
+    VideoSurface& Surface() const { return *surface_; }
+    std::span<ZupImagePlane> Planes() { return std::span(planes_).first(planeCount_); }
+    std::span<const ZupImagePlane> Planes() const { return std::span(planes_).first(planeCount_); }
+
+    /// A part of the object, as one of its planes has it.
+    ZupPlaneRect ScaleRectToPlane(const ZupImagePlane& plane, const uint64_t* origin,
+                                  const uint64_t* region) const;
+
+    /// Bytes: all planes of a buffer, or one slice of an image.
+    uint64_t GetSize() const { return isBuffer ? byteSize : desc.slicePitch; }
+    /// Makes a buffer of the object, as long as its planes are.
+    void BecomeBuffer();
+
+    /// Whether the host's own applications see the surface, too.
+    bool IsShared() const { return hostResource != 0 || hostSurfaceInfo != 0; }
+
+    ZupImageDesc desc;      ///< of the whole object
+    ZupImageFormat format;  ///< the same
+    uint64_t flags = 0;
+    uint64_t byteSize = 0;  ///< of a buffer
+    bool isBuffer = false;
+    uint64_t hostResource = 0;     ///< the host's name for a shared Direct3D 11 resource
+    uint64_t hostSurfaceInfo = 0;  ///< the same for a Direct3D 9 surface
+
+protected:
+    ~ZupMemObject() override;
+
+private:
+    ZupContext& context_;
+    ZupMemObject& root_;
+    OwnedSurface owned_;
+    VideoSurface* const surface_;
+    std::array<ZupImagePlane, 3> planes_;
+    uint32_t planeCount_ = 0;
+};
+
+/// Both wrap one plane of a surface that stays the caller's; null when it has no such plane. The second one
+/// shows it as an image whose elements have this format.
+ZupRef<ZupMemObject> ZupCreateImageFromSurfacePlane(ZupContext& context, VideoSurface& surface,
+                                                    uint32_t index);
+ZupRef<ZupMemObject> ZupCreateImageFromSurfacePlaneAs(ZupContext& context, VideoSurface& surface,
+                                                      uint32_t index, const ZupImageFormat& format);
+
+}  // namespace mmd

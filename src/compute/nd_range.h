@@ -1,0 +1,22 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "compute/kernel.h"
+#include "compute/queue.h"
+
+namespace mmd {
+
+/// The items for which a kernel runs. Dimensions that aren't used don't count.
+struct ZupNDRange {
+    uint32_t dimensions = 0;
+    const uint64_t* offset = nullptr;  ///< null: 0
+    const uint64_t* globalSize = nullptr;
+    const uint64_t* localSize = nullptr;  ///< of a group; null: the runtime chooses
+};
+
+ZupStatus ZupEnqueueNDRangeKernel(ZupKernel& kernel, ZupCommandQueue* queue, const ZupNDRange& range,
+                                  const ZupWaitList& wait = {});
+
+}  // namespace mmd

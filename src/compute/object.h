@@ -1,0 +1,118 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <utility>
+
+namespace mmd {
+
+/// What the calls of the compute runtime answer. Applications know these numbers.
+enum class ZupStatus : int32_t {
+    Success = 0,
+    OutOfResources = -5,
+    OutOfHostMemory = -6,
+    MemCopyOverlap = -8,
+    ImageFormatMismatch = -9,
+    ImageFormatNotSupported = -10,
+    BuildProgramFailure = -11,
+    CompileProgramFailure = -15,
+    InvalidValue = -30,
+    InvalidPlatform = -32,
+    InvalidDevice = -33,
+    InvalidContext = -34,
+    InvalidCommandQueue = -36,
+    InvalidMemObject = -38,
+    InvalidImageFormatDescriptor = -39,
+    InvalidImageSize = -40,
+    InvalidSampler = -41,
+    InvalidProgram = -44,
+    InvalidKernelName = -46,
+    InvalidKernel = -48,
+    InvalidArgIndex = -49,
+    InvalidArgValue = -50,
+    InvalidArgSize = -51,
+    InvalidKernelArgs = -52,
+    InvalidWorkDimension = -53,
+    InvalidWorkGroupSize = -54,
+    InvalidEventWaitList = -57,
+    InvalidEvent = -58,
+    InvalidOperation = -59,
+    InvalidGlobalWorkSize = -63,
+    InvalidD3d11Resource = -1007,
+};
+
+/// An object of the compute runtime. It counts its users and keeps the object that it was made from: a use of
+/// an object counts for all objects behind it as well. Applications hold objects by their address.
+class ZupObject {
+public:
+    ZupObject(const ZupObject&) = delete;
+    ZupObject& operator=(const ZupObject&) = delete;
+
+    void Retain();
+    /// The last one ends the object, and then whatever it alone has kept.
+    void Release();
+    uint32_t GetRefCount() const { return refCount_; }
+
+protected:
+    /// The maker has the first use.
+    explicit ZupObject(ZupObject* parent);
+    virtual ~ZupObject() = default;
+
+private:
+    ZupObject* const parent_;
+    std::atomic<uint32_t> refCount_ = 1;
+};
+
+/// Holds one use of an object.
+template <typename T>
+class ZupRef {
+public:
+    ZupRef() = default;
+    ZupRef(std::nullptr_t) {}
+    ZupRef(const ZupRef& other) : ZupRef(Share(other.object_)) {}
+    ZupRef(ZupRef&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
+    template <typename U>
+    ZupRef(ZupRef<U> other) : object_(other.Detach()) {}
+    ZupRef& operator=(ZupRef other) noexcept {
+        std::swap(object_, other.object_);
+        return *this;
+    }
+    ~ZupRef() {
+        if (object_) object_->Release();
+    }
+
+    /// Takes over the use that the caller has.
+    static ZupRef Adopt(T* object) {
+        ZupRef ref;
+        ref.object_ = object;
+        return ref;
+    }
+    /// Adds a use.
+    static ZupRef Share(T* object) {
+        if (object) object->Retain();
+        return Adopt(object);
+    }
+
+    T* Get() const { return object_; }
+    T* operator->() const { return object_; }
+    T& operator*() const { return *object_; }
+    explicit operator bool() const { return object_ != nullptr; }
+    /// The use is the caller's from now on.
+    T* Detach() { return std::exchange(object_, nullptr); }
+
+private:
+    T* object_ = nullptr;
+};
+
+/// What a call that makes an object answers: the object, or why there is none.
+template <typename T>
+struct ZupResult {
+    ZupResult(ZupStatus failure) : status(failure) {}
+    template <typename U>
+    ZupResult(ZupRef<U> made) : object(std::move(made)) {}
+
+    ZupRef<T> object;
+    ZupStatus status = ZupStatus::Success;
+};
+
+}  // namespace mmd

@@ -1,0 +1,144 @@
+#include "compute/program.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "compute/kernel.h"
+
+namespace mmd {
+namespace {
+
+struct TypeName {
+    std::string_view name;
+    uint32_t bytes = 0;  // of an element that a pointer may name
+};
+
+/// By the type's code.
+constexpr std::array<TypeName, 23> kTypes{{{},
+                                           {"bool", 1},
+                                           {"char", 1},
+                                           {"short", 2},
+                                           {"int", 4},
+                                           {"long", 8},
+                                           {"uchar", 1},
+                                           {"ushort", 2},
+                                           {"uint", 4},
+                                           {"ulong", 8},
+                                           {"float", 4},
+                                           {"double", 8},
+                                           {"struct"},
+                                           {"union"},
+                                           {"event"},
+                                           {"opaque"},
+                                           {"image1d_t"},
+                                           {"image1d_array_t"},
+                                           {"image1d_buffer_t"},
+                                           {"image2d_t"},
+                                           {"image2d_array_t"},
+                                           {"image3d_t"},
+                                           {"sampler_t"}}};
+
+std::string JoinNames(std::span<const ZupKernelInfo> kernels) {
+    std::string names;
+    for (const ZupKernelInfo& kernel : kernels) {
+        if (!names.empty()) names += ';';
+        names += kernel.name;
+    }
+    return names;
+}
+
+}  // namespace
+
+std::string ZupGetKernelArgTypeName(const ZupKernelArgInfo& argument) {
+    const auto code = static_cast<size_t>(argument.type);
+    const TypeName type = code < kTypes.size() ? kTypes[code] : TypeName{};
+    std::string name(type.name);
+    if (!argument.isPointer) return argument.width > 1 ? name.append(std::to_string(argument.width)) : name;
+    const uint32_t elements = type.bytes != 0 ? argument.alignment / type.bytes : 0;
+    if (elements > 1) name.append(std::to_string(elements));
+    return name.append("*");
+}
+
+ZupProgram::ZupProgram(ZupContext& context, std::span<const std::byte> source,
+                       const ZupProgramOptions& options)
+    : ZupObject(options.isContexts ? nullptr : &context),
+      context_(context),
+      source_(source.begin(), source.end()),
+      isText_(options.isText) {}
+
+ZupStatus ZupProgram::Build() {
+    binary_.reset();
+    builtBytes_ = 0;
+    if (isText_) return ZupStatus::CompileProgramFailure;
+    const size_t wholeDwords = source_.size() / 4 * 4;
+    const auto binary = std::make_shared<ZupProgramBinary>();
+    const ZupStatus status = ZupReadContainer(std::span(source_).first(wholeDwords), *binary);
+    if (status != ZupStatus::CompileProgramFailure) builtBytes_ = wholeDwords;
+    if (status == ZupStatus::Success) binary_ = binary;
+    return status;
+}
+
+std::span<const ZupKernelInfo> ZupProgram::Kernels() const {
+    if (!binary_) return {};
+    return binary_->kernels;
+}
+
+ZupResult<ZupKernel> ZupProgram::CreateKernel(std::string_view name) {
+    const auto kernels = Kernels();
+    const auto info = std::ranges::find(kernels, name, &ZupKernelInfo::name);
+    if (info == kernels.end()) return ZupStatus::InvalidKernelName;
+    return CreateKernel(*info);
+}
+
+ZupRef<ZupKernel> ZupProgram::CreateKernel(const ZupKernelInfo& info) {
+    return ZupRef<ZupKernel>::Adopt(new ZupKernel(*this, binary_, info));
+}
+
+ZupStatus ZupProgram::GetInfo(const ZupInfoQuery& query) const {
+    enum : uint32_t {
+        kReferenceCount = 0x1160,
+        kContext,
+        kDeviceCount,
+        kDevices,
+        kSource,
+        kBinarySizes,
+        kBinaries,
+        kKernelCount,
+        kKernelNames
+    };
+    switch (query.parameter) {
+        case kReferenceCount:
+            return query.Answer(GetRefCount());
+        case kContext:
+            return query.Answer(&context_);
+        case kDeviceCount:
+            return query.Answer(uint32_t{1});
+        case kDevices:
+            if (query.value) return ZupStatus::InvalidValue;
+            return query.Answer(uint64_t{});
+        case kSource:
+            if (source_.empty()) return ZupStatus::InvalidValue;
+            return query.AnswerBytes(source_);
+        case kBinarySizes:
+            return query.Answer(uint64_t{builtBytes_});
+        case kBinaries: {  // the value is a list with the place for the only device's binary
+            if (query.value && query.size < sizeof(void*)) return ZupStatus::InvalidValue;
+            void* place = nullptr;
+            if (query.value) std::memcpy(&place, query.value, sizeof(place));
+            if (place && builtBytes_ != 0) std::memcpy(place, source_.data(), builtBytes_);
+            if (query.sizeOut) *query.sizeOut = sizeof(place);
+            return ZupStatus::Success;
+        }
+        case kKernelCount:
+            return query.Answer(uint64_t{Kernels().size()});
+        case kKernelNames: {
+            const std::string names = JoinNames(Kernels());
+            if (Kernels().empty()) return ZupStatus::InvalidValue;
+            return query.AnswerBytes(std::as_bytes(std::span(names.c_str(), names.size() + 1)));
+        }
+        default:
+            return ZupStatus::InvalidValue;
+    }
+}
+
+}  // namespace mmd

@@ -1,0 +1,130 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "compute/context.h"
+#include "compute/info_query.h"
+#include "kernels/shader/compute_program.h"
+
+namespace mmd {
+
+class ZupKernel;
+
+/// What an argument points to.
+enum class ZupMemoryKind : uint32_t { Value = 0, Global = 4, TypedConstants = 5, Local = 7, Constants = 9 };
+
+enum class ZupArgType : uint32_t {
+    Bool = 1,
+    Char = 2,
+    Short = 3,
+    Int = 4,
+    Long = 5,
+    Uchar = 6,
+    Ushort = 7,
+    Uint = 8,
+    Ulong = 9,
+    Float = 10,
+    Double = 11,
+    Struct = 12,
+    Union = 13,
+    Image1dBuffer = 18,
+    Image2d = 19,
+    Sampler = 22,
+};
+
+struct ZupKernelArgInfo {
+    std::string name;
+    ZupArgType type{};
+    uint32_t access = 0;  ///< 2 for an image that is read, 3 for one that is written
+    uint32_t width = 0;   ///< values in a vector
+    uint32_t resource = 0;
+    uint32_t constantBuffer = 0;
+    uint32_t offset = 0;  ///< in the argument block
+    ZupMemoryKind memory{};
+    uint32_t buffer = 0;  ///< slot of what a pointer names
+    uint32_t alignment = 0;
+    bool isVolatile = false;
+    bool isRestrict = false;
+    bool isPointer = false;
+};
+
+struct ZupSamplerInfo {
+    uint32_t index = 0;
+    bool isArgument = false;  ///< the launcher passes it under this name
+    uint32_t value = 0;       ///< else
+    std::string name;
+};
+
+/// A kernel as its container describes it.
+struct ZupKernelInfo {
+    std::string name;
+    uint32_t localBytes = 0;
+    uint32_t privateBytes = 0;
+    bool hasWorkGroupSize = false;
+    std::array<uint32_t, 3> workGroupSize{};
+    std::vector<ZupKernelArgInfo> arguments{};
+    std::vector<ZupSamplerInfo> samplers{};
+    uint32_t dataSlot = 0;                     ///< of the program's data
+    bool sharesBuffer = false;                 ///< arguments name the same slot, which then covers all memory
+    std::optional<ComputeProgramCode> code{};  ///< empty when there is none that the GPU can run
+};
+
+/// Data that all kernels of a program read.
+struct ZupDataSegment {
+    enum class Binding : uint32_t { None = 0, Constants = 1, Buffer = 2 };
+
+    Binding binding{};
+    uint32_t slot = 0;  ///< of constants
+    std::vector<std::byte> bytes;
+};
+
+/// What a container holds.
+struct ZupProgramBinary {
+    std::vector<ZupKernelInfo> kernels;
+    ZupDataSegment data;
+};
+
+/// Reads a container. Contents that contradict each other answer a failed build.
+ZupStatus ZupReadContainer(std::span<const std::byte> container, ZupProgramBinary& binary);
+
+/// The name of an argument's type in the kernel language.
+std::string ZupGetKernelArgTypeName(const ZupKernelArgInfo& argument);
+
+struct ZupProgramOptions {
+    bool isText = false;      ///< of the kernel language; it can't be built
+    bool isContexts = false;  ///< belongs to the context itself, which it therefore doesn't keep
+};
+
+/// A container with its kernels, which exist once it is built.
+class ZupProgram final : public ZupObject {
+public:
+    ZupProgram(ZupContext& context, std::span<const std::byte> source, const ZupProgramOptions& options = {});
+
+    ZupContext& Context() const { return context_; }
+    /// Kernels that were made before keep what they have.
+    ZupStatus Build();
+
+    std::span<const ZupKernelInfo> Kernels() const;
+    ZupResult<ZupKernel> CreateKernel(std::string_view name);
+    ZupRef<ZupKernel> CreateKernel(const ZupKernelInfo& info);
+    ZupStatus GetInfo(const ZupInfoQuery& query) const;
+
+private:
+    ~ZupProgram() override = default;
+
+    ZupContext& context_;
+    const std::vector<std::byte> source_;
+    const bool isText_;
+    size_t builtBytes_ = 0;  ///< of the source, read by the last build
+    std::shared_ptr<const ZupProgramBinary> binary_;
+};
+
+}  // namespace mmd

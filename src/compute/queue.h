@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "compute/context.h"
+#include "compute/event.h"
+
+namespace mmd {
+
+/// What the caller of an enqueue operation wants beside the command itself.
+struct ZupWaitList {
+    uint32_t count = 0;
+    ZupEvent* const* events = nullptr;
+    ZupEvent** eventOut = nullptr;  ///< gets the command's event with a use of its own; may be null
+};
+
+/// Something to do in the order of a queue.
+class ZupCommand : public ZupObject {
+public:
+    /// Takes over what to wait for and makes the event. Called once, before the command is submitted.
+    ZupStatus Init(ZupCommandQueue& queue, const ZupWaitList& wait, uint32_t commandType);
+
+    /// Records the GPU work.
+    virtual bool Execute() = 0;
+    /// Runs once the work has been submitted. A queue that doesn't defer only submits for commands that want
+    /// it.
+    virtual void Complete() {}
+    virtual bool WantsCompletion() const { return false; }
+
+    std::span<const ZupRef<ZupEvent>> WaitList() const { return waitList_; }
+    ZupEvent* Event() const { return event_.Get(); }
+
+protected:
+    /// `object` is what the command works on.
+    explicit ZupCommand(ZupObject& object) : ZupObject(&object) {}
+
+private:
+    std::vector<ZupRef<ZupEvent>> waitList_;
+    ZupRef<ZupEvent> event_;
+};
+
+/// Runs commands in order.
+class ZupCommandQueue : public ZupObject {
+public:
+    /// Of the properties: commands are recorded as they come, not at the next flush.
+    static constexpr uint64_t kImmediate = 0x10000;
+
+    static ZupResult<ZupCommandQueue> Create(ZupContext& context, uint64_t properties);
+
+    ZupContext& Context() const { return context_; }
+
+    virtual ZupStatus Submit(ZupCommand& command, bool blocking) = 0;
+    virtual ZupStatus Flush() = 0;
+    /// Returns once everything is done.
+    virtual ZupStatus Finish() = 0;
+    /// Whether commands wait for a flush. They then need copies of what their callers may change.
+    virtual bool Defers() const = 0;
+
+protected:
+    explicit ZupCommandQueue(ZupContext& context) : ZupObject(&context), context_(context) {}
+
+    ZupContext& context_;
+};
+
+/// The end of every enqueue operation: submits the command and hands its event out.
+ZupStatus ZupSubmit(ZupCommandQueue& queue, ZupCommand& command, const ZupWaitList& wait,
+                    bool blocking = false);
+
+}  // namespace mmd

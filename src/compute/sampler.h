@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+
+#include "compute/context.h"
+
+namespace mmd {
+
+/// How a kernel reads an image that it gets with this sampler. The modes are the interface's numbers.
+class ZupSampler final : public ZupObject {
+public:
+    struct Modes {
+        uint32_t normalized = 0;  ///< coordinates count the image's size as 1
+        uint32_t addressing = 0;
+        uint32_t filter = 0;
+    };
+    static constexpr uint32_t kClampToEdge = 0x1131;
+    static constexpr uint32_t kClamp = 0x1132;
+    static constexpr uint32_t kRepeat = 0x1133;
+    static constexpr uint32_t kMirroredRepeat = 0x1134;
+    static constexpr uint32_t kNearest = 0x1140;
+    static constexpr uint32_t kLinear = 0x1141;
+
+    ZupSampler(ZupContext& context, const Modes& modes)
+        : ZupObject(&context), context_(context), modes_(modes) {}
+
+    ZupContext& Context() const { return context_; }
+    const Modes& GetModes() const { return modes_; }
+    /// What the kernel finds among its arguments.
+    uint32_t GetWord() const { return modes_.filter == kLinear ? 0x24 : 0x14; }
+
+private:
+    ~ZupSampler() override = default;
+
+    ZupContext& context_;
+    const Modes modes_;
+};
+
+}  // namespace mmd

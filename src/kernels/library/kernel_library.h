@@ -1,0 +1,74 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string_view>
+
+#include "compute/context.h"
+#include "compute/kernel.h"
+#include "compute/queue.h"
+#include "kernels/library/kernel_set.h"
+
+namespace mmd {
+
+class MmdDeviceBase;
+
+/// What a launcher needs to run a kernel. The library keeps all of it.
+struct ZupComputeObjects {
+    ZupContext* context = nullptr;
+    ZupCommandQueue* queue = nullptr;
+    ZupKernel* kernel = nullptr;
+
+    explicit operator bool() const { return kernel != nullptr; }
+};
+
+/// The kernels of a device's GPU, by the id that each has on all GPUs. Context, queue, programs and kernels
+/// are made on first use. One thread at a time uses it.
+class KernelLibrary {
+public:
+    explicit KernelLibrary(MmdDeviceBase& device);
+    KernelLibrary(const KernelLibrary&) = delete;
+    KernelLibrary& operator=(const KernelLibrary&) = delete;
+    /// Surfaces must still be releasable.
+    ~KernelLibrary();
+
+    /// All or nothing.
+    ZupComputeObjects GetComputeObjects(uint32_t kernel);
+
+    // Each is null when it can't be made, or when the GPU doesn't have it.
+    ZupContext* GetContext();
+    ZupCommandQueue* GetCommandQueue();
+    ZupProgram* GetProgram(uint32_t index);
+    ZupKernel* GetKernel(uint32_t id);
+    bool HasContext() const { return context_.Get() != nullptr; }
+
+    /// Whether the GPU's list names the kernel.
+    bool IsListed(uint32_t id) const;
+    /// The first kernel of that name; 0 for none.
+    uint32_t FindKernelIdByName(std::string_view name) const;
+    /// Empty for a kernel that isn't listed.
+    std::string_view GetKernelName(uint32_t id) const;
+    /// Empty when there is no such program.
+    std::span<const std::byte> GetKernelContainer(uint32_t program) const;
+
+private:
+    const KernelSet::Kernel* Find(uint32_t id) const;
+
+    MmdDeviceBase& device_;
+    const KernelSet& set_;
+    ZupRef<ZupContext> context_;
+    ZupRef<ZupCommandQueue> queue_;
+    std::array<ZupRef<ZupProgram>, 156> programs_;
+    std::array<ZupRef<ZupKernel>, 168> kernels_;
+};
+
+/// Items of a kernel, each of which does a few pixels, over a rectangle: `offset` becomes the item with the
+/// first pixel, `size` the number of items, made up to whole groups.
+struct ZupItemRange {
+    std::array<uint64_t, 3> size{1, 1, 1};
+    std::array<uint64_t, 3> offset{};
+};
+ZupItemRange AlignNDRangeToLocalSize(const ZupItemRange& pixels, const std::array<uint64_t, 3>& localSize,
+                                     const std::array<uint64_t, 3>& pixelsPerItem);
+
+}  // namespace mmd

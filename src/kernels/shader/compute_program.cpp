@@ -1,0 +1,163 @@
+#include "kernels/shader/compute_program.h"
+
+#include <algorithm>
+
+#include "gpu/binding_table.h"
+#include "gpu/feature_factory.h"
+#include "gpu/packet_names.h"
+#include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+// Registers of the compute stage.
+constexpr uint32_t kProgramAddress = 0x2E0C;  // divided by 256, in two registers
+constexpr uint32_t kResources = 0x2E12;
+constexpr uint32_t kLimits = 0x2E13;
+constexpr uint32_t kUserAccumulator = 0x2E28;
+
+constexpr uint32_t kLocalShift = 15, kLocalMask = 0x1FF;  // in kLimits
+
+constexpr uint32_t kVertexUserData = 0x2C4C;
+constexpr uint32_t kPixelUserData = 0x2C0C;
+
+uint32_t FirstUserRegister(ProgramStage stage) {
+    switch (stage) {
+        case ProgramStage::Vertex:
+            return kVertexUserData;
+        case ProgramStage::Pixel:
+            return kPixelUserData;
+        case ProgramStage::Compute:
+            break;
+    }
+    return reg::kComputeUserData;
+}
+
+/// Bytes that one step of the limit stands for.
+uint32_t LocalUnit(const MmdDeviceBase& device) {
+    return device.Adapter().Factory().Variant() <= GpuVariant::Gpu110c ? 256 : 512;
+}
+
+Status Upload(MmdDeviceBase& device, std::span<const std::byte> code, OwnedSurface& uploaded) {
+    OwnedSurface surface;
+    Status status = CreateSurface(device, surface, static_cast<uint32_t>(code.size()), 1, SurfaceFormat::X8,
+                                  {.heapType = HeapType::Upload});
+    if (status != Status::Ok) return status;
+    status = surface->Lock(0);
+    if (status != Status::Ok) return status;
+    std::ranges::copy(code, surface->MainPlane()->cpuAddress);
+    status = surface->Unlock();
+    if (status == Status::Ok) uploaded = std::move(surface);
+    return status;
+}
+
+}  // namespace
+
+void WriteUserData(MmdDeviceBase& device, ProgramStage stage, const UserDataEntry& entry) {
+    const BindingTable& table = device.GetBindingTable();
+    const uint32_t first = FirstUserRegister(stage) + entry.firstRegister;
+    const uint32_t count = entry.registers, slot = entry.slot;
+    const bool isVertex = stage == ProgramStage::Vertex, isCompute = stage == ProgramStage::Compute;
+    switch (entry.kind) {
+        case UserDataKind::Resource:
+            if (!isVertex) return table.WriteResource(first, count, slot);
+            break;
+        case UserDataKind::Sampler:
+            if (!isVertex) return table.WriteSampler(first, count, slot);
+            break;
+        case UserDataKind::Buffer:
+            return isVertex ? table.WriteVertexStageBuffer(first, count, slot)
+                            : table.WriteBuffer(first, count, slot);
+        case UserDataKind::VertexBuffer:
+            if (isVertex) return table.WriteVertexBuffer(first, count, slot);
+            break;
+        case UserDataKind::WritableResource:
+            if (isCompute) return table.WriteWritableResource(first, count, slot);
+            break;
+        case UserDataKind::ResourceTable:
+            if (!isVertex) return table.WriteResourceTable(first, count);
+            break;
+        case UserDataKind::SamplerTable:
+            if (!isVertex) return table.WriteSamplerTable(first, count);
+            break;
+        case UserDataKind::BufferTable:
+            return isVertex ? table.WriteVertexStageBufferTable(first, count)
+                            : table.WriteBufferTable(first, count);
+        case UserDataKind::VertexBufferTable:
+            if (isVertex) return table.WriteVertexBufferTable(first, count);
+            break;
+        case UserDataKind::WritableResourceTable:
+            if (isCompute) return table.WriteWritableResourceTable(first, count);
+            break;
+        case UserDataKind::ComputeBufferTable:
+            if (isCompute) return table.WriteComputeBufferTable(first, count);
+            return device.MainWriter()->SetShRegRange(first, std::array<uint32_t, 2>{});
+        case UserDataKind::FetchAddress:
+            break;
+    }
+    TracePoint(TraceCategory::Bindings);
+}
+
+uint32_t MostLocalBytes(const MmdDeviceBase& device) { return kLocalMask * LocalUnit(device); }
+
+Status WriteComputeState(MmdDeviceBase& device, const ComputeState& state) {
+    constexpr uint32_t kCodeField = 126, kPacketHead = 2;
+    PacketWriter& writer = *device.MainWriter();
+    if (state.localBytes > MostLocalBytes(device)) return Status::NotSupported;
+
+    const uint64_t place = state.address >> 8;
+    const std::array<uint32_t, 2> address{static_cast<uint32_t>(place), static_cast<uint32_t>(place >> 32)};
+    if (!writer.EnsureRoom(kPacketHead + address.size())) return Status::Failed;
+    writer.WriteRelocation({.allocation = state.allocation,
+                            .lowValue = address[0],
+                            .lowKind = kCodeField,
+                            .lowDword = kPacketHead});
+    writer.SetShRegRange(kProgramAddress, address);
+
+    writer.SetComputeScratchSize(0, 0);
+    const uint32_t unit = LocalUnit(device), local = (state.localBytes + unit - 1) / unit;
+    for (const RegisterValue& entry : state.registers) {
+        const uint32_t value = entry.number == kLimits
+                                   ? (entry.value & ~(kLocalMask << kLocalShift)) | local << kLocalShift
+                                   : entry.value;
+        writer.SetShReg(entry.number, value);
+    }
+    const bool isNewer = device.Adapter().Factory().Variant() >= GpuVariant::Gpu143a;
+    if (isNewer &&
+        std::ranges::find(state.registers, kUserAccumulator, &RegisterValue::number) == state.registers.end())
+        writer.SetShReg(kUserAccumulator, 0);
+    for (const UserDataEntry& entry : state.userData) WriteUserData(device, ProgramStage::Compute, entry);
+    return Status::Ok;
+}
+
+Status RunComputeProgram(MmdDeviceBase& device, const ComputeProgramCode& program, OwnedSurface& uploaded,
+                         const DispatchSize& size) {
+    if (!uploaded) {
+        const Status status = Upload(device, program.code, uploaded);
+        if (status != Status::Ok) return status;
+    }
+    constexpr uint32_t kNumbers[] = {kResources, kLimits, reg::kComputeThreads, reg::kComputeThreads + 1,
+                                     reg::kComputeThreads + 2};
+    std::array<RegisterValue, std::size(kNumbers)> registers;
+    for (size_t i = 0; i < registers.size(); ++i) registers[i] = {kNumbers[i], program.registers[i]};
+    const HwSurface& plane = *uploaded->MainPlane();
+    const Status status = WriteComputeState(device, {.allocation = plane.allocation,
+                                                     .address = plane.GetGpuAddress(),
+                                                     .registers = registers,
+                                                     .userData = program.userData,
+                                                     .localBytes = size.localBytes,
+                                                     .scratchDwords = program.scratchDwords});
+    if (status != Status::Ok) return status;
+    const auto& [x, y, z] = size.threads;
+    PacketWriter& writer = *device.MainWriter();
+    writer.SetComputeThreadCounts(static_cast<uint16_t>(x), static_cast<uint16_t>(y),
+                                  static_cast<uint16_t>(z));
+    writer.SetPrimitiveType(1);
+    writer.WriteDispatchDirect(size.groups[0], size.groups[1], size.groups[2]);
+    return Status::Ok;
+}
+
+}  // namespace mmd
