@@ -29,6 +29,8 @@ constexpr Film kFilms[] = {
     {"HEVC", "hevc_main.hevc", "hevc"},
     {"HEVC, 10 bits", "hevc_main10.hevc", "hevc10", {.bitDepth = 10}},
     {"Motion JPEG", "jpeg_420.mjpeg", "jpeg", {.isPhoto = true}},
+    {"MPEG-2", "mpeg2_main.m2v", "mpeg2"},
+    {"MPEG-4", "mpeg4_main.m4v", "mpeg4"},
 };
 
 /// A display driver that has loaded the library's file and opened an adapter with it.

@@ -87,7 +87,7 @@ struct HostMpeg4PrivateParameters {
     Packed<uint32_t> backwardReference{};
     Packed<uint32_t> feedbackNumber{};
     std::array<std::byte, 4> reserved16{};
-    std::array<std::byte, 3> stream{};  ///< profile and level, version, and one more byte
+    std::array<uint8_t, 3> stream{};  ///< profile and level, version, and one more byte
     Packed<uint16_t> width{};
     Packed<uint16_t> height{};
     Packed<uint16_t> timeResolution{};
@@ -98,9 +98,9 @@ struct HostMpeg4PrivateParameters {
     std::array<uint8_t, 64> interMatrix{};
     uint8_t spriteEnabled = 0;
     std::array<Packed<uint16_t>, 4> spriteGeometry{};
-    std::array<std::byte, 4> sprite{};
+    std::array<uint8_t, 4> sprite{};
     Packed<uint32_t> options{};  ///< three bits
-    std::byte lastOption{};
+    uint8_t lastOption = 0;
     std::array<std::byte, 76> reserved180{};
 };
 static_assert(sizeof(HostMpeg4PrivateParameters) == 256 &&

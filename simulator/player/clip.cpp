@@ -4,10 +4,12 @@
 
 #include "mmd/guid.h"
 #include "mmd/mjpeg_records.h"
+#include "mmd/vc1_records.h"
 #include "simulator/bitstream/jpeg_syntax.h"
 #include "simulator/player/clip_file.h"
 #include "simulator/player/h264_records.h"
 #include "simulator/player/hevc_records.h"
+#include "simulator/player/mpeg_records.h"
 
 namespace sim {
 namespace {
@@ -22,6 +24,14 @@ constexpr VideoStream kHevc{.profile = "5b11d51b-2f4c-4452-bcc3-09f2a1160cc0"_gu
 constexpr VideoStream kTenBitHevc{
     .profile = "107af0e0-ef1a-4d19-aba8-67a163073d13"_guid, .format = kP010, .report = kHevcReport};
 constexpr VideoStream kJpeg{.profile = "d1c20509-ae7b-4e72-ae3b-49f88d58992f"_guid};
+
+constexpr VideoStream kMpeg2{.profile = "ee27417f-5e28-4e65-beea-1d26b508adc9"_guid};
+constexpr VideoStream kVc1{.profile = "1b81bea3-a0c7-11d3-b984-00c04f2e73c5"_guid,
+                           .report = {.bytes = 12, .surface = 2, .status = 8}};
+constexpr VideoStream kMpeg4{.profile = "ed418a9f-010d-4eda-9ae3-9a65358d8d2e"_guid};
+
+constexpr VideoStream kPrivateMpeg4{.profile = "7c74adc6-e2ba-4ade-86de-30beabb40cc1"_guid,
+                                    .report = {.bytes = 10, .surface = 2, .status = 6}};
 
 ByteList BytesOf(const auto& records) {
     const ByteView bytes = std::as_bytes(std::span(records));
@@ -87,6 +97,71 @@ Clip OpenJpeg(ByteView stream) {
     return clip;
 }
 
+Clip OpenMpeg2(ByteView stream) {
+    Clip clip{kMpeg2, {}, {}};
+    const Mpeg2Clip film(stream);
+    for (const Mpeg2Clip::Picture& picture : film.Pictures()) {
+        const size_t index = clip.pictures.size();
+        const Mpeg2Records records = DescribePicture(film, index);
+        const auto& [width, height] = std::pair(picture.sequence.width, picture.sequence.height);
+        PictureBuffers buffers{{BufferKind::Parameters, BytesOfOne(records.parameters)}};
+        if (records.matrices.isNew != std::array<uint8_t, 4>{}) {
+            buffers.push_back({BufferKind::Matrices, BytesOfOne(records.matrices)});
+        }
+        buffers.push_back({BufferKind::Bitstream, records.bitstream});
+        buffers.push_back({BufferKind::SliceControl, BytesOf(records.slices)});
+        clip.pictures.push_back({picture, width, height, width, height, std::move(buffers)});
+        // A frame of two fields is shown when it has both.
+        clip.order.resize(std::max(clip.order.size(), picture.shown + 1));
+        clip.order[picture.shown] = index;
+    }
+    return clip;
+}
+
+Clip OpenMpeg4(ByteView stream) {
+    Clip clip{kMpeg4, {}, {}};
+    const Mpeg4Clip film(stream);
+    for (const Mpeg4Clip::Picture& picture : film.Pictures()) {
+        const Mpeg4Records records = DescribePicture(film, clip.pictures.size());
+        const auto& [width, height] = std::pair(picture.layer.width, picture.layer.height);
+        PictureBuffers buffers{{BufferKind::Parameters, BytesOfOne(records.parameters)},
+                               {BufferKind::Bitstream, records.bitstream}};
+        if (records.matrices.isNew != std::array<uint8_t, 4>{}) {
+            buffers.insert(buffers.begin() + 1, {BufferKind::Matrices, BytesOfOne(records.matrices)});
+        }
+        clip.pictures.push_back({picture, width, height, width, height, std::move(buffers)});
+    }
+    return clip;
+}
+
+/// Packets of no meaning; pictures of the advanced profile for all that applications can tell.
+Clip OpenVc1(ByteView stream) {
+    constexpr uint32_t kWidth = 320, kHeight = 192, kSurfaces = 3;
+    Clip clip{kVc1, {}, {}};
+    for (const ByteView packet : SplitPackets(stream)) {
+        const size_t index = clip.pictures.size();
+        const auto number = static_cast<uint8_t>(index + 1),
+                   surface = static_cast<uint8_t>(index % kSurfaces);
+        const mmd::HostVc1Parameters parameters{.picture = surface,
+                                                .deblockedPicture = surface,
+                                                .widthMinus1 = kWidth - 1,
+                                                .heightMinus1 = kHeight - 1,
+                                                .profile = {.isAdvanced = 1},
+                                                .feedbackNumberLow = number};
+        const mmd::HostSlice slice{.bits = static_cast<uint32_t>(8 * packet.size())};
+        const PicturePlace place{.shown = index, .surface = surface};
+        clip.pictures.push_back({place,
+                                 kWidth,
+                                 kHeight,
+                                 kWidth,
+                                 kHeight,
+                                 {{BufferKind::Parameters, BytesOfOne(parameters)},
+                                  {BufferKind::Bitstream, {packet.begin(), packet.end()}},
+                                  {BufferKind::SliceControl, BytesOfOne(slice)}}});
+    }
+    return clip;
+}
+
 }  // namespace
 
 Clip OpenClip(const std::string& name) {
@@ -94,6 +169,9 @@ Clip OpenClip(const std::string& name) {
     const auto open = name.ends_with(".h264")    ? OpenH264
                       : name.ends_with(".hevc")  ? OpenHevc
                       : name.ends_with(".mjpeg") ? OpenJpeg
+                      : name.ends_with(".m2v")   ? OpenMpeg2
+                      : name.ends_with(".m4v")   ? OpenMpeg4
+                      : name.ends_with(".vc1")   ? OpenVc1
                                                  : nullptr;
     if (!open) throw std::runtime_error("no decoder for " + name);
     Clip clip = open(stream);
@@ -101,6 +179,18 @@ Clip OpenClip(const std::string& name) {
     if (clip.order.empty()) {
         const std::vector<PicturePlace> places(clip.pictures.begin(), clip.pictures.end());
         clip.order = OrderOf(places);
+    }
+    return clip;
+}
+
+Clip OpenPrivateMpeg4Clip(const std::string& name) {
+    const ByteList stream = LoadClip(name);
+    const Mpeg4Clip film(stream);
+    Clip clip = OpenClip(name);
+    clip.stream = kPrivateMpeg4;
+    for (size_t i = 0; i < clip.pictures.size(); ++i) {
+        clip.pictures[i].buffers = {{BufferKind::Parameters, BytesOfOne(DescribePrivately(film, i))},
+                                    {BufferKind::Bitstream, DescribePicture(film, i).bitstream}};
     }
     return clip;
 }

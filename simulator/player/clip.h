@@ -23,5 +23,7 @@ struct Clip {
 
 /// One of the clips that the build makes. Its name's ending tells the codec.
 Clip OpenClip(const std::string& name);
+/// An MPEG-4 clip for applications that describe its pictures in a private way.
+Clip OpenPrivateMpeg4Clip(const std::string& name);
 
 }  // namespace sim

@@ -4,9 +4,6 @@
 
 namespace sim {
 
-using mpeg2::PictureType;
-using mpeg2::Structure;
-
 Mpeg2Clip::Mpeg2Clip(ByteView stream) {
     Read(stream);
     Plan();
@@ -58,7 +55,7 @@ void Mpeg2Clip::Plan() {
     std::optional<size_t> older, newer;
     const Picture* firstField = nullptr;
     for (Picture& picture : pictures_) {
-        const bool isField = picture.header.structure != Structure::Frame;
+        const bool isField = picture.header.structure != mpeg2::Structure::Frame;
         picture.isSecondField = isField && firstField != nullptr;
         firstField = isField && !picture.isSecondField ? &picture : nullptr;
         if (!picture.isSecondField) {
@@ -66,7 +63,7 @@ void Mpeg2Clip::Plan() {
             const size_t index = frameOf.size();
             frames.push_back(
                 {periods_[index], static_cast<int32_t>(picture.header.temporalReference), frame});
-            const bool isBetween = picture.header.type == PictureType::Bidirectional;
+            const bool isBetween = picture.header.type == mpeg2::PictureType::Bidirectional;
             forward.push_back(isBetween ? older : newer);
             backward.push_back(isBetween ? newer : std::nullopt);
             for (const auto& reference : {forward.back(), backward.back()}) {
@@ -84,7 +81,7 @@ void Mpeg2Clip::Plan() {
     for (size_t i = 0; i < pictures_.size(); ++i) {
         Picture& picture = pictures_[i];
         static_cast<PicturePlace&>(picture) = places[frameOf[i]];
-        if (picture.header.type == PictureType::Intra) continue;
+        if (picture.header.type == mpeg2::PictureType::Intra) continue;
         if (const auto frame = forward[frameOf[i]]) picture.forward = places[*frame].surface;
         if (const auto frame = backward[frameOf[i]]) picture.backward = places[*frame].surface;
     }

@@ -6,8 +6,6 @@
 
 namespace sim {
 
-using mpeg4::PictureType;
-
 Mpeg4Clip::Mpeg4Clip(ByteView stream) {
     std::optional<mpeg4::Layer> layer;
     std::vector<PictureTimes> times;
@@ -24,7 +22,7 @@ Mpeg4Clip::Mpeg4Clip(ByteView stream) {
         picture.header = mpeg4::ReadPicture(unit, *layer);
         picture.data = unit;
         const size_t index = times.size();
-        const bool isBetween = picture.header.type == PictureType::Bidirectional;
+        const bool isBetween = picture.header.type == mpeg4::PictureType::Bidirectional;
         if (!isBetween) {
             lastSeconds = seconds;
             seconds += picture.header.seconds;
@@ -33,7 +31,7 @@ Mpeg4Clip::Mpeg4Clip(ByteView stream) {
         const auto time = static_cast<int32_t>(second * layer->timeResolution + picture.header.ticks);
         times.push_back({0, time, index});
         references.emplace_back(isBetween ? older : newer, isBetween ? newer : std::nullopt);
-        if (picture.header.type == PictureType::Intra) references.back() = {};
+        if (picture.header.type == mpeg4::PictureType::Intra) references.back() = {};
         for (const auto& reference : {references.back().first, references.back().second}) {
             if (reference) times[*reference].lastUse = index;
         }

@@ -131,7 +131,7 @@ mmd::HostMpeg4PrivateParameters DescribePrivately(const Mpeg4Clip& clip, size_t 
     parameters.forwardReference = picture.forward.value_or(kNone);
     parameters.backwardReference = picture.backward.value_or(kNone);
     parameters.feedbackNumber = static_cast<uint32_t>(index + 1);
-    parameters.stream[1] = static_cast<std::byte>(layer.version);
+    parameters.stream[1] = layer.version;
     parameters.width = static_cast<uint16_t>(layer.width);
     parameters.height = static_cast<uint16_t>(layer.height);
     parameters.timeResolution = static_cast<uint16_t>(layer.timeResolution);

@@ -13,6 +13,13 @@ DecoderCreator FindDecoderCreator(CodecFlag codec) {
             return CreateHevcDecoder;
         case CodecFlag::MotionJpeg:
             return CreateMjpegDecoder;
+        case CodecFlag::Mpeg2:
+            return CreateMpeg2Decoder;
+        case CodecFlag::Mpeg4:
+        case CodecFlag::Mpeg4Vendor:
+            return CreateMpeg4Decoder;
+        case CodecFlag::Vc1:
+            return CreateVc1Decoder;
         default:
             return nullptr;
     }

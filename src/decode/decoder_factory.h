@@ -22,6 +22,12 @@ std::unique_ptr<DecoderBase> CreateHevcDecoder(const DecodeEnvironment& environm
                                                const DecodeStreamInfo& info);
 std::unique_ptr<DecoderBase> CreateMjpegDecoder(const DecodeEnvironment& environment,
                                                 const DecodeStreamInfo& info);
+std::unique_ptr<DecoderBase> CreateMpeg2Decoder(const DecodeEnvironment& environment,
+                                                const DecodeStreamInfo& info);
+std::unique_ptr<DecoderBase> CreateMpeg4Decoder(const DecodeEnvironment& environment,
+                                                const DecodeStreamInfo& info);
+std::unique_ptr<DecoderBase> CreateVc1Decoder(const DecodeEnvironment& environment,
+                                              const DecodeStreamInfo& info);
 
 /// Null for a codec that no decoder serves.
 DecoderCreator FindDecoderCreator(CodecFlag codec);

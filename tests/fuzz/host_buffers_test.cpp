@@ -142,6 +142,14 @@ TEST(HostBuffers, OfHevcMayHoldAnything) {
     Spoil(sim::OpenClip("hevc_main10.hevc"), {.chip = sim::kChip146});
 }
 
+TEST(HostBuffers, OfMpegAndVc1MayHoldAnything) {
+    for (const char* name : {"mpeg2_mixture.m2v", "mpeg4_quarter.m4v", "vc1_noise.vc1"}) {
+        Spoil(sim::OpenClip(name), {.chip = sim::kChip130});
+        Spoil(sim::OpenClip(name), {.chip = sim::kChip142});
+    }
+    Spoil(sim::OpenPrivateMpeg4Clip("mpeg4_quarter.m4v"), {.chip = sim::kChip142});
+}
+
 TEST(HostBuffers, OfMotionJpegMayHoldAnything) {
     Spoil(sim::OpenClip("jpeg_422.mjpeg"), {.chip = sim::kChip130});
     Spoil(sim::OpenClip("jpeg_422.mjpeg"), {.chip = sim::kChip143});

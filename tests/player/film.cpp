@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "simulator/bitstream/jpeg_syntax.h"
+#include "simulator/gpu/engines/test_picture.h"
 #include "simulator/player/clip_file.h"
 #include "simulator/player/plain_decode.h"
 
@@ -27,13 +28,39 @@ Frame DecodeImage(sim::ByteView image, bool sharesRows) {
     return frame;
 }
 
-std::vector<Frame> DecodePlainly(const std::string& name, bool sharesRows) {
+/// What the engine draws for a codec that it can't decode: the picture's number, and which data arrived.
+Frame DrawSubstitute(const sim::Clip::Picture& picture, uint32_t number, sim::ByteView packet) {
+    constexpr uint8_t kVc1 = 1;
+    constexpr size_t kPadding = 128;
+    sim::ByteList data{std::byte{0}, std::byte{0}, std::byte{1}, std::byte{0x0D}};
+    data.insert(data.end(), packet.begin(), packet.end());
+    data.resize((data.size() + kPadding - 1) / kPadding * kPadding);
+
+    const sim::SurfaceLayout layout(sim::kNv12, picture.width, picture.height);
+    sim::ByteList memory(layout.Bytes());
+    const auto chroma = static_cast<uint32_t>(layout.planes[1].offset);
+    const sim::PlaneFields planes{layout.Pitch(), layout.Pitch() / 2, 0, chroma};
+    sim::TestPicture{kVc1, number, sim::Crc32(data)}.Draw(
+        sim::DecodeTarget(memory, planes, picture.width, picture.height));
+    return sim::ReadFrame({layout, memory}, picture.width, picture.height);
+}
+
+std::vector<Frame> DecodePlainly(const std::string& name, const sim::Clip& clip) {
     const sim::ByteList stream = sim::LoadClip(name);
     if (name.ends_with(".h264")) return sim::DecodeH264(stream);
     if (name.ends_with(".hevc")) return sim::DecodeHevc(stream);
+    if (name.ends_with(".m2v")) return sim::DecodeMpeg2(stream);
+    if (name.ends_with(".m4v")) return sim::DecodeMpeg4(stream);
     std::vector<Frame> frames;
+    if (name.ends_with(".vc1")) {
+        for (const sim::ByteView packet : sim::SplitPackets(stream)) {
+            const size_t index = frames.size();
+            frames.push_back(DrawSubstitute(clip.pictures[index], static_cast<uint32_t>(index + 1), packet));
+        }
+        return frames;
+    }
     for (const sim::ByteView image : sim::jpeg::SplitImages(stream)) {
-        frames.push_back(DecodeImage(image, sharesRows));
+        frames.push_back(DecodeImage(image, clip.stream.format == sim::kNv12));
     }
     return frames;
 }
@@ -47,7 +74,7 @@ const Film& Film::Get(const std::string& name) {
     const auto [film, isNew] = films.try_emplace(name);
     if (isNew) {
         film->second.clip = sim::OpenClip(name);
-        film->second.frames = DecodePlainly(name, film->second.clip.stream.format == sim::kNv12);
+        film->second.frames = DecodePlainly(name, film->second.clip);
     }
     return film->second;
 }

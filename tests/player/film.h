@@ -9,6 +9,10 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
 
+/// For tests of what all codecs have in common.
+inline constexpr const char* kFilmOfEachCodec[] = {"h264_main.h264", "hevc_main.hevc", "jpeg_420.mjpeg",
+                                                   "mpeg2_main.m2v", "mpeg4_main.m4v", "vc1_noise.vc1"};
+
 /// A clip, and its pictures as a plain decode gives them.
 struct Film {
     /// One of the build's clips, read once for all tests.

@@ -11,15 +11,28 @@ constexpr sim::Chip kForms[] = {sim::kChip110, sim::kChip130, sim::kChip143, sim
 
 TEST(Films, EqualAPlainDecode) {
     for (const char* name :
-         {"h264_baseline.h264", "h264_main.h264", "h264_high.h264", "h264_cavlc.h264", "h264_references.h264",
-          "h264_sizes.h264", "hevc_main.hevc", "hevc_lists.hevc", "hevc_default_lists.hevc",
-          "hevc_references.hevc", "hevc_main10.hevc", "jpeg_420.mjpeg", "jpeg_422.mjpeg"}) {
+         {"h264_baseline.h264",      "h264_main.h264",       "h264_high.h264",       "h264_cavlc.h264",
+          "h264_references.h264",    "h264_sizes.h264",      "hevc_main.hevc",       "hevc_lists.hevc",
+          "hevc_default_lists.hevc", "hevc_references.hevc", "hevc_main10.hevc",     "jpeg_420.mjpeg",
+          "jpeg_422.mjpeg",          "mpeg2_main.m2v",       "mpeg2_interlaced.m2v", "mpeg2_mixture.m2v",
+          "mpeg4_main.m4v",          "mpeg4_quarter.m4v",    "mpeg4_interlaced.m4v", "vc1_noise.vc1"}) {
         const Film& film = Film::Get(name);
         for (const sim::Chip& chip : kForms) {
             SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family));
             Testbed bed({.chip = chip});
             sim::Dx9Device& device = bed.OpenDx9();
             if (sim::IsOffered(device, film.clip.stream)) ExpectFilm(device, film);
+        }
+    }
+}
+
+TEST(Films, PlayWithPrivateParameters) {
+    for (const char* name : {"mpeg4_main.m4v", "mpeg4_quarter.m4v", "mpeg4_interlaced.m4v"}) {
+        const Film film{sim::OpenPrivateMpeg4Clip(name), Film::Get(name).frames};
+        for (const sim::Chip& chip : {sim::kChip130, sim::kChip142}) {
+            SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family));
+            Testbed bed({.chip = chip});
+            ExpectFilm(bed.OpenDx9(), film);
         }
     }
 }
@@ -39,10 +52,10 @@ constexpr sim::Chip kChips[] = {
 };
 
 TEST(Films, PlayOnEveryGpuThatHasTheirCodec) {
-    const std::pair<const char*, size_t> films[] = {{"h264_baseline.h264", 17},
-                                                    {"hevc_default_lists.hevc", 12},
-                                                    {"hevc_main10.hevc", 9},
-                                                    {"jpeg_420.mjpeg", 13}};
+    const std::pair<const char*, size_t> films[] = {
+        {"h264_baseline.h264", 17}, {"hevc_default_lists.hevc", 12}, {"hevc_main10.hevc", 9},
+        {"jpeg_420.mjpeg", 13},     {"mpeg2_mixture.m2v", 15},       {"mpeg4_quarter.m4v", 13},
+        {"vc1_noise.vc1", 15}};
     for (const auto& [name, gpus] : films) {
         const Film& film = Film::Get(name);
         size_t played = 0;
@@ -67,10 +80,14 @@ TEST(Films, DoNotDependOnSettings) {
         {"OverrideWimMemcpy", "1"},         {"HWWim_DisableMemSizeChange", "1"},
     };
     for (const auto& [setting, value] : cases) {
-        SCOPED_TRACE(setting);
-        for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
-            Testbed bed({.chip = chip, .settings = {{setting, value}}});
-            ExpectFilm(bed.OpenDx9(), Film::Get("h264_main.h264"));
+        for (const char* name : kFilmOfEachCodec) {
+            SCOPED_TRACE(std::string(setting) + " in " + name);
+            for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+                const Film& film = Film::Get(name);
+                Testbed bed({.chip = chip, .settings = {{setting, value}}});
+                sim::Dx9Device& device = bed.OpenDx9();
+                if (sim::IsOffered(device, film.clip.stream)) ExpectFilm(device, film);
+            }
         }
     }
 }

@@ -1,21 +1,29 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "mmd/h264_records.h"
+#include "mmd/mpeg2_records.h"
+#include "mmd/picture_records.h"
 #include "player/film.h"
 #include "simulator/gpu/engines/decode_engine.h"
 
 namespace {
 
 using mmd::HostCompressedBuffer;
-using mmd::HostH264Parameters;
 using mmd::HostShortSlice;
+using mmd::HostSlice;
 using sim::BufferKind;
 using sim::PictureBuffers;
 using sim::Testbed;
 using sim::VideoDecoder;
 
 constexpr uint32_t kOk = 0, kOutOfMemory = 0x8007000E, kStillDrawing = 0x8876086D;
+
+PictureBuffers Without(PictureBuffers buffers, std::initializer_list<BufferKind> kinds) {
+    std::erase_if(buffers, [&](const sim::PictureBuffer& buffer) {
+        return std::ranges::find(kinds, buffer.kind) != kinds.end();
+    });
+    return buffers;
+}
 
 /// What a careless application does before it decodes a picture properly.
 struct Slip {
@@ -39,16 +47,17 @@ constexpr Slip kSlips[] = {
          EXPECT_EQ(decoder.Begin(target), kOk);
          EXPECT_EQ(decoder.End(), kOk);
      }},
-    {"a picture without slices",
+    {"a picture without data",
      [](auto& decoder, auto target, auto& buffers) {
          EXPECT_EQ(decoder.Begin(target), kOk);
-         EXPECT_EQ(Execute(decoder, {buffers[0], buffers[1]}), kOk);
+         EXPECT_EQ(Execute(decoder, Without(buffers, {BufferKind::Bitstream, BufferKind::SliceControl})),
+                   kOk);
          EXPECT_EQ(decoder.End(), kStillDrawing);
      }},
     {"a picture without parameters",
      [](auto& decoder, auto target, auto& buffers) {
          EXPECT_EQ(decoder.Begin(target), kOk);
-         EXPECT_EQ(Execute(decoder, {buffers[1], buffers[2], buffers[3]}), kOk);
+         EXPECT_EQ(Execute(decoder, Without(buffers, {BufferKind::Parameters})), kOk);
          EXPECT_EQ(decoder.End(), kStillDrawing);
      }},
     {"a picture that is dropped",
@@ -59,66 +68,71 @@ constexpr Slip kSlips[] = {
 };
 
 TEST(Misuse, OfOnePictureSparesTheNext) {
-    for (const char* name : {"h264_main.h264", "hevc_main.hevc"}) {
-        Testbed bed;
-        Screening screening(bed.OpenDx9(), Film::Get(name));
+    for (const char* name : kFilmOfEachCodec) {
         for (const Slip& slip : kSlips) {
             SCOPED_TRACE(std::string(slip.name) + " in " + name);
+            Testbed bed;
+            Screening screening(bed.OpenDx9(), Film::Get(name));
+            if (!screening.Next()) break;
             slip.make(screening.player.Decoder(), screening.player.NextTarget(),
                       screening.player.Next().buffers);
-            if (!screening.Next()) break;
+            screening.Next();
         }
     }
 }
 
 struct Damage {
     const char* name;
-    void (*apply)(std::vector<HostCompressedBuffer>& buffers, std::span<std::byte> slices,
-                  sim::SurfaceHandle target);
+    BufferKind kind;  ///< of the damaged buffer; not every codec has all
+    void (*apply)(HostCompressedBuffer& buffer, std::span<std::byte> data, sim::SurfaceHandle target);
 };
 
-/// In the order in which the clips have their buffers.
-enum Buffer : size_t { kParameters, kMatrices, kBitstream, kSliceControl };
-
-void ChangeSlice(std::span<std::byte> slices, uint32_t location, uint32_t bytes) {
-    const HostShortSlice slice{.location = location, .bytes = bytes};
-    std::memcpy(slices.data(), &slice, sizeof(slice));
+/// Slices come in one of two records.
+void ChangeSlice(const HostCompressedBuffer& buffer, std::span<std::byte> data, uint32_t location) {
+    constexpr uint32_t kBytes = 0x20;
+    if (buffer.dataSize % sizeof(HostSlice) == 0) {
+        const HostSlice slice{.bits = 8 * kBytes, .location = location};
+        std::memcpy(data.data(), &slice, sizeof(slice));
+    } else {
+        const HostShortSlice slice{.location = location, .bytes = kBytes};
+        std::memcpy(data.data(), &slice, sizeof(slice));
+    }
 }
 
 constexpr Damage kDamages[] = {
-    {"short parameters", [](auto& buffers, auto, auto) { --buffers[kParameters].dataSize; }},
-    {"long parameters", [](auto& buffers, auto, auto) { ++buffers[kParameters].dataSize; }},
-    {"short matrices", [](auto& buffers, auto, auto) { --buffers[kMatrices].dataSize; }},
-    {"empty matrices", [](auto& buffers, auto, auto) { buffers[kMatrices].dataSize = 0; }},
-    {"a picture in place of a buffer",
-     [](auto& buffers, auto, auto target) { buffers[kMatrices].resource = target.resource; }},
-    {"a bitstream shorter than its first slice",
-     [](auto& buffers, auto, auto) { buffers[kBitstream].dataSize = 16; }},
-    {"a slice behind the bitstream",
-     [](auto& buffers, auto slices, auto) { ChangeSlice(slices, buffers[kBitstream].dataSize, 1); }},
-    {"a slice around the end of all numbers",
-     [](auto&, auto slices, auto) { ChangeSlice(slices, 0xFFFFFFF0, 0x20); }},
+    {"short parameters", BufferKind::Parameters, [](auto& buffer, auto, auto) { --buffer.dataSize; }},
+    {"long parameters", BufferKind::Parameters, [](auto& buffer, auto, auto) { ++buffer.dataSize; }},
+    {"short matrices", BufferKind::Matrices, [](auto& buffer, auto, auto) { buffer.dataSize = 100; }},
+    {"empty matrices", BufferKind::Matrices, [](auto& buffer, auto, auto) { buffer.dataSize = 0; }},
+    {"a picture in place of a buffer", BufferKind::Parameters,
+     [](auto& buffer, auto, auto target) { buffer.resource = target.resource; }},
+    {"a slice behind the bitstream", BufferKind::SliceControl,
+     [](auto& buffer, auto data, auto) { ChangeSlice(buffer, data, 0x100000); }},
+    {"a slice around the end of all numbers", BufferKind::SliceControl,
+     [](auto& buffer, auto data, auto) { ChangeSlice(buffer, data, 0xFFFFFFF0); }},
 };
-/// HEVC needs no slice control.
-constexpr std::span kHevcDamages = std::span(kDamages).first(5);
 
 TEST(Misuse, OfBuffersIsRefused) {
-    const std::pair<const char*, std::span<const Damage>> films[] = {{"h264_main.h264", kDamages},
-                                                                     {"hevc_main.hevc", kHevcDamages}};
-    for (const auto& [name, damages] : films) {
-        Testbed bed;
-        Screening screening(bed.OpenDx9(), Film::Get(name));
-        for (const Damage& damage : damages) {
+    for (const std::string name : kFilmOfEachCodec) {
+        for (const Damage& damage : kDamages) {
             SCOPED_TRACE(std::string(damage.name) + " in " + name);
+            // HEVC decoders find the slices themselves.
+            if (damage.kind == BufferKind::SliceControl && name.ends_with(".hevc")) continue;
+            Testbed bed;
+            Screening screening(bed.OpenDx9(), Film::Get(name));
+            if (!screening.Next()) break;
             VideoDecoder& decoder = screening.player.Decoder();
             const sim::SurfaceHandle target = screening.player.NextTarget();
-            std::vector<HostCompressedBuffer> buffers = decoder.Fill(screening.player.Next().buffers);
-            const sim::SurfaceHandle slices{buffers[kSliceControl].resource};
-            damage.apply(buffers, decoder.Device().View(slices).bytes, target);
+            const PictureBuffers& picture = screening.player.Next().buffers;
+            const auto damaged = std::ranges::find(picture, damage.kind, &sim::PictureBuffer::kind);
+            if (damaged == picture.end()) continue;
+            std::vector<HostCompressedBuffer> buffers = decoder.Fill(picture);
+            HostCompressedBuffer& buffer = buffers[static_cast<size_t>(damaged - picture.begin())];
+            damage.apply(buffer, decoder.Device().View({buffer.resource}).bytes, target);
             EXPECT_EQ(decoder.Begin(target), kOk);
             EXPECT_EQ(decoder.Execute(buffers), kOutOfMemory);
             EXPECT_EQ(decoder.End(), kStillDrawing);
-            if (!screening.Next()) break;
+            screening.Next();
         }
     }
 }

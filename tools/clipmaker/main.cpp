@@ -49,6 +49,22 @@ Bytes CodeMpeg2Mixture() {
     return stream;
 }
 
+/// There is no encoder for VC-1, but none is needed: the simulated engine only tells which data arrived. Each
+/// packet stands behind its length.
+Bytes MakeNoise() {
+    Bytes stream;
+    uint32_t state = 1;
+    for (uint32_t packet = 1; packet <= 12; ++packet) {
+        const uint32_t length = 150 * packet;
+        for (int byte = 0; byte < 4; ++byte) stream.push_back(static_cast<uint8_t>(length >> 8 * byte));
+        for (uint32_t i = 0; i < length; ++i) {
+            state = state * 1664525 + 1013904223;
+            stream.push_back(static_cast<uint8_t>(state >> 24));
+        }
+    }
+    return stream;
+}
+
 /// x265 reads its lists from a file: one for each transform size, prediction and plane.
 std::string WriteScalingLists(const fs::path& path) {
     std::ofstream file(path);
@@ -168,6 +184,7 @@ std::vector<Clip> Clips(const fs::path& folder) {
              return CodeMpeg4({"MPEG4 INTERLACED", Street, 320, 192, 12},
                               {.bPictures = 2, .interlaced = true});
          }},
+        {"vc1_noise.vc1", MakeNoise},
     };
 }
 

@@ -3,9 +3,6 @@
 namespace sim {
 namespace {
 
-using mpeg2::PictureType;
-using mpeg2::Structure;
-
 /// Places in the picture record.
 constexpr size_t kMpeg2Target = 0, kMpeg2Forward = 4, kMpeg2Backward = 8, kMpeg2HasMatrices = 12,
                  kMpeg2IntraMatrix = 16, kMpeg2InterMatrix = 80, kMpeg2ChromaFormat = 145, kMpeg2Type = 146,
@@ -20,12 +17,12 @@ std::optional<mpeg2::Matrix> ReadMpeg2Matrix(ByteView record, bool isThere, size
 
 mpeg2::Picture ReadMpeg2Picture(ByteView record) {
     mpeg2::Picture picture;
-    picture.type = static_cast<PictureType>(ReadU8(record, kMpeg2Type));
+    picture.type = static_cast<mpeg2::PictureType>(ReadU8(record, kMpeg2Type));
     for (size_t i = 0; i < 4; ++i) {
         picture.fCodes[i] = static_cast<uint8_t>(ReadU8(record, kMpeg2FCodes + i));
     }
     picture.intraDcPrecision = static_cast<uint8_t>(ReadU8(record, kMpeg2Tools));
-    picture.structure = static_cast<Structure>(ReadU8(record, kMpeg2Tools + 1));
+    picture.structure = static_cast<mpeg2::Structure>(ReadU8(record, kMpeg2Tools + 1));
     size_t offset = kMpeg2Tools + 2;
     for (bool* flag : {&picture.topFieldFirst, &picture.framePredictionAndDct, &picture.concealmentVectors,
                        &picture.nonlinearQuantizer, &picture.intraVlcFormat, &picture.alternateScan}) {
@@ -50,9 +47,9 @@ std::optional<PlanarPicture> Mpeg2Picture::Decode(const MessageView& message, By
                                                   Complaints& complaints) {
     const ByteView record = message.Record();
     const mpeg2::Picture picture = ReadMpeg2Picture(record);
-    const bool isFrame = picture.structure == Structure::Frame;
-    if (picture.structure < Structure::TopField || picture.structure > Structure::Frame ||
-        picture.type < PictureType::Intra || picture.type > PictureType::Bidirectional) {
+    const bool isFrame = picture.structure == mpeg2::Structure::Frame;
+    if (picture.structure < mpeg2::Structure::TopField || picture.structure > mpeg2::Structure::Frame ||
+        picture.type < mpeg2::PictureType::Intra || picture.type > mpeg2::PictureType::Bidirectional) {
         complaints.push_back("the picture has no known type or structure");
         return {};
     }
@@ -76,8 +73,8 @@ std::optional<PlanarPicture> Mpeg2Picture::Decode(const MessageView& message, By
         return frame != decoded_.end() && frame->second == size;
     };
     // A second field may refer to the first one alone.
-    const bool needsForward = picture.type != PictureType::Intra && !request.isSecondField;
-    if (picture.type == PictureType::Predicted) request.backward = request.forward;
+    const bool needsForward = picture.type != mpeg2::PictureType::Intra && !request.isSecondField;
+    if (picture.type == mpeg2::PictureType::Predicted) request.backward = request.forward;
     firstField_.reset();
     if (needsForward && !(isThere(request.forward) && isThere(request.backward))) {
         decoded_.erase(request.target);
@@ -96,7 +93,7 @@ std::optional<PlanarPicture> Mpeg2Picture::Decode(const MessageView& message, By
 
 std::optional<PlanarPicture> Mpeg2Picture::Run(const MpegRequest& request, const mpeg2::Sequence& sequence,
                                                const mpeg2::Picture& picture, ByteView bitstream) {
-    const bool isFrame = picture.structure == Structure::Frame;
+    const bool isFrame = picture.structure == mpeg2::Structure::Frame;
     ByteList stream;
     if (request.isSecondField == 0) {
         mpeg2::Write(stream, sequence);
@@ -110,7 +107,7 @@ std::optional<PlanarPicture> Mpeg2Picture::Run(const MpegRequest& request, const
     images_ = program_.Decode(request, stream);
     if (images_.empty()) return {};
     const PlanarPicture frame = images_[0].Planes();
-    return isFrame ? frame : TakeField(frame, picture.structure == Structure::BottomField);
+    return isFrame ? frame : TakeField(frame, picture.structure == mpeg2::Structure::BottomField);
 }
 
 }  // namespace sim

@@ -7,8 +7,6 @@
 namespace sim {
 namespace {
 
-using mpeg4::PictureType;
-
 /// Places in the picture record. Some applications fill only what stands before the last but one.
 constexpr size_t kMpeg4Target = 0, kMpeg4Forward = 4, kMpeg4Backward = 8, kMpeg4Version = 17,
                  kMpeg4TimeResolution = 24, kMpeg4Flags = 28, kMpeg4HasMatrices = 32, kMpeg4IntraMatrix = 36,
@@ -61,10 +59,10 @@ void CheckHeader(ByteView record, const mpeg4::Picture& picture, Complaints& com
 
 }  // namespace
 
-bool Mpeg4Picture::HasReferences(ByteView record, PictureType type) const {
+bool Mpeg4Picture::HasReferences(ByteView record, mpeg4::PictureType type) const {
     const uint32_t forward = ReadU32(record, kMpeg4Forward), backward = ReadU32(record, kMpeg4Backward);
-    if (type == PictureType::Intra) return true;
-    if (type == PictureType::Bidirectional) return older_ == forward && newer_ == backward;
+    if (type == mpeg4::PictureType::Intra) return true;
+    if (type == mpeg4::PictureType::Bidirectional) return older_ == forward && newer_ == backward;
     return newer_ == forward;
 }
 
@@ -81,7 +79,7 @@ std::optional<PlanarPicture> Mpeg4Picture::Decode(const MessageView& message, By
     const mpeg4::Picture picture = mpeg4::ReadPicture(units[0], layer);
     CheckHeader(record, picture, complaints);
     if (!HasReferences(record, picture.type)) {
-        if (picture.type != PictureType::Bidirectional) older_ = newer_ = {};
+        if (picture.type != mpeg4::PictureType::Bidirectional) older_ = newer_ = {};
         return {};
     }
     ByteList stream;
@@ -90,7 +88,7 @@ std::optional<PlanarPicture> Mpeg4Picture::Decode(const MessageView& message, By
     stream.insert(stream.end(), std::begin(kStartCode), std::end(kStartCode));
     stream.insert(stream.end(), units[0].begin(), units[0].end());
     images_ = program_.Decode({.kind = MpegRequest::Mpeg4Picture}, stream);
-    if (picture.type != PictureType::Bidirectional) {
+    if (picture.type != mpeg4::PictureType::Bidirectional) {
         older_ = newer_;
         newer_ = ReadU32(record, kMpeg4Target);
     }

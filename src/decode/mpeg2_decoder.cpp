@@ -1,0 +1,111 @@
+#include "decode/mpeg2_decoder.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "decode/decode_caps.h"
+#include "decode/decode_stream_info.h"
+#include "decode/decoder_factory.h"
+#include "decode/mpeg_matrices.h"
+#include "gpu/video_surface.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint64_t AlignUp(uint64_t value, uint64_t step) { return (value + step - 1) / step * step; }
+
+uint8_t GetCodingType(const HostMpeg2Parameters& parameters) {
+    enum CodingType : uint8_t { kIntra = 1, kPredicted, kBidirectional };
+    return parameters.isIntra ? kIntra : parameters.hasBackwardPrediction ? kBidirectional : kPredicted;
+}
+
+void FillPictureRecord(const HostMpeg2Parameters& parameters, Mpeg2PictureRecord& record) {
+    const HostMpeg2Parameters::FCodes& fCodes = parameters.fCodes;
+    const HostMpeg2Parameters::Coding& coding = parameters.coding;
+    record.picture = parameters.picture;
+    record.forwardReference = parameters.forwardReference;
+    record.backwardReference = parameters.backwardReference;
+    record.chromaFormat = parameters.chromaFormat;
+    record.codingType = GetCodingType(parameters);
+    record.reservedBits = parameters.reservedBits;
+    record.forwardHorizontalFCode = fCodes.forwardHorizontal;
+    record.forwardVerticalFCode = fCodes.forwardVertical;
+    record.backwardHorizontalFCode = fCodes.backwardHorizontal;
+    record.backwardVerticalFCode = fCodes.backwardVertical;
+    record.intraDcPrecision = coding.intraDcPrecision;
+    record.structure = coding.structure;
+    record.topFieldFirst = coding.topFieldFirst;
+    record.framePredictionAndDct = coding.framePredictionAndDct;
+    record.concealmentVectors = coding.concealmentVectors;
+    record.nonlinearQuantizer = coding.nonlinearQuantizer;
+    record.intraVlcFormat = coding.intraVlcFormat;
+    record.alternateScan = coding.alternateScan;
+}
+
+}  // namespace
+
+std::unique_ptr<DecoderBase> CreateMpeg2Decoder(const DecodeEnvironment& environment,
+                                                const DecodeStreamInfo& info) {
+    constexpr uint32_t kLargestSide = 2048;
+    if (std::max(info.width, info.height) > kLargestSide) return nullptr;
+    return std::make_unique<Mpeg2Decoder>(environment, info.width, info.height);
+}
+
+Mpeg2Decoder::Mpeg2Decoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height)
+    : VldDecoderBase(environment, EngineCodec::Mpeg2, width, height) {
+    padBitstream_ = false;
+    reportsStatus_ = false;
+    shortTargetDescription_ = environment.caps.Has(DecodeFeature::ShortTargetDescription);
+}
+
+std::unique_ptr<DecodeMessage> Mpeg2Decoder::CreateMessage() const {
+    using enum DecodeMessage::Record;
+    return std::make_unique<DecodeMessage>(
+        MessageForm(), codec_, std::initializer_list<DecodeMessage::Record>{Picture, Mpeg2, Output});
+}
+
+uint64_t Mpeg2Decoder::GetReferenceMemorySize() const {
+    return AlignUp(AlignUp(GetWidth(), 16), targetGranularity_) * ((uint64_t{GetHeight()} + 15) / 16) * 96;
+}
+
+std::optional<CodedPicture> Mpeg2Decoder::ReadParameters(std::span<const std::byte> data) {
+    HostMpeg2Parameters parameters;
+    if (data.size() != sizeof parameters) return {};
+    std::memcpy(&parameters, data.data(), sizeof parameters);
+    // The engine goes by the one, the size of the picture by the other.
+    if (parameters.structure != parameters.coding.structure) return {};
+    const bool isField = parameters.structure != HostMpeg2Parameters::kFrame;
+    uint32_t width = (parameters.macroblockWidthMinus1 + 1u) * (parameters.widthInMacroblocksMinus1 + 1u);
+    uint32_t height = (parameters.macroblockHeightMinus1 + 1u) * (parameters.heightInMacroblocksMinus1 + 1u);
+    // Surfaces may lack the last lines of the macroblocks. Frames and fields of a stream must still agree on
+    // its size.
+    if (outputSurface_) {
+        const uint32_t rows = outputSurface_->GetHeight();
+        width = std::min(width, outputSurface_->GetWidth());
+        height = std::min(height, isField ? (rows + 1) / 2 : rows);
+    }
+    FillPictureRecord(parameters, record_);
+    return CodedPicture{.stream = {.width = width, .height = isField ? 2 * height : height},
+                        .width = width,
+                        .height = height};
+}
+
+Status Mpeg2Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
+    if (buffer.kind != SurfaceFormat::InverseQuantizationData) return Status::Failed;
+    const std::optional<MpegMatrices> matrices = ReadMpegMatrices(buffer.data);
+    if (!matrices) return Status::Failed;
+    // What a stream has brought holds for all pictures to come.
+    for (size_t i = 0; i < matrices->size(); ++i) {
+        if (!(*matrices)[i]) continue;
+        record_.hasMatrix[i] = 1;
+        record_.matrices[i] = *(*matrices)[i];
+    }
+    return Status::Ok;
+}
+
+Status Mpeg2Decoder::FinalizeMessage() {
+    message_->Place(DecodeMessage::Record::Mpeg2, std::as_bytes(std::span(&record_, 1)));
+    return Status::Ok;
+}
+
+}  // namespace mmd

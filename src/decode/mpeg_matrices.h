@@ -1,0 +1,37 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "mmd/mpeg2_records.h"
+
+namespace mmd {
+
+using MpegMatrix = std::array<uint8_t, 64>;
+
+/// The matrices that engines heed, for blocks of intra pictures and for others. Those that the application
+/// has not renewed are missing.
+using MpegMatrices = std::array<std::optional<MpegMatrix>, 2>;
+
+/// Nothing when the data are too short for them. Applications may leave out the matrices for chroma.
+inline std::optional<MpegMatrices> ReadMpegMatrices(std::span<const std::byte> data) {
+    constexpr size_t kLeastBytes = offsetof(HostMpegMatrices, coefficients) + 2 * 64 * sizeof(uint16_t);
+    if (data.size() < kLeastBytes) return {};
+    std::array<std::byte, sizeof(HostMpegMatrices)> bytes{};
+    std::ranges::copy(data.first(std::min(data.size(), bytes.size())), bytes.begin());
+    const auto host = std::bit_cast<HostMpegMatrices>(bytes);
+    MpegMatrices matrices;
+    for (size_t i = 0; i < matrices.size(); ++i) {
+        if (!host.isNew[i]) continue;
+        std::ranges::transform(host.coefficients[i], matrices[i].emplace().begin(),
+                               [](uint16_t coefficient) { return static_cast<uint8_t>(coefficient); });
+    }
+    return matrices;
+}
+
+}  // namespace mmd

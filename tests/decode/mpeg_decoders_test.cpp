@@ -1,0 +1,332 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <memory>
+#include <vector>
+
+#include "decode/decode_bed.h"
+#include "decode/decode_stream_info.h"
+#include "decode/decoder_factory.h"
+#include "decode/vld_decoder_base.h"
+#include "mmd/mpeg2_records.h"
+#include "mmd/mpeg4_records.h"
+#include "mmd/vc1_records.h"
+#include "simulator/gpu/engines/message_view.h"
+
+namespace mmd::mpeg_decoders_test {
+namespace {
+
+using sim::MessageView;
+using sim::ReadU32;
+using sim::ReadU8;
+using Bytes = std::vector<std::byte>;
+
+template <typename Record>
+Bytes BytesOf(const Record& record) {
+    const auto bytes = std::as_bytes(std::span(&record, 1));
+    return {bytes.begin(), bytes.end()};
+}
+
+/// A stream and its application. GPUs without special features have messages without items.
+struct Stream : DecodeBed {
+    Stream(CodecFlag codec, uint32_t width, uint32_t height)
+        : DecodeBed({}),
+          decoder(
+              FindDecoderCreator(codec)(environment, {.width = width, .height = height, .codec = codec})) {
+        EXPECT_EQ(CreateSurface(environment.device, target, width, height, SurfaceFormat::NV12), Status::Ok);
+        decoder->SetOutputSurface(target.get());
+        EXPECT_EQ(decoder->Init(), Status::Ok);
+        EXPECT_EQ(decoder->BeginPicture(), Status::Ok);
+    }
+
+    Status Send(SurfaceFormat kind, const Bytes& data) {
+        const HostBuffer buffer{kind, data};
+        return decoder->ExecuteBuffers({&buffer, 1});
+    }
+    Status SendParameters(const auto& parameters) {
+        return Send(SurfaceFormat::PictureParamsData, BytesOf(parameters));
+    }
+    Status SendMatrices(const auto& matrices) {
+        return Send(SurfaceFormat::InverseQuantizationData, BytesOf(matrices));
+    }
+    Status SendSlice(const Bytes& data) {
+        const HostSlice slice{.bits = static_cast<uint32_t>(8 * data.size())};
+        const Bytes slices = BytesOf(slice);
+        const HostBuffer buffers[] = {{SurfaceFormat::BitStreamData, data},
+                                      {SurfaceFormat::SliceControlData, slices}};
+        return decoder->ExecuteBuffers(buffers);
+    }
+    /// The picture's message. The next picture begins.
+    MessageView End() {
+        EXPECT_EQ(decoder->EndPicture(*target), Status::Ok);
+        DecodeSubmission submission;
+        EXPECT_EQ(decoder->BuildDecodeMessage(submission), Status::Ok);
+        bitstream = dx9.View(HandleOf(*submission[DecodeBuffer::Bitstream])).bytes;
+        bitstream = bitstream.first(submission.bitstreamBytes);
+        const auto message = dx9.View(HandleOf(*submission[DecodeBuffer::Message])).bytes;
+        sent.assign(message.begin(), message.end());
+        decoder->WithdrawPicture();
+        EXPECT_EQ(decoder->BeginPicture(), Status::Ok);
+        return MessageView::Open(sent).value();
+    }
+
+    OwnedSurface target;
+    std::unique_ptr<DecoderBase> decoder;
+    Bytes sent;
+    std::span<const std::byte> bitstream;
+};
+
+const Bytes kData(100, std::byte{0x5A});
+
+TEST(MpegDecoders, KnowTheirLargestPictures) {
+    const DecodeBed bed({});
+    const std::tuple<CodecFlag, uint32_t, uint32_t, bool> cases[] = {
+        {CodecFlag::Mpeg2, 2048, 2048, true},       {CodecFlag::Mpeg2, 2049, 576, false},
+        {CodecFlag::Vc1, 2048, 2048, true},         {CodecFlag::Vc1, 720, 2049, false},
+        {CodecFlag::Mpeg4Vendor, 2304, 2304, true}, {CodecFlag::Mpeg4Vendor, 2305, 576, false},
+        {CodecFlag::Mpeg4, 2305, 576, true},
+    };
+    for (const auto& [codec, width, height, isMade] : cases) {
+        const auto decoder =
+            FindDecoderCreator(codec)(bed.environment, {.width = width, .height = height, .codec = codec});
+        EXPECT_EQ(decoder != nullptr, isMade) << width << " x " << height;
+    }
+}
+
+TEST(MpegDecoders, AskForTheEnginesMemory) {
+    for (const auto& [codec, bytes] : {std::pair(CodecFlag::Mpeg2, 2'073'600u),
+                                       {CodecFlag::Vc1, 2'260'416u},
+                                       {CodecFlag::Mpeg4, 31'457'280u},
+                                       {CodecFlag::Mpeg4Vendor, 31'457'280u}}) {
+        Stream stream(codec, 720, 480);
+        DecodeSubmission submission;
+        EXPECT_EQ(stream.decoder->BuildCreateMessage(submission), Status::Ok);
+        const auto message = stream.dx9.View(Stream::HandleOf(*submission[DecodeBuffer::Message])).bytes;
+        constexpr size_t kReferenceBytes = 40;
+        EXPECT_EQ(ReadU32(message, kReferenceBytes), bytes);
+    }
+}
+
+TEST(Mpeg2Decoder, FramesAndFieldsShareAStream) {
+    struct Case {
+        uint32_t surfaceHeight;
+        uint16_t macroblocks;
+        uint8_t structure;
+        uint32_t height;
+    };
+    constexpr uint8_t kTop = HostMpeg2Parameters::kTopField, kFrame = HostMpeg2Parameters::kFrame;
+    for (const Case& test : std::initializer_list<Case>{
+             {1080, 68, kFrame, 1080}, {1080, 34, kTop, 540}, {480, 30, kFrame, 480}, {480, 15, kTop, 240}}) {
+        Stream stream(CodecFlag::Mpeg2, 720, test.surfaceHeight);
+        const HostMpeg2Parameters parameters{.widthInMacroblocksMinus1 = 44,
+                                             .heightInMacroblocksMinus1 = uint16_t(test.macroblocks - 1),
+                                             .structure = test.structure,
+                                             .coding = {.structure = test.structure}};
+        EXPECT_EQ(stream.SendParameters(parameters), Status::Ok);
+        EXPECT_FALSE(stream.decoder->NeedsReset()) << test.macroblocks;
+        EXPECT_EQ(stream.decoder->GetHeight(), test.surfaceHeight);
+        EXPECT_EQ(stream.SendSlice(kData), Status::Ok);
+        EXPECT_EQ(stream.End().Height(), test.height);
+        EXPECT_EQ(stream.bitstream.size(), kData.size()) << "nothing behind the slices";
+    }
+}
+
+TEST(Mpeg2Decoder, MatricesHoldUntilThereAreNewOnes) {
+    Stream stream(CodecFlag::Mpeg2, 64, 32);
+    const HostMpeg2Parameters parameters{.widthInMacroblocksMinus1 = 3, .heightInMacroblocksMinus1 = 1};
+    const auto send = [&](const HostMpegMatrices* matrices) {
+        EXPECT_EQ(stream.SendParameters(parameters), Status::Ok);
+        if (matrices) stream.SendMatrices(*matrices);
+        EXPECT_EQ(stream.SendSlice(kData), Status::Ok);
+        const sim::ByteView record = stream.End().Record();
+        return std::array{ReadU8(record, 12), ReadU8(record, 13), ReadU8(record, 16), ReadU8(record, 143)};
+    };
+    HostMpegMatrices intra{.isNew = {1}}, inter{.isNew = {0, 1}};
+    intra.coefficients[0].fill(0x108);
+    intra.coefficients[1].fill(99);
+    inter.coefficients[1].fill(20);
+    EXPECT_THAT(send(nullptr), testing::ElementsAre(0, 0, 0, 0));
+    EXPECT_THAT(send(&intra), testing::ElementsAre(1, 0, 8, 0));
+    EXPECT_THAT(send(&inter), testing::ElementsAre(1, 1, 8, 20));
+    EXPECT_THAT(send(nullptr), testing::ElementsAre(1, 1, 8, 20));
+
+    const Bytes all = BytesOf(intra);
+    constexpr size_t kForLuma = 260;
+    EXPECT_EQ(stream.Send(SurfaceFormat::InverseQuantizationData, {all.begin(), all.begin() + kForLuma}),
+              Status::Ok);
+    EXPECT_EQ(stream.Send(SurfaceFormat::InverseQuantizationData, {all.begin(), all.begin() + kForLuma - 1}),
+              Status::Failed);
+}
+
+TEST(Vc1Decoder, BringsTheParametersIntoTheEnginesOrder) {
+    struct Case {
+        const char* name;
+        void (*change)(HostVc1Parameters& parameters);
+        size_t offset;
+        uint32_t word;
+    };
+    const auto advance = [](HostVc1Parameters& p) { p.profile.isAdvanced = 1; };
+    const Case cases[] = {
+        {"main profile", [](auto&) {}, 0, 1},
+        {"advanced profile", advance, 0, 2},
+        {"chosen profile",
+         [](auto& p) {
+             p.profile.isAdvanced = 1;
+             p.choice = {.profile = 1, .isOn = 1};
+         },
+         0, 1},
+        {"no choice of a profile",
+         [](auto& p) {
+             p.profile.isAdvanced = 1;
+             p.choice = {.profile = 3, .isOn = 1};
+         },
+         0, 2},
+        {"display", [](auto& p) { p.display = 0xFF; }, 8, 0},
+        {"display, advanced",
+         [](auto& p) {
+             p.profile.isAdvanced = 1;
+             p.display = 0xFF;
+             p.choice.isOn = 1;
+         },
+         8, 0x1FE},
+        {"tools",
+         [](auto& p) {
+             p.sequenceTools = p.quantizerAndFrames = p.filters = 0xFF;
+             p.display = 0xFF;
+             p.rangeMapping = 0x5A;
+         },
+         12, 0x5A3F0E3F},
+        {"tools, advanced",
+         [](auto& p) {
+             p.profile.isAdvanced = 1;
+             p.sequenceTools = p.quantizerAndFrames = p.filters = 0xFF;
+             p.display = 0xFF;
+             p.rangeMapping = 0x5A;
+         },
+         12, 0x5A000FFF},
+        {"structure", [](auto& p) { p.structure = 2; }, 16, 2},
+        {"pictures",
+         [](auto& p) {
+             p.picture = 1;
+             p.deblockedPicture = 2;
+         },
+         24, 0x20001},
+        {"references",
+         [](auto& p) {
+             p.forwardReference = 3;
+             p.backwardReference = 4;
+         },
+         28, 0x40003},
+        {"quantizer", [](auto& p) { p.quantizer = 0xFF; }, 32, 0x20},
+    };
+    Stream stream(CodecFlag::Vc1, 64, 32);
+    for (const Case& test : cases) {
+        HostVc1Parameters parameters{.widthMinus1 = 3, .heightMinus1 = 1};
+        test.change(parameters);
+        EXPECT_EQ(stream.SendParameters(parameters), Status::Ok);
+        EXPECT_EQ(stream.SendSlice(kData), Status::Ok);
+        EXPECT_EQ(ReadU32(stream.End().Record(), test.offset), test.word) << test.name;
+    }
+}
+
+TEST(Vc1Decoder, UnderstandsSizesInPixelsAndInMacroblocks) {
+    struct Case {
+        bool isAdvanced;
+        uint16_t widthMinus1, heightMinus1;
+        uint32_t width, height;  ///< 0: refused
+    };
+    const Case cases[] = {{false, 39, 22, 640, 360},  {false, 639, 359, 640, 360}, {false, 19, 11, 320, 192},
+                          {true, 639, 359, 640, 360}, {true, 39, 22, 40, 23},      {true, 639, 367, 640, 368},
+                          {true, 640, 359, 0, 0},     {false, 639, 368, 0, 0}};
+    Stream stream(CodecFlag::Vc1, 640, 360);
+    for (const auto& [isAdvanced, widthMinus1, heightMinus1, width, height] : cases) {
+        const HostVc1Parameters parameters{
+            .widthMinus1 = widthMinus1, .heightMinus1 = heightMinus1, .profile = {.isAdvanced = isAdvanced}};
+        ASSERT_EQ(stream.SendParameters(parameters), width != 0 ? Status::Ok : Status::Failed);
+        if (width == 0) continue;
+        EXPECT_EQ(stream.SendSlice(kData), Status::Ok);
+        const MessageView message = stream.End();
+        EXPECT_EQ(std::pair(message.Width(), message.Height()), std::pair(width, height));
+    }
+    EXPECT_FALSE(stream.decoder->NeedsReset());
+}
+
+TEST(Vc1Decoder, FramesBeginWithAStartCode) {
+    const auto toBytes = [](std::initializer_list<int> values) {
+        Bytes bytes;
+        for (const int value : values) bytes.push_back(static_cast<std::byte>(value));
+        return bytes;
+    };
+    struct Case {
+        bool isAdvanced;
+        Bytes slice, sent;
+    };
+    const Case cases[] = {{true, toBytes({0, 0, 1, 0x0B, 7}), toBytes({0, 0, 1, 0x0B, 7})},
+                          {true, toBytes({0, 0, 1}), toBytes({0, 0, 1, 0x0D, 0, 0, 1})},
+                          {true, toBytes({5, 6, 7, 8}), toBytes({0, 0, 1, 0x0D, 5, 6, 7, 8})},
+                          {false, toBytes({5, 6, 7, 8}), toBytes({5, 6, 7, 8, 0, 0, 0, 0})}};
+    Stream stream(CodecFlag::Vc1, 64, 32);
+    for (const Case& test : cases) {
+        const HostVc1Parameters parameters{
+            .widthMinus1 = 3, .heightMinus1 = 1, .profile = {.isAdvanced = test.isAdvanced}};
+        EXPECT_EQ(stream.SendParameters(parameters), Status::Ok);
+        EXPECT_EQ(stream.SendSlice(test.slice), Status::Ok);
+        stream.End();
+        EXPECT_EQ(stream.bitstream.size(), 128u);
+        EXPECT_TRUE(std::ranges::equal(stream.bitstream.first(test.sent.size()), test.sent));
+    }
+}
+
+TEST(Mpeg4Decoder, MatricesBelongToThePictureBeforeThem) {
+    Stream stream(CodecFlag::Mpeg4, 64, 32);
+    HostMpeg4Parameters parameters;
+    parameters.width = 64;
+    parameters.height = 32;
+    HostMpegMatrices matrices{.isNew = {1, 1}};
+    matrices.coefficients[0].fill(8);
+    matrices.coefficients[1].fill(16);
+    for (const bool isInOrder : {true, false}) {
+        if (!isInOrder) stream.SendMatrices(matrices);
+        EXPECT_EQ(stream.SendParameters(parameters), Status::Ok);
+        if (isInOrder) stream.SendMatrices(matrices);
+        EXPECT_EQ(stream.Send(SurfaceFormat::BitStreamData, kData), Status::Ok);
+        const sim::ByteView record = stream.End().Record();
+        EXPECT_EQ(ReadU32(record, 28), isInOrder ? 0x205Au : 0x2042u);
+        EXPECT_EQ(ReadU8(record, 36), isInOrder ? 8u : 0u);
+        EXPECT_EQ(ReadU8(record, 163), isInOrder ? 16u : 0u);
+    }
+    parameters.width = parameters.height = 4096;
+    EXPECT_EQ(stream.SendParameters(parameters), Status::Failed) << "more than the engine's memory holds";
+}
+
+/// Parts of the private parameters and where the engine wants them.
+TEST(Mpeg4Decoder, HandsPrivateParametersOn) {
+    struct Part {
+        size_t from, to, bytes;
+    };
+    constexpr Part kParts[] = {{0, 0, 12},    {20, 16, 3},   {27, 24, 2},   {29, 28, 2},
+                               {33, 32, 1},   {34, 36, 64},  {98, 100, 64}, {162, 164, 1},
+                               {163, 168, 8}, {171, 176, 4}, {179, 184, 1}};
+    Stream stream(CodecFlag::Mpeg4Vendor, 64, 32);
+    Bytes parameters(256);
+    for (size_t i = 0; i < parameters.size(); ++i) parameters[i] = static_cast<std::byte>(i + 1);
+    const auto put = [&](size_t offset, uint16_t value) { std::memcpy(&parameters[offset], &value, 2); };
+    put(23, 60);
+    put(25, 20);
+    EXPECT_EQ(stream.Send(SurfaceFormat::PictureParamsData, parameters), Status::Ok);
+    EXPECT_EQ(stream.SendMatrices(HostMpegMatrices{}), Status::Failed) << "they are among the parameters";
+    EXPECT_EQ(stream.Send(SurfaceFormat::BitStreamData, kData), Status::Ok);
+
+    const MessageView message = stream.End();
+    Bytes expected(216);
+    for (const auto& [from, to, bytes] : kParts) std::copy_n(&parameters[from], bytes, &expected[to]);
+    expected[12] = std::byte{3};
+    expected[20] = std::byte{64};
+    expected[22] = std::byte{32};
+    expected[180] = parameters[175] & std::byte{7};
+    EXPECT_TRUE(std::ranges::equal(message.Record(), expected));
+    EXPECT_EQ(message.FeedbackNumber(), 0x100F0E0Du);
+    EXPECT_EQ(std::pair(message.Width(), message.Height()), std::pair(60u, 20u));
+}
+
+}  // namespace
+}  // namespace mmd::mpeg_decoders_test
