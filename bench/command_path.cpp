@@ -4,7 +4,6 @@
 #include <memory>
 #include <vector>
 
-#include "gpu/feature_factory.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -58,7 +57,7 @@ struct Bench {
     AdapterCore& adapter = *bed.OpenAdapter();
     Device device{adapter};
     std::unique_ptr<PacketWriter> writer =
-        adapter.Factory().CreatePacketWriter(device, std::make_unique<IdleContext>(device));
+        std::make_unique<PacketWriter>(device, std::make_unique<IdleContext>(device));
 };
 
 /// The yardstick of CommandRegisterRange: the same bytes into the same places.
@@ -66,7 +65,8 @@ void CommandCopy(benchmark::State& state) {
     std::vector<uint32_t> values(kRegisters, 1), memory(kCapacity);
     size_t packet = 0;
     for (auto _ : state) {
-        std::memcpy(memory.data() + packet * (kRegisters + 2) + 2, values.data(), kRegisters * sizeof(uint32_t));
+        std::memcpy(memory.data() + packet * (kRegisters + 2) + 2, values.data(),
+                    kRegisters * sizeof(uint32_t));
         benchmark::ClobberMemory();
         packet = (packet + 1) % kPackets;
     }

@@ -2,11 +2,13 @@
 
 #include <utility>
 
+#include "capability/cap_manager_strategy.h"
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "decode/decode_stats_writer.h"
 #include "decode/decode_submitter.h"
 #include "decode/decoder_base.h"
+#include "decode/frame_rate_tracker.h"
 #include "decode/jpeg_decode_submitter.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -32,6 +34,7 @@ void MarkDecoded(VideoSurface& target) {
 
 DecodeSession::DecodeSession(const DecodeEnvironment& environment, FindDecoder findDecoder)
     : environment_(environment),
+      frameRate_(environment.device.Get<FrameRateTracker>()),
       findDecoder_(findDecoder),
       dumper_(environment),
       outputConverter_(environment) {}
@@ -260,7 +263,7 @@ Status DecodeSession::SubmitPicture() {
         dumper_.DumpSubmission(submission, pictureNumber_);
         renderTarget_->ApplyUnderlayState(false);
         if (Submits()) status = submitter_->Submit(submission, true);
-        environment_.device.GetFrameRateTracker().CountFrame();
+        frameRate_.CountFrame();
     }
     if (status == Status::Ok) {
         MarkDecoded(*outputSurface_);

@@ -21,6 +21,7 @@ namespace mmd {
 
 class DecodeStatsWriter;
 class DecoderBase;
+class FrameRateTracker;
 class VideoSurface;
 struct DecodeSubmission;
 struct PictureDescription;
@@ -114,6 +115,7 @@ private:
     Status SubmitPicture();
 
     const DecodeEnvironment environment_;
+    FrameRateTracker& frameRate_;
     const FindDecoder findDecoder_;
 
     DecodeStreamInfo info_;

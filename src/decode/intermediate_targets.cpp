@@ -6,10 +6,10 @@
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
+#include "gpu/blit_module.h"
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
-#include "module/blit_module.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
 #include "services/trace.h"

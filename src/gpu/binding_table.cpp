@@ -4,13 +4,15 @@
 #include <bit>
 
 #include "gpu/gpu_entry_table.h"
+#include "gpu/gpu_variant.h"
+#include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/trace.h"
 
 namespace mmd {
 
-BindingTable::BindingTable(MmdDeviceBase& device, GpuVariant gpu)
-    : device_(device), isNewer_(gpu >= GpuVariant::Gpu143a) {}
+BindingTable::BindingTable(MmdDeviceBase& device)
+    : device_(device), isNewer_(device.Adapter().Variant() >= GpuVariant::Gpu143a) {}
 
 template <size_t kWidth>
 void BindingTable::Group<kWidth>::Reset() {

@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <span>
 
-#include "gpu/gpu_variant.h"
 #include "gpu/plane_descriptors.h"
 #include "mmd/host_interface.h"
 #include "module/gpu_job_context.h"
@@ -29,7 +28,7 @@ class BindingTable {
 public:
     static constexpr uint32_t kEntries = 32;
 
-    BindingTable(MmdDeviceBase& device, GpuVariant gpu);
+    explicit BindingTable(MmdDeviceBase& device);
 
     void Reset();
 

@@ -19,7 +19,7 @@ struct HeapPreference {
 /// Decides in which of the host's heaps a device's surfaces go.
 class HeapTypeModule {
 public:
-    explicit HeapTypeModule(MmdDeviceBase& device) : device_(device) {}
+    explicit HeapTypeModule(const MmdDeviceBase& device) : device_(device) {}
 
     /// For surfaces that nobody has a wish for.
     HeapType DefaultHeapType() const;
@@ -27,7 +27,7 @@ public:
     HeapPreference GetHeapPreference(HeapType heapType, bool isFixed = false) const;
 
 private:
-    MmdDeviceBase& device_;
+    const MmdDeviceBase& device_;
 };
 
 }  // namespace mmd

@@ -2,20 +2,19 @@
 
 #include <cmath>
 
-#include "gpu/feature_factory.h"
+#include "gpu/blit_module.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
 #include "gpu/plane_rules.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
-#include "module/blit_module.h"
 #include "module/device_base.h"
 #include "services/trace.h"
 
 namespace mmd {
 
 HwSurface::HwSurface(MmdDeviceBase& device)
-    : device_(device), rules_(PlaneRules::Of(device.Adapter().Factory().Variant())) {}
+    : device_(device), rules_(PlaneRules::Of(device.Adapter().Variant())) {}
 
 uint32_t HwSurface::GetAllocSizeBytes() const {
     if (paddedHeight < height) TracePoint(TraceCategory::Surfaces);

@@ -108,8 +108,8 @@ constexpr uint32_t kTimestampEvent = 40;
 
 }  // namespace
 
-PacketWriter::PacketWriter(MmdDeviceBase& device, std::unique_ptr<GpuJobContext> context, GpuVariant gpu)
-    : CommandWriter(device, std::move(context)), rules_(PacketRules::Of(gpu)) {}
+PacketWriter::PacketWriter(MmdDeviceBase& device, std::unique_ptr<GpuJobContext> context)
+    : CommandWriter(device, std::move(context)), rules_(PacketRules::Of(device.Adapter().Variant())) {}
 
 // Registers.
 

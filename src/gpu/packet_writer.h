@@ -5,7 +5,6 @@
 #include <span>
 
 #include "gpu/command_writer.h"
-#include "gpu/gpu_variant.h"
 #include "mmd/host_interface.h"
 
 namespace mmd {
@@ -94,7 +93,7 @@ struct CopyEnd {
 /// whole.
 class PacketWriter final : public CommandWriter {
 public:
-    PacketWriter(MmdDeviceBase& device, std::unique_ptr<GpuJobContext> context, GpuVariant gpu);
+    PacketWriter(MmdDeviceBase& device, std::unique_ptr<GpuJobContext> context);
 
     // Registers by number. Each kind lies in a space of its own. A range goes into neighbouring registers.
     void SetContextReg(uint32_t first, uint32_t value) { SetContextRegRange(first, {&value, 1}); }

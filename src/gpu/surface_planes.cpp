@@ -2,7 +2,6 @@
 
 #include <new>
 
-#include "gpu/feature_factory.h"
 #include "gpu/surface_layout_policy.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
@@ -99,7 +98,7 @@ void MakeField(HwSurface& field, const HwSurface& frame, PlaneRole role, Surface
 
 HwSurface& VideoSurface::EnsurePlane(PlaneRole view, size_t index) {
     std::unique_ptr<HwSurface>& plane = views_[static_cast<size_t>(view)].planes_[index];
-    if (!plane) plane = device_.Adapter().Factory().CreateHwSurface(device_);
+    if (!plane) plane = std::make_unique<HwSurface>(device_);
     return *plane;
 }
 
@@ -119,7 +118,7 @@ Status VideoSurface::BuildPlaneDescriptors(const AllocationLayout& layout) try {
 Status VideoSurface::BuildTargetPlanes() {
     using enum PlaneRole;
     TargetLayout layout;
-    const SurfaceLayoutPolicy& policy = device_.GetLayoutPolicy();
+    const SurfaceLayoutPolicy& policy = device_.Get<SurfaceLayoutPolicy>();
     const Status status =
         tiledCopy_ ? policy.ComputeNv12Layout(width_, height_, format_, layout) : Status::Failed;
     if (status != Status::Ok) {

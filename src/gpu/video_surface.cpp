@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
+#include "gpu/blit_module.h"
 #include "gpu/packet_writer.h"
+#include "gpu/resource_module.h"
 #include "gpu/underlay_event_view.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
-#include "module/blit_module.h"
 #include "module/device_base.h"
-#include "module/resource_module.h"
 #include "services/trace.h"
 
 namespace mmd {

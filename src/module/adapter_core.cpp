@@ -3,12 +3,13 @@
 #include <new>
 
 #include "capability/cap_manager.h"
+#include "capability/cap_manager_strategy.h"
 #include "capability/system_info.h"
 #include "capability/vq_feature_table.h"
 #include "decode/decode_caps.h"
 #include "frontend/d3d9/caps_queries.h"
 #include "gpu/chip_quirks.h"
-#include "gpu/feature_factory.h"
+#include "gpu/gpu_variant.h"
 #include "module/adapter_hw_record.h"
 #include "module/adapter_info.h"
 #include "module/gpu_job_fence.h"
@@ -52,6 +53,8 @@ uint32_t AdapterCore::ForwardGetCaps(AdapterCore* adapter, const HostCapsRequest
     return adapter ? AnswerCapsQuery(*adapter, request) : kInvalidCall;
 }
 
+AdapterCore::AdapterCore() : AdapterCore(StrategyKind::Direct) {}
+
 AdapterCore::AdapterCore(StrategyKind strategyKind) : strategyKind_(strategyKind) {}
 
 AdapterCore::~AdapterCore() {
@@ -89,8 +92,9 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     systemInfo_ = CreateSystemInfo();
     if (const Status status = featureTable_->Build(*this); status != Status::Ok) return status;
 
-    factory_ = FeatureFactory::CreateForAdapter(*info_);
-    if (!factory_) return Status::Failed;
+    const auto variant = FindGpuVariant(info_->GetFamilyId(), info_->GetRevisionId());
+    if (!variant) return Status::Failed;
+    variant_ = *variant;
 
     manager_ = CreateCapManager();
     constexpr uint32_t kSmallestThreadedClass = 50;
@@ -103,10 +107,10 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
         return status;
     }
 
-    quirks_ = factory_->CreateChipQuirks();
+    quirks_ = std::make_unique<ChipQuirks>(variant_);
     if (record.pipeCount > record.pipes.size()) return Status::Failed;
     quirks_->SelectDisplayPipe(std::span(record.pipes).first(record.pipeCount));
-    decodeCaps_ = factory_->CreateDecodeCaps(settings_, *info_);
+    decodeCaps_ = std::make_unique<DecodeCaps>(DecodeCaps::ReadTraits(variant_, settings_, *info_));
     return Status::Ok;
 }
 

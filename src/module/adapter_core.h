@@ -4,7 +4,6 @@
 #include <memory>
 #include <utility>
 
-#include "capability/cap_manager_strategy.h"
 #include "mmd/adapter_records.h"
 #include "services/debug_levels.h"
 #include "services/settings.h"
@@ -14,11 +13,11 @@ namespace mmd {
 
 class AdapterInfo;
 class CapManager;
+class CapManagerStrategy;
 class ChipQuirks;
 class DecodeCaps;
 class DecodePowerQueue;
 class EventDispatcher;
-class FeatureFactory;
 class GpuJobFence;
 class MmdDeviceBase;
 class PowerServices;
@@ -26,6 +25,8 @@ class SystemInfo;
 class ThreadPool;
 class TweakParameters;
 class VqFeatureTable;
+enum class GpuVariant : uint8_t;
+enum class StrategyKind : uint32_t;
 struct AdapterHwRecord;
 struct HostCapsRequest;
 
@@ -38,7 +39,9 @@ public:
     static void Close(AdapterCore* adapter);
     static uint32_t ForwardGetCaps(AdapterCore* adapter, const HostCapsRequest* request);
 
-    explicit AdapterCore(StrategyKind strategyKind = StrategyKind::Direct);
+    /// Requests reach the capability manager at once.
+    AdapterCore();
+    explicit AdapterCore(StrategyKind strategyKind);
     AdapterCore(const AdapterCore&) = delete;
     AdapterCore& operator=(const AdapterCore&) = delete;
     virtual ~AdapterCore();
@@ -47,7 +50,7 @@ public:
 
     const Settings& GetSettings() const { return settings_; }
     AdapterInfo& Info() const { return *info_; }
-    FeatureFactory& Factory() const { return *factory_; }
+    GpuVariant Variant() const { return variant_; }
     ChipQuirks& Quirks() const { return *quirks_; }
     DecodeCaps& GetDecodeCaps() const { return *decodeCaps_; }
     EventDispatcher& Dispatcher() const { return *dispatcher_; }
@@ -84,6 +87,7 @@ private:
     void CreateBackgroundServices();
 
     StrategyKind strategyKind_;
+    GpuVariant variant_{};
     bool hostHardwareFlag_ = false;
     uint32_t engineAddressBias_ = 0;
     std::array<std::pair<uint32_t, uint32_t>, 18> cachedClocks_{};
@@ -102,7 +106,6 @@ private:
     std::unique_ptr<DecodeCaps> decodeCaps_;
     std::unique_ptr<DecodePowerQueue> powerQueue_;
     std::unique_ptr<EventDispatcher> dispatcher_;
-    std::unique_ptr<FeatureFactory> factory_;
     std::unique_ptr<CapManager> manager_;
     std::unique_ptr<CapManagerStrategy> strategy_;
 };

@@ -5,10 +5,12 @@
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "gpu/binding_table.h"
-#include "gpu/feature_factory.h"
+#include "gpu/blit_module.h"
 #include "gpu/gpu_entry_table.h"
 #include "gpu/packet_writer.h"
 #include "gpu/perf_monitor.h"
+#include "gpu/resource_module.h"
+#include "gpu/surface_layout_policy.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/object_registry.h"
@@ -28,10 +30,13 @@ constexpr NoticeKind kOwnNotices[] = {
 }  // namespace
 
 MmdDeviceBase::MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice)
+    : MmdDeviceBase(adapter, hostDevice, {}) {}
+
+MmdDeviceBase::MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice, HostModules modules)
     : adapter_(adapter),
       hostDevice_(hostDevice),
       serialNumber_(ProcessState::Get()->nextDeviceSerial++),
-      decoderEnableModule_(adapter.GetSettings()),
+      modules_(std::move(modules)),
       decodeConfig_(std::make_unique<DecodeConfig>(
           DecodeConfig::Load(adapter.GetSettings(), adapter.GetDecodeCaps(), adapter.Info()))),
       perfMonitor_(std::make_unique<PerfMonitor>(*this)),
@@ -48,7 +53,7 @@ Status MmdDeviceBase::Initialize() {
     for (size_t kind = 0; kind < writers_.size(); ++kind) {
         auto context = CreateJobContext(static_cast<EngineKind>(kind));
         if (!context) return Status::Failed;
-        writers_[kind] = adapter_.Factory().CreatePacketWriter(*this, std::move(context));
+        writers_[kind] = std::make_unique<PacketWriter>(*this, std::move(context));
         if (const Status status = writers_[kind]->CreateBlockList(); status != Status::Ok) return status;
     }
     AdapterInfo& info = adapter_.Info();
@@ -57,7 +62,8 @@ Status MmdDeviceBase::Initialize() {
         if (!answered) TracePoint(TraceCategory::AdapterQueries);
     }
     if (!adapter_.GetSettings().IsOn(Setting::Devazizev)) {
-        if (const Status status = layoutPolicy_.Initialize(); status != Status::Ok) return status;
+        if (const Status status = Get<SurfaceLayoutPolicy>().Initialize(); status != Status::Ok)
+            return status;
     }
     entryTable_ = std::make_unique<GpuEntryTable>(*this);
     RegisterInRegistry();
@@ -67,6 +73,7 @@ Status MmdDeviceBase::Initialize() {
 void MmdDeviceBase::Teardown() {
     UnregisterFromRegistry();
     perfMonitor_->Stop();
+    parts_.EndAll();
     entryTable_.reset();
     for (auto& writer : writers_) {
         if (writer) writer->DestroyBlockList();
@@ -75,7 +82,7 @@ void MmdDeviceBase::Teardown() {
 }
 
 BindingTable& MmdDeviceBase::GetBindingTable() {
-    if (!bindingTable_) bindingTable_ = adapter_.Factory().CreateBindingTable(*this);
+    if (!bindingTable_) bindingTable_ = std::make_unique<BindingTable>(*this);
     return *bindingTable_;
 }
 

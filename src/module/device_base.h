@@ -6,15 +6,9 @@
 #include <memory>
 #include <optional>
 
-#include "decode/decode_policy_module.h"
-#include "decode/decoder_enable_module.h"
-#include "decode/frame_rate_tracker.h"
-#include "gpu/heap_type_module.h"
-#include "gpu/surface_layout_policy.h"
 #include "mmd/host_interface.h"
-#include "module/blit_module.h"
+#include "module/device_parts.h"
 #include "module/gpu_job_context.h"
-#include "module/resource_module.h"
 #include "module/tracked_object.h"
 #include "platform/sync.h"
 #include "services/driver_escapes.h"
@@ -24,9 +18,11 @@ namespace mmd {
 
 class AdapterCore;
 class BindingTable;
+class BlitModule;
 class GpuEntryTable;
 class PacketWriter;
 class PerfMonitor;
+class ResourceModule;
 struct DecodeConfig;
 
 /// Switches of the passes that copy and convert surfaces.
@@ -41,8 +37,16 @@ struct BltTestSettings {
 /// kernel-mode driver through it, and finds a command writer for each engine here.
 class MmdDeviceBase : public TrackedObject, public DriverEscapes {
 public:
-    /// `hostDevice` is the host's name for the device, the first argument of every callback.
+    /// How the device's host makes, copies and fills surfaces.
+    struct HostModules {
+        std::unique_ptr<ResourceModule> resources;
+        std::unique_ptr<BlitModule> blits;
+    };
+
+    /// `hostDevice` is the host's name for the device, the first argument of every callback. A device without
+    /// modules has no surfaces.
     explicit MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice = 0);
+    MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice, HostModules modules);
     ~MmdDeviceBase() override;
 
     AdapterCore& Adapter() const { return adapter_; }
@@ -57,17 +61,19 @@ public:
     /// What the device's next draw or dispatch reads and writes; made on first use.
     BindingTable& GetBindingTable();
 
-    ResourceModule& GetResourceModule() { return resourceModule_; }
-    HeapTypeModule& GetHeapTypeModule() { return heapTypeModule_; }
-    const SurfaceLayoutPolicy& GetLayoutPolicy() const { return layoutPolicy_; }
-    BlitModule& GetBlitModule() { return blitModule_; }
-    DecodePolicyModule& GetDecodePolicyModule() { return decodePolicyModule_; }
-    const DecoderEnableModule& GetDecoderEnableModule() const { return decoderEnableModule_; }
+    ResourceModule& GetResourceModule() { return *modules_.resources; }
+    BlitModule& GetBlitModule() { return *modules_.blits; }
+
+    /// The device's one `Part`, an object that several fields share. First use makes it and may find no
+    /// memory, so ask once, in a constructor.
+    template <typename Part>
+    Part& Get() {
+        return parts_.Get<Part>();
+    }
+
     /// How the device's decoders work.
     const DecodeConfig& GetDecodeConfig() const { return *decodeConfig_; }
     BltTestSettings& GetBltTestSettings() { return bltTestSettings_; }
-    /// Of the pictures that the device decodes.
-    FrameRateTracker& GetFrameRateTracker() { return frameRateTracker_; }
     /// The border colours of samplers. Null only while the device is made or torn down.
     GpuEntryTable* GetEntryTable() const { return entryTable_.get(); }
     PerfMonitor& GetPerfMonitor() const { return *perfMonitor_; }
@@ -112,17 +118,12 @@ private:
     AdapterCore& adapter_;
     const HostHandle hostDevice_;
     const uint32_t serialNumber_;
-    ResourceModule resourceModule_{*this};
-    HeapTypeModule heapTypeModule_{*this};
-    SurfaceLayoutPolicy layoutPolicy_{*this};
-    BlitModule blitModule_{*this};
-    DecodePolicyModule decodePolicyModule_{*this};
-    const DecoderEnableModule decoderEnableModule_;
+    const HostModules modules_;
     const std::unique_ptr<DecodeConfig> decodeConfig_;
     BltTestSettings bltTestSettings_;
-    FrameRateTracker frameRateTracker_;
     std::unique_ptr<BindingTable> bindingTable_;
     std::array<std::unique_ptr<PacketWriter>, kEngineKindCount> writers_;
+    DeviceParts parts_{*this};
     std::unique_ptr<GpuEntryTable> entryTable_;
     const std::unique_ptr<PerfMonitor> perfMonitor_;
     std::array<platform::Signal, kEvents> events_;

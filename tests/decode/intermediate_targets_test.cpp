@@ -5,7 +5,7 @@
 
 #include "decode/decode_submitter.h"
 #include "decode/submission_bed.h"
-#include "module/blit_module.h"
+#include "gpu/blit_module.h"
 #include "simulator/gpu/engines/streams.h"
 #include "simulator/gpu/engines/video_engine.h"
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "gpu/feature_factory.h"
+#include "gpu/small_config66.h"
 
 namespace mmd {
 namespace {
@@ -25,9 +25,9 @@ TEST(GpuVariant, FollowsFamilyAndRevision) {
         EXPECT_EQ(FindGpuVariant(c.family, c.revision), c.variant) << c.family << " " << c.revision;
 }
 
-TEST(FeatureFactory, TellsWhatTheDecodeEnginesEncoderNeeds) {
+TEST(SmallConfig66, TellsWhatTheDecodeEnginesEncoderNeeds) {
     const auto flagsOf = [](GpuVariant gpu) {
-        const SmallConfig66 config = FeatureFactory(gpu).CreateSmallConfig66();
+        const SmallConfig66 config(gpu);
         return std::pair(config.GetFirstFlag(), config.GetFlag9());
     };
     EXPECT_EQ(flagsOf(GpuVariant::Gpu130b), std::pair(false, false));

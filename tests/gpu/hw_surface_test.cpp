@@ -6,9 +6,9 @@
 #include <string>
 
 #include "gpu/binding_table.h"
+#include "gpu/blit_module.h"
 #include "gpu/plane_bed.h"
 #include "module/adapter_core.h"
-#include "module/blit_module.h"
 #include "simulator/gpu/views/image.h"
 
 namespace mmd {

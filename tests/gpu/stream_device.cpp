@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "gpu/feature_factory.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 
@@ -56,7 +55,7 @@ StreamDevice::StreamDevice(const sim::Chip& chip, EngineKind kind,
            .revision = chip.revision,
            .engineInstance = adapter_.Info().GetDecodeInstance() == 1}),
       device(adapter_),
-      writer(device, std::make_unique<StreamContext>(device, kind, gpu), adapter_.Factory().Variant()),
+      writer(device, std::make_unique<StreamContext>(device, kind, gpu)),
       context(static_cast<StreamContext&>(writer.Context())) {}
 
 std::vector<sim::Fault> StreamDevice::Run(const std::function<void(PacketWriter&)>& write,

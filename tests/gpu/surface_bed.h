@@ -1,8 +1,8 @@
 #pragma once
 
 #include "frontend/d3d9/dx9_surface.h"
+#include "gpu/resource_module.h"
 #include "module/device_base.h"
-#include "module/resource_module.h"
 #include "simulator/host/testbed.h"
 
 namespace mmd {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "gpu/surface_bed.h"
+#include "gpu/surface_layout_policy.h"
 
 namespace mmd {
 namespace {
@@ -122,13 +123,15 @@ TEST(TargetLayout, IsForPicturesThatTheHostMadeRoomFor) {
 TEST(TargetLayout, HasFixedAlignmentsWithoutTheLibrary) {
     SurfaceBed bed({.chip = sim::kChip135, .settings = {{"Devazizev", "1"}}});
     TargetLayout layout;
-    ASSERT_EQ(bed.device.GetLayoutPolicy().ComputeNv12Layout(1920, 1080, NV12Stacked, layout), Status::Ok);
+    ASSERT_EQ(bed.device.Get<SurfaceLayoutPolicy>().ComputeNv12Layout(1920, 1080, NV12Stacked, layout),
+              Status::Ok);
     EXPECT_EQ(layout.size, 5243648u);
     EXPECT_EQ(layout.luma.pitch, 2048u);
     EXPECT_EQ(layout.luma.height, 768u);
     EXPECT_EQ(layout.chroma.pitch, 1024u);
     EXPECT_EQ(layout.chroma.height, 512u);
-    EXPECT_EQ(bed.device.GetLayoutPolicy().ComputeNv12Layout(1920, ~0u, NV12Tiled, layout), Status::Failed);
+    EXPECT_EQ(bed.device.Get<SurfaceLayoutPolicy>().ComputeNv12Layout(1920, ~0u, NV12Tiled, layout),
+              Status::Failed);
 }
 
 TEST(TargetLayout, FollowsTheDecodeEngine) {
@@ -145,7 +148,8 @@ TEST(TargetLayout, FollowsTheDecodeEngine) {
     for (const Case& each : kCases) {
         SurfaceBed bed({.chip = each.chip});
         TargetLayout layout;
-        ASSERT_EQ(bed.device.GetLayoutPolicy().ComputeNv12Layout(1920, 1080, NV12Tiled, layout), Status::Ok);
+        ASSERT_EQ(bed.device.Get<SurfaceLayoutPolicy>().ComputeNv12Layout(1920, 1080, NV12Tiled, layout),
+                  Status::Ok);
         EXPECT_EQ(layout.luma.format, each.luma);
         EXPECT_EQ(layout.hasSecondChroma, each.hasSecondChroma);
         EXPECT_EQ(layout.size, layout.luma.size + layout.chroma.size * (each.hasSecondChroma ? 2 : 1));

@@ -6,6 +6,7 @@
 #include <map>
 #include <vector>
 
+#include "gpu/blit_module.h"
 #include "gpu/surface_bed.h"
 #include "module/process_state.h"
 #include "support/failing_heap.h"

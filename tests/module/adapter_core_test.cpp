@@ -4,7 +4,6 @@
 #include <thread>
 
 #include "gpu/chip_quirks.h"
-#include "gpu/feature_factory.h"
 #include "module/adapter_info.h"
 #include "platform/process.h"
 #include "simulator/host/testbed.h"

@@ -1,11 +1,11 @@
 #include <array>
 #include <gtest/gtest.h>
 
+#include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
 #include "gpu/gpu_block_list.h"
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
-#include "module/blit_module.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
 

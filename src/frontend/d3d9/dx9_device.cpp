@@ -4,7 +4,9 @@
 #include <new>
 
 #include "frontend/d3d9/decode_entries.h"
+#include "frontend/d3d9/dx9_blit_module.h"
 #include "frontend/d3d9/dx9_job_context.h"
+#include "frontend/d3d9/dx9_resource_module.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/process_state.h"
@@ -47,6 +49,10 @@ MmdDx9Device* MmdDx9Device::FromHostHandle(HostHandle hostDevice) {
     if (!device) TracePoint(TraceCategory::Arguments);
     return static_cast<MmdDx9Device*>(device);
 }
+
+MmdDx9Device::MmdDx9Device(AdapterCore& adapter, HostHandle hostDevice)
+    : MmdDeviceBase(adapter, hostDevice,
+                    {std::make_unique<Dx9ResourceModule>(*this), std::make_unique<Dx9BlitModule>(*this)}) {}
 
 MmdDx9Device::~MmdDx9Device() {
     Adapter().OnDeviceDestroyed(*this);

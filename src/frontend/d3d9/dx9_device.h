@@ -16,7 +16,7 @@ public:
     /// The device that the host keeps under this name; null when it knows none.
     static MmdDx9Device* FromHostHandle(HostHandle hostDevice);
 
-    using MmdDeviceBase::MmdDeviceBase;
+    MmdDx9Device(AdapterCore& adapter, HostHandle hostDevice);
     ~MmdDx9Device() override;
 
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,

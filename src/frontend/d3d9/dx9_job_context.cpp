@@ -5,6 +5,7 @@
 #include <mutex>
 #include <utility>
 
+#include "capability/cap_manager_strategy.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "mmd/guid.h"
 #include "module/adapter_core.h"

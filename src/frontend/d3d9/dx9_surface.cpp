@@ -4,6 +4,7 @@
 #include <new>
 
 #include "decode/decode_caps.h"
+#include "gpu/heap_type_module.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_layout_policy.h"
 #include "module/adapter_core.h"
@@ -82,13 +83,13 @@ VideoSurface* Dx9VideoSurface::Create(MmdDeviceBase* device, const HostCreateArg
     if (arguments->flags & HostCreateArguments::kDecodeTarget && arguments->resource != 0 &&
         IsNv12OrP010(surface->format_)) {
         const HeapType heapType = device->Adapter().GetDecodeCaps().Heaps().target;
-        const HeapPreference preference = device->GetHeapTypeModule().GetHeapPreference(heapType);
+        const HeapPreference preference = HeapTypeModule(*device).GetHeapPreference(heapType);
         allocation->flags |= kHasHeaps;
         allocation->heapCount = preference.count;
         allocation->heaps = preference.heaps;
     }
     if (surface->videoFormat_) allocation->flags |= kPhysicalAccess;
-    if (surface->format_ == SurfaceFormat::NV12 && device->GetLayoutPolicy().LaysOutTargets()) {
+    if (surface->format_ == SurfaceFormat::NV12 && device->Get<SurfaceLayoutPolicy>().LaysOutTargets()) {
         surface->tiledCopy_ = surface->AskForRoom(*allocation);
         if (!surface->tiledCopy_) TracePoint(TraceCategory::Surfaces);
     }
@@ -108,7 +109,8 @@ bool Dx9VideoSurface::AskForRoom(HostAllocationRecord& allocation) const {
     uint32_t size = 0;
     for (const SurfaceFormat format : {SurfaceFormat::NV12Stacked, SurfaceFormat::NV12Tiled}) {
         TargetLayout layout;
-        const Status status = device_.GetLayoutPolicy().ComputeNv12Layout(width_, height_, format, layout);
+        const Status status =
+            device_.Get<SurfaceLayoutPolicy>().ComputeNv12Layout(width_, height_, format, layout);
         if (status != Status::Ok) return false;
         alignment = std::max(alignment, layout.alignment);
         size = std::max(size, layout.size);

@@ -3,15 +3,16 @@
 #include <cstring>
 #include <new>
 
+#include "capability/cap_manager_strategy.h"
 #include "decode/codec_profiles.h"
 #include "decode/decode_caps.h"
 #include "frontend/d3d9/decode_device.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/d3d9/host_result.h"
+#include "gpu/blit_module.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
-#include "module/blit_module.h"
 #include "module/object_registry.h"
 #include "services/trace.h"
 

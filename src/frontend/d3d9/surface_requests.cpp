@@ -4,8 +4,8 @@
 #include <new>
 
 #include "frontend/d3d9/dx9_surface.h"
+#include "gpu/blit_module.h"
 #include "gpu/packet_writer.h"
-#include "module/blit_module.h"
 #include "module/device_base.h"
 
 namespace mmd {

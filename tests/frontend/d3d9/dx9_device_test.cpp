@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 #include <thread>
 
+#include "decode/decode_policy_module.h"
+#include "decode/decoder_enable_module.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
@@ -220,12 +222,13 @@ TEST(Dx9Device, TellsWhatEncodersAsk) {
     for (const auto& [main, oem, flag] : {Case{"0", "0", false}, {"0", "2", true}, {"1", "0", true}}) {
         Testbed bed(
             {.settings = {{"VForceWimH265", main}, {"VForceWimH265MAIN10", "0"}, {"VForceWimH265OEM", oem}}});
-        EXPECT_EQ(bed.OpenDx9().Library()->GetDecoderEnableModule().GetFlag(), flag) << main << oem;
+        EXPECT_EQ(DecoderEnableModule(bed.OpenDx9().Library()->Adapter().GetSettings()).GetFlag(), flag)
+            << main << oem;
     }
 
     constexpr uint32_t kEngineInfo = 0x03004F03;
     Testbed bed;
-    DecodePolicyModule& policy = bed.OpenDx9().Library()->GetDecodePolicyModule();
+    DecodePolicyModule& policy = bed.OpenDx9().Library()->Get<DecodePolicyModule>();
     bed.faults.Reply(kEngineInfo, [](auto, std::span<std::byte> answer) {
         for (size_t i = 8; i < 60; ++i) answer[i] = std::byte(i % 4 == 0 ? i : 0);
         answer[56] = std::byte{1};

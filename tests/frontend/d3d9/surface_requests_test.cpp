@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "frontend/d3d9/dx9_surface.h"
-#include "module/blit_module.h"
+#include "gpu/blit_module.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
 

@@ -1,4 +1,4 @@
-#include "gpu/allocation_desc.h"
+#include "frontend/d3d9/allocation_desc.h"
 
 #include <bit>
 
@@ -103,7 +103,7 @@ Status AllocationDesc::Fill(MmdDeviceBase& device, const SurfaceRequest& request
         record.swizzle = SurfaceLayoutPolicy::kDefaultSwizzle;
     if (request.flags & SurfaceRequest::kExtra) record.word72 = request.extra;
 
-    const HeapTypeModule& heaps = device.GetHeapTypeModule();
+    const HeapTypeModule heaps(device);
     const bool isFixed = request.flags & SurfaceRequest::kFixedHeap;
     heapType =
         isFixed || request.flags & SurfaceRequest::kUseHeapType ? request.heapType : heaps.DefaultHeapType();

@@ -7,7 +7,6 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
 class VideoSurface;
 
 /// In pixels.
@@ -33,15 +32,12 @@ struct CachedBlt {
 /// Copies and fills surfaces through the host.
 class BlitModule {
 public:
-    explicit BlitModule(MmdDeviceBase& device) : device_(device) {}
+    virtual ~BlitModule() = default;
 
-    Status HostBlt(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
-                   const SurfaceRect& sourceRect);
-    Status HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour);
-    Status HostBltEx(const CachedBlt& blt);
-
-private:
-    MmdDeviceBase& device_;
+    virtual Status HostBlt(VideoSurface& destination, VideoSurface& source,
+                           const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) = 0;
+    virtual Status HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) = 0;
+    virtual Status HostBltEx(const CachedBlt& blt) = 0;
 };
 
 /// Fills with a packed colour: RGB as it is, for others Y in bits 16 to 23, U in 8 to 15 and V in 0 to 7.

@@ -42,18 +42,22 @@ private:
 /// Gets a device's own surfaces from the host, and gives them back.
 class ResourceModule {
 public:
-    explicit ResourceModule(MmdDeviceBase& device) : device_(device) {}
+    virtual ~ResourceModule() = default;
 
     /// A failure leaves `surface` as it is.
-    Status CreateSurface(VideoSurface*& surface, uint32_t width, uint32_t height, SurfaceFormat format,
-                         const SurfaceRequest& request);
+    virtual Status CreateSurface(VideoSurface*& surface, uint32_t width, uint32_t height,
+                                 SurfaceFormat format, const SurfaceRequest& request) = 0;
     /// The host destroys the surface with its memory.
-    void DestroySurface(VideoSurface& surface);
+    virtual void DestroySurface(VideoSurface& surface) = 0;
 
     SurfaceMemoryStats& Stats() { return stats_; }
 
+protected:
+    /// Makes what the host has created for a request the surface that was asked for.
+    static void Adopt(VideoSurface& created, uint32_t width, SurfaceFormat format,
+                      const SurfaceRequest& request, HeapType heapType);
+
 private:
-    MmdDeviceBase& device_;
     SurfaceMemoryStats stats_;
 };
 

@@ -1,10 +1,10 @@
-#include "module/blit_module.h"
+#include "frontend/d3d9/dx9_blit_module.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "frontend/d3d9/dx9_surface.h"
-#include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "module/process_state.h"
 #include "services/trace.h"
@@ -29,8 +29,8 @@ bool IsFractional(float coordinate) {
 
 }  // namespace
 
-Status BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
-                           const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {
+Status Dx9BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
+                              const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {
     const auto& to = static_cast<const Dx9VideoSurface&>(destination);
     const auto& from = static_cast<const Dx9VideoSurface&>(source);
     HostBltRecord record{.sourceRect = Truncated(sourceRect),
@@ -48,7 +48,7 @@ Status BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
     return blt && blt(device_.HostDevice(), &record) != 0 ? Status::Ok : Status::Failed;
 }
 
-Status BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) {
+Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) {
     const auto& target = static_cast<const Dx9VideoSurface&>(surface);
     const HostFillRecord record{.rect = Truncated(rect),
                                 .resource = target.Resource(),
@@ -67,7 +67,7 @@ Status BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect,
     return status;
 }
 
-Status BlitModule::HostBltEx(const CachedBlt& blt) {
+Status Dx9BlitModule::HostBltEx(const CachedBlt& blt) {
     const HostBltExRecord record{.longWord8 = blt.firstWord,
                                  .longWord16 = blt.secondWord,
                                  .word32 = blt.thirdWord,
@@ -76,21 +76,6 @@ Status BlitModule::HostBltEx(const CachedBlt& blt) {
                                  .block68 = blt.blocks[2]};
     const auto copy = Host().HostBltEx;
     return copy && copy(device_.HostDevice(), &record) != 0 ? Status::Ok : Status::Failed;
-}
-
-Status FillSurface(VideoSurface& surface, uint32_t colour) {
-    return FillSurfaceRect(
-        surface,
-        {.right = static_cast<float>(surface.GetWidth()), .bottom = static_cast<float>(surface.GetHeight())},
-        colour);
-}
-
-Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) {
-    MmdDeviceBase& device = surface.Device();
-    device.MainWriter()->SubmitAndTime();
-    const Status status = device.GetBlitModule().HostColorFill(surface, rect, colour);
-    if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
-    return status;
 }
 
 }  // namespace mmd

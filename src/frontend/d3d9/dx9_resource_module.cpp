@@ -1,0 +1,38 @@
+#include "frontend/d3d9/dx9_resource_module.h"
+
+#include "frontend/d3d9/allocation_desc.h"
+#include "frontend/d3d9/dx9_surface.h"
+#include "module/device_base.h"
+#include "module/process_state.h"
+
+namespace mmd {
+
+Status Dx9ResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, uint32_t height,
+                                        SurfaceFormat format, const SurfaceRequest& request) {
+    const HostCallbacks& host = Host();
+    AllocationDesc desc;
+    const Status status = desc.Fill(device_, request, width, height, format);
+    if (status != Status::Ok) return status;
+    if (!host.HostCreateResource) return Status::Failed;
+
+    const HostHandle resource = host.HostCreateResource(device_.HostDevice(), &desc.record);
+    if (resource == 0) return Status::Failed;
+    VideoSurface* const created = Dx9VideoSurface::Find(device_, resource, 0);
+    if (created) {
+        Adopt(*created, width, format, request, desc.heapType);
+        if (created->SetupAllocation() == Status::Ok) {
+            surface = created;
+            return Status::Ok;
+        }
+    }
+    if (host.HostDestroyResource) host.HostDestroyResource(device_.HostDevice(), resource, created);
+    return Status::Failed;
+}
+
+void Dx9ResourceModule::DestroySurface(VideoSurface& surface) {
+    const auto destroy = Host().HostDestroyResource;
+    const HostHandle resource = static_cast<Dx9VideoSurface&>(surface).Resource();
+    if (destroy) destroy(device_.HostDevice(), resource, &surface);
+}
+
+}  // namespace mmd

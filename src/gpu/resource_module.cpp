@@ -1,0 +1,27 @@
+#include "gpu/resource_module.h"
+
+#include "gpu/video_surface.h"
+#include "services/trace.h"
+
+namespace mmd {
+
+SurfaceMemoryStats::Counter SurfaceMemoryStats::CounterOf(HeapType heapType) {
+    if (heapType < HeapType::System || heapType > HeapType::GpuOnly) return kOtherHeaps;
+    return static_cast<Counter>(kFirstHeap + static_cast<size_t>(heapType) - 1);
+}
+
+void SurfaceMemoryStats::Add(Counter counter, int64_t bytes) {
+    if (counters_[counter].fetch_add(bytes) + bytes < 0) TracePoint(TraceCategory::Surfaces);
+}
+
+void ResourceModule::Adopt(VideoSurface& created, uint32_t width, SurfaceFormat format,
+                           const SurfaceRequest& request, HeapType heapType) {
+    const bool isLaidOut = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12Stacked;
+    created.width_ = width;
+    created.format_ = isLaidOut && !created.tiledCopy_ ? SurfaceFormat::NV12 : format;
+    created.videoFormat_ = request.flags & SurfaceRequest::kPhysicalAccess;
+    created.stateFlagB_ = request.flags & SurfaceRequest::kStateFlagB;
+    if (heapType != HeapType::HostsChoice) created.SetHeapType(heapType);
+}
+
+}  // namespace mmd

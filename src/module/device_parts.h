@@ -1,0 +1,59 @@
+#pragma once
+
+#include <memory>
+#include <type_traits>
+#include <vector>
+
+#include "platform/sync.h"
+
+namespace mmd {
+
+class MmdDeviceBase;
+
+/// The objects of which a device has one each, shared by several fields. Only those who use a part need to
+/// know its type. A part is made on first use, which may come on any thread.
+class DeviceParts {
+public:
+    explicit DeviceParts(MmdDeviceBase& device) : device_(device) {}
+    DeviceParts(const DeviceParts&) = delete;
+    DeviceParts& operator=(const DeviceParts&) = delete;
+    ~DeviceParts() { EndAll(); }
+
+    template <typename Part>
+    Part& Get() {
+        const std::scoped_lock lock(lock_);
+        for (const Entry& entry : entries_) {
+            if (entry.type == &kTypeOf<Part>) return *static_cast<Part*>(entry.object.get());
+        }
+        // A part may ask for others while it is made. Those then stand before it.
+        Entry entry{&kTypeOf<Part>, {Make<Part>(), [](void* part) { delete static_cast<Part*>(part); }}};
+        entries_.push_back(std::move(entry));
+        return *static_cast<Part*>(entries_.back().object.get());
+    }
+
+    /// The newest first, since parts may use older ones to their end.
+    void EndAll();
+
+private:
+    struct Entry {
+        const void* type;
+        std::unique_ptr<void, void (*)(void*)> object;
+    };
+
+    template <typename Part>
+    inline static char kTypeOf{};
+
+    template <typename Part>
+    Part* Make() {
+        if constexpr (std::is_constructible_v<Part, MmdDeviceBase&>)
+            return new Part(device_);
+        else
+            return new Part;
+    }
+
+    MmdDeviceBase& device_;
+    platform::Mutex lock_;
+    std::vector<Entry> entries_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,42 @@
+#include "module/device_parts.h"
+
+#include <gtest/gtest.h>
+#include <string>
+
+#include "module/device_base.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::device_parts_test {
+namespace {
+
+struct Diary {
+    std::string text;
+};
+
+struct Older {
+    explicit Older(MmdDeviceBase& device) : diary(device.Get<Diary>()) { diary.text += "older "; }
+    ~Older() { lastWords->append(diary.text + "older goes"); }
+    Diary& diary;
+    inline static std::string* lastWords = nullptr;
+};
+
+struct Newer {
+    explicit Newer(MmdDeviceBase& device) : older(device.Get<Older>()) { older.diary.text += "newer "; }
+    ~Newer() { older.diary.text += "newer goes "; }
+    Older& older;
+};
+
+TEST(DeviceParts, AreMadeOnceAndOutliveWhatUsesThem) {
+    std::string lastWords;
+    Older::lastWords = &lastWords;
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    MmdDeviceBase& device = *dx9.Library();
+    EXPECT_EQ(&device.Get<Newer>(), &device.Get<Newer>());
+    EXPECT_EQ(&device.Get<Newer>().older, &device.Get<Older>());
+    bed.CloseDx9(dx9);
+    EXPECT_EQ(lastWords, "older newer newer goes older goes");
+}
+
+}  // namespace
+}  // namespace mmd::device_parts_test

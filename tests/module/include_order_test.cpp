@@ -1,0 +1,57 @@
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <map>
+#include <set>
+#include <string>
+
+namespace mmd::include_order_test {
+namespace {
+
+/// The library's folders, each with its floor. A folder includes from its own floor and from those below.
+const std::map<std::string, int> kFloors{
+    {"platform", 0},  {"services", 1}, {"module", 2},   {"addressing", 2}, {"gpu", 3},
+    {"kernels", 4},   {"compute", 4},  {"power", 5},    {"capability", 5}, {"decode", 6},
+    {"videoproc", 6}, {"encode", 6},   {"frontend", 7},
+};
+
+/// They put things together, so they may include everything.
+const std::set<std::string> kComposers{"module/adapter_core.cpp", "module/device_base.cpp"};
+
+/// Files that still look up, and to which folder. This list only gets shorter.
+const std::set<std::string> kExceptions{
+    "module/adapter_queries.cpp -> gpu",
+    "module/adapter_queries.cpp -> power",
+    "gpu/surface_layout_notifier.cpp -> capability",
+    "gpu/surface_layout_policy.cpp -> decode",
+    "gpu/underlay_event_view.cpp -> capability",
+};
+
+std::string FolderOf(const std::string& path) { return path.substr(0, path.find('/')); }
+
+TEST(IncludeOrder, LeadsDownwards) {
+    const std::filesystem::path root = MMD_SOURCES;
+    std::set<std::string> upward;
+    size_t files = 0;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(root)) {
+        const std::string extension = entry.path().extension();
+        if (extension != ".h" && extension != ".cpp") continue;
+        const std::string file = std::filesystem::relative(entry.path(), root);
+        ASSERT_TRUE(kFloors.contains(FolderOf(file))) << file << " lies in a folder without a floor";
+        ++files;
+        std::ifstream text(entry.path());
+        for (std::string line; std::getline(text, line);) {
+            constexpr std::string_view kInclude = "#include \"";
+            if (!line.starts_with(kInclude)) continue;
+            const auto included = kFloors.find(FolderOf(line.substr(kInclude.size())));
+            if (included == kFloors.end() || kComposers.contains(file)) continue;
+            if (included->second > kFloors.at(FolderOf(file))) upward.insert(file + " -> " + included->first);
+        }
+    }
+    EXPECT_GT(files, 100u);
+    EXPECT_EQ(upward, kExceptions);
+}
+
+}  // namespace
+}  // namespace mmd::include_order_test
