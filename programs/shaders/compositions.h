@@ -3,24 +3,19 @@
 #include <array>
 #include <cstddef>
 
+#include "programs/composition.h"
 #include "programs/shaders/shader.h"
 
 namespace programs {
 namespace detail {
 
-/// Draws video and graphics over each other. `mode` tells the layers, as on targets that hold RGB: six kinds
-/// of lowest layers, each with none to three planes above.
+/// Draws the layers of `mode` over each other.
 constexpr DrawnShader Composition(uint32_t index, uint32_t mode, uint32_t targets = 1) {
-    struct Lowest {
-        uint8_t videos, planes;
-    };
-    constexpr Lowest kLowest[] = {{1, 0}, {2, 0}, {1, 1}, {1, 0}, {0, 0}, {0, 1}};
-    const Lowest lowest = kLowest[(mode - 204) / 4];
-    const uint32_t planes = lowest.planes + (mode - 204) % 4;
-    const uint32_t images = 2 * lowest.videos + planes;  // luma and chroma of a video
+    const ComposedLayers layers = LayersOf(mode);
+    const uint32_t images = 2 * layers.videos + layers.Planes();  // luma and chroma of a video
     // An element of NV12's three targets covers four pixels, and a fifth sample gives their chroma. The plain
     // copy takes that as it is.
-    const uint32_t perBlock = 5 * (lowest.videos + planes) + lowest.videos - (index == 255 ? 1 : 0);
+    const uint32_t perBlock = 5 * (layers.videos + layers.Planes()) + layers.videos - (index == 255 ? 1 : 0);
     DrawnShader shader;
     shader.index = static_cast<uint16_t>(index);
     shader.gpus = kUpTo141;
@@ -31,6 +26,8 @@ constexpr DrawnShader Composition(uint32_t index, uint32_t mode, uint32_t target
     shader.inputs = static_cast<uint8_t>((images + 1) / 2);
     shader.vertex = VertexProgram::Layers;
     shader.samples = static_cast<uint8_t>(targets == 3 && images != 0 ? perBlock : 0);
+    shader.codeOf = static_cast<uint16_t>(index == mode + 27 ? mode : 0);
+    shader.mode = static_cast<uint16_t>(mode);
     return shader;
 }
 

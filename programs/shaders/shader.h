@@ -1,8 +1,8 @@
 #pragma once
 
-#include <array>
-#include <cstddef>
 #include <cstdint>
+
+#include "programs/list.h"
 
 namespace programs {
 
@@ -49,20 +49,8 @@ struct DrawnShader {
     PixelPlace place = PixelPlace::None;
     VertexProgram vertex = VertexProgram::Quad;
     uint8_t samples = 0;  // taken of all images together; 0: one of each
-};
-
-/// Where a compute program expects the resources of its pass, in the order in which the pass binds them.
-struct BindingSlots {
-    constexpr BindingSlots() = default;
-    template <typename... Slots>
-    constexpr BindingSlots(Slots... numbers)
-        : slots{static_cast<uint8_t>(numbers)...}, count(sizeof...(numbers)) {}
-
-    constexpr const uint8_t* begin() const { return slots.data(); }
-    constexpr const uint8_t* end() const { return slots.data() + count; }
-
-    std::array<uint8_t, 8> slots{};
-    uint8_t count = 0;
+    uint16_t codeOf = 0;  // the index whose code it runs, unless it has its own
+    uint16_t mode = 0;    // of a composition: tells its layers
 };
 
 /// How the resources of a compute program reach its registers.
@@ -75,7 +63,7 @@ struct ComputeShader {
     uint16_t threadsAcross = 1;  // in a group
     uint16_t threadsDown = 1;
     uint32_t localBytes = 0;
-    BindingSlots slots;
+    List<uint8_t, 8> slots;  // of the resources that its pass binds, in this order
     uint32_t scratchDwords = 0;
     bool passSetsLocalBytes = false;  // so the program itself asks for none
 };

@@ -34,6 +34,8 @@ public:
     /// Sends everything that was committed. Does nothing while the stream is open.
     void SubmitAndTime();
 
+    /// Whether the sequence has begun to write.
+    bool IsStreamOpen() const { return streamOpen_; }
     /// True when the stream takes commands. Every write calls it.
     bool EnsureStreamOpen();
     /// The same when so many dwords must fit. Whoever names an allocation before writing its address asks

@@ -280,20 +280,21 @@ TEST(CommandProcessor, TouchesOnlyWhatTheSubmissionReferences) {
     EXPECT_EQ(data.bytes[0], std::byte{0});
 }
 
-TEST(CommandProcessor, DrawsNeedReachableProgramsAndTargets) {
+TEST(CommandProcessor, DrawsNeedReachablePrograms) {
     GpuStream stream;
-    const Allocation code = stream.Allocate(256), target = stream.Allocate(0x10000);
-    const auto draw = [&](uint64_t pixelProgram, uint32_t tileIndex) {
+    const Allocation code = stream.Allocate(256);
+    const auto draw = [&](uint64_t pixelProgram, uint32_t primitive) {
         return Join({Packet(0x76, {0x48, uint32_t(code.address >> 8), 0}),
-                     Packet(0x76, {0x8, uint32_t(pixelProgram >> 8), 0}), Packet(0x69, {0x8E, 0xF}),
-                     Packet(0x69, {0x318, uint32_t(target.address >> 8), 7, 63, 0, 10 << 2, tileIndex}),
+                     Packet(0x76, {0x8, uint32_t(pixelProgram >> 8), 0}), Packet(0x79, {0x242, primitive}),
                      Packet(0x2D, {4, 2})});
     };
-    EXPECT_EQ(stream.Run(draw(code.address, 0), {InUse(code), InUse(target)}), NoFaults());
-    EXPECT_THAT(KindsOf(stream.Run(draw(code.address + 0x10000, 5), {InUse(code), InUse(target)})),
-                ElementsAre(FaultKind::Unmapped, FaultKind::Tiled));
-    EXPECT_THAT(KindsOf(stream.Run(draw(code.address, 0), {InUse(code)})),
-                ElementsAre(FaultKind::NotReferenced));
+    using enum FaultKind;
+    EXPECT_THAT(KindsOf(stream.Run(draw(code.address, 17), {InUse(code)})),
+                ElementsAre(UnknownProgram, UnknownProgram));  // zeros are no code
+    EXPECT_THAT(KindsOf(stream.Run(draw(code.address + 0x10000, 17), {InUse(code)})),
+                ElementsAre(UnknownProgram, Unmapped));
+    EXPECT_THAT(KindsOf(stream.Run(draw(code.address, 17))), ElementsAre(NotReferenced, NotReferenced));
+    EXPECT_THAT(KindsOf(stream.Run(draw(code.address, 4), {InUse(code)})), ElementsAre(BadArgument));
 }
 
 TEST(CommandProcessor, PointsRegistersIntoTheStream) {

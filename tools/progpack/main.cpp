@@ -14,6 +14,7 @@ struct Output {
 
 constexpr Output kOutputs[] = {
     {"kernel_sets.cpp", progpack::WriteKernelSets},
+    {"shader_tables.cpp", progpack::WriteShaderTables},
 };
 
 }  // namespace

@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <numeric>
 #include <vector>
 
 #include "simulator/gpu/shading/dispatch.h"
-#include "simulator/gpu/views/image.h"
+#include "simulator/gpu/shading/draw.h"
 
 namespace sim {
 namespace {
@@ -14,9 +15,7 @@ namespace {
 constexpr uint32_t kAny = 0;  // as a length: at least a header, an offset or control word, and a value
 constexpr uint32_t kLastFamily = ~0u;
 
-constexpr uint32_t kVertexProgram = 0x2C48;  // each an address divided by 256, in two registers
-constexpr uint32_t kPixelProgram = 0x2C08;
-constexpr uint32_t kTargetMask = 0xA08E;
+constexpr uint32_t kMostVertices = 1 << 16;
 
 /// The comparisons of conditional writes and waits. Null for one that no packet uses.
 std::optional<bool> Compare(uint32_t function, uint32_t value, uint32_t reference) {
@@ -315,15 +314,16 @@ void CommandProcessor::EndOfPipe(Work& work, const Packet& packet) {
     }
 }
 
-uint64_t CommandProcessor::ProgramAddress(uint32_t firstRegister) const {
-    return (registers_[firstRegister] | uint64_t{registers_[firstRegister + 1] & 0xFF} << 32) << 8;
-}
-
 void CommandProcessor::Dispatch(Work& work, const Packet& packet) {
     RunDispatch(work, registers_, {packet.words[1], packet.words[2], packet.words[3]});
 }
 
-void CommandProcessor::DrawAuto(Work& work, const Packet& packet) { Draw(work, packet.words[1], {}); }
+/// The vertices are numbered from 0.
+void CommandProcessor::DrawAuto(Work& work, const Packet& packet) {
+    std::vector<uint32_t> vertices(std::min(packet.words[1], kMostVertices));
+    std::iota(vertices.begin(), vertices.end(), 0);
+    Draw(work, vertices);
+}
 
 void CommandProcessor::DrawIndexed(Work& work, const Packet& packet) {
     const uint32_t room = packet.words[1], count = packet.words[4];
@@ -331,17 +331,19 @@ void CommandProcessor::DrawIndexed(Work& work, const Packet& packet) {
         return work.Report(FaultKind::BadArgument, packet.Address(2), "draws ", count, " of ", room,
                            " indices");
     const auto indices = work.Resolve(packet.Address(2), uint64_t{4} * count);
-    if (!indices.empty()) Draw(work, count, indices);
+    if (indices.empty()) return;
+    std::vector<uint32_t> vertices(count);
+    std::memcpy(vertices.data(), indices.data(), indices.size());
+    Draw(work, vertices);
 }
 
-/// Without indices the vertices are numbered from 0.
-void CommandProcessor::Draw(Work& work, uint32_t count, std::span<const std::byte>) {
-    const std::array programs{ProgramAddress(kVertexProgram), ProgramAddress(kPixelProgram)};
-    if (count == 0 || programs == std::array<uint64_t, 2>{}) return;
-    for (const uint64_t program : programs) work.Resolve(program, 4);
-    for (uint32_t target = 0; target < kTargets; ++target)
-        if (registers_[kTargetMask] >> 4 * target & 15 && IsTargetBound(registers_, target))
-            ReadTarget(work, registers_, target);
+void CommandProcessor::Draw(Work& work, std::span<const uint32_t> vertices) {
+    constexpr uint32_t kRectangles = 17, kVertexProgram = 0x2C48, kPixelProgram = 0x2C08;
+    if (registers_[kVertexProgram] == 0 && registers_[kPixelProgram] == 0) return;
+    const uint32_t primitive = registers_[family_ == 110 ? 0x2256 : 0xC242];
+    if (primitive != kRectangles)
+        return work.Report(FaultKind::BadArgument, primitive, "only rectangles are drawn");
+    RunDraw(work, registers_, vertices);
 }
 
 }  // namespace sim

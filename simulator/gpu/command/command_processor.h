@@ -38,8 +38,7 @@ private:
     void Dispatch(Work& work, const Packet& packet);
     void DrawIndexed(Work& work, const Packet& packet);
     void DrawAuto(Work& work, const Packet& packet);
-    void Draw(Work& work, uint32_t count, std::span<const std::byte> indices);
-    uint64_t ProgramAddress(uint32_t firstRegister) const;
+    void Draw(Work& work, std::span<const uint32_t> vertices);
     void SendEvent(Work&, const Packet& packet) { trace_.OnEvent(packet.words[1] & 63); }
     void ExpectOne(Work& work, const Packet& packet);
     void CondExec(Work& work, const Packet& packet);

@@ -8,9 +8,20 @@ namespace sim {
 
 // Each file of programs ends with its list.
 extern const std::span<const ComputeProgram> kBuiltInPrograms;
+extern const std::span<const ComputeProgram> kSurfaceShaders;
+extern const std::span<const DrawnProgram> kSurfacePrograms;
+extern const std::span<const DrawnProgram> kCompositionPrograms;
+extern const std::span<const DrawnProgram> kConversionPrograms;
+extern const std::span<const DrawnProgram> kOverlayPrograms;
+extern const std::span<const DrawnProgram> kAdjustmentPrograms;
 
 inline constexpr const std::span<const ComputeProgram>* kComputePrograms[] = {
     &kBuiltInPrograms,
+    &kSurfaceShaders,
+};
+
+inline constexpr const std::span<const DrawnProgram>* kDrawnPrograms[] = {
+    &kSurfacePrograms, &kCompositionPrograms, &kConversionPrograms, &kOverlayPrograms, &kAdjustmentPrograms,
 };
 
 }  // namespace sim

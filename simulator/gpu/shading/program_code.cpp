@@ -31,11 +31,14 @@ std::optional<ProgramCode> ReadProgramCode(const Work& work, uint64_t address) {
             case Code::SharedMemory:
                 code.sharedBytes = operands;
                 continue;
+            case Code::CallFetch:
+                code.fetchRegister = operands;
+                continue;
             case Code::Export:
+                code.exportForms |= (operands & 15) << 4 * (operands >> 8 & 7);
                 ++i;  // the zero behind it
                 continue;
             case Code::Nop:
-            case Code::CallFetch:
             case Code::Sample:
             case Code::Pack:
                 continue;

@@ -7,12 +7,19 @@
 
 namespace sim {
 
-const ComputeProgram* FindComputeProgram(uint32_t number) {
-    for (const auto* list : kComputePrograms) {
-        const auto program = std::ranges::find(*list, number, &ComputeProgram::number);
+template <typename Program>
+static const Program* Find(std::span<const std::span<const Program>* const> lists, uint32_t number) {
+    for (const auto* list : lists) {
+        const auto program = std::ranges::find(*list, number, &Program::number);
         if (program != list->end()) return &*program;
     }
     return nullptr;
 }
+
+const ComputeProgram* FindComputeProgram(uint32_t number) {
+    return Find<ComputeProgram>(kComputePrograms, number);
+}
+
+const DrawnProgram* FindDrawnProgram(uint32_t number) { return Find<DrawnProgram>(kDrawnPrograms, number); }
 
 }  // namespace sim

@@ -15,8 +15,15 @@ public:
         : image_(image), sampler_(sampler) {}
 
     const Image& GetImage() const { return image_; }
+    /// The same texture over a copy of its memory.
+    Texture MovedTo(std::span<std::byte> memory) const {
+        Texture moved = *this;
+        moved.image_.memory = memory;
+        return moved;
+    }
     uint32_t Width() const { return image_.width; }
     uint32_t Height() const { return image_.height; }
+    bool IsFiltered() const { return sampler_.filter != Filter::Point; }
 
     /// Coordinates count the image's width and height as 1, as the sampler of a draw expects them.
     void Sample(const Coordinates& at, uint32_t count, Texels& texels) const;

@@ -21,6 +21,7 @@ constexpr Layout kLayouts[] = {
     {10, 4, {8, 8, 8, 8}},
     {11, 8, {32, 32}},
     {12, 8, {16, 16, 16, 16}},
+    {13, 12, {32, 32, 32}},  // vertices only
     {14, 16, {32, 32, 32, 32}},
     {16, 2, {5, 6, 5}},
     {17, 2, {5, 5, 5, 1}},
@@ -57,6 +58,8 @@ constexpr UnifiedRange kUnified[] = {
     {64, 64, 11, Number::Float},
     {65, 70, 12, Number::UnsignedNormalised},
     {71, 71, 12, Number::Float},
+    {72, 73, 13, Number::UnsignedInteger},
+    {74, 74, 13, Number::Float},
     {75, 76, 14, Number::UnsignedInteger},
     {77, 77, 14, Number::Float},
     {128, 128, 1, Number::Srgb},

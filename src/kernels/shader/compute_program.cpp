@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "gpu/binding_table.h"
-#include "gpu/feature_factory.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
+#include "kernels/shader/compute_scratch.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/trace.h"
@@ -38,7 +38,7 @@ uint32_t FirstUserRegister(ProgramStage stage) {
 
 /// Bytes that one step of the limit stands for.
 uint32_t LocalUnit(const MmdDeviceBase& device) {
-    return device.Adapter().Factory().Variant() <= GpuVariant::Gpu110c ? 256 : 512;
+    return device.Adapter().Variant() <= GpuVariant::Gpu110c ? 256 : 512;
 }
 
 Status Upload(MmdDeviceBase& device, std::span<const std::byte> code, OwnedSurface& uploaded) {
@@ -117,7 +117,12 @@ Status WriteComputeState(MmdDeviceBase& device, const ComputeState& state) {
                             .lowDword = kPacketHead});
     writer.SetShRegRange(kProgramAddress, address);
 
-    writer.SetComputeScratchSize(0, 0);
+    if (state.scratchDwords == 0) {
+        writer.SetComputeScratchSize(0, 0);
+    } else if (const Status status = device.Get<ComputeScratch>().Bind(state.scratchDwords);
+               status != Status::Ok) {
+        return status;
+    }
     const uint32_t unit = LocalUnit(device), local = (state.localBytes + unit - 1) / unit;
     for (const RegisterValue& entry : state.registers) {
         const uint32_t value = entry.number == kLimits
@@ -125,7 +130,7 @@ Status WriteComputeState(MmdDeviceBase& device, const ComputeState& state) {
                                    : entry.value;
         writer.SetShReg(entry.number, value);
     }
-    const bool isNewer = device.Adapter().Factory().Variant() >= GpuVariant::Gpu143a;
+    const bool isNewer = device.Adapter().Variant() >= GpuVariant::Gpu143a;
     if (isNewer &&
         std::ranges::find(state.registers, kUserAccumulator, &RegisterValue::number) == state.registers.end())
         writer.SetShReg(kUserAccumulator, 0);

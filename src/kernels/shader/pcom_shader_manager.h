@@ -1,18 +1,22 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
-#include <memory>
 #include <span>
+#include <vector>
 
+#include "gpu/video_surface.h"
+#include "kernels/shader/shader_code_heap.h"
 #include "services/status.h"
 
 namespace mmd {
 
-class HwSurface;
 class MmdDeviceBase;
 struct ConstantRegister;
 struct ProgramStatistics;
+struct ShaderProgram;
+struct ShaderRules;
 struct VertexElement;
 
 /// Vertices that lie in a buffer.
@@ -32,8 +36,6 @@ public:
     explicit PcomShaderManager(MmdDeviceBase& device);
     PcomShaderManager(const PcomShaderManager&) = delete;
     PcomShaderManager& operator=(const PcomShaderManager&) = delete;
-    /// Surfaces must still be releasable.
-    ~PcomShaderManager();
 
     bool HasProgram(uint32_t index) const;
     bool IsComputeProgram(uint32_t index) const;
@@ -51,17 +53,38 @@ public:
     /// Memory that a group of threads shares, if a pass chooses its size; only for compute programs.
     Status SetLocalMemorySize(uint32_t index, uint32_t bytes);
 
+    // Anything but `Ok` means that nothing was drawn or computed.
+
     /// The rectangle whose corners are the first four vertex constants.
-    void DrawQuad();
+    Status DrawQuad();
     /// A rectangle for each number: from the vertex of that number and the next two.
-    void DrawRectangles(const VertexSource& vertices, std::span<const uint32_t> firstVertices);
-    void Dispatch(const std::array<uint32_t, 3>& groups, const std::array<uint16_t, 2>& threads);
+    Status DrawRectangles(const VertexSource& vertices, std::span<const uint32_t> firstVertices);
+    Status Dispatch(const std::array<uint32_t, 3>& groups, const std::array<uint16_t, 2>& threads);
 
 private:
-    struct Resources;
+    /// What becomes of a program on this device.
+    struct Use {
+        CodePlace fetch;
+        CodePlace vertex;
+        CodePlace main;  ///< of the pixel or compute program
+        uint32_t vertexResources = 0;
+        uint32_t localBytes = 0;
+        bool isUploaded = false;
+    };
+
+    const ShaderProgram* Find(uint32_t index) const;
+    Use& UseOf(const ShaderProgram& program);
+    Status Upload(const ShaderProgram& program, std::span<const VertexElement> layout);
+    Status CreateVertexNumbers();
+    Status BeginDraw(const VertexSource& vertices);
 
     MmdDeviceBase& device_;
-    std::unique_ptr<Resources> resources_;
+    const ShaderRules& rules_;
+    const std::span<const ShaderProgram> programs_;
+    std::vector<Use> uses_;  ///< in the order of the programs
+    ShaderCodeHeap codeHeap_;
+    OwnedSurface vertexNumbers_;  ///< of the corners of a quad, as pairs of floats
+    const ShaderProgram* current_ = nullptr;
 };
 
 }  // namespace mmd

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <span>
 
@@ -14,6 +15,9 @@ struct ShaderStage {
     std::span<const RegisterValue> contextRegisters{};
     std::span<const UserDataEntry> userData{};
 };
+
+/// The register that grants a vertex program its own registers.
+inline constexpr uint32_t kVertexResourceWord = 0x2C4A;
 
 /// Vector registers in which a vertex program expects one of its inputs.
 struct FetchTarget {
@@ -40,7 +44,7 @@ struct ProgramStatistics {
     uint32_t vectorRegisters = 0;
 };
 
-/// A GPU program that draws or computes. Each GPU has a table of them.
+/// A GPU program that draws or computes.
 struct ShaderProgram {
     uint32_t index = 0;
     bool isCompute = false;
@@ -57,5 +61,11 @@ struct ShaderProgram {
     uint32_t scratchDwords = 0;  ///< memory of each thread
     std::span<const uint32_t> bindingSlots{};
 };
+
+/// GPUs that have the same programs, by the first family or revision of each.
+enum class ShaderTable : uint8_t { From110, From125, From130, From130c, From141, From143a, From143b };
+
+/// The programs of each table, by index.
+extern const std::array<std::span<const ShaderProgram>, 7> kShaderTables;
 
 }  // namespace mmd

@@ -1,0 +1,40 @@
+#include <benchmark/benchmark.h>
+
+#include "gpu/gpu_block_list.h"
+#include "gpu/packet_writer.h"
+#include "gpu/video_surface.h"
+#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/quad.h"
+#include "module/device_base.h"
+#include "simulator/host/testbed.h"
+
+namespace {
+
+/// Records a fill with all that stands around it, but never sends it.
+void ShaderDraw(benchmark::State& state, const sim::Chip& chip) {
+    using namespace mmd;
+    sim::Testbed bed({.chip = chip});
+    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    auto& shaders = device.Get<PcomShaderManager>();
+    PacketWriter& writer = *device.MainWriter();
+    OwnedSurface target;
+    CreateSurface(device, target, 640, 480, SurfaceFormat::ARGB8888);
+    const ConstantRegister colour{};
+    const auto corners = QuadVertices({.position = {0, 0, 640, 480}});
+    size_t dwords = 0;
+    for (auto _ : state) {
+        writer.BeginCommands(5000, true);
+        shaders.BindShader(45);
+        shaders.SetShaderConstants({&colour, 1}, corners);
+        target->MainPlane()->BindRenderTarget(0, HwFormat::R8G8B8A8);
+        shaders.DrawQuad();
+        target->MainPlane()->SyncCaches();
+        dwords = writer.Context().Written();
+        writer.AbortCommands();
+    }
+    state.counters["dwords"] = static_cast<double>(dwords);
+}
+BENCHMARK_CAPTURE(ShaderDraw, 130, sim::kChip130);
+BENCHMARK_CAPTURE(ShaderDraw, 143, sim::kChip143);
+
+}  // namespace

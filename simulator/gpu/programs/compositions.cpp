@@ -1,0 +1,156 @@
+#include "programs/shaders/compositions.h"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+
+#include "programs/code_words.h"
+#include "simulator/gpu/programs/layers.h"
+#include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/shading/draw.h"
+
+// Programs that draw videos, planes and a colour over each other.
+
+namespace sim {
+namespace {
+
+constexpr size_t kMostLayers = 7;
+
+/// The layers of a mode, as their constants and units describe them.
+class Composition {
+public:
+    explicit Composition(const DrawArguments& a)
+        : shown_(LayersOf(a.Program())),
+          blend_(shown_.hasColour ? std::optional(a.Constant(1)) : std::nullopt) {
+        const auto gamma = a.Constant(9);
+        if (shown_.videos != 0) blend_.SetGamma(gamma[1], gamma[2]);
+        for (uint32_t i = 0; i < shown_.planesBelow; ++i) AddPlane(a);
+        for (uint32_t i = 0; i < shown_.videos; ++i) AddVideo(a, i);
+        for (uint32_t i = 0; i < shown_.planesAbove; ++i) AddPlane(a);
+        for (uint32_t i = 0; i < kMostLayers; ++i) places_[i] = a.PlaceOf(i);
+    }
+
+protected:
+    /// `moved` tells how far from the place of the span's pixels, for each layer.
+    void Compose(const Span& span, std::span<const std::array<float, 2>> moved, Texels& colours) const {
+        std::array<Coordinates, kMostLayers> at;
+        const auto& layers = blend_.Layers();
+        for (size_t i = 0; i < layers.size(); ++i) {
+            places_[i].Find(span, layers[i].picture, at[i]);
+            if (moved.empty()) continue;
+            for (uint32_t k = 0; k < span.count; ++k) {
+                at[i].x[k] += moved[i][0];
+                at[i].y[k] += moved[i][1];
+            }
+        }
+        blend_.Compose(at, span.count, colours);
+    }
+
+private:
+    static programs::ComposedLayers LayersOf(uint32_t program) {
+        const auto shader = std::ranges::find(programs::kCompositionShaders, program - programs::kFirstShader,
+                                              &programs::DrawnShader::index);
+        return programs::LayersOf(shader->mode);
+    }
+
+    float NextAlpha(const DrawArguments& a) { return a.Constant(0)[nextAlpha_++ & 3]; }
+
+    void AddPlane(const DrawArguments& a) {
+        blend_.Add({.picture = a.Sampled(nextUnit_++), .alpha = NextAlpha(a)});
+    }
+    void AddVideo(const DrawArguments& a, uint32_t number) {
+        Layer layer{.picture = a.Sampled(nextUnit_)};
+        layer.chroma.emplace(a.Sampled(nextUnit_ + 1));
+        nextUnit_ += 2;
+        for (uint32_t row = 0; row < 3; ++row) layer.toRgb[row] = a.Constant(3 + 3 * number + row);
+        layer.isKeyed = shown_.HasKeyedVideo() && number + 1 == shown_.videos;
+        if (layer.isKeyed) {
+            const auto key = a.Constant(2);
+            layer.key = {key[1], key[2]};
+            layer.alpha = key[3];
+        } else {
+            layer.alpha = NextAlpha(a);
+        }
+        blend_.Add(layer);
+    }
+
+    const programs::ComposedLayers shown_;
+    LayerBlend blend_;
+    std::array<PicturePlace, kMostLayers> places_;
+    uint32_t nextUnit_ = 0;
+    uint32_t nextAlpha_ = 0;
+};
+
+class ComposeToRgb : Composition {
+public:
+    explicit ComposeToRgb(const DrawArguments& a) : Composition(a), target_(a.Target(0)) {}
+
+    void operator()(const Span& span) const {
+        Texels colours;
+        Compose(span, {}, colours);
+        target_.Store(span, colours);
+    }
+
+private:
+    const Texture target_;
+};
+
+/// An element of the targets holds two neighbouring pixels: of an upper line, of the lower one, and the
+/// chroma of all four.
+class ComposeToNv12 : Composition {
+public:
+    explicit ComposeToNv12(const DrawArguments& a)
+        : Composition(a),
+          targets_{a.Target(0), a.Target(1), a.Target(2)},
+          toYuv_{a.Constant(10), a.Constant(11), a.Constant(12)},
+          steps_{a.Constant(13), a.Constant(14)} {}
+
+    void operator()(const Span& span) const {
+        for (uint32_t line = 0; line < 2; ++line) {
+            Texels luma{};
+            const float down = float(line) - 0.5f;
+            Convert(span, {-0.5f, down}, 0, luma.x);
+            Convert(span, {0.5f, down}, 0, luma.y);
+            targets_[line].Store(span, luma);
+        }
+        Texels chroma{};
+        Convert(span, {}, 1, chroma.x);
+        Convert(span, {}, 2, chroma.y);
+        targets_[2].Store(span, chroma);
+    }
+
+private:
+    /// `pixels` from the middle of the four.
+    void Convert(const Span& span, std::array<float, 2> pixels, uint32_t row, Lane& out) const {
+        std::array<std::array<float, 2>, 2> moved;
+        for (size_t i = 0; i < moved.size(); ++i) {
+            const auto& [acrossX, downY, acrossY, downX] = steps_[i];
+            moved[i] = {pixels[0] * acrossX + pixels[1] * downX, pixels[0] * acrossY + pixels[1] * downY};
+        }
+        Texels colours;
+        Compose(span, moved, colours);
+        const auto& [red, green, blue, offset] = toYuv_[row];
+        for (uint32_t i = 0; i < span.count; ++i)
+            out[i] = red * colours.z[i] + green * colours.y[i] + blue * colours.x[i] + offset;
+    }
+
+    const std::array<Texture, 3> targets_;
+    const std::array<std::array<float, 4>, 3> toYuv_;
+    const std::array<std::array<float, 4>, 2> steps_;
+};
+
+constexpr auto kCompositions = [] {
+    std::array<DrawnProgram, std::size(programs::kCompositionShaders)> list;
+    for (size_t i = 0; i < list.size(); ++i) {
+        const programs::DrawnShader& shader = programs::kCompositionShaders[i];
+        list[i] = {programs::kFirstShader + shader.index,
+                   shader.targets == 3 ? RunPixels<ComposeToNv12> : RunPixels<ComposeToRgb>};
+    }
+    return list;
+}();
+
+}  // namespace
+
+const std::span<const DrawnProgram> kCompositionPrograms = kCompositions;
+
+}  // namespace sim

@@ -1,0 +1,287 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <iterator>
+
+#include "programs/code_words.h"
+#include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/shading/draw.h"
+
+// Programs that bring pictures from one colour model or layout into another, scaled or not.
+
+namespace sim {
+namespace {
+
+using Record = std::array<float, 4>;
+
+/// YUV to RGB by three rows of constants, and a power.
+class ToRgb {
+public:
+    ToRgb(const DrawArguments& a, uint32_t gammaRegister)
+        : rows_{a.Constant(0), a.Constant(1), a.Constant(2)}, gamma_(a.Constant(gammaRegister)[0]) {}
+
+    /// The colour gets red first.
+    void operator()(const Lane& luma, const Lane& u, const Lane& v, uint32_t count, Texels& colour) const {
+        Lane* const out[] = {&colour.x, &colour.y, &colour.z};
+        for (size_t row = 0; row < 3; ++row) {
+            const Record& r = rows_[row];
+            for (uint32_t i = 0; i < count; ++i)
+                (*out[row])[i] = std::clamp(r[0] * luma[i] + r[1] * u[i] + r[2] * v[i] + r[3], 0.0f, 1.0f);
+            if (gamma_ == 0 || gamma_ == 1) continue;
+            for (uint32_t i = 0; i < count; ++i) (*out[row])[i] = std::pow((*out[row])[i], gamma_);
+        }
+        colour.w.fill(1);
+    }
+
+private:
+    const std::array<Record, 3> rows_;
+    const float gamma_;
+};
+
+/// A picture with its luma and chroma in one, two or three planes.
+template <uint32_t kPlanes>
+class Video {
+public:
+    explicit Video(const DrawArguments& a, uint32_t chromaUnit = 1)
+        : luma_(a.Sampled(0)), u_(a.Sampled(chromaUnit)), v_(kPlanes == 3 ? a.Sampled(chromaUnit + 1) : u_) {}
+
+    const Texture& Luma() const { return luma_; }
+    void ReadChroma(const Coordinates& at, uint32_t count, Lane& u, Lane& v) const {
+        Texels texels;
+        u_.Sample(at, count, texels);
+        u = texels.x;
+        if (kPlanes == 3) v_.Sample(at, count, texels);
+        v = kPlanes == 3 ? texels.x : texels.y;
+    }
+
+private:
+    const Texture luma_, u_, v_;
+};
+
+template <uint32_t kPlanes>
+class VideoToRgb {
+public:
+    explicit VideoToRgb(const DrawArguments& a)
+        : video_(a), toRgb_(a, 3), target_(a.Target(0)), place_(a.PlaceOf(0)) {}
+
+    void operator()(const Span& span) const {
+        Coordinates at;
+        Texels luma, colour;
+        Lane u, v;
+        place_.Find(span, video_.Luma(), at);
+        video_.Luma().Sample(at, span.count, luma);
+        video_.ReadChroma(at, span.count, u, v);
+        toRgb_(luma.x, u, v, span.count, colour);
+        target_.Store(span, colour);
+    }
+
+private:
+    const Video<kPlanes> video_;
+    const ToRgb toRgb_;
+    const Texture target_;
+    const PicturePlace place_;
+};
+
+/// The luma, U and V of a pixel side by side, and an alpha that hides what lies below.
+template <uint32_t kPlanes>
+class VideoToAyuv {
+public:
+    explicit VideoToAyuv(const DrawArguments& a) : video_(a), target_(a.Target(0)), place_(a.PlaceOf(0)) {}
+
+    void operator()(const Span& span) const {
+        Coordinates at;
+        Texels luma, packed;
+        place_.Find(span, video_.Luma(), at);
+        video_.Luma().Sample(at, span.count, luma);
+        packed.x = luma.x;
+        video_.ReadChroma(at, span.count, packed.y, packed.z);
+        packed.w.fill(1);
+        target_.Store(span, packed);
+    }
+
+private:
+    const Video<kPlanes> video_;
+    const Texture target_;
+    const PicturePlace place_;
+};
+
+/// Two pixels of packed 4:2:2.
+class Nv12ToYuy2 {
+public:
+    explicit Nv12ToYuy2(const DrawArguments& a) : video_(a), target_(a.Target(0)), place_(a.PlaceOf(0)) {}
+
+    void operator()(const Span& span) const {
+        Coordinates at;
+        Texels first, second, packed;
+        place_.FindPart(span, video_.Luma(), 0, 2, at);
+        video_.Luma().Sample(at, span.count, first);
+        video_.ReadChroma(at, span.count, packed.y, packed.w);
+        place_.FindPart(span, video_.Luma(), 1, 2, at);
+        video_.Luma().Sample(at, span.count, second);
+        packed.x = first.x;
+        packed.z = second.x;
+        target_.Store(span, packed);
+    }
+
+private:
+    const Video<2> video_;
+    const Texture target_;
+    const PicturePlace place_;
+};
+
+/// Four pairs go to four neighbours of one plane and of another.
+class DivideChroma {
+public:
+    explicit DivideChroma(const DrawArguments& a)
+        : source_(a.Sampled(0)), u_(a.Target(0)), v_(a.Target(1)), place_(a.PlaceOf(0)) {}
+
+    void operator()(const Span& span) const {
+        constexpr Lane Texels::*kLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
+        Texels u, v;
+        for (uint32_t part = 0; part < 4; ++part) {
+            Coordinates at;
+            Texels pair;
+            place_.FindPart(span, source_, part, 4, at);
+            source_.Sample(at, span.count, pair);
+            u.*kLanes[part] = pair.x;
+            v.*kLanes[part] = pair.y;
+        }
+        u_.Store(span, u);
+        v_.Store(span, v);
+    }
+
+private:
+    const Texture source_, u_, v_;
+    const PicturePlace place_;
+};
+
+/// Reads a picture by four taps each way. Their weights lie in the rows of a surface, by phase.
+class CubicReader {
+public:
+    CubicReader(const Texture& picture, const Texture& weights, const PicturePlace& place)
+        : picture_(picture), weights_(weights), place_(place) {}
+
+    /// `at` gets the places for chroma, which a sampler filters.
+    void Read(const Span& span, Texels& out, Coordinates& at) {
+        const float width = float(picture_.Width()), height = float(picture_.Height());
+        out = {};
+        for (uint32_t i = 0; i < span.count; ++i) {
+            const float x = PlaceOf(span, i, 0) * width + (Step(0) * width - 1) / 2;
+            const float y = PlaceOf(span, i, 1) * height + (Step(1) * height - 1) / 2;
+            at.x[i] = (x + 0.5f) / width;
+            at.y[i] = (y + 0.5f) / height;
+            taps_.x[i] = std::floor(x);
+            taps_.y[i] = std::floor(y);
+            phases_.x[i] = x - taps_.x[i];
+            phases_.y[i] = y - taps_.y[i];
+        }
+        std::array<Texels, 2> weights;
+        for (uint32_t axis = 0; axis < 2; ++axis) ReadWeights(axis, span.count, weights[axis]);
+        for (uint32_t tap = 0; tap < 16; ++tap) AddTap(tap % 4, tap / 4, weights, span.count, out);
+    }
+
+private:
+    static constexpr Lane Texels::*kLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
+
+    float Step(size_t axis) const { return place_.right[axis] + place_.down[axis]; }
+    float PlaceOf(const Span& span, uint32_t i, size_t axis) const {
+        return place_.origin[axis] + place_.right[axis] * float(span.x + i) +
+               place_.down[axis] * float(span.y);
+    }
+    void ReadWeights(uint32_t axis, uint32_t count, Texels& weights) const {
+        Coordinates at;
+        const Lane& phases = axis == 0 ? phases_.x : phases_.y;
+        for (uint32_t i = 0; i < count; ++i) {
+            at.x[i] = std::floor(phases[i] * float(weights_.Width())) + 0.5f;
+            at.y[i] = float(axis) + 0.5f;
+        }
+        weights_.SampleTexels(at, count, weights);
+    }
+    void AddTap(uint32_t x, uint32_t y, const std::array<Texels, 2>& weights, uint32_t count,
+                Texels& out) const {
+        Coordinates at;
+        Texels texels;
+        for (uint32_t i = 0; i < count; ++i) {
+            at.x[i] = taps_.x[i] + float(x) - 0.5f;
+            at.y[i] = taps_.y[i] + float(y) - 0.5f;
+        }
+        picture_.SampleTexels(at, count, texels);
+        const Lane &across = weights[0].*kLanes[x], &down = weights[1].*kLanes[y];
+        for (const auto lane : kLanes)
+            for (uint32_t i = 0; i < count; ++i) (out.*lane)[i] += (texels.*lane)[i] * across[i] * down[i];
+    }
+
+    const Texture& picture_;
+    const Texture& weights_;
+    const PicturePlace& place_;
+    Coordinates taps_{}, phases_{};
+};
+
+class ScaleCubic {
+public:
+    explicit ScaleCubic(const DrawArguments& a)
+        : source_(a.Sampled(0)), weights_(a.Sampled(1)), target_(a.Target(0)), place_(a.PlaceOf(0)) {}
+
+    void operator()(const Span& span) const {
+        Coordinates at;
+        Texels texels;
+        CubicReader(source_, weights_, place_).Read(span, texels, at);
+        target_.Store(span, texels);
+    }
+
+private:
+    const Texture source_, weights_, target_;
+    const PicturePlace place_;
+};
+
+/// Scales the luma of a video; the sampler does its chroma.
+template <bool kToRgb>
+class Nv12Cubic {
+public:
+    explicit Nv12Cubic(const DrawArguments& a)
+        : luma_(a.Sampled(0)),
+          weights_(a.Sampled(1)),
+          chroma_(a.Sampled(2)),
+          toRgb_(a, 5),
+          target_(a.Target(0)),
+          place_(a.PlaceOf(0)) {}
+
+    void operator()(const Span& span) const {
+        Coordinates at;
+        Texels luma, chroma, colour;
+        CubicReader(luma_, weights_, place_).Read(span, luma, at);
+        chroma_.Sample(at, span.count, chroma);
+        if (kToRgb) {
+            toRgb_(luma.x, chroma.x, chroma.y, span.count, colour);
+        } else {
+            colour = {luma.x, chroma.x, chroma.y, {}};
+            colour.w.fill(1);
+        }
+        target_.Store(span, colour);
+    }
+
+private:
+    const Texture luma_, weights_, chroma_;
+    const ToRgb toRgb_;
+    const Texture target_;
+    const PicturePlace place_;
+};
+
+constexpr DrawnProgram kConversions[] = {
+    {programs::kFirstShader + 39, RunPixels<VideoToRgb<2>>},
+    {programs::kFirstShader + 40, RunPixels<Nv12Cubic<true>>},
+    {programs::kFirstShader + 41, RunPixels<ScaleCubic>},
+    {programs::kFirstShader + 42, RunPixels<VideoToAyuv<2>>},
+    {programs::kFirstShader + 43, RunPixels<VideoToAyuv<3>>},
+    {programs::kFirstShader + 47, RunPixels<ScaleCubic>},
+    {programs::kFirstShader + 49, RunPixels<Nv12Cubic<false>>},
+    {programs::kFirstShader + 50, RunPixels<DivideChroma>},
+    {programs::kFirstShader + 51, RunPixels<Nv12ToYuy2>},
+    {programs::kFirstShader + 61, RunPixels<VideoToRgb<3>>},
+};
+
+}  // namespace
+
+const std::span<const DrawnProgram> kConversionPrograms = kConversions;
+
+}  // namespace sim

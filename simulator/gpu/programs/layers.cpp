@@ -1,0 +1,63 @@
+#include "simulator/gpu/programs/layers.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace sim {
+namespace {
+
+constexpr Lane Texels::*kColourLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
+
+void Multiply(Lane& lane, float factor, uint32_t count) {
+    for (uint32_t i = 0; i < count; ++i) lane[i] *= factor;
+}
+
+}  // namespace
+
+void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count, Texels& colours) const {
+    if (!layer.chroma) {
+        layer.picture.Sample(at, count, colours);
+        return Multiply(colours.w, layer.alpha, count);
+    }
+    Texels luma, chroma;
+    layer.picture.Sample(at, count, luma);
+    layer.chroma->Sample(at, count, chroma);
+    for (uint32_t channel = 0; channel < 3; ++channel) {
+        const auto& row = layer.toRgb[2 - channel];
+        Lane& out = colours.*kColourLanes[channel];
+        for (uint32_t i = 0; i < count; ++i) {
+            const float value = row[0] * luma.x[i] + row[1] * chroma.y[i] + row[2] * chroma.x[i] + row[3];
+            out[i] = std::clamp(value, 0.0f, 1.0f);
+        }
+        if (exponent_ == 1) continue;
+        for (uint32_t i = 0; i < count; ++i) {
+            const float curve = std::pow(out[i], exponent_);
+            out[i] = slope_ > 0 ? std::min(curve, slope_ * out[i]) : curve;
+        }
+    }
+    for (uint32_t i = 0; i < count; ++i) {
+        const bool isKey =
+            layer.isKeyed && layer.key[1] > 0 && luma.x[i] >= layer.key[0] && luma.x[i] <= layer.key[1];
+        colours.w[i] = isKey ? 0 : layer.alpha;
+    }
+}
+
+void LayerBlend::Compose(std::span<const Coordinates> places, uint32_t count, Texels& colours) const {
+    for (size_t channel = 0; channel < 4; ++channel)
+        (colours.*kColourLanes[channel]).fill(background_ ? (*background_)[channel] : 0);
+    for (size_t i = 0; i < layers_.size(); ++i) {
+        Texels layer;
+        Read(layers_[i], places[i], count, layer);
+        if (i == 0 && !background_) {  // nothing lies below that its own transparency could show
+            layer.w.fill(layers_[0].alpha);
+            colours.w.fill(1);
+        }
+        for (const auto lane : {&Texels::x, &Texels::y, &Texels::z}) {
+            const Lane &from = layer.*lane, &alpha = layer.w;
+            Lane& to = colours.*lane;
+            for (uint32_t k = 0; k < count; ++k) to[k] += (from[k] - to[k]) * alpha[k];
+        }
+    }
+}
+
+}  // namespace sim

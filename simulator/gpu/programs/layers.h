@@ -1,0 +1,47 @@
+#pragma once
+
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "simulator/gpu/shading/span.h"
+#include "simulator/gpu/shading/texture.h"
+
+namespace sim {
+
+/// One picture of a composition. Colours are blue, green, red.
+struct Layer {
+    Texture picture{{}};                          // a plane, or the luma of a video
+    std::optional<Texture> chroma{};              // Cr, then Cb
+    std::array<std::array<float, 4>, 3> toRgb{};  // of a video: what red, green and blue are made of
+    float alpha = 1;
+    std::array<float, 2> key{};  // a video lets through what lies below where its luma is between these
+    bool isKeyed = false;
+};
+
+/// Blends layers over each other.
+class LayerBlend {
+public:
+    explicit LayerBlend(const std::optional<std::array<float, 4>>& background) : background_(background) {}
+
+    /// The curve of the frame: a power, and a line where the curve would be steeper.
+    void SetGamma(float exponent, float slope) {
+        exponent_ = exponent;
+        slope_ = slope;
+    }
+    void Add(const Layer& layer) { layers_.push_back(layer); }
+    const std::vector<Layer>& Layers() const { return layers_; }
+
+    /// `places` has coordinates for each layer.
+    void Compose(std::span<const Coordinates> places, uint32_t count, Texels& colours) const;
+
+private:
+    void Read(const Layer& layer, const Coordinates& at, uint32_t count, Texels& colours) const;
+
+    const std::optional<std::array<float, 4>> background_;
+    std::vector<Layer> layers_;
+    float exponent_ = 1;
+    float slope_ = 0;
+};
+
+}  // namespace sim

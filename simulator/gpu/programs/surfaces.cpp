@@ -1,0 +1,207 @@
+#include <array>
+
+#include "programs/code_words.h"
+#include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/shading/draw.h"
+
+// Programs that fill, copy and put together whole surfaces.
+
+namespace sim {
+namespace {
+
+class Fill {
+public:
+    explicit Fill(const DrawArguments& a) : target_(a.Target(0)) {
+        const auto colour = a.Constant(0);
+        colour_.x.fill(colour[0]);
+        colour_.y.fill(colour[1]);
+        colour_.z.fill(colour[2]);
+        colour_.w.fill(colour[3]);
+    }
+
+    void operator()(const Span& span) const { target_.Store(span, colour_); }
+
+private:
+    const Texture target_;
+    Texels colour_;
+};
+
+class Copy {
+public:
+    explicit Copy(const DrawArguments& a)
+        : source_(a.Sampled(0)), target_(a.Target(0)), place_(a.PlaceOf(0)) {}
+
+    void operator()(const Span& span) const {
+        Coordinates at;
+        Texels texels;
+        place_.Find(span, source_, at);
+        source_.Sample(at, span.count, texels);
+        target_.Store(span, texels);
+    }
+
+private:
+    const Texture source_, target_;
+    const PicturePlace place_;
+};
+
+/// Makes a frame of two fields. The first one has the even lines.
+class Weave {
+public:
+    explicit Weave(const DrawArguments& a)
+        : fields_{a.Sampled(0), a.Sampled(1)}, target_(a.Target(0)), place_(a.PlaceOf(0)) {}
+
+    void operator()(const Span& span) const {
+        const Texture& field = fields_[span.y % 2];
+        Coordinates at;
+        Texels texels;
+        place_.Find(span, field, at);
+        field.Sample(at, span.count, texels);
+        target_.Store(span, texels);
+    }
+
+private:
+    const std::array<Texture, 2> fields_;
+    const Texture target_;
+    const PicturePlace place_;
+};
+
+/// Makes the lines that a field lacks out of its own, and copies those. Record 4 leads to the field's line on
+/// the other side of a missing one.
+class Bob {
+public:
+    explicit Bob(const DrawArguments& a)
+        : field_(a.Sampled(0)),
+          missing_(a.Target(0)),
+          own_(a.Target(1)),
+          place_(a.PlaceOf(0)),
+          next_(place_) {
+        const auto& step = a.Input(0).origin;
+        next_.origin[0] += step[2];
+        next_.origin[1] += step[3];
+    }
+
+    void operator()(const Span& span) const {
+        Coordinates at;
+        Texels line, other;
+        place_.Find(span, field_, at);
+        field_.Sample(at, span.count, line);
+        own_.Store(span, line);
+        next_.Find(span, field_, at);
+        field_.Sample(at, span.count, other);
+        for (const auto lane : {&Texels::x, &Texels::y, &Texels::z, &Texels::w})
+            for (uint32_t i = 0; i < span.count; ++i)
+                (other.*lane)[i] = ((other.*lane)[i] + (line.*lane)[i]) / 2;
+        missing_.Store(span, other);
+    }
+
+private:
+    const Texture field_, missing_, own_;
+    const PicturePlace place_;
+    PicturePlace next_;
+};
+
+/// Moves a picture that is kept towards the new one, and shows it.
+class BlendHistory {
+public:
+    explicit BlendHistory(const DrawArguments& a)
+        : history_(a.Sampled(0)),
+          current_(a.Sampled(1)),
+          targets_{a.Target(0), a.Target(1)},
+          weight_(a.Constant(0)[0]),
+          place_(a.PlaceOf(0)) {}
+
+    void operator()(const Span& span) const {
+        Coordinates at;
+        Texels result, old;
+        place_.Find(span, current_, at);
+        current_.Sample(at, span.count, result);
+        history_.Sample(at, span.count, old);
+        for (const auto lane : {&Texels::x, &Texels::y, &Texels::z, &Texels::w})
+            for (uint32_t i = 0; i < span.count; ++i)
+                (result.*lane)[i] = (result.*lane)[i] * weight_ + (old.*lane)[i] * (1 - weight_);
+        for (const Texture& target : targets_) target.Store(span, result);
+    }
+
+private:
+    const Texture history_, current_;
+    const std::array<Texture, 2> targets_;
+    const float weight_;
+    const PicturePlace place_;
+};
+
+/// Adds up the counts of four by four blocks, each of four counts, in eight pictures at once.
+class SumBlocks {
+public:
+    explicit SumBlocks(const DrawArguments& a) {
+        for (uint32_t i = 0; i < kPictures; ++i) {
+            sources_.push_back(a.Sampled(i));
+            targets_.push_back(a.Target(i));
+        }
+    }
+
+    void operator()(const Span& span) const {
+        constexpr Lane Texels::*kLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
+        for (uint32_t i = 0; i < kPictures; ++i) {
+            Texels sums{};
+            for (uint32_t lane = 0; lane < 4; ++lane) Sum(sources_[i], span, lane, sums.*kLanes[lane]);
+            targets_[i].Store(span, sums);
+        }
+    }
+
+private:
+    static constexpr uint32_t kPictures = 8, kBlock = 4;
+
+    static void Sum(const Texture& source, const Span& span, uint32_t lane, Lane& sum) {
+        for (uint32_t i = 0; i < kBlock * kBlock; ++i) {
+            Coordinates at;
+            Texels texels;
+            for (uint32_t k = 0; k < span.count; ++k) {
+                at.x[k] = float(((span.x + k) * kBlock + i % kBlock) * 4 + lane);
+                at.y[k] = float(span.y * kBlock + i / kBlock);
+            }
+            source.SampleTexels(at, span.count, texels);
+            for (uint32_t k = 0; k < span.count; ++k) sum[k] += texels.x[k];
+        }
+    }
+
+    std::vector<Texture> sources_, targets_;
+};
+
+/// Copies elements to their own places.
+class CopyElements {
+public:
+    explicit CopyElements(const ShaderArguments& a) : source_(a.Sampled(0)), target_(a.Written(0)) {}
+
+    void operator()(const Span& span) const {
+        if (span.y >= target_.Height()) return;
+        Texels texels;
+        source_.Load(span, texels);
+        target_.Store(span, texels);
+    }
+
+private:
+    const Texture source_, target_;
+};
+
+constexpr ComputeProgram kSurfaceDispatches[] = {
+    {programs::kFirstShader + 189, RunShader<CopyElements>},
+    {programs::kFirstShader + 190, RunShader<CopyElements>},
+    {programs::kFirstShader + 191, RunShader<CopyElements>},
+    {programs::kFirstShader + 192, RunShader<CopyElements>},
+};
+
+constexpr DrawnProgram kSurfaceDraws[] = {
+    {programs::kFirstShader + 5, RunPixels<Bob>},
+    {programs::kFirstShader + 48, RunPixels<BlendHistory>},
+    {programs::kFirstShader + 16, RunPixels<SumBlocks>},
+    {programs::kFirstShader + 21, RunPixels<Copy>},
+    {programs::kFirstShader + 44, RunPixels<Weave>},
+    {programs::kFirstShader + 45, RunPixels<Fill>},
+};
+
+}  // namespace
+
+const std::span<const ComputeProgram> kSurfaceShaders = kSurfaceDispatches;
+const std::span<const DrawnProgram> kSurfacePrograms = kSurfaceDraws;
+
+}  // namespace sim

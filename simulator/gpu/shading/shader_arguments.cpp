@@ -1,0 +1,31 @@
+#include "simulator/gpu/shading/shader_arguments.h"
+
+#include <algorithm>
+
+namespace sim {
+
+Texture ShaderArguments::Sampled(uint32_t unit) const {
+    const auto image = bindings_.FindImage(unit);
+    const auto sampler = bindings_.FindSampler(samplers_ != 0 ? std::min(unit, samplers_ - 1) : unit);
+    if (image && sampler) return Texture(*image, *sampler);
+    Refuse();
+    return Texture({});
+}
+
+Texture ShaderArguments::Written(uint32_t slot) const {
+    const auto image = bindings_.FindWritableImage(slot);
+    if (!image) Refuse();
+    return Texture(image.value_or(Image{}));
+}
+
+std::array<float, 4> ShaderArguments::Constant(uint32_t index, uint32_t block) const {
+    std::array<float, 4> value{};
+    const auto buffer = bindings_.FindBuffer(block);
+    if (!buffer) Refuse();
+    const size_t start = index * sizeof(value);
+    if (buffer && start + sizeof(value) <= buffer->memory.size())
+        std::memcpy(value.data(), &buffer->memory[start], sizeof(value));
+    return value;
+}
+
+}  // namespace sim

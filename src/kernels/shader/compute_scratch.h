@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/video_surface.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// Memory that the threads of compute programs have for themselves. A device has one buffer for all of them.
+class ComputeScratch {
+public:
+    explicit ComputeScratch(MmdDeviceBase& device) : device_(device) {}
+
+    /// Gives each thread of the next dispatch so many dwords.
+    Status Bind(uint32_t dwords);
+
+private:
+    MmdDeviceBase& device_;
+    OwnedSurface buffer_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,254 @@
+#include "kernels/shader/fetch_subroutine.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <initializer_list>
+
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kVertexLimits = 0x2C4B;
+constexpr uint32_t kMostVectorRegisters = 256;
+constexpr uint32_t kMostInlineOffset = 64;  // larger ones need a register
+
+constexpr uint32_t kWaitForScalars = 0xBF8C007F;
+constexpr uint32_t kWaitForVectors = 0xBF8C1F70;
+
+constexpr VertexType kNoType{0xFF};
+
+/// How the components of a vertex type arrive.
+enum class Components : uint8_t { Floats, Unsigned, Signed, BlueFirst };
+
+struct VertexFormat {
+    uint8_t data;     // codes of the element up to family 142
+    uint8_t number;   //
+    uint8_t unified;  // the one code of later families
+    uint8_t count;
+    Components kind = Components::Floats;
+    // The types to use for an input with one, two or three components less.
+    std::array<VertexType, 3> shorter = {kNoType, kNoType, kNoType};
+};
+
+/// In the order of `VertexType`.
+constexpr VertexFormat kFormats[] = {
+    {4, 7, 22, 1},
+    {11, 7, 64, 2, Components::Floats, {VertexType::Float1, kNoType, kNoType}},
+    {13, 7, 74, 3, Components::Floats, {VertexType::Float2, VertexType::Float1, kNoType}},
+    {14, 7, 77, 4, Components::Floats, {VertexType::Float3, VertexType::Float2, VertexType::Float1}},
+    {10, 0, 56, 4, Components::BlueFirst},
+    {10, 4, 60, 4, Components::Unsigned},
+    {5, 5, 28, 2, Components::Signed},
+    {12, 5, 70, 4, Components::Signed, {kNoType, VertexType::Short2, kNoType}},
+    {10, 0, 56, 4},
+    {5, 1, 24, 2},
+    {12, 1, 66, 4, Components::Floats, {kNoType, VertexType::Short2N, kNoType}},
+    {5, 0, 23, 2},
+    {12, 0, 65, 4, Components::Floats, {kNoType, VertexType::UShort2N, kNoType}},
+    {9, 4, 54, 3, Components::Unsigned},
+    {9, 1, 51, 3},
+    {5, 7, 29, 2},
+    {12, 7, 71, 4, Components::Floats, {kNoType, VertexType::Half2, kNoType}},
+};
+
+const VertexFormat& FormatOf(VertexType type) { return kFormats[static_cast<size_t>(type)]; }
+
+const UserDataEntry* FindUserData(const ShaderStage& stage, UserDataKind kind) {
+    const auto entry = std::ranges::find(stage.userData, kind, &UserDataEntry::kind);
+    return entry != stage.userData.end() ? &*entry : nullptr;
+}
+
+/// The scalar registers that are filled before the program starts.
+uint32_t CountScalarInputs(const ShaderStage& vertexProgram) {
+    const auto limits =
+        std::ranges::find(vertexProgram.shaderRegisters, kVertexLimits, &RegisterValue::number);
+    if (limits == vertexProgram.shaderRegisters.end()) {
+        TracePoint(TraceCategory::Bindings);
+        return 0;
+    }
+    constexpr uint32_t kUserRegisters = 31, kExtras = 0x1F81, kPair = 0x1080;
+    const uint32_t value = limits->value;
+    return (value >> 1 & kUserRegisters) + static_cast<uint32_t>(std::popcount(value & kExtras)) +
+           (value & kPair ? 1 : 0);
+}
+
+uint32_t CountVectorInputs(std::span<const FetchTarget> inputs) {
+    uint32_t count = 1;  // the vertex number
+    for (const FetchTarget& input : inputs) count = std::max(count, input.firstRegister + input.components);
+    return count;
+}
+
+/// Writes the instructions and hands out registers behind those of the vertex program.
+class Generator {
+public:
+    Generator(InstructionSet set, const ShaderStage& program, std::span<const FetchTarget> inputs)
+        : set_(set), nextScalar_(CountScalarInputs(program)), nextVector_(CountVectorInputs(inputs)) {
+        fetch_.lastScalar = nextScalar_ - 1;
+        fetch_.lastVector = nextVector_ - 1;
+    }
+
+    void LoadInput(const FetchTarget& input, const VertexElement& element, uint32_t table);
+    /// Components from `first` on that no buffer provides.
+    void SetConstants(const FetchTarget& input, uint32_t first);
+    void WaitForLoads() {
+        if (isLoading_) Write({kWaitForVectors});
+        isLoading_ = false;
+    }
+    void Return(uint32_t addressRegister) {
+        const uint32_t opcode = set_ == InstructionSet::From130 ? 0xBE801E00 : 0xBE802100;
+        Write({opcode | (addressRegister & 127) << 16 | (addressRegister & 255)});
+    }
+    FetchSubroutine Take() { return std::move(fetch_); }
+
+private:
+    void Write(std::initializer_list<uint32_t> words) {
+        fetch_.code.insert(fetch_.code.end(), words.begin(), words.end());
+    }
+    uint32_t MostScalarRegisters() const { return set_ == InstructionSet::From110 ? 104 : 102; }
+    void UseScalars(uint32_t end) {
+        if (end >= MostScalarRegisters()) TracePoint(TraceCategory::Bindings);
+        fetch_.lastScalar = std::max(fetch_.lastScalar, end);
+    }
+    void LoadDescriptor(uint32_t table, uint32_t buffer);
+    void LoadOffset(uint32_t offset);
+    void LoadElement(const VertexFormat& format, uint32_t loaded, uint32_t offset, uint32_t destination);
+    void Move(uint32_t opcode, uint32_t destination, uint32_t source) {
+        Write({0x7E000000 | (destination & 255) << 17 | opcode << 9 | source});
+    }
+
+    static constexpr uint32_t kMove = 1, kFromSigned = 5, kFromUnsigned = 6;
+    static constexpr uint32_t kVectorSource = 0x100;
+    static constexpr uint32_t kNone = ~0u;
+
+    const InstructionSet set_;
+    FetchSubroutine fetch_;
+    uint32_t nextScalar_;
+    uint32_t nextVector_;
+    uint32_t descriptor_ = kNone;  // the first of four registers
+    uint32_t buffer_ = kNone;      // whose descriptor they hold
+    bool isLoading_ = false;
+};
+
+void Generator::SetConstants(const FetchTarget& input, uint32_t first) {
+    constexpr uint32_t kZero = 128, kOne = 242;
+    for (uint32_t i = first; i < input.components; ++i)
+        Move(kMove, input.firstRegister + i, i == 3 ? kOne : kZero);
+}
+
+void Generator::LoadDescriptor(uint32_t table, uint32_t buffer) {
+    if (descriptor_ == kNone) {
+        descriptor_ = (nextScalar_ + 3) & ~3u;
+        nextScalar_ = descriptor_ + 4;
+        UseScalars(nextScalar_);
+    }
+    if (buffer_ == buffer) return;
+    buffer_ = buffer;
+    const uint32_t target = descriptor_ & 127;
+    switch (set_) {
+        case InstructionSet::From110:
+            Write({0xC0800100 | target << 15 | (table & 126) << 8 | (4 * buffer & 255)});
+            break;
+        case InstructionSet::From130:
+            Write({0xC00A0000 | target << 6 | (table / 2 & 63), 16 * buffer & 0xFFFFF});
+            break;
+        case InstructionSet::From143:
+            Write({0xF40A0000 | target << 6 | (table / 2 & 63), 0xFA000000 | (16 * buffer & 0x1FFFFF)});
+            break;
+    }
+    Write({kWaitForScalars});
+}
+
+void Generator::LoadOffset(uint32_t offset) {
+    if (offset > INT16_MAX) TracePoint(TraceCategory::Bindings);
+    UseScalars(nextScalar_ + 1);
+    Write({0xB0000000 | (nextScalar_ & 127) << 16 | (offset & 0xFFFF)});
+}
+
+void Generator::LoadElement(const VertexFormat& format, uint32_t loaded, uint32_t offset,
+                            uint32_t destination) {
+    uint32_t word = 0xE8002000;
+    switch (set_) {
+        case InstructionSet::From110:
+            word |= format.number << 23 | format.data << 19 | (loaded - 1) << 16;
+            break;
+        case InstructionSet::From130:
+            word |= format.number << 23 | format.data << 19 | (loaded - 1) << 15;
+            break;
+        case InstructionSet::From143:
+            word |= format.unified << 19 | (loaded - 1) << 17;
+            break;
+    }
+    const uint32_t offsetOperand = offset <= kMostInlineOffset ? 128 + offset : nextScalar_;
+    Write({word, destination << 8 | (descriptor_ / 4 & 31) << 16 | offsetOperand << 24});
+    isLoading_ = true;
+}
+
+void Generator::LoadInput(const FetchTarget& input, const VertexElement& element, uint32_t table) {
+    LoadDescriptor(table, element.buffer);
+    if (element.offset > kMostInlineOffset) LoadOffset(element.offset);
+
+    const VertexFormat* format = &FormatOf(element.type);
+    const bool isReordered = format->kind == Components::BlueFirst;
+    uint32_t loaded = format->count;
+    if (!isReordered && format->count > input.components) {
+        const VertexType shorter = format->shorter[format->count - input.components - 1];
+        if (shorter != kNoType) format = &FormatOf(shorter);
+        loaded = input.components;
+    }
+    const uint32_t destination = isReordered ? nextVector_ : input.firstRegister;
+    if (isReordered) {
+        if (nextVector_ + loaded >= kMostVectorRegisters) TracePoint(TraceCategory::Bindings);
+        fetch_.lastVector = std::max(fetch_.lastVector, nextVector_ + loaded);
+    }
+    LoadElement(*format, loaded, element.offset, destination);
+
+    if (format->kind == Components::Unsigned || format->kind == Components::Signed) {
+        WaitForLoads();
+        const uint32_t convert = format->kind == Components::Unsigned ? kFromUnsigned : kFromSigned;
+        for (uint32_t i = 0; i < loaded; ++i)
+            Move(convert, destination + i, kVectorSource | (destination + i));
+    }
+    if (isReordered) {
+        constexpr std::array<uint32_t, 4> kSources{2, 1, 0, 3};
+        WaitForLoads();
+        for (uint32_t i = 0; i < input.components; ++i)
+            Move(kMove, input.firstRegister + i, kVectorSource | (destination + kSources[i]));
+    } else {
+        SetConstants(input, loaded);
+    }
+}
+
+}  // namespace
+
+FetchSubroutine GenerateFetch(InstructionSet set, const ShaderStage& vertexProgram,
+                              std::span<const FetchTarget> inputs, std::span<const VertexElement> layout) {
+    const UserDataEntry* const table = FindUserData(vertexProgram, UserDataKind::VertexBufferTable);
+    const UserDataEntry* const address = FindUserData(vertexProgram, UserDataKind::FetchAddress);
+    if (!table || !address) return {};
+
+    Generator generator(set, vertexProgram, inputs);
+    for (size_t i = 0; i < inputs.size(); ++i) {
+        if (i < layout.size())
+            generator.LoadInput(inputs[i], layout[i], table->firstRegister);
+        else
+            generator.SetConstants(inputs[i], 0);
+    }
+    generator.WaitForLoads();
+    generator.Return(address->firstRegister);
+    return generator.Take();
+}
+
+uint32_t RaiseRegisterCounts(uint32_t resources, const FetchSubroutine& fetch) {
+    if (fetch.code.empty()) return resources;
+    constexpr uint32_t kVectorMask = 63, kScalarShift = 6, kScalarMask = 15;
+    const uint32_t vectors = (fetch.lastVector + 4) / 4 - 1;
+    const uint32_t scalars = (fetch.lastScalar + 10) / 8 - 1;
+    const uint32_t ownVectors = resources & kVectorMask;
+    const uint32_t ownScalars = resources >> kScalarShift & kScalarMask;
+    return (resources & ~(kVectorMask | kScalarMask << kScalarShift)) | std::max(vectors, ownVectors) |
+           std::max(scalars, ownScalars) << kScalarShift;
+}
+
+}  // namespace mmd

@@ -1,0 +1,33 @@
+#include "kernels/shader/shader_rules.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace mmd {
+namespace {
+
+struct Row {
+    GpuVariant last;  // the first one follows the row before
+    ShaderRules rules;
+};
+
+constexpr Row kRows[] = {
+    {GpuVariant::Gpu110c, {ShaderTable::From110, InstructionSet::From110, PacketSet::From110, true}},
+    {GpuVariant::Gpu120b, {ShaderTable::From110, InstructionSet::From110, PacketSet::From120, true}},
+    {GpuVariant::Gpu125b, {ShaderTable::From125, InstructionSet::From110, PacketSet::From120, true}},
+    {GpuVariant::Gpu130b, {ShaderTable::From130, InstructionSet::From130, PacketSet::From120, true}},
+    {GpuVariant::Gpu130c, {ShaderTable::From130c, InstructionSet::From130, PacketSet::From120, false}},
+    {GpuVariant::Gpu135b, {ShaderTable::From130, InstructionSet::From130, PacketSet::From120, true}},
+    {GpuVariant::Gpu135c, {ShaderTable::From130, InstructionSet::From130, PacketSet::From120, false}},
+    {GpuVariant::Gpu142b, {ShaderTable::From141, InstructionSet::From130, PacketSet::From141, false}},
+    {GpuVariant::Gpu143a, {ShaderTable::From143a, InstructionSet::From143, PacketSet::From143, false}},
+    {GpuVariant::Gpu146, {ShaderTable::From143b, InstructionSet::From143, PacketSet::From143, false}},
+};
+
+}  // namespace
+
+const ShaderRules& ShaderRules::Of(GpuVariant gpu) {
+    return std::ranges::lower_bound(kRows, gpu, {}, &Row::last)->rules;
+}
+
+}  // namespace mmd

@@ -1,0 +1,205 @@
+#include "kernels/shader/stage_state.h"
+
+#include <array>
+
+#include "gpu/binding_table.h"
+#include "gpu/packet_writer.h"
+#include "kernels/shader/compute_program.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+// Registers that hold the address of code do so divided by 256, the low half first.
+constexpr uint32_t kVertexProgram = 0x2C48, kVertexUnits = 0x2C46;
+constexpr uint32_t kVertexUserRegisters = 0x2C4C;
+constexpr uint32_t kPixelProgram = 0x2C08, kPixelUnits = 0x2C07;
+constexpr uint32_t kAllUnits = 0x3FFFFF;
+constexpr uint32_t kPatchedProgram = 0xA381, kPatchedHigh141 = 0xA382, kPatchedHigh143 = 0xA397;
+constexpr uint32_t kExportForms = 0xA1C5;  // four bits for each target
+constexpr uint32_t kInterpolants = 0xA191;
+
+constexpr uint32_t kDword = sizeof(uint32_t);
+
+/// A program with eight targets keeps the export instructions that it has.
+constexpr size_t kMostPatchedTargets = 7;
+
+std::array<uint32_t, 2> Halves(uint64_t value) {
+    return {static_cast<uint32_t>(value), static_cast<uint32_t>(value >> 32)};
+}
+
+/// Writes the state of one draw.
+class DrawStateWriter {
+public:
+    DrawStateWriter(MmdDeviceBase& device, const ShaderRules& rules, const DrawState& state)
+        : device_(device), writer_(*device.MainWriter()), rules_(rules), state_(state) {}
+
+    Status Write() {
+        // What is bound takes up to half of this.
+        constexpr uint32_t kMostDwords = 1200;
+        const ColourExports& exports = state_.program.exports;
+        const size_t patch = exports.places.size() * (exports.length + 4);
+        if (!writer_.EnsureRoom(kMostDwords + patch)) return Status::Failed;
+        writer_.SetContextReg(0xA2A8, 0);
+        writer_.SetContextReg(0xA2A9, 0);
+        WriteVertexStage();
+        WritePixelStage();
+        return Status::Ok;
+    }
+
+private:
+    bool IsNewest() const { return rules_.packets == PacketSet::From143; }
+
+    void WriteVertexStage() {
+        if (IsNewest()) {
+            writer_.SetContextReg(0xA207, 0);
+            writer_.SetShReg(kVertexUnits, kAllUnits);
+        }
+        const auto address = Halves(state_.vertex.address >> 8);
+        writer_.WriteRelocation(
+            {.allocation = state_.vertex.allocation, .lowValue = address[0], .lowKind = 35, .lowDword = 2});
+        writer_.SetShRegRange(kVertexProgram, address);
+        for (const auto& [number, value] : state_.program.vertex.shaderRegisters)
+            writer_.SetShReg(number, number == kVertexResourceWord ? state_.vertexResources : value);
+        for (const auto& [number, value] : state_.program.vertex.contextRegisters)
+            writer_.SetContextReg(number, value);
+        for (const UserDataEntry& entry : state_.program.vertex.userData) {
+            if (entry.kind == UserDataKind::FetchAddress)
+                WriteFetchAddress(kVertexUserRegisters + entry.firstRegister);
+            else
+                WriteUserData(device_, ProgramStage::Vertex, entry);
+        }
+    }
+
+    void WriteFetchAddress(uint32_t firstRegister) {
+        const auto address = Halves(state_.fetch.address);
+        writer_.WriteRelocation({.allocation = state_.fetch.allocation,
+                                 .lowValue = address[0],
+                                 .lowKind = 48,
+                                 .lowDword = 2,
+                                 .highValue = address[1],
+                                 .highKind = 98,
+                                 .highDword = 3});
+        writer_.SetShRegRange(firstRegister, address);
+    }
+
+    void WritePixelStage() {
+        const ShaderProgram& program = state_.program;
+        const uint32_t forms = TargetForms();
+        if (program.exports.places.size() <= kMostPatchedTargets) PatchExports(forms);
+
+        const auto address = Halves(state_.pixel.address >> 8);
+        Relocation relocation{
+            .allocation = state_.pixel.allocation, .lowValue = address[0], .lowKind = 36, .lowDword = 2};
+        if (IsNewest()) {
+            relocation.highValue = address[1];
+            relocation.highKind = 163;
+            relocation.highDword = 3;
+        }
+        writer_.WriteRelocation(relocation);
+        writer_.SetShRegRange(kPixelProgram, address);
+        if (IsNewest()) writer_.SetShReg(kPixelUnits, kAllUnits);
+        writer_.SetContextReg(kExportForms, forms);
+        for (const auto& [number, value] : program.pixel.shaderRegisters) writer_.SetShReg(number, value);
+        for (const auto& [number, value] : program.pixel.contextRegisters)
+            writer_.SetContextReg(number, value);
+        for (const UserDataEntry& entry : program.pixel.userData)
+            WriteUserData(device_, ProgramStage::Pixel, entry);
+        for (uint32_t i = 0; i < program.interpolants; ++i) writer_.SetContextReg(kInterpolants + i, i);
+    }
+
+    uint32_t TargetForm(uint32_t target) const { return device_.GetBindingTable().GetConstant(target); }
+    uint32_t TargetForms() const {
+        uint32_t forms = 0;
+        for (uint32_t i = 0; i < state_.program.exports.places.size(); ++i) forms |= TargetForm(i) << 4 * i;
+        return forms;
+    }
+
+    /// Lets the GPU bring the export instructions into the forms of the bound targets. It skips that when
+    /// they have them already.
+    void PatchExports(uint32_t forms) {
+        const HostHandle allocation = state_.pixel.allocation;
+        const uint64_t formWord = CodeAddress(state_.program.exports.formWord), flag = formWord + kDword;
+        writer_.WriteCondWrite({.allocation = allocation,
+                                .pollAddress = formWord,
+                                .writeAddress = flag,
+                                .data = 1,
+                                .reference = forms});
+        writer_.WriteWriteData(allocation, formWord, {&forms, 1});
+        writer_.WritePfpSyncMe();
+        writer_.WriteCondExec(allocation, flag, PatchDwords());
+        WritePatch();
+        constexpr uint32_t kDone = 0;
+        writer_.WriteWriteData(allocation, flag, {&kDone, 1});
+        NamePatchedProgram();
+    }
+
+    /// The length of everything that the condition covers.
+    uint32_t PatchDwords() const {
+        uint32_t around = 13;
+        if (rules_.packets == PacketSet::From141) around = 18;
+        if (rules_.packets == PacketSet::From143) around = 19;
+        const ColourExports& exports = state_.program.exports;
+        const uint32_t copy = rules_.packets == PacketSet::From110 ? 6 : 7;
+        return around +
+               static_cast<uint32_t>(exports.places.size()) * (rules_.gpuCopies ? copy : 4 + exports.length);
+    }
+
+    void WritePatch() {
+        constexpr uint32_t kOldCodeCache = 0x2000, kCodeCache = 0x2000000;
+        const auto address = Halves(state_.pixel.address >> 8);
+        const bool isOld = rules_.packets <= PacketSet::From120;
+        writer_.WriteSurfaceSync(1, address[isOld ? 0 : 1], isOld ? kOldCodeCache : kCodeCache);
+
+        const ColourExports& exports = state_.program.exports;
+        for (uint32_t i = 0; i < exports.places.size(); ++i) {
+            const uint32_t variant =
+                exports.variants + (i * ColourExports::kForms + TargetForm(i)) * exports.length;
+            const HostHandle allocation = state_.pixel.allocation;
+            const uint64_t place = CodeAddress(exports.places[i]);
+            if (rules_.gpuCopies) {
+                writer_.WriteCpDma({.destination = allocation,
+                                    .destinationAddress = place,
+                                    .source = allocation,
+                                    .sourceAddress = CodeAddress(variant),
+                                    .bytes = exports.length * kDword});
+            } else {
+                writer_.WriteWriteData(allocation, place,
+                                       state_.program.pixel.code.subspan(variant, exports.length));
+            }
+        }
+    }
+
+    void NamePatchedProgram() {
+        const auto address = Halves(state_.pixel.address >> 8);
+        Relocation relocation{.allocation = state_.pixel.allocation,
+                              .lowValue = address[0],
+                              .lowKind = 1,
+                              .lowDword = 2,
+                              .lastValue = 7};
+        const bool hasHighHalf = rules_.packets >= PacketSet::From141;
+        if (hasHighHalf) {
+            relocation.highValue = address[1];
+            relocation.highKind = 195;
+            relocation.highDword = 5;
+        }
+        writer_.WriteRelocation(relocation);
+        writer_.SetContextReg(kPatchedProgram, address[0]);
+        if (hasHighHalf) writer_.SetContextReg(IsNewest() ? kPatchedHigh143 : kPatchedHigh141, address[1]);
+    }
+
+    uint64_t CodeAddress(uint32_t dword) const { return state_.pixel.address + dword * kDword; }
+
+    MmdDeviceBase& device_;
+    PacketWriter& writer_;
+    const ShaderRules& rules_;
+    const DrawState& state_;
+};
+
+}  // namespace
+
+Status WriteDrawState(MmdDeviceBase& device, const ShaderRules& rules, const DrawState& state) {
+    return DrawStateWriter(device, rules, state).Write();
+}
+
+}  // namespace mmd

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstdint>
+
+#include "kernels/shader/shader_code_heap.h"
+#include "kernels/shader/shader_program.h"
+#include "kernels/shader/shader_rules.h"
+
+namespace mmd {
+
+/// A program that draws, with its code in GPU memory.
+struct DrawState {
+    const ShaderProgram& program;
+    uint32_t vertexResources = 0;  ///< registers that the vertex program and its fetch subroutine get
+    CodePlace fetch{};
+    CodePlace vertex{};
+    CodePlace pixel{};
+};
+
+/// Makes it the program of the next draw. What it reads and draws to must have been bound. Without room for
+/// everything it writes nothing and answers `Failed`.
+Status WriteDrawState(MmdDeviceBase& device, const ShaderRules& rules, const DrawState& state);
+
+}  // namespace mmd

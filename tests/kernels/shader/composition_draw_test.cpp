@@ -1,0 +1,157 @@
+#include <algorithm>
+#include <bit>
+#include <gtest/gtest.h>
+#include <string>
+
+#include "kernels/shader/draw_bed.h"
+#include "kernels/shader/vertex_layout.h"
+
+namespace mmd::composition_draw_test {
+namespace {
+
+constexpr uint32_t kWidth = 40, kHeight = 24;
+
+constexpr sim::Chip kComposingChips[] = {sim::kChip110, sim::kChip120, sim::kChip125, sim::ChipFor(130, 0),
+                                         sim::kChip130, sim::kChip135, sim::kChip141, sim::kChip142};
+
+/// A position, and the same place in all layers.
+struct LayerVertex {
+    std::array<int16_t, 2> position;
+    std::array<std::array<float, 2>, 7> layers;
+};
+static_assert(sizeof(LayerVertex) == 60);
+
+constexpr std::array<VertexElement, 8> kLayout = [] {
+    std::array<VertexElement, 8> layout{{{.type = VertexType::Short2}}};
+    for (uint32_t i = 1; i < layout.size(); ++i)
+        layout[i] = {.type = VertexType::Float2, .offset = 8 * i - 4};
+    return layout;
+}();
+
+ConstantRegister Constant(uint32_t index, const std::array<float, 4>& value) {
+    return {index, std::bit_cast<std::array<uint32_t, 4>>(value)};
+}
+
+struct ComposeBed : DrawBed {
+    explicit ComposeBed(const sim::Chip& chip) : DrawBed(chip) {
+        vertices = Make(4 * sizeof(LayerVertex), 1, SurfaceFormat::X8);
+    }
+
+    /// A rectangle over all elements of the target that shows all of each layer. Samples start in the middle
+    /// of the first texel.
+    void PlaceLayers(uint32_t width, uint32_t height) {
+        const std::array<std::array<int16_t, 2>, 4> corners{{{0, 0}, {1, 0}, {1, 1}, {0, 1}}};
+        std::array<LayerVertex, 4> all;
+        for (size_t i = 0; i < all.size(); ++i) {
+            const auto [x, y] = corners[i];
+            all[i].position = {static_cast<int16_t>(x * width), static_cast<int16_t>(y * height)};
+            all[i].layers.fill({x + 0.5f / kWidth, y + 0.5f / kHeight});
+        }
+        std::memcpy(Row(*vertices, 0, 0).data(), all.data(), sizeof(all));
+    }
+    Status Draw() {
+        constexpr uint32_t kFirst[] = {0};
+        return shaders.DrawRectangles({*vertices->MainPlane(), 4, sizeof(LayerVertex) / 4}, kFirst);
+    }
+
+    OwnedSurface vertices;
+};
+
+void DrawVideo(ComposeBed& bed, VideoSurface& video, VideoSurface& target) {
+    const CommandScope scope(bed.device);
+    EXPECT_EQ(bed.shaders.BindShader(264, kLayout), Status::Ok);
+    const SurfaceView& frame = *video.GetPlane(PlaneRole::Frame);
+    using enum ComponentSelect;
+    frame.GetPlaneResource(0)->BindTexture(
+        0, {.selects = {X, Zero, Zero, Zero}, .format = HwFormat::R8, .filter = 1});
+    frame.GetPlaneResource(1)->BindTexture(
+        1, {.selects = {Y, X, Zero, Zero}, .format = HwFormat::R8G8, .filter = 1});
+    constexpr float kLuma = 1.1643835f, kOffset = -16 * kLuma / 255, kHalf = -128.0f / 255;
+    const ConstantRegister constants[] = {
+        Constant(0, {1, 0, 0, 0}),
+        Constant(3, {kLuma, 0, 1.5960271f, kOffset + kHalf * 1.5960271f}),
+        Constant(4, {kLuma, -0.3917616f, -0.812968f, kOffset - kHalf * (0.3917616f + 0.812968f)}),
+        Constant(5, {kLuma, 2.017231f, 0, kOffset + kHalf * 2.017231f}),
+        Constant(9, {1, 1, 0, 0}),
+    };
+    EXPECT_EQ(bed.shaders.SetShaderConstants(constants), Status::Ok);
+    target.MainPlane()->BindRenderTarget(0, HwFormat::R8G8B8A8);
+    EXPECT_EQ(bed.Draw(), Status::Ok);
+}
+
+/// An NV12 picture on an RGB target, by BT.601.
+std::vector<uint8_t> ShowVideo(const sim::Chip& chip) {
+    ComposeBed bed(chip);
+    const OwnedSurface video = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::ARGB8888);
+    for (uint32_t y = 0; y < kHeight; ++y)
+        for (uint32_t x = 0; x < kWidth; ++x) {
+            bed.Row(*video, 0, y)[x] = std::byte(16 + 5 * x + y);
+            bed.Row(*video, 1, y / 2)[x] = std::byte(x % 2 ? 90 : 200);
+        }
+    bed.PlaceLayers(kWidth, kHeight);
+    DrawVideo(bed, *video, *target);
+    bed.Submit();
+    return bed.Pixels(*target, 0, kHeight);
+}
+
+TEST(CompositionDraw, ShowsVideoAlikeOnAllGpus) {
+    const std::vector<uint8_t> expected = ShowVideo(kComposingChips[0]);
+    ASSERT_EQ(expected.size(), 4 * kWidth * kHeight);
+    // Column 12 of the first row: Y 76, Cb and Cr between 200 and 90.
+    const uint8_t* const pixel = &expected[4 * 12];
+    EXPECT_NEAR(pixel[0], 1.164 * (76 - 16) + 2.017 * (200 - 128), 1) << "blue";
+    EXPECT_NEAR(pixel[1], 1.164 * (76 - 16) - 0.392 * (200 - 128) - 0.813 * (90 - 128), 1) << "green";
+    EXPECT_NEAR(pixel[2], 1.164 * (76 - 16) + 1.596 * (90 - 128), 1) << "red";
+    for (const sim::Chip& chip : kComposingChips) EXPECT_EQ(ShowVideo(chip), expected) << chip.family;
+}
+
+void DrawOnNv12(ComposeBed& bed, VideoSurface& picture, VideoSurface& target) {
+    const CommandScope scope(bed.device);
+    EXPECT_EQ(bed.shaders.BindShader(262, kLayout), Status::Ok);
+    picture.MainPlane()->BindTexture(0, {.format = HwFormat::R8G8B8A8, .filter = 1});
+    const ConstantRegister constants[] = {
+        Constant(0, {1, 0, 0, 0}),
+        Constant(10, {0.257f, 0.504f, 0.098f, 0.0625f}),
+        Constant(11, {-0.148f, -0.291f, 0.439f, 0.5f}),
+        Constant(12, {0.439f, -0.368f, -0.071f, 0.5f}),
+        Constant(13, {1.0f / kWidth, 1.0f / kHeight, 0, 0}),
+    };
+    EXPECT_EQ(bed.shaders.SetShaderConstants(constants), Status::Ok);
+    target.GetPlane(PlaneRole::TopField)->GetPlaneResource(0)->BindRenderTarget(0, HwFormat::R8G8);
+    target.GetPlane(PlaneRole::BottomField)->GetPlaneResource(0)->BindRenderTarget(1, HwFormat::R8G8);
+    target.GetPlane(PlaneRole::Frame)->GetPlaneResource(1)->BindRenderTarget(2, HwFormat::R8G8);
+    EXPECT_EQ(bed.Draw(), Status::Ok);
+}
+
+TEST(CompositionDraw, DividesAPictureIntoThePlanesOfNv12) {
+    for (const sim::Chip& chip : kComposingChips) {
+        SCOPED_TRACE(chip.family);
+        ComposeBed bed(chip);
+        const OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::ARGB8888);
+        const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+        // Black and white columns on even lines, red ones below.
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x) {
+                const uint32_t colour = y % 2 ? 0xFFFF0000 : x % 2 ? 0xFFFFFFFF : 0xFF000000;
+                std::memcpy(&bed.Row(*picture, 0, y)[4 * x], &colour, 4);
+            }
+        bed.PlaceLayers(kWidth / 2, kHeight / 2);
+        DrawOnNv12(bed, *picture, *target);
+        bed.Submit();
+        for (const uint32_t x : {0u, 20u, kWidth - 2}) {
+            const auto at = [&](uint32_t plane, uint32_t row, uint32_t column) {
+                return std::to_integer<int>(bed.Row(*target, plane, row)[column]);
+            };
+            EXPECT_NEAR(at(0, 10, x), 16, 1);
+            EXPECT_NEAR(at(0, 10, x + 1), 235, 1);
+            EXPECT_NEAR(at(0, 11, x), 81, 1);
+            EXPECT_NEAR(at(0, 11, x + 1), 81, 1);
+            EXPECT_NEAR(at(1, 5, x), 128 - 0.148 * 255 / 2, 2);
+            EXPECT_NEAR(at(1, 5, x + 1), 128 + 0.439 * 255 / 2, 2);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::composition_draw_test

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <cstring>
+#include <optional>
+#include <vector>
+
+#include "gpu/command_scope.h"
+#include "gpu/gpu_block_list.h"
+#include "gpu/packet_writer.h"
+#include "gpu/surface_bed.h"
+#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/quad.h"
+
+namespace mmd {
+
+/// One for each way in which GPUs get their programs.
+inline constexpr sim::Chip kShaderChips[] = {
+    sim::kChip110,          sim::kChip120, sim::kChip125,         sim::ChipFor(130, 0),
+    sim::kChip130,          sim::kChip135, sim::ChipFor(135, 1),  sim::kChip141,
+    sim::ChipFor(142, 145), sim::kChip143, sim::ChipFor(143, 70), sim::kChip146,
+};
+
+/// A device that draws.
+struct DrawBed : SurfaceBed {
+    explicit DrawBed(const sim::Chip& chip) : SurfaceBed({.chip = chip}) {}
+
+    OwnedSurface Make(uint32_t width, uint32_t height, SurfaceFormat format) {
+        OwnedSurface surface;
+        mmd::CreateSurface(device, surface, width, height, format, {.heapType = HeapType::Visible});
+        return surface;
+    }
+    std::span<std::byte> Row(const VideoSurface& surface, size_t plane, uint32_t row) {
+        return dx9.View(HandleOf(surface)).Row(plane, row);
+    }
+    std::vector<uint8_t> Pixels(const VideoSurface& surface, size_t plane, uint32_t rows) {
+        std::vector<uint8_t> all;
+        for (uint32_t row = 0; row < rows; ++row)
+            for (const std::byte value : Row(surface, plane, row))
+                all.push_back(std::to_integer<uint8_t>(value));
+        return all;
+    }
+    void Submit() { device.MainWriter()->SubmitAndTime(); }
+
+    /// Records a fill of the whole plane; nothing runs yet.
+    Status Fill(const HwSurface& plane, HwFormat format, const std::array<float, 4>& colour) {
+        const CommandScope scope(device);
+        return FillInScope(plane, format, colour);
+    }
+    Status FillInScope(const HwSurface& plane, HwFormat format, const std::array<float, 4>& colour) {
+        if (const Status status = shaders.BindShader(45); status != Status::Ok) return status;
+        const ConstantRegister constant{0, std::bit_cast<std::array<uint32_t, 4>>(colour)};
+        const float width = static_cast<float>(plane.GetWidthInFormat(format));
+        const auto corners = QuadVertices({.position = {0, 0, width, static_cast<float>(plane.height)}});
+        if (const Status status = shaders.SetShaderConstants({&constant, 1}, corners); status != Status::Ok)
+            return status;
+        plane.BindRenderTarget(0, format);
+        const Status status = shaders.DrawQuad();
+        plane.SyncCaches();
+        return status;
+    }
+
+    /// Records a copy of the whole plane into another one of its size.
+    Status Copy(const HwSurface& from, const HwSurface& to) {
+        const CommandScope scope(device);
+        return CopyInScope(from, to);
+    }
+    Status CopyInScope(const HwSurface& from, const HwSurface& to) {
+        if (const Status status = shaders.BindShader(21); status != Status::Ok) return status;
+        from.BindTexture(0, {.format = from.format});
+        const SurfaceRect all{0, 0, static_cast<float>(to.width), static_cast<float>(to.height)};
+        const auto corners = QuadVertices(
+            {.position = all, .texture = all, .textureWidth = to.width, .textureHeight = to.height});
+        if (const Status status = shaders.SetShaderConstants({}, corners); status != Status::Ok)
+            return status;
+        to.BindRenderTarget(0, to.format);
+        const Status status = shaders.DrawQuad();
+        to.SyncCaches();
+        return status;
+    }
+
+    PcomShaderManager& shaders = device.Get<PcomShaderManager>();
+};
+
+}  // namespace mmd

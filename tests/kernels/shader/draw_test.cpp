@@ -1,0 +1,210 @@
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <string>
+
+#include "kernels/shader/draw_bed.h"
+#include "kernels/shader/vertex_layout.h"
+
+namespace mmd::draw_test {
+namespace {
+
+std::string NameOf(const sim::Chip& chip) {
+    return "on " + std::to_string(chip.family) + "." + std::to_string(chip.revision);
+}
+
+/// Whether all elements of the plane are this one.
+bool IsFilled(DrawBed& bed, const VideoSurface& surface, size_t plane, const std::vector<uint8_t>& element) {
+    const std::vector<uint8_t> pixels = bed.Pixels(surface, plane, surface.GetHeight());
+    for (size_t i = 0; i < pixels.size(); ++i)
+        if (pixels[i] != element[i % element.size()]) return false;
+    return !pixels.empty();
+}
+
+TEST(Draw, FillsTargetsThatWantTheirColoursInDifferentForms) {
+    for (const sim::Chip& chip : kShaderChips) {
+        SCOPED_TRACE(NameOf(chip));
+        DrawBed bed(chip);
+        const OwnedSurface rgb = bed.Make(72, 20, SurfaceFormat::ARGB8888);
+        const OwnedSurface nv12 = bed.Make(72, 20, SurfaceFormat::NV12);
+        if (!bed.shaders.HasProgram(45)) {
+            EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, {}), Status::Failed);
+            continue;
+        }
+        EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, {1, 0.5f, 0, 1}), Status::Ok);
+        EXPECT_EQ(bed.Fill(*nv12->MainPlane(), HwFormat::R8, {0.25f, 0, 0, 0}), Status::Ok);
+        bed.Submit();
+        EXPECT_TRUE(IsFilled(bed, *rgb, 0, {255, 128, 0, 255}));
+        EXPECT_TRUE(IsFilled(bed, *nv12, 0, {64}));
+
+        // The second of these finds the program as it wants it.
+        EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, {}), Status::Ok);
+        EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, {0, 1, 1, 0}), Status::Ok);
+        bed.Submit();
+        EXPECT_TRUE(IsFilled(bed, *rgb, 0, {0, 255, 255, 0}));
+    }
+}
+
+constexpr std::array<float, 4> kOrange{1, 0.5f, 0, 1};
+
+TEST(Draw, NewProgramsOfOneSubmissionKeepTheirCode) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141}) {
+        for (const bool oneScope : {false, true}) {
+            SCOPED_TRACE(NameOf(chip));
+            DrawBed bed(chip);
+            const OwnedSurface first = bed.Make(32, 8, SurfaceFormat::ARGB8888);
+            const OwnedSurface second = bed.Make(32, 8, SurfaceFormat::ARGB8888);
+            if (oneScope) {
+                const CommandScope scope(bed.device);
+                EXPECT_EQ(bed.FillInScope(*first->MainPlane(), HwFormat::R8G8B8A8, kOrange), Status::Ok);
+                EXPECT_EQ(bed.CopyInScope(*first->MainPlane(), *second->MainPlane()), Status::Ok);
+            } else {
+                EXPECT_EQ(bed.Fill(*first->MainPlane(), HwFormat::R8G8B8A8, kOrange), Status::Ok);
+                EXPECT_EQ(bed.Copy(*first->MainPlane(), *second->MainPlane()), Status::Ok);
+            }
+            bed.Submit();
+            EXPECT_TRUE(IsFilled(bed, *second, 0, {255, 128, 0, 255}));
+        }
+    }
+}
+
+TEST(Draw, FollowsARefusalOfTheHost) {
+    using enum sim::Callback;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
+        for (const sim::Callback callback : {CreateResource, LockAllocation, AcquireCommandBuffer}) {
+            for (const int after : {0, 1, 2, 3}) {
+                SCOPED_TRACE(NameOf(chip) + ", " + sim::NameOf(callback) + " after " + std::to_string(after));
+                DrawBed bed(chip);
+                const OwnedSurface target = bed.Make(32, 8, SurfaceFormat::ARGB8888);
+                bed.bed.faults.Fail(callback, 1, after);
+                for (int tries = 0; tries < 4; ++tries) {
+                    bed.Fill(*target->MainPlane(), HwFormat::R8G8B8A8, kOrange);
+                    bed.Submit();
+                }
+                EXPECT_EQ(bed.Fill(*target->MainPlane(), HwFormat::R8G8B8A8, kOrange), Status::Ok);
+                bed.Submit();
+                EXPECT_TRUE(IsFilled(bed, *target, 0, {255, 128, 0, 255}));
+            }
+        }
+    }
+}
+
+TEST(Draw, BringsNewProgramsToABusyGpu) {
+    for (const sim::Chip& chip : {sim::kChip125, sim::kChip142}) {
+        SCOPED_TRACE(NameOf(chip));
+        DrawBed bed(chip);
+        const OwnedSurface rgb = bed.Make(32, 8, SurfaceFormat::ARGB8888);
+        const OwnedSurface copy = bed.Make(32, 8, SurfaceFormat::ARGB8888);
+        const OwnedSurface nv12 = bed.Make(32, 8, SurfaceFormat::NV12);
+        bed.bed.gpu.Hold();
+        for (int i = 0; i < 3; ++i) {
+            EXPECT_EQ(bed.Fill(*nv12->MainPlane(), HwFormat::R8, {0.25f, 0, 0, 0}), Status::Ok);
+            EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, kOrange), Status::Ok);
+            bed.Submit();
+        }
+        EXPECT_EQ(bed.Copy(*rgb->MainPlane(), *copy->MainPlane()), Status::Ok);
+        bed.Submit();
+        bed.bed.gpu.Release();
+        EXPECT_TRUE(IsFilled(bed, *copy, 0, {255, 128, 0, 255}));
+        EXPECT_TRUE(IsFilled(bed, *nv12, 0, {64}));
+    }
+}
+
+TEST(Draw, AdvancesEightTargetsAtOnce) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip125}) {
+        SCOPED_TRACE(NameOf(chip));
+        DrawBed bed(chip);
+        std::vector<OwnedSurface> sources, targets;
+        for (uint32_t i = 0; i < 8; ++i) {
+            sources.push_back(bed.Make(8, 8, SurfaceFormat::X32B32G32R32F));
+            targets.push_back(bed.Make(2, 2, SurfaceFormat::X32B32G32R32F));
+            for (uint32_t row = 0; row < 8; ++row) {
+                const auto bytes = bed.Row(*sources[i], 0, row);
+                for (uint32_t k = 0; k < 32; ++k) {
+                    const uint32_t count = 100 * i + k % 4;
+                    std::memcpy(&bytes[4 * k], &count, 4);
+                }
+            }
+        }
+        {
+            const CommandScope scope(bed.device);
+            ASSERT_EQ(bed.shaders.BindShader(16), Status::Ok);
+            for (uint32_t i = 0; i < 8; ++i)
+                sources[i]->MainPlane()->BindTexture(
+                    i, {.format = HwFormat::R32, .numberClass = NumberClass::Integer});
+            const auto corners = QuadVertices({.position = {0, 0, 2, 2}, .texture = {0, 0, 2, 2}});
+            const ConstantRegister unused{};
+            ASSERT_EQ(bed.shaders.SetShaderConstants({&unused, 1}, corners), Status::Ok);
+            for (uint32_t i = 0; i < 8; ++i)
+                targets[i]->MainPlane()->BindRenderTarget(i, HwFormat::R32G32B32A32,
+                                                          NumberKind::UnsignedInteger);
+            EXPECT_EQ(bed.shaders.DrawQuad(), Status::Ok);
+        }
+        bed.Submit();
+        for (uint32_t i = 0; i < 8; ++i) {
+            std::array<uint32_t, 8> counts;
+            std::memcpy(counts.data(), bed.Row(*targets[i], 0, 1).data(), sizeof(counts));
+            const uint32_t sum = 1600 * i;
+            EXPECT_EQ(counts, (std::array<uint32_t, 8>{sum, sum + 16, sum + 32, sum + 48, sum, sum + 16,
+                                                       sum + 32, sum + 48}));
+        }
+    }
+}
+
+TEST(Dispatch, RunsComputeShadersWhereTheyExist) {
+    for (const sim::Chip& chip : kShaderChips) {
+        SCOPED_TRACE(NameOf(chip));
+        DrawBed bed(chip);
+        const bool exists = chip.family >= 130 && chip.family <= 142;
+        ASSERT_EQ(bed.shaders.HasProgram(189), exists);
+        if (!exists) continue;
+        const OwnedSurface source = bed.Make(64, 8, SurfaceFormat::ARGB8888);
+        const OwnedSurface target = bed.Make(64, 8, SurfaceFormat::ARGB8888);
+        std::ranges::fill(bed.Row(*source, 0, 7), std::byte{77});
+        {
+            const CommandScope scope(bed.device);
+            ASSERT_EQ(bed.shaders.BindShader(189), Status::Ok);
+            source->MainPlane()->BindTexture(0, {.format = HwFormat::R8G8B8A8});
+            target->MainPlane()->BindImage(0, {.format = HwFormat::R8G8B8A8, .access = ImageAccess::Write});
+            const ConstantRegister size[] = {{0, {64, 8, 1, 2}}, {5, {}}};
+            ASSERT_EQ(bed.shaders.SetShaderConstants(size), Status::Ok);
+            EXPECT_EQ(bed.shaders.Dispatch({4, 2, 1}, {16, 4}), Status::Ok);
+        }
+        bed.Submit();
+        EXPECT_EQ(bed.Row(*target, 0, 7)[255], std::byte{77});
+        EXPECT_EQ(bed.Row(*target, 0, 6)[255], std::byte{0});
+    }
+}
+
+TEST(Dispatch, GivesThreadsTheirOwnMemory) {
+    DrawBed bed(sim::kChip130);
+    bed.bed.onProblem = [](const std::string&) {};  // nobody has written what the program computes
+    {
+        const CommandScope scope(bed.device);
+        ASSERT_EQ(bed.shaders.BindShader(92), Status::Ok);
+        const ConstantRegister size{};
+        ASSERT_EQ(bed.shaders.SetShaderConstants({&size, 1}), Status::Ok);
+        EXPECT_EQ(bed.shaders.Dispatch({1, 1, 1}, {16, 4}), Status::Ok);
+    }
+    bed.Submit();
+    // A wave of 64 threads takes 160 dwords for each.
+    const std::vector<uint32_t>& sent = bed.bed.journal.submissions.back().dwords;
+    const uint32_t set[] = {0xC0017602, 0x218};
+    const auto place = std::ranges::find_end(sent, set);
+    ASSERT_EQ(place.size(), 2u);
+    EXPECT_EQ(place.end()[0] >> 12, 160 * 64 / 256);
+    EXPECT_GT(place.end()[0] & 0xFFF, 0u);
+}
+
+TEST(Draw, RefusesWhatItHasNoProgramFor) {
+    DrawBed bed(sim::kChip146);
+    const CommandScope scope(bed.device);
+    EXPECT_EQ(bed.shaders.BindShader(45), Status::Failed);
+    EXPECT_EQ(bed.shaders.BindShader(9999), Status::Failed);
+    EXPECT_EQ(bed.shaders.DrawQuad(), Status::Failed);
+    EXPECT_EQ(bed.shaders.Dispatch({1, 1, 1}, {8, 8}), Status::Failed);
+    EXPECT_EQ(bed.shaders.BindShader(172), Status::Ok);
+    EXPECT_EQ(bed.shaders.DrawQuad(), Status::Failed);
+}
+
+}  // namespace
+}  // namespace mmd::draw_test

@@ -1,0 +1,148 @@
+#include "kernels/shader/fetch_subroutine.h"
+
+#include <array>
+#include <bit>
+#include <cstring>
+#include <gtest/gtest.h>
+
+#include "simulator/gpu/gpu_stream.h"
+#include "simulator/gpu/shading/fetch_code.h"
+
+namespace mmd::fetch_subroutine_test {
+namespace {
+
+constexpr uint32_t kStride = 96;
+
+/// A GPU with vertices in a buffer, a table with the buffer's descriptor, and the subroutine.
+class FetchRun {
+public:
+    FetchRun(uint32_t family) : stream_({.family = family, .revision = 0}) {
+        const uint32_t words[] = {Low(vertices_.address), High(vertices_.address) | kStride << 16,
+                                  4 * kStride, 0};
+        std::memcpy(&table_.bytes[16], words, sizeof(words));
+        set_ = family < 130   ? InstructionSet::From110
+               : family < 143 ? InstructionSet::From130
+                              : InstructionSet::From143;
+    }
+
+    void Put(uint32_t vertex, uint32_t offset, std::span<const std::byte> element) {
+        std::memcpy(&vertices_.bytes[vertex * kStride + offset], element.data(), element.size());
+    }
+    FetchSubroutine Generate(std::span<const FetchTarget> inputs,
+                             std::span<const VertexElement> layout) const {
+        return GenerateFetch(set_, kProgram, inputs, layout);
+    }
+    sim::VectorRegisters Run(const FetchSubroutine& fetch, uint32_t vertex) {
+        std::memcpy(code_.bytes.data(), fetch.code.data(), 4 * fetch.code.size());
+        sim::RegisterFile registers;
+        uint32_t number = sim::kVertexUserData;
+        for (const uint64_t address : {code_.address, table_.address}) {
+            registers.Write(number++, Low(address));
+            registers.Write(number++, High(address));
+        }
+        const auto result = sim::RunFetchCode(stream_.Touch(), registers, 0, vertex);
+        EXPECT_EQ(stream_.faults.Take(), sim::NoFaults());
+        return result.value_or(sim::VectorRegisters{});
+    }
+
+private:
+    static constexpr RegisterValue kRegisters[] = {{0x2C4A, 0xC0041}, {0x2C4B, 0x18}};
+    static constexpr UserDataEntry kUserData[] = {{UserDataKind::FetchAddress, {}, 0, 0, 2},
+                                                  {UserDataKind::VertexBufferTable, {}, 0, 2, 2}};
+    static constexpr ShaderStage kProgram{{}, kRegisters, {}, kUserData};
+
+    static uint32_t Low(uint64_t address) { return static_cast<uint32_t>(address); }
+    static uint32_t High(uint64_t address) { return static_cast<uint32_t>(address >> 32); }
+
+    sim::GpuStream stream_;
+    const sim::Allocation vertices_ = stream_.Allocate(4 * kStride);
+    const sim::Allocation table_ = stream_.Allocate(64);
+    const sim::Allocation code_ = stream_.Allocate(4096);
+    InstructionSet set_{};
+};
+
+using Element = std::array<std::byte, 16>;
+
+template <typename... Parts>
+Element Bytes(Parts... parts) {
+    Element bytes{};
+    size_t next = 0;
+    (..., (std::memcpy(&bytes[next], &parts, sizeof(parts)), next += sizeof(parts)));
+    return bytes;
+}
+
+struct TypeCase {
+    VertexType type;
+    Element element;
+    std::array<float, 4> values;  // as a program with four components gets them
+};
+
+const TypeCase kTypes[] = {
+    {VertexType::Float1, Bytes(1.5f), {1.5f, 0, 0, 1}},
+    {VertexType::Float2, Bytes(1.5f, -2.0f), {1.5f, -2, 0, 1}},
+    {VertexType::Float3, Bytes(1.5f, -2.0f, 3.0f), {1.5f, -2, 3, 1}},
+    {VertexType::Float4, Bytes(1.5f, -2.0f, 3.0f, 4.0f), {1.5f, -2, 3, 4}},
+    {VertexType::Colour, Bytes(uint32_t{0xFF336600}), {0.2f, 0.4f, 0, 1}},
+    {VertexType::UByte4, Bytes(uint32_t{0xC8030201}), {1, 2, 3, 200}},
+    {VertexType::Short2, Bytes(int16_t{-3}, int16_t{7}), {-3, 7, 0, 1}},
+    {VertexType::Short4, Bytes(int16_t{-3}, int16_t{7}, int16_t{300}, int16_t{-9}), {-3, 7, 300, -9}},
+    {VertexType::UByte4N, Bytes(uint32_t{0xFF336600}), {0, 0.4f, 0.2f, 1}},
+    {VertexType::Short2N, Bytes(int16_t{-32767}, int16_t{0}), {-1, 0, 0, 1}},
+    {VertexType::Short4N, Bytes(int16_t{32767}, int16_t{0}, int16_t{-32767}, int16_t{0}), {1, 0, -1, 0}},
+    {VertexType::UShort2N, Bytes(uint16_t{65535}, uint16_t{0}), {1, 0, 0, 1}},
+    {VertexType::UShort4N,
+     Bytes(uint16_t{65535}, uint16_t{0}, uint16_t{13107}, uint16_t{0}),
+     {1, 0, 0.2f, 0}},
+    {VertexType::UDec3, Bytes(uint32_t{5 | 6 << 10 | 1023 << 20}), {5, 6, 1023, 1}},
+    {VertexType::Dec3N, Bytes(uint32_t{511 | 0 << 10 | 513 << 20}), {1, 0, -1, 1}},
+    {VertexType::Half2, Bytes(uint16_t{0x3C00}, uint16_t{0xC000}), {1, -2, 0, 1}},
+    {VertexType::Half4,
+     Bytes(uint16_t{0x3C00}, uint16_t{0xC000}, uint16_t{0x4200}, uint16_t{0}),
+     {1, -2, 3, 0}},
+};
+
+TEST(FetchSubroutine, LoadsEachTypeAtEachPlaceInEachWidth) {
+    for (const uint32_t family : {110, 130, 143}) {
+        FetchRun run(family);
+        for (const TypeCase& item : kTypes) {
+            for (const uint32_t offset : {0u, 64u, 68u}) {
+                run.Put(2, offset, item.element);
+                for (uint32_t components = 1; components <= 4; ++components) {
+                    SCOPED_TRACE(testing::Message()
+                                 << family << ", type " << static_cast<uint32_t>(item.type) << " at "
+                                 << offset << ", " << components << " components");
+                    const FetchTarget input{4, components};
+                    const VertexElement element{1, item.type, offset};
+                    const auto registers = run.Run(run.Generate({&input, 1}, {&element, 1}), 2);
+                    for (uint32_t i = 0; i < components; ++i)
+                        EXPECT_FLOAT_EQ(std::bit_cast<float>(registers[4 + i]), item.values[i]);
+                }
+            }
+        }
+    }
+}
+
+TEST(FetchSubroutine, LoadsADescriptorOnceForNeighboursAndFillsWhatNoBufferHas) {
+    FetchRun run(110);
+    run.Put(0, 0, Bytes(1.0f, 2.0f));
+    const FetchTarget inputs[] = {{4, 1}, {8, 2}, {12, 4}};
+    const VertexElement layout[] = {{1, VertexType::Float1, 4}, {1, VertexType::Float2, 0}};
+    const FetchSubroutine fetch = run.Generate(inputs, layout);
+    // Descriptor, wait, two loads of two words, four constants, wait, return.
+    EXPECT_EQ(fetch.code.size(), 12u);
+    const auto registers = run.Run(fetch, 0);
+    EXPECT_EQ(std::bit_cast<float>(registers[4]), 2);
+    EXPECT_EQ(std::bit_cast<float>(registers[9]), 2);
+    EXPECT_EQ(std::bit_cast<float>(registers[12]), 0);
+    EXPECT_EQ(std::bit_cast<float>(registers[15]), 1);
+}
+
+TEST(FetchSubroutine, RaisesTheRegistersOfItsProgramButNeverLowersThem) {
+    const FetchSubroutine fetch{{0}, 20, 11};
+    EXPECT_EQ(RaiseRegisterCounts(0xC0000, fetch), 0xC0000u | 2 << 6 | 2);
+    EXPECT_EQ(RaiseRegisterCounts(0xC0000 | 9 << 6 | 30, fetch), 0xC0000u | 9 << 6 | 30);
+    EXPECT_EQ(RaiseRegisterCounts(0xC0000, {}), 0xC0000u);
+}
+
+}  // namespace
+}  // namespace mmd::fetch_subroutine_test
