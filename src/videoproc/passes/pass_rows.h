@@ -1,0 +1,192 @@
+#pragma once
+
+#include "videoproc/passes/shader_pass.h"
+
+/// The passes that draw. A row tells how its program wants its planes, in the program's order; what constants
+/// mean is known where they are computed. A "word" is four bytes of a plane, whatever they hold.
+namespace mmd::passes {
+
+using enum ComponentSelect;
+using enum HwFormat;
+using enum Reading;
+using enum FirstTexel;
+
+constexpr PassImage In(HwFormat format, Reading reading = Nearest,
+                       const ComponentSelects& selects = kAllComponents) {
+    return {format, reading, selects};
+}
+constexpr PassImage Numbers(HwFormat format, NumberClass numbers, Reading reading = Nearest) {
+    return {format, reading, kAllComponents, numbers};
+}
+constexpr PassTarget Out(HwFormat format, ChannelOrder order = ChannelOrder::Rgba) { return {format, order}; }
+
+inline constexpr ComponentSelects kFirst{X, Zero, Zero, Zero}, kPair{X, Y, Zero, Zero};
+inline constexpr ComponentSelects kLumaOnly{X, One, Zero, Zero}, kUyvyLuma{Y, One, Zero, Zero};
+inline constexpr ComponentSelects kYuy2Chroma{Y, W, Zero, Zero}, kUyvyChroma{X, Z, Zero, Zero};
+inline constexpr ComponentSelects kBlueFirst{Z, Y, X, W}, kTwice{X, Y, X, Y};
+
+inline constexpr PassImage kOwn = In(None), kWord = In(R8G8B8A8), kPlane = In(R8);
+inline constexpr PassImage kWordBgr = In(R8G8B8A8, Nearest, kBlueFirst), kWeights = In(R32G32B32A32F);
+inline constexpr PassImage kChroma = In(None, Linear, kPair), kBytePairs = In(R8G8, Linear, kPair);
+inline constexpr PassTarget kOwnOut = Out(None), kWordOut = Out(R8G8B8A8), kPairOut = Out(R8G8);
+inline constexpr PassTarget kByteOut = Out(R8), kWordBgrOut = Out(R8G8B8A8, ChannelOrder::Bgra);
+inline constexpr PassTarget kRgbOut = Out(None, ChannelOrder::Bgra);
+inline constexpr PassTarget kFloatOut{R32F, ChannelOrder::Rgba, NumberKind::Float};
+inline constexpr PassTarget kCountsOut{R32G32B32A32, ChannelOrder::Rgba, NumberKind::UnsignedInteger};
+
+// Whole surfaces.
+
+inline constexpr ShaderPass kFill{45, 0, Corner, {}, {kOwnOut}};  // with the colour of constant 0
+/// Components may change their places on the way.
+constexpr ShaderPass Copy(const ComponentSelects& selects = kAllComponents) {
+    return {21, 0, Centre, {In(None, LinearIfScaled, selects)}, {kOwnOut}};
+}
+inline constexpr ShaderPass kCopyWithBorder{
+    21, 21, Centre, {{None, TapsIfScaled, kAllComponents, NumberClass::Normalised, true}}, {kOwnOut}};
+inline constexpr ShaderPass kWeave{44, 0, Corner, {kWord, kWord}, {kWordOut}};  // two fields into a frame
+inline constexpr ShaderPass kAnaglyph{68, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
+inline constexpr ShaderPass kSideBySide{69, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
+inline constexpr ShaderPass kBlendHistory{48, 0, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
+/// An overlay with alpha over what the target holds. GPUs up to family 125 also have it as 25.
+constexpr ShaderPass OverlayOnLuma(uint32_t shader = 26) {
+    return {shader, 0, Centre, {In(R8, Nearest, kFirst), In(R8G8B8A8, Linear, kBlueFirst)}, {kByteOut}, 1};
+}
+constexpr ShaderPass OverlayOnChroma(uint32_t shader = 26) {
+    return {shader, 0, Centre, {In(R8G8, Nearest, kPair), In(R8G8B8A8, Linear, {Y, X, Z, W})}, {kPairOut}, 1};
+}
+inline constexpr ShaderPass kOverlayOnYuy2{27,         0, Centre, {kWord, In(R8G8B8A8, Linear, {Z, Y, W, X})},
+                                           {kWordOut}, 1};
+
+// From YUV to RGB, by the matrix in constants 0 to 2.
+
+inline constexpr ShaderPass kNv12ToRgb{39, 0, Centre, {In(None, Linear, kLumaOnly), kChroma}, {kRgbOut}};
+inline constexpr ShaderPass kNv12ToRgbByTaps{
+    39, 21, Centre, {In(None, TapsIfScaled, kLumaOnly), kChroma}, {kRgbOut}};
+inline constexpr ShaderPass kYuy2ToRgb{
+    39, 0, Centre, {In(R8G8, Linear, kLumaOnly), In(R8G8B8A8, Linear, kYuy2Chroma)}, {kRgbOut}};
+inline constexpr ShaderPass kUyvyToRgb{
+    39, 0, Centre, {In(R8G8, Linear, kUyvyLuma), In(R8G8B8A8, Linear, kUyvyChroma)}, {kRgbOut}};
+inline constexpr PassImage kPlaneIfScaled = In(R8, LinearIfScaled, kLumaOnly);
+inline constexpr ShaderPass kPlanesToRgb{
+    61, 0, Centre, {kPlaneIfScaled, kPlaneIfScaled, kPlaneIfScaled}, {kRgbOut}};
+/// The weights of four taps, in a surface of their own, come second.
+inline constexpr ShaderPass kNv12ToRgbCubic{40, 21, Corner, {kOwn, kWeights, kChroma}, {kRgbOut}};
+
+// Between YUV layouts.
+
+inline constexpr ShaderPass kNv12ToAyuv{42, 0, Centre, {In(R8, Linear, kFirst), kBytePairs}, {kWordBgrOut}};
+inline constexpr ShaderPass kNv12ToAyuvByTaps{
+    42, 0, Centre, {In(R8, Taps, kFirst), kBytePairs}, {kWordBgrOut}};
+inline constexpr ShaderPass kYuy2ToAyuv{
+    42, 0, Centre, {kBytePairs, In(R8G8B8A8, Linear, kYuy2Chroma)}, {kWordBgrOut}};
+inline constexpr ShaderPass kUyvyToAyuv{
+    42, 0, Centre, {In(R8G8, Linear, {Y, X, Zero, Zero}), In(R8G8B8A8, Linear, kUyvyChroma)}, {kWordBgrOut}};
+inline constexpr PassImage kFilteredPlane = In(R8, Linear, kFirst);
+inline constexpr ShaderPass kPlanesToAyuv{
+    43, 0, Centre, {kFilteredPlane, kFilteredPlane, kFilteredPlane}, {kWordBgrOut}};
+inline constexpr ShaderPass kPlanesToAyuvByTaps{
+    43, 0, Centre, {In(R8, Taps, kFirst), kFilteredPlane, kFilteredPlane}, {kWordBgrOut}};
+inline constexpr ShaderPass kNv12ToAyuvCubic{49, 0, Corner, {kPlane, kWeights, kBytePairs}, {kWordBgrOut}};
+inline constexpr ShaderPass kDivideChroma{50, 0, Centre, {kBytePairs}, {kWordOut, kWordOut}};
+inline constexpr ShaderPass kNv12ToYuy2{51, 0, Centre, {kFilteredPlane, kBytePairs}, {kWordOut}};
+inline constexpr ShaderPass kMergeChroma{30, 19, Corner, {kWord, In(R8G8, Nearest, kTwice)}, {kWordOut}};
+
+// Scaling by weights that lie in a surface.
+
+inline constexpr ShaderPass kScalePlane{41, 21, Corner, {kOwn, kWeights}, {kOwnOut}};
+inline constexpr ShaderPass kScaleRgb{47, 21, Corner, {kOwn, kWeights}, {kOwnOut}};
+inline constexpr ShaderPass kScaleLumaByPhases{62, 0, Corner, {kPlane, kWeights}, {kByteOut}};
+inline constexpr ShaderPass kScaleChromaByPhases{65, 0, Corner, {kPlane, kWeights}, {kPairOut}};
+inline constexpr ShaderPass kSharpen{63, 0, Corner, {kPlane}, {kByteOut}};
+inline constexpr ShaderPass kSharpenToYuy2{64, 0, Corner, {kPlane, In(R8G8, Linear)}, {kWordOut}};
+
+// Colour adjustment: of luma, of chroma, of packed pictures.
+
+inline constexpr ShaderPass kAdjustLuma{36, 0, Centre, {In(R8, LinearIfScaled)}, {kByteOut}};
+inline constexpr PassImage kPairsIfScaled = In(R8G8, LinearIfScaled);
+inline constexpr ShaderPass kAdjustChroma{37, 0, Centre, {kPairsIfScaled, kPairsIfScaled}, {kPairOut}};
+inline constexpr ShaderPass kAdjustWords{38, 0, Corner, {kWord}, {kWordOut}};
+constexpr ShaderPass RemapChroma(uint32_t shader) {  // 30, 53 or 54
+    const PassImage table = In(R8G8, Nearest, kTwice);
+    if (shader == 53) return {shader, 0, Corner, {kWord, kWord, table}, {kWordOut}};
+    return {shader, 0, Corner, {kWord, table, kWord}, {kWordOut}};
+}
+
+// Deinterlacing. The fields are the present one, the one before and the next one; a map of motion, or two,
+// lie before them.
+
+inline constexpr ShaderPass kBob{5, 14, Corner, {kWord}, {kWordOut, kWordOut}};
+inline constexpr ShaderPass kDeinterlaceByOneField{28, 15, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
+inline constexpr ShaderPass kDeinterlaceLuma{
+    1, 16, Corner, {kWord, kWord, kWord, kWord, kWord}, {kWordOut, kWordOut, kWordOut}};
+inline constexpr ShaderPass kDeinterlaceChroma{3,
+                                               16,
+                                               Corner,
+                                               {kWordBgr, kWordBgr, kWordBgr, kWordBgr, kWordBgr},
+                                               {kWordBgrOut, kWordBgrOut, kWordBgrOut}};
+inline constexpr ShaderPass kDeinterlaceByEdges{22,
+                                                17,
+                                                Corner,
+                                                {kWordBgr, kWordBgr, kWordBgr, kWordBgr, kWordBgr},
+                                                {kWordBgrOut, kWordBgrOut, kWordBgrOut}};
+inline constexpr ShaderPass kUpdateMotion{70, 29, Corner, {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut}};
+
+// The same into whole frames.
+
+inline constexpr ShaderPass kBobToFrame{21, 14, Centre, {In(R8G8B8A8, Linear)}, {kWordOut}};
+inline constexpr ShaderPass kOneFieldToFrame{29, 15, Corner, {kWord, kWord}, {kWordOut}};
+inline constexpr ShaderPass kLumaToFrame{2, 16, Corner, {kWord, kWord, kWord, kWord}, {kWordOut, kWordOut}};
+inline constexpr ShaderPass kChromaToFrame{
+    4, 16, Corner, {kWordBgr, kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut, kWordBgrOut}};
+inline constexpr ShaderPass kEdgesToFrame{
+    23, 17, Corner, {kWordBgr, kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut, kWordBgrOut}};
+inline constexpr ShaderPass kUpdateFrameMotion{71, 29, Corner, {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut}};
+
+// Noise and detail.
+
+inline constexpr ShaderPass kDenoiseWithHistory{31, 13, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
+inline constexpr ShaderPass kDenoise{32, 13, Corner, {kWord, kWord}, {kWordOut}};
+inline constexpr ShaderPass kEnhanceDetail{24, 20, Corner, {kWordBgr}, {kWordBgrOut}};
+inline constexpr ShaderPass kEnhanceDetailOld{52, 20, Corner, {kWordBgr}, {kWordBgrOut}};
+inline constexpr ShaderPass kSmallLuma{34, 27, Corner, {kOwn}, {kOwnOut}};
+inline constexpr ShaderPass kSmallLumaNext{35, 27, Corner, {kOwn}, {kOwnOut}};
+inline constexpr ShaderPass kAddSmallLuma{33, 0, Corner, {kOwn, kOwn, kOwn}, {kOwnOut}};
+inline constexpr ShaderPass kFindBlockEdges{66, 28, Corner, {kOwn}, {kFloatOut}};
+inline constexpr ShaderPass kLimitBlockEdges{67, 28, Corner, {In(R32F)}, {kOwnOut}};
+inline constexpr ShaderPass kSubtractSmall{110, 33, Corner, {kOwn, kOwn}, {kOwnOut}};
+inline constexpr ShaderPass kAddFiltered{111, 33, Corner, {kWord, kWord}, {kWordOut}};
+
+// Statistics and curves.
+
+inline constexpr PassImage kWordNumbers = Numbers(R8G8B8A8, NumberClass::Scaled);
+inline constexpr ShaderPass kCompareThreeFrames{
+    9, 12, Corner, {kWordNumbers, kWordNumbers, kWordNumbers}, {kWordOut, kWordOut}};
+inline constexpr ShaderPass kBlockMeans{6, 12, Corner, {kWord}, {kByteOut}};
+inline constexpr ShaderPass kBlockMeanFloats{6, 12, Corner, {kWord}, {kFloatOut}};
+inline constexpr ShaderPass kBlockRanges{7, 12, Corner, {kWord}, {kByteOut}};
+inline constexpr ShaderPass kBlockSteps{8, 12, Corner, {kWord}, {kByteOut}};
+inline constexpr ShaderPass kBlockLimits{10, 18, Corner, {kWord}, {kByteOut, kByteOut}};
+inline constexpr ShaderPass kBlockLimitsNext{11, 18, Corner, {kWord, kWord}, {kByteOut, kByteOut}};
+inline constexpr ShaderPass kBlockSums{12, 18, Corner, {kWord}, {kFloatOut}};
+inline constexpr ShaderPass kBlockSumsNext{13, 18, Corner, {kWeights}, {kFloatOut}};
+inline constexpr PassImage kCounts = Numbers(R32, NumberClass::Integer);
+inline constexpr ShaderPass kCountLuma{14, 18, Corner, {Numbers(None, NumberClass::Integer)}, {kCountsOut}};
+inline constexpr ShaderPass kCountLumaNext{15, 18, Corner, {kCounts}, {kCountsOut}};
+inline constexpr ShaderPass kCountLumaLast{16, 18, Corner, {kCounts}, {kCountsOut}};
+inline constexpr PassImage kCurve = Numbers(R32F, NumberClass::Scaled);
+inline constexpr ShaderPass kApplyCurve{17, 18, Corner, {kWord, kCurve}, {kWordOut}};
+inline constexpr ShaderPass kApplyCurveWithDither{
+    17, 18, Corner, {kWord, kCurve, Numbers(R32G32B32A32F, NumberClass::Scaled)}, {kWordOut}};
+inline constexpr ShaderPass kScaleChromaGain{18, 18, Corner, {kWord}, {kWordOut}};
+inline constexpr PassImage kFilteredCurve = Numbers(R32F, NumberClass::Scaled, Linear);
+inline constexpr ShaderPass kApplyRgbCurveToLuma{19, 18, Corner, {kWord, kWord, kFilteredCurve}, {kWordOut}};
+inline constexpr ShaderPass kApplyRgbCurveToChroma{20,         18, Corner, {kWord, kWord, kFilteredCurve},
+                                                   {kWordOut}, 1};
+inline constexpr ShaderPass kBlendLogo{
+    86,
+    0,
+    Corner,
+    {In(None, Nearest, kFirst), In(None, Nearest, {Y, X, Zero, Zero}), kOwn},
+    {kPairOut, kPairOut, kPairOut}};
+
+}  // namespace mmd::passes

@@ -1,0 +1,140 @@
+#include "videoproc/passes/shader_pass.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "gpu/command_scope.h"
+#include "gpu/packet_writer.h"
+#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/quad.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+constexpr std::array<float, 4> kNoColour{};
+
+HwFormat FormatOf(HwFormat wanted, const HwSurface& plane) {
+    return wanted != HwFormat::None ? wanted : plane.format;
+}
+
+/// From elements of the plane to those that the program sees.
+SurfaceRect InFormat(const SurfaceRect& rect, const HwSurface& plane, HwFormat format) {
+    const float factor =
+        static_cast<float>(plane.GetWidthInFormat(format)) / static_cast<float>(std::max(plane.width, 1u));
+    return {rect.left * factor, rect.top, rect.right * factor, rect.bottom};
+}
+
+/// One run of a pass inside its scope.
+class PassRun {
+public:
+    PassRun(const ShaderPass& pass, const PassWork& work)
+        : pass_(pass), work_(work), isScaled_(!work.to.HasSizeOf(work.from) || work.rotation % 180 != 0) {}
+
+    void BindImages() const {
+        for (uint32_t i = 0; i < work_.images.size(); ++i) {
+            const PassImage& image = ImageOf(i);
+            const TextureSize size = SizeOf(i);
+            const HwSurface& plane = *work_.images[i];
+            plane.BindTexture(i, {.selects = image.selects,
+                                  .format = FormatOf(image.format, plane),
+                                  .addressMode = image.hasBorder ? 6u : 2u,
+                                  .filter = FilterOf(image.reading),
+                                  .numberClass = image.numbers,
+                                  .borderColour = image.hasBorder ? &kNoColour : nullptr,
+                                  .width = size.width,
+                                  .height = size.height});
+        }
+    }
+    void BindTargets() const {
+        for (uint32_t i = 0; i < work_.targets.size(); ++i) {
+            const PassTarget& target = TargetOf(i);
+            const HwSurface& plane = *work_.targets[i];
+            plane.BindRenderTarget(i, FormatOf(target.format, plane), target.number, target.order);
+        }
+    }
+    std::array<ConstantRegister, 5> Vertices() const {
+        QuadPlace place{.rotation = work_.rotation};
+        const HwSurface& target = *work_.targets[0];
+        place.position = InFormat(work_.to, target, FormatOf(TargetOf(0).format, target));
+        if (pass_.counted < work_.images.size()) PlaceTexture(place);
+
+        std::array<ConstantRegister, 5> vertices{};
+        std::ranges::copy(QuadVertices(place), vertices.begin());
+        vertices[4] = {4, std::bit_cast<std::array<uint32_t, 4>>(work_.step.value_or(kNoColour))};
+        return vertices;
+    }
+
+private:
+    // Work may bring more planes than the row has: the last entry then serves them all.
+    const PassImage& ImageOf(size_t index) const {
+        return pass_.images[std::min(index, pass_.images.size() - 1)];
+    }
+    const PassTarget& TargetOf(size_t index) const {
+        return pass_.targets[std::min(index, pass_.targets.size() - 1)];
+    }
+    TextureSize SizeOf(size_t index) const {
+        return index < work_.sizes.size() ? work_.sizes[index] : TextureSize{};
+    }
+
+    uint32_t FilterOf(Reading reading) const {
+        constexpr uint32_t kNearest = 0, kLinear = 1, kTaps = 2;
+        switch (reading) {
+            case Reading::Nearest:
+                break;
+            case Reading::Linear:
+                return kLinear;
+            case Reading::Taps:
+                return kTaps;
+            case Reading::LinearIfScaled:
+                return isScaled_ ? kLinear : kNearest;
+            case Reading::TapsIfScaled:
+                return isScaled_ ? kTaps : kNearest;
+        }
+        return kNearest;
+    }
+
+    void PlaceTexture(QuadPlace& place) const {
+        const HwSurface& plane = *work_.images[pass_.counted];
+        const PassImage& image = ImageOf(pass_.counted);
+        const HwFormat format = FormatOf(image.format, plane);
+        const TextureSize size = SizeOf(pass_.counted);
+        place.texture = InFormat(work_.from, plane, format);
+        place.textureWidth = size.width != 0 ? ConvertCountBetweenFormats(size.width, format, plane.format)
+                                             : plane.GetWidthInFormat(format);
+        place.textureHeight = size.height != 0 ? size.height : plane.height;
+        const bool dependsOnScale =
+            image.reading == Reading::LinearIfScaled || image.reading == Reading::TapsIfScaled;
+        if (pass_.texels != FirstTexel::Centre || (dependsOnScale && !isScaled_)) return;
+        for (float SurfaceRect::*edge :
+             {&SurfaceRect::left, &SurfaceRect::top, &SurfaceRect::right, &SurfaceRect::bottom})
+            place.texture.*edge += 0.5f;
+    }
+
+    const ShaderPass& pass_;
+    const PassWork& work_;
+    const bool isScaled_;
+};
+
+}  // namespace
+
+Status RunPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& work) {
+    if (work.targets.empty() || pass.targets.empty() || (pass.images.empty() && !work.images.empty()))
+        return Status::Failed;
+    PcomShaderManager& shaders = device.Get<PcomShaderManager>();
+    const CommandScope scope(device);
+    Status status = shaders.BindShader(pass.shader);
+    if (status != Status::Ok) return status;
+    if (pass.tag != 0) device.MainWriter()->MarkRegisterDirty(pass.tag);
+
+    const PassRun run(pass, work);
+    run.BindImages();
+    status = shaders.SetShaderConstants(work.constants, run.Vertices());
+    if (status != Status::Ok) return status;
+    run.BindTargets();
+    status = shaders.DrawQuad();
+    for (const HwSurface* const target : work.targets) target->SyncCaches();
+    return status;
+}
+
+}  // namespace mmd

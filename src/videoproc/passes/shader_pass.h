@@ -1,0 +1,87 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <initializer_list>
+#include <optional>
+#include <span>
+
+#include "gpu/blit_module.h"
+#include "gpu/gpu_block_list.h"
+#include "gpu/hw_surface.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// How a program reads a picture. `Taps` uses the four-tap filter that was loaded.
+enum class Reading : uint8_t { Nearest, Linear, Taps, LinearIfScaled, TapsIfScaled };
+
+struct PassImage {
+    HwFormat format = HwFormat::None;  ///< `None` is the plane's own
+    Reading reading = Reading::Nearest;
+    ComponentSelects selects = kAllComponents;
+    NumberClass numbers = NumberClass::Normalised;
+    bool hasBorder = false;  ///< zeros lie around the picture, else its edge goes on
+};
+
+struct PassTarget {
+    HwFormat format = HwFormat::None;
+    ChannelOrder order = ChannelOrder::Rgba;
+    NumberKind number = NumberKind::Unset;
+};
+
+/// Where the source rectangle of a pass begins in the first texel that it shows.
+enum class FirstTexel : uint8_t { Corner, Centre };
+
+/// The planes of a pass, of which a program takes up to eight.
+template <typename T>
+class PassList {
+public:
+    constexpr PassList() = default;
+    constexpr PassList(std::initializer_list<T> items) {
+        for (const T& item : items) items_.at(count_++) = item;
+    }
+
+    constexpr const T* begin() const { return items_.data(); }
+    constexpr const T* end() const { return begin() + count_; }
+    constexpr size_t size() const { return count_; }
+    constexpr bool empty() const { return count_ == 0; }
+    constexpr const T& operator[](size_t index) const { return items_[index]; }
+
+private:
+    std::array<T, 8> items_{};
+    size_t count_ = 0;
+};
+
+/// A program that draws one rectangle, and how it wants its planes.
+struct ShaderPass {
+    uint32_t shader = 0;
+    uint32_t tag = 0;  ///< tells tools what kind of pass a submission holds; 0 for none
+    FirstTexel texels{};
+    PassList<PassImage> images{};
+    PassList<PassTarget> targets{};
+    uint32_t counted = 0;  ///< the image whose elements the source rectangle counts
+};
+
+struct TextureSize {
+    uint32_t width = 0;
+    uint32_t height = 0;
+};
+
+/// What a pass works on. Rectangles and sizes count elements of the planes, however a program sees them.
+struct PassWork {
+    PassList<const HwSurface*> targets{};
+    PassList<const HwSurface*> images{};
+    SurfaceRect to{};
+    SurfaceRect from{};
+    uint32_t rotation = 0;          ///< clockwise, in degrees
+    PassList<TextureSize> sizes{};  ///< of images that end before their planes do
+    std::span<const ConstantRegister> constants{};
+    std::optional<std::array<float, 4>> step{};  ///< what the program gets besides the corners
+};
+
+/// Records the pass. `Failed` on GPUs that don't have its program.
+Status RunPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& work);
+
+}  // namespace mmd

@@ -1,0 +1,200 @@
+#include "videoproc/passes/shader_pass.h"
+
+#include <bit>
+#include <cstring>
+#include <functional>
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+#include "gpu/packet_writer.h"
+#include "gpu/surface_bed.h"
+#include "videoproc/passes/pass_rows.h"
+
+namespace mmd::shader_pass_test {
+namespace {
+
+constexpr uint32_t kWidth = 32, kHeight = 16;
+constexpr SurfaceRect kAll{0, 0, kWidth, kHeight};
+
+constexpr sim::Chip kChips[] = {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip135, sim::kChip141};
+
+std::array<float, 4> Grey(float value) { return {value, value, value, value}; }
+
+std::vector<ConstantRegister> Constants(const std::vector<std::array<float, 4>>& values) {
+    std::vector<ConstantRegister> constants;
+    for (const auto& value : values)
+        constants.push_back(
+            {static_cast<uint32_t>(constants.size()), std::bit_cast<std::array<uint32_t, 4>>(value)});
+    return constants;
+}
+
+/// Studio YCbCr of BT.601 to RGB.
+std::vector<ConstantRegister> RgbMatrix() {
+    constexpr float kLuma = 1.1643835f, kOffset = -16 * kLuma / 255, kHalf = -128.0f / 255;
+    return Constants({{kLuma, 0, 1.5960271f, kOffset + kHalf * 1.5960271f},
+                      {kLuma, -0.3917616f, -0.812968f, kOffset - kHalf * (0.3917616f + 0.812968f)},
+                      {kLuma, 2.017231f, 0, kOffset + kHalf * 2.017231f},
+                      {1, 0, 0, 0}});
+}
+
+struct PassBed : SurfaceBed {
+    explicit PassBed(const sim::Chip& chip) : SurfaceBed({.chip = chip}) {}
+
+    /// `paint` gives a byte of a plane.
+    OwnedSurface Make(SurfaceFormat format, uint32_t width = kWidth, uint32_t height = kHeight,
+                      const std::function<int(size_t plane, uint32_t x, uint32_t y)>& paint = {}) {
+        OwnedSurface surface;
+        EXPECT_EQ(CreateSurface(device, surface, width, height, format, {.heapType = HeapType::Visible}),
+                  Status::Ok);
+        for (size_t plane = 0; paint && plane < (format == SurfaceFormat::NV12 ? 2 : 1); ++plane)
+            for (uint32_t y = 0; y < height / (plane + 1); ++y) {
+                const auto row = Row(*surface, plane, y);
+                for (uint32_t x = 0; x < row.size(); ++x) row[x] = std::byte(paint(plane, x, y));
+            }
+        return surface;
+    }
+    std::span<std::byte> Row(const VideoSurface& surface, size_t plane, uint32_t row) {
+        return dx9.View(HandleOf(surface)).Row(plane, row);
+    }
+    int At(const VideoSurface& surface, size_t plane, uint32_t byte, uint32_t row) {
+        return std::to_integer<int>(Row(surface, plane, row)[byte]);
+    }
+    void Run(const ShaderPass& pass, const PassWork& work) {
+        EXPECT_EQ(RunPass(device, pass, work), Status::Ok);
+        device.MainWriter()->SubmitAndTime();
+    }
+};
+
+const HwSurface* Plane(const OwnedSurface& surface, size_t index) {
+    return surface->GetPlane(PlaneRole::Frame)->GetPlaneResource(index);
+}
+
+TEST(ShaderPass, ShowsUnscaledVideoToTheColumn) {
+    for (const sim::Chip& chip : kChips) {
+        SCOPED_TRACE(chip.family);
+        PassBed bed(chip);
+        const auto columns = [](size_t plane, uint32_t x, uint32_t) {
+            return plane == 1 ? 128 : x % 2 ? 235 : 16;
+        };
+        const OwnedSurface nv12 = bed.Make(SurfaceFormat::NV12, kWidth, kHeight, columns);
+        const OwnedSurface yuy2 =
+            bed.Make(SurfaceFormat::YUY2, kWidth, kHeight, [](size_t, uint32_t x, uint32_t) {
+                return x % 2 ? 128 : x % 4 ? 235 : 16;
+            });
+        const OwnedSurface target = bed.Make(SurfaceFormat::ARGB8888);
+        const std::vector<ConstantRegister> matrix = RgbMatrix();
+        const auto expectColumns = [&] {
+            for (uint32_t x = 0; x < 4 * kWidth; ++x)
+                ASSERT_EQ(bed.At(*target, 0, x, 5), x % 4 == 3 || x / 4 % 2 ? 255 : 0) << x;
+        };
+        bed.Run(passes::kNv12ToRgb, {.targets = {target->MainPlane()},
+                                     .images = {Plane(nv12, 0), Plane(nv12, 1)},
+                                     .to = kAll,
+                                     .from = kAll,
+                                     .constants = matrix});
+        expectColumns();
+        const HwSurface* const packed = yuy2->MainPlane();
+        const float width = static_cast<float>(packed->width);
+        bed.Run(passes::kFill,
+                {.targets = {target->MainPlane()}, .to = kAll, .constants = Constants({Grey(0)})});
+        bed.Run(passes::kYuy2ToRgb, {.targets = {target->MainPlane()},
+                                     .images = {packed, packed},
+                                     .to = kAll,
+                                     .from = {0, 0, width, kHeight},
+                                     .constants = matrix});
+        expectColumns();
+    }
+}
+
+TEST(ShaderPass, CopiesPicturesTurnedAndScaled) {
+    PassBed bed(sim::kChip130);
+    const OwnedSurface source = bed.Make(SurfaceFormat::ARGB8888, 8, 8, [](size_t, uint32_t x, uint32_t y) {
+        return x / 4 * 16 + y;  // column and row
+    });
+    const struct {
+        uint32_t rotation;
+        int topLeft, topRight;
+    } kTurns[] = {{0, 0x00, 0x70}, {90, 0x07, 0x00}, {180, 0x77, 0x07}, {270, 0x70, 0x77}};
+    for (const auto& [rotation, topLeft, topRight] : kTurns) {
+        SCOPED_TRACE(rotation);
+        const OwnedSurface target = bed.Make(SurfaceFormat::ARGB8888, 8, 8);
+        const SurfaceRect all{0, 0, 8, 8};
+        bed.Run(passes::Copy(), {.targets = {target->MainPlane()},
+                                 .images = {source->MainPlane()},
+                                 .to = all,
+                                 .from = all,
+                                 .rotation = rotation});
+        EXPECT_EQ(bed.At(*target, 0, 0, 0), topLeft);
+        EXPECT_EQ(bed.At(*target, 0, 28, 0), topRight);
+    }
+    // Half the size: each pixel is the mean of four.
+    const OwnedSurface small = bed.Make(SurfaceFormat::ARGB8888, 4, 4);
+    bed.Run(passes::Copy(), {.targets = {small->MainPlane()},
+                             .images = {source->MainPlane()},
+                             .to = {0, 0, 4, 4},
+                             .from = {0, 0, 8, 8}});
+    EXPECT_NEAR(bed.At(*small, 0, 4, 1), (0x22 + 0x23 + 0x32 + 0x33) / 4, 1);
+}
+
+TEST(ShaderPass, ScalesByWeights) {
+    PassBed bed(sim::kChip141);
+    const auto ramp = [](size_t, uint32_t x, uint32_t y) { return 4 * x + 3 * y; };
+    const OwnedSurface source = bed.Make(SurfaceFormat::NV12, kWidth, kHeight, ramp);
+    const OwnedSurface weights = bed.Make(SurfaceFormat::XRGB8888, 512, 2);
+    for (uint32_t row = 0; row < 2; ++row)
+        for (uint32_t phase = 0; phase < 128; ++phase) {  // linear
+            const float t = static_cast<float>(phase) / 128;
+            const std::array<float, 4> taps{0, 1 - t, t, 0};
+            std::memcpy(&bed.Row(*weights, 0, row)[16 * phase], taps.data(), sizeof(taps));
+        }
+    const OwnedSurface target = bed.Make(SurfaceFormat::NV12, 2 * kWidth, 2 * kHeight);
+    const auto constants = Constants({{kWidth, kHeight, 0, 0}, {1.0f / kWidth, 1.0f / kHeight, 0, 0}});
+    const auto scale = [&](float factor) {
+        bed.Run(passes::kScalePlane, {.targets = {Plane(target, 0)},
+                                      .images = {Plane(source, 0), weights->MainPlane()},
+                                      .to = {0, 0, factor * kWidth, factor * kHeight},
+                                      .from = kAll,
+                                      .constants = constants});
+    };
+    scale(1);
+    EXPECT_EQ(bed.At(*target, 0, 10, 5), ramp(0, 10, 5));
+    scale(2);
+    EXPECT_NEAR(bed.At(*target, 0, 20, 10), 4 * 9.75 + 3 * 4.75, 1);
+    EXPECT_NEAR(bed.At(*target, 0, 21, 11), 4 * 10.25 + 3 * 5.25, 1);
+}
+
+TEST(ShaderPass, PutsOverlaysOnTheirPartOfLumaAndChroma) {
+    PassBed bed(sim::kChip120);
+    const OwnedSurface target = bed.Make(SurfaceFormat::NV12, kWidth, kHeight,
+                                         [](size_t plane, uint32_t, uint32_t) { return plane ? 128 : 40; });
+    const OwnedSurface overlay = bed.Make(SurfaceFormat::AYUV8888, 8, 8, [](size_t, uint32_t x, uint32_t) {
+        constexpr int kVuya[] = {90, 200, 160, 255};
+        return kVuya[x % 4];
+    });
+    const SurfaceRect all{0, 0, 8, 8};
+    bed.Run(passes::OverlayOnLuma(), {.targets = {Plane(target, 0)},
+                                      .images = {Plane(target, 0), overlay->MainPlane()},
+                                      .to = {4, 4, 12, 12},
+                                      .from = all});
+    bed.Run(passes::OverlayOnChroma(), {.targets = {Plane(target, 1)},
+                                        .images = {Plane(target, 1), overlay->MainPlane()},
+                                        .to = {2, 2, 6, 6},
+                                        .from = all});
+    EXPECT_EQ(bed.At(*target, 0, 3, 4), 40);
+    EXPECT_EQ(bed.At(*target, 0, 4, 4), 160);
+    EXPECT_EQ(bed.At(*target, 0, 12, 11), 40);
+    EXPECT_EQ(bed.At(*target, 1, 4, 2), 200);
+    EXPECT_EQ(bed.At(*target, 1, 5, 2), 90);
+    EXPECT_EQ(bed.At(*target, 1, 12, 2), 128);
+}
+
+TEST(ShaderPass, FindsNoProgramOnNewGpus) {
+    PassBed bed(sim::kChip146);
+    const OwnedSurface target = bed.Make(SurfaceFormat::ARGB8888);
+    EXPECT_EQ(RunPass(bed.device, passes::kFill, {.targets = {target->MainPlane()}, .to = kAll}),
+              Status::Failed);
+}
+
+}  // namespace
+}  // namespace mmd::shader_pass_test
