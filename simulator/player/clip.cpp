@@ -10,6 +10,7 @@
 #include "simulator/player/h264_records.h"
 #include "simulator/player/hevc_records.h"
 #include "simulator/player/mpeg_records.h"
+#include "simulator/player/vp9_clip.h"
 
 namespace sim {
 namespace {
@@ -23,6 +24,10 @@ constexpr VideoStream kH264{.profile = "1b81be68-a0c7-11d3-b984-00c04f2e73c5"_gu
 constexpr VideoStream kHevc{.profile = "5b11d51b-2f4c-4452-bcc3-09f2a1160cc0"_guid, .report = kHevcReport};
 constexpr VideoStream kTenBitHevc{
     .profile = "107af0e0-ef1a-4d19-aba8-67a163073d13"_guid, .format = kP010, .report = kHevcReport};
+constexpr ReportLayout kVp9Report{.bytes = 10, .surface = 4, .status = 6};
+constexpr VideoStream kVp9{.profile = "463707f8-a1d0-4585-876d-83aa6d60b89e"_guid, .report = kVp9Report};
+constexpr VideoStream kTenBitVp9{
+    .profile = "a4c749ef-6ecf-48aa-8448-50a7a1165ff7"_guid, .format = kP010, .report = kVp9Report};
 constexpr VideoStream kJpeg{.profile = "d1c20509-ae7b-4e72-ae3b-49f88d58992f"_guid};
 
 constexpr VideoStream kMpeg2{.profile = "ee27417f-5e28-4e65-beea-1d26b508adc9"_guid};
@@ -162,6 +167,24 @@ Clip OpenVc1(ByteView stream) {
     return clip;
 }
 
+Clip OpenVp9(ByteView stream) {
+    const Vp9Clip film(SplitPackets(stream));
+    Clip clip{film.Pictures().at(0).header.bitDepth == 8 ? kVp9 : kTenBitVp9, {}, film.Order()};
+    for (const Vp9Clip::Picture& picture : film.Pictures()) {
+        const vp9::Size size = picture.header.size;
+        const mmd::HostShortSlice whole{.bytes = static_cast<uint32_t>(picture.frame.size())};
+        clip.pictures.push_back({picture,
+                                 size.width,
+                                 size.height,
+                                 size.width,
+                                 size.height,
+                                 {{BufferKind::Parameters, BytesOfOne(film.Describe(clip.pictures.size()))},
+                                  {BufferKind::Bitstream, {picture.frame.begin(), picture.frame.end()}},
+                                  {BufferKind::SliceControl, BytesOfOne(whole)}}});
+    }
+    return clip;
+}
+
 }  // namespace
 
 Clip OpenClip(const std::string& name) {
@@ -172,6 +195,7 @@ Clip OpenClip(const std::string& name) {
                       : name.ends_with(".m2v")   ? OpenMpeg2
                       : name.ends_with(".m4v")   ? OpenMpeg4
                       : name.ends_with(".vc1")   ? OpenVc1
+                      : name.ends_with(".vp9")   ? OpenVp9
                                                  : nullptr;
     if (!open) throw std::runtime_error("no decoder for " + name);
     Clip clip = open(stream);

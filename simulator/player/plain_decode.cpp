@@ -3,6 +3,9 @@
 #include <cstdio>
 #include <jpeglib.h>
 #include <libde265/de265.h>
+#include <new>
+#include <vpx/vp8dx.h>
+#include <vpx/vpx_decoder.h>
 #include <wels/codec_api.h>
 
 #include "simulator/bitstream/h264_syntax.h"
@@ -139,6 +142,29 @@ std::vector<Frame> DecodeHevc(ByteView stream) {
 
 std::vector<Frame> DecodeMpeg2(ByteView stream) { return DecodeMpeg(MpegRequest::Mpeg2Film, stream); }
 std::vector<Frame> DecodeMpeg4(ByteView stream) { return DecodeMpeg(MpegRequest::Mpeg4Film, stream); }
+
+std::vector<Frame> DecodeVp9(const std::vector<ByteView>& packets) {
+    vpx_codec_ctx_t decoder;
+    if (vpx_codec_dec_init(&decoder, vpx_codec_vp9_dx(), nullptr, 0) != VPX_CODEC_OK) throw std::bad_alloc();
+    std::vector<Frame> frames;
+    for (const ByteView packet : packets) {
+        vpx_codec_decode(&decoder, reinterpret_cast<const uint8_t*>(packet.data()),
+                         static_cast<unsigned>(packet.size()), nullptr, 0);
+        vpx_codec_iter_t next = nullptr;
+        while (const vpx_image_t* image = vpx_codec_get_frame(&decoder, &next)) {
+            Frame frame{image->d_w, image->d_h, {}};
+            for (uint32_t i = 0; i < 3; ++i) {
+                const uint32_t width = (image->d_w + (i > 0)) >> (i > 0),
+                               height = (image->d_h + (i > 0)) >> (i > 0);
+                const auto copy = image->bit_depth > 8 ? CopyPlane<uint16_t> : CopyPlane<uint8_t>;
+                frame.planes[i] = copy(image->planes[i], image->stride[i], width, height);
+            }
+            frames.push_back(std::move(frame));
+        }
+    }
+    vpx_codec_destroy(&decoder);
+    return frames;
+}
 
 Frame DecodeJpeg(ByteView image) {
     jpeg_decompress_struct decoder{};

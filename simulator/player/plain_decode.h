@@ -12,6 +12,8 @@ std::vector<Frame> DecodeH264(ByteView stream);
 std::vector<Frame> DecodeHevc(ByteView stream);
 std::vector<Frame> DecodeMpeg2(ByteView stream);
 std::vector<Frame> DecodeMpeg4(ByteView stream);
+/// The same from packets.
+std::vector<Frame> DecodeVp9(const std::vector<ByteView>& packets);
 /// One image; its chroma planes are as large as the luma plane, with samples repeated where they are shared.
 Frame DecodeJpeg(ByteView image);
 

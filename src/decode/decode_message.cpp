@@ -100,8 +100,15 @@ constexpr RecordPlace PlaceOf(DecodeMessage::Record record) {
             return {168};
         case Av1:
             return {3576};
+        case ReferenceLayout:
+            return {116};
     }
     return {};
+}
+
+constexpr uint32_t ItemTypeOf(DecodeMessage::Record record) {
+    const bool isLayout = record == DecodeMessage::Record::ReferenceLayout;
+    return static_cast<uint32_t>(isLayout ? DecodeMessage::Record::References : record);
 }
 
 void Write(std::span<std::byte> buffer, std::initializer_list<uint32_t> words) {
@@ -133,10 +140,9 @@ DecodeMessage::DecodeMessage(Form form, EngineCodec codec, std::initializer_list
     Write(bytes_, {kItemMessageMark, itemBytes_, count, kDecode});
     uint32_t entry = kItemHeaderBytes, offset = firstItem;
     for (const Record record : records) {
-        const auto type = static_cast<uint32_t>(record);
         const uint32_t size = PlaceOf(record).bytes;
-        Write(std::span(bytes_).subspan(entry), {type, offset, size, 0});
-        itemOffsets_[type] = offset;
+        Write(std::span(bytes_).subspan(entry), {ItemTypeOf(record), offset, size, 0});
+        itemOffsets_[static_cast<size_t>(record)] = offset;
         entry += kItemEntryBytes;
         offset += size;
     }

@@ -30,7 +30,8 @@ enum class EngineCodec : uint32_t {
 /// and never see the difference: what a form has no place for is left out.
 class DecodeMessage {
 public:
-    /// The parts that a picture's message is made of. The numbers are the engine's item types.
+    /// The parts that a picture's message is made of. The numbers are the engine's item types, as far as
+    /// these differ.
     enum class Record : uint8_t {
         None = 0,  ///< an empty item
         Picture = 2,
@@ -42,8 +43,9 @@ public:
         Hevc = 13,
         Vp9 = 14,
         Output = 15,
-        References = 16,
+        References = 16,  ///< where each reference picture is
         Av1 = 17,
+        ReferenceLayout = 18,  ///< how they lie in one piece of memory; an item like `References`
     };
 
     /// Words of the message. Those that stand in a row are named by their first.
@@ -153,7 +155,7 @@ private:
     const Layout layout_;
     uint32_t streamHandle_ = 0;
     uint32_t itemBytes_ = 0;                  ///< of a picture's message made of items; 0 in the other form
-    std::array<uint32_t, 18> itemOffsets_{};  ///< by item type; 0: the message has no such item
+    std::array<uint32_t, 19> itemOffsets_{};  ///< by record; 0: the message has no such item
     std::vector<std::byte> bytes_;
 };
 

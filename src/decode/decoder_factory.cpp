@@ -20,6 +20,9 @@ DecoderCreator FindDecoderCreator(CodecFlag codec) {
             return CreateMpeg4Decoder;
         case CodecFlag::Vc1:
             return CreateVc1Decoder;
+        case CodecFlag::Vp9:
+        case CodecFlag::Vp9Profile2:
+            return CreateVp9Decoder;
         default:
             return nullptr;
     }

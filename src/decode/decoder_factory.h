@@ -28,6 +28,8 @@ std::unique_ptr<DecoderBase> CreateMpeg4Decoder(const DecodeEnvironment& environ
                                                 const DecodeStreamInfo& info);
 std::unique_ptr<DecoderBase> CreateVc1Decoder(const DecodeEnvironment& environment,
                                               const DecodeStreamInfo& info);
+std::unique_ptr<DecoderBase> CreateVp9Decoder(const DecodeEnvironment& environment,
+                                              const DecodeStreamInfo& info);
 
 /// Null for a codec that no decoder serves.
 DecoderCreator FindDecoderCreator(CodecFlag codec);

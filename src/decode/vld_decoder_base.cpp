@@ -49,6 +49,11 @@ void VldDecoderBase::AddScalerCoefficients() {
     AddPictureBuffer(DecodeBuffer::ScalerCoefficients, coefficients_.emplace().Bytes(), true);
 }
 
+bool VldDecoderBase::IsWithinStream(uint32_t width, uint32_t height) const {
+    return width <= AlignUp(GetWidth(), targetGranularity_) &&
+           height <= AlignUp(GetHeight(), targetGranularity_);
+}
+
 Status VldDecoderBase::SetScaledOutputSize(uint32_t width, uint32_t height) {
     if (!coefficients_) return Status::NotSupported;
     return coefficients_->Build({GetWidth(), GetHeight()}, {width, height});

@@ -65,6 +65,8 @@ protected:
     void AddPictureBuffer(DecodeBuffer role, std::span<const std::byte> contents, bool onlyScaled = false);
     /// The engine scales with filters from the library, where it can. For the constructor.
     void AddScalerCoefficients();
+    /// Whether a picture fits into memory that was made for the stream's.
+    bool IsWithinStream(uint32_t width, uint32_t height) const;
     /// The bytes must stay as they are until `ProcessBitstream` has returned.
     void AppendBitstream(std::span<const std::byte> data) { pieces_.push_back(data); }
 

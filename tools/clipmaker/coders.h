@@ -29,6 +29,21 @@ struct Mpeg4Tools {
 };
 Bytes CodeMpeg4(const Film& film, const Mpeg4Tools& tools);
 
+struct Vp9Tools {
+    int bitDepth = 8;
+    int quantizer = 32;
+    int keyDistance = 128;
+    int hiddenLayers = 0;  ///< of pictures that are coded ahead of time for others to refer to
+    bool errorResilient = false;
+    int adaptiveQuantizer = 0;  ///< other numbers are ways to choose segments
+    int log2TileColumns = 0, log2TileRows = 0;
+};
+/// Packets. One film follows the other without a new start, perhaps in another size.
+Bytes CodeVp9(const std::vector<Film>& films, const Vp9Tools& tools);
+
+/// With its length in front, for streams that don't show where their pictures end.
+void AppendPacket(Bytes& stream, const void* data, size_t size);
+
 /// Splits "name=value name=value" and hands each pair to `take`.
 template <class Take>
 void ForEachOption(const Options& options, Take take) {

@@ -185,6 +185,32 @@ std::vector<Clip> Clips(const fs::path& folder) {
                               {.bPictures = 2, .interlaced = true});
          }},
         {"vc1_noise.vc1", MakeNoise},
+        {"vp9_main.vp9",
+         [] {
+             return CodeVp9({{"VP9 MAIN", Street, 640, 360, 24}}, {.hiddenLayers = 1, .log2TileColumns = 1});
+         }},
+        {"vp9_segments.vp9",
+         [] {
+             return CodeVp9({{"VP9 SEGMENTS", Harbour, 320, 180, 16, true}},
+                            {.quantizer = 24, .hiddenLayers = 1, .adaptiveQuantizer = 1});
+         }},
+        {"vp9_sizes.vp9",
+         [] {
+             return CodeVp9({{"VP9 SIZES", Harbour, 640, 360, 6},
+                             {"VP9 SIZES", Street, 320, 180, 6},
+                             {"VP9 SIZES", TestCard, 480, 272, 6}},
+                            {});
+         }},
+        {"vp9_resilient.vp9",
+         [] {
+             return CodeVp9({{"VP9 RESILIENT", TestCard, 320, 180, 10}},
+                            {.keyDistance = 6, .errorResilient = true, .adaptiveQuantizer = 3});
+         }},
+        {"vp9_ten_bits.vp9",
+         [] {
+             return CodeVp9({{"VP9 TEN BITS", Harbour, 640, 360, 20}},
+                            {.bitDepth = 10, .quantizer = 24, .hiddenLayers = 3});
+         }},
     };
 }
 

@@ -12,12 +12,13 @@
 #include "simulator/gpu/engines/mpeg4_picture.h"
 #include "simulator/gpu/engines/streams.h"
 #include "simulator/gpu/engines/test_picture.h"
+#include "simulator/gpu/engines/vp9_picture.h"
 
 namespace sim {
 namespace {
 
 /// Uses of buffers that only some codecs need.
-constexpr uint32_t kPictureParameters = 512, kResidual = 514, kMatrices = 516;
+constexpr uint32_t kProbabilities = 4, kPictureParameters = 512, kResidual = 514, kMatrices = 516;
 
 void WriteU32(std::span<std::byte> bytes, size_t offset, uint32_t value) {
     if (offset + sizeof value <= bytes.size()) std::memcpy(bytes.data() + offset, &value, sizeof value);
@@ -131,10 +132,13 @@ void CheckReferenceMemory(const MessageView& message, const EngineBuffers& buffe
     constexpr uint32_t kReferences = 1;
     const std::span<std::byte> memory = buffers[kReferences];
     const Codec codec = message.GetCodec();
+    const bool hasSlots = codec == Codec::Vp9 || codec == Codec::Av1;
     const bool isHevc = codec == Codec::Hevc;
-    if (memory.empty() || (!isHevc && !IsH264(codec))) return;
-    const uint64_t references = ReadU8(message.Record(), isHevc ? 12 : 22);
-    const uint64_t pictureBytes = uint64_t{message.Width()} * message.Height() * 3 / 2;
+    if (memory.empty() || (!hasSlots && !isHevc && !IsH264(codec))) return;
+    constexpr uint64_t kSlots = 8;
+    const uint64_t references = hasSlots ? kSlots : ReadU8(message.Record(), isHevc ? 12 : 22);
+    const uint64_t pictureBytes =
+        uint64_t{message.Width()} * message.Height() * (BitDepth(message) > 8 ? 9 : 6) / 4;
     if ((references + 1) * pictureBytes > memory.size()) {
         buffers.Report("the memory for reference pictures is too small");
     }
@@ -152,6 +156,7 @@ public:
         if (codec == Codec::MotionJpeg) decoder_.emplace<JpegPicture>();
         if (codec == Codec::Mpeg2) decoder_.emplace<Mpeg2Picture>();
         if (codec == Codec::Mpeg4) decoder_.emplace<Mpeg4Picture>();
+        if (codec == Codec::Vp9) decoder_.emplace<Vp9Picture>();
     }
 
     void Run(const EngineBuffers& buffers, const MessageView& message, const Answer& answer) {
@@ -162,7 +167,7 @@ public:
         const ByteView data =
             buffers.Read(coefficients ? kResidual : EngineBuffer::Bitstream, message.BitstreamBytes());
         Complaints complaints;
-        const auto picture = Decode(message, data, buffers[kMatrices], complaints);
+        const auto picture = Decode(message, data, buffers, complaints);
         for (const std::string& complaint : complaints) buffers.Report(complaint);
 
         // H.264 is decoded in frames only.
@@ -197,13 +202,13 @@ public:
     }
 
 private:
-    std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream, ByteView matrices,
-                                        Complaints& complaints) {
+    std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream,
+                                        const EngineBuffers& buffers, Complaints& complaints) {
         if (auto* h264 = std::get_if<H264Picture>(&decoder_)) {
-            return h264->Decode(message, bitstream, matrices, complaints);
+            return h264->Decode(message, bitstream, buffers[kMatrices], complaints);
         }
         if (auto* hevc = std::get_if<HevcPicture>(&decoder_)) {
-            return hevc->Decode(message, bitstream, matrices, complaints);
+            return hevc->Decode(message, bitstream, buffers[kMatrices], complaints);
         }
         if (auto* jpeg = std::get_if<JpegPicture>(&decoder_)) return jpeg->Decode(bitstream);
         if (auto* mpeg2 = std::get_if<Mpeg2Picture>(&decoder_)) {
@@ -212,11 +217,16 @@ private:
         if (auto* mpeg4 = std::get_if<Mpeg4Picture>(&decoder_)) {
             return mpeg4->Decode(message, bitstream, complaints);
         }
+        if (auto* vp9 = std::get_if<Vp9Picture>(&decoder_)) {
+            return vp9->Decode(message, bitstream, buffers[kProbabilities], complaints);
+        }
         return {};
     }
 
     const Codec codec_;
-    std::variant<std::monostate, H264Picture, HevcPicture, JpegPicture, Mpeg2Picture, Mpeg4Picture> decoder_;
+    std::variant<std::monostate, H264Picture, HevcPicture, JpegPicture, Mpeg2Picture, Mpeg4Picture,
+                 Vp9Picture>
+        decoder_;
 };
 
 DecodeEngine::DecodeEngine(bool decodes) : decodes_(decodes) {}

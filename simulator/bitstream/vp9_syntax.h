@@ -1,0 +1,75 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "simulator/bitstream/bits.h"
+
+namespace sim::vp9 {
+
+struct Size {
+    uint32_t width = 0, height = 0;
+
+    bool operator==(const Size&) const = default;
+};
+
+struct LoopFilter {
+    uint32_t level = 0, sharpness = 0;
+    bool deltasEnabled = false, deltasUpdate = false;
+    std::array<int8_t, 4> referenceDeltas{1, 0, -1, -1};
+    std::array<int8_t, 2> modeDeltas{};
+};
+
+/// What a segment has of its own.
+struct Segment {
+    static constexpr size_t kFeatures = 4;  // quantiser, filter level, reference, skip
+
+    std::array<std::optional<int32_t>, kFeatures> features;
+};
+
+struct Segmentation {
+    bool enabled = false, updateMap = false, temporalUpdate = false, absoluteValues = false;
+    std::array<uint8_t, 7> treeProbabilities{};
+    std::array<uint8_t, 3> predictionProbabilities{};
+    std::array<Segment, 8> segments;
+};
+
+/// The uncompressed header of a frame. What a header may leave as it was is kept when one is read into it.
+struct FrameHeader {
+    uint32_t profile = 0;
+    std::optional<uint32_t> existing;  // the slot whose picture is shown, and that is all
+    bool inter = false, shown = true, errorResilient = false, intraOnly = false;
+    uint32_t bitDepth = 8;
+    uint32_t resetContext = 0;
+    uint32_t refreshedSlots = 0xFF;        // a bit for each
+    std::array<uint32_t, 3> references{};  // slots
+    std::array<bool, 3> signBiases{};
+    Size size;
+    bool highPrecisionVectors = false;
+    uint32_t interpolation = 0;  // 0 regular, 1 smooth, 2 sharp, 3 bilinear, 4 switchable
+    bool refreshContext = false, parallelDecoding = true;
+    uint32_t contextIndex = 0;
+    LoopFilter filter;
+    uint32_t quantizer = 0;
+    int8_t lumaDcDelta = 0, chromaDcDelta = 0, chromaAcDelta = 0;
+    Segmentation segmentation;
+    uint32_t log2TileColumns = 0, log2TileRows = 0;
+    uint32_t compressedBytes = 0;  // of the header that follows
+
+    bool IsIntra() const { return !inter || intraOnly; }
+};
+
+/// The sizes of the pictures in the eight slots.
+using SlotSizes = std::array<Size, 8>;
+
+/// `header` holds the last one. The result is its length in bytes; nothing when it is damaged.
+std::optional<size_t> ReadHeader(ByteView frame, const SlotSizes& slots, FrameHeader& header);
+/// A header that says everything anew.
+ByteList WriteHeader(FrameHeader header);
+
+/// Several frames may come as one packet, with a list of their lengths at its end.
+std::vector<ByteView> SplitFrames(ByteView packet);
+
+}  // namespace sim::vp9

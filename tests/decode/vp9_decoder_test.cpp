@@ -1,0 +1,206 @@
+#include "decode/vp9_decoder.h"
+
+#include <cstring>
+#include <functional>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "decode/decode_bed.h"
+#include "simulator/gpu/engines/message_view.h"
+#include "support/failing_heap.h"
+
+namespace mmd::vp9_decoder_test {
+namespace {
+
+using enum DecodeFeature;
+using sim::MessageView;
+using sim::ReadU32;
+using sim::ReadU8;
+using Bytes = std::vector<std::byte>;
+
+constexpr size_t kItems = 40 + 3 * 16, kRecordBytes = 116, kOutputBytes = 168, kPictureBytes = 188;
+
+/// Not all of a GPU's memory can be seen from outside, but references may take much.
+DecodeCaps::Traits With(DecodeFeatures features = {}, PictureLimit limit = {}) {
+    return {.features = features, .heaps = {.references = HeapType::GpuOnly}, .vp9Limit = limit};
+}
+
+/// A stream and its application.
+struct Stream : DecodeBed {
+    explicit Stream(const DecodeCaps::Traits& traits = With(), bool isTenBit = false, uint32_t width = 640,
+                    uint32_t height = 360, const DecodeConfig& settings = {})
+        : DecodeBed(traits, settings), decoder(environment, isTenBit, width, height) {
+        EXPECT_EQ(CreateSurface(environment.device, target, width, height, SurfaceFormat::NV12), Status::Ok);
+        decoder.SetOutputSurface(target.get());
+        parameters.width = width;
+        parameters.height = height;
+        parameters.slots.fill({});
+    }
+
+    Status Send(SurfaceFormat kind, std::span<const std::byte> data) {
+        const HostBuffer buffer{kind, data};
+        return decoder.ExecuteBuffers({&buffer, 1});
+    }
+    Status Decode() {
+        Status status = decoder.BeginPicture();
+        if (status != Status::Ok) return status;
+        status = Send(SurfaceFormat::PictureParamsData, std::as_bytes(std::span(&parameters, 1)));
+        if (status != Status::Ok) return status;
+        status = Send(SurfaceFormat::BitStreamData, bitstream);
+        if (status == Status::Ok) status = decoder.EndPicture(*target);
+        return status == Status::Ok ? decoder.BuildDecodeMessage(submission) : status;
+    }
+
+    std::span<std::byte> Look(DecodeBuffer buffer) { return dx9.View(HandleOf(*submission[buffer])).bytes; }
+    sim::ByteView Record() { return MessageView::Open(Look(DecodeBuffer::Message))->Record(); }
+
+    const Bytes bitstream = Bytes(100, std::byte{0x33});
+    OwnedSurface target;
+    Vp9Decoder decoder;
+    HostVp9Parameters parameters;
+    DecodeSubmission submission;
+};
+
+TEST(Vp9Decoder, HasRoomForWhatMayCome) {
+    struct Case {
+        const char* name;
+        DecodeCaps::Traits traits;
+        bool isTenBit;
+        uint32_t references, work;
+    };
+    const Case cases[] = {
+        {"any size", With(), false, 477'757'440, 5'057'792},
+        {"any size, ten bits", With(), true, 716'636'160, 5'123'328},
+        {"large pictures", With({}, {8192, 4352}), false, 477'757'440, 10'857'728},
+        {"the told size", With({Vp9References}), false, 640 * 368 * 3 / 2 * 9, 5'057'792},
+        {"the told size, ten bits", With({Vp9References}), true, 640 * 368 * 9 / 4 * 9, 5'123'328},
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.name);
+        Stream stream(test.traits, test.isTenBit);
+        ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+        ASSERT_EQ(stream.decoder.BuildCreateMessage(stream.submission), Status::Ok);
+        EXPECT_EQ(ReadU32(stream.Look(DecodeBuffer::Message), 40), test.references);
+        ASSERT_EQ(stream.Decode(), Status::Ok);
+        EXPECT_GE(stream.Look(DecodeBuffer::Work).size(), test.work);
+        EXPECT_LT(stream.Look(DecodeBuffer::Work).size(), test.work + 0x10000);
+    }
+}
+
+/// The engine starts from them; some of each table.
+TEST(Vp9Decoder, BringsTheUsualProbabilities) {
+    Stream stream;
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    ASSERT_EQ(stream.Decode(), Status::Ok);
+    constexpr std::pair<size_t, uint32_t> kSome[] = {
+        {31, 0},     {32, 195},   {32 + 432, 125}, {1760, 65},  {1796, 120}, {1886, 33},
+        {1896, 235}, {1904, 199}, {1952, 2},       {1973, 192}, {1976, 9},   {1980, 239},
+        {1985, 50},  {1990, 3},   {1996, 20},      {2000, 100}, {2002, 32},  {2005, 128},
+        {2006, 224}, {2038, 128}, {2039, 216},     {2070, 128}, {2071, 0},
+    };
+    for (const DecodeBuffer buffer : {DecodeBuffer::Work, DecodeBuffer::Probabilities}) {
+        for (const auto& [offset, value] : kSome) {
+            EXPECT_EQ(ReadU8(stream.Look(buffer), offset), value) << offset;
+        }
+    }
+}
+
+TEST(Vp9Decoder, TellsHowItsReferencesLie) {
+    const DecodeFeatures features{ItemMessage, Vp9References};
+    for (const bool isTenBit : {false, true}) {
+        Stream stream(With(features), isTenBit);
+        ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+        ASSERT_EQ(stream.Decode(), Status::Ok);
+        const sim::ByteView message = stream.Look(DecodeBuffer::Message);
+        constexpr size_t kPicture = kItems + 16, kRecord = kPicture + kPictureBytes,
+                         kLayout = kRecord + kRecordBytes + kOutputBytes;
+        EXPECT_EQ(ReadU32(message, 24 + 3 * 16), 16u) << "the item's type";
+        EXPECT_EQ(ReadU32(message, kPicture + 4), 1u);
+        EXPECT_EQ(ReadU32(message, kPicture + 76), 384u) << "the height in whole blocks";
+        EXPECT_EQ(ReadU32(message, kRecord + 104), 100u) << "without padding";
+        EXPECT_EQ(ReadU32(message, kLayout + 4), 640u);
+        EXPECT_EQ(ReadU32(message, kLayout + 8), 368u);
+        EXPECT_EQ(ReadU32(message, kLayout + 12), 640u * 368 * (isTenBit ? 3 : 2) / 2);
+        EXPECT_EQ(ReadU32(message, kLayout + 24), 640u * 368 / 2 * (isTenBit ? 3 : 2) / 2);
+        EXPECT_EQ(ReadU8(message, kLayout + 28), 9u);
+        EXPECT_EQ(ReadU8(message, kLayout + 46), 16u);
+    }
+}
+
+TEST(Vp9Decoder, TakesPicturesOfChangingSizes) {
+    Stream stream(With({Vp9References}));
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    ASSERT_EQ(stream.Decode(), Status::Ok);
+    stream.parameters.width = 320;
+    stream.parameters.height = 180;
+    ASSERT_EQ(stream.Decode(), Status::Ok);
+    EXPECT_FALSE(stream.decoder.NeedsReset());
+    EXPECT_EQ(MessageView::Open(stream.Look(DecodeBuffer::Message))->Height(), 180u);
+    stream.parameters.height = 369;
+    EXPECT_EQ(stream.Decode(), Status::Failed) << "no room for it";
+}
+
+TEST(Vp9Decoder, RefusesWhatItCannotUse) {
+    struct Case {
+        const char* name;
+        std::function<void(HostVp9Parameters&)> change;
+        size_t bytes = sizeof(HostVp9Parameters);
+    };
+    const Case cases[] = {
+        {"short parameters", [](auto&) {}, 207},
+        {"long parameters", [](auto&) {}, 209},
+        {"whole chroma rows", [](auto& host) { host.flags.subsamplingX = 0; }},
+        {"whole chroma columns", [](auto& host) { host.flags.subsamplingY = 0; }},
+        {"a huge picture", [](auto& host) { host.width = 0x80000000; }},
+    };
+    for (const Case& test : cases) {
+        Stream stream;
+        ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+        test.change(stream.parameters);
+        Bytes bytes(210);
+        std::memcpy(bytes.data(), &stream.parameters, sizeof stream.parameters);
+        ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+        const auto parameters = std::span(bytes).first(test.bytes);
+        EXPECT_EQ(stream.Send(SurfaceFormat::PictureParamsData, parameters), Status::Failed) << test.name;
+        ASSERT_EQ(stream.Send(SurfaceFormat::BitStreamData, stream.bitstream), Status::Ok);
+        EXPECT_EQ(stream.decoder.EndPicture(*stream.target), DecoderBase::kPictureIncomplete) << test.name;
+    }
+}
+
+TEST(Vp9Decoder, TellsHowTenBitsComeOut) {
+    Stream stream(With(), true);
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    ASSERT_EQ(stream.Decode(), Status::Ok);
+    EXPECT_EQ(ReadU32(stream.Record(), 100), 0x0101u);
+    stream.decoder.SetFormatConversion(true);
+    ASSERT_EQ(stream.Decode(), Status::Ok);
+    EXPECT_EQ(ReadU32(stream.Record(), 100), 0x01010000u);
+    EXPECT_EQ(ReadU32(stream.Record(), 104), 0u) << "counted in the other form of messages only";
+}
+
+TEST(Vp9Decoder, ReportsOnPictures) {
+    Stream stream;
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    stream.parameters.picture = {.index = 5, .mark = 0};
+    stream.parameters.feedbackNumber = 0x12345678;
+    ASSERT_EQ(stream.Decode(), Status::Ok);
+    const uint32_t answer[] = {0x12345678, 2, 60};
+    std::memcpy(&stream.Look(DecodeBuffer::Feedback)[4], answer, sizeof answer);
+    std::array<uint8_t, 10> report{};
+    ASSERT_EQ(stream.decoder.ReadStatus(std::as_writable_bytes(std::span(report))), Status::Ok);
+    EXPECT_EQ(report, (std::array<uint8_t, 10>{0x78, 0x56, 0x34, 0x12, 5, 255, 2, 0, 60, 0}));
+}
+
+TEST(Vp9Decoder, AllocatesNothingForASteadyPicture) {
+    Stream stream;
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    size_t before = 0;
+    for (int i = 0; i < 10; ++i) {
+        if (i == 5) before = CountedAllocations();
+        ASSERT_EQ(stream.Decode(), Status::Ok);
+    }
+    EXPECT_EQ(CountedAllocations(), before);
+}
+
+}  // namespace
+}  // namespace mmd::vp9_decoder_test
