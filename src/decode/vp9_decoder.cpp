@@ -16,6 +16,10 @@ constexpr uint64_t AlignUp(uint64_t value, uint64_t step) { return (value + step
 constexpr uint32_t kReferences = 9;  // eight slots and the present picture
 constexpr uint64_t kLargestPicture = 8192 * 4320;
 
+constexpr uint64_t CountReferenceBytes(uint64_t samples, bool areWide) {
+    return samples * (areWide ? 9 : 6) / 4 * kReferences;
+}
+
 }  // namespace
 
 std::unique_ptr<DecoderBase> CreateVp9Decoder(const DecodeEnvironment& environment,
@@ -44,12 +48,12 @@ std::unique_ptr<DecodeMessage> Vp9Decoder::CreateMessage() const {
 }
 
 uint64_t Vp9Decoder::GetReferenceMemorySize() const {
-    if (!environment_.caps.Has(DecodeFeature::Vp9References)) {
-        return kLargestPicture * kReferences * (isTenBit_ ? 9 : 6) / 4;
-    }
-    const uint64_t samples =
-        AlignUp(GetWidth(), targetGranularity_) * AlignUp(GetHeight(), targetGranularity_);
-    return samples * (isTenBit_ ? 9 : 6) / 4 * kReferences;
+    const bool isForAll = !environment_.caps.Has(DecodeFeature::Vp9References);
+    return CountReferenceBytes(isForAll ? kLargestPicture : CountSamples(GetWidth(), GetHeight()), isTenBit_);
+}
+
+uint64_t Vp9Decoder::CountSamples(uint32_t width, uint32_t height) const {
+    return AlignUp(width, targetGranularity_) * AlignUp(height, targetGranularity_);
 }
 
 uint64_t Vp9Decoder::GetWorkBufferSize() const {
@@ -65,11 +69,12 @@ std::vector<std::byte> Vp9Decoder::MakeWorkMemoryStart() const {
 
 bool Vp9Decoder::UsesInternalTargets() const { return message_->Has(DecodeMessage::Record::References); }
 
-bool Vp9Decoder::HasRoomFor(uint32_t width, uint32_t height) const {
-    const bool hasRoomForLargest =
-        !UsesInternalTargets() && !environment_.caps.Has(DecodeFeature::Vp9References);
-    if (!hasRoomForLargest) return IsWithinStream(width, height);
-    return uint64_t{width} * height <= kLargestPicture;
+bool Vp9Decoder::HasRoomFor(uint32_t width, uint32_t height, bool hasWideSamples) const {
+    constexpr uint32_t kLongestSide = 0x10000;
+    if (width > kLongestSide || height > kLongestSide) return false;
+    if (UsesInternalTargets()) return IsWithinStream(width, height);
+    if (environment_.caps.Has(DecodeFeature::Vp9References) && !IsWithinStream(width, height)) return false;
+    return CountReferenceBytes(CountSamples(width, height), hasWideSamples) <= GetReferenceMemorySize();
 }
 
 std::optional<CodedPicture> Vp9Decoder::ReadParameters(std::span<const std::byte> data) {
@@ -77,12 +82,12 @@ std::optional<CodedPicture> Vp9Decoder::ReadParameters(std::span<const std::byte
     if (data.size() != sizeof parameters) return {};
     std::memcpy(&parameters, data.data(), sizeof parameters);
     if (!parameters.flags.subsamplingX || !parameters.flags.subsamplingY) return {};
-    if (!HasRoomFor(parameters.width, parameters.height)) return {};
+    const bool hasWideSamples = parameters.bitDepthLumaMinus8 != 0 || parameters.bitDepthChromaMinus8 != 0;
+    if (!HasRoomFor(parameters.width, parameters.height, hasWideSamples)) return {};
 
     FillPictureRecord(parameters, record_);
     buffer_.segments = DescribeSegments(parameters);
     constexpr uint32_t kWideGranularity = 32;
-    const bool hasWideSamples = parameters.bitDepthLumaMinus8 != 0 || parameters.bitDepthChromaMinus8 != 0;
     const HostVp9Status status{.feedbackNumber = parameters.feedbackNumber, .picture = parameters.picture};
     CodedPicture picture{.stream = Stream(),
                          .width = parameters.width,

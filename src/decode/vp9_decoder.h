@@ -26,7 +26,8 @@ private:
     std::vector<std::byte> MakeWorkMemoryStart() const override;
     bool UsesInternalTargets() const override;
 
-    bool HasRoomFor(uint32_t width, uint32_t height) const;
+    uint64_t CountSamples(uint32_t width, uint32_t height) const;
+    bool HasRoomFor(uint32_t width, uint32_t height, bool hasWideSamples) const;
     std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data) override;
     Status ProcessBitstream(std::span<const std::byte> bitstream,
                             std::span<const std::byte> sliceControl) override;

@@ -151,10 +151,11 @@ TEST(Vp9Decoder, RefusesWhatItCannotUse) {
         {"long parameters", [](auto&) {}, 209},
         {"whole chroma rows", [](auto& host) { host.flags.subsamplingX = 0; }},
         {"whole chroma columns", [](auto& host) { host.flags.subsamplingY = 0; }},
-        {"a huge picture", [](auto& host) { host.width = 0x80000000; }},
+        {"ten bits in the room for eight", [](auto& host) { host.bitDepthLumaMinus8 = 2; }},
+        {"a huge picture", [](auto& host) { host.width = host.height = UINT32_MAX; }},
     };
     for (const Case& test : cases) {
-        Stream stream;
+        Stream stream(With({Vp9References}));
         ASSERT_EQ(stream.decoder.Init(), Status::Ok);
         test.change(stream.parameters);
         Bytes bytes(210);

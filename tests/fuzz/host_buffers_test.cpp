@@ -150,6 +150,11 @@ TEST(HostBuffers, OfMpegAndVc1MayHoldAnything) {
     Spoil(sim::OpenPrivateMpeg4Clip("mpeg4_quarter.m4v"), {.chip = sim::kChip142});
 }
 
+TEST(HostBuffers, OfVp9MayHoldAnything) {
+    Spoil(sim::OpenClip("vp9_segments.vp9"), {.chip = sim::kChip143});
+    Spoil(sim::OpenClip("vp9_ten_bits.vp9"), {.chip = sim::kChip146});
+}
+
 TEST(HostBuffers, OfMotionJpegMayHoldAnything) {
     Spoil(sim::OpenClip("jpeg_422.mjpeg"), {.chip = sim::kChip130});
     Spoil(sim::OpenClip("jpeg_422.mjpeg"), {.chip = sim::kChip143});

@@ -10,8 +10,17 @@
 #include "simulator/player/clip_player.h"
 
 /// For tests of what all codecs have in common.
-inline constexpr const char* kFilmOfEachCodec[] = {"h264_main.h264", "hevc_main.hevc", "jpeg_420.mjpeg",
-                                                   "mpeg2_main.m2v", "mpeg4_main.m4v", "vc1_noise.vc1"};
+struct FilmOfCodec {
+    const char* name;
+    sim::Chip chip = sim::kChip130;  ///< a GPU that decodes it
+};
+inline constexpr FilmOfCodec kFilmOfEachCodec[] = {{"h264_main.h264"},
+                                                   {"hevc_main.hevc"},
+                                                   {"jpeg_420.mjpeg"},
+                                                   {"mpeg2_main.m2v"},
+                                                   {"mpeg4_main.m4v"},
+                                                   {"vc1_noise.vc1"},
+                                                   {"vp9_main.vp9", sim::kChip143}};
 
 /// A clip, and its pictures as a plain decode gives them.
 struct Film {

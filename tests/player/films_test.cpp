@@ -58,7 +58,7 @@ TEST(Films, PlayOnEveryGpuThatHasTheirCodec) {
     const std::pair<const char*, size_t> films[] = {
         {"h264_baseline.h264", 17}, {"hevc_default_lists.hevc", 12}, {"hevc_main10.hevc", 9},
         {"jpeg_420.mjpeg", 13},     {"mpeg2_mixture.m2v", 15},       {"mpeg4_quarter.m4v", 13},
-        {"vc1_noise.vc1", 15}};
+        {"vc1_noise.vc1", 15},      {"vp9_segments.vp9", 6},         {"vp9_ten_bits.vp9", 6}};
     for (const auto& [name, gpus] : films) {
         const Film& film = Film::Get(name);
         size_t played = 0;
@@ -83,10 +83,10 @@ TEST(Films, DoNotDependOnSettings) {
         {"OverrideWimMemcpy", "1"},         {"HWWim_DisableMemSizeChange", "1"},
     };
     for (const auto& [setting, value] : cases) {
-        for (const char* name : kFilmOfEachCodec) {
-            SCOPED_TRACE(std::string(setting) + " in " + name);
+        for (const FilmOfCodec& codec : kFilmOfEachCodec) {
+            SCOPED_TRACE(std::string(setting) + " in " + codec.name);
             for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
-                const Film& film = Film::Get(name);
+                const Film& film = Film::Get(codec.name);
                 Testbed bed({.chip = chip, .settings = {{setting, value}}});
                 sim::Dx9Device& device = bed.OpenDx9();
                 if (sim::IsOffered(device, film.clip.stream)) ExpectFilm(device, film);

@@ -68,10 +68,10 @@ constexpr Slip kSlips[] = {
 };
 
 TEST(Misuse, OfOnePictureSparesTheNext) {
-    for (const char* name : kFilmOfEachCodec) {
+    for (const auto& [name, chip] : kFilmOfEachCodec) {
         for (const Slip& slip : kSlips) {
             SCOPED_TRACE(std::string(slip.name) + " in " + name);
-            Testbed bed;
+            Testbed bed({.chip = chip});
             Screening screening(bed.OpenDx9(), Film::Get(name));
             if (!screening.Next()) break;
             slip.make(screening.player.Decoder(), screening.player.NextTarget(),
@@ -113,12 +113,13 @@ constexpr Damage kDamages[] = {
 };
 
 TEST(Misuse, OfBuffersIsRefused) {
-    for (const std::string name : kFilmOfEachCodec) {
+    for (const auto& [film, chip] : kFilmOfEachCodec) {
+        const std::string name = film;
+        const bool findsSlices = name.ends_with(".hevc") || name.ends_with(".vp9");
         for (const Damage& damage : kDamages) {
             SCOPED_TRACE(std::string(damage.name) + " in " + name);
-            // HEVC decoders find the slices themselves.
-            if (damage.kind == BufferKind::SliceControl && name.ends_with(".hevc")) continue;
-            Testbed bed;
+            if (damage.kind == BufferKind::SliceControl && findsSlices) continue;
+            Testbed bed({.chip = chip});
             Screening screening(bed.OpenDx9(), Film::Get(name));
             if (!screening.Next()) break;
             VideoDecoder& decoder = screening.player.Decoder();
