@@ -111,13 +111,17 @@ public:
     explicit Nv12ToYuy2(const DrawArguments& a) : video_(a), target_(a.Target(0)), place_(a.PlaceOf(0)) {}
 
     void operator()(const Span& span) const {
-        Coordinates at;
+        Coordinates at, middle;
         Texels first, second, packed;
-        place_.FindPart(span, video_.Luma(), 0, 2, at);
-        video_.Luma().Sample(at, span.count, first);
-        video_.ReadChroma(at, span.count, packed.y, packed.w);
+        place_.FindPart(span, video_.Luma(), 0, 2, middle);
+        video_.Luma().Sample(middle, span.count, first);
         place_.FindPart(span, video_.Luma(), 1, 2, at);
         video_.Luma().Sample(at, span.count, second);
+        for (uint32_t i = 0; i < span.count; ++i) {
+            middle.x[i] = (middle.x[i] + at.x[i]) / 2;
+            middle.y[i] = (middle.y[i] + at.y[i]) / 2;
+        }
+        video_.ReadChroma(middle, span.count, packed.y, packed.w);
         packed.x = first.x;
         packed.z = second.x;
         target_.Store(span, packed);

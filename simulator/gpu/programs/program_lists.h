@@ -14,6 +14,7 @@ extern const std::span<const DrawnProgram> kCompositionPrograms;
 extern const std::span<const DrawnProgram> kConversionPrograms;
 extern const std::span<const DrawnProgram> kOverlayPrograms;
 extern const std::span<const DrawnProgram> kAdjustmentPrograms;
+extern const std::span<const DrawnProgram> kPhaseScalerPrograms;
 
 inline constexpr const std::span<const ComputeProgram>* kComputePrograms[] = {
     &kBuiltInPrograms,
@@ -21,7 +22,8 @@ inline constexpr const std::span<const ComputeProgram>* kComputePrograms[] = {
 };
 
 inline constexpr const std::span<const DrawnProgram>* kDrawnPrograms[] = {
-    &kSurfacePrograms, &kCompositionPrograms, &kConversionPrograms, &kOverlayPrograms, &kAdjustmentPrograms,
+    &kSurfacePrograms, &kCompositionPrograms, &kConversionPrograms,
+    &kOverlayPrograms, &kAdjustmentPrograms,  &kPhaseScalerPrograms,
 };
 
 }  // namespace sim

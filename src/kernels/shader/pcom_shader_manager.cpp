@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "gpu/binding_table.h"
+#include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
 #include "gpu/perf_events.h"
 #include "gpu/perf_monitor.h"
@@ -24,6 +25,7 @@ constexpr uint32_t kCorners = 4;
 constexpr VertexElement kVertexNumber{.type = VertexType::Float2};
 
 constexpr uint32_t kRectangles = 17;  // a primitive of three corners
+constexpr size_t kDrawDwords = 16;    // of a draw without its indices
 
 /// Tools that tag jobs learn which programs a submission runs, up to the 256th.
 void MarkUsed(SubmissionTag& tag, uint32_t index) {
@@ -147,7 +149,7 @@ Status PcomShaderManager::SetShaderConstants(std::span<const ConstantRegister> c
     return device_.MainWriter()->WriteConstantData(constants, vertexConstants);
 }
 
-Status PcomShaderManager::BeginDraw(const VertexSource& vertices) {
+Status PcomShaderManager::BeginDraw(const VertexSource& vertices, size_t drawDwords) {
     if (!current_ || current_->isCompute) {
         TracePoint(TraceCategory::Bindings);
         return Status::Failed;
@@ -159,7 +161,8 @@ Status PcomShaderManager::BeginDraw(const VertexSource& vertices) {
                                           .vertexResources = use.vertexResources,
                                           .fetch = use.fetch,
                                           .vertex = use.vertex,
-                                          .pixel = use.main});
+                                          .pixel = use.main,
+                                          .drawDwords = drawDwords});
     if (status != Status::Ok) return status;
     PacketWriter& writer = *device_.MainWriter();
     writer.SetPrimitiveType(kRectangles);
@@ -168,16 +171,18 @@ Status PcomShaderManager::BeginDraw(const VertexSource& vertices) {
 }
 
 Status PcomShaderManager::DrawQuad() {
-    constexpr uint32_t kDwords = 2;
+    constexpr uint32_t kDwordsPerVertex = 2;
     if (!vertexNumbers_) return Status::Failed;
-    const Status status = BeginDraw({*vertexNumbers_->MainPlane(), kCorners, kDwords});
+    const Status status = BeginDraw({*vertexNumbers_->MainPlane(), kCorners, kDwordsPerVertex}, kDrawDwords);
     if (status == Status::Ok) device_.MainWriter()->WriteDrawIndexAuto(kCorners);
     return status;
 }
 
 Status PcomShaderManager::DrawRectangles(const VertexSource& vertices,
                                          std::span<const uint32_t> firstVertices) {
-    const Status status = BeginDraw(vertices);
+    const size_t indices = 3 * firstVertices.size();
+    if (indices == 0 || indices >= kMaxPacketDwords) return Status::Failed;
+    const Status status = BeginDraw(vertices, kDrawDwords + indices);
     if (status == Status::Ok) device_.MainWriter()->DrawTriangles(firstVertices);
     return status;
 }

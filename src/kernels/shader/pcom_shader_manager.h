@@ -76,7 +76,7 @@ private:
     Use& UseOf(const ShaderProgram& program);
     Status Upload(const ShaderProgram& program, std::span<const VertexElement> layout);
     Status CreateVertexNumbers();
-    Status BeginDraw(const VertexSource& vertices);
+    Status BeginDraw(const VertexSource& vertices, size_t drawDwords);
 
     MmdDeviceBase& device_;
     const ShaderRules& rules_;

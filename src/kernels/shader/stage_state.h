@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "kernels/shader/shader_code_heap.h"
@@ -15,6 +16,7 @@ struct DrawState {
     CodePlace fetch{};
     CodePlace vertex{};
     CodePlace pixel{};
+    size_t drawDwords = 0;  ///< room that the draw itself takes behind the state
 };
 
 /// Makes it the program of the next draw. What it reads and draws to must have been bound. Without room for

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "kernels/shader/pcom_shader_manager.h"
 #include "kernels/shader/quad.h"
 #include "module/device_base.h"
+#include "videoproc/scaling/filter_weights.h"
 
 namespace mmd {
 namespace {
@@ -25,12 +27,36 @@ SurfaceRect InFormat(const SurfaceRect& rect, const HwSurface& plane, HwFormat f
     return {rect.left * factor, rect.top, rect.right * factor, rect.bottom};
 }
 
+/// The sampler's filter of four taps, for one direction. It is the same for both halves of the way between
+/// two texels.
+void LoadTaps(PacketWriter& writer, float ratio, bool isDown) {
+    constexpr uint32_t kTaps = 0x2500, kPhases = 9;
+    constexpr float kStrength = 4, kUnit = 512;
+    const auto code = [](float weight) {
+        return static_cast<uint32_t>(std::fabs(weight) * kUnit) | (weight < 0 ? 1u << 10 : 0);
+    };
+    for (uint32_t phase = 0; phase < kPhases; ++phase) {
+        const auto weights = FourTapWeights(static_cast<float>(phase) / 16, std::min(ratio, 1.0f), kStrength);
+        const uint32_t place = phase << 23 | uint32_t{isDown} << 27;
+        writer.SetConfigReg(kTaps, code(weights[1]) | code(weights[0]) << 11 | place);
+        writer.SetConfigReg(kTaps, code(weights[3]) | code(weights[2]) << 11 | 1 << 22 | place);
+    }
+}
+
 /// One run of a pass inside its scope.
 class PassRun {
 public:
     PassRun(const ShaderPass& pass, const PassWork& work)
         : pass_(pass), work_(work), isScaled_(!work.to.HasSizeOf(work.from) || work.rotation % 180 != 0) {}
 
+    void LoadFilter(PacketWriter& writer) const {
+        const auto& [left, top, right, bottom] = work_.from;
+        const bool usesTaps =
+            std::ranges::find(pass_.images, Reading::Taps, &PassImage::reading) != pass_.images.end();
+        if (!usesTaps || right == left || bottom == top) return;
+        LoadTaps(writer, (work_.to.right - work_.to.left) / (right - left), false);
+        LoadTaps(writer, (work_.to.bottom - work_.to.top) / (bottom - top), true);
+    }
     void BindImages() const {
         for (uint32_t i = 0; i < work_.images.size(); ++i) {
             const PassImage& image = ImageOf(i);
@@ -128,6 +154,7 @@ Status RunPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& wo
     if (pass.tag != 0) device.MainWriter()->MarkRegisterDirty(pass.tag);
 
     const PassRun run(pass, work);
+    run.LoadFilter(*device.MainWriter());
     run.BindImages();
     status = shaders.SetShaderConstants(work.constants, run.Vertices());
     if (status != Status::Ok) return status;

@@ -14,7 +14,8 @@
 
 namespace mmd {
 
-/// How a program reads a picture. `Taps` uses the four-tap filter that was loaded.
+/// How a program reads a picture. `Taps` loads a filter of four taps for the sampler; `TapsIfScaled` uses the
+/// one that is there.
 enum class Reading : uint8_t { Nearest, Linear, Taps, LinearIfScaled, TapsIfScaled };
 
 struct PassImage {

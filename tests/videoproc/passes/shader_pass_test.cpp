@@ -9,6 +9,7 @@
 
 #include "gpu/packet_writer.h"
 #include "gpu/surface_bed.h"
+#include "videoproc/passes/overlay_pass.h"
 #include "videoproc/passes/pass_rows.h"
 
 namespace mmd::shader_pass_test {
@@ -187,6 +188,46 @@ TEST(ShaderPass, PutsOverlaysOnTheirPartOfLumaAndChroma) {
     EXPECT_EQ(bed.At(*target, 1, 4, 2), 200);
     EXPECT_EQ(bed.At(*target, 1, 5, 2), 90);
     EXPECT_EQ(bed.At(*target, 1, 12, 2), 128);
+}
+
+TEST(OverlayPass, ShowsAVideoWithItsBorderBelowAnOverlay) {
+    for (const sim::Chip& chip : kChips) {
+        SCOPED_TRACE(chip.family);
+        PassBed bed(chip);
+        const OwnedSurface video =
+            bed.Make(SurfaceFormat::NV12, kWidth, kHeight,
+                     [](size_t plane, uint32_t, uint32_t) { return plane == 0 ? 235 : 128; });
+        const OwnedSurface overlay =
+            bed.Make(SurfaceFormat::ARGB8888, 8, 8, [](size_t, uint32_t x, uint32_t) {
+                constexpr int kBgra[] = {200, 100, 50, 255};
+                return kBgra[x % 4];
+            });
+        const OwnedSurface target = bed.Make(SurfaceFormat::ARGB8888);
+        std::array<std::array<float, 4>, 3> rows;
+        const std::vector<ConstantRegister> matrix = RgbMatrix();
+        for (size_t i = 0; i < rows.size(); ++i)
+            rows[i] = std::bit_cast<std::array<float, 4>>(matrix[i].value);
+        // Four columns lie left of the video, and the overlay covers eight in its middle.
+        const float kRight = kWidth - 4;
+        EXPECT_EQ(RunOverlayPass(bed.device, {.target = *target->MainPlane(),
+                                              .luma = *Plane(video, 0),
+                                              .chroma = *Plane(video, 1),
+                                              .overlay = *overlay->MainPlane(),
+                                              .to = kAll,
+                                              .video = {kWidth, kHeight, {-4, 0, kRight, kHeight}},
+                                              .chromaSize = {kWidth / 2, kHeight / 2},
+                                              .over = {8, 8, {-12, -4, 20, 12}},
+                                              .borderColour = 0x108080,
+                                              .toRgb = rows}),
+                  Status::Ok);
+        bed.device.MainWriter()->SubmitAndTime();
+        EXPECT_NEAR(bed.At(*target, 0, 4 * 1, 8), 0, 1);
+        EXPECT_EQ(bed.At(*target, 0, 4 * 6, 8), 255);
+        EXPECT_EQ(bed.At(*target, 0, 4 * 12, 8), 200);
+        EXPECT_EQ(bed.At(*target, 0, 4 * 12 + 2, 8), 50);
+        EXPECT_EQ(bed.At(*target, 0, 4 * 19 + 2, 11), 50);
+        EXPECT_EQ(bed.At(*target, 0, 4 * 20 + 2, 11), 255);
+    }
 }
 
 TEST(ShaderPass, FindsNoProgramOnNewGpus) {
