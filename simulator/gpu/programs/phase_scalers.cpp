@@ -1,0 +1,180 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "programs/code_words.h"
+#include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/shading/draw.h"
+
+// Programs that scale planes by six taps each way, whose weights a surface holds for 64 places between two
+// samples, and sharpen them afterwards.
+
+namespace sim {
+namespace {
+
+constexpr uint32_t kScalerTaps = 6;
+
+/// The taps of one direction. They begin two samples before the one at or before the place.
+struct TapRow {
+    std::array<Lane, kScalerTaps> weights;
+    Lane first;
+};
+
+/// An element of the source has one byte, or each second one belongs to the same component.
+class PhaseScaler {
+public:
+    PhaseScaler(const DrawArguments& a, uint32_t components)
+        : source_(a.Sampled(0)),
+          weights_(a.Sampled(1)),
+          place_(a.PlaceOf(0)),
+          components_(components),
+          width_(float(source_.Width()) / float(components)) {}
+
+    void Read(const Span& span, uint32_t component, Lane& out) const {
+        TapRow across, down;
+        FindTaps(span, 0, across);
+        FindTaps(span, 1, down);
+        out.fill(0);
+        for (uint32_t y = 0; y < kScalerTaps; ++y)
+            for (uint32_t x = 0; x < kScalerTaps; ++x) {
+                Coordinates at;
+                Texels texels;
+                for (uint32_t i = 0; i < span.count; ++i) {
+                    const float column = std::clamp(across.first[i] + float(x), 0.0f, width_ - 1);
+                    at.x[i] = column * float(components_) + float(component) + 0.5f;
+                    at.y[i] = down.first[i] + float(y) + 0.5f;
+                }
+                source_.SampleTexels(at, span.count, texels);
+                for (uint32_t i = 0; i < span.count; ++i)
+                    out[i] += texels.x[i] * across.weights[x][i] * down.weights[y][i];
+            }
+    }
+
+private:
+    void FindTaps(const Span& span, size_t axis, TapRow& taps) const {
+        const float size = axis == 0 ? width_ : float(source_.Height());
+        const float step = (place_.right[axis] + place_.down[axis]) * size;
+        Coordinates at;
+        for (uint32_t i = 0; i < span.count; ++i) {
+            const float place = (place_.origin[axis] + place_.right[axis] * float(span.x + i) +
+                                 place_.down[axis] * float(span.y)) *
+                                    size +
+                                (step - 1) / 2;
+            taps.first[i] = std::floor(place) - 2;
+            at.x[i] = std::floor((place - std::floor(place)) * 64) + 0.5f;
+            at.y[i] = float(2 * axis) + 0.5f;
+        }
+        Texels weights;
+        weights_.SampleTexels(at, span.count, weights);
+        taps.weights[0] = weights.x;
+        taps.weights[1] = weights.y;
+        taps.weights[2] = weights.z;
+        taps.weights[3] = weights.w;
+        for (uint32_t i = 0; i < span.count; ++i) at.y[i] += 1;
+        weights_.SampleTexels(at, span.count, weights);
+        taps.weights[4] = weights.x;
+        taps.weights[5] = weights.y;
+    }
+
+    const Texture source_, weights_;
+    const PicturePlace place_;
+    const uint32_t components_;
+    const float width_;
+};
+
+template <uint32_t kComponents>
+class ScaleByPhases {
+public:
+    explicit ScaleByPhases(const DrawArguments& a) : scaler_(a, kComponents), target_(a.Target(0)) {}
+
+    void operator()(const Span& span) const {
+        Texels result{};
+        scaler_.Read(span, 0, result.x);
+        if (kComponents == 2) scaler_.Read(span, 1, result.y);
+        target_.Store(span, result);
+    }
+
+private:
+    const PhaseScaler scaler_;
+    const Texture target_;
+};
+
+/// Adds a part of what tells a sample from its neighbours, across and down.
+class Sharpener {
+public:
+    explicit Sharpener(const DrawArguments& a)
+        : source_(a.Sampled(0)), texel_(a.Constant(0)), strengths_(a.Constant(1)), place_(a.PlaceOf(0)) {}
+
+    void Read(const Span& span, uint32_t part, uint32_t parts, Lane& out, Coordinates& at) const {
+        Texels own;
+        place_.FindPart(span, source_, part, parts, at);
+        source_.Sample(at, span.count, own);
+        out = own.x;
+        for (uint32_t axis = 0; axis < 2; ++axis)
+            for (const float side : {-1.0f, 1.0f}) {
+                Coordinates beside = at;
+                Texels neighbour;
+                Lane& lane = axis == 0 ? beside.x : beside.y;
+                for (uint32_t i = 0; i < span.count; ++i) lane[i] += side * texel_[axis];
+                source_.Sample(beside, span.count, neighbour);
+                for (uint32_t i = 0; i < span.count; ++i)
+                    out[i] += strengths_[axis] * (own.x[i] - neighbour.x[i]) / 2;
+            }
+    }
+
+private:
+    const Texture source_;
+    const std::array<float, 4> texel_, strengths_;
+    const PicturePlace place_;
+};
+
+class SharpenPlane {
+public:
+    explicit SharpenPlane(const DrawArguments& a) : sharpener_(a), target_(a.Target(0)) {}
+
+    void operator()(const Span& span) const {
+        Coordinates at;
+        Texels result{};
+        sharpener_.Read(span, 0, 1, result.x, at);
+        target_.Store(span, result);
+    }
+
+private:
+    const Sharpener sharpener_;
+    const Texture target_;
+};
+
+/// The same for two pixels, packed together with their chroma.
+class SharpenToYuy2 {
+public:
+    explicit SharpenToYuy2(const DrawArguments& a)
+        : sharpener_(a), chroma_(a.Sampled(1)), target_(a.Target(0)) {}
+
+    void operator()(const Span& span) const {
+        Coordinates at;
+        Texels packed, chroma;
+        sharpener_.Read(span, 0, 2, packed.x, at);
+        sharpener_.Read(span, 1, 2, packed.z, at);
+        chroma_.Sample(at, span.count, chroma);  // between both pixels, where the second one begins
+        packed.y = chroma.x;
+        packed.w = chroma.y;
+        target_.Store(span, packed);
+    }
+
+private:
+    const Sharpener sharpener_;
+    const Texture chroma_, target_;
+};
+
+constexpr DrawnProgram kPhaseScalers[] = {
+    {programs::kFirstShader + 62, RunPixels<ScaleByPhases<1>>},
+    {programs::kFirstShader + 63, RunPixels<SharpenPlane>},
+    {programs::kFirstShader + 64, RunPixels<SharpenToYuy2>},
+    {programs::kFirstShader + 65, RunPixels<ScaleByPhases<2>>},
+};
+
+}  // namespace
+
+const std::span<const DrawnProgram> kPhaseScalerPrograms = kPhaseScalers;
+
+}  // namespace sim

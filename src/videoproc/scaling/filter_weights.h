@@ -1,0 +1,46 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "gpu/video_surface.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// Weights of the four samples around a place that lies `offset` (0 to 1) behind the second one. `ratio` is
+/// the picture's new size by its old one; `strength` sharpens.
+std::array<float, 4> FourTapWeights(float offset, float ratio, float strength);
+
+/// A surface with the weights of 128 places between two samples: for columns in the first row, for rows in
+/// the second one.
+Status CreateWeightSurface(MmdDeviceBase& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
+                           float strength);
+/// The weights that passes use which know no ratio.
+inline Status CreateCubicWeightSurface(MmdDeviceBase& device, OwnedSurface& surface) {
+    return CreateWeightSurface(device, surface, {1, 1}, 4);
+}
+
+/// What the sinc of a filter is multiplied with: another one that grows with the taps, spans all of them or
+/// two more, or is as wide as the response says.
+enum class FilterWindow : uint32_t { Growing, Whole, Wide, ResponseIfNeeded, Response };
+
+/// A filter of many taps.
+struct FilterShape {
+    float response = 1;  ///< the window's share of the taps
+    float cutoff = 1;    ///< the part of the frequencies that it lets through
+    uint32_t taps = 4;
+    uint32_t phases = 32;  ///< places between two samples
+    FilterWindow window = FilterWindow::Response;
+};
+/// The weights of each phase, one phase after the other.
+std::vector<float> ScalerTaps(const FilterShape& shape);
+
+/// The response that gives a scaled picture a sharpness from -50 to 50.
+float SelectScalerResponse(float ratio, float sharpness);
+
+/// Finds edges: weights of 11 by 11 samples that add up to 0.
+std::array<float, 121> EdgeKernel(float sigma);
+
+}  // namespace mmd

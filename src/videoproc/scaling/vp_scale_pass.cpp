@@ -1,0 +1,234 @@
+#include "videoproc/scaling/vp_scale_pass.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <iterator>
+#include <string_view>
+
+#include "gpu/perf_scope.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/tweak_parameters.h"
+#include "videoproc/passes/pass_rows.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kTaps = 6, kPhases = 64;
+using Taps = std::array<float, kTaps>;
+
+/// A smooth kernel and two that sharpen it, at a sample and halfway to the next. Other places lie between.
+struct Kernel {
+    Taps atSample;
+    Taps halfway;
+};
+constexpr Kernel kKernels[] = {
+    {{0.0833333f, 0.25f, 0.333333f, 0.25f, 0.0833333f, 0},
+     {0.0223291f, 0.166667f, 0.311004f, 0.311004f, 0.166667f, 0.0223291f}},
+    {{-0.166667f, 0, 0.333333f, 0, -0.166667f, 0},
+     {-0.0610043f, -0.166667f, 0.227671f, 0.227671f, -0.166667f, -0.0610043f}},
+    {{0.0833333f, -0.25f, 0.333333f, -0.25f, 0.0833333f, 0},
+     {0.0833333f, -0.166667f, 0.0833334f, 0.0833334f, -0.166667f, 0.0833333f}},
+};
+
+/// Ratio, factor of the first step, parts of both sharpening kernels in the first and in the main step, and
+/// the sharpness. Ratios between two rows get what lies between them.
+constexpr std::array<float, 7> kRatios[] = {
+    {1, 1, 1, 1, 1, 1, 0},
+    {1.007f, 1, 1, 1, 0.93109f, 0.783892f, 0.0681116f},
+    {1.031f, 1, 1, 1, 0.730969f, 0.394876f, 0.25f},
+    {1.5f, 1, 1, 1, 0.547067f, 0.298304f, 0.25f},
+    {2, 1, 1, 1, 0.477281f, 0, 0.16607f},
+    {3, 1, 1, 1, 0.136094f, 0, 0.166253f},
+    {3.001f, 2, 0, 0, 0.945445f, 1.26672f, 0.25f},
+    {4, 2, 0, 0, 0.662266f, 0.863479f, 0.246812f},
+    {5, 2, 0, 0, 0.487839f, 0, 0.173551f},
+    {7.5f, 2, 0, 0, 0, 0, 0.160254f},
+    {12, 2, 0, 0, 0, 0, 0.0212934f},
+};
+
+/// How developers change the part of each kernel: by step, direction and kernel.
+constexpr std::string_view kPartNames[2][2][3] = {
+    {{"VpScaleFirstX0", "VpScaleFirstX1", "VpScaleFirstX2"},
+     {"VpScaleFirstY0", "VpScaleFirstY1", "VpScaleFirstY2"}},
+    {{"VpScaleMainX0", "VpScaleMainX1", "VpScaleMainX2"},
+     {"VpScaleMainY0", "VpScaleMainY1", "VpScaleMainY2"}},
+};
+
+/// The taps of a place `phase` steps behind a sample.
+Taps TapsAt(uint32_t phase, const std::array<float, 3>& parts) {
+    constexpr uint32_t kHalfway = kPhases / 2;
+    const bool isMirrored = phase > kHalfway;
+    const float t = static_cast<float>(isMirrored ? kPhases - phase : phase) / kHalfway;
+    Taps taps{};
+    for (size_t kernel = 0; kernel < parts.size(); ++kernel) {
+        const auto& [from, to] = kKernels[kernel];
+        for (size_t i = 0; i < kTaps; ++i) taps[i] += parts[kernel] * (from[i] + (to[i] - from[i]) * t);
+    }
+    if (isMirrored) std::ranges::reverse(taps);
+    return taps;
+}
+
+SurfaceRect All(const VideoSurface& surface) {
+    return {0, 0, static_cast<float>(surface.GetWidth()), static_cast<float>(surface.GetHeight())};
+}
+
+const HwSurface* PlaneOf(VideoSurface& surface, size_t index) {
+    return surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(index);
+}
+
+ConstantRegister Pair(uint32_t index, float x, float y) {
+    return {index, {std::bit_cast<uint32_t>(x), std::bit_cast<uint32_t>(y)}};
+}
+
+}  // namespace
+
+VpScalePass::Filter VpScalePass::FilterFor(float ratio) {
+    const auto next = std::ranges::upper_bound(kRatios, ratio, {}, [](const auto& row) { return row[0]; });
+    const size_t row = std::max<ptrdiff_t>(next - std::begin(kRatios), 1) - 1;
+    std::array<float, 7> values = kRatios[row];
+    // Sizes that are nearly equal count as equal.
+    if (row > 0 && row + 1 < std::size(kRatios)) {
+        const float t = (ratio - values[0]) / (kRatios[row + 1][0] - values[0]);
+        for (size_t i = 2; i < values.size(); ++i) values[i] += t * (kRatios[row + 1][i] - values[i]);
+    }
+    return {ratio, values[1], {{{values[2], values[3]}, {values[4], values[5]}}}, values[6]};
+}
+
+Status VpScalePass::Run(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                        const SurfaceRect& from, uint32_t rotation) {
+    using enum SurfaceFormat;
+    const SurfaceFormat format = destination.GetFormat();
+    if (source.GetFormat() != NV12 || (format != NV12 && format != YV12 && format != YUY2))
+        return Status::Failed;
+    const PerfScope scope(device_, 27);
+    Status status = Prepare(to, from);
+    if (status != Status::Ok) return status;
+
+    Shown picture{&source, from};
+    if (half_) {
+        const Shown half{half_.get(), All(*half_)};
+        status = ScalePicture(half, half, picture, *firstWeights_, 0);
+        picture = half;
+    }
+    const Shown target{&destination, to}, scaled{scaled_.get(), All(*scaled_)};
+    if (status == Status::Ok)
+        status = ScalePicture(scaled, format == NV12 ? target : scaled, picture, *mainWeights_, rotation);
+    return status == Status::Ok ? Finish(target) : status;
+}
+
+Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from) {
+    const std::array<float, 2> oldSize{from.right - from.left, from.bottom - from.top};
+    const std::array<float, 2> newSize{to.right - to.left, to.bottom - to.top};
+    if (!(oldSize[0] >= 1 && oldSize[1] >= 1 && newSize[0] >= 1 && newSize[1] >= 1)) return Status::Failed;
+    const std::array<float, 2> ratios{oldSize[0] / newSize[0], oldSize[1] / newSize[1]};
+    const bool isNew = ratios != std::array{filters_[0].ratio, filters_[1].ratio};
+    if (isNew) {
+        filters_ = {FilterFor(ratios[0]), FilterFor(ratios[1])};
+        // Pictures that lose few of their lines look better without much sharpening.
+        const float few = device_.Adapter().Tweaks().GetFloat("VpScaleFewLines", 1.843f);
+        if (ratios[1] >= kRatios[1][0] && ratios[1] < few) {
+            filters_[1].parts[1][1] = 0.1f;
+            filters_[1].sharpness = 0;
+        }
+    }
+    const auto ensure = [&](OwnedSurface& surface, float width, float height) {
+        const auto columns = static_cast<uint32_t>(width), rows = static_cast<uint32_t>(height);
+        if (surface && surface->GetWidth() == columns && surface->GetHeight() == rows) return Status::Ok;
+        surface.reset();
+        return CreateSurface(device_, surface, columns, rows, SurfaceFormat::NV12);
+    };
+    Status status = ensure(scaled_, newSize[0], newSize[1]);
+    const bool hasTwoSteps = filters_[0].firstFactor > 1 || filters_[1].firstFactor > 1;
+    if (!hasTwoSteps) half_.reset();
+    if (status == Status::Ok && hasTwoSteps)
+        status = ensure(half_, oldSize[0] / filters_[0].firstFactor, oldSize[1] / filters_[1].firstFactor);
+    if (status == Status::Ok && (isNew || !mainWeights_)) status = WriteWeights(mainWeights_, 1);
+    if (status == Status::Ok && hasTwoSteps && (isNew || !firstWeights_))
+        status = WriteWeights(firstWeights_, 0);
+    if (status != Status::Ok) {
+        filters_ = {};  // so that the next run begins anew
+        for (OwnedSurface* const surface : {&scaled_, &half_, &mainWeights_, &firstWeights_})
+            surface->reset();
+    }
+    return status;
+}
+
+Status VpScalePass::WriteWeights(OwnedSurface& weights, size_t step) {
+    constexpr uint32_t kRows = 4;
+    Status status = Status::Ok;
+    if (!weights)
+        status = CreateSurface(device_, weights, kPhases, kRows, SurfaceFormat::X32B32G32R32F,
+                               {.heapType = HeapType::Dynamic});
+    if (status == Status::Ok) status = weights->Lock(VideoSurface::kDiscard);
+    if (status != Status::Ok) return status;
+
+    const TweakParameters& tweaks = device_.Adapter().Tweaks();
+    const HwSurface& plane = *weights->MainPlane();
+    const size_t rowBytes = size_t{plane.pitch} * plane.bytesPerElement;
+    for (size_t direction = 0; direction < filters_.size(); ++direction) {
+        const auto& [smooth, first, second] = kPartNames[step][direction];
+        const std::array<float, 2>& parts = filters_[direction].parts[step];
+        const std::array<float, 3> used{tweaks.GetFloat(smooth, 1), tweaks.GetFloat(first, parts[0]),
+                                        tweaks.GetFloat(second, parts[1])};
+        // A row has four taps of each place, the next one the other two.
+        std::byte* const row = plane.cpuAddress + 2 * direction * rowBytes;
+        for (uint32_t phase = 0; phase < kPhases; ++phase) {
+            const Taps taps = TapsAt(phase, used);
+            const std::array<float, 4> rest{taps[4], taps[5]};
+            std::memcpy(row + phase * sizeof(rest), taps.data(), sizeof(rest));
+            std::memcpy(row + rowBytes + phase * sizeof(rest), rest.data(), sizeof(rest));
+        }
+    }
+    return weights->Unlock();
+}
+
+Status VpScalePass::ScalePicture(const Shown& luma, const Shown& chroma, const Shown& from,
+                                 const VideoSurface& weights, uint32_t rotation) {
+    const auto scale = [&](const ShaderPass& pass, const Shown& target, size_t index) {
+        const HwSurface &to = *PlaneOf(*target.surface, index), &source = *PlaneOf(*from.surface, index);
+        const auto width = static_cast<float>(source.GetWidthInFormat(HwFormat::R8));
+        const auto height = static_cast<float>(source.height),
+                   pair = static_cast<float>(source.bytesPerElement);
+        const ConstantRegister constants[] = {Pair(0, width / pair, height), Pair(1, 1 / width, 1 / height)};
+        return RunPass(device_, pass,
+                       {.targets = {&to},
+                        .images = {&source, weights.MainPlane()},
+                        .to = to.ScaleRectToSurface(target.rect),
+                        .from = source.ScaleRectToSurface(from.rect),
+                        .rotation = rotation,
+                        .constants = constants});
+    };
+    const Status status = scale(passes::kScaleLumaByPhases, luma, 0);
+    return status == Status::Ok ? scale(passes::kScaleChromaByPhases, chroma, 1) : status;
+}
+
+Status VpScalePass::Finish(const Shown& to) {
+    const TweakParameters& tweaks = device_.Adapter().Tweaks();
+    const HwSurface &luma = *PlaneOf(*scaled_, 0), &chroma = *PlaneOf(*scaled_, 1);
+    const ConstantRegister constants[] = {
+        Pair(0, 1 / static_cast<float>(luma.width), 1 / static_cast<float>(luma.height)),
+        Pair(1, tweaks.GetFloat("VpScaleSharpnessX", filters_[0].sharpness),
+             tweaks.GetFloat("VpScaleSharpnessY", filters_[1].sharpness))};
+    const HwSurface& target = *PlaneOf(*to.surface, 0);
+    PassWork work{.targets = {&target},
+                  .images = {&luma},
+                  .to = target.ScaleRectToSurface(to.rect),
+                  .from = All(*scaled_),
+                  .constants = constants};
+    if (to.surface->GetFormat() == SurfaceFormat::YUY2) {
+        work.images = {&luma, &chroma};
+        return RunPass(device_, passes::kSharpenToYuy2, work);
+    }
+    const Status status = RunPass(device_, passes::kSharpen, work);
+    if (status != Status::Ok || to.surface->GetFormat() != SurfaceFormat::YV12) return status;
+    const HwSurface &v = *PlaneOf(*to.surface, 1), &u = *PlaneOf(*to.surface, 2);
+    return RunPass(device_, passes::kDivideChroma,
+                   {.targets = {&u, &v},
+                    .images = {&chroma},
+                    .to = u.ScaleRectToSurface(to.rect),
+                    .from = chroma.ScaleRectToSurface(All(*scaled_))});
+}
+
+}  // namespace mmd

@@ -1,0 +1,61 @@
+#include "videoproc/scaling/filter_weights.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+#include <numeric>
+
+namespace mmd::filter_weights_test {
+namespace {
+
+void ExpectNear(const std::array<float, 4>& weights, const std::array<float, 4>& expected) {
+    for (size_t i = 0; i < weights.size(); ++i) EXPECT_NEAR(weights[i], expected[i], 2e-5) << i;
+}
+
+TEST(FourTapWeights, EnlargeByCubicsAndReduceByWindowedSincs) {
+    ExpectNear(FourTapWeights(0, 1, 4), {0, 1, 0, 0});
+    ExpectNear(FourTapWeights(0.25f, 1, 4), {-0.12656f, 0.88594f, 0.28281f, -0.04219f});
+    ExpectNear(FourTapWeights(0.5f, 2, 4), {-0.1125f, 0.6125f, 0.6125f, -0.1125f});
+    // Half the size: the neighbours count too, alike on both sides.
+    const auto half = FourTapWeights(0, 0.5f, 0);
+    EXPECT_NEAR(half[0], half[2], 1e-6);
+    EXPECT_NEAR(half[0] / half[1], 2 / M_PI * 2 / M_PI, 1e-5);
+}
+
+TEST(ScalerTaps, LetThePictureThroughAndSumUpToOne) {
+    const std::vector<float> taps = ScalerTaps({.taps = 8, .phases = 4});
+    ASSERT_EQ(taps.size(), 32u);
+    for (size_t phase = 0; phase < 4; ++phase)
+        EXPECT_NEAR(std::accumulate(&taps[8 * phase], &taps[8 * phase] + 8, 0.0f), 1, 1e-5);
+    EXPECT_GT(taps[3], taps[2]);
+    EXPECT_GT(taps[3], taps[4]);
+}
+
+TEST(SelectScalerResponse, FollowsRatioAndSharpness) {
+    const struct {
+        float ratio, sharpness, response;
+    } kCases[] = {
+        {1, 0, 1},
+        {1, 25, 1.2572678f},
+        {1, 50, 1.6923305f},
+        {1, -50, 0.67384487f},
+        {0.5f, 0, 0.372029f},
+        {1.0f / 64, 0, 0.01f},
+    };
+    for (const auto& [ratio, sharpness, response] : kCases)
+        EXPECT_NEAR(SelectScalerResponse(ratio, sharpness), response, 2e-4) << ratio << ", " << sharpness;
+}
+
+TEST(EdgeKernel, IgnoresEvenAreas) {
+    const auto kernel = EdgeKernel(1.5f);
+    float sum = 0, size = 0;
+    for (const float weight : kernel) {
+        sum += weight;
+        size += std::fabs(weight);
+    }
+    EXPECT_NEAR(sum, 0, 1e-5);
+    EXPECT_NEAR(size, 1, 1e-5);
+    EXPECT_LT(kernel[60], 0);
+}
+
+}  // namespace
+}  // namespace mmd::filter_weights_test

@@ -1,0 +1,95 @@
+#include "videoproc/scaling/vp_scale_pass.h"
+
+#include <gtest/gtest.h>
+
+#include "gpu/packet_writer.h"
+#include "gpu/surface_bed.h"
+
+namespace mmd::vp_scale_pass_test {
+namespace {
+
+struct ScaleBed : SurfaceBed {
+    explicit ScaleBed(const sim::Chip& chip = sim::kChip130) : SurfaceBed({.chip = chip}) {}
+
+    OwnedSurface Make(uint32_t width, uint32_t height, SurfaceFormat format) {
+        OwnedSurface surface;
+        EXPECT_EQ(CreateSurface(device, surface, width, height, format, {.heapType = HeapType::Visible}),
+                  Status::Ok);
+        return surface;
+    }
+    /// Luma rises to the right and down; chroma is the same everywhere.
+    OwnedSurface MakePicture(uint32_t width, uint32_t height) {
+        OwnedSurface picture = Make(width, height, SurfaceFormat::NV12);
+        for (uint32_t y = 0; y < height; ++y)
+            for (uint32_t x = 0; x < width; ++x) {
+                Row(*picture, 0, y)[x] = std::byte(LumaAt(static_cast<float>(x), static_cast<float>(y)));
+                Row(*picture, 1, y / 2)[x] = std::byte(x % 2 ? 90 : 200);
+            }
+        return picture;
+    }
+    static int LumaAt(float x, float y) { return static_cast<int>(20 + x + y + 0.5f); }
+    std::span<std::byte> Row(const VideoSurface& surface, size_t plane, uint32_t row) {
+        return dx9.View(HandleOf(surface)).Row(plane, row);
+    }
+    int At(const VideoSurface& surface, size_t plane, uint32_t byte, uint32_t row) {
+        device.MainWriter()->SubmitAndTime();
+        return std::to_integer<int>(Row(surface, plane, row)[byte]);
+    }
+
+    VpScalePass scaler{device};
+};
+
+TEST(VpScalePass, KeepsPicturesInPlaceAtAllRatios) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip141}) {
+        ScaleBed bed(chip);
+        const OwnedSurface source = bed.MakePicture(96, 64);
+        for (const float ratio : {1.0f, 0.5f, 1.5f, 2.0f, 4.0f}) {
+            SCOPED_TRACE(ratio);
+            const float width = 96 / ratio, height = 64 / ratio;
+            const OwnedSurface target =
+                bed.Make(static_cast<uint32_t>(width), static_cast<uint32_t>(height), SurfaceFormat::NV12);
+            EXPECT_EQ(bed.scaler.Run(*target, *source, {0, 0, width, height}, {0, 0, 96, 64}), Status::Ok);
+            const uint32_t x = target->GetWidth() / 2, y = target->GetHeight() / 2;
+            const auto middle = [&](uint32_t at) { return (static_cast<float>(at) + 0.5f) * ratio - 0.5f; };
+            EXPECT_NEAR(bed.At(*target, 0, x, y), ScaleBed::LumaAt(middle(x), middle(y)), 1);
+            EXPECT_EQ(bed.At(*target, 1, x / 2 * 2, y / 2), 200);
+            EXPECT_EQ(bed.At(*target, 1, x / 2 * 2 + 1, y / 2), 90);
+        }
+    }
+}
+
+TEST(VpScalePass, WritesOtherLayouts) {
+    ScaleBed bed;
+    const OwnedSurface source = bed.MakePicture(64, 32);
+    const SurfaceRect all{0, 0, 64, 32};
+    const OwnedSurface packed = bed.Make(64, 32, SurfaceFormat::YUY2);
+    EXPECT_EQ(bed.scaler.Run(*packed, *source, all, all), Status::Ok);
+    EXPECT_EQ(bed.At(*packed, 0, 2 * 10, 5), 35);
+    EXPECT_EQ(bed.At(*packed, 0, 2 * 10 + 1, 5), 200);
+    EXPECT_EQ(bed.At(*packed, 0, 2 * 11, 5), 36);
+    EXPECT_EQ(bed.At(*packed, 0, 2 * 11 + 1, 5), 90);
+
+    const OwnedSurface planes = bed.Make(64, 32, SurfaceFormat::YV12);
+    EXPECT_EQ(bed.scaler.Run(*planes, *source, all, all), Status::Ok);
+    EXPECT_EQ(bed.At(*planes, 0, 10, 5), 35);
+    EXPECT_EQ(bed.At(*planes, 1, 10, 5), 90);
+    EXPECT_EQ(bed.At(*planes, 2, 10, 5), 200);
+
+    EXPECT_EQ(bed.scaler.Run(*source, *planes, all, all), Status::Failed);
+    EXPECT_EQ(bed.scaler.Run(*planes, *source, all, {}), Status::Failed);
+}
+
+TEST(VpScalePass, BeginsAnewAfterARefusal) {
+    for (int refused = 1; refused <= 3; ++refused) {
+        ScaleBed bed;
+        const OwnedSurface source = bed.MakePicture(64, 32);
+        const OwnedSurface target = bed.Make(16, 8, SurfaceFormat::NV12);
+        bed.bed.faults.FailAllocation(refused);
+        EXPECT_NE(bed.scaler.Run(*target, *source, {0, 0, 16, 8}, {0, 0, 64, 32}), Status::Ok);
+        EXPECT_EQ(bed.scaler.Run(*target, *source, {0, 0, 16, 8}, {0, 0, 64, 32}), Status::Ok);
+        EXPECT_NEAR(bed.At(*target, 0, 8, 4), 20 + 33.5 + 17.5, 1);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::vp_scale_pass_test
