@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "gpu/gpu_block_list.h"
+#include "gpu/perf_monitor.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -94,12 +95,16 @@ void CommandWriter::EndSequence() {
 
 void CommandWriter::SubmitAndTime() {
     if (streamOpen_) return;
+    PerfMonitor* const monitor =
+        Kind() == EngineKind::Graphics && !HasSequence() ? &device_.GetPerfMonitor() : nullptr;
+    if (monitor) monitor->BeforeFlush();
     if (constantBlocks_) constantBlocks_->BeforeSubmit();
     if (dirtyRegisters_.any()) context_->SendRegisterTag(dirtyRegisters_.to_ullong());
     context_->SendSubmissionTag(tag_);
     context_->ReleaseBuffer();
     dirtyRegisters_.reset();
     tag_ = {};
+    if (monitor) monitor->AfterFlush();
 }
 
 Status CommandWriter::CreateBlockList() {

@@ -28,6 +28,8 @@ public:
     MmdDeviceBase& Device() const { return device_; }
 
     void BeginCommands(uint32_t budget, bool wantPreamble);
+    /// Whether a sequence has begun and not ended.
+    bool HasSequence() const { return budget_ != 0; }
     void EndCommands();
     /// Drops what the sequence wrote.
     void AbortCommands();

@@ -20,18 +20,17 @@ double GpuTicksToSeconds(const AdapterInfo& info, uint64_t ticks) {
     return frequency != 0 ? static_cast<double>(ticks) / frequency : 0;
 }
 
-Status GpuTimestamps::Create() {
+std::unique_ptr<GpuTimestamps> GpuTimestamps::Create(MmdDeviceBase& device) {
     constexpr uint32_t kWidth = 4096, kHeight = 33;
     static_assert(kWidth * kHeight >= kCapacity * sizeof(Entry));
-    Status status =
-        CreateSurface(device_, surface_, kWidth, kHeight, SurfaceFormat::X8, {.heapType = HeapType::Upload});
-    if (status == Status::Ok) status = surface_->Lock(0);
-    if (status != Status::Ok) {
-        surface_.reset();
-        return status;
-    }
-    entries_ = {reinterpret_cast<Entry*>(surface_->MainPlane()->cpuAddress), kCapacity};
-    return Status::Ok;
+    std::unique_ptr<GpuTimestamps> ring(new GpuTimestamps(device));
+    OwnedSurface& surface = ring->surface_;
+    if (CreateSurface(device, surface, kWidth, kHeight, SurfaceFormat::X8, {.heapType = HeapType::Upload}) !=
+            Status::Ok ||
+        surface->Lock(0) != Status::Ok)
+        return nullptr;
+    ring->entries_ = {reinterpret_cast<Entry*>(surface->MainPlane()->cpuAddress), kCapacity};
+    return ring;
 }
 
 bool GpuTimestamps::WriteStamp(uint64_t Entry::*word) {

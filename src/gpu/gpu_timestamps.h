@@ -3,12 +3,12 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 
 #include "gpu/video_surface.h"
 #include "platform/clock.h"
-#include "services/status.h"
 
 namespace mmd {
 
@@ -30,11 +30,9 @@ public:
         uint64_t end = 0;
     };
 
-    explicit GpuTimestamps(MmdDeviceBase& device) : device_(device) {}
-
-    /// Takes the ring's memory. It must go while surfaces can still be released, and after all commands that
-    /// name it were submitted.
-    Status Create();
+    /// Null when the host has no memory for the ring. It must go while surfaces can still be released, and
+    /// after all commands that name it were submitted.
+    static std::unique_ptr<GpuTimestamps> Create(MmdDeviceBase& device);
 
     /// The batch begins here. Of several beginnings the last one counts.
     void Begin();
@@ -55,6 +53,8 @@ private:
         uint64_t begin;
         uint64_t end;
     };
+
+    explicit GpuTimestamps(MmdDeviceBase& device) : device_(device) {}
 
     bool IsInRing(uint64_t batch) const;
     Entry& EntryOf(uint64_t batch) const { return entries_[batch % kCapacity]; }

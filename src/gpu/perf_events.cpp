@@ -33,8 +33,8 @@ uint32_t EventOf(std::span<const Range> ranges, uint32_t id) {
 }
 
 int32_t IdOf(std::span<const Range> ranges, uint32_t event) {
-    const auto range = std::ranges::find_if(
-        ranges, [&](const Range& r) { return event - r.event <= r.last - r.first; });
+    const auto range =
+        std::ranges::find_if(ranges, [&](const Range& r) { return event - r.event <= r.last - r.first; });
     return range != ranges.end() ? static_cast<int32_t>(range->first + (event - range->event)) : -1;
 }
 

@@ -5,12 +5,29 @@
 #include "gpu/gpu_timestamps.h"
 #include "gpu/packet_writer.h"
 #include "gpu/perf_events.h"
+#include "gpu/perf_report.h"
+#include "gpu/trace_recorder.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/settings.h"
+#include "services/software_counters.h"
 #include "services/trace.h"
 
 namespace mmd {
+namespace {
+
+/// Null when it can't be made, for whatever reason.
+template <typename Create>
+auto TryCreate(Create create) noexcept -> decltype(create()) {
+    try {
+        if (auto instrument = create()) return instrument;
+    } catch (const std::bad_alloc&) {
+    }
+    TracePoint(TraceCategory::Performance);
+    return nullptr;
+}
+
+}  // namespace
 
 PerfMonitor::PerfMonitor(MmdDeviceBase& device) : device_(device) {}
 PerfMonitor::~PerfMonitor() = default;
@@ -18,54 +35,109 @@ PerfMonitor::~PerfMonitor() = default;
 void PerfMonitor::EnsureStarted() {
     if (isStarted_) return;
     const Settings& settings = device_.Adapter().GetSettings();
-    const bool timestamps = settings.IsOn(Setting::EnablePerformanceTesting);
-    if (!timestamps && !settings.IsOn(Setting::EnableThreadTracing)) return;
+    const bool wantsTimestamps = settings.IsOn(Setting::EnablePerformanceTesting);
+    const bool wantsTrace = settings.IsOn(Setting::EnableThreadTracing);
+    if (!wantsTimestamps && !wantsTrace) return;
     isStarted_ = true;
-    if (timestamps) StartTimestamps();
-}
 
-void PerfMonitor::StartTimestamps() {
-    try {
-        auto timestamps = std::make_unique<GpuTimestamps>(device_);
-        if (timestamps->Create() == Status::Ok) timestamps_ = std::move(timestamps);
-    } catch (const std::bad_alloc&) {
-    }
-    if (!timestamps_) TracePoint(TraceCategory::Performance);
+    const uint32_t counting = settings.GetValue(Setting::SoftwareCounters);
+    if (counting == 1 || counting == 2)
+        counters_ = TryCreate([&] { return SoftwareCounters::Create(counting == 2); });
+    if (wantsTimestamps) timestamps_ = TryCreate([&] { return GpuTimestamps::Create(device_); });
+    if (wantsTrace) trace_ = TryCreate([&] { return TraceRecorder::Create(device_, frames_); });
+    if (settings.IsOn(Setting::RealTimeMonitoring))  // last: it would tell how the others began
+        report_ = TryCreate([&] { return PerfReport::Create(device_, origins_); });
 }
 
 void PerfMonitor::Stop() {
     if (!isStarted_) return;
+    report_.reset();
+    counters_.reset();
+    trace_.reset();
     device_.MainWriter()->SubmitAndTime();
     timestamps_.reset();
     isStarted_ = false;
 }
 
-void PerfMonitor::OnSubmit(uint32_t /*event*/) {
-    if (timestamps_) timestamps_->Begin();
+void PerfMonitor::BeginFrame() {
+    EnsureStarted();
+    if (report_) {
+        report_->Note(PerfReport::Moment::BeginFrame, frames_);
+        try {
+            report_->Send(frames_.ended, timestamps_.get());
+        } catch (const std::bad_alloc&) {
+            TracePoint(TraceCategory::Json);
+        }
+    }
+    frames_.hasBegun = true;
+    if (counters_) counters_->Increment(SoftwareCounters::kFrames);
+    if (trace_) trace_->BeginFrame();
+}
+
+void PerfMonitor::EndFrame() {
+    if (trace_) trace_->EndFrame();
+    if (report_) report_->Note(PerfReport::Moment::EndFrame, frames_);
+    ++frames_.ended;
+}
+
+void PerfMonitor::CountPicture() {
+    if (counters_) counters_->Increment(SoftwareCounters::kPictures);
+}
+
+void PerfMonitor::OnSubmit(uint32_t event) {
+    if (timestamps_) {
+        timestamps_->Begin();
+        if (report_) report_->NoteSubmission(event, timestamps_->Newest() + 1, frames_);
+    }
+    if (trace_) trace_->BeginSubmission(event);
 }
 
 void PerfMonitor::BeforeEndOfCommands() {
     if (timestamps_) timestamps_->End();
+    if (trace_) trace_->EndSequence();
 }
 
 void PerfMonitor::AfterEndOfCommands() {
-    if (device_.Adapter().GetSettings().GetValue(Setting::SubmitOnDraw) != 1) return;
-    device_.MainWriter()->SubmitAndTime();
-    if (!timestamps_) return;
+    if (device_.Adapter().GetSettings().GetValue(Setting::SubmitOnDraw) == 1) {
+        device_.MainWriter()->SubmitAndTime();
+        if (timestamps_) MeasureLastSubmission();
+    }
+    if (trace_) trace_->AfterSequence();
+}
+
+void PerfMonitor::MeasureLastSubmission() {
     constexpr platform::ms kLimit{2000};  // for a GPU that hangs
     const uint64_t batch = timestamps_->Newest();
     if (!timestamps_->WaitUntilDone(batch, kLimit)) return TracePoint(TraceCategory::Performance);
-    if (const auto times = timestamps_->Find(batch)) {
+    if (const auto times = timestamps_->Find(batch))
         lastSubmissionSeconds_ = GpuTicksToSeconds(device_.Adapter().Info(), times->end - times->begin);
-    }
+}
+
+void PerfMonitor::BeforeFlush() {
+    if (trace_) trace_->WriteMarker(TraceMarker::Flush, 0);
+}
+
+void PerfMonitor::AfterFlush() {
+    if (report_) report_->Note(PerfReport::Moment::Flush, frames_);
+    ++frames_.submissions;
 }
 
 void PerfMonitor::EnterSection(uint32_t section) {
     if (section >= kPerfSections) TracePoint(TraceCategory::Performance);
+    if (trace_) trace_->EnterSection(section);
 }
 
 void PerfMonitor::LeaveSection(uint32_t section) {
     if (section >= kPerfSections) TracePoint(TraceCategory::Performance);
+    if (trace_) trace_->LeaveSection(section);
+}
+
+void PerfMonitor::BeginBlit() {
+    if (trace_) trace_->BeginBlit();
+}
+
+void PerfMonitor::EndBlit() {
+    if (trace_) trace_->EndBlit();
 }
 
 }  // namespace mmd

@@ -23,4 +23,18 @@ private:
     const uint32_t section_;
 };
 
+/// Marks the work of one video-processing blit.
+class PerfMarkerScope {
+public:
+    explicit PerfMarkerScope(MmdDeviceBase& device) : monitor_(device.GetPerfMonitor()) {
+        monitor_.BeginBlit();
+    }
+    PerfMarkerScope(const PerfMarkerScope&) = delete;
+    PerfMarkerScope& operator=(const PerfMarkerScope&) = delete;
+    ~PerfMarkerScope() { monitor_.EndBlit(); }
+
+private:
+    PerfMonitor& monitor_;
+};
+
 }  // namespace mmd

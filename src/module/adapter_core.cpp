@@ -137,6 +137,8 @@ std::unique_ptr<CapManagerStrategy> AdapterCore::CreateStrategy() {
     return CreateCapManagerStrategy(settings_, strategyKind_);
 }
 
+ActivitySource& AdapterCore::Activity() const { return *powerQueue_; }
+
 void AdapterCore::OnDeviceCreated(MmdDeviceBase& device) {
     strategy_->OnDeviceCreated(device);
     dispatcher_->Register(device);

@@ -11,6 +11,7 @@
 
 namespace mmd {
 
+class ActivitySource;
 class AdapterInfo;
 class CapManager;
 class CapManagerStrategy;
@@ -57,6 +58,7 @@ public:
     VqFeatureTable& FeatureTable() const { return *featureTable_; }
     SystemInfo& GetSystemInfo() const { return *systemInfo_; }
     DecodePowerQueue& PowerQueue() const { return *powerQueue_; }
+    ActivitySource& Activity() const;
     TweakParameters& Tweaks() const { return *tweaks_; }
     GpuJobFence& Fences() const { return *fences_; }
     CapManager& Manager() const { return *manager_; }

@@ -10,6 +10,7 @@
 #include <span>
 
 #include "mmd/adapter_records.h"
+#include "module/engine_activity.h"
 #include "module/gpu_job_context.h"
 #include "platform/sync.h"
 #include "power/decode_power_timer.h"
@@ -43,22 +44,10 @@ struct SustainableClocks {
     uint32_t memory = 0;
 };
 
-/// How busy the GPU was between two of its ticks, and its clocks in MHz.
-struct EngineActivity {
-    uint32_t total = 0;
-    uint32_t graphics = 0;
-    uint32_t video = 0;
-    uint32_t engineClock = 0;
-    uint32_t decodeClock = 0;
-    uint32_t videoClock = 0;
-    uint64_t start = 0;
-    uint64_t end = 0;
-};
-
 /// What an adapter asks of the kernel-mode driver's power management: a level for the decode engine, or
 /// clocks for each engine. It keeps what the host reports of power and playback, which the requests depend
 /// on.
-class DecodePowerQueue {
+class DecodePowerQueue final : public ActivitySource {
 public:
     static constexpr size_t kEventRecordSize = 532;
 
@@ -84,9 +73,8 @@ public:
 
     /// Empty when the driver can't tell.
     std::optional<SustainableClocks> QuerySustainableClocks(MmdDeviceBase& device);
-    /// The driver measures activity from the first query until the last.
-    enum class ActivityQuery : uint32_t { Start = 0, Stop = 1, Read = 2 };
-    Status QueryEngineState(MmdDeviceBase& device, ActivityQuery query, EngineActivity* activity = nullptr);
+    Status QueryEngineState(MmdDeviceBase& device, ActivityQuery query,
+                            EngineActivity* activity = nullptr) override;
     bool IsQueueModeSupported(MmdDeviceBase& device);
 
     /// Whether power management leaves video its full quality.

@@ -46,26 +46,26 @@ TEST(GpuTimestamps, TellWhenTheGpuHasWorked) {
 
 TEST(GpuTimestamps, ForgetTheOldest) {
     SurfaceBed bed;
-    GpuTimestamps ring(bed.device);
-    ASSERT_EQ(ring.Create(), Status::Ok);
+    const auto ring = GpuTimestamps::Create(bed.device);
+    ASSERT_TRUE(ring);
     PacketWriter& writer = *bed.device.MainWriter();
     const auto run = [&](uint32_t batches, bool withBeginning) {
         writer.BeginCommands(20 * batches, false);
         for (uint32_t i = 0; i < batches; ++i) {
-            if (withBeginning) ring.Begin();
-            ring.End();
+            if (withBeginning) ring->Begin();
+            ring->End();
         }
         writer.EndCommands();
         writer.SubmitAndTime();
     };
     for (int i = 0; i < 128; ++i) run(GpuTimestamps::kCapacity / 128, true);
-    EXPECT_TRUE(ring.IsDone(1)) << "its entry serves the next batch";
-    EXPECT_FALSE(ring.Find(1));
-    const auto second = ring.Find(2);
+    EXPECT_TRUE(ring->IsDone(1)) << "its entry serves the next batch";
+    EXPECT_FALSE(ring->Find(1));
+    const auto second = ring->Find(2);
     ASSERT_TRUE(second);
     run(2, false);
-    EXPECT_FALSE(ring.Find(2));
-    const auto newest = ring.Find(GpuTimestamps::kCapacity + 2);
+    EXPECT_FALSE(ring->Find(2));
+    const auto newest = ring->Find(GpuTimestamps::kCapacity + 2);
     ASSERT_TRUE(newest);
     EXPECT_EQ(newest->begin, newest->end) << "not the beginning of the batch that had the entry before";
     EXPECT_GT(newest->end, second->end);

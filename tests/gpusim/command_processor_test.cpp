@@ -317,8 +317,8 @@ TEST(CommandProcessor, TracesMarkersForEachShaderEngine) {
                          set(0x2380, uint32_t((buffers.address + 0x1000 * engine) >> 12)), set(0x2381, 1),
                          set(0x238F, 0x80000000)});
         };
-        const Words start =
-            Join({program(0), program(1), set(select, 0xE0000000), set(marker, 1), Packet(0x46, {51})});
+        const Words start = Join({program(0), program(1), set(select, 0xE0000000), set(marker, 1),
+                                  set(0x238E, 1 << 21 | 1 << 23), set(marker, 1), Packet(0x46, {51})});
         EXPECT_EQ(stream.Run(start, {InUse(buffers)}), NoFaults());
         const Words stop = Join({set(marker, 2), set(marker, 3), Packet(0x46, {52}), set(marker, 4),
                                  Packet(0x3C, {3, 0x238D * 4, 0, 0, 0x40000000, 1000}),

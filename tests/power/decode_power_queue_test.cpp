@@ -336,7 +336,7 @@ TEST(DecodePowerQueue, FindsTheClocksThatLast) {
 }
 
 TEST(DecodePowerQueue, ReadsTheActivityOfTheGpu) {
-    using enum DecodePowerQueue::ActivityQuery;
+    using enum ActivityQuery;
     Computer computer({});
     computer.bed.faults.Reply(kEngineMessage, Words({{8, 50}, {32, 400}, {36, 1}, {40, 2}, {44, 3}}));
     EngineActivity activity;

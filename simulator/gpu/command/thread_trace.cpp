@@ -6,6 +6,7 @@ namespace sim {
 namespace {
 
 constexpr uint32_t kBufferBase = 0x2380, kBufferSize = 0x2381, kBufferControl = 0x238F;  // in units of 4 KiB
+constexpr uint32_t kMode = 0x238E, kEnable = 1 << 21, kSelective = 3 << 23;
 
 }  // namespace
 
@@ -21,7 +22,10 @@ void ThreadTrace::OnRegister(const Work& work, uint32_t number, uint32_t value) 
         allSelected_ = value >> 31 != 0;
         selected_ = value >> 16 & 0xFF;
     } else if (number == marker) {
-        if (isRunning_) ForSelected([&](ShaderEngine& engine) { Append(engine, value); });
+        if (isEnabled_ && !isPaused_) ForSelected([&](ShaderEngine& engine) { Append(engine, value); });
+    } else if (number == kMode) {
+        isEnabled_ = value & kEnable;
+        isPaused_ = value & kSelective;  // until the first resume
     } else if (number == kBufferBase) {
         ForSelected([&](ShaderEngine& engine) { engine.address = uint64_t{value} << 12; });
     } else if (number == kBufferSize) {
@@ -37,8 +41,8 @@ void ThreadTrace::OnRegister(const Work& work, uint32_t number, uint32_t value) 
 
 void ThreadTrace::OnEvent(uint32_t event) {
     constexpr uint32_t kResume = 51, kPause = 52;
-    if (event == kResume) isRunning_ = true;
-    if (event == kPause) isRunning_ = false;
+    if (event == kResume) isPaused_ = false;
+    if (event == kPause) isPaused_ = true;
 }
 
 /// A full buffer takes no more.

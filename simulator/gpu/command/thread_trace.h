@@ -40,7 +40,8 @@ private:
     std::map<uint32_t, ShaderEngine> engines_;  // those that were ever selected alone
     uint32_t selected_ = 0;
     bool allSelected_ = true;
-    bool isRunning_ = false;
+    bool isEnabled_ = false;
+    bool isPaused_ = false;
 };
 
 }  // namespace sim

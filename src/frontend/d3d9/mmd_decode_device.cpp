@@ -12,6 +12,7 @@
 #include "frontend/d3d9/host_result.h"
 #include "gpu/blit_module.h"
 #include "gpu/packet_writer.h"
+#include "gpu/perf_monitor.h"
 #include "module/adapter_core.h"
 #include "module/object_registry.h"
 #include "services/trace.h"
@@ -149,6 +150,7 @@ uint32_t MmdDecodeDevice::FillBlack(Dx9VideoSurface& target) const {
 
 uint32_t MmdDecodeDevice::BeginFrame(const HostDecodeFrame&) {
     if (!decoder_) return kUnexpected;
+    device_.GetPerfMonitor().CountPicture();
     decoder_->Session().BeginFrame();
     return kOk;
 }

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+
+#include "services/status.h"
+
+namespace mmd {
+
+class MmdDeviceBase;
+
+/// How busy the GPU was between two of its ticks, and its clocks in MHz.
+struct EngineActivity {
+    uint32_t total = 0;
+    uint32_t graphics = 0;
+    uint32_t video = 0;
+    uint32_t engineClock = 0;
+    uint32_t decodeClock = 0;
+    uint32_t videoClock = 0;
+    uint64_t start = 0;
+    uint64_t end = 0;
+};
+
+/// The driver measures activity from the first query until the last.
+enum class ActivityQuery : uint32_t { Start = 0, Stop = 1, Read = 2 };
+
+/// Whoever asks the kernel-mode driver for it.
+class ActivitySource {
+public:
+    virtual Status QueryEngineState(MmdDeviceBase& device, ActivityQuery query,
+                                    EngineActivity* activity = nullptr) = 0;
+
+protected:
+    ~ActivitySource() = default;
+};
+
+}  // namespace mmd

@@ -1,0 +1,99 @@
+#include "services/software_counters.h"
+
+#include <charconv>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "platform/clock.h"
+
+namespace mmd {
+namespace {
+
+constexpr std::array<std::string_view, 3> kNames{"Spare", "Frames", "Pictures"};
+constexpr platform::ms kPeriod{1000};
+
+/// A line of a table, whatever the locale.
+class Row {
+public:
+    explicit Row(double seconds) {
+        constexpr int kDecimals = 6;
+        end_ = std::to_chars(end_, text_.end(), seconds, std::chars_format::fixed, kDecimals).ptr;
+    }
+    void Add(uint32_t count) {
+        *end_++ = ',';
+        end_ = std::to_chars(end_, text_.end(), count).ptr;
+    }
+    void WriteTo(platform::File& file) {
+        *end_++ = '\r';
+        *end_++ = '\n';
+        file.Write(std::as_bytes(std::span(text_.begin(), end_)));
+    }
+
+private:
+    std::array<char, 64> text_;
+    char* end_ = text_.begin();
+};
+
+std::optional<platform::File> CreateTable(const std::string& name, std::string heading) {
+    auto file =
+        platform::File::Open(platform::PathOf(platform::Place::Temporary) + name, platform::Mode::Create);
+    heading = "Timestamp" + heading + "\r\n";
+    if (file) file->Write(std::as_bytes(std::span(heading)));
+    return file;
+}
+
+}  // namespace
+
+SoftwareCounters::SoftwareCounters() : start_(platform::Ticks()) {}
+
+std::unique_ptr<SoftwareCounters> SoftwareCounters::Create(bool listsEvents) {
+    std::unique_ptr<SoftwareCounters> counters(new SoftwareCounters);
+    if (!counters->OpenFiles(listsEvents)) return nullptr;
+    auto timer = std::make_unique<platform::Timer>([counters = counters.get()] { counters->WriteRow(); });
+    if (!timer->Start(kPeriod, kPeriod)) return nullptr;
+    counters->timer_ = std::move(timer);
+    return counters;
+}
+
+SoftwareCounters::~SoftwareCounters() {
+    timer_.reset();
+    WriteRow();
+}
+
+bool SoftwareCounters::OpenFiles(bool listsEvents) {
+    for (size_t i = 0; listsEvents && i < kCounters; ++i) {
+        const std::string name(kNames[i]);
+        states_[i].events = CreateTable("Counter" + name + ".csv", "," + name);
+        if (!states_[i].events) return false;
+    }
+    std::string heading;
+    for (const Counter counter : {kFrames, kPictures}) heading.append(",").append(kNames[counter]);
+    table_ = CreateTable("mmd.csv", heading);
+    return table_.has_value();
+}
+
+double SoftwareCounters::Seconds() const {
+    return static_cast<double>(platform::Ticks() - start_) / platform::kTicksPerSecond;
+}
+
+void SoftwareCounters::Increment(Counter counter) {
+    const std::scoped_lock lock(lock_);
+    State& state = states_[counter];
+    ++state.count;
+    if (!state.events) return;
+    Row row(Seconds());
+    row.Add(state.count);
+    row.WriteTo(*state.events);
+}
+
+void SoftwareCounters::WriteRow() {
+    const std::scoped_lock lock(lock_);
+    if (!table_) return;
+    Row row(Seconds());
+    for (const Counter counter : {kFrames, kPictures}) row.Add(std::exchange(states_[counter].count, 0));
+    row.WriteTo(*table_);
+}
+
+}  // namespace mmd

@@ -1,0 +1,347 @@
+#include <algorithm>
+#include <arpa/inet.h>
+#include <clocale>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <map>
+#include <nlohmann/json.hpp>
+#include <sstream>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "gpu/command_scope.h"
+#include "gpu/gpu_timestamps.h"
+#include "gpu/perf_monitor.h"
+#include "gpu/perf_scope.h"
+#include "gpu/plane_bed.h"
+#include "mmd/trace_file.h"
+#include "support/monitor_tool.h"
+
+namespace mmd::instruments_test {
+namespace {
+
+namespace fs = std::filesystem;
+using nlohmann::json;
+using Settings = std::vector<std::pair<std::string, std::string>>;
+
+/// A folder for the files of one computer.
+struct Folder {
+    Folder() {
+        std::string name = fs::temp_directory_path() / "mmdXXXXXX";
+        path = mkdtemp(name.data());
+    }
+    Folder(const Folder&) = delete;
+    Folder& operator=(const Folder&) = delete;
+    ~Folder() { fs::remove_all(path); }
+
+    std::string Read(const std::string& name) const {
+        std::ostringstream text;
+        text << std::ifstream(path / name, std::ios::binary).rdbuf();
+        return text.str();
+    }
+    /// The traces that begin so, by name.
+    std::vector<std::string> Traces(const std::string& beginning) const {
+        std::vector<std::string> names;
+        for (const auto& entry : fs::directory_iterator(path)) {
+            const std::string name = entry.path().filename();
+            if (name.starts_with(beginning) && name.ends_with(".ttmm")) names.push_back(name);
+        }
+        std::ranges::sort(names);
+        return names;
+    }
+
+    fs::path path;
+};
+
+/// A device whose instruments write into a folder and to a tool.
+struct Computer {
+    explicit Computer(Settings settings, const sim::Chip& chip = sim::kChip130) {
+        settings.emplace_back("RealTimeMonitorPort", std::to_string(tool.Port()));
+        settings.emplace_back("ThreadTracingDumpPath", folder.path.string() + "/");
+        sim::HostDescription description{.chip = chip, .settings = std::move(settings)};
+        description.machine.temporaryDirectory = folder.path.string() + "/";
+        bed.emplace(description);
+    }
+
+    void Draw(uint32_t event) {
+        const CommandScope scope(bed->device);
+        Monitor().OnSubmit(event);
+        bed->device.MainWriter()->WriteNop();
+    }
+    PerfMonitor& Monitor() { return bed->device.GetPerfMonitor(); }
+    json TakeReport() {
+        const auto text = tool.TakeMessage();
+        return text ? json::parse(*text) : json();
+    }
+
+    Folder folder;
+    MonitorTool tool{MonitorMessageKind::Performance};
+    std::optional<SurfaceBed> bed;
+};
+
+struct TracedMarker {
+    TraceMarker kind;
+    uint32_t value;
+    bool operator==(const TracedMarker&) const = default;
+};
+
+/// Those that the first shader engine recorded. All others must hold as many.
+std::vector<TracedMarker> MarkersOf(const std::string& file) {
+    TraceFileHeader header;
+    EXPECT_GE(file.size(), sizeof(header));
+    std::memcpy(&header, file.data(), sizeof(header));
+    EXPECT_EQ(header.magic, 0x4D4D5454u);
+    EXPECT_EQ(header.size, sizeof(header) + header.engines * sizeof(TraceFileEngine));
+    std::vector<TraceFileEngine> engines(header.engines);
+    std::memcpy(engines.data(), &file[sizeof(header)], engines.size() * sizeof(TraceFileEngine));
+    EXPECT_EQ(engines.back().offset + engines.back().bytes, file.size());
+    constexpr size_t kRecord = 32;
+    std::vector<TracedMarker> markers;
+    for (size_t at = 0; at < engines.at(0).bytes; at += kRecord) {
+        uint32_t marker;
+        std::memcpy(&marker, &file[engines[0].offset + at], sizeof(marker));
+        markers.push_back({TraceMarker(marker >> 28), marker & 0x0FFFFFFF});
+    }
+    return markers;
+}
+
+std::vector<uint32_t> ValuesOf(const std::vector<TracedMarker>& markers, TraceMarker kind) {
+    std::vector<uint32_t> values;
+    for (const TracedMarker& marker : markers) {
+        if (marker.kind == kind) values.push_back(marker.value);
+    }
+    return values;
+}
+
+const Settings kEverything{{"EnableThreadTracing", "2"}, {"ThreadTracingFrameCount", "100"},
+                           {"RealTimeMonitoring", "1"},  {"RealTimeCacMonitoring", "1"},
+                           {"SoftwareCounters", "2"},    {"ThreadTracingPerfCounters", "12,x34;;56"}};
+
+TEST(Instruments, TellTheSameOfEachFrame) {
+    constexpr int kFrames = 3;
+    for (const sim::Chip& chip : kPlaneChips) {
+        Computer computer(kEverything, chip);
+        PerfMonitor& monitor = computer.Monitor();
+        std::map<int, std::vector<uint32_t>> reported;
+        for (int frame = 0; frame <= kFrames; ++frame) {
+            monitor.BeginFrame();
+            const json report = computer.TakeReport();
+            ASSERT_TRUE(report.is_object()) << chip.family;
+            EXPECT_EQ(report["id"], frame + 1);
+            const json& params = report["params"];
+            EXPECT_EQ(params["frame"], frame);
+            EXPECT_EQ(params["completeFrame"], true);
+            EXPECT_GT(params["memory"]["total"], 0);
+            EXPECT_EQ(params["cac"].empty(), frame == 0);
+            EXPECT_EQ(params["host"].back()["name"], "BeginFrame");
+            double last = 0;
+            for (const json& work : params["compute"]) {
+                reported[work["frame"]].push_back(work["id"]);
+                EXPECT_GE(work["begin"], last);
+                EXPECT_GT(work["end"], work["begin"]);
+                last = work["end"];
+            }
+            computer.Draw(1 + 10 * frame);
+            computer.Draw(2 + 10 * frame);
+            monitor.EndFrame();
+            computer.bed->device.MainWriter()->SubmitAndTime();
+        }
+        computer.bed.reset();  // the traces are written by then
+        const auto traces = computer.folder.Traces("mmd_solid_tt_frame=");
+        ASSERT_EQ(traces.size(), kFrames + 1u) << chip.family;
+        for (int frame = 0; frame < kFrames; ++frame) {
+            const std::string name = traces[frame];
+            EXPECT_TRUE(name.starts_with("mmd_solid_tt_frame=" + std::to_string(frame) + "_time="));
+            const auto markers = MarkersOf(computer.folder.Read(name));
+            EXPECT_EQ(reported[frame].size(), 2u);
+            EXPECT_EQ(ValuesOf(markers, TraceMarker::SubmissionBegin), reported[frame]) << chip.family;
+            EXPECT_EQ(ValuesOf(markers, TraceMarker::SubmissionEnd), reported[frame]);
+            EXPECT_EQ(ValuesOf(markers, TraceMarker::EngineClock).size(), 1u);
+        }
+        EXPECT_TRUE(computer.folder.Read("mmd.csv").starts_with("Timestamp,Frames,Pictures\r\n"));
+        const std::string frames = computer.folder.Read("CounterFrames.csv");
+        EXPECT_EQ(std::ranges::count(frames, '\n'), 1 + kFrames + 1);
+        EXPECT_TRUE(frames.ends_with(",4\r\n"));
+        EXPECT_EQ(computer.folder.Read("CounterSpare.csv"), "Timestamp,Spare\r\n");
+    }
+}
+
+/// The process writes numbers as in Germany.
+class GermanNumbers {
+public:
+    GermanNumbers() {
+        const std::string source = locales_.path / "source", german = locales_.path / "xx_XX";
+        std::ofstream(source) << "LC_NUMERIC\ndecimal_point \",\"\nthousands_sep \".\"\ngrouping 3;3\n"
+                                 "END LC_NUMERIC\n";
+        const std::string compile = "localedef -c -i " + source + ' ' + german + " 2>/dev/null";
+        static_cast<void>(std::system(compile.c_str()));  // it warns of all that is missing
+        setenv("LOCPATH", locales_.path.c_str(), 1);
+        EXPECT_TRUE(std::setlocale(LC_NUMERIC, "xx_XX"));
+    }
+    GermanNumbers(const GermanNumbers&) = delete;
+    GermanNumbers& operator=(const GermanNumbers&) = delete;
+    ~GermanNumbers() {
+        std::setlocale(LC_NUMERIC, "C");
+        unsetenv("LOCPATH");
+    }
+
+private:
+    Folder locales_;
+};
+
+TEST(Instruments, WriteNumbersForMachines) {
+    const GermanNumbers german;
+    Computer computer(kEverything);
+    for (int frame = 0; frame < 3; ++frame) {
+        computer.Monitor().BeginFrame();
+        const json host = computer.TakeReport()["params"]["host"];
+        EXPECT_EQ(host.back()["timestamp"] == 0, frame == 0);
+        computer.Monitor().EndFrame();
+    }
+    computer.bed.reset();
+    const std::string counts = computer.folder.Read("mmd.csv");
+    const std::string last = counts.substr(counts.find('\n') + 1);
+    EXPECT_EQ(std::ranges::count(last, ','), 2) << last;
+    EXPECT_TRUE(last.ends_with(",3,0\r\n")) << last;
+}
+
+TEST(Instruments, ReportWhatTheGpuHasDoneByThen) {
+    Computer computer(Settings{{"RealTimeMonitoring", "1"}});
+    const auto report = [&] {
+        computer.Monitor().BeginFrame();
+        json params = computer.TakeReport()["params"];
+        computer.Monitor().EndFrame();
+        return params;
+    };
+    report();
+    sim::Gpu& gpu = computer.bed->bed.gpu;
+    gpu.Hold();
+    for (uint32_t event : {1u, 2u, 5000u}) {
+        computer.Draw(event);
+        computer.bed->device.MainWriter()->SubmitAndTime();
+    }
+    gpu.RunNext();
+    const json first = report();
+    EXPECT_EQ(first["completeFrame"], false);
+    EXPECT_EQ(first["compute"].size(), 1u);
+    gpu.Release();
+    const json rest = report();
+    EXPECT_EQ(rest["completeFrame"], true);
+    ASSERT_EQ(rest["compute"].size(), 2u);
+    EXPECT_FALSE(rest["compute"][0].contains("name"));
+    EXPECT_EQ(rest["compute"][1]["name"], "Invalid");
+    EXPECT_EQ(rest["compute"][1]["submission"], int(rest["compute"][0]["submission"]) + 1);
+    for (int i = 0; i < 1100; ++i) computer.Draw(1);
+    computer.bed->device.MainWriter()->SubmitAndTime();
+    EXPECT_EQ(report()["compute"].size(), 1024u) << "there is room for no more";
+}
+
+TEST(Instruments, FailAlone) {
+    Computer computer({{"EnableThreadTracing", "1"},
+                       {"ThreadTracingFilters", "3;67"},  // there is no such section
+                       {"SoftwareCounters", "1"},
+                       {"RealTimeMonitoring", "1"},
+                       {"RealTimeMonitorIP", "-1"}});
+    computer.Monitor().BeginFrame();
+    computer.Draw(1);
+    EXPECT_TRUE(computer.Monitor().Timestamps());
+    EXPECT_TRUE(computer.folder.Traces("").empty());
+    // The files of the counters belong to the first device.
+    MmdDeviceBase& second = *computer.bed->bed.OpenDx9().Library();
+    second.GetPerfMonitor().BeginFrame();
+    EXPECT_TRUE(second.GetPerfMonitor().Timestamps());
+}
+
+TEST(ThreadTraces, AreOneForEachSequence) {
+    for (const char* async : {"0", "1"}) {
+        Computer computer({{"EnableThreadTracing", "1"}, {"ThreadTracingDumpAsync", async}});
+        {
+            const CommandScope scope(computer.bed->device);
+            computer.Monitor().OnSubmit(57);
+            computer.Monitor().OnSubmit(381);
+        }
+        computer.Draw(5);
+        computer.bed.reset();
+        const auto several = computer.folder.Traces("mmd_separate_tt_frame=0_sid=203_time=");
+        ASSERT_EQ(several.size(), 1u);
+        const std::vector<uint32_t> events{57, 381};
+        EXPECT_EQ(ValuesOf(MarkersOf(computer.folder.Read(several[0])), TraceMarker::SubmissionBegin),
+                  events);
+        EXPECT_EQ(computer.folder.Traces("mmd_separate_tt_frame=0_sid=5_time=").size(), 1u);
+    }
+}
+
+TEST(ThreadTraces, HoldWhatWasChosen) {
+    Computer sections({{"EnableThreadTracing", "2"}, {"ThreadTracingFilters", "3;7 12"}});
+    sections.Monitor().BeginFrame();
+    for (const uint32_t section : {7u, 8u, 3u}) {
+        const PerfScope outer(sections.bed->device, section);
+        const PerfScope again(sections.bed->device, section);
+        const PerfScope inner(sections.bed->device, 12);
+        sections.Draw(section);
+    }
+    sections.Monitor().EndFrame();
+    auto names = sections.folder.Traces("mmd_solid_tt_frame=0");
+    ASSERT_EQ(names.size(), 1u);
+    auto markers = MarkersOf(sections.folder.Read(names[0]));
+    EXPECT_EQ(ValuesOf(markers, TraceMarker::SubmissionBegin), (std::vector<uint32_t>{7, 8, 3}));
+    EXPECT_EQ(ValuesOf(markers, TraceMarker::SectionBegin), (std::vector<uint32_t>{7, 7, 12, 12, 3, 3, 12}));
+
+    Computer events({{"EnableThreadTracing", "2"}, {"ThreadTracingShaders", "4"}});
+    events.Monitor().BeginFrame();
+    for (const uint32_t event : {3u, 4u, 5u}) events.Draw(event);
+    events.Monitor().EndFrame();
+    names = events.folder.Traces("mmd_solid_tt_frame=0");
+    ASSERT_EQ(names.size(), 1u);
+    markers = MarkersOf(events.folder.Read(names[0]));
+    EXPECT_EQ(ValuesOf(markers, TraceMarker::SubmissionBegin), std::vector<uint32_t>{4});
+}
+
+TEST(ThreadTraces, CoverTheFramesOfTheirWindow) {
+    Computer computer(
+        {{"EnableThreadTracing", "2"}, {"ThreadTracingFrameStart", "1"}, {"ThreadTracingFrameCount", "2"}});
+    for (int frame = 0; frame < 5; ++frame) {
+        computer.Monitor().BeginFrame();
+        const PerfMarkerScope blit(computer.bed->device);
+        computer.Draw(1);
+        computer.Monitor().EndFrame();
+    }
+    const auto names = computer.folder.Traces("");
+    ASSERT_EQ(names.size(), 2u);
+    EXPECT_TRUE(names[0].starts_with("mmd_solid_tt_frame=1_"));
+    EXPECT_TRUE(names[1].starts_with("mmd_solid_tt_frame=2_"));
+    computer.Monitor().BeginFrame();  // a device may go at any time
+    computer.Draw(1);
+}
+
+/// Receives all that comes to the port of trace hosts.
+TEST(ThreadTraces, GoToATraceHost) {
+    const std::string address = "127." + std::to_string(getpid() >> 16 & 0xFF) + '.' +
+                                std::to_string(getpid() >> 8 & 0xFF) + '.' + std::to_string(getpid() & 0xFF);
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in place{};
+    place.sin_family = AF_INET;
+    place.sin_port = htons(kTraceHostPort);
+    inet_aton(address.c_str(), &place.sin_addr);
+    ASSERT_EQ(bind(listener, reinterpret_cast<const sockaddr*>(&place), sizeof(place)), 0);
+    ASSERT_EQ(listen(listener, 1), 0);
+    {
+        Computer computer({{"EnableThreadTracing", "1"}, {"ThreadTracingHostAddress", address}});
+        computer.Draw(1);
+        EXPECT_TRUE(computer.folder.Traces("").empty());
+    }
+    const int peer = accept(listener, nullptr, nullptr);
+    uint32_t size = 0;
+    ASSERT_EQ(recv(peer, &size, sizeof(size), MSG_WAITALL), ssize_t{sizeof(size)});
+    std::string file(size, '\0');
+    EXPECT_EQ(recv(peer, file.data(), size, MSG_WAITALL), ssize_t(size));
+    EXPECT_EQ(ValuesOf(MarkersOf(file), TraceMarker::SubmissionBegin), std::vector<uint32_t>{1});
+    close(peer);
+    close(listener);
+}
+
+}  // namespace
+}  // namespace mmd::instruments_test
