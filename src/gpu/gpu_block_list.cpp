@@ -16,6 +16,10 @@ constexpr size_t kLeastRoom = 512;
 constexpr uint32_t kBlockWidth = 256;
 constexpr uint32_t kBlockHeight = 72;  // 18 KiB
 
+uint32_t SizeOf(std::span<const ConstantRegister> constants) {
+    return static_cast<uint32_t>(CountConstantRegisters(constants) * kPlaceBytes);
+}
+
 size_t AlignedBytes(std::span<const ConstantRegister> constants) {
     const size_t bytes = CountConstantRegisters(constants) * kPlaceBytes;
     return (bytes + kAlignment - 1) / kAlignment * kAlignment;
@@ -89,26 +93,34 @@ Status GpuBlockList::TakeBlock() {
     return Status::Ok;
 }
 
+Status GpuBlockList::EnsureRoomFor(size_t bytes) {
+    if (!isLocked_) return Status::Failed;
+    if (HasRoomFor(bytes)) return Status::Ok;
+    if (const Status status = MoveOn(); status != Status::Ok) return status;
+    return HasRoomFor(bytes) ? Status::Ok : Status::Failed;
+}
+
 Status GpuBlockList::Write(std::span<const ConstantRegister> first,
                            std::span<const ConstantRegister> second) {
-    const size_t bytes = AlignedBytes(first) + AlignedBytes(second);
-    if (!isLocked_) return Status::Failed;
-    if (!HasRoomFor(bytes)) {
-        if (const Status status = MoveOn(); status != Status::Ok) return status;
-        if (!HasRoomFor(bytes)) return Status::Failed;
-    }
-    const auto sizeOf = [](auto constants) {
-        return static_cast<uint32_t>(CountConstantRegisters(constants) * kPlaceBytes);
-    };
-    if (!first.empty()) Plane().BindFirstTypedBuffer(sizeOf(first), Store(first));
-    if (!second.empty()) Plane().BindConstantBuffer(sizeOf(second), Store(second));
+    const Status status = EnsureRoomFor(AlignedBytes(first) + AlignedBytes(second));
+    if (status != Status::Ok) return status;
+    if (!first.empty()) Plane().BindFirstTypedBuffer(SizeOf(first), Store(first));
+    if (!second.empty()) Plane().BindConstantBuffer(SizeOf(second), Store(second));
     return Status::Ok;
+}
+
+Status GpuBlockList::Write(uint32_t slot, std::span<const ConstantRegister> constants) {
+    const Status status = EnsureRoomFor(AlignedBytes(constants));
+    if (status == Status::Ok) Plane().BindTypedBuffer(SizeOf(constants), Store(constants), slot);
+    return status;
 }
 
 uint32_t GpuBlockList::Store(std::span<const ConstantRegister> constants) {
     const uint32_t offset = offset_;
-    WriteConstantRegisters({Plane().cpuAddress + offset, Plane().GetSizeBytes() - offset}, constants);
-    offset_ += static_cast<uint32_t>(AlignedBytes(constants));
+    const std::span<std::byte> place{Plane().cpuAddress + offset, AlignedBytes(constants)};
+    std::ranges::fill(place, std::byte{});  // programs may read registers that nobody sets
+    WriteConstantRegisters(place, constants);
+    offset_ += static_cast<uint32_t>(place.size());
     return offset;
 }
 

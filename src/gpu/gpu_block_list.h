@@ -40,6 +40,8 @@ public:
     Status Reserve();
     /// Stores both sets and binds them, the first for pixel programs and the second for vertex programs.
     Status Write(std::span<const ConstantRegister> first, std::span<const ConstantRegister> second);
+    /// Stores one set and binds it for the compute program at this slot.
+    Status Write(uint32_t slot, std::span<const ConstantRegister> constants);
 
 private:
     HwSurface& Plane() const { return *blocks_.back()->MainPlane(); }
@@ -47,6 +49,7 @@ private:
     /// Leaves the present block, and submits the draws that read it unless their stream is still open.
     Status MoveOn();
     Status TakeBlock();
+    Status EnsureRoomFor(size_t bytes);
     /// Where the constants lie in the present block.
     uint32_t Store(std::span<const ConstantRegister> constants);
 

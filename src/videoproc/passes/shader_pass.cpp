@@ -20,6 +20,23 @@ HwFormat FormatOf(HwFormat wanted, const HwSurface& plane) {
     return wanted != HwFormat::None ? wanted : plane.format;
 }
 
+uint32_t FilterOf(Reading reading, bool isScaled) {
+    constexpr uint32_t kNearest = 0, kLinear = 1, kTaps = 2;
+    switch (reading) {
+        case Reading::Nearest:
+            break;
+        case Reading::Linear:
+            return kLinear;
+        case Reading::Taps:
+            return kTaps;
+        case Reading::LinearIfScaled:
+            return isScaled ? kLinear : kNearest;
+        case Reading::TapsIfScaled:
+            return isScaled ? kTaps : kNearest;
+    }
+    return kNearest;
+}
+
 /// From elements of the plane to those that the program sees.
 SurfaceRect InFormat(const SurfaceRect& rect, const HwSurface& plane, HwFormat format) {
     const float factor =
@@ -58,19 +75,8 @@ public:
         LoadTaps(writer, (work_.to.bottom - work_.to.top) / (bottom - top), true);
     }
     void BindImages() const {
-        for (uint32_t i = 0; i < work_.images.size(); ++i) {
-            const PassImage& image = ImageOf(i);
-            const TextureSize size = SizeOf(i);
-            const HwSurface& plane = *work_.images[i];
-            plane.BindTexture(i, {.selects = image.selects,
-                                  .format = FormatOf(image.format, plane),
-                                  .addressMode = image.hasBorder ? 6u : 2u,
-                                  .filter = FilterOf(image.reading),
-                                  .numberClass = image.numbers,
-                                  .borderColour = image.hasBorder ? &kNoColour : nullptr,
-                                  .width = size.width,
-                                  .height = size.height});
-        }
+        for (uint32_t i = 0; i < work_.images.size(); ++i)
+            BindPassImage(*work_.images[i], i, ImageOf(i), SizeOf(i), isScaled_);
     }
     void BindTargets() const {
         for (uint32_t i = 0; i < work_.targets.size(); ++i) {
@@ -103,23 +109,6 @@ private:
         return index < work_.sizes.size() ? work_.sizes[index] : TextureSize{};
     }
 
-    uint32_t FilterOf(Reading reading) const {
-        constexpr uint32_t kNearest = 0, kLinear = 1, kTaps = 2;
-        switch (reading) {
-            case Reading::Nearest:
-                break;
-            case Reading::Linear:
-                return kLinear;
-            case Reading::Taps:
-                return kTaps;
-            case Reading::LinearIfScaled:
-                return isScaled_ ? kLinear : kNearest;
-            case Reading::TapsIfScaled:
-                return isScaled_ ? kTaps : kNearest;
-        }
-        return kNearest;
-    }
-
     void PlaceTexture(QuadPlace& place) const {
         const HwSurface& plane = *work_.images[pass_.counted];
         const PassImage& image = ImageOf(pass_.counted);
@@ -143,6 +132,19 @@ private:
 };
 
 }  // namespace
+
+void BindPassImage(const HwSurface& plane, uint32_t unit, const PassImage& image, const TextureSize& size,
+                   bool isScaled) {
+    constexpr uint32_t kEdge = 2, kBorder = 6;
+    plane.BindTexture(unit, {.selects = image.selects,
+                             .format = FormatOf(image.format, plane),
+                             .addressMode = image.hasBorder ? kBorder : kEdge,
+                             .filter = FilterOf(image.reading, isScaled),
+                             .numberClass = image.numbers,
+                             .borderColour = image.hasBorder ? &kNoColour : nullptr,
+                             .width = size.width,
+                             .height = size.height});
+}
 
 Status RunPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& work) {
     if (work.targets.empty() || pass.targets.empty() || (pass.images.empty() && !work.images.empty()))

@@ -70,6 +70,10 @@ struct TextureSize {
     uint32_t height = 0;
 };
 
+/// Binds a plane as the image of this unit. `Reading`s that depend on scaling count as not scaled.
+void BindPassImage(const HwSurface& plane, uint32_t unit, const PassImage& image,
+                   const TextureSize& size = {}, bool isScaled = false);
+
 /// What a pass works on. Rectangles and sizes count elements of the planes, however a program sees them.
 struct PassWork {
     PassList<const HwSurface*> targets{};

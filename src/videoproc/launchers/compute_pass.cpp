@@ -1,0 +1,112 @@
+#include "videoproc/launchers/compute_pass.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+#include "gpu/command_scope.h"
+#include "gpu/packet_writer.h"
+#include "kernels/shader/pcom_shader_manager.h"
+#include "module/device_base.h"
+#include "programs/dispatch_block.h"
+
+namespace mmd {
+namespace {
+
+/// The first constants of every compute program.
+auto DescribeDispatch(const std::array<uint32_t, 2>& groups, const std::array<uint16_t, 2>& threads,
+                      uint32_t sharedBytes) {
+    const programs::DispatchBlock block{
+        .globalSize = {groups[0] * threads[0], groups[1] * threads[1], 1},
+        .dimensions = 2,
+        .localSize = {threads[0], threads[1], 1},
+        .groups = {groups[0], groups[1], 1},
+        .sharedBytes = sharedBytes,
+    };
+    using Rows = std::array<std::array<uint32_t, 4>, sizeof(block) / sizeof(ConstantRegister::value)>;
+    const Rows rows = std::bit_cast<Rows>(block);
+    std::array<ConstantRegister, std::tuple_size_v<Rows>> registers;
+    for (uint32_t i = 0; i < registers.size(); ++i) registers[i] = {i, rows[i]};
+    return registers;
+}
+
+}  // namespace
+
+ComputePass& ComputePass::Constants(std::initializer_list<ConstantRegister> registers) {
+    return Constants(std::vector(registers));
+}
+
+ComputePass& ComputePass::Constants(std::vector<ConstantRegister> registers) {
+    constants_.push_back(std::move(registers));
+    return *this;
+}
+
+ComputePass& ComputePass::Image(const HwSurface& plane, const PassImage& image, const TextureSize& size) {
+    images_.push_back({&plane, image, size});
+    return *this;
+}
+
+ComputePass& ComputePass::Reads(const HwSurface& plane, uint32_t elementBytes) {
+    buffers_.push_back({&plane, elementBytes, false});
+    return *this;
+}
+
+ComputePass& ComputePass::Writes(const HwSurface& plane, uint32_t elementBytes) {
+    buffers_.push_back({&plane, elementBytes, true});
+    return *this;
+}
+
+ComputePass& ComputePass::Target(const HwSurface& plane, ChannelOrder order) {
+    targets_.push_back({&plane, order});
+    return *this;
+}
+
+ComputePass& ComputePass::SharedBytes(uint32_t bytes) {
+    sharedBytes_ = bytes;
+    return *this;
+}
+
+Status ComputePass::Run(const std::array<uint32_t, 2>& groups, const std::array<uint16_t, 2>& threads) {
+    auto& shaders = device_.Get<PcomShaderManager>();
+    const CommandScope scope(device_);
+    Status status = shaders.BindShader(shader_);
+    if (status != Status::Ok) return status;
+    if (tag_ != 0) device_.MainWriter()->MarkRegisterDirty(tag_);
+    if (sharedBytes_ != 0) shaders.SetLocalMemorySize(shader_, sharedBytes_);
+
+    status = WriteConstants(groups, threads);
+    if (status != Status::Ok) return status;
+    BindPlanes(shaders);
+    status = shaders.Dispatch({groups[0], groups[1], 1}, threads);
+    for (const Buffer& buffer : buffers_)
+        if (buffer.isWritten) buffer.plane->SyncCaches();
+    for (const TargetPlane& target : targets_) target.plane->SyncCaches();
+    return status;
+}
+
+Status ComputePass::WriteConstants(const std::array<uint32_t, 2>& groups,
+                                   const std::array<uint16_t, 2>& threads) const {
+    GpuBlockList& blocks = *device_.MainWriter()->ConstantBlocks();
+    Status status = blocks.Write(0, DescribeDispatch(groups, threads, sharedBytes_));
+    uint32_t slot = 1;
+    for (const std::vector<ConstantRegister>& registers : constants_)
+        if (status == Status::Ok) status = blocks.Write(slot++, registers);
+    return status;
+}
+
+void ComputePass::BindPlanes(const PcomShaderManager& shaders) const {
+    for (uint32_t i = 0; i < images_.size(); ++i) {
+        const auto& [plane, image, size] = images_[i];
+        BindPassImage(*plane, i, image, size);
+    }
+    for (size_t i = 0; i < buffers_.size(); ++i) {
+        const auto& [plane, elementBytes, isWritten] = buffers_[i];
+        plane->BindRawBuffer(shaders.GetBindingSlot(shader_, i), elementBytes,
+                             plane->GetSizeBytes() / elementBytes, 0);
+    }
+    for (uint32_t i = 0; i < targets_.size(); ++i)
+        targets_[i].plane->BindRenderTarget(i, targets_[i].plane->format, NumberKind::Unset,
+                                            targets_[i].order);
+}
+
+}  // namespace mmd

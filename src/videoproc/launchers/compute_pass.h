@@ -1,0 +1,74 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <initializer_list>
+#include <vector>
+
+#include "gpu/gpu_block_list.h"
+#include "videoproc/passes/shader_pass.h"
+
+namespace mmd {
+
+class PcomShaderManager;
+
+/// One run of a compute shader. Whatever it reads and writes is named in the program's order; `Run` does the
+/// rest:
+///
+///     ComputePass(device, 106, 40).Constants({{1, {width, height}}}).Image(luma).Writes(counts).Run(groups,
+///     {32, 8});
+class ComputePass {
+public:
+    /// `tag` tells tools what kind of pass a submission holds; 0 for none.
+    ComputePass(MmdDeviceBase& device, uint32_t shader, uint32_t tag = 0)
+        : device_(device), shader_(shader), tag_(tag) {}
+
+    /// A block of parameters. The program's first block tells it about its dispatch; `Run` writes that.
+    ComputePass& Constants(std::initializer_list<ConstantRegister> registers);
+    ComputePass& Constants(std::vector<ConstantRegister> registers);
+    /// A picture that is sampled. A size ends it before its plane does.
+    ComputePass& Image(const HwSurface& plane, const PassImage& image = kWords, const TextureSize& size = {});
+    /// Planes as memory, by elements of so many bytes.
+    ComputePass& Reads(const HwSurface& plane, uint32_t elementBytes = 4);
+    ComputePass& Writes(const HwSurface& plane, uint32_t elementBytes = 4);
+    /// A picture that is written by elements.
+    ComputePass& Target(const HwSurface& plane, ChannelOrder order = ChannelOrder::Rgba);
+    /// Memory that a group of threads shares, if the pass chooses its size.
+    ComputePass& SharedBytes(uint32_t bytes);
+
+    Status Run(const std::array<uint32_t, 2>& groups, const std::array<uint16_t, 2>& threads);
+
+    /// Four bytes of a plane as one number.
+    static constexpr PassImage kWords{HwFormat::R32, Reading::Nearest, kAllComponents, NumberClass::Integer};
+
+private:
+    struct Picture {
+        const HwSurface* plane;
+        PassImage image;
+        TextureSize size;
+    };
+    struct Buffer {
+        const HwSurface* plane;
+        uint32_t elementBytes;
+        bool isWritten;
+    };
+    struct TargetPlane {
+        const HwSurface* plane;
+        ChannelOrder order;
+    };
+
+    Status WriteConstants(const std::array<uint32_t, 2>& groups,
+                          const std::array<uint16_t, 2>& threads) const;
+    void BindPlanes(const PcomShaderManager& shaders) const;
+
+    MmdDeviceBase& device_;
+    const uint32_t shader_;
+    const uint32_t tag_;
+    std::vector<std::vector<ConstantRegister>> constants_;
+    std::vector<Picture> images_;
+    std::vector<Buffer> buffers_;
+    std::vector<TargetPlane> targets_;
+    uint32_t sharedBytes_ = 0;
+};
+
+}  // namespace mmd
