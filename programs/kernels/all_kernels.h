@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <span>
 
+#include "programs/kernels/blits.h"
+#include "programs/kernels/compositions.h"
 #include "programs/kernels/copies.h"
 
 namespace programs {
@@ -10,6 +12,8 @@ namespace programs {
 /// Every declared kernel. A kernel without a row is missing from its program.
 inline constexpr std::span<const Kernel> kAllKernels[] = {
     kBuiltInKernels,
+    kBlitKernels,
+    kCompositionKernels,
 };
 
 /// Null when the kernel has no row.

@@ -120,10 +120,20 @@ bool ReadSampler(Bytes chunk, ZupKernelInfo& kernel) {
     return true;
 }
 
+/// False for entries of another form than the GPU's stages know.
+bool ReadUserData(Bytes chunk, uint32_t count, std::vector<UserDataEntry>& entries) {
+    entries.clear();
+    if (chunk.size() / 4 / count * 4 != sizeof(UserDataEntry)) return false;
+    entries.resize(count);
+    std::memcpy(entries.data(), chunk.data(), count * sizeof(UserDataEntry));
+    return true;
+}
+
 bool ReadCode(Bytes chunk, ZupKernelInfo& kernel) {
     ComputeProgramCode code;
-    Bytes registers, userData;
+    Bytes registers;
     uint32_t entries = 0;
+    bool isRunnable = true;
     const bool isWhole = ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
         switch (tag) {
             case FourCc("SCRA"):
@@ -134,7 +144,7 @@ bool ReadCode(Bytes chunk, ZupKernelInfo& kernel) {
             case FourCc("UECO"):
                 return ReadNumber(value, entries);
             case FourCc("UETA"):
-                if (entries != 0) userData = value;
+                if (entries != 0) isRunnable = ReadUserData(value, entries, code.userData);
                 return true;
             case FourCc("ISAB"):
                 code.code.assign(value.begin(), value.end());
@@ -155,13 +165,7 @@ bool ReadCode(Bytes chunk, ZupKernelInfo& kernel) {
     });
     if (!isWhole) return false;
     kernel.code.reset();
-    const uint64_t entryBytes = sizeof(UserDataEntry);
-    const bool hasEntries = userData.empty() || userData.size() / entries / 4 * 4 == entryBytes;
-    if (code.code.empty() || !hasEntries || !ReadWords(registers, code.registers)) return true;
-    if (!userData.empty()) {
-        code.userData.resize(entries);
-        std::memcpy(code.userData.data(), userData.data(), entries * entryBytes);
-    }
+    if (!isRunnable || code.code.empty() || !ReadWords(registers, code.registers)) return true;
     kernel.code = std::move(code);
     return true;
 }

@@ -1,20 +1,32 @@
 #pragma once
 
+#include <cstdint>
+
+#include "compute/info_query.h"
 #include "compute/object.h"
 
 namespace mmd {
 
 class MmdDeviceBase;
 
-/// A GPU, as compute programs' owners see it.
+/// A GPU, as applications choose it for their kernels. There is one for each device of the host.
 class ZupDevice final : public ZupObject {
 public:
     explicit ZupDevice(MmdDeviceBase& hostDevice) : ZupObject(nullptr), hostDevice_(hostDevice) {}
 
     MmdDeviceBase& HostDevice() const { return hostDevice_; }
+    ZupStatus GetInfo(const ZupInfoQuery& query) const;
 
 private:
+    ~ZupDevice() override = default;
+
     MmdDeviceBase& hostDevice_;
 };
+
+/// All GPUs belong to one platform, which has this handle.
+inline constexpr uint64_t kZupPlatform = 1;
+ZupStatus ZupGetPlatformInfo(uint64_t platform, const ZupInfoQuery& query);
+/// `platforms` has room for `entries`. Either output may be null, but not both.
+ZupStatus ZupGetPlatformIds(uint32_t entries, uint64_t* platforms, uint32_t* count);
 
 }  // namespace mmd

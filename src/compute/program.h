@@ -41,7 +41,7 @@ enum class ZupArgType : uint32_t {
 };
 
 struct ZupKernelArgInfo {
-    std::string name;
+    std::string name{};
     ZupArgType type{};
     uint32_t access = 0;  ///< 2 for an image that is read, 3 for one that is written
     uint32_t width = 0;   ///< values in a vector
@@ -60,12 +60,12 @@ struct ZupSamplerInfo {
     uint32_t index = 0;
     bool isArgument = false;  ///< the launcher passes it under this name
     uint32_t value = 0;       ///< else
-    std::string name;
+    std::string name{};
 };
 
 /// A kernel as its container describes it.
 struct ZupKernelInfo {
-    std::string name;
+    std::string name{};
     uint32_t localBytes = 0;
     uint32_t privateBytes = 0;
     bool hasWorkGroupSize = false;

@@ -196,6 +196,9 @@ void ReleaseSurface(VideoSurface* surface) {
     if (!surface) return;
     if (surface->IsLocked()) surface->Unlock();
     surface->ReleaseAllocation();
+    // Commands that still wait for their submission may name the surface.
+    PacketWriter* const writer = surface->Device().MainWriter();
+    if (writer && writer->Context().Written() != 0) writer->SubmitAndTime();
     surface->Device().GetResourceModule().DestroySurface(*surface);
 }
 

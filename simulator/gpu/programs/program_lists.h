@@ -8,6 +8,8 @@ namespace sim {
 
 // Each file of programs ends with its list.
 extern const std::span<const ComputeProgram> kBuiltInPrograms;
+extern const std::span<const ComputeProgram> kBlitKernels;
+extern const std::span<const ComputeProgram> kCompositionKernels;
 extern const std::span<const ComputeProgram> kSurfaceShaders;
 extern const std::span<const DrawnProgram> kSurfacePrograms;
 extern const std::span<const DrawnProgram> kCompositionPrograms;
@@ -18,6 +20,8 @@ extern const std::span<const DrawnProgram> kPhaseScalerPrograms;
 
 inline constexpr const std::span<const ComputeProgram>* kComputePrograms[] = {
     &kBuiltInPrograms,
+    &kBlitKernels,
+    &kCompositionKernels,
     &kSurfaceShaders,
 };
 

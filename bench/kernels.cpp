@@ -1,0 +1,72 @@
+#include <array>
+#include <benchmark/benchmark.h>
+
+#include "compute/mem_object.h"
+#include "compute/nd_range.h"
+#include "gpu/packet_writer.h"
+#include "kernels/library/kernel_library.h"
+#include "module/device_base.h"
+#include "simulator/host/testbed.h"
+
+namespace {
+
+using namespace mmd;
+
+/// A layer of video on an RGB surface.
+struct Composition {
+    Composition(uint32_t width, uint32_t height) : size{width, height} {
+        CreateSurface(device, video, width, height, SurfaceFormat::NV12);
+        CreateSurface(device, screen, width, height, SurfaceFormat::ARGB8888);
+    }
+
+    bool Launch() {
+        const ZupComputeObjects objects = library.GetComputeObjects(80);
+        const auto wrap = [&](VideoSurface& surface, uint32_t plane, ZupChannelOrder order) {
+            return ZupCreateImageFromSurfacePlaneAs(*objects.context, surface, plane,
+                                                    {order, ZupChannelType::UnormInt8});
+        };
+        const auto luma = wrap(*video, 0, ZupChannelOrder::R), chroma = wrap(*video, 1, ZupChannelOrder::RG),
+                   target = wrap(*screen, 0, ZupChannelOrder::BGRA);
+        uint32_t index = 0;
+        const auto set = [&](const auto&... values) { (objects.kernel->SetArg(index++, values), ...); };
+        using Row = std::array<float, 4>;
+        const float x = 1.0f / float(size[0]), y = 1.0f / float(size[1]);
+        set(luma.Get(), chroma.Get(), target.Get(), 1.0f, 1.0f, 0.0f, Row{1.16f, 0, 1.6f, -0.87f},
+            Row{1.16f, -0.39f, -0.81f, 0.53f}, Row{1.16f, 2.02f, 0, -1.08f}, int32_t{0}, int32_t{0}, x / 2,
+            y / 2, x, y, int32_t{0}, int32_t{1});
+        return ZupEnqueueNDRangeKernel(*objects.kernel, objects.queue,
+                                       {.dimensions = 2, .globalSize = size.data()}) == ZupStatus::Success;
+    }
+
+    sim::Testbed bed{};
+    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    KernelLibrary& library = device.Get<KernelLibrary>();
+    const std::array<uint64_t, 2> size;
+    OwnedSurface video, screen;
+};
+
+/// What the library does for one launch; the GPU's work isn't counted.
+void BM_LaunchKernel(benchmark::State& state) {
+    constexpr int kLaunches = 100;
+    Composition composition(64, 64);
+    composition.Launch();
+    for (auto _ : state) {
+        for (int i = 0; i < kLaunches; ++i) composition.Launch();
+        state.PauseTiming();
+        composition.device.MainWriter()->SubmitAndTime();
+        state.ResumeTiming();
+    }
+    state.SetItemsProcessed(state.iterations() * kLaunches);
+}
+BENCHMARK(BM_LaunchKernel);
+
+void BM_ComposeVideo1080p(benchmark::State& state) {
+    Composition composition(1920, 1080);
+    for (auto _ : state) {
+        if (!composition.Launch()) state.SkipWithError("refused");
+        composition.device.MainWriter()->SubmitAndTime();
+    }
+}
+BENCHMARK(BM_ComposeVideo1080p)->Unit(benchmark::kMillisecond);
+
+}  // namespace

@@ -1,0 +1,59 @@
+#include <cmath>
+
+#include "simulator/gpu/programs/program_lists.h"
+
+namespace sim {
+namespace {
+
+/// The lines of an image that a program counts: all of them, or every second one.
+struct Lines {
+    int32_t frameType = 0;
+
+    uint32_t At(uint32_t line) const { return frameType == 0 ? line : 2 * line + uint32_t(frameType == 2); }
+};
+
+class CopyBlit {
+public:
+    explicit CopyBlit(const Arguments& a)
+        : source_(a.Sampled("input")),
+          target_(a["output"]),
+          sourceLines_{a["src_frame_type"]},
+          targetLines_{a["dst_frame_type"]},
+          left_(a["dst_posX"]),
+          top_(a["dst_posY"]) {
+        const int32_t width = a["src_width"], height = a["src_height"];
+        const int32_t planeWidth = a["src_plane_width"], planeHeight = a["src_plane_height"];
+        startX_ = float(a["posxscaler"]) * float(planeWidth);
+        startY_ = float(a["posyscaler"]) * float(planeHeight);
+        stepX_ = float(a["xscaler"]) * float(width);
+        stepY_ = float(a["yscaler"]) * float(height);
+    }
+
+    void operator()(const Span& span) const {
+        Coordinates at;
+        float y = startY_ + stepY_ * float(span.y) + (stepY_ - 1) / 2;
+        if (sourceLines_.frameType != 0) y = float(sourceLines_.At(uint32_t(std::max(y, 0.0f)))) + 0.5f;
+        for (uint32_t i = 0; i < span.count; ++i) {
+            at.x[i] = startX_ + stepX_ * float(span.x + i) + (stepX_ - 1) / 2;
+            at.y[i] = y;
+        }
+        Texels texels;
+        source_.SampleTexels(at, span.count, texels);
+        target_.Store({uint32_t(left_) + span.x, targetLines_.At(uint32_t(top_) + span.y), span.count},
+                      texels);
+    }
+
+private:
+    const Texture source_, target_;
+    const Lines sourceLines_, targetLines_;
+    const int32_t left_, top_;
+    float startX_, startY_, stepX_, stepY_;
+};
+
+constexpr ComputeProgram kBlits[] = {{61, RunKernel<CopyBlit>}};
+
+}  // namespace
+
+const std::span<const ComputeProgram> kBlitKernels = kBlits;
+
+}  // namespace sim

@@ -1,0 +1,267 @@
+#include "compute/copy_fill.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "compute/kernel.h"
+#include "compute/nd_range.h"
+
+namespace mmd {
+namespace {
+
+using Pair = std::array<uint32_t, 2>;  // x, y
+
+/// The commands as events tell them.
+enum CommandType : uint32_t {
+    kCopyBuffer = 0x11F5,
+    kCopyImage = 0x11F8,
+    kCopyBufferRect = 0x1203,
+    kFillBuffer = 0x1207,
+    kFillImage = 0x1208,
+};
+
+Pair MakePair(uint64_t x, uint64_t y) { return {static_cast<uint32_t>(x), static_cast<uint32_t>(y)}; }
+
+/// Whether `size` bytes or elements from `offset` on lie in front of `end`.
+bool Fits(uint64_t offset, uint64_t size, uint64_t end) { return offset <= end && size <= end - offset; }
+
+/// Sets the arguments in order; false when one of them is refused.
+template <typename... Values>
+bool SetArgs(ZupKernel& kernel, uint32_t first, const Values&... values) {
+    return ((kernel.SetArg(first++, values) == ZupStatus::Success) && ...);
+}
+
+/// Items that are more than asked for; the kernels leave them out by themselves.
+uint64_t RoundUp(uint64_t items, uint64_t group) { return (items + group - 1) / group * group; }
+
+ZupStatus Run(ZupKernel& kernel, ZupCommandQueue& queue, const ZupNDRange& range, const ZupWaitList& wait,
+              uint32_t commandType) {
+    const ZupStatus status = ZupEnqueueNDRangeKernel(kernel, &queue, range, wait);
+    if (status == ZupStatus::Success && wait.eventOut) (*wait.eventOut)->SetCommandType(commandType);
+    return status;
+}
+
+ZupStatus RunRows(ZupKernel& kernel, ZupCommandQueue& queue, const Pair& size, const uint64_t* offset,
+                  const ZupWaitList& wait, uint32_t commandType) {
+    constexpr std::array<uint64_t, 2> kGroup{8, 8};
+    const std::array items{RoundUp(size[0], kGroup[0]), RoundUp(size[1], kGroup[1])};
+    return Run(kernel, queue,
+               {.dimensions = 2, .offset = offset, .globalSize = items.data(), .localSize = kGroup.data()},
+               wait, commandType);
+}
+
+ZupStatus RunLine(ZupKernel& kernel, ZupCommandQueue& queue, uint64_t count, const ZupWaitList& wait,
+                  uint32_t commandType) {
+    constexpr uint64_t kGroup = 64;
+    const uint64_t items = RoundUp(count, kGroup);
+    return Run(kernel, queue, {.dimensions = 1, .globalSize = &items, .localSize = &kGroup}, wait,
+               commandType);
+}
+
+bool Overlap(uint64_t first, uint64_t second, uint64_t size) {
+    return first <= second + size && second <= first + size;
+}
+
+/// A copy moves bits, whatever they mean.
+ZupChannelType BitsOf(ZupChannelType type) {
+    switch (ZupChannelTypeSize(type)) {
+        case 1:
+            return ZupChannelType::UnsignedInt8;
+        case 2:
+            return ZupChannelType::UnsignedInt16;
+        case 4:
+            return ZupChannelType::UnsignedInt32;
+        default:
+            return type;
+    }
+}
+
+struct PlaneRegion {
+    Pair source;
+    Pair target;
+    Pair size;
+};
+
+ZupStatus CopyImagePlane(ZupCommandQueue& queue, ZupMemObject& source, ZupImagePlane from,
+                         ZupMemObject& target, ZupImagePlane to, const PlaneRegion& region,
+                         const ZupWaitList& wait) {
+    if (from.format != to.format) return ZupStatus::ImageFormatMismatch;
+    const auto kernel = queue.Context().GetBuiltInKernel(ZupBuiltIn::CopyImage);
+    if (!kernel) return ZupStatus::OutOfResources;
+    from.format.type = to.format.type = BitsOf(from.format.type);
+    if (kernel->SetArgPlaneImage(0, &source, from) != ZupStatus::Success ||
+        kernel->SetArgPlaneImage(1, &target, to) != ZupStatus::Success ||
+        !SetArgs(*kernel, 2, region.source, region.target, region.size))
+        return ZupStatus::OutOfResources;
+    return RunRows(*kernel, queue, region.size, nullptr, wait, kCopyImage);
+}
+
+ZupBuiltIn FillOf(ZupChannelType type) {
+    switch (type) {
+        case ZupChannelType::UnsignedInt8:
+        case ZupChannelType::UnsignedInt16:
+        case ZupChannelType::UnsignedInt32:
+            return ZupBuiltIn::FillImageUint;
+        case ZupChannelType::SignedInt8:
+        case ZupChannelType::SignedInt16:
+        case ZupChannelType::SignedInt32:
+            return ZupBuiltIn::FillImageInt;
+        default:
+            return ZupBuiltIn::FillImageFloat;
+    }
+}
+
+/// Takes missing pitches from the region. False when the rectangle doesn't lie in its buffer.
+bool CheckRect(ZupBufferRect& rect, const uint64_t* region) {
+    if (rect.rowPitch == 0) rect.rowPitch = region[0];
+    if (rect.slicePitch == 0) rect.slicePitch = region[1] * rect.rowPitch;
+    const std::array<uint64_t, 3> steps{1, rect.rowPitch, rect.slicePitch};
+    uint64_t last = 0;
+    for (size_t i = 0; i < steps.size(); ++i) {
+        uint64_t index, distance;
+        if (__builtin_add_overflow(rect.origin[i], region[i] - 1, &index) ||
+            __builtin_mul_overflow(index, steps[i], &distance) ||
+            __builtin_add_overflow(last, distance, &last))
+            return false;
+    }
+    return last < rect.buffer->byteSize;
+}
+
+}  // namespace
+
+bool ZupIsInside(const ZupMemObject& image, const uint64_t* origin, const uint64_t* region) {
+    if (!origin || !region || region[2] != 1) return false;
+    const std::array<uint64_t, 3> size{image.desc.width, image.desc.height, image.desc.depth};
+    for (size_t i = 0; i < size.size(); ++i) {
+        if (region[i] == 0 || !Fits(origin[i], region[i], size[i])) return false;
+    }
+    return true;
+}
+
+ZupStatus ZupEnqueueCopyImage(ZupCommandQueue* queue, ZupMemObject* source, ZupMemObject* target,
+                              const uint64_t* sourceOrigin, const uint64_t* targetOrigin,
+                              const uint64_t* region, const ZupWaitList& wait) {
+    if (!queue) return ZupStatus::InvalidCommandQueue;
+    if (!source || !target) return ZupStatus::InvalidMemObject;
+    if (source->format != target->format || source->Planes().size() != target->Planes().size())
+        return ZupStatus::ImageFormatMismatch;
+    if (!ZupIsInside(*source, sourceOrigin, region) || !ZupIsInside(*target, targetOrigin, region))
+        return ZupStatus::InvalidValue;
+    if (source == target && Overlap(sourceOrigin[0], targetOrigin[0], region[0]) &&
+        Overlap(sourceOrigin[1], targetOrigin[1], region[1]))
+        return ZupStatus::MemCopyOverlap;
+    ZupWaitList planeWait = wait;
+    for (size_t i = 0; i < source->Planes().size(); ++i) {
+        const ZupImagePlane &from = source->Planes()[i], &to = target->Planes()[i];
+        const ZupPlaneRect read = source->ScaleRectToPlane(from, sourceOrigin, region);
+        const ZupPlaneRect write = target->ScaleRectToPlane(to, targetOrigin, region);
+        const ZupStatus status = CopyImagePlane(*queue, *source, from, *target, to,
+                                                {.source = MakePair(read.origin[0], read.origin[1]),
+                                                 .target = MakePair(write.origin[0], write.origin[1]),
+                                                 .size = MakePair(read.region[0], read.region[1])},
+                                                planeWait);
+        if (status != ZupStatus::Success) return status;
+        planeWait.eventOut = nullptr;
+    }
+    return ZupStatus::Success;
+}
+
+ZupStatus ZupEnqueueFillImage(ZupMemObject& image, ZupCommandQueue* queue, const void* colour,
+                              const uint64_t* origin, const uint64_t* region, const ZupWaitList& wait) {
+    if (!queue) return ZupStatus::InvalidCommandQueue;
+    if (!colour || !ZupIsInside(image, origin, region)) return ZupStatus::InvalidValue;
+    const auto kernel = queue->Context().GetBuiltInKernel(FillOf(image.format.type));
+    std::array<uint32_t, 4> numbers;
+    std::memcpy(numbers.data(), colour, sizeof(numbers));
+    const Pair end = MakePair(origin[0] + region[0], origin[1] + region[1]);
+    if (!kernel || !SetArgs(*kernel, 0, &image, end, numbers)) return ZupStatus::OutOfResources;
+    return RunRows(*kernel, *queue, MakePair(region[0], region[1]), origin, wait, kFillImage);
+}
+
+ZupStatus ZupEnqueueCopyBuffer(ZupCommandQueue* queue, ZupMemObject* source, ZupMemObject* target,
+                               uint64_t sourceOffset, uint64_t targetOffset, uint64_t size,
+                               const ZupWaitList& wait) {
+    if (!queue) return ZupStatus::InvalidCommandQueue;
+    if (!source || !target) return ZupStatus::InvalidMemObject;
+    if (size == 0 || !Fits(sourceOffset, size, source->byteSize) ||
+        !Fits(targetOffset, size, target->byteSize))
+        return ZupStatus::InvalidValue;
+    if (source == target && Overlap(sourceOffset, targetOffset, size)) return ZupStatus::MemCopyOverlap;
+    const auto kernel = queue->Context().GetBuiltInKernel(ZupBuiltIn::CopyBuffer);
+    if (!kernel) return ZupStatus::OutOfResources;
+    if ((sourceOffset | targetOffset | size) % 4 != 0) return ZupStatus::InvalidValue;
+    const auto from = static_cast<uint32_t>(sourceOffset / 4), to = static_cast<uint32_t>(targetOffset / 4);
+    const auto count = static_cast<uint32_t>(size / 4);
+    if (!SetArgs(*kernel, 0, source, target, from, to, count)) return ZupStatus::OutOfResources;
+    return RunLine(*kernel, *queue, count, wait, kCopyBuffer);
+}
+
+ZupStatus ZupEnqueueCopyBufferRect(ZupCommandQueue* queue, ZupBufferRect source, ZupBufferRect target,
+                                   const uint64_t* region, const ZupWaitList& wait) {
+    if (!queue) return ZupStatus::InvalidCommandQueue;
+    if (!source.buffer || !target.buffer) return ZupStatus::InvalidMemObject;
+    if (!source.origin || !target.origin || !region || region[0] == 0 || region[1] == 0 || region[2] == 0 ||
+        !CheckRect(source, region) || !CheckRect(target, region))
+        return ZupStatus::InvalidValue;
+    const auto kernel = queue->Context().GetBuiltInKernel(ZupBuiltIn::CopyBufferRect);
+    if (!kernel) return ZupStatus::OutOfResources;
+    const uint64_t inDwords =
+        source.origin[0] | target.origin[0] | source.rowPitch | target.rowPitch | region[0];
+    if (region[2] != 1 || source.origin[2] != 0 || target.origin[2] != 0 || inDwords % 4 != 0)
+        return ZupStatus::InvalidValue;
+    const Pair size = MakePair(region[0] / 4, region[1]);
+    if (!SetArgs(*kernel, 0, source.buffer, target.buffer, MakePair(source.origin[0] / 4, source.origin[1]),
+                 MakePair(target.origin[0] / 4, target.origin[1]), size,
+                 static_cast<uint32_t>(source.rowPitch / 4), static_cast<uint32_t>(target.rowPitch / 4)))
+        return ZupStatus::OutOfResources;
+    return RunRows(*kernel, *queue, size, nullptr, wait, kCopyBufferRect);
+}
+
+ZupStatus ZupEnqueueFillBuffer(ZupMemObject& buffer, ZupCommandQueue* queue, const void* pattern,
+                               uint64_t patternSize, uint64_t offset, uint64_t size,
+                               const ZupWaitList& wait) {
+    constexpr size_t kBlock = 128;
+    if (!queue) return ZupStatus::InvalidCommandQueue;
+    if (!pattern || !std::has_single_bit(patternSize) || patternSize > kBlock ||
+        !Fits(offset, size, buffer.byteSize) || (size | offset) % patternSize != 0)
+        return ZupStatus::InvalidValue;
+    const bool inDwords = (offset | size) % 4 == 0;
+    const auto kernel = queue->Context().GetBuiltInKernel(inDwords ? ZupBuiltIn::FillBufferUint
+                                                                   : ZupBuiltIn::FillBufferUchar);
+    if (!kernel) return ZupStatus::OutOfResources;
+    const uint32_t unit = inDwords ? 4 : 1;
+    const auto units = static_cast<uint32_t>(std::max<uint64_t>(1, patternSize / unit));
+    const auto count = static_cast<uint32_t>(size / unit);
+
+    std::array<std::byte, kBlock> block{};
+    for (size_t at = 0; at < kBlock; at += patternSize) std::memcpy(&block[at], pattern, patternSize);
+    ZupMemObject* const target = &buffer;
+    if (!SetArgs(*kernel, 0, target) || kernel->SetArgPatternBlock(block) != ZupStatus::Success ||
+        !SetArgs(*kernel, 2, static_cast<uint32_t>(offset / unit), units, count))
+        return ZupStatus::OutOfResources;
+    return RunLine(*kernel, *queue, count / units, wait, kFillBuffer);
+}
+
+ZupStatus ZupRunBufferRectKernel(ZupCommandQueue& queue, ZupBuiltIn builtIn, const ZupImageRows& rows,
+                                 ZupMemObject& buffer, uint64_t offset, const ZupWaitList& wait) {
+    const ZupMemObject& image = rows.image;
+    if (!ZupIsInside(image, rows.origin, rows.region)) return ZupStatus::InvalidValue;
+    const uint64_t element = ZupImageElementSize(image.format);
+    const uint64_t width = rows.region[0] * element, x = rows.origin[0] * element;
+    if (!Fits(offset, width * rows.region[1], buffer.byteSize)) return ZupStatus::InvalidValue;
+    if ((image.desc.rowPitch | width | x | offset) % 4 != 0) return ZupStatus::InvalidValue;
+    const auto kernel = queue.Context().GetBuiltInKernel(builtIn);
+    const bool toBuffer = builtIn == ZupBuiltIn::CopyBufferRectToBuffer;
+    ZupMemObject *const source = toBuffer ? &rows.view : &buffer, *const target =
+                                                                      toBuffer ? &buffer : &rows.view;
+    const Pair size = MakePair(width / 4, rows.region[1]);
+    if (!kernel ||
+        !SetArgs(*kernel, 0, source, target, static_cast<uint32_t>(offset / 4),
+                 MakePair(x / 4, rows.origin[1]), static_cast<uint32_t>(image.desc.rowPitch / 4), size))
+        return ZupStatus::OutOfResources;
+    constexpr uint32_t kCopyImageToBuffer = 0x11F9, kCopyBufferToImage = 0x11FA;
+    return RunRows(*kernel, queue, size, nullptr, wait, toBuffer ? kCopyImageToBuffer : kCopyBufferToImage);
+}
+
+}  // namespace mmd

@@ -1,0 +1,269 @@
+#include "compute/nd_range.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "compute/mem_object.h"
+#include "gpu/binding_table.h"
+#include "gpu/command_scope.h"
+#include "gpu/packet_writer.h"
+#include "gpu/perf_events.h"
+#include "gpu/perf_monitor.h"
+#include "kernels/shader/compute_program.h"
+#include "module/device_base.h"
+#include "programs/dispatch_block.h"
+
+namespace mmd {
+namespace {
+
+using Size = std::array<uint32_t, 3>;
+
+struct Groups {
+    uint32_t dimensions = 1;
+    Size offset{};
+    Size count{1, 1, 1};
+    Size size{1, 1, 1};  // threads of each
+};
+
+/// The constants that each kernel reads beside its arguments.
+struct DispatchConstants {
+    programs::DispatchBlock block{};
+    Size offset{};
+    std::array<uint32_t, 9> unused1{};
+    Size offsetAgain{};
+    uint32_t unused2 = 0;
+    Size wave{64, 1, 1};
+    uint32_t unused3 = 0;
+    Size waves{};
+    uint32_t unused4 = 0;
+    Size wavesPerGroup{};
+    std::array<uint32_t, 13> unused5{};
+};
+static_assert(sizeof(DispatchConstants) == 256 && offsetof(DispatchConstants, offsetAgain) == 144 &&
+              offsetof(DispatchConstants, wavesPerGroup) == 192);
+
+/// `values` and the data of buffers begin at places of their own.
+uint32_t RoundUp(size_t bytes) {
+    constexpr uint32_t kStep = ZupContext::kConstantAlignment;
+    return static_cast<uint32_t>((bytes + kStep - 1) / kStep * kStep);
+}
+
+/// Divides the items into groups of up to 256 threads where the caller doesn't say how.
+ZupStatus DivideIntoGroups(const ZupNDRange& range, Groups& groups) {
+    constexpr uint32_t kThreads = 256, kMostAcross = 64, kMostThreads = 0xFFFF;
+    uint32_t left = kThreads;
+    groups.dimensions = range.dimensions;
+    for (uint32_t i = 0; i < range.dimensions; ++i) {
+        const uint64_t items = range.globalSize[i];
+        if (items == 0) return ZupStatus::InvalidGlobalWorkSize;
+        uint64_t size = std::min(left, kMostAcross);
+        if (range.localSize) {
+            size = range.localSize[i];
+        } else {
+            while (items % size != 0) size /= 2;
+            left /= static_cast<uint32_t>(size);
+        }
+        if (size == 0 || size > kMostThreads || items % size != 0 || items > UINT32_MAX)
+            return ZupStatus::InvalidWorkGroupSize;
+        groups.size[i] = static_cast<uint32_t>(size);
+        groups.count[i] = static_cast<uint32_t>(items / size);
+        if (range.offset) groups.offset[i] = static_cast<uint32_t>(range.offset[i]);
+    }
+    return ZupStatus::Success;
+}
+
+SamplerBinding DescribeSampler(const ZupSamplerInfo& sampler, const ZupBindings& bindings) {
+    const auto describe = [](uint32_t mode, uint32_t filter) {
+        return SamplerBinding{
+            .addressModes = {mode, mode, mode}, .magnification = filter, .minification = filter};
+    };
+    if (sampler.isArgument) {
+        const auto bound = std::ranges::find(bindings.samplers, sampler.index, &ZupBindings::Sampler::slot);
+        return bound == bindings.samplers.end() ? describe(2, 0)
+                                                : describe(bound->addressMode, bound->filter);
+    }
+    const uint32_t addressing = sampler.value & 0xE;
+    uint32_t mode = 2;
+    if (addressing == 2) mode = 0;
+    if (addressing == 6) mode = 6;
+    if (addressing == 8) mode = 1;
+    return describe(mode, (sampler.value & 0x30) == 0x20);
+}
+
+/// One run of a kernel. A queue that defers gets a copy of the arguments, which the caller may change
+/// meanwhile.
+class NDRangeCommand final : public ZupCommand {
+public:
+    NDRangeCommand(ZupKernel& kernel, const Groups& groups)
+        : ZupCommand(kernel), kernel_(kernel), groups_(groups) {}
+
+    void KeepArguments() {
+        kept_ = kernel_.Bindings();
+        for (const auto& image : kept_->images) objects_.push_back(ZupRef<ZupMemObject>::Share(image.object));
+        for (const auto& buffer : kept_->buffers)
+            objects_.push_back(ZupRef<ZupMemObject>::Share(buffer.object));
+    }
+
+    bool Execute() override;
+
+private:
+    const ZupBindings& Bindings() const { return kept_ ? *kept_ : kernel_.Bindings(); }
+    MmdDeviceBase& HostDevice() const { return kernel_.Context().HostDevice(); }
+
+    bool PrepareData();
+    uint32_t CountConstants() const;
+    DispatchConstants DescribeDispatch() const;
+    void BindConstants(std::span<const std::byte> data, uint32_t slot);
+    void BindData() const;
+    void BindArguments();
+    void BindBuffer(const ZupBindings::Buffer& buffer);
+    void SyncWritten() const;
+
+    ZupKernel& kernel_;
+    const Groups groups_;
+    std::optional<ZupBindings> kept_;
+    std::vector<ZupRef<ZupMemObject>> objects_;
+};
+
+bool NDRangeCommand::Execute() {
+    const std::optional<ComputeProgramCode>& code = kernel_.Info().code;
+    const bool hasPlanes = std::ranges::all_of(
+        Bindings().buffers, [](const auto& buffer) { return buffer.plane || !buffer.data.empty(); });
+    ZupContext& context = kernel_.Context();
+    if (!code || !hasPlanes || !PrepareData() || !context.ReserveConstants(CountConstants())) return false;
+
+    MmdDeviceBase& device = HostDevice();
+    Status status;
+    {
+        const CommandScope scope(device);
+        device.MainWriter()->SetComputeStream(true);
+        device.GetPerfMonitor().OnSubmit(PerfEventOfKernel(kernel_.libraryId));
+        device.GetBindingTable().Reset();
+        BindArguments();
+        status = RunComputeProgram(
+            device, *code, kernel_.code,
+            {.groups = groups_.count, .threads = groups_.size, .localBytes = Bindings().localBytes});
+        if (status == Status::Ok) SyncWritten();
+    }
+    context.EndDispatch();
+    return status == Status::Ok;
+}
+
+/// The first run brings the program's data into GPU memory.
+bool NDRangeCommand::PrepareData() {
+    const ZupDataSegment& data = kernel_.Data();
+    if (data.binding == ZupDataSegment::Binding::None || data.bytes.empty() || kernel_.data) return true;
+    OwnedSurface surface;
+    constexpr SurfaceRequest kRequest{.heapType = HeapType::Dynamic, .kind = 2};
+    if (CreateSurface(HostDevice(), surface, RoundUp(data.bytes.size()), 1, SurfaceFormat::X8, kRequest) !=
+            Status::Ok ||
+        surface->Lock(0) != Status::Ok)
+        return false;
+    std::ranges::copy(data.bytes, surface->MainPlane()->cpuAddress);
+    if (surface->Unlock() != Status::Ok) return false;
+    kernel_.data = std::move(surface);
+    return true;
+}
+
+uint32_t NDRangeCommand::CountConstants() const {
+    uint32_t bytes = sizeof(DispatchConstants) + RoundUp(Bindings().valueBytes);
+    for (const ZupBindings::Buffer& buffer : Bindings().buffers) bytes += RoundUp(buffer.data.size());
+    return bytes;
+}
+
+DispatchConstants NDRangeCommand::DescribeDispatch() const {
+    DispatchConstants constants{.offset = groups_.offset, .offsetAgain = groups_.offset};
+    programs::DispatchBlock& block = constants.block;
+    block.dimensions = groups_.dimensions;
+    block.localSize = groups_.size;
+    block.groups = groups_.count;
+    block.privateBytes = kernel_.Info().privateBytes;
+    block.sharedBytes = Bindings().localBytes;
+    for (size_t i = 0; i < 3; ++i) {
+        block.globalSize[i] = groups_.count[i] * groups_.size[i];
+        constants.waves[i] = block.globalSize[i] / constants.wave[i];
+        constants.wavesPerGroup[i] = constants.wave[i] / groups_.size[i];
+    }
+    return constants;
+}
+
+void NDRangeCommand::BindConstants(std::span<const std::byte> data, uint32_t slot) {
+    ZupContext& context = kernel_.Context();
+    const uint32_t place = context.StoreConstants(data);
+    context.ConstantPlane().BindTypedBuffer(static_cast<uint32_t>(data.size()), place, slot);
+}
+
+void NDRangeCommand::BindData() const {
+    if (!kernel_.data) return;
+    const ZupDataSegment& data = kernel_.Data();
+    const auto bytes = static_cast<uint32_t>(data.bytes.size());
+    const HwSurface& plane = *kernel_.data->MainPlane();
+    if (data.binding == ZupDataSegment::Binding::Constants)
+        plane.BindTypedBuffer(bytes, 0, data.slot);
+    else
+        plane.BindRawBuffer(kernel_.Info().dataSlot, 1, bytes, 0);
+}
+
+void NDRangeCommand::BindArguments() {
+    const ZupBindings& bindings = Bindings();
+    const DispatchConstants constants = DescribeDispatch();
+    BindConstants(std::as_bytes(std::span(&constants, 1)), 0);
+    if (bindings.valueBytes != 0) BindConstants(std::span(bindings.values).first(bindings.valueBytes), 1);
+    BindData();
+    for (const ZupBindings::Image& image : bindings.images) image.plane->BindImage(image.slot, image.binding);
+    for (const ZupSamplerInfo& sampler : kernel_.Info().samplers)
+        HostDevice().GetBindingTable().SetSampler(sampler.index, DescribeSampler(sampler, bindings));
+    for (const ZupBindings::Buffer& buffer : bindings.buffers) BindBuffer(buffer);
+}
+
+void NDRangeCommand::BindBuffer(const ZupBindings::Buffer& buffer) {
+    const bool hasData = !buffer.data.empty();
+    const uint32_t bytes = buffer.alignment * buffer.elements;
+    if (hasData && buffer.memory != ZupMemoryKind::TypedConstants) {
+        BindConstants(buffer.data, buffer.slot);
+    } else if (hasData) {
+        ZupContext& context = kernel_.Context();
+        const uint32_t place = context.StoreConstants(buffer.data);
+        context.ConstantPlane().BindRawBuffer(buffer.slot, buffer.alignment, buffer.elements, place);
+    } else if (buffer.memory == ZupMemoryKind::Constants) {
+        buffer.plane->BindTypedBuffer(bytes, 0, buffer.slot);
+    } else {
+        buffer.plane->BindRawBuffer(buffer.slot, buffer.alignment, buffer.elements, 0,
+                                    kernel_.Info().sharesBuffer);
+    }
+}
+
+void NDRangeCommand::SyncWritten() const {
+    for (const ZupBindings::Image& image : Bindings().images) {
+        if (image.binding.access == ImageAccess::Write) image.plane->SyncCaches();
+    }
+    for (const ZupBindings::Buffer& buffer : Bindings().buffers) {
+        if (buffer.plane) buffer.plane->SyncCaches();
+    }
+}
+
+}  // namespace
+
+ZupStatus ZupEnqueueNDRangeKernel(ZupKernel& kernel, ZupCommandQueue* queue, const ZupNDRange& range,
+                                  const ZupWaitList& wait) {
+    constexpr uint32_t kCommandType = 0x11F0;
+    const ZupKernelInfo& info = kernel.Info();
+    if (!queue) return ZupStatus::InvalidCommandQueue;
+    if (range.dimensions < 1 || range.dimensions > 3) return ZupStatus::InvalidWorkDimension;
+    if (!range.globalSize) return ZupStatus::InvalidGlobalWorkSize;
+    if (!range.localSize && info.hasWorkGroupSize) return ZupStatus::InvalidWorkGroupSize;
+    Groups groups;
+    if (const ZupStatus status = DivideIntoGroups(range, groups); status != ZupStatus::Success) return status;
+    if (info.hasWorkGroupSize && groups.size != info.workGroupSize) return ZupStatus::InvalidWorkGroupSize;
+    if (!kernel.AreArgsSet()) return ZupStatus::InvalidKernelArgs;
+    if (kernel.Bindings().localBytes > MostLocalBytes(kernel.Context().HostDevice()))
+        return ZupStatus::OutOfResources;
+
+    const auto command = ZupRef<NDRangeCommand>::Adopt(new NDRangeCommand(kernel, groups));
+    const ZupStatus status = command->Init(*queue, wait, kCommandType);
+    if (status != ZupStatus::Success) return status;
+    if (queue->Defers()) command->KeepArguments();
+    return ZupSubmit(*queue, *command, wait);
+}
+
+}  // namespace mmd

@@ -1,0 +1,142 @@
+#include "compute/queue.h"
+
+#include <algorithm>
+#include <deque>
+#include <mutex>
+
+#include "gpu/gpu_timestamps.h"
+#include "gpu/packet_writer.h"
+#include "gpu/perf_monitor.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+void SubmitToGpu(const ZupCommandQueue& queue) { queue.Context().HostDevice().MainWriter()->SubmitAndTime(); }
+
+/// Records the command once its wait list is complete.
+bool Record(const ZupCommandQueue& queue, ZupCommand& command) {
+    if (!command.WaitList().empty()) SubmitToGpu(queue);  // they may wait for what this queue recorded
+    for (const ZupRef<ZupEvent>& event : command.WaitList()) {
+        if (!event->Wait()) return false;
+    }
+    if (!command.Execute()) return false;
+    const GpuTimestamps* const timestamps = queue.Context().HostDevice().GetPerfMonitor().Timestamps();
+    if (command.Event()) command.Event()->SetStamp(timestamps ? timestamps->Newest() : 0);
+    return true;
+}
+
+void TellEvent(ZupCommand& command, ZupExecution execution) {
+    if (command.Event()) command.Event()->SetStatus(execution);
+}
+
+ZupStatus WaitForGpu(const ZupCommandQueue& queue) {
+    constexpr platform::ms kHungGpu{10000};
+    const GpuTimestamps* const timestamps = queue.Context().HostDevice().GetPerfMonitor().Timestamps();
+    const bool isDone = !timestamps || timestamps->WaitUntilDone(timestamps->Newest(), kHungGpu);
+    return isDone ? ZupStatus::Success : ZupStatus::OutOfResources;
+}
+
+class ZupImmediateQueue final : public ZupCommandQueue {
+public:
+    using ZupCommandQueue::ZupCommandQueue;
+
+    ZupStatus Submit(ZupCommand& command, bool /*blocking*/) override {
+        if (!Record(*this, command)) return ZupStatus::InvalidOperation;
+        TellEvent(command, ZupExecution::Submitted);
+        if (command.WantsCompletion()) {
+            SubmitToGpu(*this);
+            command.Complete();
+        }
+        return ZupStatus::Success;
+    }
+    ZupStatus Flush() override {
+        SubmitToGpu(*this);
+        return ZupStatus::Success;
+    }
+    ZupStatus Finish() override {
+        SubmitToGpu(*this);
+        return WaitForGpu(*this);
+    }
+    bool Defers() const override { return false; }
+};
+
+/// Several threads may use it.
+class ZupDeferredQueue final : public ZupCommandQueue {
+public:
+    using ZupCommandQueue::ZupCommandQueue;
+
+    ZupStatus Submit(ZupCommand& command, bool blocking) override;
+    ZupStatus Flush() override;
+    ZupStatus Finish() override {
+        const ZupStatus status = Flush();
+        return status == ZupStatus::Success ? WaitForGpu(*this) : status;
+    }
+    bool Defers() const override { return true; }
+
+private:
+    static constexpr size_t kMostCommands = 2047;
+
+    platform::Mutex mutex_;
+    std::deque<ZupRef<ZupCommand>> commands_;
+};
+
+ZupStatus ZupDeferredQueue::Submit(ZupCommand& command, bool blocking) {
+    {
+        std::scoped_lock lock(mutex_);
+        if (commands_.size() == kMostCommands) return ZupStatus::OutOfHostMemory;
+        commands_.push_back(ZupRef<ZupCommand>::Share(&command));
+        TellEvent(command, ZupExecution::Queued);
+    }
+    const Settings& settings = Context().HostDevice().Adapter().GetSettings();
+    const bool isImmediate = settings.GetValue(Setting::ZupCommandQueueImmediate) == 1;
+    return blocking || isImmediate ? Finish() : ZupStatus::Success;
+}
+
+/// A command that fails stays, and those behind it, for the next flush.
+ZupStatus ZupDeferredQueue::Flush() {
+    std::scoped_lock lock(mutex_);
+    std::vector<ZupRef<ZupCommand>> recorded;
+    ZupStatus status = ZupStatus::Success;
+    while (!commands_.empty()) {
+        if (!Record(*this, *commands_.front())) {
+            status = ZupStatus::InvalidOperation;
+            break;
+        }
+        // First, since a callback may flush as well.
+        recorded.push_back(std::move(commands_.front()));
+        commands_.pop_front();
+        TellEvent(*recorded.back(), ZupExecution::Submitted);
+    }
+    SubmitToGpu(*this);
+    for (const ZupRef<ZupCommand>& command : recorded) command->Complete();
+    return status;
+}
+
+}  // namespace
+
+ZupStatus ZupCommand::Init(ZupCommandQueue& queue, const ZupWaitList& wait, uint32_t commandType) {
+    if ((wait.count == 0) != (wait.events == nullptr)) return ZupStatus::InvalidEventWaitList;
+    const std::span events(wait.events, wait.count);
+    if (std::ranges::find(events, nullptr) != events.end()) return ZupStatus::InvalidEventWaitList;
+    if (std::ranges::any_of(events, [&](ZupEvent* event) { return &event->Context() != &queue.Context(); }))
+        return ZupStatus::InvalidContext;
+    for (ZupEvent* const event : events) waitList_.push_back(ZupRef<ZupEvent>::Share(event));
+    if (wait.eventOut) event_ = ZupRef<ZupEvent>::Adopt(new ZupEvent(queue, commandType));
+    return ZupStatus::Success;
+}
+
+ZupResult<ZupCommandQueue> ZupCommandQueue::Create(ZupContext& context, uint64_t properties) {
+    if (properties & kImmediate) return ZupRef<ZupCommandQueue>::Adopt(new ZupImmediateQueue(context));
+    return ZupRef<ZupCommandQueue>::Adopt(new ZupDeferredQueue(context));
+}
+
+ZupStatus ZupSubmit(ZupCommandQueue& queue, ZupCommand& command, const ZupWaitList& wait, bool blocking) {
+    const ZupStatus status = queue.Submit(command, blocking);
+    if (status == ZupStatus::Success && wait.eventOut && command.Event())
+        *wait.eventOut = ZupRef<ZupEvent>::Share(command.Event()).Detach();
+    return status;
+}
+
+}  // namespace mmd

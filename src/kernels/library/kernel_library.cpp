@@ -1,0 +1,106 @@
+#include "kernels/library/kernel_library.h"
+
+#include <algorithm>
+
+#include "compute/device.h"
+#include "compute/program.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/trace.h"
+
+namespace mmd {
+
+KernelLibrary::KernelLibrary(MmdDeviceBase& device)
+    : device_(device), set_(KernelSet::Of(device.Adapter().Variant())) {}
+
+KernelLibrary::~KernelLibrary() = default;
+
+ZupComputeObjects KernelLibrary::GetComputeObjects(uint32_t kernel) {
+    const ZupComputeObjects objects{GetContext(), GetCommandQueue(), GetKernel(kernel)};
+    return objects.context && objects.queue && objects.kernel ? objects : ZupComputeObjects{};
+}
+
+ZupContext* KernelLibrary::GetContext() {
+    if (!context_) {
+        const auto gpu = ZupRef<ZupDevice>::Adopt(new ZupDevice(device_));
+        context_ = ZupContext::Create(*gpu).object;
+        if (!context_) TracePoint(TraceCategory::Compute);
+    }
+    return context_.Get();
+}
+
+ZupCommandQueue* KernelLibrary::GetCommandQueue() {
+    if (!queue_ && GetContext())
+        queue_ = ZupCommandQueue::Create(*context_, ZupCommandQueue::kImmediate).object;
+    return queue_.Get();
+}
+
+ZupProgram* KernelLibrary::GetProgram(uint32_t index) {
+    if (index >= programs_.size()) {
+        TracePoint(TraceCategory::Compute);
+        return nullptr;
+    }
+    ZupRef<ZupProgram>& program = programs_[index];
+    const std::span<const std::byte> container = GetKernelContainer(index);
+    if (program || container.empty()) return program.Get();
+    if (!GetContext()) return nullptr;
+    auto built = ZupRef<ZupProgram>::Adopt(new ZupProgram(*context_, container));
+    if (built->Build() == ZupStatus::Success)
+        program = std::move(built);
+    else
+        TracePoint(TraceCategory::Compute);
+    return program.Get();
+}
+
+ZupKernel* KernelLibrary::GetKernel(uint32_t id) {
+    if (id >= kernels_.size()) {
+        TracePoint(TraceCategory::Compute);
+        return nullptr;
+    }
+    ZupRef<ZupKernel>& kernel = kernels_[id];
+    const KernelSet::Kernel* const listed = Find(id);
+    if (kernel || !listed) return kernel.Get();
+    if (ZupProgram* const program = GetProgram(listed->program))
+        kernel = program->CreateKernel(listed->name).object;
+    if (kernel)
+        kernel->libraryId = id;
+    else
+        TracePoint(TraceCategory::Compute);
+    return kernel.Get();
+}
+
+const KernelSet::Kernel* KernelLibrary::Find(uint32_t id) const {
+    const auto kernel = std::ranges::lower_bound(set_.kernels, id, {}, &KernelSet::Kernel::id);
+    return kernel != set_.kernels.end() && kernel->id == id ? &*kernel : nullptr;
+}
+
+bool KernelLibrary::IsListed(uint32_t id) const { return Find(id) != nullptr; }
+
+std::string_view KernelLibrary::GetKernelName(uint32_t id) const {
+    const KernelSet::Kernel* const kernel = Find(id);
+    return kernel ? kernel->name : std::string_view{};
+}
+
+uint32_t KernelLibrary::FindKernelIdByName(std::string_view name) const {
+    const auto kernel = std::ranges::find(set_.kernels, name, &KernelSet::Kernel::name);
+    return kernel == set_.kernels.end() ? 0 : kernel->id;
+}
+
+std::span<const std::byte> KernelLibrary::GetKernelContainer(uint32_t program) const {
+    const auto found = std::ranges::find(set_.programs, program, &KernelSet::Program::index);
+    return found == set_.programs.end() ? std::span<const std::byte>{} : std::as_bytes(found->container);
+}
+
+ZupItemRange AlignNDRangeToLocalSize(const ZupItemRange& pixels, const std::array<uint64_t, 3>& localSize,
+                                     const std::array<uint64_t, 3>& pixelsPerItem) {
+    ZupItemRange items;
+    for (size_t i = 0; i < localSize.size(); ++i) {
+        items.offset[i] = pixels.offset[i] / pixelsPerItem[i];
+        const uint64_t end = pixels.offset[i] + pixels.size[i];
+        const uint64_t count = (end + pixelsPerItem[i] - 1) / pixelsPerItem[i] - items.offset[i];
+        items.size[i] = (count + localSize[i] - 1) / localSize[i] * localSize[i];
+    }
+    return items;
+}
+
+}  // namespace mmd

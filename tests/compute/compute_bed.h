@@ -1,0 +1,63 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "compute/mem_object.h"
+#include "gpu/packet_writer.h"
+#include "gpu/surface_bed.h"
+#include "kernels/library/kernel_library.h"
+
+namespace mmd {
+
+/// One GPU of each family; the built-in kernels end with family 142.
+inline constexpr sim::Chip kComputeChips[] = {sim::kChip110, sim::kChip120, sim::kChip125,
+                                              sim::kChip130, sim::kChip135, sim::kChip141,
+                                              sim::kChip142, sim::kChip143, sim::kChip146};
+inline constexpr size_t kChipsWithBuiltIns = 7;
+
+/// A device whose kernels run, and the surfaces they work on.
+struct ComputeBed : SurfaceBed {
+    explicit ComputeBed(const sim::HostDescription& description = {}) : SurfaceBed(description) {}
+
+    OwnedSurface MakeSurface(uint32_t width, uint32_t height, SurfaceFormat format) {
+        OwnedSurface surface;
+        EXPECT_EQ(CreateSurface(device, surface, width, height, format, {.heapType = HeapType::Visible}),
+                  Status::Ok);
+        return surface;
+    }
+    /// Rows of a plane, without what fills them up.
+    static std::vector<std::byte> Read(VideoSurface& surface, size_t plane = 0) {
+        EXPECT_EQ(surface.Lock(VideoSurface::kReadOnly), Status::Ok);
+        const HwSurface& from = *surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(plane);
+        const size_t row = size_t{from.width} * from.bytesPerElement;
+        std::vector<std::byte> bytes(row * from.height);
+        for (uint32_t y = 0; y < from.height; ++y)
+            std::memcpy(&bytes[row * y], from.cpuAddress + size_t{from.pitch} * from.bytesPerElement * y,
+                        row);
+        EXPECT_EQ(surface.Unlock(), Status::Ok);
+        return bytes;
+    }
+    /// Other bytes everywhere.
+    static void FillWithNoise(VideoSurface& surface, uint32_t seed = 1) {
+        EXPECT_EQ(surface.Lock(0), Status::Ok);
+        for (size_t i = 0; const HwSurface* plane = surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(i);
+             ++i) {
+            for (uint32_t at = 0; at < plane->GetSizeBytes(); ++at) {
+                seed = seed * 1664525 + 1013904223;
+                plane->cpuAddress[at] = std::byte(seed >> 24);
+            }
+        }
+        EXPECT_EQ(surface.Unlock(), Status::Ok);
+    }
+
+    KernelLibrary& library = device.Get<KernelLibrary>();
+    ZupContext& context = *library.GetContext();
+    ZupCommandQueue& queue = *library.GetCommandQueue();
+};
+
+}  // namespace mmd

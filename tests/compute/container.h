@@ -1,0 +1,78 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "programs/code_words.h"
+#include "tools/progpack/chunk_writer.h"
+
+namespace mmd {
+
+/// A container of a test's own with one kernel.
+class TestContainer {
+public:
+    struct Argument {
+        std::string_view name;
+        uint32_t type = 8;
+        uint32_t width = 1;
+        uint32_t memory = 0;  ///< what a pointer names; 0 for a value
+        uint32_t buffer = 0;
+        uint32_t alignment = 4;
+        uint32_t offset = 0;
+        uint32_t access = 0;
+    };
+
+    /// `id` is that of the kernel whose code the container borrows.
+    explicit TestContainer(uint32_t id = 1) : id_(id) {}
+
+    std::vector<Argument> arguments;
+    uint32_t localBytes = 0;
+    std::array<uint32_t, 3> groupSize{};  ///< 0: not required
+    std::string_view name = "kernel";
+
+    std::vector<std::byte> Pack() const {
+        progpack::ChunkWriter out;
+        out.Group("FILE", [&] { out.Group("PROG", [&] { out.Group("KERN", [&] { WriteKernel(out); }); }); });
+        const auto bytes = std::as_bytes(std::span(out.GetWords()));
+        return {bytes.begin(), bytes.end()};
+    }
+
+private:
+    void WriteKernel(progpack::ChunkWriter& out) const {
+        using programs::Code;
+        out.Text("KNAM", name);
+        out.Group("CSDA", [&] {
+            out.Words("REGS", std::array<uint32_t, 5>{});
+            out.Number("UECO", 2);
+            out.Words("UETA", std::array<uint32_t, 12>{20, 0, 0, 0, 6, 2, 23, 0, 0, 0, 8, 2});
+            out.Words(
+                "ISAB",
+                std::array{Word(Code::Program, uint32_t(programs::Stage::Compute)), id_,
+                           programs::UserDataRange{programs::UserData::BufferTable, 6}.ToWord(),
+                           programs::UserDataRange{programs::UserData::WritableResourceTable, 8}.ToWord(),
+                           Word(Code::End)});
+        });
+        out.Number("LDSS", localBytes);
+        if (groupSize[0] != 0) out.Words("WGRO", groupSize);
+        for (const Argument& argument : arguments) {
+            out.Group("KARG", [&] {
+                out.Text("ANAM", argument.name);
+                out.Number("ATYP", argument.type);
+                out.Number("AACC", argument.access);
+                out.Number("ASIZ", argument.width);
+                out.Number("CBOF", argument.offset);
+                out.Number("MEMT", argument.memory);
+                out.Number("BUFN", argument.buffer);
+                out.Number("DALG", argument.alignment);
+                out.Number("POIN", argument.memory != 0);
+            });
+        }
+    }
+
+    const uint32_t id_;
+};
+
+}  // namespace mmd

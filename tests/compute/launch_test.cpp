@@ -1,0 +1,89 @@
+#include <algorithm>
+#include <gtest/gtest.h>
+
+#include "compute/compute_bed.h"
+#include "compute/nd_range.h"
+#include "simulator/player/clip.h"
+#include "simulator/player/clip_player.h"
+
+namespace mmd::launch_test {
+namespace {
+
+constexpr ZupImageFormat kR8{ZupChannelOrder::R, ZupChannelType::UnormInt8};
+constexpr ZupImageFormat kRG8{ZupChannelOrder::RG, ZupChannelType::UnormInt8};
+constexpr ZupImageFormat kRgba8{ZupChannelOrder::RGBA, ZupChannelType::UnormInt8};
+
+/// Sets the arguments in order and runs the kernel for each pixel.
+template <typename... Values>
+ZupStatus Launch(ComputeBed& bed, uint32_t id, uint64_t width, uint64_t height, const Values&... values) {
+    ZupKernel* const kernel = bed.library.GetKernel(id);
+    if (!kernel) return ZupStatus::InvalidKernel;
+    uint32_t index = 0;
+    if (!((kernel->SetArg(index++, values) == ZupStatus::Success) && ...))
+        return ZupStatus::InvalidKernelArgs;
+    const std::array items{width, height};
+    return ZupEnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 2, .globalSize = items.data()});
+}
+
+struct Pictures {
+    std::vector<std::byte> luma, copiedLuma, copiedChroma, chroma, composed;
+
+    bool operator==(const Pictures&) const = default;
+};
+
+/// A decoded picture, its copy, and the picture on an RGB surface whose red is luma.
+Pictures Work(const sim::Clip& clip, const sim::Chip& chip) {
+    ComputeBed bed({.chip = chip});
+    sim::ClipPlayer player(bed.dx9, clip);
+    const sim::SurfaceHandle handle = player.NextTarget();
+    EXPECT_EQ(player.DecodeNext(), 0u);
+    VideoSurface& picture = *Dx9VideoSurface::ResolveHostSurface(bed.device, handle.resource, 0);
+    const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
+    const OwnedSurface copy = bed.MakeSurface(width, height, SurfaceFormat::NV12);
+    const OwnedSurface rgb = bed.MakeSurface(width, height, SurfaceFormat::ARGB8888);
+
+    const auto wrap = [&](VideoSurface& surface, uint32_t plane, const ZupImageFormat& format) {
+        return ZupCreateImageFromSurfacePlaneAs(bed.context, surface, plane, format);
+    };
+    for (uint32_t plane = 0; plane < 2; ++plane) {
+        const ZupImageFormat& format = plane == 0 ? kR8 : kRG8;
+        const auto from = wrap(picture, plane, format), to = wrap(*copy, plane, format);
+        ZupMemObject *const source = from.Get(), *const target = to.Get();
+        const auto w = static_cast<int32_t>(width >> plane), h = static_cast<int32_t>(height >> plane);
+        constexpr int32_t kNone = 0;
+        EXPECT_EQ(Launch(bed, 61, uint64_t(w), uint64_t(h), source, target, kNone, kNone, 1.0f / float(w),
+                         1.0f / float(h), w, h, 0.5f / float(w), 0.5f / float(h), w, h, kNone, kNone),
+                  ZupStatus::Success);
+    }
+    const auto luma = wrap(picture, 0, kR8), chroma = wrap(picture, 1, kRG8), screen = wrap(*rgb, 0, kRgba8);
+    ZupMemObject *const y = luma.Get(), *const uv = chroma.Get(), *const target = screen.Get();
+    using Row = std::array<float, 4>;
+    const float stepX = 1.0f / float(width), stepY = 1.0f / float(height);
+    EXPECT_EQ(Launch(bed, 80, width, height, y, uv, target, 1.0f, 1.0f, 0.0f, Row{1, 0, 0, 0},
+                     Row{0, 1, 0, 0}, Row{0, 0, 1, 0}, int32_t{0}, int32_t{0}, stepX / 2, stepY / 2, stepX,
+                     stepY, int32_t{0}, int32_t{1}),
+              ZupStatus::Success);
+    EXPECT_EQ(bed.queue.Finish(), ZupStatus::Success);
+    return {bed.Read(picture, 0), bed.Read(*copy, 0), bed.Read(*copy, 1), bed.Read(picture, 1),
+            bed.Read(*rgb)};
+}
+
+TEST(Launches, GiveEqualPicturesOnAllGpus) {
+    const sim::Clip clip = sim::OpenClip("h264_main.h264");
+    Pictures first;
+    for (const sim::Chip& chip : kComputeChips) {
+        SCOPED_TRACE(chip.family);
+        const Pictures pictures = Work(clip, chip);
+        ASSERT_TRUE(pictures.copiedLuma == pictures.luma);
+        ASSERT_TRUE(pictures.copiedChroma == pictures.chroma);
+        ASSERT_EQ(pictures.composed.size(), 4 * pictures.luma.size());
+        for (size_t i = 0; i < pictures.luma.size(); ++i)
+            ASSERT_EQ(pictures.composed[4 * i], pictures.luma[i]);
+        EXPECT_NE(std::ranges::min(pictures.luma), std::ranges::max(pictures.luma));
+        if (first.luma.empty()) first = pictures;
+        EXPECT_TRUE(pictures == first);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::launch_test

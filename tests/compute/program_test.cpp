@@ -1,0 +1,214 @@
+#include "compute/program.h"
+
+#include "compute/compute_bed.h"
+#include "compute/container.h"
+
+namespace mmd::program_test {
+namespace {
+
+using progpack::ChunkWriter;
+
+std::vector<std::byte> BytesOf(const ChunkWriter& out) {
+    const auto bytes = std::as_bytes(std::span(out.GetWords()));
+    return {bytes.begin(), bytes.end()};
+}
+
+/// A program with what `fill` writes into its only kernel.
+template <typename Fill>
+std::vector<std::byte> PackKernel(Fill fill) {
+    ChunkWriter out;
+    out.Group("FILE", [&] { out.Group("PROG", [&] { out.Group("KERN", [&] { fill(out); }); }); });
+    return BytesOf(out);
+}
+
+ZupStatus Read(std::span<const std::byte> container) {
+    ZupProgramBinary binary;
+    return ZupReadContainer(container, binary);
+}
+
+TEST(Container, IsRefusedWhereverItIsCut) {
+    ComputeBed bed;
+    const std::span<const std::byte> whole = bed.library.GetKernelContainer(1);
+    ASSERT_EQ(Read(whole), ZupStatus::Success);
+    for (size_t size = 0; size < whole.size(); ++size) {
+        // A copy of its own, so that a sanitizer sees each byte that is read behind the end.
+        const std::vector<std::byte> cut(whole.begin(), whole.begin() + ptrdiff_t(size));
+        ASSERT_EQ(Read(cut), size < 4 ? ZupStatus::CompileProgramFailure : ZupStatus::BuildProgramFailure)
+            << size;
+    }
+    std::vector<std::byte> wrapped(whole.begin(), whole.end());
+    for (size_t at = 4; at + 4 <= wrapped.size(); at += 4) {
+        const std::vector<std::byte> saved = wrapped;
+        std::memset(&wrapped[at], 0xFF, 4);  // a size that wraps, if a size stands here
+        Read(wrapped);
+        wrapped = saved;
+    }
+}
+
+struct Rule {
+    const char* what;
+    void (*write)(ChunkWriter&);
+    ZupStatus status;
+};
+
+constexpr ZupStatus kGood = ZupStatus::Success, kBad = ZupStatus::BuildProgramFailure;
+
+const Rule kRules[] = {
+    {"only a name", [](ChunkWriter& out) { out.Text("KNAM", "k"); }, kGood},
+    {"unknown chunks",
+     [](ChunkWriter& out) {
+         out.Text("KNAM", "k");
+         out.Text("VERS", "12345");
+     },
+     kGood},
+    {"something before the name", [](ChunkWriter& out) { out.Number("LDSS", 4); }, kBad},
+    {"a name with a zero inside", [](ChunkWriter& out) { out.Text("KNAM", std::string_view("a\0b", 3)); },
+     kBad},
+    {"a number of two dwords",
+     [](ChunkWriter& out) {
+         out.Text("KNAM", "k");
+         out.Words("LDSS", std::array<uint32_t, 2>{});
+     },
+     kBad},
+    {"a group size of two numbers",
+     [](ChunkWriter& out) {
+         out.Text("KNAM", "k");
+         out.Words("WGRO", std::array<uint32_t, 2>{});
+     },
+     kBad},
+    {"an argument without a name",
+     [](ChunkWriter& out) {
+         out.Text("KNAM", "k");
+         out.Group("KARG", [&] { out.Number("ATYP", 4); });
+     },
+     kBad},
+    {"an argument type that doesn't exist",
+     [](ChunkWriter& out) {
+         out.Text("KNAM", "k");
+         out.Group("KARG", [&] {
+             out.Text("ANAM", "a");
+             out.Number("ATYP", 23);
+         });
+     },
+     kBad},
+    {"65 arguments",
+     [](ChunkWriter& out) {
+         out.Text("KNAM", "k");
+         for (int i = 0; i < 65; ++i) out.Group("KARG", [&] { out.Text("ANAM", "a"); });
+     },
+     kBad},
+    {"17 samplers",
+     [](ChunkWriter& out) {
+         out.Text("KNAM", "k");
+         for (int i = 0; i < 17; ++i)
+             out.Group("SAAI", [&] {
+                 out.Text("SANA", "s");
+                 out.Number("SALO", 1);
+             });
+     },
+     kBad},
+    {"a sampler that no argument passes",
+     [](ChunkWriter& out) {
+         out.Text("KNAM", "k");
+         out.Group("KARG", [&] {
+             out.Text("ANAM", "s");
+             out.Number("ATYP", 10);
+         });
+         out.Group("SAAI", [&] { out.Text("SANA", "s"); });
+     },
+     kBad},
+    {"user data before their count",
+     [](ChunkWriter& out) {
+         out.Text("KNAM", "k");
+         out.Group("CSDA", [&] {
+             out.Words("UETA", std::array<uint32_t, 6>{});
+             out.Number("UECO", 1);
+         });
+     },
+     kGood},
+};
+
+TEST(Container, FollowsItsRules) {
+    for (const Rule& rule : kRules) EXPECT_EQ(Read(PackKernel(rule.write)), rule.status) << rule.what;
+    ChunkWriter empty;
+    empty.Group("FILE", [] {});
+    EXPECT_EQ(Read(BytesOf(empty)), kGood);
+}
+
+TEST(Container, KernelsOfOneNameAreOne) {
+    ChunkWriter out;
+    out.Group("FILE", [&] {
+        out.Group("PROG", [&] {
+            for (const char* argument : {"first", "second"}) {
+                out.Group("KERN", [&] {
+                    out.Text("KNAM", "Gamma");
+                    out.Group("KARG", [&] {
+                        out.Text("ANAM", argument);
+                        out.Number("ATYP", 4);
+                    });
+                    out.Group("SAAI", [&] { out.Text("SANA", argument); });
+                });
+            }
+        });
+    });
+    ZupProgramBinary binary;
+    ASSERT_EQ(ZupReadContainer(BytesOf(out), binary), ZupStatus::Success);
+    ASSERT_EQ(binary.kernels.size(), 1u);
+    ASSERT_EQ(binary.kernels[0].arguments.size(), 2u);
+    EXPECT_EQ(binary.kernels[0].arguments[1].name, "second");
+    EXPECT_EQ(binary.kernels[0].arguments[1].type, ZupArgType::Sampler);
+}
+
+TEST(Program, TellsWhatItHolds) {
+    ComputeBed bed;
+    TestContainer container;
+    container.arguments = {{.name = "a"}};
+    std::vector<std::byte> bytes = container.Pack();
+    bytes.resize(bytes.size() + 2);  // ignored
+    const auto program = ZupRef<ZupProgram>::Adopt(new ZupProgram(bed.context, bytes));
+    const auto ask = [&](uint32_t parameter, auto& value) {
+        return program->GetInfo({.parameter = parameter, .size = sizeof(value), .value = &value});
+    };
+    uint64_t number = 1;
+    EXPECT_EQ(ask(0x1165, number), ZupStatus::Success);
+    EXPECT_EQ(number, 0u) << "nothing is built yet";
+    ASSERT_EQ(program->Build(), ZupStatus::Success);
+    const auto kernel = program->CreateKernel("kernel").object;
+    ASSERT_TRUE(kernel);
+    EXPECT_EQ(program->CreateKernel("Kernel").status, ZupStatus::InvalidKernelName);
+    ASSERT_EQ(program->Build(), ZupStatus::Success);
+    EXPECT_EQ(kernel->Info().arguments[0].name, "a") << "it keeps what the first build made";
+
+    EXPECT_EQ(ask(0x1165, number), ZupStatus::Success);
+    EXPECT_EQ(number, bytes.size() - 2);
+    std::array<char, 7> names{};
+    EXPECT_EQ(ask(0x1168, names), ZupStatus::Success);
+    EXPECT_STREQ(names.data(), "kernel");
+    std::vector<std::byte> copy(bytes.size());
+    void* place = copy.data();
+    EXPECT_EQ(ask(0x1166, place), ZupStatus::Success);
+    EXPECT_TRUE(std::equal(copy.begin(), copy.end() - 2, bytes.begin()));
+    uint8_t tooSmall;
+    EXPECT_EQ(ask(0x1167, tooSmall), ZupStatus::InvalidValue);
+    EXPECT_EQ(ask(0x1169, number), ZupStatus::InvalidValue);
+
+    const auto text = ZupRef<ZupProgram>::Adopt(new ZupProgram(bed.context, bytes, {.isText = true}));
+    EXPECT_EQ(text->Build(), ZupStatus::CompileProgramFailure);
+}
+
+TEST(Program, NamesArgumentTypes) {
+    const auto name = [](ZupArgType type, bool isPointer, uint32_t size) {
+        ZupKernelArgInfo argument{.type = type, .isPointer = isPointer};
+        (isPointer ? argument.alignment : argument.width) = size;
+        return ZupGetKernelArgTypeName(argument);
+    };
+    EXPECT_EQ(name(ZupArgType::Float, false, 4), "float4");
+    EXPECT_EQ(name(ZupArgType::Int, false, 1), "int");
+    EXPECT_EQ(name(ZupArgType::Uchar, true, 1), "uchar*");
+    EXPECT_EQ(name(ZupArgType::Short, true, 8), "short4*");
+    EXPECT_EQ(name(ZupArgType::Long, true, 16), "long2*");
+    EXPECT_EQ(name(ZupArgType::Struct, true, 64), "struct*");
+}
+
+}  // namespace
+}  // namespace mmd::program_test

@@ -1,0 +1,142 @@
+#include "compute/queue.h"
+
+#include <thread>
+
+#include "compute/compute_bed.h"
+#include "compute/copy_fill.h"
+
+namespace mmd::queue_test {
+namespace {
+
+constexpr uint32_t kWords = 4096;
+
+struct QueueBed : ComputeBed {
+    using ComputeBed::ComputeBed;
+
+    /// Writes `value` into one dword of the buffer.
+    ZupStatus Write(ZupCommandQueue& to, uint32_t place, uint32_t value, const ZupWaitList& wait = {}) {
+        return ZupEnqueueFillBuffer(*buffer, &to, &value, 4, 4 * uint64_t{place}, 4, wait);
+    }
+    std::vector<uint32_t> Words() {
+        const std::vector<std::byte> bytes = Read(*surface);
+        std::vector<uint32_t> words(kWords);
+        std::memcpy(words.data(), bytes.data(), 4 * kWords);
+        return words;
+    }
+
+    OwnedSurface surface = MakeSurface(4 * kWords, 1, SurfaceFormat::X8);
+    ZupRef<ZupMemObject> buffer = ZupCreateImageFromSurfacePlane(context, *surface, 0);
+    ZupRef<ZupCommandQueue> deferred = ZupCommandQueue::Create(context, 0).object;
+};
+
+TEST(Queue, EachOfThousandsOfUnsentDispatchesFindsItsConstants) {
+    for (const char* timestamps : {"1", "0"}) {
+        QueueBed bed({.settings = {{"EnablePerformanceTesting", timestamps}}});
+        bed.bed.gpu.Hold();
+        std::thread release([&] {  // the GPU is slow at first
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            bed.bed.gpu.Release();
+        });
+        for (uint32_t i = 0; i < kWords; ++i) ASSERT_EQ(bed.Write(bed.queue, i, i + 1), ZupStatus::Success);
+        release.join();
+        ASSERT_EQ(bed.queue.Finish(), ZupStatus::Success);
+        const std::vector<uint32_t> words = bed.Words();
+        for (uint32_t i = 0; i < kWords; ++i) ASSERT_EQ(words[i], i + 1) << "timestamps " << timestamps;
+    }
+}
+
+TEST(Queue, DeferredCommandsKeepTheirArguments) {
+    QueueBed bed;
+    for (uint32_t i = 0; i < 2047; ++i) ASSERT_EQ(bed.Write(*bed.deferred, i, i + 1), ZupStatus::Success);
+    EXPECT_EQ(bed.Write(*bed.deferred, 0, 0), ZupStatus::OutOfHostMemory);
+    EXPECT_EQ(bed.Words()[0], 0u) << "nothing runs before the flush";
+    bed.buffer = nullptr;  // the commands have it
+    ASSERT_EQ(bed.deferred->Finish(), ZupStatus::Success);
+    const std::vector<uint32_t> words = bed.Words();
+    for (uint32_t i = 0; i < 2047; ++i) ASSERT_EQ(words[i], i + 1);
+}
+
+TEST(Queue, ObjectsMayGoBeforeTheirCommandsAreSent) {
+    ComputeBed bed;
+    OwnedSurface source = bed.MakeSurface(256, 1, SurfaceFormat::X8),
+                 target = bed.MakeSurface(256, 1, SurfaceFormat::X8);
+    bed.FillWithNoise(*source);
+    const std::vector<std::byte> expected = bed.Read(*source);
+    {
+        const auto from = ZupCreateImageFromSurfacePlane(bed.context, *source, 0);
+        const auto to = ZupCreateImageFromSurfacePlane(bed.context, *target, 0);
+        ASSERT_EQ(ZupEnqueueCopyBuffer(&bed.queue, from.Get(), to.Get(), 0, 0, 256, {}), ZupStatus::Success);
+    }
+    source.reset();
+    EXPECT_EQ(bed.Read(*target), expected);
+}
+
+TEST(Events, FollowTheirCommands) {
+    QueueBed bed;
+    ZupEvent* made = nullptr;
+    ASSERT_EQ(bed.Write(*bed.deferred, 0, 7, {.eventOut = &made}), ZupStatus::Success);
+    const auto event = ZupRef<ZupEvent>::Adopt(made);
+    EXPECT_EQ(event->GetCommandType(), 0x1207u);
+    EXPECT_EQ(event->RefreshStatus(), ZupExecution::Queued);
+    bed.bed.gpu.Hold();
+    ASSERT_EQ(bed.deferred->Flush(), ZupStatus::Success);
+    EXPECT_EQ(event->RefreshStatus(), ZupExecution::Submitted);
+    bed.bed.gpu.Release();
+    EXPECT_TRUE(event->Wait());
+    const ZupEvent::Times times = event->GetTimes();
+    EXPECT_LT(0, times.start);
+    EXPECT_LT(times.start, times.end);
+}
+
+/// What an application frees in a callback.
+struct Notice {
+    int* calls;
+    ZupCommandQueue* queue;
+};
+
+TEST(Events, CallbacksRunOnceAndMayUseTheQueue) {
+    QueueBed bed;
+    int calls = 0;
+    ZupEvent* made = nullptr;
+    ASSERT_EQ(bed.Write(*bed.deferred, 0, 7, {.eventOut = &made}), ZupStatus::Success);
+    const auto event = ZupRef<ZupEvent>::Adopt(made);
+    const auto notify = [](void* object, int32_t, void* data) {
+        EXPECT_TRUE(object);
+        const std::unique_ptr<Notice> notice(static_cast<Notice*>(data));
+        ++*notice->calls;
+        EXPECT_EQ(notice->queue->Flush(), ZupStatus::Success);
+    };
+    for (const ZupExecution state : {ZupExecution::Submitted, ZupExecution::Complete})
+        event->SetCallback(state, notify, new Notice{&calls, bed.deferred.Get()});
+    ASSERT_EQ(bed.deferred->Finish(), ZupStatus::Success);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(event->RefreshStatus(), ZupExecution::Complete);
+    EXPECT_EQ(calls, 2);
+    EXPECT_EQ(bed.Words()[0], 7u);
+}
+
+TEST(Events, CommandsWaitForThem) {
+    QueueBed bed;
+    ZupEvent* made = nullptr;
+    ASSERT_EQ(bed.Write(bed.queue, 0, 7, {.eventOut = &made}), ZupStatus::Success);
+    const auto unsent = ZupRef<ZupEvent>::Adopt(made);
+    const auto signal = ZupRef<ZupEvent>::Adopt(new ZupEvent(bed.context));
+    std::thread application([&] { signal->SetStatus(ZupExecution::Complete); });
+    ZupEvent* const both[] = {unsent.Get(), signal.Get()};
+    EXPECT_EQ(bed.Write(bed.queue, 0, 8, {.count = 2, .events = both}), ZupStatus::Success);
+    application.join();
+    EXPECT_EQ(unsent->RefreshStatus(), ZupExecution::Complete);
+    ASSERT_EQ(bed.queue.Finish(), ZupStatus::Success);
+    EXPECT_EQ(bed.Words()[0], 8u);
+
+    ZupEvent* const none[] = {nullptr};
+    EXPECT_EQ(bed.Write(bed.queue, 0, 9, {.count = 1, .events = none}), ZupStatus::InvalidEventWaitList);
+    EXPECT_EQ(bed.Write(bed.queue, 0, 9, {.count = 1}), ZupStatus::InvalidEventWaitList);
+    const auto gpu = ZupRef<ZupDevice>::Adopt(new ZupDevice(bed.device));
+    const auto other = ZupContext::Create(*gpu).object;
+    const auto foreign = ZupRef<ZupEvent>::Adopt(new ZupEvent(*other));
+    ZupEvent* const strangers[] = {foreign.Get()};
+    EXPECT_EQ(bed.Write(bed.queue, 0, 9, {.count = 1, .events = strangers}), ZupStatus::InvalidContext);
+}
+
+}  // namespace
+}  // namespace mmd::queue_test

@@ -1,0 +1,69 @@
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <random>
+
+#include "compute/compute_bed.h"
+#include "compute/sampler.h"
+
+// Builds kernels from containers with random changes, and gives those that pass whatever they ask for. Each
+// round depends on its number alone.
+
+namespace mmd::containers_test {
+namespace {
+
+using Bytes = std::vector<std::byte>;
+
+void Spoil(Bytes& container, std::mt19937& random) {
+    constexpr uint32_t kEdges[] = {0,     1,          3,          0x7F,       0xFF,
+                                   0x400, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF8, UINT32_MAX};
+    for (uint32_t changes = 1 + random() % 3; changes > 0; --changes) {
+        const size_t at = random() % (container.size() / 4) * 4;
+        uint32_t word = kEdges[random() % std::size(kEdges)];
+        if (random() % 2) std::memcpy(&word, &container[random() % (container.size() / 4) * 4], 4);
+        if (random() % 4 == 0) word = uint32_t(random()) >> random() % 32;
+        std::memcpy(&container[at], &word, 4);
+    }
+    if (random() % 8 == 0) container.resize(random() % container.size() + 1);
+}
+
+void SetAll(ZupKernel& kernel, ZupMemObject* image, ZupSampler* sampler) {
+    const std::vector<std::byte> zeros(4096);
+    for (uint32_t i = 0; i < kernel.Info().arguments.size(); ++i) {
+        const ZupKernelArgInfo& argument = kernel.Info().arguments[i];
+        const bool isObject = argument.isPointer || argument.type == ZupArgType::Image2d ||
+                              argument.type == ZupArgType::Image1dBuffer;
+        if (argument.type == ZupArgType::Sampler && !argument.isPointer)
+            kernel.SetArg(i, sampler);
+        else if (isObject)
+            kernel.SetArg(i, image);
+        else
+            for (const uint64_t size : {1, 4, 8, 16, 32})
+                kernel.SetArg(i, size * argument.width % 4096, zeros.data());
+    }
+}
+
+TEST(Containers, MayHoldAnything) {
+    constexpr std::chrono::milliseconds kTime(600);
+    ComputeBed bed;
+    const OwnedSurface surface = bed.MakeSurface(64, 32, SurfaceFormat::ARGB8888);
+    const auto image = ZupCreateImageFromSurfacePlaneAs(bed.context, *surface, 0,
+                                                        {ZupChannelOrder::RGBA, ZupChannelType::UnormInt8});
+    const auto sampler = ZupRef<ZupSampler>::Adopt(new ZupSampler(bed.context, {}));
+    const auto end = std::chrono::steady_clock::now() + kTime;
+    for (uint32_t round = 0; std::chrono::steady_clock::now() < end; ++round) {
+        std::mt19937 random(round);
+        constexpr uint32_t kPrograms[] = {1, 38, 50};
+        const auto original = bed.library.GetKernelContainer(kPrograms[round % std::size(kPrograms)]);
+        Bytes container(original.begin(), original.end());
+        Spoil(container, random);
+        const auto program = ZupRef<ZupProgram>::Adopt(new ZupProgram(bed.context, container));
+        if (program->Build() != ZupStatus::Success) continue;
+        for (const ZupKernelInfo& info : program->Kernels())
+            SetAll(*program->CreateKernel(info), image.Get(), sampler.Get());
+    }
+}
+
+}  // namespace
+}  // namespace mmd::containers_test
