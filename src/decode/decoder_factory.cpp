@@ -18,6 +18,9 @@ DecoderCreator FindDecoderCreator(CodecFlag codec) {
         case CodecFlag::Mpeg4:
         case CodecFlag::Mpeg4Vendor:
             return CreateMpeg4Decoder;
+        case CodecFlag::Mpeg2Idct:
+        case CodecFlag::Vc1Idct:
+            return CreateIdctDecoder;
         case CodecFlag::Vc1:
             return CreateVc1Decoder;
         case CodecFlag::Vp9:

@@ -26,6 +26,8 @@ std::unique_ptr<DecoderBase> CreateMpeg2Decoder(const DecodeEnvironment& environ
                                                 const DecodeStreamInfo& info);
 std::unique_ptr<DecoderBase> CreateMpeg4Decoder(const DecodeEnvironment& environment,
                                                 const DecodeStreamInfo& info);
+std::unique_ptr<DecoderBase> CreateIdctDecoder(const DecodeEnvironment& environment,
+                                               const DecodeStreamInfo& info);
 std::unique_ptr<DecoderBase> CreateVc1Decoder(const DecodeEnvironment& environment,
                                               const DecodeStreamInfo& info);
 std::unique_ptr<DecoderBase> CreateVp9Decoder(const DecodeEnvironment& environment,

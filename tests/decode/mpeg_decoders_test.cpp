@@ -1,16 +1,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <memory>
 #include <vector>
 
-#include "decode/decode_bed.h"
-#include "decode/decode_stream_info.h"
-#include "decode/decoder_factory.h"
-#include "decode/vld_decoder_base.h"
+#include "decode/codec_stream.h"
 #include "mmd/mpeg2_records.h"
 #include "mmd/mpeg4_records.h"
 #include "mmd/vc1_records.h"
-#include "simulator/gpu/engines/message_view.h"
+#include "support/failing_heap.h"
 
 namespace mmd::mpeg_decoders_test {
 namespace {
@@ -19,61 +15,7 @@ using sim::MessageView;
 using sim::ReadU32;
 using sim::ReadU8;
 using Bytes = std::vector<std::byte>;
-
-template <typename Record>
-Bytes BytesOf(const Record& record) {
-    const auto bytes = std::as_bytes(std::span(&record, 1));
-    return {bytes.begin(), bytes.end()};
-}
-
-/// A stream and its application. GPUs without special features have messages without items.
-struct Stream : DecodeBed {
-    Stream(CodecFlag codec, uint32_t width, uint32_t height)
-        : DecodeBed({}),
-          decoder(
-              FindDecoderCreator(codec)(environment, {.width = width, .height = height, .codec = codec})) {
-        EXPECT_EQ(CreateSurface(environment.device, target, width, height, SurfaceFormat::NV12), Status::Ok);
-        decoder->SetOutputSurface(target.get());
-        EXPECT_EQ(decoder->Init(), Status::Ok);
-        EXPECT_EQ(decoder->BeginPicture(), Status::Ok);
-    }
-
-    Status Send(SurfaceFormat kind, const Bytes& data) {
-        const HostBuffer buffer{kind, data};
-        return decoder->ExecuteBuffers({&buffer, 1});
-    }
-    Status SendParameters(const auto& parameters) {
-        return Send(SurfaceFormat::PictureParamsData, BytesOf(parameters));
-    }
-    Status SendMatrices(const auto& matrices) {
-        return Send(SurfaceFormat::InverseQuantizationData, BytesOf(matrices));
-    }
-    Status SendSlice(const Bytes& data) {
-        const HostSlice slice{.bits = static_cast<uint32_t>(8 * data.size())};
-        const Bytes slices = BytesOf(slice);
-        const HostBuffer buffers[] = {{SurfaceFormat::BitStreamData, data},
-                                      {SurfaceFormat::SliceControlData, slices}};
-        return decoder->ExecuteBuffers(buffers);
-    }
-    /// The picture's message. The next picture begins.
-    MessageView End() {
-        EXPECT_EQ(decoder->EndPicture(*target), Status::Ok);
-        DecodeSubmission submission;
-        EXPECT_EQ(decoder->BuildDecodeMessage(submission), Status::Ok);
-        bitstream = dx9.View(HandleOf(*submission[DecodeBuffer::Bitstream])).bytes;
-        bitstream = bitstream.first(submission.bitstreamBytes);
-        const auto message = dx9.View(HandleOf(*submission[DecodeBuffer::Message])).bytes;
-        sent.assign(message.begin(), message.end());
-        decoder->WithdrawPicture();
-        EXPECT_EQ(decoder->BeginPicture(), Status::Ok);
-        return MessageView::Open(sent).value();
-    }
-
-    OwnedSurface target;
-    std::unique_ptr<DecoderBase> decoder;
-    Bytes sent;
-    std::span<const std::byte> bitstream;
-};
+using Stream = CodecStream;
 
 const Bytes kData(100, std::byte{0x5A});
 
@@ -106,6 +48,39 @@ TEST(MpegDecoders, AskForTheEnginesMemory) {
     }
 }
 
+TEST(MpegDecoders, AllocateNothingForASteadyPicture) {
+    HostMpeg4Parameters mpeg4;
+    mpeg4.width = 64;
+    mpeg4.height = 32;
+    const Bytes mpeg2 =
+        BytesOf(HostMpeg2Parameters{.widthInMacroblocksMinus1 = 3, .heightInMacroblocksMinus1 = 1});
+    const Bytes vc1 = BytesOf(HostVc1Parameters{.widthMinus1 = 3, .heightMinus1 = 1});
+    const Bytes slice = BytesOf(HostSlice{.bits = 800});
+    const std::vector<HostBuffer> coded{{SurfaceFormat::BitStreamData, kData},
+                                        {SurfaceFormat::SliceControlData, slice}};
+    std::vector<HostBuffer> parsed{{SurfaceFormat::MacroBlockData, kData, 3},
+                                   {SurfaceFormat::ResidualDifferenceData, kData}};
+    const std::tuple<CodecFlag, Bytes, std::vector<HostBuffer>> cases[] = {
+        {CodecFlag::Mpeg2, mpeg2, coded},
+        {CodecFlag::Mpeg4, BytesOf(mpeg4), coded},
+        {CodecFlag::Vc1, vc1, coded},
+        {CodecFlag::Mpeg2Idct, mpeg2, parsed}};
+    for (const auto& [codec, parameters, data] : cases) {
+        Stream stream(codec, 64, 32);
+        std::vector<HostBuffer> buffers = data;
+        buffers.insert(buffers.begin(), {SurfaceFormat::PictureParamsData, parameters});
+        size_t before = 0;
+        for (int i = 0; i < 40; ++i) {
+            if (i == 5) before = CountedAllocations();
+            EXPECT_EQ(stream.decoder->ExecuteBuffers(buffers), Status::Ok);
+            EXPECT_EQ(stream.decoder->EndPicture(*stream.target), Status::Ok);
+            stream.decoder->WithdrawPicture();
+            EXPECT_EQ(stream.decoder->BeginPicture(), Status::Ok);
+        }
+        EXPECT_EQ(CountedAllocations(), before) << static_cast<uint32_t>(codec);
+    }
+}
+
 TEST(Mpeg2Decoder, FramesAndFieldsShareAStream) {
     struct Case {
         uint32_t surfaceHeight;
@@ -125,8 +100,9 @@ TEST(Mpeg2Decoder, FramesAndFieldsShareAStream) {
         EXPECT_FALSE(stream.decoder->NeedsReset()) << test.macroblocks;
         EXPECT_EQ(stream.decoder->GetHeight(), test.surfaceHeight);
         EXPECT_EQ(stream.SendSlice(kData), Status::Ok);
-        EXPECT_EQ(stream.End().Height(), test.height);
-        EXPECT_EQ(stream.bitstream.size(), kData.size()) << "nothing behind the slices";
+        const MessageView message = stream.End();
+        EXPECT_EQ(message.Height(), test.height);
+        EXPECT_EQ(message.BitstreamBytes(), kData.size()) << "nothing behind the slices";
     }
 }
 
@@ -270,9 +246,10 @@ TEST(Vc1Decoder, FramesBeginWithAStartCode) {
             .widthMinus1 = 3, .heightMinus1 = 1, .profile = {.isAdvanced = test.isAdvanced}};
         EXPECT_EQ(stream.SendParameters(parameters), Status::Ok);
         EXPECT_EQ(stream.SendSlice(test.slice), Status::Ok);
-        stream.End();
-        EXPECT_EQ(stream.bitstream.size(), 128u);
-        EXPECT_TRUE(std::ranges::equal(stream.bitstream.first(test.sent.size()), test.sent));
+        EXPECT_EQ(stream.End().BitstreamBytes(), 128u);
+        Bytes& bitstream = stream.sent[DecodeBuffer::Bitstream];
+        bitstream.resize(test.sent.size());
+        EXPECT_EQ(bitstream, test.sent);
     }
 }
 

@@ -8,6 +8,7 @@
 #include "simulator/gpu/engines/decode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
+#include "simulator/player/macroblock_clip.h"
 
 // Feeds the decode entries with what is left of a clip's buffers after random changes. Whatever the library
 // makes of it, neither it nor the engine may touch what isn't theirs, and a new decoder must work. Each round
@@ -45,6 +46,7 @@ public:
             if (OneIn(24)) buffer.dataOffset = Number();
             if (OneIn(24)) buffer.dataSize = Number();
             if (OneIn(24)) buffer.dataSize += static_cast<uint32_t>(Below(9)) - 4;
+            if (OneIn(24)) buffer.macroblockCount = Number();
             if (OneIn(48)) buffer.resource = buffers[Below(buffers.size())].resource;
         }
     }
@@ -148,6 +150,18 @@ TEST(HostBuffers, OfMpegAndVc1MayHoldAnything) {
         Spoil(sim::OpenClip(name), {.chip = sim::kChip142});
     }
     Spoil(sim::OpenPrivateMpeg4Clip("mpeg4_quarter.m4v"), {.chip = sim::kChip142});
+}
+
+TEST(HostBuffers, OfMacroblocksMayHoldAnything) {
+    const std::vector<sim::Frame> frames(
+        3, {64,
+            32,
+            {std::vector<uint16_t>(64 * 32, 90), std::vector<uint16_t>(32 * 16, 110),
+             std::vector<uint16_t>(32 * 16, 140)}});
+    const sim::Clip clip = sim::MakeMacroblockClip(frames);
+    Spoil(clip, {.chip = sim::kChip130});
+    Spoil(clip, {.chip = sim::kChip142});
+    Spoil(sim::ForVc1(clip), {.chip = sim::kChip120});
 }
 
 TEST(HostBuffers, OfVp9MayHoldAnything) {

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "player/film.h"
+#include "simulator/gpu/engines/test_picture.h"
+#include "simulator/player/macroblock_clip.h"
 
 namespace {
 
@@ -37,6 +39,53 @@ TEST(Films, PlayWithPrivateParameters) {
             Testbed bed({.chip = chip});
             ExpectFilm(bed.OpenDx9(), film);
         }
+    }
+}
+
+int GetLargestDifference(const sim::Frame& one, const sim::Frame& other) {
+    int largest = 0;
+    for (size_t plane = 0; plane < one.planes.size(); ++plane) {
+        for (size_t i = 0; i < one.planes[plane].size(); ++i) {
+            largest = std::max(largest, std::abs(one.planes[plane][i] - other.planes[plane][i]));
+        }
+    }
+    return largest;
+}
+
+TEST(Films, OfMacroblocksComeClose) {
+    constexpr size_t kFrames = 7;
+    std::vector<sim::Frame> frames = Film::Get("mpeg2_mixture.m2v").frames;
+    frames.resize(kFrames);
+    const sim::Clip clip = sim::MakeMacroblockClip(frames);
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142}) {
+        for (const char* usesPool : {"2", "0"}) {
+            SCOPED_TRACE(chip.family);
+            Testbed bed({.chip = chip, .settings = {{"HWWim_BitstreamBufferType", usesPool}}});
+            sim::ClipPlayer player(bed.OpenDx9(), clip);
+            const std::vector<sim::Frame> played = player.Play();
+            ASSERT_EQ(played.size(), kFrames);
+            for (size_t i = 0; i < kFrames; ++i) {
+                EXPECT_LE(GetLargestDifference(played[i], frames[i]), 4) << "picture " << i;
+            }
+        }
+    }
+}
+
+/// The engine draws which coefficients arrived.
+TEST(Films, OfVc1MacroblocksArrive) {
+    constexpr uint8_t kCodec = 6;
+    const sim::Clip clip = sim::ForVc1(sim::MakeMacroblockClip({Film::Get("mpeg2_mixture.m2v").frames[0]}));
+    for (const sim::Chip& chip : {sim::kChip120, sim::ChipFor(130, 0)}) {
+        SCOPED_TRACE(chip.family);
+        Testbed bed({.chip = chip});
+        sim::Dx9Device& device = bed.OpenDx9();
+        sim::ClipPlayer player(device, clip);
+        const sim::SurfaceHandle target = player.NextTarget();
+        const sim::ByteList coefficients = player.Next().buffers[2].data;
+        EXPECT_EQ(player.DecodeNext(), 0u);
+        const sim::SurfaceView shown = device.View(target);
+        EXPECT_EQ(sim::TestPicture::Read(shown.bytes, shown.layout.Pitch(), shown.layout.width),
+                  (sim::TestPicture{kCodec, 0, sim::Crc32(coefficients)}));
     }
 }
 

@@ -8,6 +8,7 @@
 #include "simulator/gpu/engines/h264_picture.h"
 #include "simulator/gpu/engines/hevc_picture.h"
 #include "simulator/gpu/engines/jpeg_picture.h"
+#include "simulator/gpu/engines/macroblock_picture.h"
 #include "simulator/gpu/engines/mpeg2_picture.h"
 #include "simulator/gpu/engines/mpeg4_picture.h"
 #include "simulator/gpu/engines/streams.h"
@@ -18,7 +19,8 @@ namespace sim {
 namespace {
 
 /// Uses of buffers that only some codecs need.
-constexpr uint32_t kProbabilities = 4, kPictureParameters = 512, kResidual = 514, kMatrices = 516;
+constexpr uint32_t kProbabilities = 4, kPictureParameters = 512, kMacroblocks = 513, kResidual = 514,
+                   kMatrices = 516;
 
 void WriteU32(std::span<std::byte> bytes, size_t offset, uint32_t value) {
     if (offset + sizeof value <= bytes.size()) std::memcpy(bytes.data() + offset, &value, sizeof value);
@@ -157,6 +159,7 @@ public:
         if (codec == Codec::Mpeg2) decoder_.emplace<Mpeg2Picture>();
         if (codec == Codec::Mpeg4) decoder_.emplace<Mpeg4Picture>();
         if (codec == Codec::Vp9) decoder_.emplace<Vp9Picture>();
+        if (codec == Codec::Mpeg2Blocks) decoder_.emplace<MacroblockPicture>();
     }
 
     void Run(const EngineBuffers& buffers, const MessageView& message, const Answer& answer) {
@@ -220,12 +223,18 @@ private:
         if (auto* vp9 = std::get_if<Vp9Picture>(&decoder_)) {
             return vp9->Decode(message, bitstream, buffers[kProbabilities], complaints);
         }
+        if (auto* macroblocks = std::get_if<MacroblockPicture>(&decoder_)) {
+            return macroblocks->Decode(message,
+                                       {buffers.Read(kPictureParameters, message.ParameterBytes()),
+                                        buffers.Read(kMacroblocks, message.MacroblockBytes()), bitstream},
+                                       complaints);
+        }
         return {};
     }
 
     const Codec codec_;
     std::variant<std::monostate, H264Picture, HevcPicture, JpegPicture, Mpeg2Picture, Mpeg4Picture,
-                 Vp9Picture>
+                 Vp9Picture, MacroblockPicture>
         decoder_;
 };
 

@@ -46,6 +46,9 @@ public:
     uint32_t Width() const;
     uint32_t Height() const;
     uint32_t BitstreamBytes() const { return Get(kBitstreamBytes); }
+    /// Where the host parses the stream: sizes of what it says about the picture and its macroblocks.
+    uint32_t ParameterBytes() const { return Get(kParameterBytes); }
+    uint32_t MacroblockBytes() const { return Get(kMacroblockBytes); }
 
     PlaneFields Target() const;
     PlaneFields ScaledTarget() const;
@@ -68,6 +71,7 @@ private:
     static constexpr Field kType{4, 0, 12}, kStreamHandle{8, 0, 16}, kFeedbackNumber{12, 0, 20};
     static constexpr Field kCreateCodec{16, 1, 0}, kCreateWidth{28, 1, 8}, kCreateHeight{32, 1, 12};
     static constexpr Field kCodec{16, 2, 0}, kWidth{24, 2, 8}, kHeight{28, 2, 12}, kBitstreamBytes{88, 2, 16};
+    static constexpr Field kParameterBytes{96, 2, 44}, kMacroblockBytes{104, 2, 48};
     static constexpr Field kLumaPitch{112, 2, 100}, kChromaPitch{152, 2, 104};
     static constexpr Field kLumaOffset{128, 2, 136}, kChromaOffset{136, 2, 144};
     static constexpr Field kScaledLumaPitch{3304, 15, 4}, kScaledChromaPitch{3308, 15, 8};

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <gtest/gtest.h>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "decode/decode_bed.h"
+#include "decode/decode_stream_info.h"
+#include "decode/decoder_base.h"
+#include "decode/decoder_factory.h"
+#include "mmd/mpeg2_records.h"
+#include "simulator/gpu/engines/message_view.h"
+
+namespace mmd {
+
+template <typename Record>
+std::vector<std::byte> BytesOf(const Record& record) {
+    const auto bytes = std::as_bytes(std::span(&record, 1));
+    return {bytes.begin(), bytes.end()};
+}
+
+/// A stream and its application. GPUs without special features have messages without items.
+struct CodecStream : DecodeBed {
+    using Bytes = std::vector<std::byte>;
+
+    CodecStream(CodecFlag codec, uint32_t width, uint32_t height)
+        : DecodeBed({}),
+          decoder(
+              FindDecoderCreator(codec)(environment, {.width = width, .height = height, .codec = codec})) {
+        EXPECT_EQ(CreateSurface(environment.device, target, width, height, SurfaceFormat::NV12), Status::Ok);
+        decoder->SetOutputSurface(target.get());
+        EXPECT_EQ(decoder->Init(), Status::Ok);
+        EXPECT_EQ(decoder->BeginPicture(), Status::Ok);
+    }
+
+    Status Send(SurfaceFormat kind, const Bytes& data) {
+        const HostBuffer buffer{kind, data};
+        return decoder->ExecuteBuffers({&buffer, 1});
+    }
+    Status SendParameters(const auto& parameters) {
+        return Send(SurfaceFormat::PictureParamsData, BytesOf(parameters));
+    }
+    Status SendMatrices(const auto& matrices) {
+        return Send(SurfaceFormat::InverseQuantizationData, BytesOf(matrices));
+    }
+    Status SendSlice(const Bytes& data) {
+        const HostSlice slice{.bits = static_cast<uint32_t>(8 * data.size())};
+        const Bytes slices = BytesOf(slice);
+        const HostBuffer buffers[] = {{SurfaceFormat::BitStreamData, data},
+                                      {SurfaceFormat::SliceControlData, slices}};
+        return decoder->ExecuteBuffers(buffers);
+    }
+    /// The picture's message. The next picture begins.
+    sim::MessageView End() {
+        EXPECT_EQ(decoder->EndPicture(*target), Status::Ok);
+        DecodeSubmission submission;
+        EXPECT_EQ(decoder->BuildDecodeMessage(submission), Status::Ok);
+        for (size_t i = 0; i < kDecodeBufferCount; ++i) {
+            if (!submission.buffers[i]) continue;
+            const auto bytes = dx9.View(HandleOf(*submission.buffers[i])).bytes;
+            sent[static_cast<DecodeBuffer>(i)].assign(bytes.begin(), bytes.end());
+        }
+        decoder->WithdrawPicture();
+        EXPECT_EQ(decoder->BeginPicture(), Status::Ok);
+        return sim::MessageView::Open(sent[DecodeBuffer::Message]).value();
+    }
+
+    OwnedSurface target;
+    std::unique_ptr<DecoderBase> decoder;
+    std::map<DecodeBuffer, Bytes> sent;  ///< the last picture's buffers, whole
+};
+
+}  // namespace mmd

@@ -1,0 +1,105 @@
+#include <gmock/gmock.h>
+
+#include "decode/codec_stream.h"
+#include "mmd/vc1_records.h"
+
+namespace mmd::idct_decoder_test {
+namespace {
+
+using sim::MessageView;
+using sim::ReadU32;
+using Bytes = CodecStream::Bytes;
+using enum SurfaceFormat;
+
+/// A picture of 64 x 32 has eight macroblocks.
+const HostMpeg2Parameters kPicture{.widthInMacroblocksMinus1 = 3, .heightInMacroblocksMinus1 = 1};
+
+Status SendMacroblocks(CodecStream& stream, uint32_t count, Bytes coefficients, bool hasDeblocking = false) {
+    coefficients.reserve(1);  // an empty buffer is still one
+    const Bytes records(32 * size_t{count}, std::byte{1}), deblocking(6 * size_t{count}, std::byte{2});
+    std::vector<HostBuffer> buffers{{MacroBlockData, records, count}, {ResidualDifferenceData, coefficients}};
+    if (hasDeblocking) buffers.push_back({DeblockingData, deblocking});
+    return stream.decoder->ExecuteBuffers(buffers);
+}
+
+TEST(IdctDecoder, GathersWhatSeveralCallsBring) {
+    CodecStream stream(CodecFlag::Mpeg2Idct, 64, 32);
+    EXPECT_EQ(SendMacroblocks(stream, 1, Bytes(4)), Status::Ok) << "of no picture yet: ignored";
+    EXPECT_EQ(stream.SendParameters(kPicture), Status::Ok);
+    Bytes all;
+    for (const size_t bytes : {100, 0, 60}) {
+        const Bytes coefficients(bytes, static_cast<std::byte>(bytes));
+        all.insert(all.end(), coefficients.begin(), coefficients.end());
+        EXPECT_EQ(SendMacroblocks(stream, 2, coefficients), Status::Ok);
+    }
+    const MessageView message = stream.End();
+    EXPECT_EQ(message.GetCodec(), sim::Codec::Mpeg2Blocks);
+    EXPECT_EQ(std::pair(message.Width(), message.Height()), std::pair(64u, 32u));
+    EXPECT_EQ(message.ParameterBytes(), 44u);
+    EXPECT_EQ(message.MacroblockBytes(), 6 * 32u) << "though two are missing";
+    EXPECT_EQ(message.BitstreamBytes(), all.size());
+    stream.sent[DecodeBuffer::Residual].resize(all.size());
+    EXPECT_EQ(stream.sent[DecodeBuffer::Residual], all);
+}
+
+TEST(IdctDecoder, RefusesWhatMakesNoPicture) {
+    CodecStream stream(CodecFlag::Mpeg2Idct, 64, 32);
+    EXPECT_EQ(stream.SendParameters(kPicture), Status::Ok);
+    EXPECT_EQ(stream.decoder->EndPicture(*stream.target), DecoderBase::kPictureIncomplete);
+    EXPECT_EQ(stream.Send(PictureParamsData, Bytes(43)), Status::Failed);
+    for (const SurfaceFormat kind : {DeblockingData, SliceControlData, BitStreamData}) {
+        EXPECT_EQ(stream.Send(kind, Bytes(6)), Status::Failed);
+    }
+    constexpr size_t kMost = 1024 / 32;
+    EXPECT_EQ(SendMacroblocks(stream, kMost, {}), Status::Ok);
+    EXPECT_EQ(SendMacroblocks(stream, 1, {}), Status::Failed) << "no room";
+    EXPECT_EQ(SendMacroblocks(stream, 1, Bytes(0x200000)), Status::Failed) << "no room";
+    EXPECT_EQ(stream.End().MacroblockBytes(), 32 * kMost);
+
+    HostMpeg2Parameters large = kPicture;
+    large.heightInMacroblocksMinus1 = 2;
+    EXPECT_EQ(stream.SendParameters(large), Status::Ok);
+    EXPECT_EQ(SendMacroblocks(stream, 1, {}), Status::Ok);
+    EXPECT_EQ(stream.decoder->EndPicture(*stream.target), Status::Failed) << "larger than the target";
+}
+
+TEST(IdctDecoder, OfVc1TakesDeblocking) {
+    CodecStream stream(CodecFlag::Vc1Idct, 64, 32);
+    const HostVc1Parameters parameters{.widthMinus1 = 3, .heightMinus1 = 1};
+    EXPECT_EQ(stream.SendParameters(parameters), Status::Ok);
+    EXPECT_EQ(SendMacroblocks(stream, 8, Bytes(40)), Status::Ok);
+    EXPECT_EQ(stream.decoder->EndPicture(*stream.target), DecoderBase::kPictureIncomplete)
+        << "macroblocks count together with their deblocking";
+    EXPECT_EQ(SendMacroblocks(stream, 8, Bytes(40), true), Status::Ok);
+    const MessageView message = stream.End();
+    EXPECT_EQ(message.GetCodec(), sim::Codec::Vc1Blocks);
+    EXPECT_EQ(std::pair(message.Width(), message.Height()), std::pair(64u, 32u));
+    constexpr size_t kPitch = 52, kRows = 72;
+    const Bytes& bytes = stream.sent[DecodeBuffer::Message];
+    EXPECT_EQ(std::pair(ReadU32(bytes, kPitch), ReadU32(bytes, kRows)), std::pair(64u, 32u));
+    EXPECT_EQ(stream.sent[DecodeBuffer::Deblocking][47], std::byte{2});
+}
+
+TEST(IdctDecoder, AsksForTheEnginesMemory) {
+    const DecodeBed bed({});
+    for (const CodecFlag codec : {CodecFlag::Mpeg2Idct, CodecFlag::Vc1Idct}) {
+        const auto create = [&](uint32_t width, uint32_t height) {
+            return FindDecoderCreator(codec)(bed.environment,
+                                             {.width = width, .height = height, .codec = codec});
+        };
+        EXPECT_TRUE(create(1920, 1152));
+        EXPECT_FALSE(create(1921, 1152));
+        EXPECT_FALSE(create(1920, 1153));
+
+        CodecStream stream(codec, 200, 100);
+        DecodeSubmission submission;
+        EXPECT_EQ(stream.decoder->BuildCreateMessage(submission), Status::Ok);
+        const auto message = stream.dx9.View(CodecStream::HandleOf(*submission[DecodeBuffer::Message])).bytes;
+        // Rows lie 256 bytes apart, and 112 lines are kept four times and a half.
+        constexpr size_t kReferenceBytes = 40;
+        EXPECT_EQ(ReadU32(message, kReferenceBytes), 256u * 504);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::idct_decoder_test
