@@ -11,7 +11,10 @@
 #include "simulator/host/dx9_host.h"
 #include "simulator/host/loaded_library.h"
 #include "simulator/host/testbed.h"
+#include "simulator/player/clip_file.h"
 #include "simulator/player/clip_player.h"
+#include "simulator/player/macroblock_clip.h"
+#include "simulator/player/plain_decode.h"
 #include "test_bars.h"
 
 namespace {
@@ -23,6 +26,7 @@ struct Film {
     const char* clip;
     const char* folder;
     SampleRange range{};
+    bool isParsed = false;  ///< by the application, which sends macroblocks
 };
 constexpr Film kFilms[] = {
     {"H.264", "h264_main.h264", "h264"},
@@ -30,6 +34,7 @@ constexpr Film kFilms[] = {
     {"HEVC, 10 bits", "hevc_main10.hevc", "hevc10", {.bitDepth = 10}},
     {"Motion JPEG", "jpeg_420.mjpeg", "jpeg", {.isPhoto = true}},
     {"MPEG-2", "mpeg2_main.m2v", "mpeg2"},
+    {"MPEG-2, parsed", "mpeg2_mixture.m2v", "mpeg2_parsed", {}, true},
     {"MPEG-4", "mpeg4_main.m4v", "mpeg4"},
 };
 
@@ -70,7 +75,8 @@ private:
 /// Decodes the film and writes each picture as a file.
 void Play(sim::Dx9Device& device, const Film& film, const fs::path& folder) {
     fs::create_directories(folder);
-    const sim::Clip clip = sim::OpenClip(film.clip);
+    const sim::Clip clip = film.isParsed ? sim::MakeMacroblockClip(sim::DecodeMpeg2(sim::LoadClip(film.clip)))
+                                         : sim::OpenClip(film.clip);
     sim::ClipPlayer player(device, clip);
     const std::vector<sim::Frame> frames = player.Play();
     if (frames.size() < clip.pictures.size()) {

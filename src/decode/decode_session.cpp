@@ -91,7 +91,8 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedSt
 }
 
 void DecodeSession::StartStatistics() {
-    if (environment_.config.statistics == 0) return;
+    constexpr uint32_t kBoth = DecodeConfig::kBeginsRecords | DecodeConfig::kCompletesRecords;
+    if ((environment_.config.statistics & kBoth) == 0) return;
     statistics_ = std::make_unique<DecodeStatsWriter>(decoder_->StreamHandle());
     if (environment_.config.statistics & DecodeConfig::kCompletesRecords) {
         decoder_->SetStatistics(statistics_.get());
