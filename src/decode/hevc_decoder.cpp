@@ -68,7 +68,9 @@ uint64_t HevcDecoder::GetReferenceMemorySize() const {
         return AlignUp(samples * pictures * 9 / 4, kStep);
     }
     const uint64_t pitch = AlignUp(AlignUp(GetWidth(), 16), targetGranularity_);
-    return AlignUp(pitch * AlignUp(GetHeight(), 16) * 3 / 2, kStep) * pictures;
+    // Streams may turn out to have more bits than their profile promised.
+    const uint64_t quarterBytes = Stream().hasWideSamples ? 9 : 6;
+    return AlignUp(pitch * AlignUp(GetHeight(), 16) * quarterBytes / 4, kStep) * pictures;
 }
 
 uint64_t HevcDecoder::GetWorkBufferSize() const {
