@@ -28,7 +28,7 @@ struct MmdllHostRecord {
     Unused reserved24[2]{};
     Unused kept40[4]{};
     HostHandle (*HostCreateResource)(HostHandle device, const HostCreateRecord* record){};
-    void (*HostDestroyResource)(HostHandle device, HostHandle resource, VideoSurface* surface){};
+    void (*HostDestroyResource)(HostHandle device, HostHandle resource, Ticket surface){};
     /// Flags: 1 discard, 2 don't wait.
     void* (*HostLockAllocation)(HostHandle device, HostHandle resource, uint32_t subresource, uint32_t flags,
                                 uint64_t zero){};
@@ -134,12 +134,12 @@ struct MmdllEntryTable {
     void (*CloseAdapter)(AdapterCore* adapter){};
     uint32_t (*GetCaps)(AdapterCore* adapter, const HostCapsRequest* request){};
     void (*FillHostDeviceTable)(MmdDeviceBase* device, HostDeviceTable* table){};
-    VideoSurface* (*CreateSurface)(MmdDeviceBase* device, const HostCreateArguments* arguments,
-                                   uint32_t subresource, HostAllocationRecord* allocation){};
-    void (*DestroySurface)(MmdDeviceBase* device, VideoSurface* surface){};
+    Ticket (*CreateSurface)(MmdDeviceBase* device, const HostCreateArguments* arguments, uint32_t subresource,
+                            HostAllocationRecord* allocation){};
+    void (*DestroySurface)(MmdDeviceBase* device, Ticket surface){};
     uint32_t (*IsOverlayFormat)(AdapterCore* adapter, uint32_t format, uint32_t resourceFlags){};
-    uint32_t (*LockSurface)(MmdDeviceBase* device, VideoSurface* surface, HostLockArguments* lock){};
-    uint32_t (*UnlockSurface)(MmdDeviceBase* device, VideoSurface* surface, const void* unlock){};
+    uint32_t (*LockSurface)(MmdDeviceBase* device, Ticket surface, HostLockArguments* lock){};
+    uint32_t (*UnlockSurface)(MmdDeviceBase* device, Ticket surface, const void* unlock){};
     MmdDeviceBase* (*CreateDevice)(HostHandle device, AdapterCore* adapter){};
     void (*DestroyDevice)(MmdDeviceBase* device){};
     uint32_t (*ReturnZero)(){};
@@ -150,7 +150,7 @@ struct MmdllEntryTable {
     uint32_t (*BltSurface)(MmdDeviceBase* device, const HostBltRequest* request, HostRequestResult* result){};
     uint32_t (*ReturnOne)(){};
     void (*QueryKernelValue)(MmdDeviceBase* device, const uint32_t* request, uint32_t* answer){};
-    void (*SetSurfaceSize)(MmdDeviceBase* device, VideoSurface* surface, uint64_t size){};
+    void (*SetSurfaceSize)(MmdDeviceBase* device, Ticket surface, uint64_t size){};
     void (*reserved160[8])(){};
 };
 static_assert(sizeof(MmdllEntryTable) == 224);

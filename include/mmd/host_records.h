@@ -9,10 +9,12 @@
 
 namespace mmd {
 
-class VideoSurface;
-
 /// The host's own name for a device, resource, allocation, context or object. The library only hands it back.
 using HostHandle = uint64_t;
+
+/// The library's name for something that it made for the host, such as its half of a surface. It stays good
+/// when the object has ended: then it stands for nothing, and never for another object.
+enum class Ticket : uint64_t { None = 0 };
 
 /// What the library asks the host for when it wants a surface of its own.
 struct HostCreateRecord {
@@ -268,9 +270,9 @@ struct HostBltRequest {
     uint32_t reserved0 = 0;
     HostRect sourceRect;
     uint32_t reserved20 = 0;
-    VideoSurface* source = nullptr;
+    Ticket source = Ticket::None;
     HostRect destinationRect;
-    VideoSurface* destination = nullptr;
+    Ticket destination = Ticket::None;
     uint32_t conversion = 0;
     uint32_t reserved60 = 0;
 };

@@ -75,14 +75,14 @@ bool Allocations::Change(SurfaceHandle handle, const std::function<void(SurfaceF
     return surface != nullptr;
 }
 
-std::vector<mmd::VideoSurface*> Allocations::LibrarySurfaces(HostHandle resource) {
+std::vector<mmd::Ticket> Allocations::LibrarySurfaces(HostHandle resource) {
     const std::scoped_lock lock(lock_);
-    std::vector<mmd::VideoSurface*> surfaces;
+    std::vector<mmd::Ticket> surfaces;
     const std::vector<HostHandle>* allocations = resources_.Find(resource);
     if (!allocations) return surfaces;
     for (const HostHandle allocation : *allocations) {
-        if (mmd::VideoSurface* surface = surfaces_.Find(allocation)->facts.library)
-            surfaces.push_back(surface);
+        const mmd::Ticket surface = surfaces_.Find(allocation)->facts.library;
+        if (surface != mmd::Ticket::None) surfaces.push_back(surface);
     }
     return surfaces;
 }

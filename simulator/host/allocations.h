@@ -31,7 +31,7 @@ struct MemoryRequest {
 
 /// The host's answers about a surface.
 struct SurfaceFacts {
-    mmd::VideoSurface* library = nullptr;
+    mmd::Ticket library = mmd::Ticket::None;  ///< the library's half
     HostHandle allocation = 0;
     uint64_t address = 0;
     uint64_t bytes = 0;
@@ -64,8 +64,8 @@ public:
     /// Changes what the host remembers of a surface; its memory stays.
     bool Change(SurfaceHandle surface, const std::function<void(SurfaceFacts&)>& change);
 
-    /// The library's objects for the surfaces of a resource.
-    std::vector<mmd::VideoSurface*> LibrarySurfaces(HostHandle resource);
+    /// The library's names for the surfaces of a resource.
+    std::vector<mmd::Ticket> LibrarySurfaces(HostHandle resource);
 
     /// The surface's bytes once the GPU is done with them; null when it is busy and the caller won't wait.
     void* Lock(SurfaceHandle surface, LockMode mode);

@@ -73,7 +73,7 @@ HostHandle CreateResource(Dx9Device& device, const mmd::HostCreateRecord* record
                                  1);
 }
 
-void DestroyResource(Dx9Device& device, HostHandle resource, mmd::VideoSurface*) {
+void DestroyResource(Dx9Device& device, HostHandle resource, mmd::Ticket) {
     device.DestroyResource(resource);
 }
 
@@ -333,7 +333,7 @@ void NoteArgument(HostCall& call, Value value) {
             if (value) call.record.assign(bytes, bytes + sizeof(Record));
         }
     } else {
-        call.arguments.push_back(value);
+        call.arguments.push_back(static_cast<uint64_t>(value));
     }
 }
 

@@ -18,18 +18,22 @@ Dx9Device::Dx9Device(Host& host, const mmd::MmdllEntryTable& entries, HostHandle
 void Dx9Device::Open(mmd::AdapterCore* adapter) {
     adapter_ = adapter;
     const LibraryScope scope(host_.journal);
-    library_ = entries_.CreateDevice(handle_, adapter);
+    library_ = lastLibrary_ = entries_.CreateDevice(handle_, adapter);
     if (library_) entries_.FillHostDeviceTable(library_, &table_);
 }
 
 void Dx9Device::Close() {
     while (!applicationResources_.empty()) DestroySurface({applicationResources_.back()});
-    if (library_) {
-        const LibraryScope scope(host_.journal);
-        entries_.DestroyDevice(library_);
-    }
-    library_ = nullptr;
+    CloseLibrary();
     host_.contexts.Destroy(graphicsStream_);
+}
+
+void Dx9Device::CloseLibrary() {
+    if (!library_) return;
+    const HostScope scope;
+    const LibraryScope libraryScope(host_.journal);
+    entries_.DestroyDevice(library_);
+    library_ = nullptr;
 }
 
 SurfaceHandle Dx9Device::CreateSurface(const SurfaceDescription& description) {
@@ -69,7 +73,7 @@ HostHandle Dx9Device::CreateResource(mmd::HostCreateArguments arguments, MemoryR
                                          .format = request.format,
                                          .resource = arguments.resource};
         const SurfaceHandle handle{arguments.resource, i};
-        mmd::VideoSurface* surface = nullptr;
+        mmd::Ticket surface = mmd::Ticket::None;
         {
             const LibraryScope scope(host_.journal);
             surface = entries_.CreateSurface(device, &arguments, i, &record);
@@ -84,7 +88,7 @@ HostHandle Dx9Device::CreateResource(mmd::HostCreateArguments arguments, MemoryR
         }
         wanted.bytes = record.layoutSize;
         wanted.alignment = record.layoutAlignment;
-        if (!surface || !host_.allocations.Place(handle, wanted)) {
+        if (surface == mmd::Ticket::None || !host_.allocations.Place(handle, wanted)) {
             DestroyResource(arguments.resource);
             return 0;
         }
@@ -95,9 +99,9 @@ HostHandle Dx9Device::CreateResource(mmd::HostCreateArguments arguments, MemoryR
 }
 
 void Dx9Device::DestroyResource(HostHandle resource) {
-    for (mmd::VideoSurface* surface : host_.allocations.LibrarySurfaces(resource)) {
+    for (const mmd::Ticket surface : host_.allocations.LibrarySurfaces(resource)) {
         const LibraryScope scope(host_.journal);
-        entries_.DestroySurface(library_, surface);
+        entries_.DestroySurface(lastLibrary_, surface);
     }
     host_.allocations.DestroyResource(resource);
 }

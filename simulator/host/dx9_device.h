@@ -45,6 +45,8 @@ public:
     /// The library's device; null when it made none.
     mmd::MmdDeviceBase* Library() const { return library_; }
     explicit operator bool() const { return library_ != nullptr; }
+    /// Destroys it, while the application's surfaces and decoders remain.
+    void CloseLibrary();
 
     /// The first surface of a new resource; none when the library refuses it or memory is short. Closing the
     /// device destroys what is left.
@@ -106,6 +108,7 @@ private:
     const HostHandle graphicsStream_;
     mmd::AdapterCore* adapter_ = nullptr;
     std::atomic<mmd::MmdDeviceBase*> library_ = nullptr;
+    mmd::MmdDeviceBase* lastLibrary_ = nullptr;  ///< what surfaces are destroyed with, even when it is gone
     mmd::HostDeviceTable table_;
     std::vector<HostHandle> applicationResources_;
 };

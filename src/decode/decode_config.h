@@ -46,7 +46,6 @@ struct DecodeConfig {
         kExtension = 0x10,
         kQuerySurface = 0x20,
         kSubmit = 0x40,
-        kBeginWithoutTarget = 0x100,
         kSendCommands = 0x200,
         kFeedback = 0x400,
     };

@@ -76,7 +76,7 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedSt
     decoder_ = create(environment_, info);
     Status status = decoder_ ? decoder_->Init() : Status::Failed;
     if (status == Status::Ok) {
-        decoder_->SetOutputSurface(outputSurface_);
+        decoder_->SetOutputSurface(outputSurface_.Get());
         if (streamHandle_ != 0) decoder_->SetStreamHandle(streamHandle_);
         if (!delayedStart && !environment_.config.delayedCreate) status = SendCreateMessage();
     }
@@ -121,7 +121,7 @@ void DecodeSession::Destroy() {
     outputConverter_.Release();
     streamHandle_ = 0;
     initialized_ = createSent_ = false;
-    renderTarget_ = outputSurface_ = nullptr;
+    renderTarget_ = outputSurface_ = {};
     framesBegun_ = 0;
     pictureBegun_ = pictureHasBuffers_ = false;
 }
@@ -184,7 +184,7 @@ Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
     if (!pictureBegun_) {
         if (const Status status = decoder_->BeginPicture(); status != Status::Ok) return status;
         pictureBegun_ = true;
-        SetOutput(renderTarget_);
+        SetOutput(renderTarget_.Get());
     }
     pictureHasBuffers_ = true;
     dumper_.DumpHostBuffers(buffers, pictureNumber_);
@@ -196,8 +196,9 @@ Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
 
 /// Any of a picture's buffers may be the one that tells the format.
 Status DecodeSession::ChooseOutput() {
-    if (NeedsOutputConversion() || !decoder_->NeedsIntermediateOutput(renderTarget_)) return Status::Ok;
-    VideoSurface* const surface = outputConverter_.TakeSurface(*renderTarget_, decoder_->GetOutputFormat());
+    VideoSurface* const target = renderTarget_.Get();
+    if (NeedsOutputConversion() || !decoder_->NeedsIntermediateOutput(target)) return Status::Ok;
+    VideoSurface* const surface = outputConverter_.TakeSurface(*target, decoder_->GetOutputFormat());
     if (!surface) return Status::Failed;
     SetOutput(surface);
     return Status::Ok;
@@ -220,21 +221,23 @@ Status DecodeSession::EndFrame() {
     if (lastResult_ == Status::Ok) {
         lastResult_ = SubmitPicture();
     } else if (lastResult_ == DecoderBase::kPictureIncomplete) {
-        dumper_.DumpDecodedPicture(outputSurface_, pictureNumber_);
+        dumper_.DumpDecodedPicture(outputSurface_.Get(), pictureNumber_);
     }
     return lastResult_;
 }
 
 Status DecodeSession::FinishPicture() {
     const Settings& settings = environment_.device.Adapter().GetSettings();
-    if (!outputSurface_) return Status::Failed;
+    VideoSurface* const output = outputSurface_.Get();
+    VideoSurface* const target = renderTarget_.Get();
+    if (!output || !target) return Status::Failed;
     // The engine would write the wrong format.
-    if (!NeedsOutputConversion() && decoder_->NeedsIntermediateOutput(renderTarget_)) return Status::Failed;
+    if (!NeedsOutputConversion() && decoder_->NeedsIntermediateOutput(target)) return Status::Failed;
     if (decoder_->NeedsReset() && !settings.IsOn(Setting::HWWim_DisableMemSizeChange)) {
         if (const Status status = ResetStream(); status != Status::Ok) return status;
     }
-    decoder_->SetExternalBufferAttached(externalBuffers_[0].buffer);
-    return decoder_->EndPicture(*outputSurface_);
+    decoder_->SetExternalBufferAttached(bool(externalBuffers_[0].buffer));
+    return decoder_->EndPicture(*output);
 }
 
 /// Closes the engine's stream and opens it anew at the decoder's present size. There is no way on from a
@@ -258,7 +261,7 @@ Status DecodeSession::SubmitPicture() {
     Status status = decoder_->BuildDecodeMessage(submission);
     if (status == Status::Ok) {
         if (const ExternalBuffer& external = externalBuffers_[0]; external.buffer) {
-            submission[DecodeBuffer::External] = external.buffer;
+            submission[DecodeBuffer::External] = external.buffer.Get();
             submission.externalOffset = external.offset;
         }
         dumper_.DumpSubmission(submission, pictureNumber_);
@@ -267,7 +270,7 @@ Status DecodeSession::SubmitPicture() {
         frameRate_.CountFrame();
     }
     if (status == Status::Ok) {
-        MarkDecoded(*outputSurface_);
+        MarkDecoded(*outputSurface_.Get());
         dumper_.DumpFeedbackLog(submission[DecodeBuffer::Feedback], pictureNumber_);
         dumper_.DumpReferencePicture(submission[DecodeBuffer::Reference], pictureNumber_);
     }
@@ -276,21 +279,23 @@ Status DecodeSession::SubmitPicture() {
     if (status != Status::Ok || !isSent) {
         decoder_->WithdrawPicture();
     } else if (environment_.config.statistics & DecodeConfig::kBeginsRecords) {
-        statistics_->Begin(outputSurface_,
+        statistics_->Begin(outputSurface_.GetTicket(),
                            {pictureNumber_, submission.bitstreamBytes, decoder_->StreamHandle()});
     }
     return status;
 }
 
 void DecodeSession::CompleteFrame() {
-    dumper_.DumpDecodedPicture(outputSurface_, pictureNumber_);
+    dumper_.DumpDecodedPicture(outputSurface_.Get(), pictureNumber_);
     ++pictureNumber_;
 }
 
 Status DecodeSession::ConvertOutput() {
-    if (!NeedsOutputConversion()) return Status::Failed;
-    return outputConverter_.Convert(decoder_->GetOutputConversionMode(), decoder_->GetOutputLines(),
-                                    *outputSurface_, *renderTarget_);
+    VideoSurface* const picture = outputSurface_.Get();
+    VideoSurface* const target = renderTarget_.Get();
+    if (!picture || !target || picture == target) return Status::Failed;
+    return outputConverter_.Convert(decoder_->GetOutputConversionMode(), decoder_->GetOutputLines(), *picture,
+                                    *target);
 }
 
 uint32_t DecodeSession::GetWidth() const { return initialized_ ? decoder_->GetWidth() : 0; }

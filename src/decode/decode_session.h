@@ -71,9 +71,9 @@ public:
     /// Those of the decoder, 0 without one.
     uint32_t GetWidth() const;
     uint32_t GetHeight() const;
-    VideoSurface* GetRenderTarget() const { return renderTarget_; }
+    VideoSurface* GetRenderTarget() const { return renderTarget_.Get(); }
     /// The surface that the engine writes.
-    VideoSurface* GetOutputSurface() const { return outputSurface_; }
+    VideoSurface* GetOutputSurface() const { return outputSurface_.Get(); }
 
     /// Fills `out` with the engine's reports on the last pictures.
     Status ExtensionExecute(std::span<std::byte> out);
@@ -96,7 +96,7 @@ public:
 private:
     struct ExternalBuffer {
         uint32_t offset = 0;
-        VideoSurface* buffer = nullptr;
+        Ref<VideoSurface> buffer;
     };
 
     bool UsesJpegEngine() const;
@@ -127,8 +127,9 @@ private:
     bool initialized_ = false;
     bool createSent_ = false;  ///< the engine knows the stream
 
-    VideoSurface* renderTarget_ = nullptr;
-    VideoSurface* outputSurface_ = nullptr;
+    // The host may destroy them at any time.
+    Ref<VideoSurface> renderTarget_;
+    Ref<VideoSurface> outputSurface_;
     DecodeOutputConverter outputConverter_;
     uint32_t framesBegun_ = 0;
     bool pictureBegun_ = false;       ///< for the decoder

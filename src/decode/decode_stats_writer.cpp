@@ -76,18 +76,18 @@ DecodeStatsWriter::DecodeStatsWriter(uint32_t streamHandle) : key_(kFirstKey) {
     if (file_) file_->Write(std::as_bytes(std::span(kHeader)));
 }
 
-DecodeStatsWriter::Entry* DecodeStatsWriter::Find(const VideoSurface* target) {
+DecodeStatsWriter::Entry* DecodeStatsWriter::Find(Ticket target) {
     const auto entry = std::ranges::find(entries_, target, &Entry::target);
     return entry == entries_.end() ? nullptr : &*entry;
 }
 
 /// Pictures for the same target stand behind its earliest, which is so the first to be found.
-void DecodeStatsWriter::Begin(const VideoSurface* target, const Picture& picture) {
+void DecodeStatsWriter::Begin(Ticket target, const Picture& picture) {
     if (!file_) return;
-    if (!target) return TracePoint(TraceCategory::Decoding);
+    if (target == Ticket::None) return TracePoint(TraceCategory::Decoding);
     const Entry* const earliest = Find(target);
     const auto behind = entries_.begin() + (earliest ? earliest - entries_.data() : 0) + 1;
-    const auto free = std::find_if(behind, entries_.end(), [](const Entry& entry) { return !entry.target; });
+    const auto free = std::ranges::find(behind, entries_.end(), Ticket::None, &Entry::target);
     if (free == entries_.end()) {
         entries_[0] = {target, {}};
     } else {
@@ -95,14 +95,14 @@ void DecodeStatsWriter::Begin(const VideoSurface* target, const Picture& picture
     }
 }
 
-void DecodeStatsWriter::Complete(const VideoSurface* target, std::span<const std::byte> feedback) {
+void DecodeStatsWriter::Complete(Ticket target, std::span<const std::byte> feedback) {
     if (!file_) return;
-    if (!target) return TracePoint(TraceCategory::Decoding);
+    if (target == Ticket::None) return TracePoint(TraceCategory::Decoding);
     Entry* const entry = Find(target);
     if (!entry) return;
     TakeFeedback(feedback, entry->record);
     Keep(entry->record);
-    entry->target = nullptr;
+    entry->target = Ticket::None;
 }
 
 void DecodeStatsWriter::Keep(Record record) {

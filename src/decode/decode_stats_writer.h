@@ -7,11 +7,10 @@
 #include <span>
 #include <vector>
 
+#include "mmd/host_records.h"
 #include "platform/files.h"
 
 namespace mmd {
-
-class VideoSurface;
 
 /// Keeps a file with a record of each picture that a stream decodes, among them the time that it took. A
 /// record begins with the picture's submission and is complete when the engine has reported on it. Complete
@@ -30,19 +29,19 @@ public:
     DecodeStatsWriter& operator=(const DecodeStatsWriter&) = delete;
     ~DecodeStatsWriter() { Write(); }
 
-    void Begin(const VideoSurface* target, const Picture& picture);
+    void Begin(Ticket target, const Picture& picture);
     /// `feedback` is all that the engine says about the oldest picture that was begun for `target`.
-    void Complete(const VideoSurface* target, std::span<const std::byte> feedback);
+    void Complete(Ticket target, std::span<const std::byte> feedback);
 
 private:
     using Record = std::array<uint32_t, 38>;
 
     struct Entry {
-        const VideoSurface* target = nullptr;  ///< null: the entry is free
+        Ticket target = Ticket::None;  ///< `None`: the entry is free
         Record record{};
     };
 
-    Entry* Find(const VideoSurface* target);
+    Entry* Find(Ticket target);
     void Keep(Record record);
     void Write();
 

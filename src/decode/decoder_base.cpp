@@ -173,7 +173,7 @@ Status DecoderBase::OpenPictureBuffers() {
 
 Status DecoderBase::QuerySurfaceBusy(const VideoSurface* surface, bool& reusable) {
     if (const Status status = CollectFeedback(); status != Status::Ok) return status;
-    reusable = !feedback_.IsFull() && !(surface && feedback_.HoldsTarget(surface));
+    reusable = !feedback_.IsFull() && !(surface && feedback_.HoldsTarget(surface->GetTicket()));
     return Status::Ok;
 }
 

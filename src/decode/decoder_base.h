@@ -119,7 +119,7 @@ protected:
     bool shortTargetDescription_ = false;  ///< for codecs that heed `DecodeFeature::ShortTargetDescription`
     OutputConversion outputConversionMode_ = OutputConversion::None;
 
-    VideoSurface* outputSurface_ = nullptr;
+    Ref<VideoSurface> outputSurface_;
     uint32_t outputWidth_ = 0;
     uint32_t outputHeight_ = 0;
     bool scaledOutput_ = false;

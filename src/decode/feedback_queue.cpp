@@ -108,7 +108,7 @@ void FeedbackQueue::Release() {
     open_ = false;
 }
 
-bool FeedbackQueue::HoldsTarget(const VideoSurface* target) const {
+bool FeedbackQueue::HoldsTarget(Ticket target) const {
     for (size_t i = 0; i < count_; ++i) {
         if (slots_[IndexOf(i)].picture.target == target) return true;
     }

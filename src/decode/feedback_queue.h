@@ -40,7 +40,7 @@ private:
 class FeedbackQueue {
 public:
     struct Picture {
-        const VideoSurface* target = nullptr;
+        Ticket target = Ticket::None;
         PictureStatus status;
     };
 
@@ -51,7 +51,7 @@ public:
 
     bool IsEmpty() const { return count_ == 0; }
     bool IsFull() const { return count_ == slots_.size(); }
-    bool HoldsTarget(const VideoSurface* target) const;
+    bool HoldsTarget(Ticket target) const;
 
     /// Takes the oldest picture out together with the engine's report. `Status::Busy` while the engine still
     /// works on it, unless `wait`. After any answer but `Ok` the picture stays.

@@ -387,7 +387,7 @@ Status VldDecoderBase::HandOver(const VideoSurface& output) {
         if (status == Status::Ok) status = buffer.ring.Write(buffer.contents);
         if (status == Status::Ok) status = buffer.ring.Close();
     }
-    return status == Status::Ok ? feedback_.Push({&output, Picture().status}) : status;
+    return status == Status::Ok ? feedback_.Push({output.GetTicket(), Picture().status}) : status;
 }
 
 Status VldDecoderBase::BuildDecodeMessage(DecodeSubmission& submission) {
@@ -401,7 +401,7 @@ Status VldDecoderBase::BuildDecodeMessage(DecodeSubmission& submission) {
     submission[DecodeBuffer::Feedback] = feedback_.NewestBuffer();
     submission[DecodeBuffer::Reference] = references_.buffer.get();
     submission[DecodeBuffer::Work] = work_.buffer.get();
-    submission[scaledOutput_ ? DecodeBuffer::ScaledTarget : DecodeBuffer::Target] = outputSurface_;
+    submission[scaledOutput_ ? DecodeBuffer::ScaledTarget : DecodeBuffer::Target] = outputSurface_.Get();
     for (const PictureBuffer& buffer : pictureBuffers_) {
         if (buffer.onlyScaled && !scaledOutput_) continue;
         submission[buffer.role] = buffer.ring.Current();

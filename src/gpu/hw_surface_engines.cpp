@@ -322,7 +322,6 @@ void HwSurface::ProgramJpegEngine(JpegUse use, uint32_t start, const JpegPicture
         *device_.GetEngineWriter(rules_.newEngines ? EngineKind::NewJpeg : EngineKind::Jpeg);
     if (!writer.EnsureRoom(kMostDwords)) return;
     uint64_t address = GetGpuAddress() + start;
-    if (rules_.jpeg == JpegSet::From142a) address += uint64_t{device_.Adapter().EngineAddressBias()} << 30;
     const EngineMemory memory(allocation, address);
     switch (rules_.jpeg) {
         case JpegSet::None:

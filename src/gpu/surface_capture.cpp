@@ -41,8 +41,9 @@ std::vector<std::byte> CopyPicture(VideoSurface& surface) {
 
 Status SurfaceCapture::CaptureElement(size_t index) {
     if (!enabled || index >= elements.size() || elements[index].tag == 0) return Status::Failed;
-    auto& [surface, tag] = elements[index];
-    if (surface->IsLocked()) {
+    auto& [element, tag] = elements[index];
+    VideoSurface* const surface = element.Get();
+    if (!surface || surface->IsLocked()) {
         tag = 0;
         return Status::Ok;
     }

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "module/hosted_object.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -14,7 +15,7 @@ class VideoSurface;
 class SurfaceCapture {
 public:
     struct Element {
-        VideoSurface* surface = nullptr;
+        Ref<VideoSurface> surface;
         uint64_t tag = 0;  ///< whose picture the surface holds; 0: nothing worth keeping
     };
     struct Captured {
@@ -27,7 +28,8 @@ public:
     std::vector<Element> elements;
     std::vector<Captured> captured;
 
-    /// Copies the element's picture and forgets its tag. A surface that the CPU has locked is skipped.
+    /// Copies the element's picture and forgets its tag. A surface that is gone or that the CPU has locked is
+    /// skipped.
     Status CaptureElement(size_t index);
 };
 

@@ -75,7 +75,7 @@ VideoSurface::VideoSurface(MmdDeviceBase& device, uint32_t width, uint32_t heigh
 
 VideoSurface::~VideoSurface() {
     if (underlayEvents_) underlayEvents_->Unregister(device_);
-    if (accountedSize_ != 0) TracePoint(TraceCategory::Surfaces);
+    SetAccountedSize(0);
 }
 
 SurfaceView* VideoSurface::GetPlane(PlaneRole view) {

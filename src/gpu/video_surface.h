@@ -11,6 +11,7 @@
 #include "gpu/hw_surface.h"
 #include "gpu/surface_format.h"
 #include "mmd/host_interface.h"
+#include "module/hosted_object.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -137,7 +138,7 @@ public:
 
 /// A surface in GPU memory: a frame, a decode target, a buffer for commands or data. Its planes tell where
 /// and how it lies there. A surface belongs to one device, whose callers take turns.
-class VideoSurface {
+class VideoSurface : public HostedObject {
 public:
     enum LockFlags : uint32_t {
         kDiscard = 0x1,    ///< the old contents may go, so that nobody has to wait for the GPU
@@ -148,9 +149,7 @@ public:
     };
 
     VideoSurface(MmdDeviceBase& device, uint32_t width, uint32_t height, SurfaceFormat format);
-    VideoSurface(const VideoSurface&) = delete;
-    VideoSurface& operator=(const VideoSurface&) = delete;
-    virtual ~VideoSurface();
+    ~VideoSurface() override;
 
     MmdDeviceBase& Device() const { return device_; }
     uint32_t GetWidth() const { return width_; }
@@ -230,7 +229,7 @@ public:
     bool IsVideoFormatSurface() const { return videoFormat_; }
     SurfaceBlobSet& Blobs() { return blobs_; }
 
-    /// The bytes that count as the surface's in the device's statistics; 0 before it goes.
+    /// The bytes that count as the surface's in the device's statistics.
     void SetAccountedSize(uint64_t size);
     void SetHeapType(HeapType heapType);
 

@@ -47,7 +47,9 @@ AdapterCore* AdapterCore::Open(void*, const HostAdapterRecordA* a, const void* c
     return nullptr;
 }
 
-void AdapterCore::Close(AdapterCore* adapter) { delete adapter; }
+void AdapterCore::Close(AdapterCore* adapter) {
+    if (adapter) adapter->LetGo();
+}
 
 uint32_t AdapterCore::ForwardGetCaps(AdapterCore* adapter, const HostCapsRequest* request) {
     return adapter ? AnswerCapsQuery(*adapter, request) : kInvalidCall;
@@ -59,6 +61,15 @@ AdapterCore::AdapterCore(StrategyKind strategyKind) : strategyKind_(strategyKind
 
 AdapterCore::~AdapterCore() {
     if (strategy_) strategy_->Shutdown();
+}
+
+AdapterCore* AdapterCore::Hold() {
+    ++holders_;
+    return this;
+}
+
+void AdapterCore::LetGo() {
+    if (--holders_ == 0) delete this;
 }
 
 Status AdapterCore::Initialize(const HostAdapterRecordA& a, const HostAdapterRecordB& b) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <memory>
 #include <utility>
 
@@ -32,6 +33,7 @@ struct AdapterHwRecord;
 struct HostCapsRequest;
 
 /// One GPU as the host opened it. Devices belong to an adapter and find everything that they share through
+/// it. The host holds an adapter until it closes it, and each device as long as it lives; the last one ends
 /// it.
 class AdapterCore {
 public:
@@ -48,6 +50,10 @@ public:
     virtual ~AdapterCore();
 
     Status Initialize(const HostAdapterRecordA& a, const HostAdapterRecordB& b);
+
+    /// Whoever makes an adapter holds it.
+    AdapterCore* Hold();
+    void LetGo();
 
     const Settings& GetSettings() const { return settings_; }
     AdapterInfo& Info() const { return *info_; }
@@ -73,9 +79,6 @@ public:
     /// Engine and memory clock of a level, as the host handed them over. Level 1 is for battery.
     std::pair<uint32_t, uint32_t> CachedClocks(size_t level) const { return cachedClocks_[level]; }
     bool HostHardwareFlag() const { return hostHardwareFlag_; }
-    /// How many GiB further up the JPEG engine of family 142 sees memory.
-    uint32_t EngineAddressBias() const { return engineAddressBias_; }
-    void SetEngineAddressBias(uint32_t bias) { engineAddressBias_ = bias; }
 
 protected:
     // What a test may put its own in place of.
@@ -88,10 +91,10 @@ private:
     Status CreateServices(const AdapterHwRecord& record);
     void CreateBackgroundServices();
 
+    std::atomic<uint32_t> holders_ = 1;
     StrategyKind strategyKind_;
     GpuVariant variant_{};
     bool hostHardwareFlag_ = false;
-    uint32_t engineAddressBias_ = 0;
     std::array<std::pair<uint32_t, uint32_t>, 18> cachedClocks_{};
 
     // Destroyed from the last to the first: each may use what stands above it to the end.

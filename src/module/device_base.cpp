@@ -33,7 +33,7 @@ MmdDeviceBase::MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice)
     : MmdDeviceBase(adapter, hostDevice, {}) {}
 
 MmdDeviceBase::MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice, HostModules modules)
-    : adapter_(adapter),
+    : adapter_(adapter.Hold()),
       hostDevice_(hostDevice),
       serialNumber_(ProcessState::Get()->nextDeviceSerial++),
       modules_(std::move(modules)),
@@ -49,6 +49,8 @@ MmdDeviceBase::MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice, HostMo
 
 MmdDeviceBase::~MmdDeviceBase() = default;
 
+void MmdDeviceBase::AdapterRelease::operator()(AdapterCore* adapter) const { adapter->LetGo(); }
+
 Status MmdDeviceBase::Initialize() {
     for (size_t kind = 0; kind < writers_.size(); ++kind) {
         auto context = CreateJobContext(static_cast<EngineKind>(kind));
@@ -56,12 +58,12 @@ Status MmdDeviceBase::Initialize() {
         writers_[kind] = std::make_unique<PacketWriter>(*this, std::move(context));
         if (const Status status = writers_[kind]->CreateBlockList(); status != Status::Ok) return status;
     }
-    AdapterInfo& info = adapter_.Info();
+    AdapterInfo& info = adapter_->Info();
     for (const bool answered : {info.QueryMemoryInfo(*this), info.RefreshDisplayPowerFlag(*this),
                                 info.RefreshDisplayScaling(*this), info.RefreshDisplayTargets(*this)}) {
         if (!answered) TracePoint(TraceCategory::AdapterQueries);
     }
-    if (!adapter_.GetSettings().IsOn(Setting::Devazizev)) {
+    if (!adapter_->GetSettings().IsOn(Setting::Devazizev)) {
         if (const Status status = Get<SurfaceLayoutPolicy>().Initialize(); status != Status::Ok)
             return status;
     }
@@ -87,7 +89,7 @@ BindingTable& MmdDeviceBase::GetBindingTable() {
 }
 
 void MmdDeviceBase::RegisterInRegistry() {
-    const Settings& settings = adapter_.GetSettings();
+    const Settings& settings = adapter_->GetSettings();
     ObjectRegistry* const registry = ObjectRegistry::Get();
     if (!registry || !settings.IsOn(Setting::EnableEventDispatcher)) return;
     if (settings.IsOn(Setting::EnableMmdUIO)) {
@@ -97,7 +99,7 @@ void MmdDeviceBase::RegisterInRegistry() {
 }
 
 void MmdDeviceBase::UnregisterFromRegistry() {
-    const Settings& settings = adapter_.GetSettings();
+    const Settings& settings = adapter_->GetSettings();
     ObjectRegistry* const registry = ObjectRegistry::Get();
     if (!registry || !settings.IsOn(Setting::EnableEventDispatcher)) return;
     if (settings.IsOn(Setting::EnableMmdUIO)) {
@@ -141,10 +143,10 @@ void MmdDeviceBase::OnRegistryNotification(RegistryNotice& notice) {
             bltTestSettings_.tossPoints = notice.value;
             break;
         case NoticeKind::FirmwareLogMode:
-            adapter_.GetDecodeCaps().SetFirmwareLogMode(notice.value);
+            adapter_->GetDecodeCaps().SetFirmwareLogMode(notice.value);
             break;
         case NoticeKind::FirmwareLogModeQuery:
-            notice.value = adapter_.GetDecodeCaps().GetFirmwareLogMode();
+            notice.value = adapter_->GetDecodeCaps().GetFirmwareLogMode();
             break;
         default:
             break;

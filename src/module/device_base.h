@@ -9,6 +9,7 @@
 #include "mmd/host_interface.h"
 #include "module/device_parts.h"
 #include "module/gpu_job_context.h"
+#include "module/hosted_object.h"
 #include "module/tracked_object.h"
 #include "platform/sync.h"
 #include "services/driver_escapes.h"
@@ -49,7 +50,7 @@ public:
     MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice, HostModules modules);
     ~MmdDeviceBase() override;
 
-    AdapterCore& Adapter() const { return adapter_; }
+    AdapterCore& Adapter() const { return *adapter_; }
     HostHandle HostDevice() const { return hostDevice_; }
     /// Counts the devices of the process.
     uint32_t SerialNumber() const { return serialNumber_; }
@@ -61,6 +62,8 @@ public:
     /// What the device's next draw or dispatch reads and writes; made on first use.
     BindingTable& GetBindingTable();
 
+    /// What the host has made on the device.
+    HostedObjects& Hosted() { return hosted_; }
     ResourceModule& GetResourceModule() { return *modules_.resources; }
     BlitModule& GetBlitModule() { return *modules_.blits; }
 
@@ -115,9 +118,13 @@ private:
     void RegisterInRegistry();
     void UnregisterFromRegistry();
 
-    AdapterCore& adapter_;
+    struct AdapterRelease {
+        void operator()(AdapterCore* adapter) const;
+    };
+    const std::unique_ptr<AdapterCore, AdapterRelease> adapter_;  // the first member: it goes last
     const HostHandle hostDevice_;
     const uint32_t serialNumber_;
+    HostedObjects hosted_;
     const HostModules modules_;
     const std::unique_ptr<DecodeConfig> decodeConfig_;
     BltTestSettings bltTestSettings_;

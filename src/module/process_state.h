@@ -6,6 +6,7 @@
 #include "mmd/host_interface.h"
 #include "module/adapter_hw_record.h"
 #include "module/object_registry.h"
+#include "module/ticket_table.h"
 #include "platform/sync.h"
 #include "services/debug_levels.h"
 #include "services/log_folder.h"
@@ -34,6 +35,7 @@ struct ProcessState {
     DebugLevels debugLevels;
     LogFolder logFolder;
     ObjectRegistry registry;
+    TicketTable tickets;
     platform::Mutex capabilityLock;
     EngineIdTable engineIds;
     HostCallbacks host;

@@ -20,10 +20,7 @@ TEST(DecodeStatsWriter, WritesManyRecordsAtATime) {
         const platform::ScopedMachine machine({.temporaryDirectory = folder});
         const std::string path = folder + "/WimStats.0000ABCD.bin";
         constexpr size_t kHeader = 32, kRecord = 152, kBatch = 21'600;
-        // Targets are told apart, nothing else.
-        const std::array<std::byte, 2> targets{};
-        const auto* const first = reinterpret_cast<const VideoSurface*>(&targets[0]);
-        const auto* const second = reinterpret_cast<const VideoSurface*>(&targets[1]);
+        constexpr Ticket first{1}, second{2};
         {
             DecodeStatsWriter writer(0xABCD);
             writer.Complete(first, {});
@@ -34,8 +31,8 @@ TEST(DecodeStatsWriter, WritesManyRecordsAtATime) {
             }
             EXPECT_EQ(fs::file_size(path), kHeader + kBatch * kRecord);
             // Two pictures of a target are under way, one of the other.
-            for (const VideoSurface* target : {first, second, first}) writer.Begin(target, {});
-            for (const VideoSurface* target : {first, first, first, second}) writer.Complete(target, {});
+            for (const Ticket target : {first, second, first}) writer.Begin(target, {});
+            for (const Ticket target : {first, first, first, second}) writer.Complete(target, {});
         }
         EXPECT_EQ(fs::file_size(path), kHeader + (kBatch + 3) * kRecord);
     }

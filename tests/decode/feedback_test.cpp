@@ -105,7 +105,7 @@ protected:
 
     void Submit(uint32_t number) {
         ASSERT_EQ(queue.Open(), Status::Ok);
-        ASSERT_EQ(queue.Push({.target = nullptr, .status = Line(number)}), Status::Ok);
+        ASSERT_EQ(queue.Push({.status = Line(number)}), Status::Ok);
         // As the engine answers.
         VideoSurface& buffer = *queue.NewestBuffer();
         ASSERT_EQ(buffer.Lock(0), Status::Ok);

@@ -64,12 +64,12 @@ struct Application : SubmissionBed {
     /// The number that the CPU finds at the end of the last row; 0 when it gets no access.
     uint32_t Read(VideoSurface& target, uint32_t width = kWidth, uint32_t height = kHeight) {
         HostLockArguments lock;
-        if (bed.Entries().LockSurface(&device, &target, &lock) != 0) return 0;
+        if (bed.Entries().LockSurface(&device, target.GetTicket(), &lock) != 0) return 0;
         return static_cast<const uint8_t*>(lock.data)[(height - 1) * lock.pitch + width - 1];
     }
     void Unlock(VideoSurface& target) {
         const HostLockArguments unlock;
-        bed.Entries().UnlockSurface(&device, &target, &unlock);
+        bed.Entries().UnlockSurface(&device, target.GetTicket(), &unlock);
     }
     uint32_t ReadOnce(VideoSurface& target, uint32_t width = kWidth, uint32_t height = kHeight) {
         const uint32_t number = Read(target, width, height);
@@ -132,7 +132,7 @@ TEST(IntermediateTargets, KeepPicturesWhenTheSizeChanges) {
     VideoSurface& inHand = application.MakeTarget();
     ASSERT_EQ(application.Decode(inHand, 3), Status::Ok);
     HostLockArguments lock;
-    ASSERT_EQ(application.bed.Entries().LockSurface(&application.device, &inHand, &lock), 0u);
+    ASSERT_EQ(application.bed.Entries().LockSurface(&application.device, inHand.GetTicket(), &lock), 0u);
     ASSERT_EQ(application.submitter.ResizeIntermediateSurfaces(640, 480), Status::Ok);
     EXPECT_EQ(*static_cast<const uint8_t*>(lock.data), 3u);
     application.Unlock(inHand);

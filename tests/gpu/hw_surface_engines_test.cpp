@@ -123,22 +123,5 @@ TEST(HwSurface, EachJpegEngineHasItsOwnRegisters) {
     }
 }
 
-TEST(HwSurface, TheJpegEngineMaySeeMemoryFurtherUp) {
-    PlaneBed bed(sim::kChip142);
-    std::vector<sim::RegisterAccess> accesses;
-    bed.bed.gpu.SetEngine(sim::Engine::Jpeg, std::make_unique<Listener<sim::ReadRegisterAccesses>>(accesses));
-    bed.device.Adapter().SetEngineAddressBias(5);
-    const OwnedSurface surface = bed.CreateSurface(64, 64, SurfaceFormat::NV12);
-    const HwSurface& plane = *surface->MainPlane();
-    bed.Run([&](PacketWriter&) { plane.ProgramJpegEngine(JpegUse::Bitstream, 0, {}); }, EngineKind::NewJpeg);
-    bed.bed.gpu.TakeFaults();  // this one sees it where it is
-    const uint64_t expected = plane.GetGpuAddress() + (uint64_t{5} << 30);
-    const auto value = [&](uint32_t number) {
-        return std::ranges::find(accesses, number, &sim::RegisterAccess::number)->value;
-    };
-    EXPECT_EQ(value(0x825A), expected >> 32);
-    EXPECT_EQ(value(0x825B), static_cast<uint32_t>(expected));
-}
-
 }  // namespace
 }  // namespace mmd

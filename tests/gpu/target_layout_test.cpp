@@ -103,12 +103,12 @@ TEST(TargetLayout, IsForPicturesThatTheHostMadeRoomFor) {
         SurfaceBed bed(each.description);
         const HostCreateArguments arguments{.format = each.format, .pool = 2};
         HostAllocationRecord record{.width = 1920, .height = 1080, .resource = 1};
-        VideoSurface* surface = Dx9VideoSurface::Create(&bed.device, &arguments, 0, &record);
+        const Ticket surface = Dx9VideoSurface::Create(&bed.device, &arguments, 0, &record);
         const bool hasRoom = each.flags & 0x100;
         EXPECT_EQ(record.flags, each.flags);
         EXPECT_EQ(record.layoutSize >= 1920 * 1080 * 3 / 2, hasRoom);
         EXPECT_EQ(record.layoutAlignment != 0, hasRoom);
-        EXPECT_EQ(surface->HasTiledCopy(), hasRoom);
+        EXPECT_EQ(Find<VideoSurface>(surface)->HasTiledCopy(), hasRoom);
         Dx9VideoSurface::Destroy(&bed.device, surface);
 
         VideoSurface& target = *bed.Create({.width = 64, .height = 48, .format = each.format});

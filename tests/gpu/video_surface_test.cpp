@@ -241,7 +241,7 @@ TEST(VideoSurface, CountsItsMemory) {
         bed.dx9.CreateSurface({.width = 256, .height = 8, .use = sim::Use::DecodeTarget});
     using Counters = std::map<size_t, int64_t>;
     EXPECT_EQ(counters(), (Counters{{0, 3072}, {1, 3072}, {6, 3072}}));
-    VideoSurface& surface = *bed.dx9.Facts(target).library;
+    VideoSurface& surface = *Find<VideoSurface>(bed.dx9.Facts(target).library);
     surface.SetHeapType(HeapType::Staging);
     EXPECT_EQ(counters(), (Counters{{0, 3072}, {1, 3072}, {10, 3072}}));
     surface.SetAccountedSize(1000);
@@ -260,12 +260,14 @@ protected:
     std::byte& FirstByte() { return bed_.dx9.View(handle_).bytes[0]; }
     std::byte* Lock(uint32_t flags = 0) {
         HostLockArguments lock{.flags = flags};
-        const uint32_t result = bed_.bed.Entries().LockSurface(&bed_.device, &surface_, &lock);
+        const uint32_t result = bed_.bed.Entries().LockSurface(&bed_.device, surface_.GetTicket(), &lock);
         EXPECT_EQ(result, lock.data ? 0 : 0x80004005);
         EXPECT_EQ(lock.pitch, lock.data ? 256u : 0u);
         return static_cast<std::byte*>(lock.data);
     }
-    void Unlock() { EXPECT_EQ(bed_.bed.Entries().UnlockSurface(&bed_.device, &surface_, this), 0u); }
+    void Unlock() {
+        EXPECT_EQ(bed_.bed.Entries().UnlockSurface(&bed_.device, surface_.GetTicket(), this), 0u);
+    }
 
     SurfaceBed bed_;
     sim::SurfaceHandle handle_ = bed_.dx9.CreateSurface({.width = 64, .height = 8, .format = sim::kYuy2});

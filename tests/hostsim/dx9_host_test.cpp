@@ -35,10 +35,10 @@ protected:
                                .layoutAlignment = 0x100000,
                                .layoutSize = 0x30000};
             }
-            return Fake<mmd::VideoSurface>(subresource + 1);
+            return mmd::Ticket{subresource + 1};
         };
-        entries.DestroySurface = [](mmd::MmdDeviceBase*, mmd::VideoSurface*) {};
-        entries.SetSurfaceSize = [](mmd::MmdDeviceBase*, mmd::VideoSurface*, uint64_t) {};
+        entries.DestroySurface = [](mmd::MmdDeviceBase*, mmd::Ticket) {};
+        entries.SetSurfaceSize = [](mmd::MmdDeviceBase*, mmd::Ticket, uint64_t) {};
         dx9_.SetEntries(entries);
         device_ = &dx9_.OpenDevice(nullptr);
         handle_ = device_->Handle();
@@ -186,7 +186,7 @@ TEST_F(Dx9HostTest, PlacesSurfacesAsTheLibraryWishes) {
     const SurfaceHandle plain = device_->CreateSurface({.width = 100, .height = 11, .count = 2});
     EXPECT_EQ(Query<uint32_t>(plain, 5), 256u);
     EXPECT_EQ(Query<uint32_t>(plain, 11), 18u) << "chroma begins behind an even number of rows";
-    EXPECT_EQ(Query<mmd::VideoSurface*>({plain.resource, 1}, 1), Fake<mmd::VideoSurface>(2));
+    EXPECT_EQ(Query<mmd::Ticket>({plain.resource, 1}, 1), mmd::Ticket{2});
 
     const SurfaceHandle buffer = device_->CreateSurface(
         {.width = 100, .height = 11, .format = kBitstream, .use = Use::CompressedBuffer});
@@ -243,7 +243,7 @@ TEST_F(Dx9HostTest, ServesSeveralThreads) {
             library_.HostReleaseCommandBuffer(handle_, context.handle);
             EXPECT_TRUE(library_.HostLockAllocation(handle_, surface.resource, 0, 0, 0));
             library_.HostUnlockAllocation(handle_, surface.resource, 0, 0);
-            library_.HostDestroyResource(handle_, surface.resource, nullptr);
+            library_.HostDestroyResource(handle_, surface.resource, mmd::Ticket::None);
         }
         EXPECT_EQ(library_.HostDestroyContext(handle_, context.handle), 0u);
     };

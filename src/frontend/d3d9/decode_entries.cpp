@@ -15,7 +15,11 @@ namespace {
 
 using namespace host_result;
 
-MmdDecodeDevice* FromHandle(HostHandle decoder) { return reinterpret_cast<MmdDecodeDevice*>(decoder); }
+/// Null unless the host has such a decoder on this device.
+MmdDecodeDevice* FindDecoder(HostHandle host, HostHandle decoder) {
+    auto* const found = Find<MmdDecodeDevice>(Ticket{decoder});
+    return found && host != 0 && MmdDx9Device::FromHostHandle(host) == &found->Device() ? found : nullptr;
+}
 
 /// One decoder of a device at a time is made or goes, and others can wait for that.
 class DecoderChange {
@@ -53,18 +57,19 @@ uint32_t MmdCreateDecodeDevice(HostHandle host, void* argument) try {
         const DecoderChange change(*device);
         result = decoder->CreateDecoder(*request);
     }
-    if (result == kOk) request->decoder = reinterpret_cast<HostHandle>(decoder.release());
+    if (result == kOk) {
+        request->decoder = static_cast<HostHandle>(device->Hosted().Add(std::move(decoder)));
+    }
     return result;
 } catch (const std::bad_alloc&) {
     return kFailed;
 }
 
 uint32_t MmdDestroyDecodeDevice(HostHandle host, void* argument) {
-    MmdDx9Device* const device = host != 0 ? MmdDx9Device::FromHostHandle(host) : nullptr;
-    const std::unique_ptr<MmdDecodeDevice> decoder(device ? static_cast<MmdDecodeDevice*>(argument)
-                                                          : nullptr);
-    if (!decoder) return kFailed;
-    const DecoderChange change(*device);
+    MmdDecodeDevice* const found = FindDecoder(host, reinterpret_cast<HostHandle>(argument));
+    if (!found) return kFailed;
+    const auto decoder = HostedObjects::Take<MmdDecodeDevice>(found->GetTicket());
+    const DecoderChange change(decoder->Device());
     decoder->ReleaseDecoder();
     return kOk;
 }
@@ -76,8 +81,8 @@ template <typename Request, uint32_t (MmdDecodeDevice::*kOperation)(const Reques
 struct Entry<kOperation> {
     static uint32_t Call(HostHandle host, void* argument) try {
         const auto* const request = static_cast<const Request*>(argument);
-        if (host == 0 || !request || request->decoder == 0) return kFailed;
-        return (FromHandle(request->decoder)->*kOperation)(*request);
+        MmdDecodeDevice* const decoder = request ? FindDecoder(host, request->decoder) : nullptr;
+        return decoder ? (decoder->*kOperation)(*request) : kFailed;
     } catch (const std::bad_alloc&) {
         return kOutOfMemory;
     }

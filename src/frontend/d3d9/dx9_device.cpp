@@ -55,6 +55,7 @@ MmdDx9Device::MmdDx9Device(AdapterCore& adapter, HostHandle hostDevice)
                     {std::make_unique<Dx9ResourceModule>(*this), std::make_unique<Dx9BlitModule>(*this)}) {}
 
 MmdDx9Device::~MmdDx9Device() {
+    Hosted().EndAll();
     Adapter().OnDeviceDestroyed(*this);
     Teardown();
 }

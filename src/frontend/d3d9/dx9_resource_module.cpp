@@ -21,18 +21,21 @@ Status Dx9ResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, 
     if (created) {
         Adopt(*created, width, format, request, desc.heapType);
         if (created->SetupAllocation() == Status::Ok) {
-            surface = created;
+            surface = HostedObjects::Take<VideoSurface>(created->GetTicket()).release();
             return Status::Ok;
         }
     }
-    if (host.HostDestroyResource) host.HostDestroyResource(device_.HostDevice(), resource, created);
+    const Ticket ticket = created ? created->GetTicket() : Ticket::None;
+    if (host.HostDestroyResource) host.HostDestroyResource(device_.HostDevice(), resource, ticket);
     return Status::Failed;
 }
 
 void Dx9ResourceModule::DestroySurface(VideoSurface& surface) {
     const auto destroy = Host().HostDestroyResource;
     const HostHandle resource = static_cast<Dx9VideoSurface&>(surface).Resource();
-    if (destroy) destroy(device_.HostDevice(), resource, &surface);
+    const Ticket ticket = device_.Hosted().Add(std::unique_ptr<VideoSurface>(&surface));
+    if (destroy) destroy(device_.HostDevice(), resource, ticket);
+    HostedObjects::Take<VideoSurface>(ticket);  // a host that refuses doesn't call back
 }
 
 }  // namespace mmd

@@ -72,11 +72,11 @@ Answer Dx9VideoSurface::Query(uint32_t query) const {
     return QueryHost<Answer>(device_, resource_, subresource_, static_cast<HostQuery>(query));
 }
 
-VideoSurface* Dx9VideoSurface::Create(MmdDeviceBase* device, const HostCreateArguments* arguments,
-                                      uint32_t subresource, HostAllocationRecord* allocation) try {
+Ticket Dx9VideoSurface::Create(MmdDeviceBase* device, const HostCreateArguments* arguments,
+                               uint32_t subresource, HostAllocationRecord* allocation) try {
     if (!device || !arguments || !allocation || !IsValid(*arguments)) {
         TracePoint(TraceCategory::Surfaces);
-        return nullptr;
+        return Ticket::None;
     }
     auto surface = std::make_unique<Dx9VideoSurface>(*device, *arguments, subresource, *allocation);
     allocation->format = arguments->format;
@@ -98,10 +98,10 @@ VideoSurface* Dx9VideoSurface::Create(MmdDeviceBase* device, const HostCreateArg
         allocation->format = SurfaceFormatToD3dFormat(SurfaceFormat::XRGB8888);
         allocation->swizzle = 0;
     }
-    return surface.release();
+    return device->Hosted().Add(std::move(surface));
 } catch (const std::bad_alloc&) {
     TracePoint(TraceCategory::Surfaces);
-    return nullptr;
+    return Ticket::None;
 }
 
 bool Dx9VideoSurface::AskForRoom(HostAllocationRecord& allocation) const {
@@ -121,15 +121,11 @@ bool Dx9VideoSurface::AskForRoom(HostAllocationRecord& allocation) const {
     return true;
 }
 
-void Dx9VideoSurface::Destroy(MmdDeviceBase* device, VideoSurface* surface) {
-    if (!device || !surface) return;
-    surface->SetAccountedSize(0);
-    delete surface;
-}
+void Dx9VideoSurface::Destroy(MmdDeviceBase*, Ticket ticket) { HostedObjects::Take<VideoSurface>(ticket); }
 
-uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase* device, VideoSurface* surface,
-                                     HostLockArguments* lock) try {
-    if (!device || !surface || !lock) return kFailure;
+uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase*, Ticket ticket, HostLockArguments* lock) try {
+    VideoSurface* const surface = mmd::Find<VideoSurface>(ticket);
+    if (!surface || !lock) return kFailure;
     uint32_t flags = 0;
     if (lock->flags & HostLockArguments::kDiscard) flags |= kDiscard;
     if (lock->flags & HostLockArguments::kDoNotWait) flags |= kDoNotWait;
@@ -147,27 +143,29 @@ uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase* device, VideoSurface* surfac
     return kFailure;
 }
 
-uint32_t Dx9VideoSurface::UnlockByHost(MmdDeviceBase* device, VideoSurface* surface, const void* unlock) {
-    if (!device || !surface || !unlock) return 0;
+uint32_t Dx9VideoSurface::UnlockByHost(MmdDeviceBase*, Ticket ticket, const void* unlock) {
+    VideoSurface* const surface = mmd::Find<VideoSurface>(ticket);
+    if (!surface || !unlock) return 0;
     CpuPicture* const picture = surface->GetCpuPicture();
     if (picture && picture->Unlock() == Status::Ok) return 0;
     if (surface->IsGpuAccessible()) surface->UnlockAllocation();
     return 0;
 }
 
-void Dx9VideoSurface::SetSize(MmdDeviceBase* device, VideoSurface* surface, uint64_t size) {
-    if (device && surface) surface->SetAccountedSize(size);
+void Dx9VideoSurface::SetSize(MmdDeviceBase*, Ticket ticket, uint64_t size) {
+    if (VideoSurface* const surface = mmd::Find<VideoSurface>(ticket)) surface->SetAccountedSize(size);
 }
 
 Dx9VideoSurface* Dx9VideoSurface::Find(MmdDeviceBase& device, HostHandle resource, uint32_t subresource) {
-    return static_cast<Dx9VideoSurface*>(
-        QueryHost<VideoSurface*>(device, resource, subresource, kLibrarySurface));
+    const auto ticket = QueryHost<Ticket>(device, resource, subresource, kLibrarySurface);
+    auto* const surface = mmd::Find<Dx9VideoSurface>(ticket);
+    return surface && &surface->Device() == &device ? surface : nullptr;
 }
 
 Dx9VideoSurface* Dx9VideoSurface::ResolveHostSurface(MmdDeviceBase& device, HostHandle resource,
                                                      uint32_t subresource) {
     Dx9VideoSurface* surface = Find(device, resource, subresource);
-    if (surface && surface->linked_) surface = surface->linked_;
+    if (surface && surface->linked_) surface = surface->linked_.Get();
     return surface && surface->SetupAllocation() == Status::Ok ? surface : nullptr;
 }
 
@@ -185,11 +183,7 @@ Dx9VideoSurface::Dx9VideoSurface(MmdDeviceBase& device, const HostCreateArgument
         IsNv12Yuy2OrP010(format_) || settings.GetValue(Setting::ForceVidMemAccessedPhysically) == 1;
 }
 
-Dx9VideoSurface::~Dx9VideoSurface() {
-    ReleaseAllocation();
-    for (Dx9VideoSurface* other : linkedFrom_) other->linked_ = nullptr;
-    if (linked_) std::erase(linked_->linkedFrom_, this);
-}
+Dx9VideoSurface::~Dx9VideoSurface() { ReleaseAllocation(); }
 
 Status Dx9VideoSurface::SetupAllocation() {
     if (width_ == 0 || height_ == 0) return Status::Failed;
@@ -288,11 +282,7 @@ void Dx9VideoSurface::SetProperty(const HostAllocationProperty& property) {
 void Dx9VideoSurface::ReportToHost() { SetProperty({.kind = HostAllocationProperty::kPlain}); }
 
 void Dx9VideoSurface::LinkTo(Dx9VideoSurface* other) {
-    if (other != linked_) {
-        if (other) other->linkedFrom_.push_back(this);
-        if (linked_) std::erase(linked_->linkedFrom_, this);
-        linked_ = other;
-    }
+    linked_ = other;
     HostAllocationProperty property{.kind = HostAllocationProperty::kLink};
     if (other) {
         property.resource = other->resource_;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <optional>
-#include <vector>
 
 #include "frontend/d3d9/host_objects.h"
 #include "gpu/video_surface.h"
@@ -13,12 +12,12 @@ namespace mmd {
 class Dx9VideoSurface : public VideoSurface {
 public:
     // The host's entries.
-    static VideoSurface* Create(MmdDeviceBase* device, const HostCreateArguments* arguments,
-                                uint32_t subresource, HostAllocationRecord* allocation);
-    static void Destroy(MmdDeviceBase* device, VideoSurface* surface);
-    static uint32_t LockByHost(MmdDeviceBase* device, VideoSurface* surface, HostLockArguments* lock);
-    static uint32_t UnlockByHost(MmdDeviceBase* device, VideoSurface* surface, const void* unlock);
-    static void SetSize(MmdDeviceBase* device, VideoSurface* surface, uint64_t size);
+    static Ticket Create(MmdDeviceBase* device, const HostCreateArguments* arguments, uint32_t subresource,
+                         HostAllocationRecord* allocation);
+    static void Destroy(MmdDeviceBase* device, Ticket ticket);
+    static uint32_t LockByHost(MmdDeviceBase* device, Ticket ticket, HostLockArguments* lock);
+    static uint32_t UnlockByHost(MmdDeviceBase* device, Ticket ticket, const void* unlock);
+    static void SetSize(MmdDeviceBase* device, Ticket ticket, uint64_t size);
 
     /// The library's surface for one of the host's; null when it has none.
     static Dx9VideoSurface* Find(MmdDeviceBase& device, HostHandle resource, uint32_t subresource);
@@ -75,8 +74,7 @@ private:
     std::unique_ptr<HostObjectPair> auxObject_;
     bool sharedReleased_ = false;
     uint32_t hostInfo6_ = 0;  // 0: not asked yet
-    Dx9VideoSurface* linked_ = nullptr;
-    std::vector<Dx9VideoSurface*> linkedFrom_;
+    Ref<Dx9VideoSurface> linked_;
 };
 
 }  // namespace mmd

@@ -171,13 +171,13 @@ uint32_t MmdDecodeDevice::EndFrame(const HostDecodeFrame&) {
     if (!decoder_) return kUnexpected;
     DecodeSession& session = decoder_->Session();
     GpuJobContext& engine = device_.GetEngineWriter(session.GetEngine())->Context();
-    VideoSurface* const output = session.GetOutputSurface();
+    const Ref<VideoSurface> output = session.GetOutputSurface();
     device_.Adapter().Strategy().FlushPowerRequests(device_);
 
-    if (output) engine.ReleaseFirstSync(*output);
+    if (output) engine.ReleaseFirstSync(*output.Get());
     const Status status = decoder_->EndFrame();
-    // A session that gave up has no surfaces any more.
-    if (output && output == session.GetOutputSurface()) engine.AcquireSecondSync(*output);
+    // A session that gave up has none of its own surfaces any more.
+    if (output) engine.AcquireSecondSync(*output.Get());
     session.CompleteFrame();
     if (status == Status::Ok && session.GetLastResult() == Status::Ok && session.NeedsOutputConversion()) {
         return ConvertOutput(session);
@@ -200,7 +200,7 @@ uint32_t MmdDecodeDevice::ExtensionExecute(const HostDecodeExtension& request) {
     const HostPrivateData* const output = request.output;
     switch (request.function) {
         case kGetDecodeDevice: {
-            const MmdDecodeDevice* const self = this;
+            const Ticket self = GetTicket();
             if (!HasData(output) || output->size < sizeof(self)) return kUnexpected;
             std::memcpy(output->data, &self, sizeof(self));
             return kOk;

@@ -6,6 +6,7 @@
 #include "decode/codec_flag.h"
 #include "frontend/d3d9/compressed_buffers.h"
 #include "mmd/decode_records.h"
+#include "module/hosted_object.h"
 #include "module/tracked_object.h"
 
 namespace mmd {
@@ -18,10 +19,12 @@ struct DecodeStreamInfo;
 
 /// What the host calls a decode device: an application's decoder with its stream. All operations answer 0 or
 /// one of the host's error codes.
-class MmdDecodeDevice final : public TrackedObject {
+class MmdDecodeDevice final : public TrackedObject, public HostedObject {
 public:
     explicit MmdDecodeDevice(MmdDx9Device& device);
     ~MmdDecodeDevice() override;
+
+    MmdDx9Device& Device() const { return device_; }
 
     /// Succeeds without a decoder for codecs that the adapter doesn't have; the application then learns it
     /// from its first picture.

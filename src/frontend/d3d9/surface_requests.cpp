@@ -52,11 +52,14 @@ uint32_t MmdColorFillSurface(MmdDeviceBase* device, const HostFillRequest* reque
     return kLeftToHost;
 }
 
-uint32_t MmdBltSurface(MmdDeviceBase* device, const HostBltRequest* request, HostRequestResult* result) try {
-    if (!device || !request || !request->source || !request->destination || !result) return kLeftToHost;
-    if (device->QueryHostState1()) return kLeftToHost;
-    auto& source = static_cast<Dx9VideoSurface&>(*request->source);
-    VideoSurface& destination = *request->destination;
+uint32_t MmdBltSurface(MmdDeviceBase*, const HostBltRequest* request, HostRequestResult* result) try {
+    if (!request || !result) return kLeftToHost;
+    auto* const from = Find<Dx9VideoSurface>(request->source);
+    auto* const to = Find<Dx9VideoSurface>(request->destination);
+    if (!from || !to || &from->Device() != &to->Device()) return kLeftToHost;
+    Dx9VideoSurface &source = *from, &destination = *to;
+    MmdDeviceBase& device = source.Device();
+    if (device.QueryHostState1()) return kLeftToHost;
     // The host scales and converts colours itself. Of the copies it offers, the library takes over those of
     // surfaces that engines share, to keep the engines off meanwhile.
     const bool scalesRgb =
@@ -65,14 +68,14 @@ uint32_t MmdBltSurface(MmdDeviceBase* device, const HostBltRequest* request, Hos
     if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors() || scalesRgb) return kLeftToHost;
     if (!source.AuxObject() || IsInUse(source)) return kLeftToHost;
 
-    GpuJobContext& context = device->MainWriter()->Context();
+    GpuJobContext& context = device.MainWriter()->Context();
     context.ReleaseFirstSync(source);
     SetInUse(source, true);
-    const Status status = device->GetBlitModule().HostBlt(
+    const Status status = device.GetBlitModule().HostBlt(
         destination, source, ToSurfaceRect(request->destinationRect), ToSurfaceRect(request->sourceRect));
     SetInUse(source, false);
     if (status == Status::Ok) {
-        device->MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitAndTime();
         result->result = 0;
     }
     context.AcquireSecondSync(source);

@@ -173,9 +173,10 @@ TEST(DecodeEntries, ServeExtensions) {
     std::array<uint32_t, 10> in{}, out{};
     const HostPrivateData input{in.data(), sizeof(in)}, output{out.data(), sizeof(out)}, none{};
     EXPECT_EQ(application.Extend(0x725, nullptr, &output), kOk);
-    const MmdDecodeDevice* decodeDevice = nullptr;
-    std::memcpy(&decodeDevice, out.data(), sizeof(decodeDevice));
-    ASSERT_EQ(reinterpret_cast<HostHandle>(decodeDevice), application.decoder.Handle());
+    Ticket ticket{};
+    std::memcpy(&ticket, out.data(), sizeof(ticket));
+    ASSERT_EQ(static_cast<HostHandle>(ticket), application.decoder.Handle());
+    const auto* const decodeDevice = Find<MmdDecodeDevice>(ticket);
     EXPECT_EQ(decodeDevice->GetId(), CodecFlag::H264);
     EXPECT_EQ(decodeDevice->GetGuid(), Film().stream.profile);
     EXPECT_EQ(decodeDevice->GetFrameCount(), 1u);

@@ -37,14 +37,15 @@ TEST(Dx9Surface, IsMadeForValidArgumentsOnly) {
     for (const Case& each : kCases) {
         SCOPED_TRACE(each.what);
         HostAllocationRecord record{.width = 64, .height = 48};
-        VideoSurface* surface = Dx9VideoSurface::Create(&bed.device, &each.arguments, 0, &record);
+        const Ticket ticket = Dx9VideoSurface::Create(&bed.device, &each.arguments, 0, &record);
+        const auto* const surface = Find<VideoSurface>(ticket);
         EXPECT_EQ(surface ? surface->GetHeapType() : kRefused, each.heapType);
-        Dx9VideoSurface::Destroy(&bed.device, surface);
+        Dx9VideoSurface::Destroy(&bed.device, ticket);
     }
     HostAllocationRecord record;
-    EXPECT_FALSE(Dx9VideoSurface::Create(nullptr, &kCases[1].arguments, 0, &record));
-    EXPECT_FALSE(Dx9VideoSurface::Create(&bed.device, nullptr, 0, &record));
-    EXPECT_FALSE(Dx9VideoSurface::Create(&bed.device, &kCases[1].arguments, 0, nullptr));
+    EXPECT_EQ(Dx9VideoSurface::Create(nullptr, &kCases[1].arguments, 0, &record), Ticket::None);
+    EXPECT_EQ(Dx9VideoSurface::Create(&bed.device, nullptr, 0, &record), Ticket::None);
+    EXPECT_EQ(Dx9VideoSurface::Create(&bed.device, &kCases[1].arguments, 0, nullptr), Ticket::None);
 }
 
 TEST(Dx9Surface, TellsTheHostWhatMemoryItNeeds) {

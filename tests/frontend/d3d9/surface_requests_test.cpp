@@ -65,8 +65,10 @@ TEST_F(SurfaceRequests, CopiesSurfacesThatEnginesShare) {
     const sim::SurfaceHandle to = Create();
     Dx9VideoSurface& source = SurfaceOf(from);
     FillSurface(source, 7);
-    HostBltRequest request{
-        .sourceRect = kWhole, .source = &source, .destinationRect = kWhole, .destination = &SurfaceOf(to)};
+    HostBltRequest request{.sourceRect = kWhole,
+                           .source = source.GetTicket(),
+                           .destinationRect = kWhole,
+                           .destination = SurfaceOf(to).GetTicket()};
     const auto blt = [&] { return bed_.Entries().BltSurface(&device_, &request, &result_); };
     EXPECT_EQ(blt(), 1u) << "no engine shares it";
 

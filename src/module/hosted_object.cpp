@@ -1,0 +1,55 @@
+#include "module/hosted_object.h"
+
+#include <mutex>
+#include <utility>
+
+#include "module/process_state.h"
+
+namespace mmd {
+
+HostedObject* FindHostedObject(Ticket ticket) {
+    const ProcessState* const state = ProcessState::Get();
+    return state ? state->tickets.Find(ticket) : nullptr;
+}
+
+HostedObject::HostedObject() : ticket_(ProcessState::Get()->tickets.Issue(*this)) {}
+
+HostedObject::~HostedObject() { ProcessState::Get()->tickets.Withdraw(ticket_); }
+
+Ticket HostedObjects::Add(std::unique_ptr<HostedObject> object) {
+    const std::scoped_lock lock(lock_);
+    HostedObject& added = *object.release();
+    added.keeper_ = this;
+    added.older_ = newest_;
+    if (newest_) newest_->newer_ = &added;
+    newest_ = &added;
+    return added.ticket_;
+}
+
+bool HostedObjects::GiveUp(HostedObject& object) {
+    HostedObjects* const keeper = object.keeper_;
+    if (!keeper) return false;
+    const std::scoped_lock lock(keeper->lock_);
+    keeper->Remove(object);
+    return true;
+}
+
+void HostedObjects::Remove(HostedObject& object) {
+    (object.newer_ ? object.newer_->older_ : newest_) = object.older_;
+    if (object.older_) object.older_->newer_ = object.newer_;
+    object.keeper_ = nullptr;
+    object.older_ = object.newer_ = nullptr;
+}
+
+void HostedObjects::EndAll() {
+    for (;;) {
+        std::unique_lock lock(lock_);
+        const std::unique_ptr<HostedObject> object(newest_);
+        if (!object) return;
+        Remove(*object);
+        // Its end may bring others here.
+        lock.unlock();
+    }
+}
+
+}  // namespace mmd

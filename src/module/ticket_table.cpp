@@ -1,0 +1,62 @@
+#include "module/ticket_table.h"
+
+#include <bit>
+#include <mutex>
+#include <new>
+
+namespace mmd {
+namespace {
+
+uint32_t IndexOf(Ticket ticket) { return static_cast<uint32_t>(ticket); }
+uint32_t GenerationOf(Ticket ticket) { return static_cast<uint32_t>(static_cast<uint64_t>(ticket) >> 32); }
+
+}  // namespace
+
+TicketTable::~TicketTable() {
+    for (const auto& block : blocks_) delete[] block.load();
+}
+
+TicketTable::Place* TicketTable::PlaceAt(uint32_t index) const {
+    const uint64_t shifted = uint64_t{index} + kFirstBlock;
+    const size_t block = std::bit_width(shifted / kFirstBlock) - 1;
+    Place* const places = block < kBlocks ? blocks_[block].load(std::memory_order_acquire) : nullptr;
+    return places ? &places[shifted - (uint64_t{kFirstBlock} << block)] : nullptr;
+}
+
+Ticket TicketTable::Issue(HostedObject& object) {
+    const std::scoped_lock lock(lock_);
+    uint32_t index = firstFree_;
+    if (index != kNoPlace) {
+        firstFree_ = PlaceAt(index)->nextFree;
+    } else {
+        index = places_;
+        if (!PlaceAt(index)) {
+            const size_t block = std::bit_width(index / kFirstBlock + 1) - 1;
+            if (block >= kBlocks) throw std::bad_alloc();
+            blocks_[block].store(new Place[size_t{kFirstBlock} << block], std::memory_order_release);
+        }
+        ++places_;
+    }
+    Place& place = *PlaceAt(index);
+    place.object.store(&object, std::memory_order_release);
+    return Ticket{uint64_t{place.generation} << 32 | index};
+}
+
+void TicketTable::Withdraw(Ticket ticket) {
+    const std::scoped_lock lock(lock_);
+    Place& place = *PlaceAt(IndexOf(ticket));
+    place.object = nullptr;
+    if (++place.generation == 0) place.generation = 1;
+    place.nextFree = firstFree_;
+    firstFree_ = IndexOf(ticket);
+}
+
+HostedObject* TicketTable::Find(Ticket ticket) const {
+    const Place* const place = PlaceAt(IndexOf(ticket));
+    if (!place) return nullptr;
+    // In this order: whoever sees a later object sees the later number too.
+    HostedObject* const object = place->object.load(std::memory_order_acquire);
+    return place->generation.load(std::memory_order_relaxed) == GenerationOf(ticket) ? object : nullptr;
+}
+
+}  // namespace mmd

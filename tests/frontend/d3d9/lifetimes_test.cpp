@@ -1,0 +1,127 @@
+#include "support/lifetimes.h"
+
+#include <array>
+#include <gtest/gtest.h>
+#include <utility>
+
+#include "frontend/d3d9/host_result.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/clip.h"
+#include "simulator/player/clip_file.h"
+#include "simulator/player/video_decoder.h"
+
+namespace mmd::lifetimes_test {
+namespace {
+
+using namespace host_result;
+using enum DeviceEntry;
+
+class Dx9Scene : public Scene {
+protected:
+    explicit Dx9Scene(const sim::HostDescription& description = {}) : bed_(description) {
+        Add("adapter", [this] { bed_.CloseAdapter(adapter_); });
+        Add("device", [this] { dx9_.CloseLibrary(); });
+    }
+
+    sim::Testbed bed_;
+    AdapterCore* const adapter_ = bed_.OpenAdapter();
+    sim::Dx9Device& dx9_ = bed_.OpenDx9();
+    /// The host may pass this on when the device is gone.
+    MmdDeviceBase* const device_ = dx9_.Library();
+};
+
+/// An application that decodes one picture over and over.
+class DecodingScene : public Dx9Scene {
+public:
+    explicit DecodingScene(const sim::HostDescription& description) : Dx9Scene(description) {
+        Add("decoder", [this] { EXPECT_EQ(DestroyDecoder(), IsGone("device") ? kFailed : kOk); });
+        Add("target", [this] { dx9_.DestroySurface(target_); });
+    }
+
+    void Step() override {
+        const bool isDead = IsGone("device") || IsGone("decoder");
+        EXPECT_TRUE(!isDead || DestroyDecoder() == kFailed) << "a second time";
+        enum { kBegin, kExecute, kEnd, kSteps };
+        switch (step_++ % kSteps) {
+            case kBegin: {
+                if (!IsGone("target")) {
+                    HostDecodeTarget target{decoder_.Handle(), target_.resource};
+                    EXPECT_EQ(dx9_.Call<SetDecodeRenderTarget>(target), isDead ? kFailed : kOk);
+                }
+                HostDecodeFrame frame{decoder_.Handle()};
+                EXPECT_EQ(dx9_.Call<DecodeBeginFrame>(frame), isDead ? kFailed : kOk);
+                break;
+            }
+            case kExecute:
+                executed_ = decoder_.Execute(decoder_.Fill(Picture().buffers));
+                EXPECT_TRUE(executed_ == (isDead ? kFailed : kOk) || IsGone("target"));
+                break;
+            case kEnd:
+                EXPECT_EQ(decoder_.End(), isDead                                 ? kFailed
+                                          : IsGone("target") && executed_ == kOk ? kStillDrawing
+                                                                                 : kOk);
+                break;
+        }
+    }
+
+private:
+    static const sim::Clip& Film() {
+        static const sim::Clip film = sim::OpenClip("h264_main.h264");
+        return film;
+    }
+    static const sim::Clip::Picture& Picture() { return Film().pictures[0]; }
+    uint32_t DestroyDecoder() { return dx9_.Call<DestroyDecodeDevice>(decoder_.Handle()); }
+
+    sim::VideoDecoder decoder_{dx9_, Film().stream, Picture().width, Picture().height};
+    const sim::SurfaceHandle target_ = dx9_.CreateSurface(
+        {.width = Picture().width, .height = Picture().height, .use = sim::Use::DecodeTarget});
+    uint32_t executed_ = kFailed;
+    int step_ = 0;
+};
+
+/// The host fills, copies and locks an application's pictures.
+class PictureScene : public Dx9Scene {
+public:
+    PictureScene() {
+        Add("source", [this] { dx9_.DestroySurface(source_); });
+        Add("copy", [this] { dx9_.DestroySurface(copy_); });
+    }
+
+    void Step() override {
+        const MmdllEntryTable& entries = bed_.Entries();
+        const HostRect whole{0, 0, 64, 64};
+        const HostBltRequest request{
+            .sourceRect = whole, .source = tickets_[0], .destinationRect = whole, .destination = tickets_[1]};
+        HostRequestResult result;
+        entries.BltSurface(device_, &request, &result);
+        for (const auto& [name, ticket] : {std::pair("source", tickets_[0]), {"copy", tickets_[1]}}) {
+            HostLockArguments lock;
+            const uint32_t locked = entries.LockSurface(device_, ticket, &lock);
+            EXPECT_TRUE(locked == kFailed || !(IsGone("device") || IsGone(name)));
+            entries.UnlockSurface(device_, ticket, &lock);
+            entries.SetSurfaceSize(device_, ticket, 1000);
+        }
+    }
+
+private:
+    sim::SurfaceHandle Create() {
+        return dx9_.CreateSurface({.width = 64, .height = 64, .format = sim::kXrgb8888});
+    }
+
+    const sim::SurfaceHandle source_ = Create(), copy_ = Create();
+    const std::array<Ticket, 2> tickets_{dx9_.Facts(source_).library, dx9_.Facts(copy_).library};
+};
+
+TEST(Lifetimes, DecodersEndInAnyOrder) {
+    for (const char* multiThread : {"0", "1"}) {
+        const sim::HostDescription description{.settings = {{"EnableDx9MTDecoder", multiThread}}};
+        DestroyInEveryOrder([&] { return std::make_unique<DecodingScene>(description); }, 3);
+    }
+}
+
+TEST(Lifetimes, PicturesEndInAnyOrder) {
+    DestroyInEveryOrder([] { return std::make_unique<PictureScene>(); }, 1);
+}
+
+}  // namespace
+}  // namespace mmd::lifetimes_test

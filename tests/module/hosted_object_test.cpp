@@ -1,0 +1,93 @@
+#include "module/hosted_object.h"
+
+#include <gtest/gtest.h>
+#include <set>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "module/library_entry.h"
+
+namespace mmd::hosted_object_test {
+namespace {
+
+class HostedObjectTest : public testing::Test {
+protected:
+    HostedObjectTest() { ProcessAttach(); }
+    ~HostedObjectTest() override { ProcessDetach(); }
+
+    /// Notes its end, and may bring something else to its end before.
+    struct Letter : HostedObject {
+        Letter(char name, std::string& ended) : name(name), ended(ended) {}
+        ~Letter() override {
+            HostedObjects::Take<Letter>(other.GetTicket());
+            ended += name;
+        }
+
+        const char name;
+        std::string& ended;
+        Ref<Letter> other;
+    };
+    struct Number : HostedObject {};
+
+    Letter& Add(char name) { return *Find<Letter>(objects.Add(std::make_unique<Letter>(name, ended))); }
+
+    std::string ended;
+    HostedObjects objects;
+};
+
+TEST_F(HostedObjectTest, EndsWithItsOwner) {
+    const Ref<Letter> a = &Add('a');
+    Add('b').other = a;
+    Add('c');
+    const Ticket ticket = a.GetTicket();
+    EXPECT_EQ(Find<Letter>(ticket), a.Get());
+    EXPECT_EQ(Find<Number>(ticket), nullptr) << "of another kind";
+
+    auto own = HostedObjects::Take<Letter>(ticket);
+    ASSERT_TRUE(own);
+    EXPECT_FALSE(HostedObjects::Take<Letter>(ticket)) << "the library's own";
+    objects.EndAll();
+    EXPECT_EQ(ended, "cb");
+    EXPECT_TRUE(a);
+    own.reset();
+    EXPECT_FALSE(a);
+    EXPECT_FALSE(HostedObjects::Take<Letter>(ticket));
+
+    Add('d').other = &Add('e');
+    objects.EndAll();
+    EXPECT_EQ(ended, "cbaed");
+}
+
+TEST_F(HostedObjectTest, TicketsNeverStandForAnother) {
+    constexpr size_t kObjects = 3000;
+    std::set<Ticket> old;
+    for (int round = 0; round < 3; ++round) {
+        std::vector<Number> numbers(kObjects);
+        for (const Ticket ticket : old) ASSERT_EQ(Find<Number>(ticket), nullptr);
+        for (Number& number : numbers) {
+            ASSERT_TRUE(old.insert(number.GetTicket()).second);
+            ASSERT_EQ(Find<Number>(number.GetTicket()), &number);
+        }
+    }
+    for (const uint64_t word : {uint64_t{0}, uint64_t{1}, uint64_t{1} << 32 | UINT32_MAX, UINT64_MAX}) {
+        EXPECT_EQ(Find<Number>(Ticket{word}), nullptr) << word;
+    }
+}
+
+TEST_F(HostedObjectTest, ComesAndGoesOnSeveralThreads) {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([this] {
+            for (int i = 0; i < 2000; ++i) {
+                const Ticket ticket = objects.Add(std::make_unique<Number>());
+                EXPECT_TRUE(Find<Number>(ticket));
+                EXPECT_TRUE(HostedObjects::Take<Number>(ticket));
+                EXPECT_FALSE(Find<Number>(ticket));
+            }
+        });
+    }
+}
+
+}  // namespace
+}  // namespace mmd::hosted_object_test
