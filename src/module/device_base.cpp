@@ -59,10 +59,14 @@ Status MmdDeviceBase::Initialize() {
         if (const Status status = writers_[kind]->CreateBlockList(); status != Status::Ok) return status;
     }
     AdapterInfo& info = adapter_->Info();
-    for (const bool answered : {info.QueryMemoryInfo(*this), info.RefreshDisplayPowerFlag(*this),
-                                info.RefreshDisplayScaling(*this), info.RefreshDisplayTargets(*this)}) {
+    const auto expect = [](bool answered) {
         if (!answered) TracePoint(TraceCategory::AdapterQueries);
-    }
+    };
+    expect(info.QueryMemoryInfo(*this));
+    info.IsPowerManaged(*this);  // the driver is asked, whatever it answers
+    expect(info.RefreshDisplayPowerFlag(*this));
+    expect(info.RefreshDisplayScaling(*this));
+    expect(info.RefreshDisplayTargets(*this));
     if (!adapter_->GetSettings().IsOn(Setting::Devazizev)) {
         if (const Status status = Get<SurfaceLayoutPolicy>().Initialize(); status != Status::Ok)
             return status;

@@ -7,6 +7,7 @@
 #include "capability/cap_manager_strategy.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "platform/clock.h"
 #include "services/thread_pool.h"
 #include "services/trace.h"
 
@@ -33,6 +34,7 @@ Status DecodePowerTimer::SetLevel(MmdDeviceBase& device, DecodePowerLevel level,
     if (!pending_) pending_ = {.level = level};
     pending_->device = &device;  // whoever asked first may leave before the time comes
     if (isWaiting) return Status::Ok;
+    pending_->due = platform::Ticks() + delay.count() * platform::kTicksPerSecond;
     if (!timer_.Start(delay)) {
         TracePoint(TraceCategory::System);
         pending_.reset();
@@ -66,7 +68,10 @@ void DecodePowerTimer::Drain(MmdDeviceBase& device) {
 void DecodePowerTimer::OnTimer() {
     const std::scoped_lock firing(firing_);
     std::unique_lock lock(lock_);
-    if (const auto due = std::exchange(pending_, {})) ChangeLevel(std::move(lock), *due->device, due->level);
+    // While the driver was slow, the level that this call was for may have made way for a later one.
+    if (!pending_ || platform::Ticks() < pending_->due) return;
+    const Pending due = *std::exchange(pending_, {});
+    ChangeLevel(std::move(lock), *due.device, due.level);
 }
 
 Status DecodePowerTimer::ChangeLevel(std::unique_lock<platform::Mutex> lock, MmdDeviceBase& device,

@@ -46,6 +46,7 @@ private:
     struct Pending {
         MmdDeviceBase* device = nullptr;
         DecodePowerLevel level{};
+        int64_t due = 0;  ///< as `platform::Ticks` counts
     };
 
     void OnTimer();

@@ -144,6 +144,28 @@ struct PlainDevice : MmdDeviceBase {
     bool refuses = false;
 };
 
+/// The timer of one level fires while the driver still works on another, after which a third waits.
+TEST(DecodePowerQueue, WaitsTheWholeDelayBehindASlowDriver) {
+    Computer computer(WithLevels({{"EnableWimPowerQueue", "0"}}));
+    computer.queue.Post(computer.device, Highest, seconds(0));
+    computer.queue.Post(computer.device, Middle, seconds(30));
+
+    std::jthread time;
+    const int64_t due = platform::Ticks() + 30 * platform::kTicksPerSecond;
+    computer.bed.faults.Reply(kSetLevel, [&](std::span<const std::byte>, std::span<std::byte>) {
+        if (!time.joinable()) time = std::jthread([&] { computer.clock.Advance(seconds(30)); });
+        while (platform::Ticks() < due) std::this_thread::yield();
+        std::this_thread::sleep_for(platform::ms(10));  // long enough for the timer to fire
+        return 0u;
+    });
+    computer.queue.Post(computer.device, High, seconds(0));
+    computer.queue.Post(computer.device, Low, seconds(30));
+    time.join();
+    EXPECT_EQ(computer.queue.GetCurrentLevel(), High);
+    computer.clock.Advance(seconds(30));
+    EXPECT_EQ(computer.queue.GetCurrentLevel(), Low);
+}
+
 TEST(DecodePowerQueue, KeepsTheLevelThatTheDriverRefusesToChange) {
     sim::Testbed bed({.settings = {{"EnableMMDQueues", "0"}}});
     DecidingAdapter adapter(bed);

@@ -60,12 +60,17 @@ uint32_t MmdBltSurface(MmdDeviceBase*, const HostBltRequest* request, HostReques
     Dx9VideoSurface &source = *from, &destination = *to;
     MmdDeviceBase& device = source.Device();
     if (device.QueryHostState1()) return kLeftToHost;
+    // The host can't read what the library has laid out.
+    if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors()) {
+        result->result = kFailure;
+        return kHandled;
+    }
     // The host scales and converts colours itself. Of the copies it offers, the library takes over those of
     // surfaces that engines share, to keep the engines off meanwhile.
     const bool scalesRgb =
         source.GetFormat() == SurfaceFormat::XRGB8888 && destination.GetFormat() == SurfaceFormat::XRGB8888 &&
         !ToSurfaceRect(request->sourceRect).HasSizeOf(ToSurfaceRect(request->destinationRect));
-    if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors() || scalesRgb) return kLeftToHost;
+    if (scalesRgb) return kLeftToHost;
     if (!source.AuxObject() || IsInUse(source)) return kLeftToHost;
 
     GpuJobContext& context = device.MainWriter()->Context();

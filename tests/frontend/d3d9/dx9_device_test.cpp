@@ -125,6 +125,14 @@ TEST(Dx9Device, NeedsAHostDeviceAndAnAdapter) {
     EXPECT_FALSE(bed.Entries().CreateDevice(0, bed.OpenAdapter()));
 }
 
+TEST(Dx9Device, AsksTheDriverForTheAdaptersStateFirst) {
+    sim::Testbed bed;
+    bed.OpenDx9();
+    for (const uint32_t request : {0x0022000F, 0x00C00001, 0x00400105}) {
+        EXPECT_TRUE(bed.journal.Last(request)) << request;
+    }
+}
+
 TEST(Dx9Device, IsFoundByItsHostHandle) {
     Testbed bed;
     sim::Dx9Device& first = bed.OpenDx9();
