@@ -18,7 +18,7 @@ protected:
 
     /// Notes its end, and may bring something else to its end before.
     struct Letter : HostedObject {
-        Letter(char name, std::string& ended) : name(name), ended(ended) {}
+        Letter(char letter, std::string& diary) : name(letter), ended(diary) {}
         ~Letter() override {
             HostedObjects::Take<Letter>(other.GetTicket());
             ended += name;
@@ -79,7 +79,7 @@ TEST_F(HostedObjectTest, ComesAndGoesOnSeveralThreads) {
     std::vector<std::jthread> threads;
     for (int i = 0; i < 4; ++i) {
         threads.emplace_back([this] {
-            for (int i = 0; i < 2000; ++i) {
+            for (int round = 0; round < 2000; ++round) {
                 const Ticket ticket = objects.Add(std::make_unique<Number>());
                 EXPECT_TRUE(Find<Number>(ticket));
                 EXPECT_TRUE(HostedObjects::Take<Number>(ticket));
