@@ -227,7 +227,7 @@ Status IdctDecoder::EndPicture(VideoSurface& output) {
         if (status == Status::Ok && part.IsReady()) status = part.Close();
     }
     if (status == Status::Ok) status = coefficients_->Close();
-    if (status == Status::Ok) status = feedback_.Push({&output, Picture().status});
+    if (status == Status::Ok) status = feedback_.Push({output.GetTicket(), Picture().status});
     messageReady_ = status == Status::Ok;
     return status;
 }
@@ -258,7 +258,7 @@ Status IdctDecoder::BuildDecodeMessage(DecodeSubmission& submission) {
     submission[DecodeBuffer::Aux] = auxBuffer_.get();
     submission[DecodeBuffer::Feedback] = feedback_.NewestBuffer();
     submission[DecodeBuffer::Reference] = references_.get();
-    submission[DecodeBuffer::Target] = outputSurface_;
+    submission[DecodeBuffer::Target] = outputSurface_.Get();
     const auto add = [&](DecodeBuffer role, const DecodeBufferRing& ring) {
         submission[role] = ring.Current();
         submission.capacities[static_cast<size_t>(role)] = ring.Capacity();
