@@ -36,9 +36,12 @@ public:
 
     ZupDevice& Device() const { return device_; }
     MmdDeviceBase& HostDevice() const { return device_.HostDevice(); }
+    platform::Mutex& RecordingLock() const { return device_.RecordingLock(); }
 
-    /// Null on GPUs that don't have them.
+    /// Null on GPUs that don't have them. Whoever sets their arguments holds the lock until the command has a
+    /// copy.
     ZupRef<ZupKernel> GetBuiltInKernel(ZupBuiltIn kernel);
+    platform::Mutex& BuiltInLock() { return builtInLock_; }
 
     // Constants of dispatches. Room for all of a dispatch's constants is made before its commands begin,
     // since it may have to wait for the GPU.
@@ -63,6 +66,7 @@ private:
     bool WaitForWholeRing();
 
     ZupDevice& device_;
+    platform::Mutex builtInLock_;
     ZupRef<ZupProgram> builtInProgram_;
     std::array<ZupRef<ZupKernel>, 10> builtInKernels_;
     OwnedSurface ring_;                      ///< locked all the time

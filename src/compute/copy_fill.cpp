@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <mutex>
 
 #include "compute/kernel.h"
 #include "compute/nd_range.h"
@@ -23,41 +24,52 @@ enum CommandType : uint32_t {
 
 Pair MakePair(uint64_t x, uint64_t y) { return {static_cast<uint32_t>(x), static_cast<uint32_t>(y)}; }
 
-/// Whether `size` bytes or elements from `offset` on lie in front of `end`.
-bool Fits(uint64_t offset, uint64_t size, uint64_t end) { return offset <= end && size <= end - offset; }
+/// A built-in kernel while its arguments are set. Others wait with theirs until the command has a copy.
+class Launch {
+public:
+    Launch(ZupCommandQueue& queue, ZupBuiltIn kernel)
+        : queue_(queue),
+          lock_(queue.Context().BuiltInLock()),
+          kernel_(queue.Context().GetBuiltInKernel(kernel)) {}
 
-/// Sets the arguments in order; false when one of them is refused.
-template <typename... Values>
-bool SetArgs(ZupKernel& kernel, uint32_t first, const Values&... values) {
-    return ((kernel.SetArg(first++, values) == ZupStatus::Success) && ...);
-}
+    explicit operator bool() const { return static_cast<bool>(kernel_); }
+    ZupKernel* operator->() const { return kernel_.Get(); }
+    /// Sets the arguments from `first` on; false when one of them is refused.
+    template <typename... Values>
+    bool SetArgs(uint32_t first, const Values&... values) {
+        return ((kernel_->SetArg(first++, values) == ZupStatus::Success) && ...);
+    }
 
-/// Items that are more than asked for; the kernels leave them out by themselves.
-uint64_t RoundUp(uint64_t items, uint64_t group) { return (items + group - 1) / group * group; }
+    ZupStatus RunLine(uint64_t count, const ZupWaitList& wait, uint32_t commandType) {
+        constexpr uint64_t kGroup = 64;
+        const uint64_t items = RoundUp(count, kGroup);
+        return Run({.dimensions = 1, .globalSize = &items, .localSize = &kGroup}, wait, commandType);
+    }
+    ZupStatus RunRows(const Pair& size, const uint64_t* offset, const ZupWaitList& wait,
+                      uint32_t commandType) {
+        constexpr std::array<uint64_t, 2> kGroup{8, 8};
+        const std::array items{RoundUp(size[0], kGroup[0]), RoundUp(size[1], kGroup[1])};
+        return Run(
+            {.dimensions = 2, .offset = offset, .globalSize = items.data(), .localSize = kGroup.data()}, wait,
+            commandType);
+    }
 
-ZupStatus Run(ZupKernel& kernel, ZupCommandQueue& queue, const ZupNDRange& range, const ZupWaitList& wait,
-              uint32_t commandType) {
-    const ZupStatus status = ZupEnqueueNDRangeKernel(kernel, &queue, range, wait);
-    if (status == ZupStatus::Success && wait.eventOut) (*wait.eventOut)->SetCommandType(commandType);
-    return status;
-}
+private:
+    /// Items that are more than asked for; the kernels leave them out by themselves.
+    static uint64_t RoundUp(uint64_t items, uint64_t group) { return (items + group - 1) / group * group; }
 
-ZupStatus RunRows(ZupKernel& kernel, ZupCommandQueue& queue, const Pair& size, const uint64_t* offset,
-                  const ZupWaitList& wait, uint32_t commandType) {
-    constexpr std::array<uint64_t, 2> kGroup{8, 8};
-    const std::array items{RoundUp(size[0], kGroup[0]), RoundUp(size[1], kGroup[1])};
-    return Run(kernel, queue,
-               {.dimensions = 2, .offset = offset, .globalSize = items.data(), .localSize = kGroup.data()},
-               wait, commandType);
-}
+    ZupStatus Run(const ZupNDRange& range, const ZupWaitList& wait, uint32_t commandType) {
+        const ZupResult<ZupCommand> command = ZupPrepareNDRange(*kernel_, queue_, range, wait);
+        lock_.unlock();
+        if (!command.object) return command.status;
+        if (command.object->Event()) command.object->Event()->SetCommandType(commandType);
+        return ZupSubmit(queue_, *command.object, wait);
+    }
 
-ZupStatus RunLine(ZupKernel& kernel, ZupCommandQueue& queue, uint64_t count, const ZupWaitList& wait,
-                  uint32_t commandType) {
-    constexpr uint64_t kGroup = 64;
-    const uint64_t items = RoundUp(count, kGroup);
-    return Run(kernel, queue, {.dimensions = 1, .globalSize = &items, .localSize = &kGroup}, wait,
-               commandType);
-}
+    ZupCommandQueue& queue_;
+    std::unique_lock<platform::Mutex> lock_;
+    const ZupRef<ZupKernel> kernel_;
+};
 
 bool Overlap(uint64_t first, uint64_t second, uint64_t size) {
     return first <= second + size && second <= first + size;
@@ -87,14 +99,14 @@ ZupStatus CopyImagePlane(ZupCommandQueue& queue, ZupMemObject& source, ZupImageP
                          ZupMemObject& target, ZupImagePlane to, const PlaneRegion& region,
                          const ZupWaitList& wait) {
     if (from.format != to.format) return ZupStatus::ImageFormatMismatch;
-    const auto kernel = queue.Context().GetBuiltInKernel(ZupBuiltIn::CopyImage);
+    Launch kernel(queue, ZupBuiltIn::CopyImage);
     if (!kernel) return ZupStatus::OutOfResources;
     from.format.type = to.format.type = BitsOf(from.format.type);
     if (kernel->SetArgPlaneImage(0, &source, from) != ZupStatus::Success ||
         kernel->SetArgPlaneImage(1, &target, to) != ZupStatus::Success ||
-        !SetArgs(*kernel, 2, region.source, region.target, region.size))
+        !kernel.SetArgs(2, region.source, region.target, region.size))
         return ZupStatus::OutOfResources;
-    return RunRows(*kernel, queue, region.size, nullptr, wait, kCopyImage);
+    return kernel.RunRows(region.size, nullptr, wait, kCopyImage);
 }
 
 ZupBuiltIn FillOf(ZupChannelType type) {
@@ -134,7 +146,7 @@ bool ZupIsInside(const ZupMemObject& image, const uint64_t* origin, const uint64
     if (!origin || !region || region[2] != 1) return false;
     const std::array<uint64_t, 3> size{image.desc.width, image.desc.height, image.desc.depth};
     for (size_t i = 0; i < size.size(); ++i) {
-        if (region[i] == 0 || !Fits(origin[i], region[i], size[i])) return false;
+        if (region[i] == 0 || !ZupFits(origin[i], region[i], size[i])) return false;
     }
     return true;
 }
@@ -171,12 +183,12 @@ ZupStatus ZupEnqueueFillImage(ZupMemObject& image, ZupCommandQueue* queue, const
                               const uint64_t* origin, const uint64_t* region, const ZupWaitList& wait) {
     if (!queue) return ZupStatus::InvalidCommandQueue;
     if (!colour || !ZupIsInside(image, origin, region)) return ZupStatus::InvalidValue;
-    const auto kernel = queue->Context().GetBuiltInKernel(FillOf(image.format.type));
+    Launch kernel(*queue, FillOf(image.format.type));
     std::array<uint32_t, 4> numbers;
     std::memcpy(numbers.data(), colour, sizeof(numbers));
     const Pair end = MakePair(origin[0] + region[0], origin[1] + region[1]);
-    if (!kernel || !SetArgs(*kernel, 0, &image, end, numbers)) return ZupStatus::OutOfResources;
-    return RunRows(*kernel, *queue, MakePair(region[0], region[1]), origin, wait, kFillImage);
+    if (!kernel || !kernel.SetArgs(0, &image, end, numbers)) return ZupStatus::OutOfResources;
+    return kernel.RunRows(MakePair(region[0], region[1]), origin, wait, kFillImage);
 }
 
 ZupStatus ZupEnqueueCopyBuffer(ZupCommandQueue* queue, ZupMemObject* source, ZupMemObject* target,
@@ -184,17 +196,17 @@ ZupStatus ZupEnqueueCopyBuffer(ZupCommandQueue* queue, ZupMemObject* source, Zup
                                const ZupWaitList& wait) {
     if (!queue) return ZupStatus::InvalidCommandQueue;
     if (!source || !target) return ZupStatus::InvalidMemObject;
-    if (size == 0 || !Fits(sourceOffset, size, source->byteSize) ||
-        !Fits(targetOffset, size, target->byteSize))
+    if (size == 0 || !ZupFits(sourceOffset, size, source->byteSize) ||
+        !ZupFits(targetOffset, size, target->byteSize))
         return ZupStatus::InvalidValue;
     if (source == target && Overlap(sourceOffset, targetOffset, size)) return ZupStatus::MemCopyOverlap;
-    const auto kernel = queue->Context().GetBuiltInKernel(ZupBuiltIn::CopyBuffer);
+    Launch kernel(*queue, ZupBuiltIn::CopyBuffer);
     if (!kernel) return ZupStatus::OutOfResources;
     if ((sourceOffset | targetOffset | size) % 4 != 0) return ZupStatus::InvalidValue;
     const auto from = static_cast<uint32_t>(sourceOffset / 4), to = static_cast<uint32_t>(targetOffset / 4);
     const auto count = static_cast<uint32_t>(size / 4);
-    if (!SetArgs(*kernel, 0, source, target, from, to, count)) return ZupStatus::OutOfResources;
-    return RunLine(*kernel, *queue, count, wait, kCopyBuffer);
+    if (!kernel.SetArgs(0, source, target, from, to, count)) return ZupStatus::OutOfResources;
+    return kernel.RunLine(count, wait, kCopyBuffer);
 }
 
 ZupStatus ZupEnqueueCopyBufferRect(ZupCommandQueue* queue, ZupBufferRect source, ZupBufferRect target,
@@ -204,18 +216,19 @@ ZupStatus ZupEnqueueCopyBufferRect(ZupCommandQueue* queue, ZupBufferRect source,
     if (!source.origin || !target.origin || !region || region[0] == 0 || region[1] == 0 || region[2] == 0 ||
         !CheckRect(source, region) || !CheckRect(target, region))
         return ZupStatus::InvalidValue;
-    const auto kernel = queue->Context().GetBuiltInKernel(ZupBuiltIn::CopyBufferRect);
+    Launch kernel(*queue, ZupBuiltIn::CopyBufferRect);
     if (!kernel) return ZupStatus::OutOfResources;
     const uint64_t inDwords =
         source.origin[0] | target.origin[0] | source.rowPitch | target.rowPitch | region[0];
     if (region[2] != 1 || source.origin[2] != 0 || target.origin[2] != 0 || inDwords % 4 != 0)
         return ZupStatus::InvalidValue;
     const Pair size = MakePair(region[0] / 4, region[1]);
-    if (!SetArgs(*kernel, 0, source.buffer, target.buffer, MakePair(source.origin[0] / 4, source.origin[1]),
-                 MakePair(target.origin[0] / 4, target.origin[1]), size,
-                 static_cast<uint32_t>(source.rowPitch / 4), static_cast<uint32_t>(target.rowPitch / 4)))
+    if (!kernel.SetArgs(0, source.buffer, target.buffer, MakePair(source.origin[0] / 4, source.origin[1]),
+                        MakePair(target.origin[0] / 4, target.origin[1]), size,
+                        static_cast<uint32_t>(source.rowPitch / 4),
+                        static_cast<uint32_t>(target.rowPitch / 4)))
         return ZupStatus::OutOfResources;
-    return RunRows(*kernel, *queue, size, nullptr, wait, kCopyBufferRect);
+    return kernel.RunRows(size, nullptr, wait, kCopyBufferRect);
 }
 
 ZupStatus ZupEnqueueFillBuffer(ZupMemObject& buffer, ZupCommandQueue* queue, const void* pattern,
@@ -224,11 +237,10 @@ ZupStatus ZupEnqueueFillBuffer(ZupMemObject& buffer, ZupCommandQueue* queue, con
     constexpr size_t kBlock = 128;
     if (!queue) return ZupStatus::InvalidCommandQueue;
     if (!pattern || !std::has_single_bit(patternSize) || patternSize > kBlock ||
-        !Fits(offset, size, buffer.byteSize) || (size | offset) % patternSize != 0)
+        !ZupFits(offset, size, buffer.byteSize) || (size | offset) % patternSize != 0)
         return ZupStatus::InvalidValue;
     const bool inDwords = (offset | size) % 4 == 0;
-    const auto kernel = queue->Context().GetBuiltInKernel(inDwords ? ZupBuiltIn::FillBufferUint
-                                                                   : ZupBuiltIn::FillBufferUchar);
+    Launch kernel(*queue, inDwords ? ZupBuiltIn::FillBufferUint : ZupBuiltIn::FillBufferUchar);
     if (!kernel) return ZupStatus::OutOfResources;
     const uint32_t unit = inDwords ? 4 : 1;
     const auto units = static_cast<uint32_t>(std::max<uint64_t>(1, patternSize / unit));
@@ -237,10 +249,10 @@ ZupStatus ZupEnqueueFillBuffer(ZupMemObject& buffer, ZupCommandQueue* queue, con
     std::array<std::byte, kBlock> block{};
     for (size_t at = 0; at < kBlock; at += patternSize) std::memcpy(&block[at], pattern, patternSize);
     ZupMemObject* const target = &buffer;
-    if (!SetArgs(*kernel, 0, target) || kernel->SetArgPatternBlock(block) != ZupStatus::Success ||
-        !SetArgs(*kernel, 2, static_cast<uint32_t>(offset / unit), units, count))
+    if (!kernel.SetArgs(0, target) || kernel->SetArgPatternBlock(block) != ZupStatus::Success ||
+        !kernel.SetArgs(2, static_cast<uint32_t>(offset / unit), units, count))
         return ZupStatus::OutOfResources;
-    return RunLine(*kernel, *queue, count / units, wait, kFillBuffer);
+    return kernel.RunLine(count / units, wait, kFillBuffer);
 }
 
 ZupStatus ZupRunBufferRectKernel(ZupCommandQueue& queue, ZupBuiltIn builtIn, const ZupImageRows& rows,
@@ -249,19 +261,19 @@ ZupStatus ZupRunBufferRectKernel(ZupCommandQueue& queue, ZupBuiltIn builtIn, con
     if (!ZupIsInside(image, rows.origin, rows.region)) return ZupStatus::InvalidValue;
     const uint64_t element = ZupImageElementSize(image.format);
     const uint64_t width = rows.region[0] * element, x = rows.origin[0] * element;
-    if (!Fits(offset, width * rows.region[1], buffer.byteSize)) return ZupStatus::InvalidValue;
+    if (!ZupFits(offset, width * rows.region[1], buffer.byteSize)) return ZupStatus::InvalidValue;
     if ((image.desc.rowPitch | width | x | offset) % 4 != 0) return ZupStatus::InvalidValue;
-    const auto kernel = queue.Context().GetBuiltInKernel(builtIn);
+    Launch kernel(queue, builtIn);
     const bool toBuffer = builtIn == ZupBuiltIn::CopyBufferRectToBuffer;
     ZupMemObject *const source = toBuffer ? &rows.view : &buffer, *const target =
                                                                       toBuffer ? &buffer : &rows.view;
     const Pair size = MakePair(width / 4, rows.region[1]);
     if (!kernel ||
-        !SetArgs(*kernel, 0, source, target, static_cast<uint32_t>(offset / 4),
-                 MakePair(x / 4, rows.origin[1]), static_cast<uint32_t>(image.desc.rowPitch / 4), size))
+        !kernel.SetArgs(0, source, target, static_cast<uint32_t>(offset / 4), MakePair(x / 4, rows.origin[1]),
+                        static_cast<uint32_t>(image.desc.rowPitch / 4), size))
         return ZupStatus::OutOfResources;
     constexpr uint32_t kCopyImageToBuffer = 0x11F9, kCopyBufferToImage = 0x11FA;
-    return RunRows(*kernel, queue, size, nullptr, wait, toBuffer ? kCopyImageToBuffer : kCopyBufferToImage);
+    return kernel.RunRows(size, nullptr, wait, toBuffer ? kCopyImageToBuffer : kCopyBufferToImage);
 }
 
 }  // namespace mmd

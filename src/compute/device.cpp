@@ -43,6 +43,11 @@ uint32_t GenerationOf(uint32_t family) {
     }
 }
 
+/// One for all devices that applications make of a host's device.
+struct Recording {
+    platform::Mutex lock;
+};
+
 struct Number {
     uint32_t parameter;
     uint32_t bytes;
@@ -93,6 +98,9 @@ constexpr Text kPlatformTexts[] = {{0x900, kProfile},
                                    {0x904, kExtensions}};
 
 }  // namespace
+
+ZupDevice::ZupDevice(MmdDeviceBase& hostDevice)
+    : ZupObject(nullptr), hostDevice_(hostDevice), recordingLock_(hostDevice.Get<Recording>().lock) {}
 
 ZupStatus ZupDevice::GetInfo(const ZupInfoQuery& query) const {
     enum : uint32_t {

@@ -4,6 +4,7 @@
 
 #include "compute/info_query.h"
 #include "compute/object.h"
+#include "platform/sync.h"
 
 namespace mmd {
 
@@ -12,15 +13,18 @@ class MmdDeviceBase;
 /// A GPU, as applications choose it for their kernels. There is one for each device of the host.
 class ZupDevice final : public ZupObject {
 public:
-    explicit ZupDevice(MmdDeviceBase& hostDevice) : ZupObject(nullptr), hostDevice_(hostDevice) {}
+    explicit ZupDevice(MmdDeviceBase& hostDevice);
 
     MmdDeviceBase& HostDevice() const { return hostDevice_; }
+    /// Held by whoever writes or sends commands, since applications use their queues on several threads.
+    platform::Mutex& RecordingLock() const { return recordingLock_; }
     ZupStatus GetInfo(const ZupInfoQuery& query) const;
 
 private:
     ~ZupDevice() override = default;
 
     MmdDeviceBase& hostDevice_;
+    platform::Mutex& recordingLock_;  ///< the host device's
 };
 
 /// All GPUs belong to one platform, which has this handle.

@@ -1,6 +1,9 @@
 #include "compute/mem_object.h"
 
+#include <mutex>
+
 #include "module/device_base.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -81,6 +84,41 @@ ZupPlaneRect ZupMemObject::ScaleRectToPlane(const ZupImagePlane& plane, const ui
         rect.region[i] = edge(origin[i] + region[i]) - rect.origin[i];
     }
     return rect;
+}
+
+bool ZupMemObject::LockForHost() {
+    ZupMemObject& root = root_;
+    if (root.lockCount_ == 0) {
+        root.wasLockedBefore_ = surface_->IsLocked();
+        const std::scoped_lock recording(context_.RecordingLock());
+        if (!root.wasLockedBefore_ && surface_->Lock(0) != Status::Ok) return false;
+    }
+    ++root.lockCount_;
+    return true;
+}
+
+void ZupMemObject::UnlockForHost() {
+    ZupMemObject& root = root_;
+    if (root.lockCount_ == 0) return TracePoint(TraceCategory::Compute);
+    if (--root.lockCount_ == 0 && !root.wasLockedBefore_) surface_->Unlock();
+}
+
+bool ZupMemObject::CanReinterpretFormat(const ZupImageFormat& newFormat) const {
+    if (planeCount_ == 0) return false;
+    if (ZupIsLinear(*planes_[0].plane)) return true;
+    return ZupChannelTypeSize(newFormat.type) == ZupChannelTypeSize(format.type) &&
+           ZupImageElementSize(newFormat) == ZupImageElementSize(format);
+}
+
+bool ZupIsLinear(const HwSurface& plane) {
+    return (plane.tileMode == 0 || plane.tileMode == kNoTileMode) &&
+           (plane.swizzleMode == 0 || plane.swizzleMode == kNoSwizzleMode);
+}
+
+void ZupRescalePlaneWidth(ZupImagePlane& plane, const ZupImageFormat& format) {
+    const uint32_t oldSize = ZupImageElementSize(plane.format), newSize = ZupImageElementSize(format);
+    if (newSize != 0) plane.desc.width = plane.desc.width * oldSize / newSize;
+    plane.format = format;
 }
 
 void ZupMemObject::BecomeBuffer() {

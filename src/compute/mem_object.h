@@ -93,6 +93,16 @@ public:
     /// Makes a buffer of the object, as long as its planes are.
     void BecomeBuffer();
 
+    /// Gives the planes their CPU addresses. Locks of an object and of its views count together; the first
+    /// one waits for the GPU.
+    bool LockForHost();
+    void UnlockForHost();
+
+    uint32_t mapCount = 0;
+
+    /// Whether the elements may be taken for others: in tiled planes only for some of the same size.
+    bool CanReinterpretFormat(const ZupImageFormat& newFormat) const;
+
     /// Whether the host's own applications see the surface, too.
     bool IsShared() const { return hostResource != 0 || hostSurfaceInfo != 0; }
 
@@ -114,7 +124,20 @@ private:
     VideoSurface* const surface_;
     std::array<ZupImagePlane, 3> planes_;
     uint32_t planeCount_ = 0;
+    uint32_t lockCount_ = 0;        ///< of the root
+    bool wasLockedBefore_ = false;  ///< by somebody else, who also unlocks
 };
+
+/// Whether `size` bytes or elements from `offset` on lie in front of `end`, whatever an application asks for.
+constexpr bool ZupFits(uint64_t offset, uint64_t size, uint64_t end) {
+    return offset <= end && size <= end - offset;
+}
+
+/// Whether the plane's rows lie one after the other.
+bool ZupIsLinear(const HwSurface& plane);
+
+/// The plane keeps its bytes, and takes its width and format from the new elements.
+void ZupRescalePlaneWidth(ZupImagePlane& plane, const ZupImageFormat& format);
 
 /// Both wrap one plane of a surface that stays the caller's; null when it has no such plane. The second one
 /// shows it as an image whose elements have this format.

@@ -1,6 +1,7 @@
 #include "compute/nd_range.h"
 
 #include <algorithm>
+#include <mutex>
 #include <optional>
 
 #include "compute/mem_object.h"
@@ -105,10 +106,33 @@ public:
     }
 
     bool Execute() override;
+    /// Surfaces that the host's applications see as well go back to them.
+    void Complete() override {
+        ForEachShared([](VideoSurface& surface, uint32_t) { surface.RemoveFromResidency(); });
+    }
+    bool WantsCompletion() const override {
+        bool isAnyShared = false;
+        ForEachShared([&](VideoSurface&, uint32_t) { isAnyShared = true; });
+        return isAnyShared;
+    }
 
 private:
     const ZupBindings& Bindings() const { return kept_ ? *kept_ : kernel_.Bindings(); }
     MmdDeviceBase& HostDevice() const { return kernel_.Context().HostDevice(); }
+
+    /// Calls `visit(surface, uses)`, with uses as in `VideoSurface::ClearPendingFlag`.
+    template <typename Visit>
+    void ForEachShared(Visit visit) const {
+        for (const ZupBindings::Image& image : Bindings().images) {
+            const bool isRead = image.binding.access == ImageAccess::Read;
+            if (image.object->IsShared())
+                visit(image.object->Surface(), isRead ? VideoSurface::kReadUse : VideoSurface::kWriteUse);
+        }
+        for (const ZupBindings::Buffer& buffer : Bindings().buffers) {
+            if (buffer.object && buffer.object->IsShared())
+                visit(buffer.object->Surface(), VideoSurface::kReadUse | VideoSurface::kWriteUse);
+        }
+    }
 
     bool PrepareData();
     uint32_t CountConstants() const;
@@ -130,15 +154,18 @@ bool NDRangeCommand::Execute() {
     const bool hasPlanes = std::ranges::all_of(
         Bindings().buffers, [](const auto& buffer) { return buffer.plane || !buffer.data.empty(); });
     ZupContext& context = kernel_.Context();
+    const std::scoped_lock recording(context.RecordingLock());
     if (!code || !hasPlanes || !PrepareData() || !context.ReserveConstants(CountConstants())) return false;
 
     MmdDeviceBase& device = HostDevice();
+    ForEachShared([](VideoSurface& surface, uint32_t uses) { surface.ClearPendingFlag(uses); });
     Status status;
     {
         const CommandScope scope(device);
         device.MainWriter()->SetComputeStream(true);
         device.GetPerfMonitor().OnSubmit(PerfEventOfKernel(kernel_.libraryId));
         device.GetBindingTable().Reset();
+        ForEachShared([](VideoSurface& surface, uint32_t) { surface.AddToResidency(); });
         BindArguments();
         status = RunComputeProgram(
             device, *code, kernel_.code,
@@ -146,6 +173,7 @@ bool NDRangeCommand::Execute() {
         if (status == Status::Ok) SyncWritten();
     }
     context.EndDispatch();
+    if (status != Status::Ok) Complete();
     return status == Status::Ok;
 }
 
@@ -242,13 +270,10 @@ void NDRangeCommand::SyncWritten() const {
     }
 }
 
-}  // namespace
-
-ZupStatus ZupEnqueueNDRangeKernel(ZupKernel& kernel, ZupCommandQueue* queue, const ZupNDRange& range,
-                                  const ZupWaitList& wait) {
+ZupResult<NDRangeCommand> MakeCommand(ZupKernel& kernel, ZupCommandQueue& queue, const ZupNDRange& range,
+                                      const ZupWaitList& wait) {
     constexpr uint32_t kCommandType = 0x11F0;
     const ZupKernelInfo& info = kernel.Info();
-    if (!queue) return ZupStatus::InvalidCommandQueue;
     if (range.dimensions < 1 || range.dimensions > 3) return ZupStatus::InvalidWorkDimension;
     if (!range.globalSize) return ZupStatus::InvalidGlobalWorkSize;
     if (!range.localSize && info.hasWorkGroupSize) return ZupStatus::InvalidWorkGroupSize;
@@ -258,12 +283,29 @@ ZupStatus ZupEnqueueNDRangeKernel(ZupKernel& kernel, ZupCommandQueue* queue, con
     if (!kernel.AreArgsSet()) return ZupStatus::InvalidKernelArgs;
     if (kernel.Bindings().localBytes > MostLocalBytes(kernel.Context().HostDevice()))
         return ZupStatus::OutOfResources;
-
-    const auto command = ZupRef<NDRangeCommand>::Adopt(new NDRangeCommand(kernel, groups));
-    const ZupStatus status = command->Init(*queue, wait, kCommandType);
+    auto command = ZupRef<NDRangeCommand>::Adopt(new NDRangeCommand(kernel, groups));
+    const ZupStatus status = command->Init(queue, wait, kCommandType);
     if (status != ZupStatus::Success) return status;
-    if (queue->Defers()) command->KeepArguments();
-    return ZupSubmit(*queue, *command, wait);
+    return command;
+}
+
+}  // namespace
+
+ZupStatus ZupEnqueueNDRangeKernel(ZupKernel& kernel, ZupCommandQueue* queue, const ZupNDRange& range,
+                                  const ZupWaitList& wait) {
+    if (!queue) return ZupStatus::InvalidCommandQueue;
+    const ZupResult<NDRangeCommand> command = MakeCommand(kernel, *queue, range, wait);
+    if (!command.object) return command.status;
+    if (queue->Defers()) command.object->KeepArguments();
+    return ZupSubmit(*queue, *command.object, wait);
+}
+
+ZupResult<ZupCommand> ZupPrepareNDRange(ZupKernel& kernel, ZupCommandQueue& queue, const ZupNDRange& range,
+                                        const ZupWaitList& wait) {
+    ZupResult<NDRangeCommand> command = MakeCommand(kernel, queue, range, wait);
+    if (!command.object) return command.status;
+    command.object->KeepArguments();
+    return std::move(command.object);
 }
 
 }  // namespace mmd

@@ -16,6 +16,10 @@ struct ZupNDRange {
     const uint64_t* localSize = nullptr;  ///< of a group; null: the runtime chooses
 };
 
+/// The command with a copy of the arguments, for the caller to submit.
+ZupResult<ZupCommand> ZupPrepareNDRange(ZupKernel& kernel, ZupCommandQueue& queue, const ZupNDRange& range,
+                                        const ZupWaitList& wait);
+
 ZupStatus ZupEnqueueNDRangeKernel(ZupKernel& kernel, ZupCommandQueue* queue, const ZupNDRange& range,
                                   const ZupWaitList& wait = {});
 

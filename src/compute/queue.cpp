@@ -13,7 +13,10 @@
 namespace mmd {
 namespace {
 
-void SubmitToGpu(const ZupCommandQueue& queue) { queue.Context().HostDevice().MainWriter()->SubmitAndTime(); }
+void SubmitToGpu(const ZupCommandQueue& queue) {
+    const std::scoped_lock recording(queue.Context().RecordingLock());
+    queue.Context().HostDevice().MainWriter()->SubmitAndTime();
+}
 
 /// Records the command once its wait list is complete.
 bool Record(const ZupCommandQueue& queue, ZupCommand& command) {

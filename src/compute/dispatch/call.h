@@ -1,0 +1,100 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <new>
+#include <tuple>
+#include <type_traits>
+
+#include "compute/object.h"
+
+namespace mmd {
+
+/// The block in which an application hands a call over: room for the answer, then the parameters as its
+/// compiler lays them out.
+class ZupDispatchBlock {
+public:
+    ZupDispatchBlock(void* block, size_t firstParameter)
+        : block_(static_cast<std::byte*>(block)), next_(firstParameter) {}
+
+    template <typename T>
+    T Take() {
+        static_assert(std::is_trivially_copyable_v<T>);
+        next_ = (next_ + alignof(T) - 1) / alignof(T) * alignof(T);
+        T value;
+        std::memcpy(&value, block_ + next_, sizeof(T));
+        next_ += sizeof(T);
+        return value;
+    }
+    template <typename T>
+    void Answer(const T& value) {
+        std::memcpy(block_, &value, sizeof(T));
+    }
+
+private:
+    std::byte* const block_;
+    size_t next_;
+};
+
+/// Calls a function with the parameters of a block. The function's types tell where they lie.
+template <auto kFunction>
+struct ZupCall {
+    static void Run(void* block) { Run(block, kFunction); }
+
+private:
+    /// The status takes the first four bytes.
+    template <typename... Parameters>
+    static void Run(void* memory, ZupStatus (*function)(Parameters...)) {
+        ZupDispatchBlock block(memory, sizeof(ZupStatus));
+        const std::tuple<std::remove_cvref_t<Parameters>...> values{
+            block.Take<std::remove_cvref_t<Parameters>>()...};
+        try {
+            block.Answer(std::apply(function, values));
+        } catch (const std::bad_alloc&) {
+            block.Answer(ZupStatus::OutOfHostMemory);
+        }
+    }
+
+    /// The new object takes the first eight bytes; its status goes where the last parameter says.
+    template <typename T, typename... Parameters>
+    static void Run(void* memory, ZupResult<T> (*function)(Parameters...)) {
+        ZupDispatchBlock block(memory, sizeof(T*));
+        const std::tuple<std::remove_cvref_t<Parameters>...> values{
+            block.Take<std::remove_cvref_t<Parameters>>()...};
+        auto* const status = block.Take<ZupStatus*>();
+        ZupResult<T> result(ZupStatus::OutOfHostMemory);
+        try {
+            result = std::apply(function, values);
+        } catch (const std::bad_alloc&) {
+        }
+        if (status) *status = result.status;
+        block.Answer(result.object.Detach());
+    }
+};
+
+/// A command that applications may send.
+struct ZupCommandRow {
+    uint32_t code = 0;
+    void (*run)(void* block) = nullptr;
+};
+
+/// Calls of the interface that the runtime doesn't have, by what they answer.
+inline void ZupRefuse(void* block) { ZupDispatchBlock(block, 0).Answer(ZupStatus::InvalidOperation); }
+inline void ZupMakeNothing(void* block) { ZupDispatchBlock(block, 0).Answer(uint64_t{}); }
+
+template <ZupStatus kNoObject>
+ZupStatus ZupRetain(ZupObject* object) {
+    if (!object) return kNoObject;
+    object->Retain();
+    return ZupStatus::Success;
+}
+
+template <ZupStatus kNoObject>
+ZupStatus ZupRelease(ZupObject* object) {
+    if (!object) return kNoObject;
+    object->Release();
+    return ZupStatus::Success;
+}
+
+}  // namespace mmd

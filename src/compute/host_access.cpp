@@ -1,0 +1,213 @@
+#include "compute/host_access.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "compute/copy_fill.h"
+
+namespace mmd {
+namespace {
+
+/// The commands as events tell them.
+enum CommandType : uint32_t {
+    kReadBuffer = 0x11F3,
+    kWriteBuffer = 0x11F4,
+    kReadImage = 0x11F6,
+    kWriteImage = 0x11F7,
+    kMapBuffer = 0x11FB,
+    kMapImage = 0x11FC,
+    kUnmap = 0x11FD,
+};
+
+void Move(const ZupHostMemory& host, uint64_t hostOffset, std::byte* gpu, uint64_t bytes) {
+    if (host.destination)
+        std::memcpy(static_cast<std::byte*>(host.destination) + hostOffset, gpu, bytes);
+    else
+        std::memcpy(gpu, static_cast<const std::byte*>(host.source) + hostOffset, bytes);
+}
+
+/// A transfer in its turn. What the application's pointers name must stay until then.
+class TransferCommand final : public ZupCommand {
+public:
+    TransferCommand(ZupMemObject& image, const ZupImageTransfer& transfer)
+        : ZupCommand(image), object_(image), image_(transfer) {
+        std::copy_n(transfer.origin, 3, origin_.begin());
+        std::copy_n(transfer.region, 3, region_.begin());
+        image_.origin = origin_.data();
+        image_.region = region_.data();
+    }
+    TransferCommand(ZupMemObject& buffer, const ZupBufferTransfer& transfer)
+        : ZupCommand(buffer), object_(buffer), buffer_(transfer) {}
+
+    bool Execute() override {
+        return image_.origin ? ZupTransferImage(object_, image_) : ZupTransferBuffer(object_, buffer_);
+    }
+
+private:
+    ZupMemObject& object_;
+    ZupImageTransfer image_;
+    std::array<uint64_t, 3> origin_{}, region_{};
+    ZupBufferTransfer buffer_;
+};
+
+/// Maps and unmaps reach the surface at once; only their events follow the queue.
+class MapCommand final : public ZupCommand {
+public:
+    explicit MapCommand(ZupMemObject& object) : ZupCommand(object) {}
+
+    bool Execute() override { return true; }
+};
+
+/// Checks what both kinds of transfers have in common.
+ZupStatus CheckTransfer(const ZupCommandQueue* queue, const ZupMemObject* object, const ZupHostMemory& host) {
+    if (!object) return ZupStatus::InvalidMemObject;
+    if (!queue) return ZupStatus::InvalidCommandQueue;
+    if (!host.destination && !host.source) return ZupStatus::InvalidValue;
+    const uint64_t refused = host.destination ? ZupMemObject::kHostWriteOnly : ZupMemObject::kHostReadOnly;
+    if (object->flags & (refused | ZupMemObject::kHostNoAccess)) return ZupStatus::InvalidOperation;
+    return ZupStatus::Success;
+}
+
+template <typename Transfer>
+ZupStatus EnqueueTransfer(ZupCommandQueue& queue, ZupMemObject& object, const Transfer& transfer,
+                          bool blocking, const ZupWaitList& wait, uint32_t commandType) {
+    const auto command = ZupRef<TransferCommand>::Adopt(new TransferCommand(object, transfer));
+    const ZupStatus status = command->Init(queue, wait, commandType);
+    return status == ZupStatus::Success ? ZupSubmit(queue, *command, wait, blocking) : status;
+}
+
+ZupStatus CheckMap(const ZupMemObject& object, uint64_t flags) {
+    if (flags != kZupMapRead && flags != kZupMapWrite && flags != kZupMapInvalidate)
+        return ZupStatus::InvalidOperation;
+    const uint64_t refused =
+        flags == kZupMapRead ? ZupMemObject::kHostWriteOnly : ZupMemObject::kHostReadOnly;
+    const bool isRefused = object.flags & (refused | ZupMemObject::kHostNoAccess);
+    return isRefused ? ZupStatus::InvalidOperation : ZupStatus::Success;
+}
+
+/// `offset` counts bytes from the start of the object's first plane.
+ZupMapped Map(ZupCommandQueue& queue, ZupMemObject& object, uint64_t offset, bool blocking,
+              const ZupWaitList& wait, uint32_t commandType) {
+    if (const ZupStatus status = queue.Flush(); status != ZupStatus::Success) return {nullptr, status};
+    if (object.Planes().empty() || !object.LockForHost()) return {nullptr, ZupStatus::OutOfResources};
+    const auto command = ZupRef<MapCommand>::Adopt(new MapCommand(object));
+    ZupStatus status = command->Init(queue, wait, commandType);
+    if (status == ZupStatus::Success) status = ZupSubmit(queue, *command, wait, blocking);
+    if (status != ZupStatus::Success) {
+        object.UnlockForHost();
+        return {nullptr, status};
+    }
+    ++object.mapCount;
+    return {object.Planes().front().plane->cpuAddress + offset};
+}
+
+ZupStatus CopyRows(ZupCommandQueue* queue, ZupBuiltIn kernel, ZupMemObject* image, ZupMemObject* buffer,
+                   const uint64_t* origin, const uint64_t* region, uint64_t offset, const ZupWaitList& wait) {
+    if (!queue) return ZupStatus::InvalidCommandQueue;
+    if (!image || !buffer) return ZupStatus::InvalidMemObject;
+    if (!ZupIsInside(*image, origin, region)) return ZupStatus::InvalidValue;
+    const auto view = ZupRef<ZupMemObject>::Adopt(new ZupMemObject(*image));
+    view->BecomeBuffer();
+    return ZupRunBufferRectKernel(*queue, kernel, {*image, *view, origin, region}, *buffer, offset, wait);
+}
+
+}  // namespace
+
+bool ZupTransferImage(ZupMemObject& image, const ZupImageTransfer& transfer) {
+    if (!image.LockForHost()) return false;
+    uint64_t planeStart = 0;  // in the application's memory
+    for (const ZupImagePlane& plane : image.Planes()) {
+        const ZupPlaneRect rect = image.ScaleRectToPlane(plane, transfer.origin, transfer.region);
+        const uint64_t element = ZupImageElementSize(plane.format), bytes = element * rect.region[0];
+        const uint64_t hostPitch = transfer.rowPitch != 0 ? transfer.rowPitch : bytes;
+        const uint64_t pitch = plane.plane->GetPitchInFormat(HwFormat::R8);
+        std::byte* const first = plane.plane->cpuAddress + rect.origin[1] * pitch + rect.origin[0] * element;
+        for (uint64_t y = 0; y < rect.region[1]; ++y)
+            Move(transfer.host, planeStart + hostPitch * y, first + pitch * y, bytes);
+        planeStart += transfer.slicePitch != 0 ? transfer.slicePitch : hostPitch * rect.region[1];
+    }
+    image.UnlockForHost();
+    return true;
+}
+
+bool ZupTransferBuffer(ZupMemObject& buffer, const ZupBufferTransfer& transfer) {
+    if (buffer.Planes().empty() || !buffer.LockForHost()) return false;
+    Move(transfer.host, 0, buffer.Planes().front().plane->cpuAddress + transfer.offset, transfer.size);
+    buffer.UnlockForHost();
+    return true;
+}
+
+ZupStatus ZupEnqueueImageTransfer(ZupCommandQueue* queue, ZupMemObject* image,
+                                  const ZupImageTransfer& transfer, bool blocking, const ZupWaitList& wait) {
+    if (const ZupStatus status = CheckTransfer(queue, image, transfer.host); status != ZupStatus::Success)
+        return status;
+    if (!ZupIsInside(*image, transfer.origin, transfer.region)) return ZupStatus::InvalidValue;
+    return EnqueueTransfer(*queue, *image, transfer, blocking, wait,
+                           transfer.host.destination ? kReadImage : kWriteImage);
+}
+
+ZupStatus ZupEnqueueBufferTransfer(ZupCommandQueue* queue, ZupMemObject* buffer,
+                                   const ZupBufferTransfer& transfer, bool blocking,
+                                   const ZupWaitList& wait) {
+    if (const ZupStatus status = CheckTransfer(queue, buffer, transfer.host); status != ZupStatus::Success)
+        return status;
+    if (transfer.size == 0 || !ZupFits(transfer.offset, transfer.size, buffer->byteSize))
+        return ZupStatus::InvalidValue;
+    return EnqueueTransfer(*queue, *buffer, transfer, blocking, wait,
+                           transfer.host.destination ? kReadBuffer : kWriteBuffer);
+}
+
+ZupStatus ZupEnqueueCopyImageToBuffer(ZupCommandQueue* queue, ZupMemObject* image, ZupMemObject* buffer,
+                                      const uint64_t* origin, const uint64_t* region, uint64_t offset,
+                                      const ZupWaitList& wait) {
+    return CopyRows(queue, ZupBuiltIn::CopyBufferRectToBuffer, image, buffer, origin, region, offset, wait);
+}
+
+ZupStatus ZupEnqueueCopyBufferToImage(ZupCommandQueue* queue, ZupMemObject* buffer, ZupMemObject* image,
+                                      uint64_t offset, const uint64_t* origin, const uint64_t* region,
+                                      const ZupWaitList& wait) {
+    return CopyRows(queue, ZupBuiltIn::CopyBufferToBufferRect, image, buffer, origin, region, offset, wait);
+}
+
+ZupMapped ZupEnqueueMapImage(ZupCommandQueue* queue, ZupMemObject& image, const ZupImageMap& map,
+                             bool blocking, const ZupWaitList& wait) {
+    if (!queue) return {nullptr, ZupStatus::InvalidCommandQueue};
+    if (!ZupIsInside(image, map.origin, map.region)) return {nullptr, ZupStatus::InvalidValue};
+    if (const ZupStatus status = CheckMap(image, map.flags); status != ZupStatus::Success)
+        return {nullptr, status};
+    if (!map.rowPitchOut || image.Planes().empty()) return {nullptr, ZupStatus::InvalidValue};
+    const uint64_t pitch = image.Planes().front().plane->GetPitchInFormat(HwFormat::R8);
+    const uint64_t offset = map.origin[1] * pitch + map.origin[0] * ZupImageElementSize(image.format);
+    const ZupMapped mapped = Map(*queue, image, offset, blocking, wait, kMapImage);
+    if (mapped.address) {
+        *map.rowPitchOut = pitch;
+        if (map.slicePitchOut) *map.slicePitchOut = 0;
+    }
+    return mapped;
+}
+
+ZupMapped ZupEnqueueMapBuffer(ZupCommandQueue* queue, ZupMemObject& buffer, const ZupBufferMap& map,
+                              bool blocking, const ZupWaitList& wait) {
+    if (!queue) return {nullptr, ZupStatus::InvalidCommandQueue};
+    if (map.size == 0 || !ZupFits(map.offset, map.size, buffer.byteSize))
+        return {nullptr, ZupStatus::InvalidValue};
+    if (const ZupStatus status = CheckMap(buffer, map.flags); status != ZupStatus::Success)
+        return {nullptr, status};
+    return Map(*queue, buffer, map.offset, blocking, wait, kMapBuffer);
+}
+
+ZupStatus ZupEnqueueUnmap(ZupCommandQueue* queue, ZupMemObject* object, const ZupWaitList& wait) {
+    if (!object) return ZupStatus::InvalidMemObject;
+    if (!queue) return ZupStatus::InvalidCommandQueue;
+    if (object->mapCount == 0) return ZupStatus::InvalidValue;
+    const auto command = ZupRef<MapCommand>::Adopt(new MapCommand(*object));
+    ZupStatus status = command->Init(*queue, wait, kUnmap);
+    if (status == ZupStatus::Success) status = ZupSubmit(*queue, *command, wait);
+    if (status != ZupStatus::Success) return status;
+    object->UnlockForHost();
+    --object->mapCount;
+    return ZupStatus::Success;
+}
+
+}  // namespace mmd

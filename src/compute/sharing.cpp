@@ -1,0 +1,63 @@
+#include "compute/sharing.h"
+
+#include <algorithm>
+#include <array>
+
+namespace mmd {
+namespace {
+
+struct SurfaceRow {
+    SurfaceFormat surface;
+    ZupImageFormat image;
+};
+
+constexpr SurfaceRow kSurfaces[] = {
+    {SurfaceFormat::NV12, {ZupChannelOrder::Nv12, ZupChannelType::UnormInt8}},
+    {SurfaceFormat::NV12Tiled, {ZupChannelOrder::Nv12, ZupChannelType::UnormInt8}},
+    {SurfaceFormat::P010, {ZupChannelOrder::P010, ZupChannelType::UnormInt16}},
+    {SurfaceFormat::YUY2, {ZupChannelOrder::Yuy2, ZupChannelType::UnormInt8}},
+    {SurfaceFormat::ABGR8888, {ZupChannelOrder::RGBA, ZupChannelType::UnormInt8}},
+    {SurfaceFormat::ABGR8888_SRGB, {ZupChannelOrder::RGBA, ZupChannelType::UnormInt8}},
+    {SurfaceFormat::X32B32G32R32F, {ZupChannelOrder::RGBA, ZupChannelType::Float}},
+    {SurfaceFormat::R16G16B16A16F, {ZupChannelOrder::RGBA, ZupChannelType::HalfFloat}},
+    {SurfaceFormat::XRGB8888, {ZupChannelOrder::BGRA, ZupChannelType::UnormInt8}},
+    {SurfaceFormat::ARGB8888, {ZupChannelOrder::BGRA, ZupChannelType::UnormInt8}},
+    {SurfaceFormat::R32G32, {ZupChannelOrder::RG, ZupChannelType::UnsignedInt32}},
+    {SurfaceFormat::XX88, {ZupChannelOrder::RG, ZupChannelType::UnormInt8}},
+    {SurfaceFormat::X8, {ZupChannelOrder::R, ZupChannelType::UnormInt8}},
+};
+
+}  // namespace
+
+ZupResult<ZupMemObject> ZupCreateMemFromD3D11Resource(ZupContext* context, VideoSurface* surface,
+                                                      uint64_t resource) {
+    if (!surface || resource == 0) return ZupStatus::InvalidD3d11Resource;
+    if (!context) return ZupStatus::InvalidContext;
+    const auto row = std::ranges::find(kSurfaces, surface->GetFormat(), &SurfaceRow::surface);
+    if (row == std::end(kSurfaces)) return ZupStatus::OutOfResources;
+    auto image = ZupRef<ZupMemObject>::Adopt(new ZupMemObject(*context, *surface));
+    if (const ZupStatus status = image->AttachSurfacePlanes(); status != ZupStatus::Success) return status;
+    for (ZupImagePlane& plane : image->Planes()) {
+        const HwSurface& shown = *plane.plane;
+        const bool hasOrder = IsOrderOf(shown.format, row->image.order);
+        plane.format = {
+            hasOrder ? row->image.order : FindUsualOrder(shown.format).value_or(ZupChannelOrder{}),
+            row->image.type};
+        plane.desc = ZupDescribePlane(shown, shown.width, shown.height);
+    }
+    image->desc = image->Planes().front().desc;
+    image->format = row->image;
+    image->hostResource = resource;
+    ZupMarkSurfacePrivateFlag(surface);
+    return image;
+}
+
+void ZupMarkSurfacePrivateFlag(VideoSurface* surface) {
+    constexpr size_t kStatusBlob = 0, kComputeByte = 1;
+    if (!surface) return;
+    SurfaceBlobSet& blobs = surface->Blobs();
+    if (blobs.Blob(kStatusBlob).empty()) blobs.SetBlob(kStatusBlob, std::array<std::byte, 24>{});
+    blobs.Blob(kStatusBlob)[kComputeByte] = std::byte{1};
+}
+
+}  // namespace mmd

@@ -1,0 +1,311 @@
+#include "compute/dispatch/dispatcher.h"
+
+#include <cstdlib>
+#include <thread>
+
+#include "compute/compute_bed.h"
+#include "compute/container.h"
+#include "compute/info_query.h"
+#include "compute/queue.h"
+
+namespace mmd::dispatcher_test {
+namespace {
+
+enum : int32_t { kSuccess = 0, kBadValue = -30, kBadOperation = -59 };
+
+/// An application, which has the interface's own declarations: parameters lie as its compiler puts them.
+struct Application : ComputeBed {
+    using ComputeBed::ComputeBed;
+
+    template <typename Block>
+    bool Send(uint32_t command, Block& block) {
+        return ZupDispatch(&device, command, &block);
+    }
+    /// Calls that answer a status.
+    template <typename... Parameters>
+    int32_t Call(uint32_t command, Parameters... parameters) {
+        Packer packer(4);
+        (packer.Put(parameters), ...);
+        EXPECT_TRUE(Send(command, packer.bytes)) << std::hex << command;
+        return packer.Get<int32_t>();
+    }
+    /// Calls that make something. The status goes to `status`.
+    template <typename... Parameters>
+    void* Make(uint32_t command, Parameters... parameters) {
+        Packer packer(8);
+        (packer.Put(parameters), ...);
+        status = 1;
+        packer.Put(&status);
+        EXPECT_TRUE(Send(command, packer.bytes)) << std::hex << command;
+        return packer.Get<void*>();
+    }
+
+    struct Packer {
+        explicit Packer(size_t first) : next(first) {}
+        template <typename T>
+        void Put(T value) {
+            next = (next + alignof(T) - 1) & ~(alignof(T) - 1);
+            std::memcpy(&bytes[next], &value, sizeof(T));
+            next += sizeof(T);
+        }
+        template <typename T>
+        T Get() const {
+            T value;
+            std::memcpy(&value, bytes.data(), sizeof(T));
+            return value;
+        }
+        std::array<std::byte, 160> bytes{};
+        size_t next;
+    };
+
+    int32_t status = 0;
+};
+
+constexpr uint64_t kNone = 0;  // a null pointer
+using Size = std::array<uint64_t, 3>;
+
+TEST(Dispatcher, AnswersOnlyItsCommands) {
+    Application app;
+    std::array<uint64_t, 4> block{7, 7, 7, 7};
+    for (const uint32_t command : {0x20000u, 0x13880007u, 0x7FFFFFFFu})
+        EXPECT_FALSE(app.Send(command, block));
+    EXPECT_FALSE(ZupDispatch(nullptr, 0x110000, &block));
+    EXPECT_EQ(block[0], 7u);
+    EXPECT_TRUE(app.Send(0, block));
+    EXPECT_EQ(block[0], 0x60001u);
+    EXPECT_EQ(app.Call(0x30000), kBadOperation);
+    EXPECT_EQ(app.Make(0x60001), nullptr);
+}
+
+/// The way of an application that knows nothing but the interface.
+TEST(Dispatcher, RunsAnApplicationsKernels) {
+    Application app;
+    uint64_t platform = 0;
+    uint32_t count = 0;
+    EXPECT_EQ(app.Call(0x10000, uint32_t{1}, &platform, &count), kSuccess);
+    EXPECT_EQ(platform, 1u);
+    std::array<char, 26> version{};
+    EXPECT_EQ(app.Call(0x10001, platform, uint32_t{0x901}, uint64_t{26}, version.data(), kNone), kSuccess);
+    EXPECT_STREQ(version.data(), "OpenCL 1.2 Vyr-Zup(1.6.0)");
+    EXPECT_EQ(app.Call(0x10001, uint64_t{2}, uint32_t{0x901}, uint64_t{26}, version.data(), kNone), -32);
+
+    auto* const gpu = new ZupDevice(app.device);
+    uint64_t threads = 0;
+    EXPECT_EQ(app.Call(0x20001, gpu, uint32_t{0x1004}, uint64_t{8}, &threads, kNone), kSuccess);
+    EXPECT_EQ(threads, 256u);
+    EXPECT_EQ(app.Call(0x20001, gpu, uint32_t{0x1006}, uint64_t{8}, &threads, kNone), kBadValue);
+
+    void* const context = app.Make(0x40000, kNone, uint32_t{1}, &gpu, kNone, kNone);
+    ASSERT_TRUE(context);
+    void* const queue = app.Make(0x50000, context, gpu, uint64_t{0});
+    std::vector<uint32_t> data(1000);
+    for (size_t i = 0; i < data.size(); ++i) data[i] = uint32_t(i * i);
+    void* const source = app.Make(0x60000, context, uint64_t{0x21}, uint64_t{4000}, data.data());
+    void* const target = app.Make(0x60000, context, uint64_t{0}, uint64_t{4000}, kNone);
+    ASSERT_TRUE(queue && source && target);
+
+    TestContainer container(2);
+    container.arguments = {{.name = "source", .memory = 4, .buffer = 12},
+                           {.name = "target", .memory = 4, .buffer = 13, .offset = 16},
+                           {.name = "from", .offset = 32},
+                           {.name = "to", .offset = 48},
+                           {.name = "count", .offset = 64}};
+    const std::vector<std::byte> bytes = container.Pack();
+    const std::byte* const binary = bytes.data();
+    const uint64_t length = bytes.size();
+    void* const program = app.Make(0x80001, context, uint32_t{1}, &gpu, &length, &binary, kNone);
+    ASSERT_EQ(app.Call(0x80005, program), kSuccess);
+    void* const kernel = app.Make(0x90000, program, "kernel");
+    ASSERT_TRUE(kernel);
+    uint32_t qualifier = 0;
+    EXPECT_EQ(app.Call(0x90006, kernel, uint32_t{0}, uint32_t{0x1196}, uint64_t{4}, &qualifier, kNone),
+              kSuccess);
+    EXPECT_EQ(qualifier, 0x119Bu) << "global";
+
+    EXPECT_EQ(app.Call(0x90004, kernel, uint32_t{0}, uint64_t{8}, &source), kSuccess);
+    EXPECT_EQ(app.Call(0x90004, kernel, uint32_t{1}, uint64_t{8}, &target), kSuccess);
+    const std::array<uint32_t, 3> numbers{0, 0, 1000};
+    for (uint32_t i = 0; i < 3; ++i)
+        EXPECT_EQ(app.Call(0x90004, kernel, 2 + i, uint64_t{4}, &numbers[i]), kSuccess);
+    const uint64_t items = 1000;
+    void* event = nullptr;
+    ASSERT_EQ(app.Call(0xE0000, queue, kernel, uint32_t{1}, kNone, &items, kNone, uint32_t{0}, kNone, &event),
+              kSuccess);
+    ASSERT_TRUE(event);
+    EXPECT_EQ(app.Call(0xA0000, uint32_t{1}, &event), kSuccess);
+    int32_t execution = -1;
+    EXPECT_EQ(app.Call(0xA0001, event, uint32_t{0x11D3}, uint64_t{4}, &execution, kNone), kSuccess);
+    EXPECT_EQ(execution, 0);
+    uint64_t start = 0, end = 0;
+    EXPECT_EQ(app.Call(0xB0000, event, uint32_t{0x1282}, uint64_t{8}, &start, kNone), kSuccess);
+    EXPECT_EQ(app.Call(0xB0000, event, uint32_t{0x1283}, uint64_t{8}, &end, kNone), kSuccess);
+    EXPECT_LT(start, end);
+
+    std::vector<uint32_t> result(1000);
+    EXPECT_EQ(app.Call(0xD0000, queue, target, uint32_t{1}, uint64_t{0}, uint64_t{4000}, result.data(),
+                       uint32_t{0}, kNone, kNone),
+              kSuccess);
+    EXPECT_EQ(result, data);
+    for (const auto& [command, object] : {std::pair{0xA0004u, event},
+                                          {0x90003u, kernel},
+                                          {0x80004u, program},
+                                          {0x60004u, source},
+                                          {0x60004u, target},
+                                          {0x50002u, queue},
+                                          {0x40003u, context},
+                                          {0x30002u, static_cast<void*>(gpu)}})
+        EXPECT_EQ(app.Call(command, object), kSuccess);
+}
+
+struct CreateCase {
+    uint64_t flags;
+    ZupImageFormat format;
+    uint32_t type;
+    int32_t status;
+};
+
+TEST(Dispatcher, MakesImagesThatCanBe) {
+    using Order = ZupChannelOrder;
+    using Type = ZupChannelType;
+    constexpr ZupImageFormat kRgba{Order::RGBA, Type::UnormInt8};
+    Application app;
+    for (const CreateCase& c :
+         {CreateCase{0, kRgba, 0x10F1, kSuccess}, CreateCase{3, kRgba, 0x10F1, kBadValue},
+          CreateCase{0x180, kRgba, 0x10F1, kBadValue}, CreateCase{8, kRgba, 0x10F1, kBadValue},
+          CreateCase{0x20, kRgba, 0x10F1, kBadValue}, CreateCase{0, kRgba, 0x10F2, -40},
+          CreateCase{0, {Order::RGB, Type::UnormInt8}, 0x10F1, -10},
+          CreateCase{0, kRgba, 0x10F4, kSuccess}}) {
+        const ZupImageDesc desc{.type = c.type, .width = 64, .height = 32};
+        void* const image = app.Make(0x60002, &app.context, c.flags, &c.format, &desc, kNone);
+        EXPECT_EQ(app.status, c.status) << c.flags << ' ' << c.type;
+        ASSERT_EQ(image != nullptr, c.status == kSuccess);
+        if (!image) continue;
+        uint64_t height = 0;
+        EXPECT_EQ(app.Call(0x60007, image, uint32_t{0x1115}, uint64_t{8}, &height, kNone), kSuccess);
+        EXPECT_EQ(height, c.type == 0x10F1 ? 32u : 1u);
+        EXPECT_EQ(app.Call(0x60004, image), kSuccess);
+    }
+    for (const auto& [size, made] : {std::pair{uint64_t{1}, true},
+                                     {3'000'000, true},
+                                     {0, false},
+                                     {uint64_t{1} << 32, false},
+                                     {~uint64_t{0}, false}}) {
+        void* const buffer = app.Make(0x60000, &app.context, uint64_t{0}, size, kNone);
+        EXPECT_EQ(buffer != nullptr, made) << size;
+        EXPECT_EQ(app.status, made ? kSuccess : -5);
+        if (!buffer) continue;
+        uint64_t bytes = 0;
+        EXPECT_EQ(app.Call(0x60006, buffer, uint32_t{0x1102}, uint64_t{8}, &bytes, kNone), kSuccess);
+        EXPECT_EQ(bytes, size);
+        EXPECT_EQ(app.Call(0x60004, buffer), kSuccess);
+    }
+    std::array<ZupImageFormat, 10> formats{};
+    uint32_t count = 0;
+    EXPECT_EQ(app.Call(0x60005, &app.context, uint64_t{0}, uint32_t{0}, uint32_t{10}, formats.data(), &count),
+              kSuccess);
+    EXPECT_EQ(count, 104u);
+    EXPECT_EQ(formats[9].order, Order::R);
+}
+
+/// Pictures go in and out as an application has them: planes one after the other.
+TEST(Dispatcher, MovesPicturesOfEachVideoFormat) {
+    struct Format {
+        ZupImageFormat format;
+        uint64_t width;  // in elements of the whole image
+        size_t bytes;    // of a picture of 64 x 32
+    };
+    Application app;
+    for (const Format& f : {Format{{ZupChannelOrder::Nv12, ZupChannelType::UnormInt8}, 64, 3072},
+                            Format{{ZupChannelOrder::P010, ZupChannelType::UnormInt16}, 64, 6144},
+                            Format{{ZupChannelOrder::Yuy2, ZupChannelType::UnormInt8}, 32, 4096}}) {
+        SCOPED_TRACE(static_cast<uint32_t>(f.format.order));
+        std::vector<uint8_t> picture(f.bytes), copy(f.bytes);
+        for (size_t i = 0; i < f.bytes; ++i) picture[i] = uint8_t(i * 7 + i / 64);
+        const ZupImageDesc desc{.width = 64, .height = 32};
+        void* const image = app.Make(0x60002, &app.context, uint64_t{0x21}, &f.format, &desc, picture.data());
+        ASSERT_TRUE(image);
+        const Size origin{}, region{f.width, 32, 1}, outside{f.width, 33, 1};
+        const auto read = [&](const Size& size) {
+            return app.Call(0xD0007, &app.queue, image, uint32_t{1}, &origin, &size, uint64_t{0}, uint64_t{0},
+                            copy.data(), uint32_t{0}, kNone, kNone);
+        };
+        EXPECT_EQ(read(region), kSuccess);
+        EXPECT_EQ(copy, picture);
+        EXPECT_EQ(read(outside), kBadValue);
+        EXPECT_EQ(app.Call(0x60004, image), kSuccess);
+    }
+}
+
+TEST(Dispatcher, MapsMemory) {
+    Application app;
+    const ZupImageFormat format{ZupChannelOrder::RGBA, ZupChannelType::UnormInt8};
+    const ZupImageDesc desc{.width = 64, .height = 32};
+    void* const image = app.Make(0x60002, &app.context, uint64_t{0}, &format, &desc, kNone);
+    const Size origin{3, 2, 0}, region{4, 4, 1}, all{64, 32, 1}, start{};
+    const std::array<uint32_t, 4> colour{0x3F800000, 0, 0, 0x3F800000};
+    EXPECT_EQ(app.Call(0xD0009, &app.queue, image, &colour, &start, &all, uint32_t{0}, kNone, kNone),
+              kSuccess);
+    uint64_t pitch = 0, slice = 1;
+    const auto map = [&](uint64_t flags) {
+        return static_cast<uint32_t*>(app.Make(0xD000E, &app.queue, image, uint32_t{1}, flags, &origin,
+                                               &region, &pitch, &slice, uint32_t{0}, kNone, kNone));
+    };
+    EXPECT_EQ(map(3), nullptr);
+    EXPECT_EQ(app.status, kBadOperation);
+    uint32_t* const first = map(1);
+    uint32_t* const second = map(2);
+    ASSERT_TRUE(first && first == second);
+    EXPECT_EQ(*first, 0xFF0000FFu) << "what the GPU wrote before";
+    EXPECT_EQ(slice, 0u);
+    first[pitch / 4] = 0x12345678;
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(app.Call(0xD000F, &app.queue, image, first, uint32_t{0}, kNone, kNone), kSuccess);
+    EXPECT_EQ(app.Call(0xD000F, &app.queue, image, first, uint32_t{0}, kNone, kNone), kBadValue);
+    uint32_t pixel = 0;
+    const Size below{3, 3, 0}, one{1, 1, 1};
+    EXPECT_EQ(app.Call(0xD0007, &app.queue, image, uint32_t{1}, &below, &one, uint64_t{0}, uint64_t{0},
+                       &pixel, uint32_t{0}, kNone, kNone),
+              kSuccess);
+    EXPECT_EQ(pixel, 0x12345678u);
+
+    void* const view =
+        app.Make(0x13880003, &app.context, image,
+                 std::array{ZupImageFormat{ZupChannelOrder::R, ZupChannelType::UnormInt8}}.data());
+    ASSERT_EQ(app.status, kSuccess);
+    uint64_t width = 0;
+    EXPECT_EQ(app.Call(0x60007, view, uint32_t{0x1114}, uint64_t{8}, &width, kNone), kSuccess);
+    EXPECT_EQ(width, 256u);
+    EXPECT_EQ(app.Call(0x60004, image), kSuccess);
+    EXPECT_EQ(app.Call(0x60004, view), kSuccess);
+}
+
+/// Threads share a context and its built-in kernels, each with a queue of its own.
+TEST(Dispatcher, ServesSeveralThreads) {
+    constexpr uint32_t kThreads = 4, kRounds = 200;
+    Application app;
+    void* const buffer =
+        app.Make(0x60000, &app.context, uint64_t{0}, uint64_t{4 * kThreads * kRounds}, kNone);
+    const auto work = [&](uint32_t thread) {
+        const auto queue =
+            ZupCommandQueue::Create(app.context, thread % 2 ? 0 : ZupCommandQueue::kImmediate).object;
+        for (uint32_t i = 0; i < kRounds; ++i) {
+            const uint32_t value = thread * kRounds + i;
+            EXPECT_EQ(app.Call(0xD0004, queue.Get(), buffer, &value, uint64_t{4}, uint64_t{4} * value,
+                               uint64_t{4}, uint32_t{0}, kNone, kNone),
+                      kSuccess);
+        }
+        EXPECT_EQ(app.Call(0xC0001, queue.Get()), kSuccess);
+    };
+    std::vector<std::thread> threads;
+    for (uint32_t i = 0; i < kThreads; ++i) threads.emplace_back(work, i);
+    for (std::thread& thread : threads) thread.join();
+    std::vector<uint32_t> result(kThreads * kRounds);
+    EXPECT_EQ(app.Call(0xD0000, &app.queue, buffer, uint32_t{1}, uint64_t{0}, uint64_t{4 * result.size()},
+                       result.data(), uint32_t{0}, kNone, kNone),
+              kSuccess);
+    for (uint32_t i = 0; i < result.size(); ++i) ASSERT_EQ(result[i], i);
+    EXPECT_EQ(app.Call(0x60004, buffer), kSuccess);
+}
+
+}  // namespace
+}  // namespace mmd::dispatcher_test
