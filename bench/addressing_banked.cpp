@@ -12,12 +12,10 @@
 #include <vector>
 
 #include "addressing/tile_mode_addressing.h"
+#include "bench/picture_size.h"
 
 namespace mmd {
 namespace {
-
-constexpr uint32_t kWidth = 3840;
-constexpr uint32_t kHeight = 2160;
 
 /// Engine 8 chooses its tile parameters itself, which keeps this short. The rows of engine 10 look the same.
 std::unique_ptr<SurfaceAddressingLib> MakeLibrary() {

@@ -7,15 +7,13 @@
 #include <vector>
 
 #include "addressing/swizzled_addressing.h"
+#include "bench/picture_size.h"
 
 // A 4K picture of 32-bit pixels in every swizzle mode. The counters compare the slowest mode with copying the
 // same picture from one linear surface to another.
 
 namespace mmd {
 namespace {
-
-constexpr uint32_t kWidth = 3840;
-constexpr uint32_t kHeight = 2160;
 
 std::unique_ptr<SwizzledAddressing> Create(uint32_t family) {
     SurfaceAddressingCreateInput input;

@@ -9,14 +9,14 @@
 namespace sim {
 namespace {
 
-struct Row {
+struct CallbackRow {
     Callback callback;
     std::string_view name;
     uint32_t refusal;
 };
 
 constexpr uint32_t kNotServed = mmd::kHostCallNotImplemented;
-constexpr Row kRows[] = {
+constexpr CallbackRow kRows[] = {
     {Callback::DeviceFromHandle, "HostDeviceFromHandle", 0},
     {Callback::CreateResource, "HostCreateResource", 0},
     {Callback::DestroyResource, "HostDestroyResource", 0},
@@ -55,22 +55,22 @@ constexpr Row kRows[] = {
     {Callback::SendEngineValues, "HostSendEngineValues", kNotServed},
 };
 
-const Row* Find(Callback callback) {
-    const Row* row = std::ranges::find(kRows, callback, &Row::callback);
+const CallbackRow* Find(Callback callback) {
+    const CallbackRow* row = std::ranges::find(kRows, callback, &CallbackRow::callback);
     return row == std::end(kRows) ? nullptr : row;
 }
 
 }  // namespace
 
 std::string NameOf(Callback callback) {
-    const Row* row = Find(callback);
+    const CallbackRow* row = Find(callback);
     return row ? std::string(row->name) : "callback at " + std::to_string(static_cast<size_t>(callback));
 }
 
 std::ostream& operator<<(std::ostream& out, Callback callback) { return out << NameOf(callback); }
 
 uint32_t RefusalOf(Callback callback) {
-    const Row* row = Find(callback);
+    const CallbackRow* row = Find(callback);
     return row ? row->refusal : kNotServed;
 }
 

@@ -7,13 +7,13 @@
 namespace sim {
 namespace {
 
-using Clock = std::chrono::steady_clock;
+using SteadyClock = std::chrono::steady_clock;
 
 thread_local std::optional<Callback> currentCallback;
 thread_local bool isHostAtWork = false;
 
-int64_t NanosecondsSince(Clock::time_point start) {
-    return std::chrono::duration_cast<std::chrono::nanoseconds>(Clock::now() - start).count();
+int64_t NanosecondsSince(SteadyClock::time_point start) {
+    return std::chrono::duration_cast<std::chrono::nanoseconds>(SteadyClock::now() - start).count();
 }
 
 template <typename Entry>
@@ -72,7 +72,7 @@ LibraryScope::LibraryScope(Journal& journal)
     : journal_(journal),
       wasHost_(std::exchange(isHostAtWork, false)),
       outer_(std::exchange(currentCallback, std::nullopt)),
-      start_(Clock::now()) {}
+      start_(SteadyClock::now()) {}
 
 LibraryScope::~LibraryScope() {
     if (outer_) journal_.callbackTime_ -= NanosecondsSince(start_);

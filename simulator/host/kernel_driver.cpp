@@ -27,7 +27,7 @@ using In = std::span<const std::byte>;
 using Out = std::span<std::byte>;
 
 constexpr uint32_t kDriverRequest = 0x03000000;
-constexpr uint32_t kRefused = 1;
+constexpr uint32_t kRequestRefused = 1;
 /// Clocks travel in units of 10 kHz.
 constexpr uint32_t kUnitsPerMHz = 100;
 
@@ -66,10 +66,10 @@ constexpr uint32_t kTextValue = 1;
 /// Texts travel as UTF-16, values of other types as they are.
 uint32_t ReadValue(DriverState& driver, In request, Out) {
     const auto value = driver.host.driverValues.find(ValueName(request));
-    if (value == driver.host.driverValues.end()) return kRefused;
+    if (value == driver.host.driverValues.end()) return kRequestRefused;
     const uint32_t capacity = Read(request, 36);
     const auto hand = [&](const void* data, size_t size) {
-        if (size > capacity) return kRefused;
+        if (size > capacity) return kRequestRefused;
         std::memcpy(AddressAt<void>(request, 44), data, size);
         return 0u;
     };
@@ -116,7 +116,7 @@ bool HasRequestFrame(In request) {
 constexpr size_t kNoAnswer = ~size_t{0};
 
 /// One kind of escape or request: the blocks that it takes, and what the driver does with them.
-struct Row {
+struct Request {
     uint32_t code;
     size_t inputSize;
     size_t outputSize;
@@ -126,7 +126,7 @@ struct Row {
 uint32_t DescribeDisplay(DriverState& driver, In in, Out out) {
     constexpr uint32_t k32BitsPerPixel = 22;
     const uint32_t index = Read(in, 4);
-    if (index >= 6) return kRefused;
+    if (index >= 6) return kRequestRefused;
     if (index >= driver.host.displays.size()) return Zeros<4, 8, 12, 16, 20>(driver, in, out);
     Put(out, 4, 1);
     Put(out, 8, driver.host.displays[index].width);
@@ -193,7 +193,7 @@ uint32_t KeepEngineWords(DriverState& driver, In in, Out out) {
             Put(out, 4, words[1]);
             return 0;
         default:
-            return kRefused;
+            return kRequestRefused;
     }
 }
 
@@ -219,7 +219,7 @@ uint32_t DescribePresentClocks(DriverState& driver, In in, Out out) {
     return PresentClocks<16, 20>(driver, in, out);
 }
 
-constexpr Row kEscapes[] = {
+constexpr Request kEscapes[] = {
     {0x01000B03, 80, 420, Zeros<12, 16>},  // overlays in use, decode contexts
     {0x01001603, 8, kNoAnswer, Accept},    // power level
     {0x01002203, 32, 96, DescribeDisplay},
@@ -236,7 +236,7 @@ constexpr Row kEscapes[] = {
     {0x08000103, 64, 140, Zeros<0, 4, 8>},
 };
 
-constexpr Row kRequests[] = {
+constexpr Request kRequests[] = {
     {0x0022000F, 20, 36, Zeros<8>},  // power support
     {0x00400105, 20, 92, Zeros<44, 52>},
     {0x0040010D, 100, 84, ReadValue},
@@ -294,8 +294,8 @@ uint32_t KernelDriver::Answer(uint32_t code, In input, Out output, const EscapeE
 uint32_t KernelDriver::Respond(uint32_t code, uint32_t command, In input, Out output) {
     const bool isRequest = code == kDriverRequest;
     const uint32_t key = isRequest ? command : code;
-    const auto rows = isRequest ? std::span<const Row>(kRequests) : std::span<const Row>(kEscapes);
-    const auto row = std::ranges::find_if(rows, [&](const Row& candidate) {
+    const auto rows = isRequest ? std::span<const Request>(kRequests) : std::span<const Request>(kEscapes);
+    const auto row = std::ranges::find_if(rows, [&](const Request& candidate) {
         return candidate.code == key && candidate.inputSize == input.size() &&
                (candidate.outputSize == output.size() || candidate.outputSize == kNoAnswer);
     });
@@ -304,7 +304,7 @@ uint32_t KernelDriver::Respond(uint32_t code, uint32_t command, In input, Out ou
         std::snprintf(text.data(), text.size(), "%s 0x%08X with %zu bytes for %zu",
                       isRequest ? "driver request" : "escape", key, input.size(), output.size());
         journal_.Misuse(text.data());
-        return kRefused;
+        return kRequestRefused;
     }
 
     std::unique_lock lock(lock_);

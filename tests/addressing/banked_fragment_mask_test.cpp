@@ -3,7 +3,7 @@
 
 #include "addressing/banked_fixture.h"
 
-namespace mmd {
+namespace mmd::banked_fragment_mask_test {
 namespace {
 
 class FragmentMask : public testing::TestWithParam<EngineCase> {};
@@ -89,4 +89,4 @@ TEST(FragmentMaskFormat, DependsOnSamplesAndFragments) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::banked_fragment_mask_test

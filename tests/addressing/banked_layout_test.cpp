@@ -6,7 +6,7 @@
 #include "addressing/banked_fixture.h"
 #include "addressing/surface_addressing_holder.h"
 
-namespace mmd {
+namespace mmd::banked_layout_test {
 namespace {
 
 using enum AddressingStatus;
@@ -549,4 +549,4 @@ TEST(SurfaceAddressingHolder, SpeaksTheSystemsCodes) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::banked_layout_test

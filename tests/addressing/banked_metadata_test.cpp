@@ -6,7 +6,7 @@
 #include "addressing/banked_fixture.h"
 #include "addressing/engine10_macro_addressing.h"
 
-namespace mmd {
+namespace mmd::banked_metadata_test {
 namespace {
 
 class TileMetadata : public testing::TestWithParam<EngineCase> {};
@@ -147,4 +147,4 @@ TEST_F(CompressionKeys, SizeFollowsTheSurface) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::banked_metadata_test

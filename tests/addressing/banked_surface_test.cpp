@@ -6,7 +6,7 @@
 
 #include "addressing/banked_fixture.h"
 
-namespace mmd {
+namespace mmd::banked_surface_test {
 namespace {
 
 class BankedSurface : public testing::TestWithParam<EngineCase> {
@@ -229,4 +229,4 @@ INSTANTIATE_TEST_SUITE_P(Engines, BankedSurface, testing::ValuesIn(kEngineCases)
                          [](const auto& test) { return std::string(test.param.name); });
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::banked_surface_test

@@ -5,7 +5,7 @@
 #include <random>
 #include <vector>
 
-namespace mmd {
+namespace mmd::bit_row_test {
 namespace {
 
 constexpr uint64_t X(uint32_t bit) { return CoordBit(Axis::X, bit); }
@@ -66,4 +66,4 @@ TEST(BitRow, InsertMovesTheUpperBits) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::bit_row_test

@@ -9,7 +9,7 @@
 #include "addressing/swizzled_equation.h"
 #include "addressing/swizzled_fixture.h"
 
-namespace mmd {
+namespace mmd::swizzled_addressing_test {
 namespace {
 
 /// Calls `check` for surfaces of this size in every mode, kind, element size and fragment count that the GPU
@@ -241,4 +241,4 @@ TEST_P(SwizzledFamilies, RightEyeFollowsBelowTheLeftOne) {
 INSTANTIATE_TEST_SUITE_P(, SwizzledFamilies, testing::Values(141u, 143u), testing::PrintToStringParamName());
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::swizzled_addressing_test

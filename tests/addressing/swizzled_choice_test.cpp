@@ -3,7 +3,7 @@
 
 #include "addressing/swizzled_fixture.h"
 
-namespace mmd {
+namespace mmd::swizzled_choice_test {
 namespace {
 
 using Status = AddressingStatus;
@@ -116,4 +116,4 @@ TEST(SwizzleModeChoice141, SuitsTheSurface) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::swizzled_choice_test

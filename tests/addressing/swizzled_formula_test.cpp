@@ -9,7 +9,7 @@
 // A second opinion on the patterns of families 141 and 142: the same offsets from arithmetic on whole
 // coordinates, without words for single address bits.
 
-namespace mmd {
+namespace mmd::swizzled_formula_test {
 namespace {
 
 /// Bits of the values by turns, the first value's lowest.
@@ -140,4 +140,4 @@ TEST(SwizzledFormulas, AgreeWithThePatterns) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::swizzled_formula_test

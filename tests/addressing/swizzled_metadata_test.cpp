@@ -11,7 +11,7 @@
 #include "addressing/family141_addressing.h"
 #include "addressing/swizzled_fixture.h"
 
-namespace mmd {
+namespace mmd::swizzled_metadata_test {
 namespace {
 
 using Status = AddressingStatus;
@@ -464,4 +464,4 @@ TEST(SwizzledMetadata, RefusesWhatItCannotAddress) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::swizzled_metadata_test

@@ -6,7 +6,7 @@
 #include "addressing/pattern_tables.h"
 #include "addressing/swizzled_fixture.h"
 
-namespace mmd {
+namespace mmd::swizzled_patterns_test {
 namespace {
 
 struct KnownRow {
@@ -92,4 +92,4 @@ TEST(SwizzlePatterns, OnePipeNeedsNoEquations) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::swizzled_patterns_test

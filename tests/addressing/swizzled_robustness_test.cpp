@@ -4,7 +4,7 @@
 #include "addressing/family141_addressing.h"
 #include "addressing/swizzled_fixture.h"
 
-namespace mmd {
+namespace mmd::swizzled_robustness_test {
 namespace {
 
 /// Mostly plausible numbers, now and then any.
@@ -127,4 +127,4 @@ TEST(SwizzledRobustness, AnyRequestGetsAnAnswer) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::swizzled_robustness_test

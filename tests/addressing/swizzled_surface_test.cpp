@@ -5,7 +5,7 @@
 #include "addressing/banked_fixture.h"
 #include "addressing/swizzled_fixture.h"
 
-namespace mmd {
+namespace mmd::swizzled_surface_test {
 namespace {
 
 using Status = AddressingStatus;
@@ -315,4 +315,4 @@ TEST(SwizzledValidation, EarlyRevisionsDisplaySomeModes) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::swizzled_surface_test

@@ -9,6 +9,9 @@
 #include "simulator/gpu/gpu_stream.h"
 #include "simulator/player/clip_file.h"
 
+namespace mmd::engine_test {
+namespace {
+
 using sim::Allocation;
 using sim::ByteList;
 using sim::ByteView;
@@ -24,8 +27,6 @@ using sim::MessageType;
 using sim::NoFaults;
 using sim::TestPicture;
 using testing::ElementsAre;
-
-namespace {
 
 constexpr GpuModel kFixedForm{.family = 130, .revision = 80};
 constexpr GpuModel kItemForm{.family = 143, .revision = 0};
@@ -398,3 +399,4 @@ TEST(JpegEngine, DecodesOnEveryGeneration) {
 }
 
 }  // namespace
+}  // namespace mmd::engine_test

@@ -6,6 +6,9 @@
 #include "simulator/gpu/engines/hevc_picture.h"
 #include "simulator/player/clip_file.h"
 
+namespace mmd::pictures_test {
+namespace {
+
 using sim::ByteList;
 using sim::ByteView;
 using sim::Complaints;
@@ -16,8 +19,6 @@ using sim::Frame;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
-
-namespace {
 
 struct H264 {
     using Clip = sim::H264Clip;
@@ -225,3 +226,4 @@ TEST(Pictures, InterlacedH264IsLeftToTestPictures) {
 }
 
 }  // namespace
+}  // namespace mmd::pictures_test

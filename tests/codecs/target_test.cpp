@@ -6,6 +6,9 @@
 #include "simulator/gpu/engines/test_picture.h"
 #include "simulator/player/clip_file.h"
 
+namespace mmd::target_test {
+namespace {
+
 using sim::ByteList;
 using sim::ByteView;
 using sim::DecodeJpeg;
@@ -13,8 +16,6 @@ using sim::DecodeTarget;
 using sim::Frame;
 using sim::PlanarPicture;
 using sim::TestPicture;
-
-namespace {
 
 /// Halves the chroma planes of a frame that has all samples.
 Frame WithSharedChroma(Frame frame) {
@@ -153,3 +154,4 @@ TEST(TestPicture, SaysWhatTheEngineWasTold) {
 }
 
 }  // namespace
+}  // namespace mmd::target_test

@@ -5,7 +5,7 @@
 
 #include "support/loaded_settings.h"
 
-namespace mmd {
+namespace mmd::codec_profiles_test {
 namespace {
 
 TEST(CodecProfiles, EachStandsForItsCodec) {
@@ -60,4 +60,4 @@ TEST(CodecProfiles, SettingsHidePublicHevc) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::codec_profiles_test

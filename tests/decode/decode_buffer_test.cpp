@@ -6,7 +6,7 @@
 #include "decode/bitstream_pool.h"
 #include "decode/decode_bed.h"
 
-namespace mmd {
+namespace mmd::decode_buffer_test {
 namespace {
 
 using Bytes = std::vector<std::byte>;
@@ -146,4 +146,4 @@ TEST(BitstreamPool, GoesAroundBuffersThatTheEngineReads) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::decode_buffer_test

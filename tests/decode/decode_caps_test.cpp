@@ -5,7 +5,7 @@
 #include "module/adapter_core.h"
 #include "simulator/host/testbed.h"
 
-namespace mmd {
+namespace mmd::decode_caps_test {
 namespace {
 
 using enum DecodeFeature;
@@ -381,4 +381,4 @@ TEST(DecodeCaps, BuffersHoldAWholePicture) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::decode_caps_test

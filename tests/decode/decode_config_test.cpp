@@ -8,7 +8,7 @@
 #include "module/object_registry.h"
 #include "simulator/host/testbed.h"
 
-namespace mmd {
+namespace mmd::decode_config_test {
 namespace {
 
 using BufferType = DecodeConfig::BufferType;
@@ -66,4 +66,4 @@ TEST(DecodeConfig, NoticesChangeItWhileTheDeviceLives) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::decode_config_test

@@ -7,7 +7,7 @@
 
 #include "simulator/gpu/engines/message_view.h"
 
-namespace mmd {
+namespace mmd::decode_message_test {
 namespace {
 
 using Field = DecodeMessage::Field;
@@ -208,4 +208,4 @@ TEST(DecodeMessage, ShortBlockOfMotionJpeg) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::decode_message_test

@@ -9,7 +9,7 @@
 #include "decode/decode_bed.h"
 #include "simulator/player/clip_player.h"
 
-namespace mmd {
+namespace mmd::decode_output_converter_test {
 namespace {
 
 using testing::ElementsAre;
@@ -123,4 +123,4 @@ TEST(DecodeOutputConverter, LeavesTheTargetToThePasses) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::decode_output_converter_test

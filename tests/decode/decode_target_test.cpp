@@ -6,7 +6,7 @@
 #include "decode/decode_message.h"
 #include "simulator/gpu/engines/message_view.h"
 
-namespace mmd {
+namespace mmd::decode_target_test {
 namespace {
 
 using enum SurfaceFormat;
@@ -129,4 +129,4 @@ TEST(DecodeTarget, DescribesScaledTargets) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::decode_target_test

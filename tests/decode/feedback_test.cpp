@@ -8,7 +8,7 @@
 #include "decode/status_history.h"
 #include "simulator/gpu/engines/message_view.h"
 
-namespace mmd {
+namespace mmd::feedback_test {
 namespace {
 
 using enum DecodeFeature;
@@ -150,4 +150,4 @@ TEST_F(FeedbackQueueTest, KeepsAPictureThatTheEngineWorksOn) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::feedback_test

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-namespace mmd {
+namespace mmd::frame_rate_tracker_test {
 namespace {
 
 using Rate = FrameRateTracker::Rate;
@@ -32,4 +32,4 @@ TEST(FrameRateTracker, FollowsLastingChanges) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::frame_rate_tracker_test

@@ -7,11 +7,11 @@
 #include <gtest/gtest.h>
 #include <vector>
 
-#include "decode/decode_bed.h"
+#include "decode/codec_stream.h"
 #include "simulator/gpu/engines/message_view.h"
 #include "support/failing_heap.h"
 
-namespace mmd {
+namespace mmd::h264_decoder_test {
 namespace {
 
 using enum DecodeFeature;
@@ -24,12 +24,6 @@ using Bytes = std::vector<std::byte>;
 using Views = H264Decoder::Views;
 
 constexpr uint32_t kNewEngine = CodecSet(CodecFlag::NewH264Engine);
-
-template <typename Record>
-Bytes BytesOf(const Record& record) {
-    const auto bytes = std::as_bytes(std::span(&record, 1));
-    return {bytes.begin(), bytes.end()};
-}
 
 /// Two slices: one with a start code, one without.
 struct Slices {
@@ -442,4 +436,4 @@ TEST(H264Decoder, AllocatesNothingForASteadyPicture) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::h264_decoder_test

@@ -6,13 +6,13 @@
 #include <numeric>
 #include <vector>
 
-namespace mmd {
+namespace mmd::h264_records_test {
 namespace {
 
 using Bytes = std::vector<uint8_t>;
 
 template <typename Record>
-Bytes BytesOf(const Record& record) {
+Bytes OctetsOf(const Record& record) {
     Bytes bytes(sizeof record);
     std::memcpy(bytes.data(), &record, sizeof record);
     return bytes;
@@ -29,7 +29,7 @@ Record FromBytes(const Bytes& bytes) {
 Bytes Describe(const Bytes& host) {
     H264PictureRecord record;
     FillPictureRecord(FromBytes<HostH264Parameters>(host), record);
-    return BytesOf(record);
+    return OctetsOf(record);
 }
 
 /// A byte of the application's record, and what it does to the engine's.
@@ -134,7 +134,7 @@ TEST(H264Records, SortScalingLists) {
     EXPECT_EQ(sorted.lists8x8[1][8], 6 + 2);
     EXPECT_EQ(sorted.lists8x8[1][7], 6 + 28);
     EXPECT_EQ(sorted.lists8x8[1][62], 6 + 62);
-    EXPECT_EQ(BytesOf(SortScalingLists(sorted, false)), BytesOf(sorted)) << "they fall somewhere";
+    EXPECT_EQ(OctetsOf(SortScalingLists(sorted, false)), OctetsOf(sorted)) << "they fall somewhere";
 
     struct Case {
         const char* name;
@@ -150,9 +150,9 @@ TEST(H264Records, SortScalingLists) {
     for (const Case& test : cases) {
         changed = lists;
         test.factor = 5;
-        EXPECT_EQ(BytesOf(SortScalingLists(changed, false)) == BytesOf(changed), test.isTakenForRows)
+        EXPECT_EQ(OctetsOf(SortScalingLists(changed, false)) == OctetsOf(changed), test.isTakenForRows)
             << test.name;
-        EXPECT_NE(BytesOf(SortScalingLists(changed, true)), BytesOf(changed)) << test.name;
+        EXPECT_NE(OctetsOf(SortScalingLists(changed, true)), OctetsOf(changed)) << test.name;
     }
 }
 
@@ -185,7 +185,7 @@ TEST(H264Records, DescribeTheCurrentView) {
         }
         list += 32;
     }
-    EXPECT_EQ(BytesOf(*described), expected);
+    EXPECT_EQ(OctetsOf(*described), expected);
 }
 
 TEST(H264Records, KeepToTheListsOfViews) {
@@ -224,4 +224,4 @@ TEST(H264Records, TellTheSizeOfFrames) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::h264_records_test

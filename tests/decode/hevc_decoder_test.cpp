@@ -6,14 +6,14 @@
 #include <gtest/gtest.h>
 #include <vector>
 
-#include "decode/decode_bed.h"
+#include "decode/codec_stream.h"
 #include "simulator/gpu/engines/message_view.h"
 #include "simulator/player/clip_file.h"
 #include "simulator/player/clip_player.h"
 #include "simulator/player/plain_decode.h"
 #include "support/failing_heap.h"
 
-namespace mmd {
+namespace mmd::hevc_decoder_test {
 namespace {
 
 using enum DecodeFeature;
@@ -36,12 +36,6 @@ TEST(HevcDecoder, PlaysFilms) {
             EXPECT_EQ(player.Decoder().TakeReports().size(), frames.size());
         }
     }
-}
-
-template <typename Record>
-Bytes BytesOf(const Record& record) {
-    const auto bytes = std::as_bytes(std::span(&record, 1));
-    return {bytes.begin(), bytes.end()};
 }
 
 /// A stream and its application, which at first asks for pictures of the decoder's size.
@@ -289,4 +283,4 @@ TEST(HevcDecoder, AllocatesNothingForASteadyPicture) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::hevc_decoder_test

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
-namespace mmd {
+namespace mmd::hevc_records_test {
 namespace {
 
 using HostBytes = std::array<uint8_t, sizeof(HostHevcParameters)>;
@@ -81,4 +81,4 @@ TEST(HevcRecords, TellTheEngineWhatFilmsDoNotShow) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::hevc_records_test

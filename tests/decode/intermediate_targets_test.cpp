@@ -9,7 +9,7 @@
 #include "simulator/gpu/engines/streams.h"
 #include "simulator/gpu/engines/video_engine.h"
 
-namespace mmd {
+namespace mmd::intermediate_targets_test {
 namespace {
 
 using Mode = DecodeConfig::IntermediateMode;
@@ -180,4 +180,4 @@ TEST(IntermediateTargets, RefuseWhatCannotBe) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::intermediate_targets_test

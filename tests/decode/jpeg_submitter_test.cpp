@@ -7,7 +7,7 @@
 #include "decode/submission_bed.h"
 #include "simulator/gpu/engines/test_picture.h"
 
-namespace mmd {
+namespace mmd::jpeg_submitter_test {
 namespace {
 
 using sim::TestPicture;
@@ -102,4 +102,4 @@ TEST(JpegDecodeSubmitter, StreamsOfADeviceShareTheEngine) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::jpeg_submitter_test

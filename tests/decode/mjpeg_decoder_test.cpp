@@ -12,7 +12,7 @@
 #include "simulator/player/plain_decode.h"
 #include "support/failing_heap.h"
 
-namespace mmd {
+namespace mmd::mjpeg_decoder_test {
 namespace {
 
 using sim::ReadU32;
@@ -285,4 +285,4 @@ TEST(MjpegDecoder, AllocatesNothingForASteadyPicture) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::mjpeg_decoder_test

@@ -8,7 +8,7 @@
 #include "simulator/gpu/engines/message_view.h"
 #include "support/failing_heap.h"
 
-namespace mmd {
+namespace mmd::picture_cycle_test {
 namespace {
 
 using enum DecodeFeature;
@@ -481,4 +481,4 @@ TEST(PictureCycle, AllocatesNothingForASteadyPicture) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::picture_cycle_test

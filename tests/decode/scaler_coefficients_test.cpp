@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 #include <numeric>
 
-namespace mmd {
+namespace mmd::scaler_coefficients_test {
 namespace {
 
 using Taps = std::array<int, 8>;
@@ -70,4 +70,4 @@ TEST(ScalerCoefficients, NeverEnlarge) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::scaler_coefficients_test

@@ -12,7 +12,7 @@
 #include "support/failing_heap.h"
 #include "support/plain_decoder.h"
 
-namespace mmd {
+namespace mmd::session_test {
 namespace {
 
 using enum DecodeFeature;
@@ -366,4 +366,4 @@ TEST(DecodeSession, CutsStepsShort) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::session_test

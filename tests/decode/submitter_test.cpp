@@ -13,7 +13,7 @@
 #include "simulator/gpu/engines/video_engine.h"
 #include "support/failing_heap.h"
 
-namespace mmd {
+namespace mmd::submitter_test {
 namespace {
 
 using enum DecodeFeature;
@@ -217,4 +217,4 @@ TEST(DecodeSubmitter, AllocatesNothingForAPicture) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::submitter_test

@@ -10,7 +10,7 @@ namespace {
 using HostBytes = std::array<uint8_t, sizeof(HostVp9Parameters)>;
 
 template <typename Record>
-std::array<uint8_t, sizeof(Record)> BytesOf(const Record& record) {
+std::array<uint8_t, sizeof(Record)> OctetsOf(const Record& record) {
     std::array<uint8_t, sizeof(Record)> bytes;
     std::memcpy(bytes.data(), &record, sizeof record);
     return bytes;
@@ -62,7 +62,7 @@ TEST(Vp9Records, TellTheEngineWhatFilmsDoNotShow) {
         std::memcpy(&parameters, host.data(), sizeof parameters);
         Vp9PictureRecord record;
         FillPictureRecord(parameters, record);
-        EXPECT_EQ(BytesOf(record)[test.byte], test.value) << test.name;
+        EXPECT_EQ(OctetsOf(record)[test.byte], test.value) << test.name;
     }
 }
 
@@ -112,9 +112,9 @@ TEST(Vp9Records, HaveSegmentsOnlyWhenTheyAreOn) {
     host.segments[7] = {.quantizer = -2, .filterLevel = -3, .reference = 2, .skip = 1};
     host.segmentMasks[7] = 0xF;
     using Segments = Vp9PictureBuffer::Segments;
-    EXPECT_EQ(BytesOf(DescribeSegments(host)), BytesOf(Segments{}));
+    EXPECT_EQ(OctetsOf(DescribeSegments(host)), OctetsOf(Segments{}));
     host.segmentFlags = {.enabled = 1, .absoluteValues = 1};
-    const auto bytes = BytesOf(DescribeSegments(host));
+    const auto bytes = OctetsOf(DescribeSegments(host));
     constexpr std::pair<size_t, uint8_t> kExpected[] = {{28, 0xFE}, {29, 0xFF}, {30, 0xFD}, {31, 0x12},
                                                         {38, 7},    {41, 8},    {42, 1},    {50, 0xF}};
     for (const auto& [offset, value] : kExpected) EXPECT_EQ(bytes[offset], value) << offset;

@@ -10,11 +10,12 @@
 #include "simulator/player/clip_player.h"
 #include "simulator/player/macroblock_clip.h"
 
+namespace mmd::host_buffers_test {
+namespace {
+
 // Feeds the decode entries with what is left of a clip's buffers after random changes. Whatever the library
 // makes of it, neither it nor the engine may touch what isn't theirs, and a new decoder must work. Each round
 // depends on its number alone.
-
-namespace {
 
 using mmd::HostCompressedBuffer;
 using sim::BufferKind;
@@ -175,3 +176,4 @@ TEST(HostBuffers, OfMotionJpegMayHoldAnything) {
 }
 
 }  // namespace
+}  // namespace mmd::host_buffers_test

@@ -9,7 +9,7 @@
 #include "gpu/plane_bed.h"
 #include "simulator/gpu/views/sampler.h"
 
-namespace mmd {
+namespace mmd::binding_table_test {
 namespace {
 
 using testing::ElementsAre;
@@ -200,4 +200,4 @@ TEST(BindingTable, WhatFindsNoRoomIsNotNamedEither) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::binding_table_test

@@ -5,7 +5,7 @@
 
 #include "gpu/surface_bed.h"
 
-namespace mmd {
+namespace mmd::bitmap_surfaces_test {
 namespace {
 
 /// A bitmap file whose pixel in column x of row y, counted from above, is {x, y, 7, 9}.
@@ -69,4 +69,4 @@ TEST(BitmapSurfaces, ComeFromWholeFilesOnly) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::bitmap_surfaces_test

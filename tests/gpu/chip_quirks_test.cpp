@@ -5,7 +5,7 @@
 #include "module/adapter_hw_record.h"
 #include "module/adapter_info.h"
 
-namespace mmd {
+namespace mmd::chip_quirks_test {
 namespace {
 
 TEST(ChipQuirks, AreCorrectedByThePciIdsOfAChip) {
@@ -60,4 +60,4 @@ TEST(ChipQuirks, SelectTheFirstPipeWithAnEncoder) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::chip_quirks_test

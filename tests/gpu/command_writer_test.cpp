@@ -8,7 +8,7 @@
 #include "module/adapter_core.h"
 #include "support/failing_heap.h"
 
-namespace mmd {
+namespace mmd::command_writer_test {
 namespace {
 
 using sim::NoFaults;
@@ -138,4 +138,4 @@ TEST(CommandWriter, ASteadySequenceAllocatesNothing) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::command_writer_test

@@ -7,7 +7,7 @@
 #include "gpu/binding_table.h"
 #include "gpu/device_stream.h"
 
-namespace mmd {
+namespace mmd::gpu_block_list_test {
 namespace {
 
 TEST(ConstantRegisters, GoToTheirPlaces) {
@@ -95,4 +95,4 @@ TEST_F(ConstantBlocks, AreAskedForAgainAfterAFailure) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::gpu_block_list_test

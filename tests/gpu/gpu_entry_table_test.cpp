@@ -5,7 +5,7 @@
 
 #include "gpu/device_stream.h"
 
-namespace mmd {
+namespace mmd::gpu_entry_table_test {
 namespace {
 
 using testing::ElementsAre;
@@ -28,4 +28,4 @@ TEST(GpuEntryTable, EveryStreamTellsWhereTheEntriesLie) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::gpu_entry_table_test

@@ -4,7 +4,7 @@
 
 #include "gpu/small_config66.h"
 
-namespace mmd {
+namespace mmd::gpu_variant_test {
 namespace {
 
 TEST(GpuVariant, FollowsFamilyAndRevision) {
@@ -37,4 +37,4 @@ TEST(SmallConfig66, TellsWhatTheDecodeEnginesEncoderNeeds) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::gpu_variant_test

@@ -9,7 +9,7 @@
 #include "simulator/gpu/engines/streams.h"
 #include "simulator/gpu/engines/test_picture.h"
 
-namespace mmd {
+namespace mmd::hw_surface_engines_test {
 namespace {
 
 using sim::EngineBuffer;
@@ -124,4 +124,4 @@ TEST(HwSurface, EachJpegEngineHasItsOwnRegisters) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::hw_surface_engines_test

@@ -11,7 +11,7 @@
 #include "module/adapter_core.h"
 #include "simulator/gpu/views/image.h"
 
-namespace mmd {
+namespace mmd::hw_surface_test {
 namespace {
 
 using testing::ElementsAre;
@@ -327,4 +327,4 @@ TEST(HwSurface, RectanglesShrinkWithThePlane) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::hw_surface_test

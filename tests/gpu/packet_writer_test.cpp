@@ -11,7 +11,7 @@
 #include "gpu/stream_device.h"
 #include "simulator/gpu/engines/streams.h"
 
-namespace mmd {
+namespace mmd::packet_writer_test {
 namespace {
 
 using sim::ChipFor;
@@ -444,4 +444,4 @@ TEST(PacketWriter, WritesRegistersOfTheJpegEngineWithConditionAndType) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::packet_writer_test

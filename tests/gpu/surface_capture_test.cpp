@@ -4,7 +4,7 @@
 
 #include "gpu/surface_bed.h"
 
-namespace mmd {
+namespace mmd::surface_capture_test {
 namespace {
 
 TEST(SurfaceCapture, KeepsPicturesThatHaveAnOwner) {
@@ -58,4 +58,4 @@ TEST(SurfaceCapture, LeavesOthersAlone) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::surface_capture_test

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 #include <set>
 
-namespace mmd {
+namespace mmd::surface_format_test {
 namespace {
 
 TEST(SurfaceFormat, HasANameForEachCode) {
@@ -43,4 +43,4 @@ TEST(HwFormat, CountsElementsOfAnotherSize) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::surface_format_test

@@ -6,7 +6,7 @@
 
 #include "gpu/surface_bed.h"
 
-namespace mmd {
+namespace mmd::surface_request_test {
 namespace {
 
 using Heaps = std::array<uint32_t, HostCreateRecord::kHeaps>;
@@ -107,4 +107,4 @@ TEST(SurfaceRequest, FallsBackToTheDefaultHeap) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::surface_request_test

@@ -8,7 +8,7 @@
 #include "gpu/surface_bed.h"
 #include "gpu/surface_layout_policy.h"
 
-namespace mmd {
+namespace mmd::target_layout_test {
 namespace {
 
 using enum SurfaceFormat;
@@ -157,4 +157,4 @@ TEST(TargetLayout, FollowsTheDecodeEngine) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::target_layout_test

@@ -5,7 +5,7 @@
 #include "module/object_registry.h"
 #include "module/recording_adapter.h"
 
-namespace mmd {
+namespace mmd::underlay_event_view_test {
 namespace {
 
 using State = UnderlayEventView::State;
@@ -62,4 +62,4 @@ TEST(UnderlayEventView, HearsNothingWhenTheSettingsSaySo) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::underlay_event_view_test

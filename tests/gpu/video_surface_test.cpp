@@ -11,7 +11,7 @@
 #include "module/process_state.h"
 #include "support/failing_heap.h"
 
-namespace mmd {
+namespace mmd::video_surface_test {
 namespace {
 
 using sim::Callback;
@@ -327,4 +327,4 @@ TEST_F(SurfaceCopy, IsRefusedAsAWhole) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::video_surface_test

@@ -7,7 +7,7 @@
 
 #include "simulator/gpu/gpu_stream.h"
 
-namespace sim {
+namespace sim::command_processor_test {
 namespace {
 
 using Words = std::vector<uint32_t>;
@@ -347,4 +347,4 @@ TEST(CommandProcessor, ClockRunsAtTheModelsSpeedAndNeverStandsStill) {
 }
 
 }  // namespace
-}  // namespace sim
+}  // namespace sim::command_processor_test

@@ -7,7 +7,7 @@
 #include "simulator/gpu/engines/streams.h"
 #include "simulator/gpu/gpu_stream.h"
 
-namespace sim {
+namespace sim::engine_streams_test {
 namespace {
 
 using Words = std::vector<uint32_t>;
@@ -172,4 +172,4 @@ TEST(Gpu, HandsVideoWorkToTheEngineOfItsKindAndEndsContexts) {
 }
 
 }  // namespace
-}  // namespace sim
+}  // namespace sim::engine_streams_test

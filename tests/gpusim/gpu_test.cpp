@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-namespace sim {
+namespace sim::gpu_test {
 namespace {
 
 TEST(Gpu, HeldWorkRunsInOrderWhenAsked) {
@@ -79,4 +79,4 @@ TEST(Gpu, MemoryOfHeldWorkOutlivesItsFreeing) {
 }
 
 }  // namespace
-}  // namespace sim
+}  // namespace sim::gpu_test

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-namespace sim {
+namespace sim::memory_test {
 namespace {
 
 TEST(Memory, KeepsAllocationsApart) {
@@ -37,4 +37,4 @@ TEST(Memory, FreedAddressesBelongToNothingButPinnedBytesStay) {
 }
 
 }  // namespace
-}  // namespace sim
+}  // namespace sim::memory_test

@@ -3,7 +3,7 @@
 
 #include "simulator/gpu/gpu_stream.h"
 
-namespace sim {
+namespace sim::relocations_test {
 namespace {
 
 /// A NOP packet that carries an address in dwords 2 and 3, each time in another form, and a note about it.
@@ -119,4 +119,4 @@ TEST(Relocations, MustFitTheStreamAndTheAllocation) {
 }
 
 }  // namespace
-}  // namespace sim
+}  // namespace sim::relocations_test

@@ -9,7 +9,7 @@
 #include "simulator/gpu/views/image.h"
 #include "simulator/gpu/views/sampler.h"
 
-namespace sim {
+namespace sim::views_test {
 namespace {
 
 using testing::ElementsAre;
@@ -183,4 +183,4 @@ TEST(Views, ScalerTapsArriveThroughOneRegister) {
 }
 
 }  // namespace
-}  // namespace sim
+}  // namespace sim::views_test

@@ -6,7 +6,7 @@
 #include <thread>
 #include <vector>
 
-namespace sim {
+namespace sim::dx9_host_test {
 namespace {
 
 using testing::ElementsAre;
@@ -297,4 +297,4 @@ TEST_F(Dx9HostTest, FillsAndCopies) {
 }
 
 }  // namespace
-}  // namespace sim
+}  // namespace sim::dx9_host_test

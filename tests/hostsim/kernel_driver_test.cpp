@@ -7,7 +7,7 @@
 #include "services/driver_escapes.h"
 #include "services/settings.h"
 
-namespace sim {
+namespace sim::kernel_driver_test {
 namespace {
 
 class KernelDriverTest : public testing::Test, protected mmd::DriverEscapes {
@@ -54,4 +54,4 @@ TEST_F(KernelDriverTest, RefusesWhatNoDriverWouldAccept) {
 }
 
 }  // namespace
-}  // namespace sim
+}  // namespace sim::kernel_driver_test

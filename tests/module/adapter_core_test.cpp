@@ -9,7 +9,7 @@
 #include "simulator/host/testbed.h"
 #include "support/failing_heap.h"
 
-namespace mmd {
+namespace mmd::adapter_core_test {
 namespace {
 
 using sim::Testbed;
@@ -112,4 +112,4 @@ TEST(AdapterCore, KeepsTheHostsClockTable) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::adapter_core_test

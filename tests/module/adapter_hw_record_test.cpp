@@ -5,7 +5,7 @@
 
 #include "simulator/host/adapter_records.h"
 
-namespace mmd {
+namespace mmd::adapter_hw_record_test {
 namespace {
 
 constexpr sim::Chip kChips[] = {sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
@@ -156,4 +156,4 @@ TEST(AdapterHwRecord, KeepsNoDisplayPipeWhenThereAreTooMany) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::adapter_hw_record_test

@@ -12,7 +12,7 @@
 #include "simulator/host/kernel_driver.h"
 #include "simulator/host/testbed.h"
 
-namespace mmd {
+namespace mmd::adapter_queries_test {
 namespace {
 
 /// A device with nothing behind it but the way to the kernel-mode driver.
@@ -347,4 +347,4 @@ TEST(AdapterQueries, KnowsTheDepthOfFormats) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::adapter_queries_test

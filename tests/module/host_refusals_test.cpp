@@ -9,7 +9,7 @@
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
 
-namespace mmd {
+namespace mmd::host_refusals_test {
 namespace {
 
 using sim::Callback;
@@ -106,4 +106,4 @@ TEST_F(HostRefusals, OfAWholeCallbackAreSurvived) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::host_refusals_test

@@ -5,7 +5,7 @@
 #include "simulator/host/adapter_records.h"
 #include "simulator/host/dx9_host.h"
 
-namespace mmd {
+namespace mmd::loaded_library_test {
 namespace {
 
 TEST(LoadedLibrary, ServesAdaptersAndLeavesMemoryWhenClosed) {
@@ -34,4 +34,4 @@ TEST(LoadedLibrary, ServesAdaptersAndLeavesMemoryWhenClosed) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::loaded_library_test

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 #include <string>
 
-namespace mmd {
+namespace mmd::object_registry_test {
 namespace {
 
 constexpr NoticeKind kKind = NoticeKind::UnderlayChange;
@@ -67,4 +67,4 @@ TEST_F(ObjectRegistryTest, ServesOwnersWithoutADevice) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::object_registry_test

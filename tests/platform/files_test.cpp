@@ -7,7 +7,7 @@
 
 #include "platform/machine.h"
 
-namespace mmd::platform {
+namespace mmd::platform::files_test {
 namespace {
 
 class FilesTest : public testing::Test {
@@ -67,4 +67,4 @@ TEST_F(FilesTest, ReadersSeeWhatIsThere) {
 }
 
 }  // namespace
-}  // namespace mmd::platform
+}  // namespace mmd::platform::files_test

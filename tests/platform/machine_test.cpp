@@ -8,7 +8,7 @@
 #include "platform/dynamic_library.h"
 #include "platform/files.h"
 
-namespace mmd::platform {
+namespace mmd::platform::machine_test {
 namespace {
 
 /// Attaches the layer with a user's file of the given text.
@@ -160,4 +160,4 @@ TEST(EventLog, GoesToTheListenerOrToAFile) {
 }
 
 }  // namespace
-}  // namespace mmd::platform
+}  // namespace mmd::platform::machine_test

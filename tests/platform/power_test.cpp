@@ -6,7 +6,7 @@
 #include "platform/machine.h"
 #include "platform/sync.h"
 
-namespace mmd::platform {
+namespace mmd::platform::power_test {
 namespace {
 
 using testing::ElementsAre;
@@ -83,4 +83,4 @@ TEST(PowerSubscription, MayEndInsideItsCallback) {
 }
 
 }  // namespace
-}  // namespace mmd::platform
+}  // namespace mmd::platform::power_test

@@ -14,7 +14,7 @@
 #include "platform/socket.h"
 #include "platform/thread.h"
 
-namespace mmd::platform {
+namespace mmd::platform::sharing_test {
 namespace {
 
 constexpr size_t kSize = 65'536;
@@ -168,4 +168,4 @@ TEST(DynamicLibrary, ComesFromTheGivenFolderOrTheSystems) {
 }
 
 }  // namespace
-}  // namespace mmd::platform
+}  // namespace mmd::platform::sharing_test

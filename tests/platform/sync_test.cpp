@@ -4,7 +4,7 @@
 
 #include "platform/thread.h"
 
-namespace mmd::platform {
+namespace mmd::platform::sync_test {
 namespace {
 
 /// Runs `body` on a thread of its own and waits for it.
@@ -80,4 +80,4 @@ TEST(NativeThread, AnAbandonedOneGoesOnAlone) {
 }
 
 }  // namespace
-}  // namespace mmd::platform
+}  // namespace mmd::platform::sync_test

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-namespace mmd::platform {
+namespace mmd::platform::text_test {
 namespace {
 
 TEST(Text, ConvertsBothWays) {
@@ -18,4 +18,4 @@ TEST(Text, ReplacesWhatIsNoCharacter) {
 }
 
 }  // namespace
-}  // namespace mmd::platform
+}  // namespace mmd::platform::text_test

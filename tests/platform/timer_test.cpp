@@ -9,7 +9,7 @@
 #include "platform/sync.h"
 #include "platform/thread.h"
 
-namespace mmd::platform {
+namespace mmd::platform::timer_test {
 namespace {
 
 using testing::ElementsAre;
@@ -114,4 +114,4 @@ TEST(ManualClock, MovesBySleepingAndNeverBack) {
 }
 
 }  // namespace
-}  // namespace mmd::platform
+}  // namespace mmd::platform::timer_test

@@ -4,6 +4,7 @@
 #include "simulator/gpu/engines/test_picture.h"
 #include "simulator/player/macroblock_clip.h"
 
+namespace mmd::films_test {
 namespace {
 
 using sim::Testbed;
@@ -145,3 +146,4 @@ TEST(Films, DoNotDependOnSettings) {
 }
 
 }  // namespace
+}  // namespace mmd::films_test

@@ -6,6 +6,7 @@
 #include "player/film.h"
 #include "simulator/gpu/engines/decode_engine.h"
 
+namespace mmd::misuse_test {
 namespace {
 
 using mmd::HostCompressedBuffer;
@@ -175,3 +176,4 @@ TEST(Misuse, OfFeedbackByTheEngine) {
 }
 
 }  // namespace
+}  // namespace mmd::misuse_test

@@ -4,6 +4,7 @@
 #include "player/film.h"
 #include "support/failing_heap.h"
 
+namespace mmd::refusals_test {
 namespace {
 
 using sim::Callback;
@@ -88,3 +89,4 @@ TEST(Refusals, OfMemoryAtAnyStep) {
 }
 
 }  // namespace
+}  // namespace mmd::refusals_test

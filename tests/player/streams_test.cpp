@@ -11,6 +11,7 @@
 #include "simulator/gpu/engines/message_view.h"
 #include "simulator/gpu/engines/test_picture.h"
 
+namespace mmd::streams_test {
 namespace {
 
 using mmd::HostH264Matrices;
@@ -196,3 +197,4 @@ TEST(Streams, WaitForABusyEngine) {
 }
 
 }  // namespace
+}  // namespace mmd::streams_test

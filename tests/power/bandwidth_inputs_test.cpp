@@ -6,7 +6,7 @@
 #include "platform/machine.h"
 #include "services/debug_print.h"
 
-namespace mmd {
+namespace mmd::bandwidth_inputs_test {
 namespace {
 
 TEST(BandwidthInputs, ArePrintedByName) {
@@ -62,4 +62,4 @@ OTHER
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::bandwidth_inputs_test

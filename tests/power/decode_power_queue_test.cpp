@@ -15,7 +15,7 @@
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 
-namespace mmd {
+namespace mmd::decode_power_queue_test {
 namespace {
 
 using std::chrono::seconds;
@@ -409,4 +409,4 @@ TEST(DecodePowerQueue, WeighsWhatTheHostAndTheUserWant) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::decode_power_queue_test

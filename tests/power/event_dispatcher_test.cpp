@@ -12,7 +12,7 @@
 #include "power/decode_power_queue.h"
 #include "services/thread_pool.h"
 
-namespace mmd {
+namespace mmd::event_dispatcher_test {
 namespace {
 
 using sim::Testbed;
@@ -218,4 +218,4 @@ TEST(EventDispatcher, TakesEventsFromSeveralThreads) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::event_dispatcher_test

@@ -12,7 +12,7 @@
 #include "support/failing_heap.h"
 #include "support/loaded_settings.h"
 
-namespace mmd {
+namespace mmd::power_services_test {
 namespace {
 
 constexpr Guid kPowerSource{0x5D3E9A59, 0xE9D5, 0x4B00, {0xA6, 0xBD, 0xFF, 0x34, 0xFF, 0x51, 0x65, 0x48}};
@@ -147,4 +147,4 @@ TEST(PowerServices, DevicesGetTheClocksOfThePowerSource) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::power_services_test

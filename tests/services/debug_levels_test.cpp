@@ -7,7 +7,7 @@
 #include "services/log_folder.h"
 #include "support/loaded_settings.h"
 
-namespace mmd {
+namespace mmd::debug_levels_test {
 namespace {
 
 TEST(DebugLevels, HoldFromTheFirstAdapterToTheLast) {
@@ -56,4 +56,4 @@ TEST(LogFolder, IsTheTemporaryFolderUntilAnAdapterChooses) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::debug_levels_test

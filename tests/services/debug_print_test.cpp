@@ -7,7 +7,7 @@
 
 #include "platform/machine.h"
 
-namespace mmd {
+namespace mmd::debug_print_test {
 namespace {
 
 TEST(DebugPrint, LinesGoWhereTheFlagsSay) {
@@ -45,4 +45,4 @@ TEST(DebugPrint, LinesGoWhereTheFlagsSay) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::debug_print_test

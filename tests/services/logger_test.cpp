@@ -11,7 +11,7 @@
 #include "services/trace.h"
 #include "support/loaded_settings.h"
 
-namespace mmd {
+namespace mmd::logger_test {
 namespace {
 
 struct Entry {
@@ -158,4 +158,4 @@ TEST_F(LoggerTest, EventsCarryTheTextOfTheirLevel) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::logger_test

@@ -7,7 +7,7 @@
 #include "services/driver_escapes.h"
 #include "support/loaded_settings.h"
 
-namespace mmd {
+namespace mmd::settings_test {
 namespace {
 
 using platform::ValueType;
@@ -225,4 +225,4 @@ TEST(Settings, DriverValuesGoThroughTheDriver) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::settings_test

@@ -11,7 +11,7 @@
 #include "platform/sync.h"
 #include "support/failing_heap.h"
 
-namespace mmd {
+namespace mmd::thread_pool_test {
 namespace {
 
 using platform::ms;
@@ -240,4 +240,4 @@ TEST_F(ThreadPoolTest, KeepsItsPromisesUnderLoad) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::thread_pool_test

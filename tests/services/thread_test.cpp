@@ -3,7 +3,7 @@
 #include <atomic>
 #include <gtest/gtest.h>
 
-namespace mmd {
+namespace mmd::thread_test {
 namespace {
 
 using platform::ms;
@@ -71,4 +71,4 @@ TEST(Thread, OutlivesAStopThatRunsOutOfTime) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::thread_test

@@ -10,7 +10,7 @@
 #include "platform/shared_block.h"
 #include "support/loaded_settings.h"
 
-namespace mmd {
+namespace mmd::tweak_parameters_test {
 namespace {
 
 /// Stands for the developers' tool.
@@ -93,4 +93,4 @@ TEST_F(TweakParametersTest, AListMayFillTheWholeBlock) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::tweak_parameters_test

@@ -12,7 +12,7 @@ struct DecodeRegisters {
     uint32_t addressLow, addressHigh, command, control, noOperation;
 };
 
-DecodeRegisters RegistersOf(const GpuModel& model) {
+DecodeRegisters DecodeRegistersOf(const GpuModel& model) {
     const auto [family, revision, clockHz, instance] = model;
     const auto block = [](uint32_t base, uint32_t noOperation) {
         return DecodeRegisters{base + 4, base + 5, base + 3, base + 6, noOperation};
@@ -26,7 +26,7 @@ DecodeRegisters RegistersOf(const GpuModel& model) {
 }
 
 void ReadRegisterWrites(Work& work, size_t at, std::vector<EngineBuffer>& buffers) {
-    const DecodeRegisters registers = RegistersOf(work.GetModel());
+    const DecodeRegisters registers = DecodeRegistersOf(work.GetModel());
     const auto dwords = work.GetDwords();
     uint64_t low = 0, high = 0;
     for (size_t length = 0; at < dwords.size(); at += length) {

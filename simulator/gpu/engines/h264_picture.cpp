@@ -9,18 +9,15 @@
 namespace sim {
 namespace {
 
-constexpr size_t kRecordBytes = 1124, kScalingBytes = 224, kReferences = 16;
+constexpr size_t kH264RecordBytes = 1124, kScalingBytes = 224, kH264References = 16;
 constexpr uint32_t kNoReference = 0xFF;
 
 /// Places in the picture record.
 constexpr size_t kSequenceFlags = 8, kPictureFlags = 12, kScaling4x4 = 36, kScaling8x8 = 132, kFrameNum = 260,
-                 kFrameNums = 264, kOrderCounts = 328, kReferenceOrderCounts = 336, kSurface = 464,
-                 kReferenceCount = 468, kReferenceList = 472, kUsedFlags = 1120;
+                 kFrameNums = 264, kOrderCounts = 328, kH264ReferenceOrderCounts = 336, kH264Surface = 464,
+                 kReferenceCount = 468, kH264ReferenceList = 472, kUsedFlags = 1120;
 
-int32_t ReadI8(ByteView bytes, size_t offset) { return static_cast<int8_t>(ReadU8(bytes, offset)); }
-int32_t ReadI32(ByteView bytes, size_t offset) { return static_cast<int32_t>(ReadU32(bytes, offset)); }
-
-h264::SequenceSet ReadSequence(const MessageView& message, ByteView record) {
+h264::SequenceSet ReadH264Sequence(const MessageView& message, ByteView record) {
     const uint32_t flags = ReadU32(record, kSequenceFlags);
     h264::SequenceSet set;
     // The decoder hands out pictures of this profile at once, whatever tools they use.
@@ -46,7 +43,7 @@ void ReadList(ByteView record, size_t offset, const std::array<uint8_t, kSize>& 
     for (size_t i = 0; i < kSize; ++i) list[i] = static_cast<uint8_t>(ReadU8(record, offset + scan[i]));
 }
 
-h264::PictureSet ReadPicture(ByteView record) {
+h264::PictureSet ReadH264Picture(ByteView record) {
     const uint32_t flags = ReadU32(record, kPictureFlags);
     h264::PictureSet set;
     set.transform8x8 = flags & 1;
@@ -119,16 +116,16 @@ void H264Picture::CreateDecoder() {
 
 std::optional<h264::SliceHeader> H264Picture::ReadSlice(const MessageView& message, ByteView bitstream) {
     const ByteView record = message.Record();
-    const h264::SequenceSet sequence = ReadSequence(message, record);
+    const h264::SequenceSet sequence = ReadH264Sequence(message, record);
     const std::vector<ByteView> slices = SplitSlices(bitstream);
-    if (record.size() < kRecordBytes || slices.empty() || !IsSound(sequence)) return {};
-    return h264::ReadSliceHeader(slices[0], sequence, ReadPicture(record));
+    if (record.size() < kH264RecordBytes || slices.empty() || !IsSound(sequence)) return {};
+    return h264::ReadSliceHeader(slices[0], sequence, ReadH264Picture(record));
 }
 
 std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, ByteView bitstream,
                                                  ByteView matrices, Complaints& complaints) {
     const ByteView record = message.Record();
-    const h264::SequenceSet sequence = ReadSequence(message, record);
+    const h264::SequenceSet sequence = ReadH264Sequence(message, record);
     const std::vector<ByteView> slices = SplitSlices(bitstream);
     if (slices.empty()) return {};  // of a further view; the first one goes on
     if (!IsSound(sequence)) complaints.push_back("frame_num or the order count has more than 16 bits");
@@ -152,7 +149,7 @@ std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, Byt
     }
     waiting_ = waiting_ || !CheckReferences(record, complaints);
     if (waiting_) return {};
-    const auto picture = Run(sequence, ReadPicture(record), slices);
+    const auto picture = Run(sequence, ReadH264Picture(record), slices);
     waiting_ = !picture;
     if (picture) Remember(record, *slice);
     return picture;
@@ -161,9 +158,9 @@ std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, Byt
 bool H264Picture::CheckReferences(ByteView record, Complaints& complaints) const {
     uint32_t count = 0;
     bool complete = true;
-    for (uint32_t i = 0; i < kReferences; ++i) {
+    for (uint32_t i = 0; i < kH264References; ++i) {
         const std::string name = "reference " + std::to_string(i);
-        const uint32_t entry = ReadU8(record, kReferenceList + i);
+        const uint32_t entry = ReadU8(record, kH264ReferenceList + i);
         const uint32_t used = ReadU32(record, kUsedFlags) >> 2 * i & 3;
         if (entry == kNoReference) {
             if (used != 0) complaints.push_back(name + " is marked as used and does not exist");
@@ -181,8 +178,8 @@ bool H264Picture::CheckReferences(ByteView record, Complaints& complaints) const
         if (!longTerm && frameNum != known->second.frameNum) {
             complaints.push_back(name + " has another frame_num than when it was decoded");
         }
-        const std::array order{ReadI32(record, kReferenceOrderCounts + 8 * i),
-                               ReadI32(record, kReferenceOrderCounts + 8 * i + 4)};
+        const std::array order{ReadI32(record, kH264ReferenceOrderCounts + 8 * i),
+                               ReadI32(record, kH264ReferenceOrderCounts + 8 * i + 4)};
         if (order != known->second.order) {
             complaints.push_back(name + " has other order counts than when it was decoded");
         }
@@ -199,7 +196,7 @@ void H264Picture::Remember(ByteView record, const h264::SliceHeader& slice) {
         const int32_t first = std::ranges::min(counts.order);
         counts = {0, {counts.order[0] - first, counts.order[1] - first}};
     }
-    decoded_[ReadU32(record, kSurface)] = counts;
+    decoded_[ReadU32(record, kH264Surface)] = counts;
 }
 
 std::optional<PlanarPicture> H264Picture::Run(const h264::SequenceSet& sequence, h264::PictureSet set,

@@ -9,21 +9,19 @@
 namespace sim {
 namespace {
 
-constexpr size_t kRecordBytes = 276, kMatrixBytes = 1000, kReferences = 15, kUsedEach = 8;
+constexpr size_t kHevcRecordBytes = 276, kMatrixBytes = 1000, kHevcReferences = 15, kUsedEach = 8;
 constexpr uint32_t kNoSurface = 0x7F, kNoIndex = 0xFF;
 
 /// Places in the picture record.
-constexpr size_t kSurface = 118, kOrderCount = 120, kReferenceList = 124, kReferenceOrderCounts = 140,
-                 kUsedBefore = 204, kUsedAfter = 212, kUsedLongTerm = 220, kFactorsDc = 228;
+constexpr size_t kHevcSurface = 118, kOrderCount = 120, kHevcReferenceList = 124,
+                 kHevcReferenceOrderCounts = 140, kUsedBefore = 204, kUsedAfter = 212, kUsedLongTerm = 220,
+                 kFactorsDc = 228;
 
 /// What the decoder is told in place of the stream's own choice.
 constexpr uint32_t kOrderCountBits = 16;
 
-int32_t ReadI8(ByteView bytes, size_t offset) { return static_cast<int8_t>(ReadU8(bytes, offset)); }
-int32_t ReadI32(ByteView bytes, size_t offset) { return static_cast<int32_t>(ReadU32(bytes, offset)); }
-
 /// The sequence set that the stream's slice headers were written for.
-hevc::SequenceSet ReadSequence(const MessageView& message, ByteView record) {
+hevc::SequenceSet ReadHevcSequence(const MessageView& message, ByteView record) {
     const uint32_t flags = ReadU32(record, 0);
     hevc::SequenceSet set;
     set.width = message.Width();
@@ -60,7 +58,7 @@ hevc::SequenceSet ReadSequence(const MessageView& message, ByteView record) {
     return set;
 }
 
-hevc::PictureSet ReadPicture(ByteView record) {
+hevc::PictureSet ReadHevcPicture(ByteView record) {
     const uint32_t flags = ReadU32(record, 4);
     const auto flag = [flags](int bit) { return (flags >> bit & 1) != 0; };
     hevc::PictureSet set;
@@ -187,15 +185,15 @@ HevcPicture::~HevcPicture() { de265_free_decoder(decoder_); }
 std::optional<PlanarPicture> HevcPicture::Decode(const MessageView& message, ByteView bitstream,
                                                  ByteView matrices, Complaints& complaints) {
     const ByteView record = message.Record();
-    if (record.size() < kRecordBytes) {
+    if (record.size() < kHevcRecordBytes) {
         complaints.push_back("the message has no picture record");
         return {};
     }
-    const uint32_t surface = ReadU8(record, kSurface);
+    const uint32_t surface = ReadU8(record, kHevcSurface);
     decoded_.erase(surface);
 
-    const hevc::SequenceSet sequence = ReadSequence(message, record);
-    hevc::PictureSet set = ReadPicture(record);
+    const hevc::SequenceSet sequence = ReadHevcSequence(message, record);
+    hevc::PictureSet set = ReadHevcPicture(record);
     if (!IsSound(sequence)) {
         complaints.push_back("the size of the picture or of its blocks is impossible");
         return {};
@@ -239,7 +237,7 @@ std::optional<PlanarPicture> HevcPicture::Decode(const MessageView& message, Byt
 
 std::optional<hevc::SliceHeader> HevcPicture::ReadReferences(ByteView record, Complaints& complaints) {
     enum class Use { None, Before, After, LongTerm };
-    std::array<Use, kReferences> uses{};
+    std::array<Use, kHevcReferences> uses{};
     std::vector<uint32_t> order;  // long-term pictures keep the order in which the message names them
     const int32_t current = ReadI32(record, kOrderCount);
     hevc::SliceHeader result;
@@ -250,7 +248,7 @@ std::optional<hevc::SliceHeader> HevcPicture::ReadReferences(ByteView record, Co
         for (size_t i = 0; i < kUsedEach; ++i) {
             const uint32_t index = ReadU8(record, offset + i);
             if (index == kNoIndex) continue;
-            if (index >= kReferences || ReadU8(record, kReferenceList + index) == kNoSurface) {
+            if (index >= kHevcReferences || ReadU8(record, kHevcReferenceList + index) == kNoSurface) {
                 complaints.push_back("a reference set names a picture that is not in the list");
                 return {};
             }
@@ -259,26 +257,26 @@ std::optional<hevc::SliceHeader> HevcPicture::ReadReferences(ByteView record, Co
                 order.push_back(index);
                 continue;
             }
-            const int64_t delta = int64_t{ReadI32(record, kReferenceOrderCounts + 4 * index)} - current;
+            const int64_t delta = int64_t{ReadI32(record, kHevcReferenceOrderCounts + 4 * index)} - current;
             if (use == Use::Before ? delta >= last : delta <= last) {
                 complaints.push_back("a reference set is not ordered by distance");
             }
             last = delta;
         }
     }
-    for (uint32_t i = 0; i < kReferences; ++i) {
+    for (uint32_t i = 0; i < kHevcReferences; ++i) {
         if (uses[i] != Use::LongTerm) order.push_back(i);
     }
 
     for (uint32_t index : order) {
-        const uint32_t surface = ReadU8(record, kReferenceList + index);
+        const uint32_t surface = ReadU8(record, kHevcReferenceList + index);
         const bool used = uses[index] != Use::None;
         const auto known = decoded_.find(surface);
         if (known == decoded_.end()) {
             if (used) return {};
             continue;
         }
-        const int32_t orderCount = ReadI32(record, kReferenceOrderCounts + 4 * index);
+        const int32_t orderCount = ReadI32(record, kHevcReferenceOrderCounts + 4 * index);
         if (orderCount != known->second.orderCount) {
             complaints.push_back("reference " + std::to_string(index) +
                                  " has another order count than when it was decoded");

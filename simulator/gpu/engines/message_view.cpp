@@ -49,6 +49,8 @@ RecordPlace RecordOf(Codec codec) {
 uint32_t ReadU32(ByteView bytes, size_t offset) { return ReadNumber(bytes, offset, 4); }
 uint32_t ReadU16(ByteView bytes, size_t offset) { return ReadNumber(bytes, offset, 2); }
 uint32_t ReadU8(ByteView bytes, size_t offset) { return ReadNumber(bytes, offset, 1); }
+int32_t ReadI8(ByteView bytes, size_t offset) { return static_cast<int8_t>(ReadU8(bytes, offset)); }
+int32_t ReadI32(ByteView bytes, size_t offset) { return static_cast<int32_t>(ReadU32(bytes, offset)); }
 
 std::optional<MessageView> MessageView::Open(ByteView bytes) {
     const uint32_t first = ReadU32(bytes, 0);

@@ -91,5 +91,7 @@ private:
 uint32_t ReadU32(ByteView bytes, size_t offset);
 uint32_t ReadU16(ByteView bytes, size_t offset);
 uint32_t ReadU8(ByteView bytes, size_t offset);
+int32_t ReadI32(ByteView bytes, size_t offset);
+int32_t ReadI8(ByteView bytes, size_t offset);
 
 }  // namespace sim

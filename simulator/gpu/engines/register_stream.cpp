@@ -15,7 +15,7 @@ struct JpegRegisters {
     uint32_t plane, offset;           // the second belongs to the plane that the first has selected
 };
 
-std::optional<JpegRegisters> RegistersOf(const GpuModel& model) {
+std::optional<JpegRegisters> JpegRegistersOf(const GpuModel& model) {
     const auto [family, revision, clockHz, instance] = model;
     const auto block = [](uint32_t base) {
         return JpegRegisters{base + 0x200, base + 0x202, base + 0x45A, base + 0x45B, base + 0x438,
@@ -81,7 +81,7 @@ std::vector<RegisterAccess> ReadRegisterAccesses(Work& work) {
 
 std::vector<JpegJob> ReadJpegJobs(Work& work) {
     constexpr uint32_t kDecode = 6;
-    const std::optional<JpegRegisters> registers = RegistersOf(work.GetModel());
+    const std::optional<JpegRegisters> registers = JpegRegistersOf(work.GetModel());
     if (!registers) {
         work.Report(FaultKind::BadArgument, 0, "this GPU has no JPEG engine");
         return {};

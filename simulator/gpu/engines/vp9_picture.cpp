@@ -12,7 +12,8 @@ namespace {
 constexpr size_t kRecordBytes = 116, kSegmentBytes = 2356;
 
 /// Places in the picture record.
-constexpr size_t kSurface = 6, kLevel = 8, kLevels = 10, kSlots = 83, kReferenceList = 91, kSignBiases = 94;
+constexpr size_t kVp9Surface = 6, kLevel = 8, kLevels = 10, kSlots = 83, kVp9ReferenceList = 91,
+                 kSignBiases = 94;
 /// Places in the other buffer.
 constexpr size_t kFeatures = 2304, kTreeProbabilities = 2336, kPredictionProbabilities = 2343,
                  kAbsolute = 2346, kMasks = 2347;
@@ -118,7 +119,7 @@ std::optional<PlanarPicture> Vp9Picture::Decode(const MessageView& message, Byte
         return {};
     }
     // What the surface held before is gone.
-    std::ranges::replace(surfaces_, ReadU8(record, kSurface), kNoSurface);
+    std::ranges::replace(surfaces_, ReadU8(record, kVp9Surface), kNoSurface);
 
     // The message doesn't say whether the picture is shown, and which slots it goes into.
     vp9::FrameHeader coded;
@@ -137,7 +138,7 @@ std::optional<PlanarPicture> Vp9Picture::Decode(const MessageView& message, Byte
     if (!image && !header.shown) image = FetchHidden(header);
     if (!image) return {};
     for (size_t slot = 0; slot < surfaces_.size(); ++slot) {
-        if (header.refreshedSlots >> slot & 1) surfaces_[slot] = ReadU8(record, kSurface);
+        if (header.refreshedSlots >> slot & 1) surfaces_[slot] = ReadU8(record, kVp9Surface);
     }
     lastShown_ = header.shown;
 
@@ -172,7 +173,7 @@ uint32_t Vp9Picture::ChooseSlots(ByteView record, const vp9::FrameHeader& coded)
 /// The message names surfaces, the stream the decoder's slots.
 bool Vp9Picture::FindReferences(ByteView record, vp9::FrameHeader& header) const {
     for (size_t i = 0; i < header.references.size(); ++i) {
-        const uint32_t surface = ReadU8(record, kReferenceList + i);
+        const uint32_t surface = ReadU8(record, kVp9ReferenceList + i);
         const auto found = std::ranges::find(surfaces_, surface);
         if (surface == kNoSurface || found == surfaces_.end()) return false;
         header.references[i] = static_cast<uint32_t>(found - surfaces_.begin());

@@ -8,7 +8,7 @@
 #include "module/adapter_core.h"
 #include "simulator/host/testbed.h"
 
-namespace mmd {
+namespace mmd::caps_queries_test {
 namespace {
 
 using Query = HostCapsQuery;
@@ -200,4 +200,4 @@ TEST_F(CapsQueries, OverlaysAreTheGpusOrNone) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::caps_queries_test

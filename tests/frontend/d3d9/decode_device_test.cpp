@@ -5,7 +5,7 @@
 #include "decode/decode_bed.h"
 #include "support/plain_decoder.h"
 
-namespace mmd {
+namespace mmd::decode_device_test {
 namespace {
 
 /// A device that makes its decoder in the background.
@@ -90,4 +90,4 @@ TEST(QueryDecodeEscapeCaps, AsksTheDriver) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::decode_device_test

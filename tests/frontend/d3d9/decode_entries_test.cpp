@@ -20,7 +20,7 @@
 #include "simulator/player/plain_decode.h"
 #include "support/failing_heap.h"
 
-namespace mmd {
+namespace mmd::decode_entries_test {
 namespace {
 
 using namespace host_result;
@@ -359,4 +359,4 @@ TEST(DecodeEntries, ServeManyDevicesAtOnce) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::decode_entries_test

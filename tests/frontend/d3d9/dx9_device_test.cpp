@@ -14,7 +14,7 @@
 #include "simulator/host/testbed.h"
 #include "support/failing_heap.h"
 
-namespace mmd {
+namespace mmd::dx9_device_test {
 namespace {
 
 using sim::Testbed;
@@ -253,4 +253,4 @@ TEST(Dx9Device, TellsWhatEncodersAsk) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::dx9_device_test

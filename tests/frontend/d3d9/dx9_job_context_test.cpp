@@ -8,7 +8,7 @@
 #include "module/process_state.h"
 #include "simulator/host/testbed.h"
 
-namespace mmd {
+namespace mmd::dx9_job_context_test {
 namespace {
 
 using sim::Callback;
@@ -262,4 +262,4 @@ TEST(JobContext, TagsJobsOnRequest) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::dx9_job_context_test

@@ -9,7 +9,7 @@
 #include "module/object_registry.h"
 #include "simulator/host/dx9_host.h"
 
-namespace mmd {
+namespace mmd::dx9_surface_test {
 namespace {
 
 using sim::Callback;
@@ -235,4 +235,4 @@ TEST(Dx9Surface, TellsTheDriverAboutChangesOfItsUnderlayState) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::dx9_surface_test

@@ -5,7 +5,7 @@
 #include "module/process_state.h"
 #include "simulator/host/testbed.h"
 
-namespace mmd {
+namespace mmd::host_entries_test {
 namespace {
 
 class HandOver : public testing::Test {
@@ -87,4 +87,4 @@ TEST(HostEntries, KnowWhichFormatsAnOverlayShows) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::host_entries_test

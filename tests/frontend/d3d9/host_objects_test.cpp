@@ -6,7 +6,7 @@
 #include "module/process_state.h"
 #include "simulator/host/testbed.h"
 
-namespace mmd {
+namespace mmd::host_objects_test {
 namespace {
 
 constexpr HostHandle kDevice = 7;
@@ -81,4 +81,4 @@ TEST_F(HostObjectsTest, APairIsCompleteOrNothing) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::host_objects_test

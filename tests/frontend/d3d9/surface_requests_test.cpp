@@ -9,7 +9,7 @@
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
 
-namespace mmd {
+namespace mmd::surface_requests_test {
 namespace {
 
 using sim::Callback;
@@ -120,4 +120,4 @@ TEST_F(SurfaceRequests, TellsTheHostOfFractions) {
 }
 
 }  // namespace
-}  // namespace mmd
+}  // namespace mmd::surface_requests_test
