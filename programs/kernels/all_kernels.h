@@ -5,15 +5,16 @@
 
 #include "programs/kernels/blits.h"
 #include "programs/kernels/compositions.h"
+#include "programs/kernels/conversions.h"
 #include "programs/kernels/copies.h"
+#include "programs/kernels/overlays.h"
+#include "programs/kernels/scalers.h"
 
 namespace programs {
 
 /// Every declared kernel. A kernel without a row is missing from its program.
 inline constexpr std::span<const Kernel> kAllKernels[] = {
-    kBuiltInKernels,
-    kBlitKernels,
-    kCompositionKernels,
+    kBuiltInKernels, kBlitKernels, kCompositionKernels, kConversionKernels, kScalerKernels, kOverlayKernels,
 };
 
 /// Null when the kernel has no row.

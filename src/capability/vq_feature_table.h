@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+#include <optional>
 #include <span>
 
 #include "services/status.h"
@@ -10,6 +12,16 @@ namespace mmd {
 class AdapterCore;
 class MmdDeviceBase;
 class Settings;
+
+/// How colours are adjusted: hue in degrees, brightness in steps of 255, the others as factors.
+struct ColourControls {
+    float brightness = 0;
+    float contrast = 1;
+    float hue = 0;
+    float saturation = 1;
+
+    bool operator==(const ColourControls&) const = default;
+};
 
 /// An adapter's video-quality features as the control panel sees them. The base knows no features.
 class VqFeatureTable {
@@ -25,6 +37,13 @@ public:
     virtual void RefreshVideoSettingHandler(MmdDeviceBase&) {}
     virtual void PublishFeatures(MmdDeviceBase&) {}
     virtual void BroadcastStreamState(MmdDeviceBase&) {}
+
+    /// The user's own colours, once he took a preset. They replace those of applications.
+    virtual std::optional<ColourControls> GetUserColours() const { return {}; }
+    /// The range of RGB pictures that the user chose: 1 from 16 to 235, 2 the full one; 0 leaves it open.
+    virtual uint32_t GetDynamicRange() const { return 0; }
+    /// 0 to 1.
+    virtual float GetGammaStrength() const { return 0; }
 
 protected:
     const Settings& settings_;

@@ -249,7 +249,7 @@ ZupStatus ZupEnqueueFillBuffer(ZupMemObject& buffer, ZupCommandQueue* queue, con
     std::array<std::byte, kBlock> block{};
     for (size_t at = 0; at < kBlock; at += patternSize) std::memcpy(&block[at], pattern, patternSize);
     ZupMemObject* const target = &buffer;
-    if (!kernel.SetArgs(0, target) || kernel->SetArgPatternBlock(block) != ZupStatus::Success ||
+    if (!kernel.SetArgs(0, target) || kernel->SetArgData(1, block) != ZupStatus::Success ||
         !kernel.SetArgs(2, static_cast<uint32_t>(offset / unit), units, count))
         return ZupStatus::OutOfResources;
     return kernel.RunLine(count / units, wait, kFillBuffer);

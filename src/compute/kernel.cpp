@@ -159,20 +159,19 @@ ZupStatus ZupKernel::SetMemObject(uint32_t index, const void* value) {
     return ZupStatus::Success;
 }
 
-ZupStatus ZupKernel::SetArgPatternBlock(std::span<const std::byte, 128> block) {
-    constexpr uint32_t kIndex = 1;
-    if (slots_.size() <= kIndex) return ZupStatus::InvalidArgIndex;
-    const ZupKernelArgInfo& argument = info_.arguments[kIndex];
+ZupStatus ZupKernel::SetArgData(uint32_t index, std::span<const std::byte> bytes) {
+    if (slots_.size() <= index) return ZupStatus::InvalidArgIndex;
+    const ZupKernelArgInfo& argument = info_.arguments[index];
     const bool isConstant =
         argument.memory == ZupMemoryKind::Constants || argument.memory == ZupMemoryKind::TypedConstants;
     if (!argument.isPointer || !isConstant || !std::has_single_bit(argument.alignment))
         return ZupStatus::InvalidArgValue;
     if (!WriteValue(argument.offset, BytesOf(uint64_t{}))) return ZupStatus::OutOfHostMemory;
-    ZupBindings::Buffer& buffer = TakeBinding(kIndex, bindings_.buffers);
+    ZupBindings::Buffer& buffer = TakeBinding(index, bindings_.buffers);
     buffer.object = nullptr;
     buffer.plane = nullptr;
-    buffer.data.assign(block.begin(), block.end());
-    buffer.data.resize(std::max<size_t>(block.size(), argument.alignment));
+    buffer.data.assign(bytes.begin(), bytes.end());
+    buffer.data.resize(std::max<size_t>(bytes.size(), argument.alignment));
     buffer.slot = argument.buffer;
     buffer.alignment = argument.alignment;
     buffer.elements = static_cast<uint32_t>(buffer.data.size() / argument.alignment);

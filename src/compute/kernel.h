@@ -67,8 +67,8 @@ public:
     }
     /// One plane of an object, with the format and size that `plane` tells.
     ZupStatus SetArgPlaneImage(uint32_t index, ZupMemObject* object, const ZupImagePlane& plane);
-    /// A copy of the block becomes argument 1.
-    ZupStatus SetArgPatternBlock(std::span<const std::byte, 128> block);
+    /// A copy of the bytes becomes what the argument points to.
+    ZupStatus SetArgData(uint32_t index, std::span<const std::byte> bytes);
     bool AreArgsSet() const;
     const ZupBindings& Bindings() const { return bindings_; }
 

@@ -5,6 +5,7 @@
 
 #include "programs/code_words.h"
 #include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/programs/to_rgb.h"
 #include "simulator/gpu/shading/draw.h"
 
 // Programs that bring pictures from one colour model or layout into another, scaled or not.
@@ -12,31 +13,9 @@
 namespace sim {
 namespace {
 
-using Record = std::array<float, 4>;
-
-/// YUV to RGB by three rows of constants, and a power.
-class ToRgb {
-public:
-    ToRgb(const DrawArguments& a, uint32_t gammaRegister)
-        : rows_{a.Constant(0), a.Constant(1), a.Constant(2)}, gamma_(a.Constant(gammaRegister)[0]) {}
-
-    /// The colour gets red first.
-    void operator()(const Lane& luma, const Lane& u, const Lane& v, uint32_t count, Texels& colour) const {
-        Lane* const out[] = {&colour.x, &colour.y, &colour.z};
-        for (size_t row = 0; row < 3; ++row) {
-            const Record& r = rows_[row];
-            for (uint32_t i = 0; i < count; ++i)
-                (*out[row])[i] = std::clamp(r[0] * luma[i] + r[1] * u[i] + r[2] * v[i] + r[3], 0.0f, 1.0f);
-            if (gamma_ == 0 || gamma_ == 1) continue;
-            for (uint32_t i = 0; i < count; ++i) (*out[row])[i] = std::pow((*out[row])[i], gamma_);
-        }
-        colour.w.fill(1);
-    }
-
-private:
-    const std::array<Record, 3> rows_;
-    const float gamma_;
-};
+ToRgb ReadMatrix(const DrawArguments& a, uint32_t powerRegister) {
+    return {{a.Constant(0), a.Constant(1), a.Constant(2)}, a.Constant(powerRegister)[0]};
+}
 
 /// A picture with its luma and chroma in one, two or three planes.
 template <uint32_t kPlanes>
@@ -62,7 +41,7 @@ template <uint32_t kPlanes>
 class VideoToRgb {
 public:
     explicit VideoToRgb(const DrawArguments& a)
-        : video_(a), toRgb_(a, 3), target_(a.Target(0)), place_(a.PlaceOf(0)) {}
+        : video_(a), toRgb_(ReadMatrix(a, 3)), target_(a.Target(0)), place_(a.PlaceOf(0)) {}
 
     void operator()(const Span& span) const {
         Coordinates at;
@@ -246,7 +225,7 @@ public:
         : luma_(a.Sampled(0)),
           weights_(a.Sampled(1)),
           chroma_(a.Sampled(2)),
-          toRgb_(a, 5),
+          toRgb_(ReadMatrix(a, 5)),
           target_(a.Target(0)),
           place_(a.PlaceOf(0)) {}
 

@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <array>
-#include <cmath>
-#include <iterator>
+#include <utility>
 
 #include "programs/code_words.h"
 #include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/programs/to_rgb.h"
 #include "simulator/gpu/shading/draw.h"
 
 // Programs that put a picture with transparency over another one.
@@ -75,8 +75,7 @@ public:
           chroma_(a.Sampled(1)),
           overlay_(a.Sampled(2)),
           target_(a.Target(0)),
-          rows_{a.Constant(0), a.Constant(1), a.Constant(2)},
-          gamma_(a.Constant(3)[0]),
+          toRgb_({a.Constant(0), a.Constant(1), a.Constant(2)}, a.Constant(3)[0]),
           videoPlace_(a.PlaceOf(0)),
           overlayPlace_(a.PlaceOf(1)) {}
 
@@ -88,26 +87,200 @@ public:
         chroma_.Sample(at, span.count, chroma);
         overlayPlace_.Find(span, overlay_, at);
         overlay_.Sample(at, span.count, above);
-        constexpr Lane Texels::*kLanes[] = {&Texels::x, &Texels::y, &Texels::z};
-        for (size_t row = 0; row < std::size(kLanes); ++row) {
-            const auto& r = rows_[row];
-            Lane& out = colour.*kLanes[row];
-            for (uint32_t i = 0; i < span.count; ++i) {
-                const float value = r[0] * luma.x[i] + r[1] * chroma.x[i] + r[2] * chroma.y[i] + r[3];
-                out[i] = std::clamp(value, 0.0f, 1.0f);
-                if (gamma_ != 0 && gamma_ != 1) out[i] = std::pow(out[i], gamma_);
-            }
-            Blend(out, above.*kLanes[row], above.w, span.count);
-        }
-        colour.w.fill(1);
+        toRgb_(luma.x, chroma.x, chroma.y, span.count, colour);
+        Blend(colour.x, above.x, above.w, span.count);
+        Blend(colour.y, above.y, above.w, span.count);
+        Blend(colour.z, above.z, above.w, span.count);
         target_.Store(span, colour);
     }
 
 private:
     const Texture luma_, chroma_, overlay_, target_;
-    const std::array<std::array<float, 4>, 3> rows_;
-    const float gamma_;
+    const ToRgb toRgb_;
     const PicturePlace videoPlace_, overlayPlace_;
+};
+
+/// A sub-stream with V, U, luma and alpha over elements that hold one or two parts of a video's pixels.
+class SubstreamOnPlane {
+public:
+    explicit SubstreamOnPlane(const Arguments& a)
+        : below_(a["videoSurf_R"]),
+          target_(a["videoSurf_W"]),
+          substream_(a["substream"]),
+          left_(a["dstRectLeft"]),
+          top_(a["dstRectTop"]),
+          fromLeft_(a["srcRectLeft"]),
+          fromTop_(a["srcRectTop"]),
+          isChroma_(below_.GetImage().format.bits[1] != 0) {}
+
+    void operator()(const Span& span) const {
+        const Span at = span.MovedBy(uint32_t(left_), uint32_t(top_));
+        Texels colour, above;
+        below_.Load(at, colour);
+        Read(span, above);
+        Blend(colour.x, isChroma_ ? above.y : above.z, above.w, span.count);
+        if (isChroma_) Blend(colour.y, above.x, above.w, span.count);
+        target_.Store(at, colour);
+    }
+
+private:
+    /// Chroma belongs to four pixels.
+    void Read(const Span& span, Texels& above) const {
+        const Span from{uint32_t(fromLeft_), uint32_t(fromTop_), span.count};
+        if (!isChroma_) return substream_.Load(from.MovedBy(span.x, span.y), above);
+        Coordinates at;
+        for (uint32_t i = 0; i < span.count; ++i) {
+            at.x[i] = float(from.x + 2 * (span.x + i)) + 0.5f;
+            at.y[i] = float(from.y + 2 * span.y) + 0.5f;
+        }
+        substream_.SampleTexels(at, span.count, above);
+    }
+
+    const Texture below_, target_, substream_;
+    const int32_t left_, top_, fromLeft_, fromTop_;
+    const bool isChroma_;
+};
+
+/// The same over two pixels of packed 4:2:2.
+class SubstreamOnWords {
+public:
+    explicit SubstreamOnWords(const Arguments& a)
+        : below_(a["videoSurf_R"]),
+          target_(a["videoSurf_W"]),
+          substream_(a["substream"]),
+          left_(a["dstLeft"]),
+          top_(a["dstTop"]),
+          fromLeft_(a["srcLeft"]),
+          fromTop_(a["srcTop"]) {}
+
+    void operator()(const Span& span) const {
+        const Span at = span.MovedBy(left_ / 2, top_);
+        Texels words, first, second;
+        below_.Load(at, words);
+        Read(span, 0, first);
+        Read(span, 1, second);
+        Blend(words.x, first.z, first.w, span.count);
+        Blend(words.y, first.y, first.w, span.count);
+        Blend(words.z, second.z, second.w, span.count);
+        Blend(words.w, first.x, first.w, span.count);
+        target_.Store(at, words);
+    }
+
+private:
+    void Read(const Span& span, uint32_t part, Texels& texels) const {
+        Coordinates at;
+        for (uint32_t i = 0; i < span.count; ++i) {
+            at.x[i] = float(fromLeft_ + 2 * (span.x + i) + part) + 0.5f;
+            at.y[i] = float(fromTop_ + span.y) + 0.5f;
+        }
+        substream_.SampleTexels(at, span.count, texels);
+    }
+
+    const Texture below_, target_, substream_;
+    const uint32_t left_, top_, fromLeft_, fromTop_;
+};
+
+/// A rectangle of a picture in the middle of a target, of which a program draws a region.
+struct PlacedPicture {
+    std::array<float, 2> start{};  // the texel at the region's first pixel
+    std::array<float, 2> step{};
+    std::array<float, 2> low{};  // the picture's place in the region, in pixels
+    std::array<float, 2> high{};
+
+    /// Returns 1 for pixels of the picture.
+    Lane Find(const Span& span, Coordinates& at) const {
+        Lane isInside;
+        const auto y = float(span.y);
+        for (uint32_t i = 0; i < span.count; ++i) {
+            const auto x = float(span.x + i);
+            at.x[i] = start[0] + (x + 0.5f) * step[0];
+            at.y[i] = start[1] + (y + 0.5f) * step[1];
+            isInside[i] = x >= low[0] && x < high[0] && y >= low[1] && y < high[1] ? 1.0f : 0.0f;
+        }
+        return isInside;
+    }
+};
+
+/// What the draw of both pictures does, as a kernel. The region's part of each source lies in its first
+/// rectangle.
+class VideoWithSubstream {
+public:
+    explicit VideoWithSubstream(const Arguments& a)
+        : luma_(a.Sampled("videoSurf_R")),
+          chroma_(a.Sampled("videoSurfUV_R")),
+          substream_(a.Sampled("substream")),
+          target_(a["videoSurf_W"]),
+          toRgb_({{{a["cscRr"], a["cscRg"], a["cscRb"], a["cscRa"]},
+                   {a["cscGr"], a["cscGg"], a["cscGb"], a["cscGa"]},
+                   {a["cscBr"], a["cscBg"], a["cscBb"], a["cscBa"]}}},
+                 a["gamma"]),
+          border_{a["PicY"], a["PicU"], a["PicV"]},
+          left_(a["tgtLeft"]),
+          top_(a["tgtTop"]),
+          width_(a["tgtWidth"]),
+          height_(a["tgtHeight"]),
+          video_(Place({a["srcLeft"], a["srcTop"], a["srcWidth"], a["srcHeight"]},
+                       {a["dstLeft"], a["dstTop"], a["dstWidth"], a["dstHeight"]})),
+          over_(Place(
+              {a["subStreamSrcLeft"], a["subStreamSrcTop"], a["subStreamSrcWidth"], a["subStreamSrcHeight"]},
+              {a["subStreamDstLeft"], a["subStreamDstTop"], a["subStreamDstWidth"],
+               a["subStreamDstHeight"]})) {}
+
+    void operator()(const Span& span) const {
+        Coordinates at;
+        Texels luma, chroma, above, colour;
+        const Lane isVideo = video_.Find(span, at);
+        luma_.SampleTexels(at, span.count, luma);
+        for (uint32_t i = 0; i < span.count; ++i) {
+            at.x[i] /= 2;
+            at.y[i] /= 2;
+        }
+        chroma_.SampleTexels(at, span.count, chroma);
+        for (uint32_t i = 0; i < span.count; ++i) {
+            if (isVideo[i] != 0) continue;
+            luma.x[i] = border_[0];
+            chroma.x[i] = border_[1];
+            chroma.y[i] = border_[2];
+        }
+        toRgb_(luma.x, chroma.x, chroma.y, span.count, colour);
+        Lane alpha = over_.Find(span, at);
+        substream_.SampleTexels(at, span.count, above);
+        for (uint32_t i = 0; i < span.count; ++i) alpha[i] *= above.w[i];
+        // Memory has blue first.
+        Blend(colour.x, above.z, alpha, span.count);
+        Blend(colour.y, above.y, alpha, span.count);
+        Blend(colour.z, above.x, alpha, span.count);
+        std::swap(colour.x, colour.z);
+        target_.Store(span.MovedBy(uint32_t(left_), uint32_t(top_)), colour);
+    }
+
+private:
+    using Rect = std::array<int32_t, 4>;
+
+    PlacedPicture Place(const Rect& from, const Rect& to) const {
+        PlacedPicture place;
+        const std::array<int32_t, 2> origin{left_, top_}, size{width_, height_};
+        for (size_t i = 0; i < 2; ++i) {
+            place.start[i] = float(from[i]);
+            place.step[i] = float(from[i + 2]) / float(std::max(size[i], 1));
+            place.low[i] = float(to[i] - origin[i]);
+            place.high[i] = float(to[i] + to[i + 2] - origin[i]);
+        }
+        return place;
+    }
+
+    const Texture luma_, chroma_, substream_, target_;
+    const ToRgb toRgb_;
+    const std::array<float, 3> border_;
+    const int32_t left_, top_, width_, height_;
+    const PlacedPicture video_, over_;
+};
+
+constexpr ComputeProgram kSubstreams[] = {
+    {62, RunKernel<SubstreamOnPlane>},
+    {63, RunKernel<SubstreamOnPlane>},
+    {64, RunKernel<SubstreamOnWords>},
+    {65, RunKernel<VideoWithSubstream>},
 };
 
 constexpr DrawnProgram kOverlays[] = {
@@ -120,5 +293,6 @@ constexpr DrawnProgram kOverlays[] = {
 }  // namespace
 
 const std::span<const DrawnProgram> kOverlayPrograms = kOverlays;
+const std::span<const ComputeProgram> kOverlayKernels = kSubstreams;
 
 }  // namespace sim

@@ -11,23 +11,27 @@ extern const std::span<const ComputeProgram> kBuiltInPrograms;
 extern const std::span<const ComputeProgram> kBlitKernels;
 extern const std::span<const ComputeProgram> kCompositionKernels;
 extern const std::span<const ComputeProgram> kSurfaceShaders;
+extern const std::span<const ComputeProgram> kScalerPrograms;
+extern const std::span<const ComputeProgram> kConversionKernels;
+extern const std::span<const ComputeProgram> kScalerKernels;
+extern const std::span<const ComputeProgram> kOverlayKernels;
+extern const std::span<const ComputeProgram> kStereoKernels;
 extern const std::span<const DrawnProgram> kSurfacePrograms;
 extern const std::span<const DrawnProgram> kCompositionPrograms;
 extern const std::span<const DrawnProgram> kConversionPrograms;
 extern const std::span<const DrawnProgram> kOverlayPrograms;
 extern const std::span<const DrawnProgram> kAdjustmentPrograms;
 extern const std::span<const DrawnProgram> kPhaseScalerPrograms;
+extern const std::span<const DrawnProgram> kStereoPrograms;
 
 inline constexpr const std::span<const ComputeProgram>* kComputePrograms[] = {
-    &kBuiltInPrograms,
-    &kBlitKernels,
-    &kCompositionKernels,
-    &kSurfaceShaders,
+    &kBuiltInPrograms,   &kBlitKernels,   &kCompositionKernels, &kSurfaceShaders, &kScalerPrograms,
+    &kConversionKernels, &kScalerKernels, &kOverlayKernels,     &kStereoKernels,
 };
 
 inline constexpr const std::span<const DrawnProgram>* kDrawnPrograms[] = {
-    &kSurfacePrograms, &kCompositionPrograms, &kConversionPrograms,
-    &kOverlayPrograms, &kAdjustmentPrograms,  &kPhaseScalerPrograms,
+    &kSurfacePrograms,    &kCompositionPrograms, &kConversionPrograms, &kOverlayPrograms,
+    &kAdjustmentPrograms, &kPhaseScalerPrograms, &kStereoPrograms,
 };
 
 }  // namespace sim

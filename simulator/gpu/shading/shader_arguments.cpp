@@ -12,10 +12,22 @@ Texture ShaderArguments::Sampled(uint32_t unit) const {
     return Texture({});
 }
 
+Texture ShaderArguments::Loaded(uint32_t unit) const {
+    const auto image = bindings_.FindImage(unit);
+    if (!image) Refuse();
+    return Texture(image.value_or(Image{}));
+}
+
 Texture ShaderArguments::Written(uint32_t slot) const {
     const auto image = bindings_.FindWritableImage(slot);
     if (!image) Refuse();
     return Texture(image.value_or(Image{}));
+}
+
+Buffer ShaderArguments::Memory(uint32_t slot) const {
+    const auto buffer = bindings_.FindWritableBuffer(slot);
+    if (!buffer) Refuse();
+    return buffer.value_or(Buffer{});
 }
 
 std::array<float, 4> ShaderArguments::Constant(uint32_t index, uint32_t block) const {

@@ -19,7 +19,11 @@ public:
         : bindings_(bindings), samplers_(samplers) {}
 
     Texture Sampled(uint32_t unit) const;
+    /// An image of which the program only loads elements.
+    Texture Loaded(uint32_t unit) const;
     Texture Written(uint32_t slot) const;
+    /// What a pass binds as a buffer, for reading or writing.
+    Buffer Memory(uint32_t slot) const;
     /// A register of a block of constants. Those that nobody has written are 0.
     std::array<float, 4> Constant(uint32_t index, uint32_t block = 0) const;
     bool AreValid() const { return areValid_; }

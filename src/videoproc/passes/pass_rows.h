@@ -41,11 +41,12 @@ inline constexpr ShaderPass kFill{45, 0, Corner, {}, {kOwnOut}};  // with the co
 constexpr ShaderPass Copy(const ComponentSelects& selects = kAllComponents) {
     return {21, 0, Centre, {In(None, LinearIfScaled, selects)}, {kOwnOut}};
 }
+inline constexpr ShaderPass kCopyWords{21, 0, Centre, {kWord}, {kWordOut}};  // whatever they hold
 inline constexpr ShaderPass kCopyWithBorder{
     21, 21, Centre, {{None, TapsIfScaled, kAllComponents, NumberClass::Normalised, true}}, {kOwnOut}};
 inline constexpr ShaderPass kWeave{44, 0, Corner, {kWord, kWord}, {kWordOut}};  // two fields into a frame
-inline constexpr ShaderPass kAnaglyph{68, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
-inline constexpr ShaderPass kSideBySide{69, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
+inline constexpr ShaderPass kInterleaveViews{68, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
+inline constexpr ShaderPass kAnaglyph{69, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
 inline constexpr ShaderPass kBlendHistory{48, 0, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
 /// An overlay with alpha over what the target holds. GPUs up to family 125 also have it as 25.
 constexpr ShaderPass OverlayOnLuma(uint32_t shader = 26) {
@@ -87,6 +88,9 @@ inline constexpr ShaderPass kPlanesToAyuv{
 inline constexpr ShaderPass kPlanesToAyuvByTaps{
     43, 0, Centre, {In(R8, Taps, kFirst), kFilteredPlane, kFilteredPlane}, {kWordBgrOut}};
 inline constexpr ShaderPass kNv12ToAyuvCubic{49, 0, Corner, {kPlane, kWeights, kBytePairs}, {kWordBgrOut}};
+inline constexpr ShaderPass kYuy2ToLuma{21, 0, Centre, {In(R8G8, LinearIfScaled, kFirst)}, {kByteOut}};
+inline constexpr ShaderPass kYuy2ToChroma{
+    21, 0, Centre, {In(R8G8B8A8, LinearIfScaled, kYuy2Chroma)}, {kPairOut}};
 inline constexpr ShaderPass kDivideChroma{50, 0, Centre, {kBytePairs}, {kWordOut, kWordOut}};
 inline constexpr ShaderPass kNv12ToYuy2{51, 0, Centre, {kFilteredPlane, kBytePairs}, {kWordOut}};
 inline constexpr ShaderPass kMergeChroma{30, 19, Corner, {kWord, In(R8G8, Nearest, kTwice)}, {kWordOut}};

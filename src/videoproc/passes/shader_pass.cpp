@@ -133,6 +133,14 @@ private:
 
 }  // namespace
 
+std::vector<ConstantRegister> FloatConstants(std::initializer_list<std::array<float, 4>> values) {
+    std::vector<ConstantRegister> constants;
+    for (const auto& value : values)
+        constants.push_back(
+            {static_cast<uint32_t>(constants.size()), std::bit_cast<std::array<uint32_t, 4>>(value)});
+    return constants;
+}
+
 void BindPassImage(const HwSurface& plane, uint32_t unit, const PassImage& image, const TextureSize& size,
                    bool isScaled) {
     constexpr uint32_t kEdge = 2, kBorder = 6;

@@ -6,6 +6,7 @@
 #include <initializer_list>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "gpu/blit_module.h"
 #include "gpu/gpu_block_list.h"
@@ -69,6 +70,9 @@ struct TextureSize {
     uint32_t width = 0;
     uint32_t height = 0;
 };
+
+/// Constants from the first place on.
+std::vector<ConstantRegister> FloatConstants(std::initializer_list<std::array<float, 4>> values);
 
 /// Binds a plane as the image of this unit. `Reading`s that depend on scaling count as not scaled.
 void BindPassImage(const HwSurface& plane, uint32_t unit, const PassImage& image,

@@ -103,6 +103,24 @@ float ReducingResponse(float ratio, float sharpness, bool isSoft) {
                  responseAt(column + 1));
 }
 
+constexpr uint32_t kSurfacePhases = 128;
+
+Status WriteRows(MmdDeviceBase& device, OwnedSurface& surface,
+                 const std::array<std::vector<float>, 2>& rows) {
+    Status status = Status::Ok;
+    if (!surface)
+        status = CreateSurface(device, surface, 4 * kSurfacePhases, static_cast<uint32_t>(rows.size()),
+                               SurfaceFormat::XRGB8888, {.heapType = HeapType::Dynamic});
+    // All is new, so nobody has to wait for draws that still read the old weights.
+    if (status == Status::Ok) status = surface->Lock(VideoSurface::kDiscard);
+    if (status != Status::Ok) return status;
+    const HwSurface& plane = *surface->MainPlane();
+    for (size_t i = 0; i < rows.size(); ++i)
+        std::memcpy(plane.cpuAddress + i * plane.pitch * plane.bytesPerElement, rows[i].data(),
+                    rows[i].size() * sizeof(float));
+    return surface->Unlock();
+}
+
 }  // namespace
 
 std::array<float, 4> FourTapWeights(float offset, float ratio, float strength) {
@@ -113,27 +131,28 @@ std::array<float, 4> FourTapWeights(float offset, float ratio, float strength) {
     return weights;
 }
 
-Status CreateWeightSurface(MmdDeviceBase& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
-                           float strength) {
-    constexpr uint32_t kPhases = 128, kPixels = 512;
-    OwnedSurface created;
-    Status status = CreateSurface(device, created, kPixels, static_cast<uint32_t>(ratios.size()),
-                                  SurfaceFormat::XRGB8888, {.heapType = HeapType::Dynamic});
-    if (status == Status::Ok) status = created->Lock(0);
-    if (status != Status::Ok) return status;
-    const HwSurface& plane = *created->MainPlane();
-    std::byte* row = plane.cpuAddress;
-    for (const float ratio : ratios) {
-        for (uint32_t phase = 0; phase < kPhases; ++phase) {
-            const auto weights =
-                FourTapWeights(static_cast<float>(phase) / kPhases, std::min(ratio, 1.0f), strength);
-            std::memcpy(row + phase * sizeof(weights), weights.data(), sizeof(weights));
+Status WriteWeights(MmdDeviceBase& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
+                    float strength) {
+    const auto weigh = [strength](float ratio) {
+        std::vector<float> weights;
+        for (uint32_t phase = 0; phase < kSurfacePhases; ++phase) {
+            const auto taps =
+                FourTapWeights(static_cast<float>(phase) / kSurfacePhases, std::min(ratio, 1.0f), strength);
+            weights.insert(weights.end(), taps.begin(), taps.end());
         }
-        row += size_t{plane.pitch} * plane.bytesPerElement;
-    }
-    status = created->Unlock();
-    if (status == Status::Ok) surface = std::move(created);
-    return status;
+        return weights;
+    };
+    return WriteRows(device, surface, {weigh(ratios[0]), weigh(ratios[1])});
+}
+
+Status WriteFittedWeights(MmdDeviceBase& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
+                          float sharpness) {
+    const auto weigh = [sharpness](float ratio) {
+        return ScalerTaps({.response = SelectScalerResponse(ratio, sharpness),
+                           .phases = kSurfacePhases,
+                           .window = FilterWindow::Growing});
+    };
+    return WriteRows(device, surface, {weigh(ratios[0]), weigh(ratios[1])});
 }
 
 std::vector<float> ScalerTaps(const FilterShape& shape) {

@@ -13,14 +13,18 @@ namespace mmd {
 /// the picture's new size by its old one; `strength` sharpens.
 std::array<float, 4> FourTapWeights(float offset, float ratio, float strength);
 
-/// A surface with the weights of 128 places between two samples: for columns in the first row, for rows in
-/// the second one.
-Status CreateWeightSurface(MmdDeviceBase& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
-                           float strength);
+/// Fills a surface, and makes it first if need be, with the weights of 128 places between two samples: for
+/// columns in the first row, for rows in the second one.
+Status WriteWeights(MmdDeviceBase& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
+                    float strength);
 /// The weights that passes use which know no ratio.
-inline Status CreateCubicWeightSurface(MmdDeviceBase& device, OwnedSurface& surface) {
-    return CreateWeightSurface(device, surface, {1, 1}, 4);
+inline Status WriteCubicWeights(MmdDeviceBase& device, OwnedSurface& surface) {
+    return WriteWeights(device, surface, {1, 1}, 4);
 }
+
+/// The same, fitted to the ratios. `sharpness` is from -50 to 50.
+Status WriteFittedWeights(MmdDeviceBase& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
+                          float sharpness);
 
 /// What the sinc of a filter is multiplied with: another one that grows with the taps, spans all of them or
 /// two more, or is as wide as the response says.
@@ -33,6 +37,8 @@ struct FilterShape {
     uint32_t taps = 4;
     uint32_t phases = 32;  ///< places between two samples
     FilterWindow window = FilterWindow::Response;
+
+    bool operator==(const FilterShape&) const = default;
 };
 /// The weights of each phase, one phase after the other.
 std::vector<float> ScalerTaps(const FilterShape& shape);

@@ -1,0 +1,128 @@
+#include "simulator/gpu/programs/filter.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "simulator/gpu/shading/dispatch.h"
+
+namespace sim {
+namespace {
+
+constexpr uint32_t kMostTaps = 8;
+
+/// The taps of one pixel.
+struct Taps {
+    int32_t first = 0;
+    std::array<float, kMostTaps> weights{};
+};
+
+std::vector<Taps> FindTaps(const FilterAxis& axis, const FilterTable& table) {
+    std::vector<Taps> all(axis.count);
+    for (uint32_t i = 0; i < axis.count; ++i) {
+        const float place = axis.start + (float(i) + 0.5f) * axis.step - 0.5f;
+        float left = std::floor(place);
+        Taps& taps = all[i];
+        if (table.weights.empty()) {
+            taps = {int32_t(left), {1 - (place - left), place - left}};
+            continue;
+        }
+        const uint32_t phases = table.Phases();
+        auto phase = uint32_t(std::lround((place - left) * float(phases)));
+        if (phase == phases) {
+            phase = 0;
+            left += 1;
+        }
+        taps.first = int32_t(left) + 1 - int32_t(table.taps / 2);
+        std::copy_n(&table.weights[size_t{phase} * table.taps], table.taps, taps.weights.begin());
+    }
+    return all;
+}
+
+/// One row of texels, component by component.
+void LoadRow(const Texture& source, uint32_t y, std::span<std::vector<float>> row) {
+    Texels texels;
+    for (uint32_t x = 0; x < source.Width(); x += kSpan) {
+        const uint32_t count = std::min(kSpan, source.Width() - x);
+        source.Load({x, y, count}, texels);
+        std::copy_n(texels.x.begin(), count, &row[0][x]);
+        if (row.size() > 1) std::copy_n(texels.y.begin(), count, &row[1][x]);
+    }
+}
+
+uint32_t RowOf(int32_t y, uint32_t height) { return uint32_t(std::clamp(y, 0, int32_t(height) - 1)); }
+
+}  // namespace
+
+FilterTable ReadFilterTable(const Buffer& buffer, uint32_t taps, uint32_t phases) {
+    const size_t count = size_t{taps} * phases;
+    if (buffer.memory.size() < count * sizeof(float)) return {};
+    return {{reinterpret_cast<const float*>(buffer.memory.data()), count}, taps};
+}
+
+FilteredPlane FilterPlane(const Texture& source, uint32_t components, const FilterAxis& across,
+                          const FilterTable& acrossTaps, const FilterAxis& down,
+                          const FilterTable& downTaps) {
+    FilteredPlane result{.width = across.count, .components = {}};
+    if (source.Width() == 0 || source.Height() == 0) return result;
+    for (uint32_t c = 0; c < components; ++c) result.components[c].resize(size_t{across.count} * down.count);
+    const auto columns = FindTaps(across, acrossTaps);
+    const auto rows = FindTaps(down, downTaps);
+
+    ForEachBand(down.count, across.count, [&](uint32_t begin, uint32_t end) {
+        if (begin == end) return;
+        const uint32_t top = RowOf(rows[begin].first, source.Height());
+        const uint32_t bottom = RowOf(rows[end - 1].first + int32_t(downTaps.taps) - 1, source.Height());
+        std::vector<std::vector<float>> texels(components, std::vector<float>(source.Width()));
+        // All source rows of the band, filtered across.
+        std::vector<std::vector<float>> scaled(components,
+                                               std::vector<float>(size_t{bottom - top + 1} * across.count));
+        for (uint32_t y = top; y <= bottom; ++y) {
+            LoadRow(source, y, texels);
+            for (uint32_t c = 0; c < components; ++c) {
+                float* out = &scaled[c][size_t{y - top} * across.count];
+                for (const Taps& taps : columns) {
+                    float sum = 0;
+                    for (uint32_t k = 0; k < acrossTaps.taps; ++k)
+                        sum += taps.weights[k] * texels[c][RowOf(taps.first + int32_t(k), source.Width())];
+                    *out++ = sum;
+                }
+            }
+        }
+        for (uint32_t y = begin; y < end; ++y)
+            for (uint32_t c = 0; c < components; ++c) {
+                float* out = &result.components[c][size_t{y} * across.count];
+                for (uint32_t k = 0; k < downTaps.taps; ++k) {
+                    const float weight = rows[y].weights[k];
+                    const uint32_t row = RowOf(rows[y].first + int32_t(k), source.Height()) - top;
+                    const float* in = &scaled[c][size_t{row} * across.count];
+                    for (uint32_t x = 0; x < across.count; ++x) out[x] += weight * in[x];
+                }
+            }
+    });
+    return result;
+}
+
+float FactorBetweenDepths(const Texture& from, const Texture& to) {
+    constexpr float kWhite = 65280.0f / 65535;  // of eight bits in sixteen
+    const bool isDeep = from.GetImage().format.bits[0] > 8, becomesDeep = to.GetImage().format.bits[0] > 8;
+    if (isDeep == becomesDeep) return 1;
+    return becomesDeep ? kWhite : 1 / kWhite;
+}
+
+void StorePlane(const FilteredPlane& plane, uint32_t components, const Texture& target, uint32_t left,
+                uint32_t top) {
+    if (plane.width == 0) return;
+    const auto rows = uint32_t(plane.components[0].size() / plane.width);
+    ForEachBand(rows, plane.width, [&](uint32_t begin, uint32_t end) {
+        Texels texels{};
+        for (uint32_t y = begin; y < end; ++y)
+            for (uint32_t x = 0; x < plane.width; x += kSpan) {
+                const uint32_t count = std::min(kSpan, plane.width - x);
+                std::copy_n(plane.Row(0, y) + x, count, texels.x.begin());
+                if (components > 1) std::copy_n(plane.Row(1, y) + x, count, texels.y.begin());
+                target.Store({left + x, top + y, count}, texels);
+            }
+    });
+}
+
+}  // namespace sim

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "simulator/gpu/shading/texture.h"
+#include "simulator/gpu/views/buffer.h"
+
+namespace sim {
+
+/// The taps of a filter in one direction: for each of some places between two texels so many weights. Without
+/// weights the filter is linear.
+struct FilterTable {
+    std::span<const float> weights{};
+    uint32_t taps = 2;
+
+    uint32_t Phases() const { return uint32_t(weights.size() / taps); }
+};
+FilterTable ReadFilterTable(const Buffer& buffer, uint32_t taps, uint32_t phases);
+
+/// Where a row or column of pixels lies in its source.
+struct FilterAxis {
+    float start = 0;  ///< the edge of the first pixel, in texels
+    float step = 1;   ///< texels for each pixel
+    uint32_t count = 0;
+};
+
+/// What a filter makes of one or two components of a plane.
+struct FilteredPlane {
+    uint32_t width = 0;
+    std::array<std::vector<float>, 2> components;
+
+    const float* Row(size_t component, uint32_t y) const {
+        return components[component].data() + size_t{width} * y;
+    }
+};
+
+/// Filters a plane across and then down, all cores at work.
+FilteredPlane FilterPlane(const Texture& source, uint32_t components, const FilterAxis& across,
+                          const FilterTable& acrossTaps, const FilterAxis& down, const FilterTable& downTaps);
+
+/// White of eight bits is a little less than white of sixteen with the same upper bits: what samples of one
+/// depth are multiplied with when they go to the other.
+float FactorBetweenDepths(const Texture& from, const Texture& to);
+
+/// Stores the plane's rows from this element on.
+void StorePlane(const FilteredPlane& plane, uint32_t components, const Texture& target, uint32_t left,
+                uint32_t top);
+
+}  // namespace sim

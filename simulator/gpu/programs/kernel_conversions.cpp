@@ -1,0 +1,180 @@
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "simulator/gpu/programs/filter.h"
+#include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/programs/to_rgb.h"
+
+// Kernels that bring pictures from one layout into another, scaled or not.
+
+namespace sim {
+namespace {
+
+/// Where a target's pixels lie in a source. Coordinates count the size of the source as 1.
+class StretchedPicture {
+public:
+    /// `texels` of the source's width count as its whole width.
+    StretchedPicture(const Arguments& a, float startX, float startY, float width, float height)
+        : start_{startX, startY}, step_{a["xScaler"], a["yScaler"]}, left_(a["dstposX"]), top_(a["dstposY"]) {
+        // The start names the middle of a pixel; one that covers several lies in their middle.
+        start_[0] += (step_[0] - 1 / width) / 2;
+        start_[1] += (step_[1] - 1 / height) / 2;
+    }
+
+    void Find(const Span& span, Coordinates& at) const { FindMoved(span, 0, 0, at); }
+    /// Places beside the pixels.
+    void FindMoved(const Span& span, float right, float down, Coordinates& at) const {
+        for (uint32_t i = 0; i < span.count; ++i) {
+            at.x[i] = start_[0] + (float(span.x + i) + right) * step_[0];
+            at.y[i] = start_[1] + (float(span.y) + down) * step_[1];
+        }
+    }
+    Span TargetOf(const Span& span) const { return span.MovedBy(uint32_t(left_), uint32_t(top_)); }
+
+private:
+    std::array<float, 2> start_;
+    const std::array<float, 2> step_;
+    const int32_t left_, top_;
+};
+
+StretchedPicture LumaPlace(const Arguments& a, const Texture& luma) {
+    return {a, a["width_offset"], a["height_offset"], float(luma.Width()), float(luma.Height())};
+}
+
+/// Luma and chroma of a picture, each an image. Packed pixels appear as both: with two components, and in
+/// pairs.
+template <bool kIsPacked>
+class ConvertToRgb {
+public:
+    explicit ConvertToRgb(const Arguments& a)
+        : luma_(a.Sampled("srcY")),
+          chroma_(a.Sampled("srcUV")),
+          target_(a["dst"]),
+          lumaPlace_(LumaPlace(a, luma_)),
+          chromaPlace_(kIsPacked ? lumaPlace_
+                                 : StretchedPicture(a, a["width_offset_UV"], a["height_offset_UV"],
+                                                    float(luma_.Width()), float(luma_.Height()))),
+          toRgb_({a["cscRmatrix"], a["cscGmatrix"], a["cscBmatrix"]}, a["gamma"]),
+          alpha_(a["alpha"]),
+          factor_(FactorBetweenDepths(luma_, target_)) {}
+
+    void operator()(const Span& span) const {
+        Coordinates at;
+        Texels luma, chroma, colour;
+        lumaPlace_.Find(span, at);
+        luma_.Sample(at, span.count, luma);
+        chromaPlace_.Find(span, at);
+        chroma_.Sample(at, span.count, chroma);
+        Lane& v = kIsPacked ? chroma.w : chroma.y;
+        Lane& u = kIsPacked ? chroma.y : chroma.x;
+        if (factor_ != 1)
+            for (Lane* const lane : {&luma.x, &u, &v})
+                for (uint32_t i = 0; i < span.count; ++i) (*lane)[i] *= factor_;
+        toRgb_(luma.x, u, v, span.count, colour);
+        std::swap(colour.x, colour.z);  // memory has blue first
+        colour.w.fill(alpha_);
+        target_.Store(lumaPlace_.TargetOf(span), colour);
+    }
+
+private:
+    const Texture luma_, chroma_, target_;
+    const StretchedPicture lumaPlace_, chromaPlace_;
+    const ToRgb toRgb_;
+    const float alpha_, factor_;
+};
+
+/// Lines that a program converts: all, or those of a field.
+enum class FieldLines : uint32_t { All, Even, Odd };
+
+template <FieldLines kLines>
+class PackedToPlanes {
+public:
+    explicit PackedToPlanes(const Arguments& a)
+        : luma_(a.Sampled("srcY")),
+          chroma_(a.Sampled("srcUV")),
+          lumaTarget_(a["dstY"]),
+          chromaTarget_(a["dstUV"]),
+          place_(LumaPlace(a, luma_)) {}
+
+    void operator()(const Span& span) const {
+        constexpr uint32_t kStep = kLines == FieldLines::All ? 1 : 2;  // from one line to the next
+        const Span to = place_.TargetOf(span);
+        if (kLines != FieldLines::All && to.y % 2 != uint32_t(kLines == FieldLines::Odd)) return;
+        Coordinates at;
+        Texels texels;
+        place_.Find(span, at);
+        luma_.Sample(at, span.count, texels);
+        lumaTarget_.Store(to, texels);
+
+        // Two lines share their chroma, and each two pixels have theirs already.
+        if (to.y / kStep % 2 != 0) return;
+        Texels below, pairs{};
+        place_.FindMoved(span, 0.5f, 0, at);
+        chroma_.Sample(at, span.count, texels);
+        place_.FindMoved(span, 0.5f, float(kStep), at);
+        chroma_.Sample(at, span.count, below);
+        uint32_t count = 0;
+        for (uint32_t i = to.x % 2; i < span.count; i += 2, ++count) {
+            pairs.x[count] = (texels.y[i] + below.y[i]) / 2;
+            pairs.y[count] = (texels.w[i] + below.w[i]) / 2;
+        }
+        const uint32_t line = kLines == FieldLines::All ? to.y / 2 : to.y / 4 * 2 + to.y % 2;
+        chromaTarget_.Store({(to.x + 1) / 2, line, count}, pairs);
+    }
+
+private:
+    const Texture luma_, chroma_, lumaTarget_, chromaTarget_;
+    const StretchedPicture place_;
+};
+
+/// Each pixel has its luma and one half of the chroma that it shares with its neighbour.
+class PlanesToPacked {
+public:
+    explicit PlanesToPacked(const Arguments& a)
+        : luma_(a.Sampled("srcY")),
+          chroma_(a.Sampled("srcUV")),
+          target_(a["dst"]),
+          place_(LumaPlace(a, luma_)),
+          chromaPlace_(a, a["width_offset_UV"], a["height_offset_UV"], float(luma_.Width()),
+                       float(luma_.Height())) {}
+
+    void operator()(const Span& span) const {
+        const Span to = place_.TargetOf(span);
+        Coordinates at;
+        Texels texels, chroma;
+        place_.Find(span, at);
+        luma_.Sample(at, span.count, texels);
+        // Both halves come from the place of the left pixel, between the lines that share their chroma.
+        chromaPlace_.FindMoved(span, 0, -0.5f, at);
+        for (uint32_t i = 1; i < span.count; ++i)
+            if ((to.x + i) % 2 != 0) at.x[i] = at.x[i - 1];
+        chroma_.Sample(at, span.count, chroma);
+        for (uint32_t i = 0; i < span.count; ++i)
+            texels.y[i] = (to.x + i) % 2 == 0 ? chroma.x[i] : chroma.y[i];
+        target_.Store(to, texels);
+    }
+
+private:
+    const Texture luma_, chroma_, target_;
+    const StretchedPicture place_, chromaPlace_;
+};
+
+constexpr ComputeProgram kLayoutKernels[] = {
+    {154, RunKernel<ConvertToRgb<false>>},
+    {155, RunKernel<ConvertToRgb<false>>},
+    {156, RunKernel<PackedToPlanes<FieldLines::All>>},
+    {157, RunKernel<PlanesToPacked>},
+    {158, RunKernel<ConvertToRgb<true>>},
+    {159, RunKernel<ConvertToRgb<true>>},
+    {160, RunKernel<PackedToPlanes<FieldLines::Odd>>},
+    {161, RunKernel<PackedToPlanes<FieldLines::Even>>},
+    {162, RunKernel<ConvertToRgb<false>>},
+    {163, RunKernel<ConvertToRgb<false>>},
+};
+
+}  // namespace
+
+const std::span<const ComputeProgram> kConversionKernels = kLayoutKernels;
+
+}  // namespace sim

@@ -1,0 +1,277 @@
+#include "programs/scalers.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstring>
+#include <iterator>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "programs/code_words.h"
+#include "simulator/gpu/programs/filter.h"
+#include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/programs/to_rgb.h"
+#include "simulator/gpu/shading/shader_arguments.h"
+
+// Compute programs that scale whole pictures with tables of weights.
+
+namespace sim {
+namespace {
+
+using programs::ScalerShader;
+using programs::ScalerWord;
+
+struct PixelRect {
+    int32_t left = 0;
+    int32_t top = 0;
+    int32_t width = 0;
+    int32_t height = 0;
+};
+
+/// What the threads of a dispatch reach of a rectangle. A gap is a fault.
+PixelRect ClipToReach(const Dispatch& dispatch, PixelRect to, uint32_t across, uint32_t down) {
+    const auto& size = dispatch.block.globalSize;
+    const auto width = int32_t(size[0] * across), height = int32_t(size[1] * down);
+    if (width < to.width || height < to.height)
+        dispatch.work.Report(FaultKind::BadArgument, size[0], "the threads reach ", width, " by ", height,
+                             " pixels of ", to.width, " by ", to.height);
+    return {to.left, to.top, std::clamp(to.width, 0, width), std::clamp(to.height, 0, height)};
+}
+
+/// A picture with chroma of half the size in its second plane.
+class PictureScaler {
+public:
+    PictureScaler(const ScalerShader& shader, const Dispatch& dispatch, const ShaderArguments& arguments)
+        : shader_(shader),
+          luma_(arguments.Loaded(shader.chromaFirst ? 1 : 0)),
+          chroma_(arguments.Loaded(shader.chromaFirst ? 0 : 1)),
+          from_(std::bit_cast<PixelRect>(arguments.Constant(shader.firstConstant, 1))),
+          step_(arguments.Constant(shader.firstConstant + 1u + 1u, 1)) {
+        const uint32_t phases = shader.across == 4 ? 128 : 32;
+        for (uint32_t i = 0; i < shader.tables; ++i) {
+            const uint32_t taps = i == 0 ? shader.across : i == 1 ? shader.down : shader.chroma;
+            tables_[i] = ReadFilterTable(arguments.Memory(kFirstTable + i), taps, phases);
+        }
+        if (shader.tables == 1) tables_[1] = tables_[2] = tables_[0];
+        const auto to = std::bit_cast<PixelRect>(arguments.Constant(shader.firstConstant + 1u, 1));
+        const uint32_t place = shader.ConstantOf(ScalerWord::PixelsPerThread);
+        const uint32_t pixels = place == 0 ? 2 : std::bit_cast<uint32_t>(arguments.Constant(place, 1)[0]);
+        const bool isRow = shader.across == 8;  // of a thread's pixels; with four taps a column
+        if (arguments.AreValid())
+            to_ = ClipToReach(dispatch, to, isRow || place == 0 ? pixels : 1, isRow ? 1 : pixels);
+    }
+
+    const Texture& Luma() const { return luma_; }
+    const PixelRect& To() const { return to_; }
+
+    FilteredPlane ScaleLuma() const {
+        return FilterPlane(luma_, 1, {float(from_.left), step_[0], uint32_t(to_.width)}, tables_[0],
+                           {float(from_.top), step_[1], uint32_t(to_.height)}, tables_[1]);
+    }
+    /// `step` of 1 makes a plane of half the size, 0.5 one for all pixels.
+    FilteredPlane ScaleChroma(float step, uint32_t width, uint32_t height) const {
+        return FilterPlane(chroma_, 2, {float(from_.left) / 2, step_[0] * step, width}, tables_[2],
+                           {float(from_.top) / 2, step_[1] * step, height}, tables_[2]);
+    }
+
+private:
+    static constexpr uint32_t kFirstTable = 12;
+
+    const ScalerShader& shader_;
+    const Texture luma_, chroma_;
+    const PixelRect from_;
+    const std::array<float, 4> step_;
+    std::array<FilterTable, 3> tables_{};
+    PixelRect to_;
+};
+
+void Multiply(FilteredPlane& plane, float factor) {
+    if (factor == 1) return;
+    for (auto& component : plane.components)
+        for (float& value : component) value *= factor;
+}
+
+void ScaleToPlanes(const PictureScaler& scaler, const Texture& luma, const Texture& chroma) {
+    const PixelRect& to = scaler.To();
+    const float factor = FactorBetweenDepths(scaler.Luma(), luma);
+    FilteredPlane plane = scaler.ScaleLuma();
+    Multiply(plane, factor);
+    StorePlane(plane, 1, luma, uint32_t(to.left), uint32_t(to.top));
+    plane = scaler.ScaleChroma(1, uint32_t(to.width + 1) / 2, uint32_t(to.height + 1) / 2);
+    Multiply(plane, factor);
+    StorePlane(plane, 2, chroma, uint32_t(to.left) / 2, uint32_t(to.top) / 2);
+}
+
+/// Stores a picture whose luma and chroma have the size that it is to have. Memory has blue first; images
+/// that don't say so get it first, too.
+void StoreRgb(const FilteredPlane& luma, const FilteredPlane& chroma, const ToRgb& toRgb,
+              const Texture& target, const PixelRect& to, bool blueFirst) {
+    ForEachBand(uint32_t(to.height), luma.width, [&](uint32_t begin, uint32_t end) {
+        Texels colour;
+        for (uint32_t y = begin; y < end; ++y)
+            for (uint32_t x = 0; x < luma.width; x += kSpan) {
+                const uint32_t count = std::min(kSpan, luma.width - x);
+                toRgb(luma.Row(0, y) + x, chroma.Row(0, y) + x, chroma.Row(1, y) + x, count, colour);
+                if (blueFirst) std::swap(colour.x, colour.z);
+                target.Store({uint32_t(to.left) + x, uint32_t(to.top) + y, count}, colour);
+            }
+    });
+}
+
+void ScaleToRgb(const PictureScaler& scaler, const Texture& target, const ToRgb& toRgb) {
+    FilteredPlane luma = scaler.ScaleLuma();
+    FilteredPlane chroma = scaler.ScaleChroma(0.5f, luma.width, uint32_t(scaler.To().height));
+    const float factor = FactorBetweenDepths(scaler.Luma(), target);
+    Multiply(luma, factor);
+    Multiply(chroma, factor);
+    StoreRgb(luma, chroma, toRgb, target, scaler.To(), true);
+}
+
+template <size_t kIndex>
+void RunScaler(const Dispatch& dispatch) {
+    constexpr const ScalerShader& kShader = programs::kScalerShaders[kIndex];
+    const ShaderArguments arguments(dispatch.bindings);
+    const PictureScaler scaler(kShader, dispatch, arguments);
+    const Texture target = arguments.Written(0);
+    if constexpr (kShader.toRgb) {
+        const Buffer colours = arguments.Memory(12u + kShader.tables);
+        ToRgb::Rows rows{};
+        if (colours.memory.size() < sizeof(rows)) return;
+        std::memcpy(&rows, colours.memory.data(), sizeof(rows));
+        const float gamma = arguments.Constant(kShader.ConstantOf(ScalerWord::Gamma), 1)[0];
+        if (arguments.AreValid()) ScaleToRgb(scaler, target, {rows, gamma});
+    } else {
+        const Texture chroma = arguments.Written(1);
+        if (arguments.AreValid()) ScaleToPlanes(scaler, target, chroma);
+    }
+}
+
+void HalvePlane(const Dispatch& dispatch) {
+    static constexpr float kWeights[] = {-0.0625f, 0.5625f, 0.5625f, -0.0625f};
+    const ShaderArguments arguments(dispatch.bindings);
+    const Texture source = arguments.Loaded(0), target = arguments.Written(0);
+    const auto size = std::bit_cast<std::array<int32_t, 4>>(arguments.Constant(0, 1));
+    if (!arguments.AreValid()) return;
+    const PixelRect to = ClipToReach(dispatch, {0, 0, size[0], size[1]}, 1, 1);
+    // Each pixel lies in the middle between two texels: the one phase of the filter would be half a texel
+    // off.
+    const FilterAxis across{-0.5f, 2, uint32_t(to.width)}, down{-0.5f, 2, uint32_t(to.height)};
+    StorePlane(FilterPlane(source, 1, across, {kWeights, 4}, down, {kWeights, 4}), 1, target, 0, 0);
+}
+
+using KernelRect = std::array<int32_t, 4>;  // left, top, right, bottom
+
+FilterTable ReadFilterTable(const Arguments& a, std::string_view name, std::string_view taps) {
+    const int32_t count = a[taps];
+    return ReadFilterTable(Buffer(a[name]), uint32_t(count), 32);
+}
+
+/// One plane. A work item does several pixels of a column.
+template <bool kIsChroma>
+void ScalePlane(const Dispatch& dispatch) {
+    const Arguments a(dispatch);
+    const Texture source = a[kIsChroma ? "dataSrcUV" : "dataSrc"],
+                  target = a[kIsChroma ? "dataDstUV" : "dataDst"];
+    const KernelRect from = a["rectSrc"], to = a["rectDst"];
+    const std::array<float, 2> step = a["scale"];
+    const int32_t pixels = a["deltaDstY"];
+    const std::string_view taps = kIsChroma ? "tapCountUV" : "tapCountLuma";
+    const FilterTable across = ReadFilterTable(a, kIsChroma ? "pCoefUVH" : "pCoefWideH", taps);
+    const FilterTable down = ReadFilterTable(a, kIsChroma ? "pCoefUVV" : "pCoefWideV", taps);
+    std::array<float, 2> start{float(from[0]), float(from[1])};
+    PixelRect area{to[0], to[1], to[2] - to[0], to[3] - to[1]};
+    if constexpr (kIsChroma) {
+        const std::array<float, 2> sourceSite = a["srcCositing"], targetSite = a["dstCositing"];
+        for (size_t i = 0; i < 2; ++i)
+            start[i] = start[i] / 2 + (targetSite[i] - 0.5f) * step[i] - (sourceSite[i] - 0.5f);
+        area = {to[0] / 2, to[1] / 2, (area.width + 1) / 2, (area.height + 1) / 2};
+    }
+    if (!a.AreValid()) return;
+    const PixelRect reached = ClipToReach(dispatch, area, 1, uint32_t(pixels));
+    constexpr uint32_t kComponents = kIsChroma ? 2 : 1;
+    StorePlane(FilterPlane(source, kComponents, {start[0], step[0], uint32_t(reached.width)}, across,
+                           {start[1], step[1], uint32_t(reached.height)}, down),
+               kComponents, target, uint32_t(reached.left), uint32_t(reached.top));
+}
+
+/// Columns become rows.
+FilteredPlane Turned(const FilteredPlane& plane) {
+    const auto& values = plane.components[0];
+    const auto rows = uint32_t(values.size() / std::max(plane.width, 1u));
+    FilteredPlane turned{.width = rows, .components = {std::vector<float>(values.size())}};
+    for (uint32_t y = 0; y < rows; ++y)
+        for (uint32_t x = 0; x < plane.width; ++x)
+            turned.components[0][size_t{x} * rows + y] = values[size_t{y} * plane.width + x];
+    return turned;
+}
+
+/// A plane with twice as many pixels in a column, by four taps. The places between two texels are a quarter
+/// and three quarters.
+FilteredPlane DoubleDown(const Texture& source, const FilterAxis& across, const FilterAxis& down) {
+    static constexpr float kWeights[] = {
+        0,        1,       0,       0,        -0.0703125f, 0.8671875f, 0.2265625f, -0.0234375f,
+        -0.0625f, 0.5625f, 0.5625f, -0.0625f, -0.0234375f, 0.2265625f, 0.8671875f, -0.0703125f};
+    return FilterPlane(source, 1, across, {}, down, {kWeights, 4});
+}
+
+/// Luma with twice as many lines, its columns stored as rows. A work item reads four columns.
+void DoubleLines(const Dispatch& dispatch) {
+    const Arguments a(dispatch);
+    const Texture source = a["dataSrc"], target = a["dataDst"];
+    const KernelRect from = a["rectSrc"], to = a["rectDst"];
+    if (!a.AreValid()) return;
+    const PixelRect read =
+        ClipToReach(dispatch, {from[0], from[1], from[2] - from[0], from[3] - from[1]}, 4, 1);
+    const FilterAxis across{float(read.left), 1, uint32_t(read.width)};
+    const FilterAxis down{float(read.top), 0.5f, 2 * uint32_t(read.height)};
+    StorePlane(Turned(DoubleDown(source, across, down)), 1, target, uint32_t(to[1]), uint32_t(to[0]));
+}
+
+/// Doubles the columns of what that has made, and adds the colours. All rectangles name the upper edge first.
+void DoubleColumns(const Dispatch& dispatch) {
+    const Arguments a(dispatch);
+    const Texture source = a["dataSrc"], chroma = a.Sampled("dataSrcUV"), target = a["dataDst"];
+    const Buffer matrix = a["pCSCMatrix"];
+    const KernelRect from = a["rectSrc"], to = a["rectDst"];
+    const float gamma = a["gamma"], convertsColours = a["doCSC"];
+    ToRgb::Rows rows{};
+    if (!a.AreValid() || matrix.memory.size() < sizeof(rows)) return;
+    std::memcpy(&rows, matrix.memory.data(), sizeof(rows));
+    const PixelRect read =
+        ClipToReach(dispatch, {from[0], from[1], from[2] - from[0], from[3] - from[1]}, 4, 1);
+    const FilterAxis across{float(read.left), 1, uint32_t(read.width)};
+    const FilterAxis down{float(read.top), 0.5f, 2 * uint32_t(read.height)};
+    const FilteredPlane luma = Turned(DoubleDown(source, across, down));
+    const PixelRect area{to[1], to[0], int32_t(luma.width), read.width};
+    if (convertsColours == 0) return StorePlane(luma, 1, target, uint32_t(area.left), uint32_t(area.top));
+    const FilterAxis columns{float(read.top) / 2, 0.25f, luma.width};
+    const FilterAxis lines{float(read.left) / 4, 0.25f, uint32_t(read.width)};
+    StoreRgb(luma, FilterPlane(chroma, 2, columns, {}, lines, {}), {rows, gamma}, target, area, false);
+}
+
+constexpr ComputeProgram kPlaneScalers[] = {
+    {50, DoubleLines},
+    {51, DoubleColumns},
+    {164, ScalePlane<false>},
+    {165, ScalePlane<true>},
+};
+
+template <size_t... kIndices>
+constexpr auto ListScalers(std::index_sequence<kIndices...>) {
+    return std::array{
+        ComputeProgram{programs::kFirstShader + programs::kScalerShaders[kIndices].shader,
+                       RunScaler<kIndices>}...,
+        ComputeProgram{programs::kFirstShader + programs::kHalvingShader, HalvePlane},
+    };
+}
+
+constexpr auto kScalers = ListScalers(std::make_index_sequence<std::size(programs::kScalerShaders)>());
+
+}  // namespace
+
+const std::span<const ComputeProgram> kScalerPrograms = kScalers;
+const std::span<const ComputeProgram> kScalerKernels = kPlaneScalers;
+
+}  // namespace sim

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstddef>
+#include <cstdint>
+
+#include "simulator/gpu/shading/span.h"
+
+namespace sim {
+
+/// YUV to RGB by three rows of factors, and a power.
+class ToRgb {
+public:
+    using Rows = std::array<std::array<float, 4>, 3>;
+
+    /// A power of 0 is none.
+    ToRgb(const Rows& rows, float power) : rows_(rows), power_(power) {}
+
+    /// The colour gets red first.
+    void operator()(const float* luma, const float* u, const float* v, uint32_t count, Texels& colour) const {
+        Lane* const out[] = {&colour.x, &colour.y, &colour.z};
+        for (size_t row = 0; row < rows_.size(); ++row) {
+            const auto& r = rows_[row];
+            for (uint32_t i = 0; i < count; ++i)
+                (*out[row])[i] = std::clamp(r[0] * luma[i] + r[1] * u[i] + r[2] * v[i] + r[3], 0.0f, 1.0f);
+            if (power_ == 0 || power_ == 1) continue;
+            for (uint32_t i = 0; i < count; ++i) (*out[row])[i] = std::pow((*out[row])[i], power_);
+        }
+        colour.w.fill(1);
+    }
+    void operator()(const Lane& luma, const Lane& u, const Lane& v, uint32_t count, Texels& colour) const {
+        (*this)(luma.data(), u.data(), v.data(), count, colour);
+    }
+
+private:
+    const Rows rows_;
+    const float power_;
+};
+
+}  // namespace sim

@@ -1,0 +1,181 @@
+#include "videoproc/common/csc_matrix.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "capability/cap_manager.h"
+#include "gpu/video_surface.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/settings.h"
+
+namespace mmd {
+namespace {
+
+using enum ColourConversion;
+
+/// What is added to the three parts of a colour, then its factors.
+struct Conversion {
+    std::array<float, 3> offsets;
+    /// To RGB: those of Y, U and V for red, green and blue. From RGB: for Y, U and V those of blue, green and
+    /// red, one after the other.
+    std::array<std::array<float, 3>, 3> factors;
+};
+
+// The offsets of YUV count steps of 255.
+constexpr float kTenBits = 255.0f / 1023;
+
+constexpr std::array<Conversion, 19> kConversions{{
+    {{-16, -128, -128},
+     {{{1.1643835f, 0, 1.5960271f}, {1.1643835f, -0.3917616f, -0.812968f}, {1.1643835f, 2.017231f, 0}}}},
+    {{0, -128, -128},
+     {{{1.0000002f, 0, 1.3709998f}, {1.0000002f, -0.33600074f, -0.69799876f}, {1.0000002f, 1.7320008f, 0}}}},
+    {{-16, -128, -128},
+     {{{1.1643835f, 0, 1.7929994f}, {1.1643835f, -0.21299896f, -0.53299844f}, {1.1643835f, 2.1119993f, 0}}}},
+    {{0, -128, -128},
+     {{{1.0000002f, 0, 1.540001f}, {1.0000002f, -0.18300074f, -0.45800042f}, {1.0000002f, 1.8140012f, 0}}}},
+    {{-64 * kTenBits, -512 * kTenBits, -512 * kTenBits},
+     {{{1.1678082f, 0, 1.6836114f}, {1.1678082f, -0.18787692f, -0.6523372f}, {1.1678082f, 2.1480718f, 0}}}},
+    {{0, -128, -128},
+     {{{0.9999978f, 0, 1.4745988f}, {0.9999978f, -0.16455151f, -0.571353f}, {0.9999978f, 1.8813977f, 0}}}},
+    {{-16, -128, -128},
+     {{{1.1643835f, 0, 1.7910001f}, {1.1643835f, -0.1689987f, -0.5229999f}, {1.1643835f, 2.1600006f, 0}}}},
+    {{0, -128, -128},
+     {{{1.0000002f, 0, 1.5379993f}, {1.0000002f, -0.14500065f, -0.45000103f}, {1.0000002f, 1.8429998f, 0}}}},
+    {{-16, -128, -128},
+     {{{1.0730579f, 0, 1.4708502f}, {1.0730579f, -0.3610341f, -0.74920535f}, {1.0730579f, 1.8590163f, 0}}}},
+    {{0, -128, -128},
+     {{{1.0000002f, 0, 1.402f}, {1.0000002f, -0.34414035f, -0.71414f}, {1.0000002f, 1.7720001f, 0}}}},
+    {{18.63f, -128, -128},
+     {{{0.921569f, 0, 1.292039f}, {0.921569f, -0.31714886f, -0.65812904f}, {0.921569f, 1.6330197f, 0}}}},
+    {{0.062f, 0.5f, 0.5f},
+     {{{0.062f, 0.439f, -0.04f}, {0.614f, -0.338f, -0.399f}, {0.183f, -0.101f, 0.439f}}}},
+    {{0.062f, 0.5f, 0.5f},
+     {{{0.098f, 0.439f, -0.071f}, {0.504f, -0.291f, -0.368f}, {0.257f, -0.148f, 0.439f}}}},
+    {{0.062f, 0.5f, 0.5f},
+     {{{0.072f, 0.511f, -0.047f}, {0.715f, -0.394f, -0.464f}, {0.213f, -0.117f, 0.511f}}}},
+    {{0.062f, 0.5f, 0.5f},
+     {{{0.114f, 0.511f, -0.083f}, {0.587f, -0.339f, -0.428f}, {0.299f, -0.172f, 0.511f}}}},
+    {{64.0f / 1023, 512.0f / 1023, 512.0f / 1023},
+     {{{0.050778884f, 0.43792766f, -0.035221647f},
+       {0.58057475f, -0.315632f, -0.40270603f},
+       {0.22494131f, -0.12229568f, 0.43792766f}}}},
+    {{0, 0.5f, 0.5f},
+     {{{0.0593f, 0.5f, -0.040214f}, {0.678f, -0.36037f, -0.459786f}, {0.2627f, -0.13963f, 0.5f}}}},
+    {{0, 0.5f, 0.5f}, {{{0.114f, 0.5f, -0.0813f}, {0.587f, -0.3313f, -0.4187f}, {0.299f, -0.1687f, 0.5f}}}},
+    {{0.0728f, 0.5728f, 0.5728f},
+     {{{0.1327f, 0.5822f, -0.0947f}, {0.6835f, -0.3858f, -0.4875f}, {0.3482f, -0.1964f, 0.5822f}}}},
+}};
+
+constexpr bool IsToRgb(ColourConversion conversion) { return conversion < RgbToBt709; }
+
+ColourControls ColoursOf(const MmdDeviceBase& device, const ColourAdjustment& adjustment) {
+    const auto user = device.Adapter().FeatureTable().GetUserColours();
+    if (user && !adjustment.ignoresUser) return adjustment.usesUserColours ? *user : ColourControls{};
+    // All zeros come from callers that have nothing to adjust.
+    constexpr ColourControls kNone{.contrast = 0, .saturation = 0};
+    return adjustment.application && *adjustment.application != kNone ? *adjustment.application
+                                                                      : ColourControls{};
+}
+
+RgbRange RangeFor(const MmdDeviceBase& device, RgbRange wanted) {
+    constexpr uint32_t kRangeFeature = 16;
+    const AdapterCore& adapter = device.Adapter();
+    const uint32_t users = adapter.FeatureTable().GetDynamicRange();
+    if (users != 0 && (adapter.Manager().QueryFeature(kRangeFeature, 0, false) & 1) != 0)
+        return users == 1 ? RgbRange::Studio : RgbRange::Full;
+    return wanted == RgbRange::Unspecified ? RgbRange::Full : wanted;
+}
+
+ColourConversion ConversionFor(const VideoSurface& source, RgbRange range, TransferMatrix matrix) {
+    constexpr uint64_t kStandardPixels = 768 * 576;
+    const MmdDeviceBase& device = source.Device();
+    const uint64_t pixels = uint64_t{source.GetWidth()} * source.GetHeight();
+    const bool isSmall = pixels != 0 && pixels <= kStandardPixels;
+    const uint32_t forced = device.Adapter().GetSettings().GetValue(Setting::UseBT601CSC);
+    if (forced != Settings::kNotSet && isSmall &&
+        (matrix == TransferMatrix::Unspecified || matrix == TransferMatrix::Bt601))
+        return forced == 1 ? Bt601ToRgb : Bt601ToStudioRgb;
+
+    const bool isStudio = RangeFor(device, range) == RgbRange::Studio;
+    // Studio RGB keeps the range of its source, whichever that is.
+    if (matrix == TransferMatrix::Bt2020) return isStudio ? FullBt2020ToRgb : Bt2020ToRgb;
+    const bool is601 = matrix == TransferMatrix::Bt601 || (matrix != TransferMatrix::Bt709 && isSmall);
+    if (is601) return isStudio ? Bt601ToStudioRgb : Bt601ToRgb;
+    return isStudio ? Bt709ToStudioRgb : Bt709ToRgb;
+}
+
+}  // namespace
+
+ColourConversion InverseOf(ColourConversion conversion) {
+    constexpr std::array<std::array<ColourConversion, 2>, 8> kPairs{{
+        {Bt601ToRgb, RgbToBt601},
+        {Bt601ToStudioRgb, StudioRgbToBt601},
+        {Bt709ToRgb, RgbToBt709},
+        {Bt709ToStudioRgb, StudioRgbToBt709},
+        {Bt2020ToRgb, RgbToBt2020},
+        {FullBt2020ToRgb, RgbToFullBt2020},
+        {FullBt601ToRgb, RgbToFullBt601},
+        {FullBt601ToRaisedRgb, RaisedRgbToFullBt601},
+    }};
+    for (const auto& [toRgb, fromRgb] : kPairs) {
+        if (conversion == toRgb) return fromRgb;
+        if (conversion == fromRgb) return toRgb;
+    }
+    return conversion;
+}
+
+CscMatrix::CscMatrix(ColourConversion conversion, const ColourControls& colours) : conversion_(conversion) {
+    const auto& [offsets, factors] = kConversions[static_cast<size_t>(conversion)];
+    const float angle = colours.hue * std::numbers::pi_v<float> / 180;
+    const float sine = std::sin(angle);
+    const float cosine = std::cos(angle);
+    const float colour = colours.saturation * colours.contrast;
+    std::array<std::array<float, 3>, 3> adjusted;
+    for (size_t i = 0; i < adjusted.size(); ++i) {
+        const auto& [y, u, v] = factors[i];
+        adjusted[i] = {colours.contrast * y, (cosine * u - sine * v) * colour,
+                       (cosine * v + sine * u) * colour};
+    }
+    for (size_t row = 0; row < rows_.size(); ++row) {
+        if (IsToRgb(conversion)) {
+            const auto& [y, u, v] = adjusted[row];
+            const double sum = double{u} * offsets[1] + double{y} * (offsets[0] + colours.brightness) +
+                               double{v} * offsets[2];
+            rows_[row] = {y, u, v, static_cast<float>(sum / 255)};
+        } else {
+            const float raised = row == 0 ? colours.brightness / 255 : 0;
+            rows_[row] = {adjusted[2][row], adjusted[1][row], adjusted[0][row], offsets[row] + raised};
+        }
+    }
+}
+
+CscMatrix::CscMatrix(const MmdDeviceBase& device, ColourConversion conversion,
+                     const ColourAdjustment& adjustment)
+    : CscMatrix(conversion, ColoursOf(device, adjustment)) {}
+
+CscMatrix::CscMatrix(const VideoSurface& source, const ColourAdjustment& adjustment, RgbRange range,
+                     TransferMatrix matrix)
+    : CscMatrix(source.Device(), ConversionFor(source, range, matrix), adjustment) {}
+
+std::array<float, 3> CscMatrix::Convert(const std::array<float, 3>& colour) const {
+    std::array<float, 3> converted;
+    for (size_t i = 0; i < converted.size(); ++i) {
+        const auto& [first, second, third, added] = rows_[i];
+        converted[i] =
+            std::clamp(first * colour[0] + second * colour[1] + third * colour[2] + added, 0.0f, 1.0f);
+    }
+    return converted;
+}
+
+uint32_t CscMatrix::ConvertPacked(uint32_t colour) const {
+    const auto part = [colour](uint32_t shift) { return static_cast<float>(colour >> shift & 0xFF) / 255; };
+    const auto converted = Convert({part(16), part(8), part(0)});
+    uint32_t packed = colour & 0xFF000000;
+    for (size_t i = 0; i < converted.size(); ++i)
+        packed |= static_cast<uint32_t>(converted[i] * 255 + 0.5f) << (16 - 8 * i);
+    return packed;
+}
+
+}  // namespace mmd

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "capability/vq_feature_table.h"
+
+namespace mmd {
+
+class MmdDeviceBase;
+class VideoSurface;
+
+/// From one colour model into the other. Unless a name says "full", YUV has its usual range, and RGB the full
+/// one.
+enum class ColourConversion : uint8_t {
+    Bt601ToRgb,
+    Bt601ToStudioRgb,
+    Bt709ToRgb,
+    Bt709ToStudioRgb,
+    Bt2020ToRgb,
+    FullBt2020ToRgb,
+    OtherToRgb,
+    OtherToStudioRgb,
+    Bt601ToDimmedRgb,  ///< white is 235
+    FullBt601ToRgb,
+    FullBt601ToRaisedRgb,  ///< black is 17
+    RgbToBt709,
+    RgbToBt601,
+    StudioRgbToBt709,
+    StudioRgbToBt601,
+    RgbToBt2020,
+    RgbToFullBt2020,
+    RgbToFullBt601,
+    RaisedRgbToFullBt601,
+};
+
+/// The way back; conversions without one are their own.
+ColourConversion InverseOf(ColourConversion conversion);
+
+enum class RgbRange : uint8_t { Unspecified, Full, Studio };
+/// As streams name the matrix that their pictures were made with.
+enum class TransferMatrix : uint8_t { Unspecified = 0, Bt709 = 1, Bt601 = 2, Bt2020 = 4 };
+
+/// Whose colours a matrix adjusts pictures to.
+struct ColourAdjustment {
+    const ColourControls* application = nullptr;
+    bool usesUserColours = false;  ///< if the user has some
+    bool ignoresUser = false;      ///< the application's hold whatever he chose
+};
+
+/// Converts colours.
+class CscMatrix {
+public:
+    /// Three factors and what is added, for one part of the new colour.
+    using Row = std::array<float, 4>;
+
+    /// `Bt601ToRgb` without adjustment.
+    CscMatrix() : CscMatrix(ColourConversion::Bt601ToRgb) {}
+    explicit CscMatrix(ColourConversion conversion, const ColourControls& colours = {});
+    CscMatrix(const MmdDeviceBase& device, ColourConversion conversion,
+              const ColourAdjustment& adjustment = {});
+    /// What turns the surface's pictures into RGB; small ones count as standard definition.
+    CscMatrix(const VideoSurface& source, const ColourAdjustment& adjustment, RgbRange range = {},
+              TransferMatrix matrix = {});
+    /// As passes do that know nothing about their pictures.
+    explicit CscMatrix(const VideoSurface& source) : CscMatrix(source, {.usesUserColours = true}) {}
+
+    ColourConversion Conversion() const { return conversion_; }
+    /// For red, green and blue of a YUV colour, or Y, U and V of an RGB colour; all colours from 0 to 1.
+    const std::array<Row, 3>& Rows() const { return rows_; }
+
+    /// 0 to 1.
+    std::array<float, 3> Convert(const std::array<float, 3>& colour) const;
+    /// Colours of eight bits, the first one in bits 16 to 23. Bits 24 to 31 stay.
+    uint32_t ConvertPacked(uint32_t colour) const;
+
+    bool operator==(const CscMatrix&) const = default;
+
+private:
+    ColourConversion conversion_;
+    std::array<Row, 3> rows_{};
+};
+
+}  // namespace mmd

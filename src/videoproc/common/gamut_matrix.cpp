@@ -1,0 +1,89 @@
+#include "videoproc/common/gamut_matrix.h"
+
+#include <cmath>
+
+namespace mmd {
+
+std::optional<Matrix3> InverseOf(const Matrix3& m) {
+    constexpr float kSmallest = 1e-7f;
+    Matrix3 adjugate;
+    for (size_t i = 0; i < 3; ++i) {
+        const size_t next = (i + 1) % 3;
+        const size_t last = (i + 2) % 3;
+        for (size_t j = 0; j < 3; ++j) {
+            const size_t right = (j + 1) % 3;
+            const size_t farRight = (j + 2) % 3;
+            adjugate[j][i] = m[next][right] * m[last][farRight] - m[next][farRight] * m[last][right];
+        }
+    }
+    const float determinant = m[0][0] * adjugate[0][0] + m[0][1] * adjugate[1][0] + m[0][2] * adjugate[2][0];
+    if (!(std::abs(determinant) >= kSmallest)) return {};
+    for (auto& row : adjugate)
+        for (float& value : row) value /= determinant;
+    return adjugate;
+}
+
+Matrix3 operator*(const Matrix3& left, const Matrix3& right) {
+    Matrix3 product{};
+    for (size_t i = 0; i < 3; ++i)
+        for (size_t j = 0; j < 3; ++j)
+            for (size_t k = 0; k < 3; ++k) product[i][j] += left[i][k] * right[k][j];
+    return product;
+}
+
+const ColourPrimaries& PrimariesOf(Gamut gamut) {
+    constexpr ColourPrimaries::Place kDaylight{0.3127f, 0.329f};
+    static constexpr ColourPrimaries kBt601{{0.63f, 0.34f}, {0.31f, 0.595f}, {0.155f, 0.07f}, kDaylight};
+    static constexpr ColourPrimaries kBt709{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, kDaylight};
+    static constexpr ColourPrimaries kBt2020{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, kDaylight};
+    switch (gamut) {
+        case Gamut::Bt601:
+            return kBt601;
+        case Gamut::Bt2020:
+            return kBt2020;
+        default:
+            return kBt709;
+    }
+}
+
+Gamut GamutOf(ColourConversion conversion) {
+    using enum ColourConversion;
+    switch (conversion) {
+        case RgbToBt709:
+        case StudioRgbToBt709:
+            return Gamut::Bt709;
+        case RgbToBt601:
+        case StudioRgbToBt601:
+            return Gamut::Bt601;
+        case RgbToBt2020:
+        case RgbToFullBt2020:
+            return Gamut::Bt2020;
+        default:
+            return Gamut::Unknown;
+    }
+}
+
+std::optional<Matrix3> RgbToXyz(const ColourPrimaries& primaries) {
+    const auto& [red, green, blue, white] = primaries;
+    const auto depth = [](const ColourPrimaries::Place& place) { return 1 - place[0] - place[1]; };
+    Matrix3 matrix{
+        {{red[0], green[0], blue[0]}, {red[1], green[1], blue[1]}, {depth(red), depth(green), depth(blue)}}};
+    const auto inverse = InverseOf(matrix);
+    if (!inverse || white[1] == 0) return {};
+    const std::array<float, 3> light{white[0] / white[1], 1, depth(white) / white[1]};
+    for (size_t i = 0; i < 3; ++i) {
+        const auto& row = (*inverse)[i];
+        const float share = row[0] * light[0] + row[1] * light[1] + row[2] * light[2];
+        for (auto& part : matrix) part[i] *= share;
+    }
+    return matrix;
+}
+
+Matrix3 GamutMatrix(Gamut from, Gamut to, const ColourPrimaries* source) {
+    if (from == Gamut::Unknown || to == Gamut::Unknown || from == to) return kIdentity3;
+    auto toXyz = source ? RgbToXyz(*source) : std::nullopt;
+    if (!toXyz) toXyz = RgbToXyz(PrimariesOf(from));
+    return InverseOf(*RgbToXyz(PrimariesOf(to))).value() * *toXyz;
+}
+
+}  // namespace mmd

@@ -1,0 +1,20 @@
+#include "videoproc/common/output_gamma.h"
+
+#include "capability/cap_manager.h"
+#include "capability/vq_feature_table.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/tweak_parameters.h"
+
+namespace mmd {
+
+float GetOutputGamma(const MmdDeviceBase& device) {
+    constexpr uint32_t kGammaFeature = 15;
+    const AdapterCore& adapter = device.Adapter();
+    const bool isWanted = (adapter.Manager().QueryFeature(kGammaFeature, 0, false) & 1) != 0;
+    const float usual = isWanted ? 3 * adapter.FeatureTable().GetGammaStrength() + 0.5f : 1;
+    const float gamma = adapter.Tweaks().GetFloat("OutputGamma", usual);
+    return gamma > 0 ? 1 / gamma : 1;
+}
+
+}  // namespace mmd

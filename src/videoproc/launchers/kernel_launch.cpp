@@ -1,0 +1,121 @@
+#include "videoproc/launchers/kernel_launch.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "compute/kernel.h"
+#include "compute/nd_range.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/settings.h"
+
+namespace mmd {
+namespace {
+
+uint32_t FindPlaneIndex(const HwSurface& plane) {
+    uint32_t index = 0;
+    while (index < SurfaceView::kPlanes && plane.owner->GetPlaneResource(index) != &plane) ++index;
+    return index;
+}
+
+}  // namespace
+
+bool UsesKernels(const MmdDeviceBase& device) {
+    const AdapterCore& adapter = device.Adapter();
+    return adapter.GetSettings().GetValue(Setting::EnableOCLShaders) == 1 ||
+           adapter.Variant() >= GpuVariant::Gpu143a;
+}
+
+KernelLaunch::KernelLaunch(MmdDeviceBase& device, uint32_t kernel)
+    : objects_(device.Get<KernelLibrary>().GetComputeObjects(kernel)), isGood_(objects_) {}
+
+KernelLaunch& KernelLaunch::Image(const HwSurface& plane, ZupChannelOrder order, ZupChannelType type) {
+    if (isGood_)
+        SetObject(ZupCreateImageFromSurfacePlaneAs(*objects_.context, plane.owner->Surface(),
+                                                   FindPlaneIndex(plane), {order, type}));
+    return *this;
+}
+
+KernelLaunch& KernelLaunch::Image(const HwSurface& plane, ZupChannelOrder order) {
+    // Two pixels of a packed picture may count as one element, so the surface's format tells the depth.
+    const SurfaceFormat format = plane.owner->Surface().GetFormat();
+    if (format == SurfaceFormat::R16G16B16A16F) return Image(plane, order, ZupChannelType::HalfFloat);
+    const bool isDeep = format == SurfaceFormat::P010;
+    return Image(plane, order, isDeep ? ZupChannelType::UnormInt16 : ZupChannelType::UnormInt8);
+}
+
+KernelLaunch& KernelLaunch::Image(const HwSurface& plane) {
+    return Image(plane, FindUsualOrder(plane.format).value_or(ZupChannelOrder::R));
+}
+
+KernelLaunch& KernelLaunch::Buffer(const HwSurface& plane) {
+    if (isGood_)
+        SetObject(
+            ZupCreateImageFromSurfacePlane(*objects_.context, plane.owner->Surface(), FindPlaneIndex(plane)));
+    return *this;
+}
+
+KernelLaunch& KernelLaunch::Data(std::span<const float> values) {
+    if (isGood_) Note(objects_.kernel->SetArgData(next_++, std::as_bytes(values)));
+    return *this;
+}
+
+KernelLaunch& KernelLaunch::Local(uint32_t bytes) {
+    if (isGood_) Note(objects_.kernel->SetArg(next_++, bytes, nullptr));
+    return *this;
+}
+
+std::string_view KernelLaunch::Next() const {
+    if (!objects_ || next_ >= objects_.kernel->Info().arguments.size()) return {};
+    return objects_.kernel->Info().arguments[next_].name;
+}
+
+void KernelLaunch::SetValue(const void* value, size_t bytes) {
+    if (isGood_) Note(objects_.kernel->SetArg(next_++, bytes, value));
+}
+
+void KernelLaunch::SetObject(ZupRef<ZupMemObject> object) {
+    ZupMemObject* const address = object.Get();
+    isGood_ = isGood_ && address;
+    SetValue(&address, sizeof(address));
+    planes_.push_back(std::move(object));
+}
+
+Status KernelLaunch::Run(uint64_t width, uint64_t height, uint32_t group) {
+    if (group == 0) return Enqueue(2, {width, height, 1}, nullptr, {});
+    const auto whole = [group](uint64_t items) { return (items + group - 1) / group * group; };
+    const Size groups{group, group, 1};
+    return Enqueue(3, {whole(width), whole(height), 1}, &groups, {});
+}
+
+Status KernelLaunch::Run(const Size& size, const Size& group, const Size& offset) {
+    return Enqueue(3, size, &group, offset);
+}
+
+Status KernelLaunch::Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset) {
+    if (!isGood_) return Status::Failed;
+    const ZupNDRange range{.dimensions = dimensions,
+                           .offset = offset.data(),
+                           .globalSize = size.data(),
+                           .localSize = group ? group->data() : nullptr};
+    return ZupEnqueueNDRangeKernel(*objects_.kernel, objects_.queue, range) == ZupStatus::Success
+               ? Status::Ok
+               : Status::Failed;
+}
+
+ConverterPlace::ConverterPlace(const SurfaceRect& target, const SurfaceRect& source, uint32_t width,
+                               uint32_t height) {
+    const std::array plane{static_cast<float>(width), static_cast<float>(height)};
+    const std::array begin{target.left, target.top}, end{target.right, target.bottom};
+    const std::array first{source.left, source.top}, last{source.right, source.bottom};
+    for (size_t i = 0; i < 2; ++i) {
+        const float pixels = end[i] - begin[i];
+        to[i] = static_cast<int32_t>(begin[i]);
+        start[i] = (first[i] + 0.5f) / plane[i];
+        chroma[i] = (first[i] + 1) / plane[i];
+        step[i] = (last[i] - first[i]) / pixels / plane[i];
+        size[i] = static_cast<uint64_t>(std::max(pixels, 0.0f));
+    }
+}
+
+}  // namespace mmd

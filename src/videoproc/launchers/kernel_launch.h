@@ -1,0 +1,81 @@
+#pragma once
+
+#include <array>
+#include <concepts>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+#include "compute/image_format.h"
+#include "compute/mem_object.h"
+#include "gpu/blit_module.h"
+#include "kernels/library/kernel_library.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// Whether operations that exist as kernels and as shaders run as kernels on this device.
+bool UsesKernels(const MmdDeviceBase& device);
+
+/// One run of a kernel of the device's library. Its arguments are given in the kernel's order; if one of them
+/// doesn't fit, it doesn't run:
+///
+///     KernelLaunch(device, 61).Image(from).Image(to).Set(left, top).Run(width, height);
+class KernelLaunch {
+public:
+    KernelLaunch(MmdDeviceBase& device, uint32_t kernel);
+
+    /// The frame's plane, also for that of a field: kernels are told which lines to take.
+    KernelLaunch& Image(const HwSurface& plane, ZupChannelOrder order, ZupChannelType type);
+    /// As many bits for each channel as the plane has.
+    KernelLaunch& Image(const HwSurface& plane, ZupChannelOrder order);
+    /// With the plane's own channels.
+    KernelLaunch& Image(const HwSurface& plane);
+    /// A plane as memory.
+    KernelLaunch& Buffer(const HwSurface& plane);
+    /// Constants that go with the command.
+    KernelLaunch& Data(std::span<const float> values);
+    /// Memory that a group shares.
+    KernelLaunch& Local(uint32_t bytes);
+    /// Numbers, and vectors of them.
+    template <typename... Values>
+    requires(sizeof...(Values) > 0 &&
+             (std::is_trivially_copyable_v<Values> && ...)) KernelLaunch& Set(const Values&... values) {
+        (SetValue(&values, sizeof(values)), ...);
+        return *this;
+    }
+    /// The name of the argument whose turn it is; empty behind the last one.
+    std::string_view Next() const;
+
+    using Size = std::array<uint64_t, 3>;
+    /// Whole groups of `group` by `group` items that cover the area; 0 leaves their size to the runtime.
+    Status Run(uint64_t width, uint64_t height, uint32_t group = 0);
+    Status Run(const Size& size, const Size& group, const Size& offset = {});
+
+private:
+    void SetValue(const void* value, size_t bytes);
+    void SetObject(ZupRef<ZupMemObject> object);
+    void Note(ZupStatus status) { isGood_ = isGood_ && status == ZupStatus::Success; }
+    Status Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset);
+
+    ZupComputeObjects objects_;
+    std::vector<ZupRef<ZupMemObject>> planes_;  ///< until the command has them
+    uint32_t next_ = 0;                         ///< argument
+    bool isGood_;
+};
+
+/// How kernels that convert find a target's pixels in a source of this size, which they count as 1.
+struct ConverterPlace {
+    std::array<int32_t, 2> to{};     ///< the first pixel
+    std::array<float, 2> start{};    ///< the middle of the first texel
+    std::array<float, 2> chroma{};   ///< the same for chroma of half the size
+    std::array<float, 2> step{};     ///< from one pixel to the next
+    std::array<uint64_t, 2> size{};  ///< pixels
+
+    ConverterPlace(const SurfaceRect& target, const SurfaceRect& source, uint32_t width, uint32_t height);
+};
+
+}  // namespace mmd

@@ -1,0 +1,314 @@
+#include "videoproc/scaling/bicubic_scaler.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "kernels/shader/pcom_shader_manager.h"
+#include "module/device_base.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/output_gamma.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/pass_rows.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kGammaTag = 25;
+
+/// The same element without regard to its depth.
+HwFormat PlainFormat(HwFormat format) {
+    if (format == HwFormat::R16) return HwFormat::R8;
+    return format == HwFormat::R16G16 ? HwFormat::R8G8 : format;
+}
+
+/// One copy between two planes.
+struct PlaneCopy {
+    const HwSurface& target;
+    const HwSurface& source;
+    const SurfaceRect& to;
+    const SurfaceRect& from;
+    const BlitOptions& options;
+
+    bool IsPlain() const { return !options.isSmooth && options.rotation == 0; }
+    /// Rows can be copied as dwords, whatever they hold.
+    bool CopiesWords() const {
+        const SurfaceRect words = target.ScaleRectToFormatWidth(to, HwFormat::R8G8B8A8);
+        return IsPlain() && source.IsRectDwordAligned(from) && target.IsRectDwordAligned(to) &&
+               words.HasSizeOf(source.ScaleRectToFormatWidth(from, HwFormat::R8G8B8A8));
+    }
+    /// Planes in the decode engine's own tiling can only be copied.
+    bool IsPossible() const {
+        const HwFormat had = PlainFormat(source.format), wanted = PlainFormat(target.format);
+        const bool isLuma = had == HwFormat::R8 || had == HwFormat::TiledLuma;
+        const bool isChroma = had == HwFormat::R8G8 || had == HwFormat::TiledChroma;
+        if (!isLuma && !isChroma) return had == wanted || CopiesWords();
+        if (wanted == (isLuma ? HwFormat::R8 : HwFormat::R8G8)) return true;
+        const bool isTiled = wanted == (isLuma ? HwFormat::TiledLuma : HwFormat::TiledChroma);
+        return (isTiled && IsPlain() && to.HasSizeOf(from)) || (had != wanted && CopiesWords());
+    }
+};
+
+/// Draws with the weights of the options, if the GPU can.
+std::optional<Status> ScaleByWeights(MmdDeviceBase& device, const PlaneCopy& copy) {
+    const HwFormat format = PlainFormat(copy.source.format);
+    const bool isRgb = format == HwFormat::R8G8B8A8;
+    const ShaderPass& pass = isRgb ? passes::kScaleRgb : passes::kScalePlane;
+    const bool fits = isRgb || format == HwFormat::R8 || format == HwFormat::TiledLuma;
+    if (!copy.options.isSmooth || !copy.options.weights || copy.options.rotation != 0 || !fits ||
+        !device.Get<PcomShaderManager>().HasProgram(pass.shader))
+        return {};
+    const auto width = static_cast<float>(copy.source.width), height = static_cast<float>(copy.source.height);
+    return RunPass(device, pass,
+                   {.targets = {&copy.target},
+                    .images = {&copy.source, copy.options.weights->MainPlane()},
+                    .to = copy.to,
+                    .from = copy.from,
+                    .constants = FloatConstants({{width, height}, {1 / width, 1 / height}})});
+}
+
+Status CopyByKernel(MmdDeviceBase& device, const PlaneCopy& copy) {
+    constexpr uint32_t kCopy = 61;
+    const auto whole = [](float value) { return static_cast<int32_t>(value); };
+    const int32_t width = whole(copy.to.right - copy.to.left), height = whole(copy.to.bottom - copy.to.top);
+    if (width <= 0 || height <= 0 || copy.options.rotation != 0) return Status::Failed;
+
+    // Kernels see the whole frame and count the lines of a field themselves.
+    const auto planeWidth = static_cast<float>(copy.source.width);
+    const uint32_t lines = copy.source.height * (copy.source.role == PlaneRole::Frame ? 1 : 2);
+    const bool isTiled = copy.target.owner->Surface().GetFormat() == SurfaceFormat::NV12Tiled;
+    return KernelLaunch(device, kCopy)
+        .Image(copy.source)
+        .Image(copy.target)
+        .Set(whole(copy.to.left), whole(copy.to.top), 1 / (copy.to.right - copy.to.left),
+             1 / (copy.to.bottom - copy.to.top), whole(copy.from.right - copy.from.left),
+             whole(copy.from.bottom - copy.from.top),
+             (static_cast<float>(whole(copy.from.left)) + 0.5f) / planeWidth,
+             (static_cast<float>(whole(copy.from.top)) + 0.5f) / static_cast<float>(lines), copy.source.width,
+             lines, copy.source.role, isTiled ? copy.source.role : copy.target.role)
+        .Run(static_cast<uint64_t>(width), static_cast<uint64_t>(height));
+}
+
+/// A conversion to RGB with everything that was left open.
+struct RgbConversion {
+    VideoSurface& destination;
+    VideoSurface& source;
+    const SurfaceRect& to;
+    const SurfaceRect& from;
+    const BlitOptions& options;
+    const std::array<CscMatrix::Row, 3> rows;
+    const float gamma;
+
+    Status Run() const {
+        const bool canDraw = source.Device().Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgb.shader);
+        return canDraw ? Draw() : RunKernel();
+    }
+    Status RunKernel() const;
+    Status Draw() const;
+    std::optional<Status> DrawByWeights() const;
+    std::vector<ConstantRegister> Constants() const {
+        return FloatConstants({rows[0], rows[1], rows[2], {gamma}});
+    }
+};
+
+Status RgbConversion::RunKernel() const {
+    constexpr uint32_t kNv12 = 154, kYuy2 = 158, kP010 = 162;  // the next one is for a gamma other than 1
+    const HwSurface& luma = *FindPlane(source, 0);
+    const bool isPacked = source.GetFormat() == SurfaceFormat::YUY2;
+    const HwSurface* const chroma = isPacked ? &luma : FindPlane(source, 1);
+    if (!chroma || (!isPacked && !IsTwoPlane420(source.GetFormat())) || options.rotation != 0)
+        return Status::Failed;
+    uint32_t kernel = source.GetFormat() == SurfaceFormat::P010 ? kP010 : isPacked ? kYuy2 : kNv12;
+    if (gamma != 1) ++kernel;
+    const ConverterPlace place(to, from, source.GetWidth(), luma.height);
+    KernelLaunch launch(source.Device(), kernel);
+    launch.Image(luma, isPacked ? ZupChannelOrder::RG : ZupChannelOrder::R)
+        .Image(*chroma, isPacked ? ZupChannelOrder::RGBA : ZupChannelOrder::RG)
+        .Image(*destination.MainPlane(), ZupChannelOrder::RGBA)
+        .Set(1.0f, gamma, rows[0], rows[1], rows[2], place.to[0], place.to[1], place.start[0],
+             place.start[1]);
+    if (!isPacked) launch.Set(place.chroma[0], place.chroma[1]);
+    return launch.Set(place.step[0], place.step[1]).Run(place.size[0], place.size[1]);
+}
+
+std::optional<Status> RgbConversion::DrawByWeights() const {
+    MmdDeviceBase& device = source.Device();
+    const HwSurface *const luma = FindPlane(source, 0), *const chroma = FindPlane(source, 1);
+    if (!options.isSmooth || !options.weights || !IsTwoPlane420(source.GetFormat()) || !chroma ||
+        !device.Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgbCubic.shader))
+        return {};
+    // The picture ends with the part that is shown.
+    const uint32_t width =
+        static_cast<uint32_t>(std::clamp(from.right, 1.0f, static_cast<float>(luma->width)));
+    const uint32_t height =
+        static_cast<uint32_t>(std::clamp(from.bottom, 1.0f, static_cast<float>(luma->height)));
+    const float texelX = 1 / static_cast<float>(width), texelY = 1 / static_cast<float>(height);
+    return RunPass(device, passes::kNv12ToRgbCubic,
+                   {.targets = {destination.MainPlane()},
+                    .images = {luma, options.weights->MainPlane(), chroma},
+                    .to = to,
+                    .from = from,
+                    .rotation = options.rotation,
+                    .sizes = {{width, height}, {}, {(width + 1) / 2, (height + 1) / 2}},
+                    .constants = FloatConstants({rows[0],
+                                                 rows[1],
+                                                 rows[2],
+                                                 {static_cast<float>(width), static_cast<float>(height)},
+                                                 {texelX, texelY},
+                                                 {gamma}}),
+                    .step = {{texelX, texelY}}});
+}
+
+Status RgbConversion::Draw() const {
+    if (const auto status = DrawByWeights()) return *status;
+    const ShaderPass* pass = &passes::kNv12ToRgb;
+    HwSurface *const first = FindPlane(source, 0), *const second = FindPlane(source, 1);
+    const std::vector<ConstantRegister> constants = Constants();
+    PassWork work{.targets = {destination.MainPlane()},
+                  .to = to,
+                  .from = from,
+                  .rotation = options.rotation,
+                  .constants = constants};
+    switch (source.GetFormat()) {
+        case SurfaceFormat::YUY2:
+        case SurfaceFormat::UYVY:
+            pass = source.GetFormat() == SurfaceFormat::YUY2 ? &passes::kYuy2ToRgb : &passes::kUyvyToRgb;
+            work.images = {first, first};
+            work.from = first->ScaleRectToSurface(from);
+            break;
+        case SurfaceFormat::YV12:
+            pass = &passes::kPlanesToRgb;
+            work.images = {first, FindPlane(source, 2), second};  // V lies before U
+            break;
+        default:
+            work.images = {first, second};
+            break;
+    }
+    return RunPass(source.Device(), *pass, work);
+}
+
+bool IsYuvPicture(SurfaceFormat format) {
+    return IsTwoPlane420(format) || format == SurfaceFormat::YV12 || format == SurfaceFormat::YUY2 ||
+           format == SurfaceFormat::UYVY;
+}
+
+Status ConvertYuy2ByKernel(MmdDeviceBase& device, const HwSurface& luma, const HwSurface& chroma,
+                           const HwSurface& source, const SurfaceRect& to, const SurfaceRect& from,
+                           FrameLines lines) {
+    constexpr std::array<uint32_t, 3> kKernels{156, 161, 160};
+    const uint32_t width = source.GetWidthInFormat(HwFormat::R8G8);
+    const ConverterPlace place(to, from, width, source.height);
+    return KernelLaunch(device, kKernels[static_cast<size_t>(lines)])
+        .Image(source, ZupChannelOrder::RG)
+        .Image(source, ZupChannelOrder::RGBA)
+        .Image(luma, ZupChannelOrder::R)
+        .Image(chroma, ZupChannelOrder::RG)
+        .Set(place.to[0], place.to[1], place.start[0], place.start[1], place.chroma[0], place.step[0],
+             place.step[1])
+        .Run(place.size[0], place.size[1]);
+}
+
+}  // namespace
+
+HwSurface* FindPlane(VideoSurface& surface, size_t index) {
+    SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
+    return frame ? frame->GetPlaneResource(index) : nullptr;
+}
+
+Status ScalePlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                  const SurfaceRect& from, const BlitOptions& options) {
+    MmdDeviceBase& device = target.owner->Surface().Device();
+    const PlaneCopy copy{target, source, to, from, options};
+    if (!copy.IsPossible()) return Status::Failed;
+    if (const auto status = ScaleByWeights(device, copy)) return *status;
+    if (UsesKernels(device)) return CopyByKernel(device, copy);
+    const ShaderPass pass = copy.CopiesWords() ? passes::kCopyWords : passes::Copy();
+    return RunPass(
+        device, pass,
+        {.targets = {&target}, .images = {&source}, .to = to, .from = from, .rotation = options.rotation});
+}
+
+Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& to, const SurfaceRect& from,
+                   const BlitOptions& options) {
+    const SurfaceFormat had = source.Surface().GetFormat(), wanted = target.Surface().GetFormat();
+    if (had != wanted && !(IsTwoPlane420(had) && IsTwoPlane420(wanted))) return Status::Failed;
+    Status status = Status::Failed;
+    for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {
+        const HwSurface *const plane = source.GetPlaneResource(i), *const out = target.GetPlaneResource(i);
+        if (!plane || !out) break;
+        status =
+            ScalePlane(*out, *plane, out->ScaleRectToSurface(to), plane->ScaleRectToSurface(from), options);
+        if (status != Status::Ok) break;
+    }
+    return status;
+}
+
+Status WeaveFields(SurfaceView& target, SurfaceView& top, SurfaceView& bottom, const SurfaceRect& to,
+                   const SurfaceRect& from) {
+    if (!to.HasSizeOf(from)) return Status::Failed;
+    const SurfaceRect lines{from.left, from.top / 2, from.right, from.bottom / 2};  // of each field
+    Status status = Status::Failed;
+    for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {
+        const HwSurface *const first = top.GetPlaneResource(i), *const second = bottom.GetPlaneResource(i);
+        const HwSurface* const out = target.GetPlaneResource(i);
+        if (!first || !second || !out) break;
+        status = RunPass(target.Surface().Device(), passes::kWeave,
+                         {.targets = {out},
+                          .images = {first, second},
+                          .to = out->ScaleRectToSurface(to),
+                          .from = first->ScaleRectToSurface(lines)});
+        if (status != Status::Ok) break;
+    }
+    return status;
+}
+
+Status FillPlane(const HwSurface& plane, const SurfaceRect& rect, uint32_t colour) {
+    const auto byte = [colour](uint32_t shift) { return static_cast<float>(colour >> shift & 0xFF) / 255; };
+    return RunPass(plane.owner->Surface().Device(), passes::kFill,
+                   {.targets = {&plane},
+                    .to = rect,
+                    .constants = FloatConstants({{byte(0), byte(8), byte(16), byte(24)}})});
+}
+
+Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                    const SurfaceRect& from, const BlitOptions& options) {
+    const SurfaceFormat wanted = destination.GetFormat();
+    if ((wanted != SurfaceFormat::XRGB8888 && wanted != SurfaceFormat::ARGB8888) ||
+        !destination.MainPlane() || !IsYuvPicture(source.GetFormat()) || !FindPlane(source, 0))
+        return Status::Failed;
+    const CscMatrix matrix = options.matrix ? *options.matrix : CscMatrix(source);
+    return RgbConversion{
+        destination, source, to, from, options, matrix.Rows(), GetOutputGamma(source.Device())}
+        .Run();
+}
+
+Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                     const SurfaceRect& from, const BlitOptions& options) {
+    // Luma lies where red does, U and V where green and blue do.
+    constexpr std::array<CscMatrix::Row, 3> kNoChange{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
+    if (destination.GetFormat() != SurfaceFormat::AYUV8888 || !destination.MainPlane() ||
+        !IsYuvPicture(source.GetFormat()) || !FindPlane(source, 0))
+        return Status::Failed;
+    return RgbConversion{destination, source, to, from, options, kNoChange, 1}.Run();
+}
+
+Status ConvertYuy2ToNv12(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source,
+                         const SurfaceRect& to, const SurfaceRect& from, FrameLines lines,
+                         uint32_t rotation) {
+    MmdDeviceBase& device = luma.owner->Surface().Device();
+    if (!device.Get<PcomShaderManager>().HasProgram(passes::kYuy2ToLuma.shader))
+        return ConvertYuy2ByKernel(device, luma, chroma, source, to, from, lines);
+    PassWork work{.targets = {&luma},
+                  .images = {&source},
+                  .to = luma.ScaleRectToSurface(to),
+                  .from = source.ScaleRectToSurface(from),
+                  .rotation = rotation};
+    const Status status = RunPass(device, passes::kYuy2ToLuma, work);
+    if (status != Status::Ok) return status;
+    work.targets = {&chroma};
+    work.to = chroma.ScaleRectToSurface(to);
+    return RunPass(device, passes::kYuy2ToChroma, work);
+}
+
+}  // namespace mmd

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class CscMatrix;
+
+/// How a picture goes from one surface to another.
+struct BlitOptions {
+    bool isSmooth = false;                  ///< a change of size uses the better filters
+    bool isByHost = false;                  ///< no program of the library draws
+    bool shrinksByPhases = false;           ///< smaller NV12 pictures get filters that suit their size
+    uint32_t rotation = 0;                  ///< clockwise, in degrees
+    const VideoSurface* weights = nullptr;  ///< of a filter with four taps, for smooth changes of size
+    const CscMatrix* matrix = nullptr;      ///< null: what suits the surfaces
+};
+
+// What follows draws or runs a kernel, whichever the GPU has; `Failed` if it has neither. All of it knows
+// just pictures that have a frame: not decode targets whose fields lie one after the other.
+
+/// The n-th plane of the frame; null if there is none.
+HwSurface* FindPlane(VideoSurface& surface, size_t index);
+
+/// Copies or scales one plane. Rectangles count its elements.
+Status ScalePlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                  const SurfaceRect& from, const BlitOptions& options = {});
+/// All planes of a picture or a field. Rectangles count its pixels.
+Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& to, const SurfaceRect& from,
+                   const BlitOptions& options = {});
+/// Brings two fields together, unscaled. Both rectangles count pixels of a frame.
+Status WeaveFields(SurfaceView& target, SurfaceView& top, SurfaceView& bottom, const SurfaceRect& to,
+                   const SurfaceRect& from);
+Status FillPlane(const HwSurface& plane, const SurfaceRect& rect, uint32_t colour);
+
+/// From any YUV format to 32-bit RGB.
+Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                    const SurfaceRect& from, const BlitOptions& options = {});
+
+/// The same colours as one element for each pixel.
+Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                     const SurfaceRect& from, const BlitOptions& options = {});
+
+enum class FrameLines : uint32_t { All, Even, Odd };
+/// Luma and chroma may go to different surfaces. GPUs that draw always take all lines.
+Status ConvertYuy2ToNv12(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source,
+                         const SurfaceRect& to, const SurfaceRect& from, FrameLines lines = FrameLines::All,
+                         uint32_t rotation = 0);
+
+}  // namespace mmd

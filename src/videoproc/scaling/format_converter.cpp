@@ -1,0 +1,106 @@
+#include "videoproc/scaling/format_converter.h"
+
+#include <utility>
+
+#include "gpu/perf_scope.h"
+#include "kernels/shader/pcom_shader_manager.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/filter_weights.h"
+
+namespace mmd {
+
+struct FormatConverter::Conversion {
+    VideoSurface& destination;
+    VideoSurface& source;
+    const SurfaceRect& to;
+    const SurfaceRect& from;
+    uint32_t rotation;
+
+    const HwSurface& Source(size_t plane) const { return *FindPlane(source, plane); }
+    const HwSurface& Target(size_t plane) const { return *FindPlane(destination, plane); }
+    Status Draw(const ShaderPass& pass, PassWork work) const {
+        work.to = work.targets[0]->ScaleRectToSurface(to);
+        work.from = work.images[0]->ScaleRectToSurface(from);
+        work.rotation = rotation;
+        return RunPass(source.Device(), pass, work);
+    }
+};
+
+Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                                const SurfaceRect& from, uint32_t rotation) {
+    const PerfScope section(device_, 36);
+    const Conversion work{destination, source, to, from, rotation};
+    const SurfaceFormat wanted = destination.GetFormat();
+    if (!FindPlane(source, 0) || !FindPlane(destination, 0)) return Status::Failed;
+    const HwSurface &target = work.Target(0), &first = work.Source(0);
+    const bool isNv12 = source.GetFormat() == SurfaceFormat::NV12;
+    if (isNv12 && wanted == SurfaceFormat::YUY2) return Nv12ToYuy2(work);
+    if (isNv12 && wanted == SurfaceFormat::YV12) return Nv12ToYv12(work);
+    if (wanted != SurfaceFormat::AYUV8888) return Status::Failed;
+    if (!device_.Get<PcomShaderManager>().HasProgram(passes::kNv12ToAyuv.shader))
+        return ConvertToAyuv(destination, source, to, from, {.rotation = rotation});
+    switch (source.GetFormat()) {
+        case SurfaceFormat::NV12:
+            return Nv12ToAyuv(work);
+        case SurfaceFormat::YUY2:
+            return work.Draw(passes::kYuy2ToAyuv, {.targets = {&target}, .images = {&first, &first}});
+        case SurfaceFormat::UYVY:
+            return work.Draw(passes::kUyvyToAyuv, {.targets = {&target}, .images = {&first, &first}});
+        case SurfaceFormat::YV12:
+            return work.Draw(passes::kPlanesToAyuv,
+                             {.targets = {&target}, .images = {&first, &work.Source(2), &work.Source(1)}});
+        default:
+            return Status::Failed;
+    }
+}
+
+Status FormatConverter::Nv12ToYuy2(const Conversion& work) {
+    constexpr uint32_t kKernel = 157;
+    const HwSurface &luma = work.Source(0), &chroma = work.Source(1), &target = work.Target(0);
+    if (device_.Get<PcomShaderManager>().HasProgram(passes::kNv12ToYuy2.shader))
+        return work.Draw(passes::kNv12ToYuy2, {.targets = {&target}, .images = {&luma, &chroma}});
+    if (work.rotation != 0) return Status::Failed;
+    const ConverterPlace place(work.to, work.from, luma.width, luma.height);
+    return KernelLaunch(device_, kKernel)
+        .Image(luma, ZupChannelOrder::R)
+        .Image(chroma, ZupChannelOrder::RG)
+        .Image(target, ZupChannelOrder::RG)
+        .Set(place.to[0], place.to[1], place.start[0], place.start[1], place.chroma[0], place.chroma[1],
+             place.step[0], place.step[1])
+        .Run(place.size[0], place.size[1]);
+}
+
+Status FormatConverter::Nv12ToYv12(const Conversion& work) {
+    const HwSurface &luma = work.Source(0), &target = work.Target(0);
+    const Status status = ScalePlane(target, luma, target.ScaleRectToSurface(work.to),
+                                     luma.ScaleRectToSurface(work.from), {.rotation = work.rotation});
+    if (status != Status::Ok) return status;
+    // V lies before U.
+    return work.Draw(passes::kDivideChroma,
+                     {.targets = {&work.Target(2), &work.Target(1)}, .images = {&work.Source(1)}});
+}
+
+Status FormatConverter::Nv12ToAyuv(const Conversion& work) {
+    constexpr uint64_t kStandardPixels = 768 * 576, kHdPixels = 1920 * 1088;
+    const HwSurface &luma = work.Source(0), &chroma = work.Source(1), &target = work.Target(0);
+    const uint64_t pixels = uint64_t{work.source.GetWidth()} * work.source.GetHeight();
+    // Between these sizes the plain filter is fast enough and good enough.
+    if (pixels > kStandardPixels && pixels <= kHdPixels)
+        return work.Draw(passes::kNv12ToAyuv, {.targets = {&target}, .images = {&luma, &chroma}});
+    if (!weights_) {
+        OwnedSurface weights;
+        const Status status = WriteCubicWeights(device_, weights);
+        if (status != Status::Ok) return status;
+        weights_ = std::move(weights);
+    }
+    const auto width = static_cast<float>(luma.width), height = static_cast<float>(luma.height);
+    const auto constants = FloatConstants({{width, height}, {1 / width, 1 / height}});
+    return work.Draw(passes::kNv12ToAyuvCubic, {.targets = {&target},
+                                                .images = {&luma, weights_->MainPlane(), &chroma},
+                                                .constants = constants,
+                                                .step = {{1 / width, 1 / height}}});
+}
+
+}  // namespace mmd

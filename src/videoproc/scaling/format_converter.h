@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// Converts between YUV layouts: NV12 to YV12 and YUY2, and all of them to AYUV.
+class FormatConverter {
+public:
+    explicit FormatConverter(MmdDeviceBase& device) : device_(device) {}
+
+    /// `rotation` is clockwise, in degrees.
+    Status Convert(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                   const SurfaceRect& from, uint32_t rotation = 0);
+
+private:
+    struct Conversion;
+
+    Status Nv12ToYuy2(const Conversion& work);
+    Status Nv12ToYv12(const Conversion& work);
+    Status Nv12ToAyuv(const Conversion& work);
+
+    MmdDeviceBase& device_;
+    OwnedSurface weights_;  ///< of a cubic filter
+};
+
+}  // namespace mmd

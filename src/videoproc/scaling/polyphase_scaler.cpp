@@ -1,0 +1,333 @@
+#include "videoproc/scaling/polyphase_scaler.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <tuple>
+#include <vector>
+
+#include "gpu/perf_scope.h"
+#include "kernels/shader/pcom_shader_manager.h"
+#include "module/adapter_core.h"
+#include "programs/scalers.h"
+#include "services/tweak_parameters.h"
+#include "videoproc/common/output_gamma.h"
+#include "videoproc/launchers/compute_pass.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+using programs::ScalerShader;
+using programs::ScalerWord;
+
+constexpr uint32_t kWeights = 1024;  ///< in a table: 128 places with up to eight taps
+
+/// Softens a little even between whole pixels, which chroma can stand. Places from the middle on mirror the
+/// others.
+std::vector<float> ChromaTaps() {
+    constexpr int kTaps = 4, kPhases = 32;
+    constexpr int16_t kHalf[kPhases / 2 + 1][kTaps] = {
+        {44, 936, 44, 0},     {24, 935, 66, -1},    {6, 931, 90, -3},     {-10, 923, 116, -5},
+        {-24, 912, 144, -8},  {-36, 898, 173, -11}, {-45, 879, 205, -15}, {-53, 858, 238, -19},
+        {-60, 835, 272, -23}, {-64, 808, 308, -28}, {-67, 780, 344, -33}, {-69, 750, 381, -38},
+        {-69, 717, 419, -43}, {-68, 682, 458, -48}, {-67, 647, 496, -52}, {-64, 610, 535, -57},
+        {-61, 573, 573, -61},
+    };
+    std::vector<float> weights;
+    for (int phase = 0; phase < kPhases; ++phase)
+        for (int tap = 0; tap < kTaps; ++tap) {
+            const bool isMirrored = phase > kPhases / 2;
+            const int16_t weight = isMirrored ? kHalf[kPhases - phase][kTaps - 1 - tap] : kHalf[phase][tap];
+            weights.push_back(static_cast<float>(weight) / 1024);
+        }
+    return weights;
+}
+
+/// `ratio` is the old size by the new one.
+FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases) {
+    const float x = 1 / ratio;
+    if (taps == 4) return {SelectScalerResponse(x, 0), 1, taps, phases, FilterWindow::Growing};
+    const auto span = static_cast<float>(taps);
+    const double square = double{x} * x;
+    const auto kept = static_cast<float>(15.9062 * square * x - 20.3973 * square + 11.5964f * x - 0.7342);
+    const bool shrinks = ratio > 1;
+    return {shrinks ? 1 / std::min(kept, (span + 2) / 2) : 1, std::min(kept, span / 2), taps, phases,
+            shrinks ? FilterWindow::ResponseIfNeeded : FilterWindow::Wide};
+}
+
+constexpr uint32_t CountGroups(float pixels, uint32_t perGroup) {
+    return (static_cast<uint32_t>(std::max(pixels, 0.0f)) + perGroup - 1) / perGroup;
+}
+
+/// How a program is started.
+struct WorkSizes {
+    std::array<uint32_t, 2> groups{};
+    std::array<uint16_t, 2> threads{};
+    uint32_t pixelsPerThread = 0;
+    uint32_t lineWidth = 0;
+    float sourceRows = 0;
+    uint32_t sharedBytes = 0;
+};
+
+const ScalerShader* FindShader(MmdDeviceBase& device, ScalerFilter wanted, bool toRgb) {
+    const auto& shaders = device.Get<PcomShaderManager>();
+    const auto find = [&](ScalerFilter filter) -> const ScalerShader* {
+        for (const ScalerShader& shader : programs::kScalerShaders)
+            if (shader.mode == static_cast<uint32_t>(filter) && shader.toRgb == toRgb)
+                return shaders.HasProgram(shader.shader) ? &shader : nullptr;
+        return nullptr;
+    };
+    using enum ScalerFilter;
+    if (const ScalerShader* const shader = find(wanted)) return shader;
+    if (wanted == Adaptive)
+        if (const ScalerShader* const shader = find(Taps88)) return shader;
+    return wanted == Taps22 ? nullptr : find(Taps44);
+}
+
+}  // namespace
+
+struct PolyphaseScaler::Request {
+    VideoSurface& destination;
+    VideoSurface& source;
+    const SurfaceRect& to;
+    const SurfaceRect& from;
+    const ScalerShader* shader;
+    std::array<float, 2> size{to.right - to.left, to.bottom - to.top};
+    std::array<float, 2> ratio{(from.right - from.left) / size[0], (from.bottom - from.top) / size[1]};
+
+    const HwSurface& Source(size_t plane) const { return *FindPlane(source, plane); }
+    const HwSurface& Target(size_t plane) const { return *FindPlane(destination, plane); }
+    WorkSizes GetWorkSizes() const;
+    std::vector<ConstantRegister> GetConstants(const WorkSizes& work, float gamma, uint32_t sharpness) const;
+};
+
+WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
+    const auto& [width, height] = size;
+    const float largest = std::max({1.0f, ratio[0], ratio[1]});
+    WorkSizes work{.threads = {32, 2}};
+    if (shader->across == 2) {
+        // Each thread does one sample of chroma and the luma around it.
+        work.groups = {CountGroups(width + 1, 64), CountGroups(height + 1, 4)};
+        return work;
+    }
+    if (shader->across == 4) {
+        work.threads = {8, 16};
+        work.pixelsPerThread = 4;
+        work.groups = {CountGroups(width, 8), CountGroups(height, 64)};
+        work.sourceRows = 64 * ratio[1] + 3;
+        work.sharedBytes = 8 * static_cast<uint32_t>(work.sourceRows + 0.9999f) * 4;
+        return work;
+    }
+    work.pixelsPerThread = largest > 1 ? 4 : 8;
+    work.groups = {CountGroups(width, 32 * work.pixelsPerThread), CountGroups(height, 2)};
+    const float line = static_cast<float>(32 * work.pixelsPerThread) * std::max(1.0f, ratio[0]);
+    work.lineWidth = static_cast<uint32_t>(line) + shader->across + 32;
+    work.sharedBytes = work.lineWidth * 2 * 4 + work.pixelsPerThread / 4 * 32 * 16;
+    return work;
+}
+
+std::vector<ConstantRegister> PolyphaseScaler::Request::GetConstants(const WorkSizes& work, float gamma,
+                                                                     uint32_t sharpness) const {
+    const auto whole = [](const SurfaceRect& rect) -> std::array<uint32_t, 4> {
+        const auto number = [](float value) { return static_cast<uint32_t>(static_cast<int32_t>(value)); };
+        return {number(rect.left), number(rect.top), number(rect.right - rect.left),
+                number(rect.bottom - rect.top)};
+    };
+    const auto valueOf = [&](ScalerWord word) -> uint32_t {
+        switch (word) {
+            case ScalerWord::Gamma:
+                return std::bit_cast<uint32_t>(gamma);
+            case ScalerWord::Taps:
+                return shader->across;
+            case ScalerWord::Sharpness:
+                return sharpness;
+            case ScalerWord::LineWidth:
+                return work.lineWidth;
+            case ScalerWord::PixelsPerThread:
+                return work.pixelsPerThread;
+            case ScalerWord::SourceRows:
+                return static_cast<uint32_t>(work.sourceRows);
+            case ScalerWord::ExactSourceRows:
+                return std::bit_cast<uint32_t>(work.sourceRows);
+            case ScalerWord::Offset:
+                return 0;
+            case ScalerWord::SharedBytes:
+                return work.sharedBytes;
+        }
+        return 0;
+    };
+    uint32_t next = shader->firstConstant;
+    std::vector<ConstantRegister> constants{
+        {next, whole(from)},
+        {next + 1, whole(to)},
+        {next + 2, {std::bit_cast<uint32_t>(ratio[0]), std::bit_cast<uint32_t>(ratio[1])}},
+    };
+    next += 3;
+    for (const ScalerWord word : shader->words) constants.push_back({next++, {valueOf(word)}});
+    return constants;
+}
+
+Status PolyphaseScaler::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                              const SurfaceRect& from, ScalerFilter filter) {
+    const Request request{destination, source, to, from, FindShader(device_, filter, false)};
+    return Run(request, nullptr);
+}
+
+Status PolyphaseScaler::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                                   const SurfaceRect& from, ScalerFilter filter, const CscMatrix& matrix) {
+    const Request request{destination, source, to, from, FindShader(device_, filter, true)};
+    return Run(request, &matrix);
+}
+
+template <typename Key, typename MakeValues>
+Status PolyphaseScaler::Update(Table<Key>& table, const Key& key, const MakeValues& makeValues) {
+    if (table.key == key) return Status::Ok;
+    table.key.reset();
+    Status status = Status::Ok;
+    if (!table.surface)
+        status = CreateSurface(device_, table.surface, kWeights, 1, SurfaceFormat::XRGB8888,
+                               {.heapType = HeapType::Dynamic});
+    // All is new, so nobody has to wait for programs that still read the old values.
+    if (status == Status::Ok) status = table.surface->Lock(VideoSurface::kDiscard);
+    if (status != Status::Ok) return status;
+    const std::vector<float> values = makeValues();
+    std::memcpy(table.surface->MainPlane()->cpuAddress, values.data(), values.size() * sizeof(float));
+    status = table.surface->Unlock();
+    if (status == Status::Ok) table.key = key;
+    return status;
+}
+
+Status PolyphaseScaler::UpdateTables(const Request& request, const CscMatrix* matrix) {
+    const ScalerShader& shader = *request.shader;
+    const uint32_t phases = shader.across == 4 ? 128 : 32;
+    const uint8_t taps[] = {shader.across, shader.down};
+    Status status = Status::Ok;
+    for (size_t i = 0; i < std::min<size_t>(shader.tables, luma_.size()) && status == Status::Ok; ++i) {
+        const FilterShape shape = ShapeFor(request.ratio[i], taps[i], phases);
+        status = Update(luma_[i], shape, [&] { return ScalerTaps(shape); });
+    }
+    if (shader.tables == 3 && status == Status::Ok) status = Update(chroma_, true, ChromaTaps);
+    if (matrix && status == Status::Ok)
+        status = Update(colours_, matrix->Rows(), [&] {
+            std::vector<float> values;
+            for (const CscMatrix::Row& row : matrix->Rows())
+                values.insert(values.end(), row.begin(), row.end());
+            return values;
+        });
+    return status;
+}
+
+Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
+    const PerfScope section(device_, 55);
+    const auto isPicture = [](VideoSurface& surface) {
+        return IsTwoPlane420(surface.GetFormat()) && FindPlane(surface, 1);
+    };
+    const bool fits = matrix ? request.destination.MainPlane() != nullptr : isPicture(request.destination);
+    const auto isRatio = [](float ratio) { return ratio > 0 && std::isfinite(ratio); };
+    if (!request.shader || !fits || !isPicture(request.source) ||
+        !std::ranges::all_of(request.ratio, isRatio))
+        return Status::Failed;
+    if (!matrix && IsHalving(request)) return Halve(request);
+
+    const Status status = UpdateTables(request, matrix);
+    if (status != Status::Ok) return status;
+
+    const ScalerShader& shader = *request.shader;
+    const auto sharpness = static_cast<uint32_t>(device_.Adapter().Tweaks().GetInt64("ScalerSharpness", 2));
+    const WorkSizes work = request.GetWorkSizes();
+    ComputePass pass(device_, shader.shader);
+    pass.Constants(request.GetConstants(work, GetOutputGamma(device_), sharpness));
+
+    // A picture ends where the part that is shown ends.
+    const auto width = static_cast<uint32_t>(std::max(request.from.right, 0.0f));
+    const auto height = static_cast<uint32_t>(std::max(request.from.bottom, 0.0f));
+    const PassImage luma{.reading = shader.across == 2 ? Reading::Linear : Reading::Nearest};
+    const PassImage chroma{.reading = Reading::Linear};
+    if (shader.chromaFirst) pass.Image(request.Source(1), chroma, {width / 2, height / 2});
+    pass.Image(request.Source(0), luma, {width, height});
+    if (!shader.chromaFirst) pass.Image(request.Source(1), chroma, {width / 2, height / 2});
+
+    for (size_t i = 0; i < std::min<size_t>(shader.tables, luma_.size()); ++i)
+        pass.Reads(*luma_[i].surface->MainPlane());
+    if (shader.tables == 3) pass.Reads(*chroma_.surface->MainPlane());
+    if (matrix) pass.Reads(*colours_.surface->MainPlane());
+    pass.Target(request.Target(0));
+    if (!matrix) pass.Target(request.Target(1));
+    return pass.SharedBytes(work.sharedBytes).Run(work.groups, work.threads);
+}
+
+bool PolyphaseScaler::IsHalving(const Request& request) const {
+    const auto isDouble = [](float had, float wanted) {
+        return static_cast<int32_t>(had) == 2 * static_cast<int32_t>(wanted);
+    };
+    const auto& [to, from] = std::tie(request.to, request.from);
+    return request.shader->mode == static_cast<uint32_t>(ScalerFilter::Taps44) &&
+           isDouble(from.right - from.left, request.size[0]) &&
+           isDouble(from.bottom - from.top, request.size[1]) && to.left == 0 && to.top == 0 &&
+           from.left == 0 && from.top == 0 &&
+           device_.Adapter().Tweaks().GetBool("ScalerHalvesExactly", false) &&
+           device_.Get<PcomShaderManager>().HasProgram(programs::kHalvingShader);
+}
+
+Status PolyphaseScaler::Halve(const Request& request) {
+    const auto width = static_cast<uint32_t>(request.size[0]),
+               height = static_cast<uint32_t>(request.size[1]);
+    const Status status = ComputePass(device_, programs::kHalvingShader)
+                              .Constants({{0, {width, height}}})
+                              .Image(request.Source(0), {}, {2 * width, 2 * height})
+                              .Target(request.Target(0))
+                              .Run({(width + 15) / 16, (height + 3) / 4}, {16, 4});
+    if (status != Status::Ok) return status;
+    const HwSurface &source = request.Source(1), &target = request.Target(1);
+    return ScalePlane(target, source, target.ScaleRectToSurface(request.to),
+                      source.ScaleRectToSurface(request.from));
+}
+
+Status PolyphaseScaler::ScaleByKernels(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                                       const SurfaceRect& from) {
+    constexpr uint32_t kLumaKernel = 164, kChromaKernel = 165, kPhases = 32, kAcross = 8, kDown = 16;
+    constexpr float kMostRatio = 7;  // more needs too much shared memory
+    const PerfScope section(device_, 55);
+    const Request request{destination, source, to, from, nullptr};
+    const auto& [ratioX, ratioY] = request.ratio;
+    if (!(ratioX >= 1 && ratioX <= kMostRatio && ratioY >= 1 && ratioY <= kMostRatio) ||
+        !FindPlane(source, 1) || !FindPlane(destination, 1))
+        return Status::Failed;
+
+    const auto corners = [](const SurfaceRect& rect) {
+        return std::array{static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top),
+                          static_cast<int32_t>(rect.right), static_cast<int32_t>(rect.bottom)};
+    };
+    const auto launch = [&](uint32_t kernel, size_t plane, uint32_t taps, const FilterShape& across,
+                            const FilterShape& down) {
+        // An item does some pixels below each other, a group shares the source rows that it needs.
+        const bool isLuma = plane == 0;
+        const uint32_t pixels = isLuma && std::max(ratioX, ratioY) == 1 ? 8 : 4;
+        const float rows = static_cast<float>(kDown * pixels) * ratioY + (isLuma ? 7 : 3);
+        const uint32_t line = static_cast<uint32_t>(8 * 8 * ratioX) + taps + kAcross;
+        const uint32_t sharedBytes = kDown * line * 4 + 2 * kAcross * 16;
+        KernelLaunch run(device_, kernel);
+        run.Image(request.Source(plane), isLuma ? ZupChannelOrder::R : ZupChannelOrder::RG)
+            .Data(ScalerTaps(across))
+            .Data(ScalerTaps(down))
+            .Set(corners(from), corners(to), request.ratio, taps, pixels, rows)
+            .Local(sharedBytes)
+            .Image(request.Target(plane), isLuma ? ZupChannelOrder::R : ZupChannelOrder::RG);
+        constexpr std::array<float, 2> kMiddle{0.5f, 0.5f};  // of four pixels, where their chroma lies
+        if (!isLuma) run.Set(kMiddle, kMiddle);
+        const auto columns = static_cast<uint64_t>(request.size[0]);
+        const auto items = (static_cast<uint64_t>(request.size[1]) + pixels - 1) / pixels;
+        return run.Run({(columns + kAcross - 1) / kAcross * kAcross, (items + kDown - 1) / kDown * kDown, 1},
+                       {kAcross, kDown, 1});
+    };
+    const Status status =
+        launch(kLumaKernel, 0, 8, ShapeFor(ratioX, 8, kPhases), ShapeFor(ratioY, 8, kPhases));
+    if (status != Status::Ok) return status;
+    return launch(kChromaKernel, 1, 4, {SelectScalerResponse(1 / ratioX, 0), 1, 4, kPhases},
+                  {SelectScalerResponse(1 / ratioY, 0), 1, 4, kPhases});
+}
+
+}  // namespace mmd

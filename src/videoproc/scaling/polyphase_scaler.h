@@ -1,0 +1,70 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/scaling/filter_weights.h"
+
+namespace programs {
+struct ScalerShader;
+}
+
+namespace mmd {
+
+/// Filters by their taps for luma, across and down. `Adaptive` has eight each way, and two for chroma; the
+/// others have four there, but for `Taps22`.
+enum class ScalerFilter : uint32_t {
+    None = 0,  ///< the plain one
+    Taps22 = 22,
+    Taps44 = 44,
+    Taps84 = 84,
+    Taps88 = 88,
+    Adaptive = 8822
+};
+
+/// Scales pictures with luma and chroma in two planes by compute programs. Their tables of weights are kept
+/// until other ratios need new ones. GPUs lack some filters and get the next best one.
+class PolyphaseScaler {
+public:
+    explicit PolyphaseScaler(MmdDeviceBase& device) : device_(device) {}
+
+    /// To a picture of the same kind. The two may have different depths.
+    Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                 const SurfaceRect& from, ScalerFilter filter);
+    Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                      const SurfaceRect& from, ScalerFilter filter, const CscMatrix& matrix);
+
+    /// NV12 with eight taps for luma and four for chroma, by kernels. Enlarges nothing.
+    Status ScaleByKernels(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                          const SurfaceRect& from);
+
+private:
+    /// What a program reads, and what it was made from.
+    template <typename Key>
+    struct Table {
+        OwnedSurface surface{};
+        std::optional<Key> key{};
+    };
+    struct Request;
+
+    /// `matrix` is null unless the destination is RGB.
+    Status Run(const Request& request, const CscMatrix* matrix);
+    template <typename Key, typename MakeValues>
+    Status Update(Table<Key>& table, const Key& key, const MakeValues& makeValues);
+    Status UpdateTables(const Request& request, const CscMatrix* matrix);
+    /// Whether the program for exactly half the size may do luma.
+    bool IsHalving(const Request& request) const;
+    Status Halve(const Request& request);
+
+    MmdDeviceBase& device_;
+    std::array<Table<FilterShape>, 2> luma_;  ///< weights across and down
+    Table<bool> chroma_;
+    Table<std::array<CscMatrix::Row, 3>> colours_;
+};
+
+}  // namespace mmd

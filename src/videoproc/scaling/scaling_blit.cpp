@@ -1,0 +1,127 @@
+#include "videoproc/scaling/scaling_blit.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "capability/cap_manager.h"
+#include "gpu/perf_scope.h"
+#include "module/adapter_core.h"
+#include "platform/process.h"
+#include "services/settings.h"
+#include "services/tweak_parameters.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/filter_weights.h"
+
+namespace mmd {
+namespace {
+
+/// Old size by new size.
+std::array<float, 2> RatiosOf(const SurfaceRect& to, const SurfaceRect& from) {
+    return {(from.right - from.left) / (to.right - to.left), (from.bottom - from.top) / (to.bottom - to.top)};
+}
+
+bool FitsManyTaps(ScalerFilter filter, const std::array<float, 2>& ratios) {
+    constexpr float kMost = 10;
+    return filter != ScalerFilter::None && ratios[0] <= kMost && ratios[1] <= kMost;
+}
+
+/// These applications shrink pictures all the time and get kernels for it.
+bool IsCallingApplication() {
+    constexpr std::string_view kNames[] = {"Teams.exe", "BSGen.exe", "Skype.exe"};
+    const std::string path = platform::CurrentProcess().imagePath;
+    return std::ranges::any_of(kNames, [&](std::string_view name) { return path.find(name) != path.npos; });
+}
+
+bool HasEmptySide(const SurfaceRect& rect) { return !(rect.right > rect.left && rect.bottom > rect.top); }
+
+}  // namespace
+
+Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                          const SurfaceRect& from, ScalerFilter filter) {
+    if (!IsTwoPlane420(destination.GetFormat()) || !IsTwoPlane420(source.GetFormat()) || HasEmptySide(to) ||
+        HasEmptySide(from))
+        return Status::Failed;
+    const auto ratios = RatiosOf(to, from);
+    const bool areNv12 =
+        destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
+    if (areNv12 && ratios[0] >= 1 && ratios[1] >= 1 && IsCallingApplication()) {
+        if (polyphase_.ScaleByKernels(destination, source, to, from) == Status::Ok) return Status::Ok;
+    } else if (FitsManyTaps(filter, ratios)) {
+        if (polyphase_.Scale(destination, source, to, from, filter) == Status::Ok) return Status::Ok;
+    }
+
+    const PerfScope section(device_, 50);
+    SurfaceView *const target = destination.GetPlane(PlaneRole::Frame), *const picture =
+                                                                            source.GetPlane(PlaneRole::Frame);
+    if (!target || !picture) return Status::Failed;
+    const Status status = UpdateWeights(to, from);
+    if (status != Status::Ok) return status;
+    return ScalePlanes(*target, *picture, to, from, {.isSmooth = true, .weights = weights_.get()});
+}
+
+Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                               const SurfaceRect& from, const CscMatrix& matrix, ScalerFilter filter,
+                               uint32_t rotation) {
+    if (!IsTwoPlane420(source.GetFormat()) || HasEmptySide(to) || HasEmptySide(from)) return Status::Failed;
+    if (FitsManyTaps(filter, RatiosOf(to, from)) && rotation == 0) {
+        const Status status = IsDirectional(source, to, from)
+                                  ? directional_.ScaleToRgb(destination, source, to, from, matrix)
+                                  : polyphase_.ScaleToRgb(destination, source, to, from, filter, matrix);
+        if (status == Status::Ok) return status;
+    }
+
+    const PerfScope section(device_, 50);
+    if (!device_.Adapter().GetSettings().IsOn(Setting::VForceFilter4)) return Status::Failed;
+    const Status status = UpdateWeights(to, from);
+    if (status != Status::Ok) return status;
+    return ConvertToRgb(
+        destination, source, to, from,
+        {.isSmooth = true, .rotation = rotation, .weights = weights_.get(), .matrix = &matrix});
+}
+
+Status ScalingBlit::ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                             const SurfaceRect& from) {
+    const PerfScope section(device_, 50);
+    const SurfaceFormat format = source.GetFormat();
+    if (format != destination.GetFormat() || HasEmptySide(to) || HasEmptySide(from) ||
+        (format != SurfaceFormat::XRGB8888 && format != SurfaceFormat::ARGB8888))
+        return Status::Failed;
+    const Status status = UpdateWeights(to, from);
+    if (status != Status::Ok) return status;
+    return ScalePlanes(*destination.GetPlane(PlaneRole::Frame), *source.GetPlane(PlaneRole::Frame), to, from,
+                       {.isSmooth = !to.HasSizeOf(from), .weights = weights_.get()});
+}
+
+bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& to,
+                                const SurfaceRect& from) const {
+    constexpr uint32_t kScalerFeature = 21, kCroppedFeature = 17, kWidth = 1920;
+    AdapterCore& adapter = device_.Adapter();
+    CapManager& features = adapter.Manager();
+    const TweakParameters& tweaks = adapter.Tweaks();
+    const bool isUsual = (features.QueryFeature(kScalerFeature, 0, false) & 0x40) != 0;
+    const std::array<float, 2> half{0.5f, 0.5f};
+    return tweaks.GetInt64("DirectionalScaler", isUsual) != 0 && RatiosOf(to, from) == half &&
+           source.GetWidth() == kWidth && to.top == 0 && from.top == 0 &&
+           (from.right - from.left == kWidth || (features.QueryFeature(kCroppedFeature, 0, false) & 2) != 0 ||
+            tweaks.GetUInt("DirectionalDemo", 0) == 2);
+}
+
+Status ScalingBlit::UpdateWeights(const SurfaceRect& to, const SurfaceRect& from) {
+    const TweakParameters& tweaks = device_.Adapter().Tweaks();
+    Weights wanted;
+    if (tweaks.GetBool("FittedTaps", false)) {
+        wanted.strength = tweaks.GetFloat("FilterStrength", 0);
+        // Enlarged pictures all get the same filter.
+        const auto [x, y] = RatiosOf(to, from);
+        wanted.ratios = {std::min(1 / x, 1.0f), std::min(1 / y, 1.0f)};
+    }
+    if (written_ == wanted) return Status::Ok;
+    written_.reset();
+    const Status status = wanted.ratios[0] == 0
+                              ? WriteCubicWeights(device_, weights_)
+                              : WriteFittedWeights(device_, weights_, wanted.ratios, wanted.strength);
+    if (status == Status::Ok) written_ = wanted;
+    return status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/scaling/directional_scaler.h"
+#include "videoproc/scaling/polyphase_scaler.h"
+
+namespace mmd {
+
+struct BlitOptions;
+
+/// Scales pictures with the best filter that the GPU has for them. What it keeps makes the next picture of
+/// the same size cheaper.
+class ScalingBlit {
+public:
+    explicit ScalingBlit(MmdDeviceBase& device) : device_(device), polyphase_(device), directional_(device) {}
+
+    /// Between pictures with luma and chroma in two planes.
+    Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                 const SurfaceRect& from, ScalerFilter filter = ScalerFilter::None);
+    Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                      const SurfaceRect& from, const CscMatrix& matrix,
+                      ScalerFilter filter = ScalerFilter::None, uint32_t rotation = 0);
+    /// Both surfaces have the same format.
+    Status ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                    const SurfaceRect& from);
+
+private:
+    /// What the weights were made for.
+    struct Weights {
+        std::array<float, 2> ratios{};  ///< 0 for a filter that knows none
+        float strength = 0;
+
+        bool operator==(const Weights&) const = default;
+    };
+
+    bool IsDirectional(const VideoSurface& source, const SurfaceRect& to, const SurfaceRect& from) const;
+    Status UpdateWeights(const SurfaceRect& to, const SurfaceRect& from);
+
+    MmdDeviceBase& device_;
+    PolyphaseScaler polyphase_;
+    DirectionalScaler directional_;
+    OwnedSurface weights_;
+    std::optional<Weights> written_;
+};
+
+}  // namespace mmd

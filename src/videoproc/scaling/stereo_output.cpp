@@ -1,0 +1,80 @@
+#include "videoproc/scaling/stereo_output.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "gpu/perf_scope.h"
+#include "module/device_base.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/pass_rows.h"
+
+namespace mmd {
+namespace {
+
+bool IsPossible(const StereoPicture& picture) {
+    const auto& [target, left, right, to, leftStart, rightStart] = picture;
+    return target.MainPlane() && left.MainPlane() && right.MainPlane() &&
+           left.GetWidth() == right.GetWidth() && left.GetHeight() == right.GetHeight() &&
+           to.right > to.left && to.bottom > to.top;
+}
+
+/// `modes` stand between the images and the places.
+Status RunKernelOn(const StereoPicture& picture, uint32_t kernel, const std::vector<uint32_t>& modes) {
+    const HwSurface& target = *picture.target.MainPlane();
+    const auto whole = [](float value) { return static_cast<int32_t>(value); };
+    const SurfaceRect& to = picture.to;
+    KernelLaunch launch(picture.target.Device(), kernel);
+    for (const VideoSurface* surface : {&picture.left, &picture.right, &picture.target})
+        launch.Image(*surface->MainPlane(), ZupChannelOrder::RGBA);
+    for (const uint32_t mode : modes) launch.Set(mode);
+    for (const SurfacePoint& start : {picture.leftStart, picture.rightStart, SurfacePoint{to.left, to.top}})
+        launch.Set(whole(start.x), whole(start.y));
+    return launch.Run(std::min(static_cast<uint32_t>(to.right - to.left), target.width),
+                      std::min(static_cast<uint32_t>(to.bottom - to.top), target.height));
+}
+
+Status Draw(const StereoPicture& picture, const ShaderPass& pass,
+            const std::vector<ConstantRegister>& constants) {
+    const HwSurface& left = *picture.left.MainPlane();
+    const auto& [x, y] = picture.leftStart;
+    const SurfaceRect& to = picture.to;
+    return RunPass(picture.target.Device(), pass,
+                   {.targets = {picture.target.MainPlane()},
+                    .images = {&left, picture.right.MainPlane()},
+                    .to = to,
+                    .from = {x, y, x + to.right - to.left, y + to.bottom - to.top},
+                    .constants = constants,
+                    // From one view's place to the other's.
+                    .step = {{(picture.rightStart.x - x) / static_cast<float>(left.width),
+                              (picture.rightStart.y - y) / static_cast<float>(left.height)}}});
+}
+
+}  // namespace
+
+Status InterleaveViews(const StereoPicture& picture, ViewLayout layout) {
+    constexpr uint32_t kKernel = 59;
+    MmdDeviceBase& device = picture.target.Device();
+    const PerfScope section(device, 7);
+    const auto index = static_cast<size_t>(layout);
+    if (!IsPossible(picture) || index > 2) return Status::Failed;
+    if (UsesKernels(device)) {
+        // Remainders of column and row that show the first view; 2 for any, or for none in the first pair.
+        const std::array<std::vector<uint32_t>, 3> modes{{{1, 0, 1, 0}, {2, 2, 2, 0}, {2, 0, 2, 2}}};
+        return RunKernelOn(picture, kKernel, modes[index]);
+    }
+    // Where pairs of rows and columns divide; 1 for not at all.
+    constexpr std::array<std::array<float, 4>, 3> kLimits{
+        {{0.7f, 0.7f, 0.3f, 0.3f}, {1, 1, 0.3f, 1}, {1, 1, 1, 0.3f}}};
+    return Draw(picture, passes::kInterleaveViews, FloatConstants({kLimits[index]}));
+}
+
+Status MakeAnaglyph(const StereoPicture& picture) {
+    constexpr uint32_t kKernel = 60;
+    MmdDeviceBase& device = picture.target.Device();
+    const PerfScope section(device, 4);
+    if (!IsPossible(picture)) return Status::Failed;
+    return UsesKernels(device) ? RunKernelOn(picture, kKernel, {}) : Draw(picture, passes::kAnaglyph, {});
+}
+
+}  // namespace mmd

@@ -1,0 +1,145 @@
+#include "videoproc/scaling/substream_blend.h"
+
+#include <algorithm>
+#include <array>
+
+#include "gpu/perf_scope.h"
+#include "kernels/shader/pcom_shader_manager.h"
+#include "module/device_base.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/output_gamma.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/overlay_pass.h"
+#include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+constexpr int32_t Whole(float value) { return static_cast<int32_t>(value); }
+
+SurfaceRect PlacedAt(const SurfacePoint& to, const SurfaceRect& from) {
+    return {to.x, to.y, to.x + from.right - from.left, to.y + from.bottom - from.top};
+}
+
+Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
+                      const SurfacePoint& to) {
+    constexpr uint32_t kLuma = 62, kChroma = 63, kPacked = 64;
+    const auto width = static_cast<uint32_t>(std::max(from.right - from.left, 0.0f));
+    const auto height = static_cast<uint32_t>(std::max(from.bottom - from.top, 0.0f));
+    const HwSurface& first = *FindPlane(video, 0);
+    const auto blend = [&](uint32_t kernel, const HwSurface& plane, ZupChannelOrder order) {
+        KernelLaunch launch(video.Device(), kernel);
+        launch.Image(plane, order).Image(plane, order).Image(over, ZupChannelOrder::RGBA);
+        return launch;
+    };
+    if (video.GetFormat() == SurfaceFormat::YUY2)
+        return blend(kPacked, first, ZupChannelOrder::RGBA)
+            .Set(width, Whole(to.x), Whole(to.y), Whole(from.left), Whole(from.top))
+            .Run(width / 2, height);
+    const Status status = blend(kLuma, first, ZupChannelOrder::R)
+                              .Set(Whole(to.x), Whole(to.y), Whole(from.left), Whole(from.top))
+                              .Run(width, height);
+    if (status != Status::Ok || width < 2 || height < 2) return status;
+    return blend(kChroma, *FindPlane(video, 1), ZupChannelOrder::RG)
+        .Set(Whole(to.x / 2), Whole(to.y / 2), Whole(from.left), Whole(from.top))
+        .Run(width / 2, height / 2);
+}
+
+/// A region of the target in a layer's own pixels.
+SurfaceRect SourceOf(const SurfaceRect& region, const BlendLayer& layer) {
+    const auto& [surface, from, to] = layer;
+    const float x = (from.right - from.left) / (to.right - to.left);
+    const float y = (from.bottom - from.top) / (to.bottom - to.top);
+    return {(region.left - to.left) * x + from.left, (region.top - to.top) * y + from.top,
+            (region.right - to.right) * x + from.right, (region.bottom - to.bottom) * y + from.bottom};
+}
+
+bool IsEmpty(const SurfaceRect& rect) { return !(rect.right > rect.left && rect.bottom > rect.top); }
+
+/// Left, top, width and height.
+std::array<int32_t, 4> SizedRect(const SurfaceRect& rect) {
+    return {Whole(rect.left), Whole(rect.top), Whole(rect.right - rect.left), Whole(rect.bottom - rect.top)};
+}
+
+}  // namespace
+
+Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
+                      const SurfacePoint& to) {
+    const PerfScope section(video.Device(), 32);
+    const bool isPacked = video.GetFormat() == SurfaceFormat::YUY2;
+    if ((!isPacked && video.GetFormat() != SurfaceFormat::NV12) || !FindPlane(video, 0) ||
+        !substream.MainPlane())
+        return Status::Failed;
+    const HwSurface& over = *substream.MainPlane();
+    if (UsesKernels(video.Device())) return BlendByKernels(video, over, from, to);
+
+    const SurfaceRect area = PlacedAt(to, from);
+    const auto blend = [&](const ShaderPass& pass, const HwSurface& plane) {
+        return RunPass(video.Device(), pass,
+                       {.targets = {&plane},
+                        .images = {&plane, &over},
+                        .to = plane.ScaleRectToSurface(area),
+                        .from = from});
+    };
+    if (isPacked) return blend(passes::kOverlayOnYuy2, *FindPlane(video, 0));
+    const Status status = blend(passes::OverlayOnLuma(), *FindPlane(video, 0));
+    return status == Status::Ok ? blend(passes::OverlayOnChroma(), *FindPlane(video, 1)) : status;
+}
+
+Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,
+                  const BlendLayer& over, uint32_t borderColour, const CscMatrix& matrix) {
+    constexpr uint32_t kKernel = 65;
+    MmdDeviceBase& device = target.Device();
+    const PerfScope section(device, 31);
+    const HwSurface *const luma = FindPlane(video.surface, 0), *const chroma = FindPlane(video.surface, 1);
+    const HwSurface *const out = target.MainPlane(), *const above = over.surface.MainPlane();
+    if (!luma || !chroma || !out || !above || IsEmpty(video.to) || IsEmpty(over.to) || IsEmpty(region))
+        return Status::Failed;
+    const SurfaceRect videoPart = SourceOf(region, video), overPart = SourceOf(region, over);
+    const float gamma = GetOutputGamma(device);
+    const auto& rows = matrix.Rows();
+
+    if (!UsesKernels(device)) {
+        // A picture ends with the part that is shown.
+        const auto clip = [](uint32_t size, float edge) {
+            return std::min(size, static_cast<uint32_t>(std::max(edge, 0.0f)));
+        };
+        const SurfaceRect &from = video.from, &overFrom = over.from;
+        return RunOverlayPass(
+            device,
+            {.target = *out,
+             .luma = *luma,
+             .chroma = *chroma,
+             .overlay = *above,
+             .to = region,
+             .video = {clip(luma->width, from.right), clip(luma->height, from.bottom), videoPart},
+             .chromaSize = {clip(chroma->width, from.right / 2), clip(chroma->height, from.bottom / 2)},
+             .over = {clip(above->width, overFrom.right), clip(above->height, overFrom.bottom), overPart},
+             .borderColour = borderColour,
+             .toRgb = rows,
+             .gamma = gamma});
+    }
+
+    const auto colour = [&](uint32_t shift) {
+        return static_cast<float>(borderColour >> shift & 0xFF) / 255;
+    };
+    const auto area = SizedRect(region);
+    KernelLaunch launch(device, kKernel);
+    launch.Image(*luma, ZupChannelOrder::R)
+        .Image(*chroma, ZupChannelOrder::RG)
+        .Image(*out, ZupChannelOrder::RGBA)
+        .Image(*above, ZupChannelOrder::RGBA)
+        .Set(gamma);
+    for (const CscMatrix::Row& row : rows) launch.Set(row[0], row[1], row[2], row[3]);
+    for (const SurfaceRect& rect : {videoPart, video.to, overPart, over.to}) {
+        const auto sized = SizedRect(rect);
+        launch.Set(sized[0], sized[1], sized[2], sized[3]);
+    }
+    return launch.Set(area[0], area[1], colour(16), colour(8), colour(0))
+        .Set(above->width, above->height, luma->width, luma->height, chroma->width, chroma->height)
+        .Set(area[2], area[3])
+        .Run(static_cast<uint64_t>(area[2]), static_cast<uint64_t>(area[3]));
+}
+
+}  // namespace mmd

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class CscMatrix;
+
+/// Puts a part of an AYUV picture over a video, in place and unscaled. Videos are NV12 or YUY2.
+Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
+                      const SurfacePoint& to);
+
+/// One picture of two that lie over each other: what of it is shown, and where in the target.
+struct BlendLayer {
+    VideoSurface& surface;
+    SurfaceRect from{};
+    SurfaceRect to{};
+};
+
+/// Draws a region of an RGB target: a video in two planes, scaled, with an ARGB picture over it. Around the
+/// video lies a colour: Y, U and V from the third byte down.
+Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,
+                  const BlendLayer& over, uint32_t borderColour, const CscMatrix& matrix);
+
+}  // namespace mmd

@@ -1,0 +1,183 @@
+#include "videoproc/scaling/surface_blit.h"
+
+#include <array>
+
+#include "gpu/packet_writer.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+using enum SurfaceFormat;
+
+constexpr bool IsPlainRgb(SurfaceFormat format) { return format == XRGB8888 || format == ARGB8888; }
+constexpr bool IsPackedOrPlanar(SurfaceFormat format) {
+    return format == YV12 || format == YUY2 || format == UYVY;
+}
+
+SurfaceRect HalfHigh(const SurfaceRect& rect) {
+    return {rect.left, rect.top / 2, rect.right, rect.bottom / 2};
+}
+
+class SurfaceBlit {
+public:
+    SurfaceBlit(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                const SurfaceRect& from, const BlitOptions& options)
+        : destination_(destination),
+          source_(source),
+          to_(to),
+          from_(from),
+          options_(options),
+          had_(source.GetFormat()),
+          wanted_(destination.GetFormat()) {}
+
+    /// `NotSupported` when only the host can do it.
+    Status Run() const {
+        if (had_ == NV12Stacked && (wanted_ == NV12Tiled || wanted_ == NV12)) return Weave();
+        if (wanted_ == NV12Stacked && (had_ == NV12 || had_ == NV12Stacked)) return CopyToFields();
+        if (options_.isByHost) return IsRepacking() ? Convert() : Status::NotSupported;
+        if (Shrinks() && options_.shrinksByPhases && had_ == NV12 &&
+            (wanted_ == NV12 || wanted_ == YUY2 || wanted_ == YV12))
+            return Parts().phaseScaler.Run(destination_, source_, to_, from_, options_.rotation);
+        if (IsPlainRgb(wanted_) && (IsTwoPlane420(had_) || IsPackedOrPlanar(had_)))
+            return ConvertToRgb(destination_, source_, to_, from_, options_);
+        if (IsRepacking()) return Convert();
+        if (IsPlainRgb(had_) && had_ == wanted_) return CopyRgb();
+        if (options_.rotation != 0) return Status::Failed;
+        if (IsTwoPlane420(had_) && IsTwoPlane420(wanted_)) return CopyPicture();
+        return Status::NotSupported;
+    }
+
+private:
+    BlitParts& Parts() const { return source_.Device().Get<BlitParts>(); }
+    bool Shrinks() const {
+        return from_.right - from_.left > to_.right - to_.left ||
+               from_.bottom - from_.top > to_.bottom - to_.top;
+    }
+    bool IsRepacking() const {
+        return (wanted_ == AYUV8888 && (had_ == NV12 || IsPackedOrPlanar(had_))) ||
+               (had_ == NV12 && (wanted_ == YV12 || wanted_ == YUY2));
+    }
+    Status Convert() const {
+        return Parts().converter.Convert(destination_, source_, to_, from_, options_.rotation);
+    }
+    /// Between these views.
+    Status Copy(PlaneRole target, PlaneRole source, const SurfaceRect& to, const SurfaceRect& from,
+                const BlitOptions& options) const {
+        SurfaceView *const out = destination_.GetPlane(target), *const in = source_.GetPlane(source);
+        return out && in ? ScalePlanes(*out, *in, to, from, options) : Status::NotSupported;
+    }
+    Status CopyFrames(const BlitOptions& options) const {
+        return Copy(PlaneRole::Frame, PlaneRole::Frame, to_, from_, options);
+    }
+
+    Status CopyRgb() const {
+        BlitOptions plain = options_;
+        plain.isSmooth = false;
+        if (!options_.isSmooth || to_.HasSizeOf(from_)) return CopyFrames(plain);
+        if (options_.weights || options_.rotation != 0) return CopyFrames(options_);
+        return Parts().scaler.ScaleRgb(destination_, source_, to_, from_);
+    }
+    Status CopyPicture() const {
+        if (!options_.isSmooth || options_.weights) return CopyFrames(options_);
+        return Parts().scaler.Scale(destination_, source_, to_, from_);
+    }
+    Status Weave() const {
+        SurfaceView* const frame = destination_.GetPlane(PlaneRole::Frame);
+        SurfaceView *const top = source_.GetPlane(PlaneRole::TopField), *const bottom = source_.GetPlane(
+                                                                            PlaneRole::BottomField);
+        return frame && top && bottom ? WeaveFields(*frame, *top, *bottom, to_, from_) : Status::NotSupported;
+    }
+    Status CopyToFields() const {
+        for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField}) {
+            const Status status = Copy(field, field, HalfHigh(to_), HalfHigh(from_), options_);
+            if (status != Status::Ok) return status;
+        }
+        return Status::Ok;
+    }
+
+    VideoSurface& destination_;
+    VideoSurface& source_;
+    const SurfaceRect& to_;
+    const SurfaceRect& from_;
+    const BlitOptions& options_;
+    const SurfaceFormat had_;
+    const SurfaceFormat wanted_;
+};
+
+}  // namespace
+
+Status BlitSurface(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                   const SurfaceRect& from, const BlitOptions& options) {
+    const Status status = SurfaceBlit(destination, source, to, from, options).Run();
+    if (status == Status::Ok || options.rotation != 0) return status;
+    MmdDeviceBase& device = source.Device();
+    device.MainWriter()->SubmitAndTime();
+    return device.GetBlitModule().HostBlt(destination, source, to, from);
+}
+
+Status BlitSurface(VideoSurface& destination, VideoSurface& source, const BlitOptions& options) {
+    return BlitSurface(destination, source, WholeRect(destination), WholeRect(source), options);
+}
+
+SurfaceRect WholeRect(const VideoSurface& surface) {
+    return {0, 0, static_cast<float>(surface.GetWidth()), static_cast<float>(surface.GetHeight())};
+}
+
+Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) {
+    const uint32_t y = colour >> 16 & 0xFF, u = colour >> 8 & 0xFF, v = colour & 0xFF;
+    const uint32_t alpha = colour & 0xFF000000;
+    // By plane, as the bytes of an element.
+    std::array<uint32_t, 3> colours{colour, 0, 0};
+    size_t planes = 1;
+    switch (surface.GetFormat()) {
+        case XRGB8888:
+        case ARGB8888:
+        case RGB565:
+        case ARGB1555:
+        case AYUV8888:
+            break;
+        case X8:
+            colours[0] = y;
+            break;
+        case XX88:
+            colours[0] = y | (colour & 0xFF00);
+            break;
+        case X32B32G32R32F:
+            colours[0] = alpha | v << 16 | u << 8 | y;
+            break;
+        case NV12Tiled:
+        case NV12:
+        case NV12Stacked:
+            colours = {y, v << 8 | u, 0};
+            planes = 2;
+            break;
+        case YV12:
+            colours = {y, v, u};
+            planes = 3;
+            break;
+        case YUY2:
+            colours[0] = v << 24 | y << 16 | u << 8 | y;
+            break;
+        case UYVY:
+            colours[0] = y << 24 | v << 16 | y << 8 | u;
+            break;
+        default:
+            return Status::Failed;
+    }
+    const bool isStacked = surface.GetFormat() == NV12Stacked;
+    const auto fill = [&](PlaneRole role, const SurfaceRect& part) {
+        SurfaceView* const view = surface.GetPlane(role);
+        Status status = view ? Status::Ok : Status::Failed;
+        for (size_t i = 0; i < planes && status == Status::Ok; ++i) {
+            const HwSurface* const plane = view->GetPlaneResource(i);
+            status = plane ? FillPlane(*plane, plane->ScaleRectToSurface(part), colours[i]) : Status::Failed;
+        }
+        return status;
+    };
+    if (!isStacked) return fill(PlaneRole::Frame, rect);
+    const Status status = fill(PlaneRole::TopField, HalfHigh(rect));
+    return status == Status::Ok ? fill(PlaneRole::BottomField, HalfHigh(rect)) : status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/format_converter.h"
+#include "videoproc/scaling/scaling_blit.h"
+#include "videoproc/scaling/vp_scale_pass.h"
+
+namespace mmd {
+
+/// Brings a picture into another surface: copied, scaled, converted, or all at once. What no program can do
+/// is left to the host.
+Status BlitSurface(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                   const SurfaceRect& from, const BlitOptions& options = {});
+/// Whole surfaces.
+Status BlitSurface(VideoSurface& destination, VideoSurface& source, const BlitOptions& options = {});
+
+SurfaceRect WholeRect(const VideoSurface& surface);
+
+/// Fills each plane by drawing, for hosts that can't. The colour is packed as for `FillSurface`.
+Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour);
+
+/// What blits of a device keep for the next ones.
+class BlitParts {
+public:
+    explicit BlitParts(MmdDeviceBase& device) : scaler(device), converter(device), phaseScaler(device) {}
+
+    ScalingBlit scaler;
+    FormatConverter converter;
+    VpScalePass phaseScaler;
+};
+
+}  // namespace mmd

@@ -1,0 +1,117 @@
+#include <algorithm>
+#include <array>
+#include <gtest/gtest.h>
+
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/scaling/picture_bed.h"
+#include "videoproc/scaling/stereo_output.h"
+#include "videoproc/scaling/substream_blend.h"
+
+namespace mmd::overlay_test {
+namespace {
+
+using enum SurfaceFormat;
+
+constexpr uint32_t kWidth = 64, kHeight = 32;
+
+/// One GPU that draws, one that needs kernels.
+constexpr sim::Chip kBothWays[] = {sim::kChip130, sim::kChip143};
+
+void Fill(PictureBed& bed, const VideoSurface& surface, const std::array<int, 4>& bytes, size_t plane = 0) {
+    for (uint32_t y = 0; y < kHeight / (plane + 1); ++y) {
+        const auto row = bed.Row(surface, plane, y);
+        for (size_t x = 0; x < row.size(); ++x) row[x] = std::byte(bytes[x % 4]);
+    }
+}
+
+TEST(SubstreamBlend, CoversPartsOfAVideo) {
+    for (const sim::Chip& chip : kBothWays) {
+        PictureBed bed(chip);
+        const OwnedSurface over = bed.Make(kWidth, kHeight, AYUV8888);
+        Fill(bed, *over, {200, 60, 240, 51});  // V, U, Y and a fifth of it
+        const OwnedSurface video = bed.Make(kWidth, kHeight, NV12), packed = bed.Make(kWidth, kHeight, YUY2);
+        Fill(bed, *video, {40, 40, 40, 40});
+        Fill(bed, *video, {100, 100, 100, 100}, 1);
+        Fill(bed, *packed, {40, 100, 40, 100});
+        const SurfaceRect part{4, 2, 20, 10};
+        EXPECT_EQ(BlendSubstream(*video, *over, part, {8, 6}), Status::Ok);
+        EXPECT_EQ(BlendSubstream(*packed, *over, part, {8, 6}), Status::Ok);
+        for (const uint32_t x : {8u, 23u}) EXPECT_EQ(bed.At(*video, 0, x, 13), 80);
+        for (const uint32_t x : {7u, 24u}) EXPECT_EQ(bed.At(*video, 0, x, 13), 40);
+        EXPECT_EQ(bed.At(*video, 0, 8, 14), 40);
+        EXPECT_EQ(bed.At(*video, 1, 8, 3), 92);
+        EXPECT_EQ(bed.At(*video, 1, 9, 3), 120);
+        EXPECT_EQ(bed.At(*video, 1, 7, 3), 100);
+        constexpr std::array kPixels{80, 92, 80, 120};
+        for (uint32_t i = 0; i < 4; ++i) EXPECT_EQ(bed.At(*packed, 0, 16 + i, 6), kPixels[i]) << i;
+        EXPECT_EQ(bed.At(*packed, 0, 15, 6), 100);
+        EXPECT_EQ(BlendSubstream(*over, *over, part, {}), Status::Failed);
+    }
+}
+
+TEST(SubstreamBlend, DrawsVideoBorderAndOverlayAtOnce) {
+    const CscMatrix matrix(ColourConversion::Bt601ToStudioRgb);
+    for (const sim::Chip& chip : kBothWays) {
+        SCOPED_TRACE(chip.family);
+        PictureBed bed(chip);
+        const OwnedSurface target = bed.Make(kWidth, kHeight, XRGB8888);
+        const OwnedSurface video = bed.Make(kWidth, kHeight, NV12),
+                           over = bed.Make(kWidth, kHeight, ARGB8888);
+        Fill(bed, *video, {50, 50, 50, 50});
+        Fill(bed, *video, {128, 128, 128, 128}, 1);
+        Fill(bed, *over, {250, 150, 50, 128});
+        const SurfaceRect all{0, 0, kWidth, kHeight};
+        EXPECT_EQ(BlendToRgb(*target, all, {*video, all, {8, 0, 56, 32}},
+                             {*over, {0, 0, 8, 8}, {32, 8, 64, 24}}, 0xFF6E8080, matrix),
+                  Status::Ok);
+        const auto pixel = [&](uint32_t x, uint32_t y) {
+            return std::array{bed.At(*target, 0, 4 * x, y), bed.At(*target, 0, 4 * x + 1, y),
+                              bed.At(*target, 0, 4 * x + 2, y)};
+        };
+        const auto expectNear = [&](const std::array<int, 3>& got, const std::array<int, 3>& wanted) {
+            for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(got[i], wanted[i], 1);
+        };
+        expectNear(pixel(4, 16), {110, 110, 110});
+        expectNear(pixel(20, 16), {50, 50, 50});
+        expectNear(pixel(40, 16), {150, 100, 50});
+        expectNear(pixel(60, 16), {180, 130, 80});
+        expectNear(pixel(40, 4), {50, 50, 50});
+    }
+}
+
+TEST(StereoOutput, MixesViews) {
+    constexpr uint32_t kLeft = 40, kRight = 90;
+    for (const sim::Chip& chip : kBothWays) {
+        PictureBed bed(chip);
+        const OwnedSurface left = bed.Make(kWidth, kHeight, XRGB8888),
+                           right = bed.Make(kWidth, kHeight, XRGB8888);
+        const OwnedSurface target = bed.Make(kWidth, kHeight, XRGB8888);
+        Fill(bed, *left, {kLeft, kLeft, kLeft, 255});
+        Fill(bed, *right, {kRight, kRight, kRight, 255});
+        bed.Row(*right, 0, 5)[4 * 9] = std::byte{7};
+        const StereoPicture picture{*target, *left, *right, {0, 0, 32, 16}, {}, {2, 1}};
+        const auto blueAt = [&](uint32_t x, uint32_t y) {
+            return static_cast<uint32_t>(bed.At(*target, 0, 4 * x, y));
+        };
+        const auto expect = [&](uint32_t x, uint32_t y, bool isFirst) {
+            EXPECT_EQ(blueAt(x, y), isFirst ? kLeft : kRight) << x << ' ' << y << " on " << chip.family;
+        };
+        for (const ViewLayout layout : {ViewLayout::Checkerboard, ViewLayout::Rows, ViewLayout::Columns}) {
+            EXPECT_EQ(InterleaveViews(picture, layout), Status::Ok);
+            expect(4, 4, true);
+            expect(5, 4, layout == ViewLayout::Rows);
+            expect(4, 5, layout == ViewLayout::Columns);
+            expect(5, 5, layout == ViewLayout::Checkerboard);
+        }
+        EXPECT_EQ(blueAt(40, 4), 0);
+        EXPECT_EQ(MakeAnaglyph(picture), Status::Ok);
+        EXPECT_EQ(blueAt(4, 4), kRight);
+        EXPECT_EQ(blueAt(7, 4), 7);  // each view has its start
+        EXPECT_EQ(static_cast<uint32_t>(bed.At(*target, 0, 4 * 4 + 2, 4)), kLeft);
+        const OwnedSurface other = bed.Make(kWidth, kHeight / 2, XRGB8888);
+        EXPECT_EQ(MakeAnaglyph({*target, *left, *other, {0, 0, 32, 16}}), Status::Failed);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::overlay_test

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <cmath>
+#include <cstddef>
+#include <cstdint>
+#include <gtest/gtest.h>
+
+#include "gpu/packet_writer.h"
+#include "gpu/surface_bed.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+
+inline constexpr sim::Chip kScalingChips[] = {sim::kChip110, sim::kChip120, sim::kChip125,
+                                              sim::kChip130, sim::kChip135, sim::kChip141,
+                                              sim::kChip142, sim::kChip143, sim::kChip146};
+
+/// Pictures of smooth waves, whose values between two pixels are known. The second plane has waves of its
+/// own.
+struct PictureBed : SurfaceBed {
+    explicit PictureBed(const sim::HostDescription& description = {}) : SurfaceBed(description) {}
+    explicit PictureBed(const sim::Chip& chip) : PictureBed(sim::HostDescription{.chip = chip}) {}
+
+    OwnedSurface Make(uint32_t width, uint32_t height, SurfaceFormat format) {
+        OwnedSurface surface;
+        EXPECT_EQ(CreateSurface(device, surface, width, height, format, {.heapType = HeapType::Visible}),
+                  Status::Ok);
+        return surface;
+    }
+    std::span<std::byte> Row(const VideoSurface& surface, size_t plane, uint32_t row) {
+        return dx9.View(HandleOf(surface)).Row(plane, row);
+    }
+    int At(const VideoSurface& surface, size_t plane, uint32_t byte, uint32_t row) {
+        device.MainWriter()->SubmitAndTime();
+        return std::to_integer<int>(Row(surface, plane, row)[byte]);
+    }
+
+    /// `component` 0 is luma, 1 and 2 are chroma. Coordinates count luma's pixels.
+    static float WaveAt(int component, float x, float y) {
+        const auto shift = static_cast<float>(component);
+        return 126 + 50 * std::sin(x / 5 + shift) + 45 * std::sin(y / 7 + x / 23 + 2 * shift);
+    }
+    static std::byte Sample(int component, float x, float y) {
+        return std::byte(std::lround(WaveAt(component, x, y)));
+    }
+    OwnedSurface MakeNv12(uint32_t width, uint32_t height) {
+        OwnedSurface picture = Make(width, height, SurfaceFormat::NV12);
+        for (uint32_t y = 0; y < height; ++y)
+            for (uint32_t x = 0; x < width; ++x) {
+                const auto left = static_cast<float>(x), top = static_cast<float>(y);
+                Row(*picture, 0, y)[x] = Sample(0, left, top);
+                if (y % 2 == 0 && y / 2 < height / 2)
+                    Row(*picture, 1, y / 2)[x] =
+                        Sample(x % 2 == 0 ? 1 : 2, left - static_cast<float>(x % 2) + 0.5f, top + 0.5f);
+            }
+        return picture;
+    }
+    /// How far an NV12 picture is from the waves, in dB. `from` is the part of them that fills it.
+    float Quality(const VideoSurface& picture, const SurfaceRect& from, size_t plane = 0) {
+        device.MainWriter()->SubmitAndTime();
+        const uint32_t width = picture.GetWidth(), height = picture.GetHeight() / (plane == 0 ? 1 : 2);
+        const float stepX = (from.right - from.left) / static_cast<float>(width);
+        const float stepY = (from.bottom - from.top) / static_cast<float>(picture.GetHeight());
+        constexpr uint32_t kEdge = 8;  // where filters lack samples
+        double sum = 0;
+        uint32_t count = 0;
+        for (uint32_t y = kEdge; y < height - kEdge; ++y)
+            for (uint32_t x = kEdge; x < width - kEdge; ++x, ++count) {
+                const uint32_t column = plane == 0 ? x : x / 2 * 2;
+                const float middle = plane == 0 ? 0.5f : 1;
+                const float left = from.left + (static_cast<float>(column) + middle) * stepX - 0.5f;
+                const float line = static_cast<float>(plane == 0 ? y : 2 * y) + middle;
+                const float wanted = WaveAt(plane == 0 ? 0 : 1 + static_cast<int>(x % 2), left,
+                                            from.top + line * stepY - 0.5f);
+                const float error =
+                    static_cast<float>(std::to_integer<int>(Row(picture, plane, y)[x])) - wanted;
+                sum += double{error} * error;
+            }
+        return static_cast<float>(10 * std::log10(255.0 * 255 * count / sum));
+    }
+};
+
+}  // namespace mmd

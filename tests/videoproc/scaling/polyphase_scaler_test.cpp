@@ -1,0 +1,143 @@
+#include "videoproc/scaling/polyphase_scaler.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::polyphase_scaler_test {
+namespace {
+
+constexpr uint32_t kWidth = 192, kHeight = 128;
+
+struct Size {
+    uint32_t width;
+    uint32_t height;
+    float least;  ///< dB for luma
+};
+constexpr Size kSizes[] = {{96, 64, 43}, {192, 128, 58}, {288, 192, 55}, {137, 91, 47}};
+
+TEST(PolyphaseScaler, EachFilterKeepsPicturesOnEachGpu) {
+    using enum ScalerFilter;
+    for (const sim::Chip& chip : kScalingChips) {
+        PictureBed bed(chip);
+        PolyphaseScaler scaler(bed.device);
+        const OwnedSurface source = bed.MakeNv12(kWidth, kHeight);
+        const SurfaceRect all = WholeRect(*source);
+        for (const ScalerFilter filter : {Taps22, Taps44, Taps84, Taps88, Adaptive})
+            for (const auto& [width, height, least] : kSizes) {
+                SCOPED_TRACE(testing::Message()
+                             << chip.family << ' ' << static_cast<uint32_t>(filter) << ' ' << width);
+                const OwnedSurface target = bed.Make(width, height, SurfaceFormat::NV12);
+                EXPECT_EQ(scaler.Scale(*target, *source, WholeRect(*target), all, filter), Status::Ok);
+                EXPECT_GT(bed.Quality(*target, all), least);
+                EXPECT_GT(bed.Quality(*target, all, 1), 42);
+                if (width != kWidth) continue;
+                for (const uint32_t row : {0u, 77u, kHeight - 1})
+                    EXPECT_TRUE(std::ranges::equal(bed.Row(*target, 0, row), bed.Row(*source, 0, row)));
+            }
+    }
+}
+
+TEST(PolyphaseScaler, CutsAndPlacesPictures) {
+    PictureBed bed(sim::kChip130);
+    PolyphaseScaler scaler(bed.device);
+    const OwnedSurface source = bed.MakeNv12(kWidth, kHeight);
+    const OwnedSurface target = bed.Make(128, 96, SurfaceFormat::NV12);
+    for (const ScalerFilter filter : {ScalerFilter::Taps22, ScalerFilter::Taps88}) {
+        std::ranges::fill(bed.Row(*target, 0, 9), std::byte{1});
+        EXPECT_EQ(scaler.Scale(*target, *source, {20, 10, 120, 70}, {40, 8, 90, 38}, filter), Status::Ok);
+        EXPECT_EQ(bed.At(*target, 0, 40, 9), 1);
+        EXPECT_NEAR(bed.At(*target, 0, 60, 40),
+                    PictureBed::WaveAt(0, 40 + 40.5f / 2 - 0.5f, 8 + 30.5f / 2 - 0.5f), 2);
+        EXPECT_NEAR(bed.At(*target, 1, 60, 20),
+                    PictureBed::WaveAt(1, 40 + 41.0f / 2 - 0.5f, 8 + 31.0f / 2 - 0.5f), 2);
+    }
+}
+
+TEST(PolyphaseScaler, MakesRgbAndChangesDepths) {
+    const CscMatrix matrix(ColourConversion::Bt601ToRgb);
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip141, sim::kChip143}) {
+        PictureBed bed(chip);
+        PolyphaseScaler scaler(bed.device);
+        const OwnedSurface grey = bed.Make(64, 32, SurfaceFormat::NV12);
+        for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*grey, 0, y), std::byte{235});
+        for (uint32_t y = 0; y < 16; ++y) std::ranges::fill(bed.Row(*grey, 1, y), std::byte{128});
+        const OwnedSurface deep = bed.Make(32, 16, SurfaceFormat::P010);
+        const OwnedSurface rgb = bed.Make(96, 48, SurfaceFormat::XRGB8888);
+        for (const auto filter : {ScalerFilter::Taps22, ScalerFilter::Taps44, ScalerFilter::Adaptive}) {
+            EXPECT_EQ(scaler.Scale(*deep, *grey, WholeRect(*deep), WholeRect(*grey), filter), Status::Ok);
+            EXPECT_EQ(bed.At(*deep, 0, 21, 5), 235);  // and not a bit below
+            EXPECT_EQ(bed.At(*deep, 0, 20, 5), 0);
+            for (VideoSurface* source : {grey.get(), deep.get()}) {
+                const OwnedSurface target = bed.Make(96, 48, SurfaceFormat::XRGB8888);
+                EXPECT_EQ(scaler.ScaleToRgb(*target, *source, WholeRect(*target), WholeRect(*source), filter,
+                                            matrix),
+                          Status::Ok);
+                for (const uint32_t byte : {4u, 5u, 6u, 7u}) EXPECT_EQ(bed.At(*target, 0, byte, 20), 255);
+            }
+        }
+        // Blue lies first.
+        for (uint32_t y = 0; y < 16; ++y)
+            for (uint32_t x = 0; x < 64; x += 2) bed.Row(*grey, 1, y)[x] = std::byte{200};
+        EXPECT_EQ(scaler.ScaleToRgb(*rgb, *grey, WholeRect(*rgb), WholeRect(*grey), ScalerFilter::Taps44,
+                                    CscMatrix(ColourConversion::Bt601ToStudioRgb)),
+                  Status::Ok);
+        EXPECT_EQ(bed.At(*rgb, 0, 0, 20), 255);
+        EXPECT_NEAR(bed.At(*rgb, 0, 1, 20), 235 - 0.336 * 72, 1);
+        EXPECT_EQ(bed.At(*rgb, 0, 2, 20), 235);
+    }
+}
+
+TEST(PolyphaseScaler, KernelsShrinkPictures) {
+    for (const sim::Chip& chip : kScalingChips) {
+        PictureBed bed(chip);
+        const OwnedSurface source = bed.MakeNv12(kWidth, kHeight);
+        const SurfaceRect all = WholeRect(*source);
+        for (const auto& [width, height, least] : kSizes) {
+            const OwnedSurface target = bed.Make(width, height, SurfaceFormat::NV12);
+            const Status status =
+                PolyphaseScaler(bed.device).ScaleByKernels(*target, *source, WholeRect(*target), all);
+            if (width > kWidth || chip.family == 125) {  // which lacks them
+                EXPECT_EQ(status, Status::Failed);
+                continue;
+            }
+            EXPECT_EQ(status, Status::Ok) << chip.family;
+            EXPECT_GT(bed.Quality(*target, all), least);
+            EXPECT_GT(bed.Quality(*target, all, 1), 41);
+        }
+    }
+}
+
+TEST(PolyphaseScaler, EarlierPicturesKeepTheirFiltersWhileTheGpuIsBusy) {
+    PictureBed bed(sim::kChip130);
+    PolyphaseScaler scaler(bed.device);
+    const OwnedSurface source = bed.MakeNv12(kWidth, kHeight);
+    std::vector<OwnedSurface> targets;
+    for (uint32_t i = 0; i < 40; ++i)
+        targets.push_back(bed.Make(80 + 6 * i, 60 + 4 * i, SurfaceFormat::NV12));
+    bed.bed.gpu.Hold();
+    for (const OwnedSurface& target : targets)
+        EXPECT_EQ(
+            scaler.Scale(*target, *source, WholeRect(*target), WholeRect(*source), ScalerFilter::Taps44),
+            Status::Ok);
+    bed.device.MainWriter()->SubmitAndTime();
+    bed.bed.gpu.Release();
+    for (const OwnedSurface& target : targets) EXPECT_GT(bed.Quality(*target, WholeRect(*source)), 50);
+}
+
+TEST(PolyphaseScaler, RefusesWhatItCannotScale) {
+    PictureBed bed(sim::kChip130);
+    PolyphaseScaler scaler(bed.device);
+    const OwnedSurface picture = bed.MakeNv12(64, 32), packed = bed.Make(64, 32, SurfaceFormat::YUY2);
+    const SurfaceRect all = WholeRect(*picture);
+    EXPECT_EQ(scaler.Scale(*packed, *picture, all, all, ScalerFilter::Taps44), Status::Failed);
+    EXPECT_EQ(scaler.Scale(*picture, *packed, all, all, ScalerFilter::Taps44), Status::Failed);
+    EXPECT_EQ(scaler.Scale(*picture, *picture, {}, all, ScalerFilter::Taps44), Status::Failed);
+    EXPECT_EQ(scaler.Scale(*picture, *picture, all, {}, ScalerFilter::Taps44), Status::Failed);
+}
+
+}  // namespace
+}  // namespace mmd::polyphase_scaler_test

@@ -1,0 +1,85 @@
+#include "videoproc/scaling/scaling_blit.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::scaling_blit_test {
+namespace {
+
+TEST(ScalingBlit, AlwaysDrawsThePicture) {
+    for (const sim::Chip& chip : kScalingChips) {
+        PictureBed bed(chip);
+        ScalingBlit scaler(bed.device);
+        const OwnedSurface source = bed.MakeNv12(192, 128);
+        for (const auto filter : {ScalerFilter::None, ScalerFilter::Taps22, ScalerFilter::Adaptive})
+            for (const uint32_t width : {15u, 96u, 384u}) {  // the first one is too small for many taps
+                SCOPED_TRACE(testing::Message() << chip.family << ' ' << width);
+                const OwnedSurface target = bed.Make(width, width * 2 / 3, SurfaceFormat::NV12);
+                EXPECT_EQ(scaler.Scale(*target, *source, WholeRect(*target), WholeRect(*source), filter),
+                          Status::Ok);
+                if (width == 15)
+                    EXPECT_NE(bed.At(*target, 0, 14, 9), 0);
+                else
+                    EXPECT_GT(bed.Quality(*target, WholeRect(*source)), 42);
+            }
+    }
+}
+
+TEST(DirectionalScaler, DoublesWidePictures) {
+    const CscMatrix grey(ColourConversion::Bt601ToStudioRgb, {.saturation = 0});
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141}) {
+        PictureBed bed(chip);
+        DirectionalScaler scaler(bed.device);
+        const OwnedSurface source = bed.MakeNv12(128, 64);
+        const OwnedSurface target = bed.Make(300, 160, SurfaceFormat::XRGB8888);
+        EXPECT_EQ(scaler.ScaleToRgb(*target, *source, {10, 20, 266, 148}, WholeRect(*source), grey),
+                  Status::Ok);
+        for (const uint32_t x : {40u, 41u, 120u, 221u})
+            for (const uint32_t y : {31u, 80u, 130u}) {
+                const float wanted = PictureBed::WaveAt(0, (static_cast<float>(x) - 9.5f) / 2 - 0.5f,
+                                                        (static_cast<float>(y) - 19.5f) / 2 - 0.5f);
+                for (const uint32_t byte : {0u, 1u, 2u})
+                    EXPECT_NEAR(bed.At(*target, 0, 4 * x + byte, y), wanted, 2);
+            }
+        EXPECT_EQ(bed.At(*target, 0, 4 * 9, 80), 0);
+        EXPECT_EQ(bed.At(*target, 0, 4 * 266, 80), 0);
+    }
+    PictureBed bed(sim::kChip143);
+    const OwnedSurface source = bed.MakeNv12(128, 64), target = bed.Make(256, 128, SurfaceFormat::XRGB8888);
+    EXPECT_EQ(DirectionalScaler(bed.device)
+                  .ScaleToRgb(*target, *source, WholeRect(*target), WholeRect(*source), grey),
+              Status::Failed);
+}
+
+TEST(ScalingBlit, MakesRgbOnEachGpu) {
+    const CscMatrix grey(ColourConversion::Bt601ToStudioRgb, {.saturation = 0});
+    for (const sim::Chip& chip : kScalingChips) {
+        SCOPED_TRACE(chip.family);
+        PictureBed bed(chip);
+        ScalingBlit scaler(bed.device);
+        const OwnedSurface source = bed.MakeNv12(96, 64);
+        for (const auto filter : {ScalerFilter::None, ScalerFilter::Taps84}) {
+            const OwnedSurface target = bed.Make(144, 96, SurfaceFormat::ARGB8888);
+            EXPECT_EQ(
+                scaler.ScaleToRgb(*target, *source, WholeRect(*target), WholeRect(*source), grey, filter),
+                Status::Ok);
+            for (const uint32_t x : {20u, 77u, 120u})
+                EXPECT_NEAR(
+                    bed.At(*target, 0, 4 * x + 1, 50),
+                    PictureBed::WaveAt(0, (static_cast<float>(x) + 0.5f) / 1.5f - 0.5f, 50.5f / 1.5f - 0.5f),
+                    2);
+        }
+        const OwnedSurface rgb = bed.Make(96, 64, SurfaceFormat::XRGB8888),
+                           small = bed.Make(48, 32, SurfaceFormat::XRGB8888);
+        for (uint32_t y = 0; y < 64; ++y) std::ranges::fill(bed.Row(*rgb, 0, y), std::byte{99});
+        EXPECT_EQ(scaler.ScaleRgb(*small, *rgb, WholeRect(*small), WholeRect(*rgb)), Status::Ok);
+        EXPECT_EQ(bed.At(*small, 0, 101, 20), 99);
+        EXPECT_EQ(scaler.ScaleRgb(*source, *rgb, WholeRect(*small), WholeRect(*rgb)), Status::Failed);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::scaling_blit_test

@@ -1,0 +1,171 @@
+#include "videoproc/scaling/surface_blit.h"
+
+#include <algorithm>
+#include <array>
+#include <gtest/gtest.h>
+
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::surface_blit_test {
+namespace {
+
+using enum SurfaceFormat;
+
+constexpr uint32_t kWidth = 64, kHeight = 32;
+
+struct BlitBed : PictureBed {
+    explicit BlitBed(const sim::Chip& chip) : PictureBed(chip) {}
+
+    /// Every pixel has this colour: Y, U and V.
+    OwnedSurface MakePlain(SurfaceFormat format, const std::array<int, 3>& yuv, uint32_t width = kWidth,
+                           uint32_t height = kHeight) {
+        const auto& [y, u, v] = yuv;
+        OwnedSurface surface = Make(width, height, format);
+        const auto fill = [&](size_t plane, uint32_t rows, std::array<int, 4> bytes) {
+            for (uint32_t row = 0; row < rows; ++row) {
+                const auto data = Row(*surface, plane, row);
+                for (size_t i = 0; i < data.size(); ++i) data[i] = std::byte(bytes[i % 4]);
+            }
+        };
+        fill(0, height,
+             format == YUY2   ? std::array{y, u, y, v}
+             : format == UYVY ? std::array{u, y, v, y}
+                              : std::array{y, y, y, y});
+        if (format == NV12) fill(1, height / 2, {u, v, u, v});
+        if (format == YV12) fill(1, height / 2, {v, v, v, v});
+        if (format == YV12) fill(2, height / 2, {u, u, u, u});
+        return surface;
+    }
+    /// Bytes in the middle of a picture.
+    std::array<int, 4> MiddleOf(const VideoSurface& surface, size_t plane = 0) {
+        const uint32_t row = surface.GetHeight() / (plane == 0 ? 2 : 4);
+        std::array<int, 4> bytes{};
+        for (uint32_t i = 0; i < 4; ++i) bytes[i] = At(surface, plane, 16 + i, row);
+        return bytes;
+    }
+};
+
+TEST(SurfaceBlit, ConvertsEachFormatOnEachGpu) {
+    constexpr std::array<int, 3> kColour{120, 90, 200};
+    const auto& [y, u, v] = kColour;
+    const auto rgb =
+        CscMatrix(ColourConversion::Bt601ToRgb).ConvertPacked(0xFF000000u | y << 16 | u << 8 | v);
+    const std::array blueFirst{static_cast<int>(rgb & 255), static_cast<int>(rgb >> 8 & 255),
+                               static_cast<int>(rgb >> 16 & 255), 255};
+    struct Case {
+        SurfaceFormat from, to;
+        std::array<int, 4> first;
+        std::array<int, 4> second{};
+        bool needsDraw = false;  ///< newer GPUs leave it to the host
+    };
+    const Case cases[] = {
+        {NV12, XRGB8888, blueFirst},
+        {YUY2, ARGB8888, blueFirst},
+        {UYVY, XRGB8888, blueFirst, {}, true},
+        {YV12, XRGB8888, blueFirst, {}, true},
+        {NV12, YUY2, {y, u, y, v}},
+        {NV12, YV12, {y, y, y, y}, {v, v, v, v}, true},
+        {NV12, AYUV8888, {v, u, y, 255}},
+        {YUY2, AYUV8888, {v, u, y, 255}},
+        {UYVY, AYUV8888, {v, u, y, 255}, {}, true},
+        {YV12, AYUV8888, {v, u, y, 255}, {}, true},
+        {NV12, NV12, {y, y, y, y}, {u, v, u, v}},
+    };
+    for (const sim::Chip& chip : kScalingChips) {
+        BlitBed bed(chip);
+        for (const auto& [from, to, first, second, needsDraw] : cases) {
+            if (needsDraw && chip.family >= 143) continue;
+            SCOPED_TRACE(testing::Message() << chip.family << ": " << static_cast<uint32_t>(from) << " to "
+                                            << static_cast<uint32_t>(to));
+            const OwnedSurface source = bed.MakePlain(from, kColour);
+            for (const uint32_t width : {kWidth, 2 * kWidth}) {
+                const OwnedSurface target = bed.Make(width, width / 2, to);
+                EXPECT_EQ(BlitSurface(*target, *source), Status::Ok);
+                const auto got = bed.MiddleOf(*target);
+                for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(got[i], first[i], 1);
+                if (second != std::array<int, 4>{}) {
+                    EXPECT_EQ(bed.MiddleOf(*target, 1), second);
+                }
+            }
+        }
+    }
+}
+
+TEST(SurfaceBlit, ScalesSmoothlyWhereAsked) {
+    for (const sim::Chip& chip : kScalingChips) {
+        BlitBed bed(chip);
+        const OwnedSurface source = bed.MakeNv12(192, 128);
+        for (const auto& [width, height] : {std::pair{96u, 64u}, {192u, 128u}, {288u, 192u}, {138u, 90u}})
+            for (const bool isSmooth : {false, true}) {
+                SCOPED_TRACE(testing::Message() << chip.family << ' ' << width << ' ' << isSmooth);
+                const OwnedSurface target = bed.Make(width, height, NV12);
+                EXPECT_EQ(BlitSurface(*target, *source, {.isSmooth = isSmooth}), Status::Ok);
+                EXPECT_GT(bed.Quality(*target, WholeRect(*source)), width == 192 ? 58 : 42);
+                EXPECT_GT(bed.Quality(*target, WholeRect(*source), 1), 42);
+            }
+    }
+}
+
+TEST(SurfaceBlit, CopiesPartsToTheBit) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip146}) {
+        BlitBed bed(chip);
+        const OwnedSurface source = bed.MakeNv12(kWidth, kHeight);
+        for (const SurfaceFormat format : {NV12, XRGB8888}) {
+            const OwnedSurface picture =
+                format == NV12 ? bed.MakeNv12(kWidth, kHeight) : bed.Make(kWidth, kHeight, format);
+            for (uint32_t y = 0; y < kHeight; ++y)
+                for (size_t x = 0; x < bed.Row(*picture, 0, y).size(); ++x)
+                    bed.Row(*picture, 0, y)[x] = std::byte(x * 7 + y * 31);
+            for (const float left : {8.0f, 6.0f}) {  // the first one lets whole dwords be copied
+                const OwnedSurface target = bed.Make(kWidth, kHeight, format);
+                EXPECT_EQ(BlitSurface(*target, *picture, {left, 4, left + 16, 12}, {16, 10, 32, 18}),
+                          Status::Ok);
+                const uint32_t bytes = format == NV12 ? 1 : 4;
+                const auto shift = static_cast<uint32_t>(left);
+                for (const uint32_t x : {0u, 1u, 15u})
+                    EXPECT_EQ(bed.At(*target, 0, (shift + x) * bytes, 4),
+                              bed.At(*picture, 0, (16 + x) * bytes, 10));
+                EXPECT_EQ(bed.At(*target, 0, (shift - 1) * bytes, 4), 0);
+                EXPECT_EQ(bed.At(*target, 0, (shift + 16) * bytes, 4), 0);
+                EXPECT_EQ(bed.At(*target, 0, shift * bytes, 12), 0);
+            }
+        }
+    }
+}
+
+TEST(SurfaceBlit, FillsEachFormatByDrawing) {
+    struct Case {
+        SurfaceFormat format;
+        std::array<int, 4> first;
+        std::array<int, 4> second{};
+    };
+    constexpr Case kCases[] = {
+        {XRGB8888, {0x30, 0x20, 0x10, 0x80}}, {YUY2, {0x10, 0x20, 0x10, 0x30}},
+        {UYVY, {0x20, 0x10, 0x30, 0x10}},     {NV12, {0x10, 0x10, 0x10, 0x10}, {0x20, 0x30, 0x20, 0x30}},
+        {X8, {0x10, 0x10, 0x10, 0x10}},       {YV12, {0x10, 0x10, 0x10, 0x10}, {0x30, 0x30, 0x30, 0x30}},
+    };
+    BlitBed bed(sim::kChip130);
+    for (const auto& [format, first, second] : kCases) {
+        const OwnedSurface surface = bed.Make(kWidth, kHeight, format);
+        EXPECT_EQ(FillByDrawing(*surface, {0, 8, kWidth, 24}, 0x80102030), Status::Ok);
+        EXPECT_EQ(bed.MiddleOf(*surface), first) << static_cast<uint32_t>(format);
+        EXPECT_EQ(bed.At(*surface, 0, 16, 7), 0);
+        EXPECT_EQ(bed.At(*surface, 0, 16, 24), 0);
+        if (second != std::array<int, 4>{}) {
+            EXPECT_EQ(bed.MiddleOf(*surface, 1), second);
+        }
+    }
+    EXPECT_EQ(FillByDrawing(*bed.Make(kWidth, kHeight, P010), {0, 0, 8, 8}, 0), Status::Failed);
+}
+
+TEST(SurfaceBlit, LeavesTheRestToTheHost) {
+    BlitBed bed(sim::kChip146);
+    const OwnedSurface source = bed.Make(kWidth, kHeight, X8), target = bed.Make(kWidth, kHeight, X8);
+    std::ranges::fill(bed.Row(*source, 0, 3), std::byte{77});
+    EXPECT_EQ(BlitSurface(*target, *source), Status::Ok);
+    EXPECT_EQ(bed.At(*target, 0, 9, 3), 77);
+    EXPECT_EQ(BlitSurface(*target, *source, {.rotation = 90}), Status::Failed);
+}
+
+}  // namespace
+}  // namespace mmd::surface_blit_test
