@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "simulator/gpu/programs/filter.h"
 #include "simulator/gpu/programs/program_lists.h"
 
 namespace sim {
@@ -39,6 +40,7 @@ public:
         }
         Texels texels;
         source_.SampleTexels(at, span.count, texels);
+        Multiply(texels, FactorBetweenDepths(source_, target_), span.count);
         target_.Store({uint32_t(left_) + span.x, targetLines_.At(uint32_t(top_) + span.y), span.count},
                       texels);
     }

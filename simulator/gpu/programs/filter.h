@@ -44,6 +44,7 @@ FilteredPlane FilterPlane(const Texture& source, uint32_t components, const Filt
 /// White of eight bits is a little less than white of sixteen with the same upper bits: what samples of one
 /// depth are multiplied with when they go to the other.
 float FactorBetweenDepths(const Texture& from, const Texture& to);
+void Multiply(Texels& texels, float factor, uint32_t count);
 
 /// Stores the plane's rows from this element on.
 void StorePlane(const FilteredPlane& plane, uint32_t components, const Texture& target, uint32_t left,

@@ -1,6 +1,7 @@
 #include <array>
 
 #include "programs/code_words.h"
+#include "simulator/gpu/programs/filter.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
 
@@ -29,19 +30,24 @@ private:
 class Copy {
 public:
     explicit Copy(const DrawArguments& a)
-        : source_(a.Sampled(0)), target_(a.Target(0)), place_(a.PlaceOf(0)) {}
+        : source_(a.Sampled(0)),
+          target_(a.Target(0)),
+          place_(a.PlaceOf(0)),
+          factor_(FactorBetweenDepths(source_, target_)) {}
 
     void operator()(const Span& span) const {
         Coordinates at;
         Texels texels;
         place_.Find(span, source_, at);
         source_.Sample(at, span.count, texels);
+        Multiply(texels, factor_, span.count);
         target_.Store(span, texels);
     }
 
 private:
     const Texture source_, target_;
     const PicturePlace place_;
+    const float factor_;
 };
 
 /// Makes a frame of two fields. The first one has the even lines.

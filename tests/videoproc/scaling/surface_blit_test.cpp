@@ -133,6 +133,19 @@ TEST(SurfaceBlit, CopiesPartsToTheBit) {
     }
 }
 
+TEST(SurfaceBlit, KeepsColoursInOtherDepths) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
+        BlitBed bed(chip);
+        const OwnedSurface source = bed.MakePlain(NV12, {235, 90, 200});
+        const OwnedSurface deep = bed.Make(kWidth, kHeight, P010), back = bed.Make(kWidth, kHeight, NV12);
+        EXPECT_EQ(BlitSurface(*deep, *source), Status::Ok);
+        EXPECT_EQ(bed.MiddleOf(*deep), (std::array{0, 235, 0, 235}));
+        EXPECT_EQ(BlitSurface(*back, *deep), Status::Ok);
+        EXPECT_EQ(bed.MiddleOf(*back), (std::array{235, 235, 235, 235}));
+        EXPECT_EQ(bed.MiddleOf(*back, 1), (std::array{90, 200, 90, 200}));
+    }
+}
+
 TEST(SurfaceBlit, FillsEachFormatByDrawing) {
     struct Case {
         SurfaceFormat format;

@@ -1,0 +1,111 @@
+#include "videoproc/common/csc_matrix.h"
+
+#include <array>
+#include <gtest/gtest.h>
+
+#include "gpu/surface_bed.h"
+#include "videoproc/common/gamut_matrix.h"
+
+namespace mmd::csc_matrix_test {
+namespace {
+
+using enum ColourConversion;
+
+using Colour = std::array<float, 3>;
+
+void ExpectNear(const Colour& got, const Colour& wanted, float tolerance = 0.004f) {
+    for (size_t i = 0; i < got.size(); ++i) EXPECT_NEAR(got[i], wanted[i], tolerance) << i;
+}
+
+TEST(CscMatrix, KeepsBlackAndWhite) {
+    struct Case {
+        ColourConversion conversion;
+        float black, white;  ///< luma
+        float darkest = 0, brightest = 1;
+    };
+    constexpr float kBlack = 16.0f / 255, kWhite = 235.0f / 255;
+    constexpr Case kCases[] = {
+        {Bt601ToRgb, kBlack, kWhite},
+        {Bt709ToStudioRgb, kBlack, kWhite, kBlack, kWhite},
+        {Bt2020ToRgb, 64.0f / 1023, 940.0f / 1023},
+        {FullBt2020ToRgb, 0, 1},
+        {Bt601ToDimmedRgb, kBlack, kWhite, 0, kWhite},
+        {FullBt601ToRaisedRgb, 0, 1, 17.0f / 255, 0.989f},
+    };
+    for (const auto& [conversion, black, white, darkest, brightest] : kCases) {
+        const CscMatrix matrix(conversion);
+        ExpectNear(matrix.Convert({black, 0.502f, 0.502f}), {darkest, darkest, darkest});
+        ExpectNear(matrix.Convert({white, 0.502f, 0.502f}), {brightest, brightest, brightest}, 0.006f);
+    }
+}
+
+TEST(CscMatrix, HasAWayBack) {
+    constexpr Colour kColour{0.7f, 0.3f, 0.5f};
+    for (const ColourConversion toYuv : {RgbToBt709, RgbToBt601, StudioRgbToBt709, StudioRgbToBt601,
+                                         RgbToBt2020, RgbToFullBt2020, RgbToFullBt601}) {
+        SCOPED_TRACE(static_cast<int>(toYuv));
+        EXPECT_EQ(InverseOf(InverseOf(toYuv)), toYuv);
+        ExpectNear(CscMatrix(InverseOf(toYuv)).Convert(CscMatrix(toYuv).Convert(kColour)), kColour, 0.02f);
+    }
+    EXPECT_EQ(InverseOf(OtherToRgb), OtherToRgb);
+}
+
+TEST(CscMatrix, AdjustsColours) {
+    constexpr Colour kYuv{0.5f, 0.4f, 0.7f};
+    const auto convert = [&](const ColourControls& colours) {
+        return CscMatrix(FullBt601ToRgb, colours).Convert(kYuv);
+    };
+    ExpectNear(convert({.saturation = 0}), {0.5f, 0.5f, 0.5f});
+    ExpectNear(convert({.brightness = 51, .saturation = 0}), {0.7f, 0.7f, 0.7f});
+    ExpectNear(convert({.contrast = 0.5f, .saturation = 0}), {0.25f, 0.25f, 0.25f});
+    // Half a turn exchanges colours.
+    ExpectNear(convert({.hue = 180}), CscMatrix(FullBt601ToRgb).Convert({0.5f, 0.604f, 0.304f}));
+    EXPECT_EQ(CscMatrix(Bt601ToStudioRgb).ConvertPacked(0x7FEB8080), 0x7FEBEBEBu);
+}
+
+TEST(CscMatrix, SuitsItsSource) {
+    struct Case {
+        uint32_t width, height;
+        RgbRange range;
+        TransferMatrix matrix;
+        ColourConversion wanted;
+    };
+    using enum RgbRange;
+    constexpr auto kAny = TransferMatrix::Unspecified;
+    constexpr Case kCases[] = {
+        {768, 576, {}, kAny, Bt601ToRgb},
+        {768, 578, {}, kAny, Bt709ToRgb},
+        {1280, 720, Studio, kAny, Bt709ToStudioRgb},
+        {720, 576, Studio, TransferMatrix::Bt709, Bt709ToStudioRgb},
+        {1280, 720, Full, TransferMatrix::Bt601, Bt601ToRgb},
+        {1280, 720, {}, TransferMatrix::Bt2020, Bt2020ToRgb},
+    };
+    SurfaceBed bed;
+    for (const auto& [width, height, range, matrix, wanted] : kCases) {
+        OwnedSurface surface;
+        ASSERT_EQ(CreateSurface(bed.device, surface, width, height, SurfaceFormat::NV12), Status::Ok);
+        EXPECT_EQ(CscMatrix(*surface, {}, range, matrix).Conversion(), wanted) << width;
+    }
+}
+
+TEST(GamutMatrix, ChangesPrimariesAndKeepsWhite) {
+    const auto apply = [](const Matrix3& m, const Colour& c) {
+        Colour result{};
+        for (size_t i = 0; i < 3; ++i)
+            for (size_t j = 0; j < 3; ++j) result[i] += m[i][j] * c[j];
+        return result;
+    };
+    const Matrix3 wider = GamutMatrix(Gamut::Bt709, Gamut::Bt2020);
+    ExpectNear(apply(wider, {1, 1, 1}), {1, 1, 1}, 1e-4f);
+    ExpectNear(apply(wider, {1, 0, 0}), {0.6274f, 0.0691f, 0.0164f}, 1e-3f);
+    ExpectNear(apply(GamutMatrix(Gamut::Bt2020, Gamut::Bt709) * wider, {0.2f, 0.5f, 0.9f}),
+               {0.2f, 0.5f, 0.9f}, 1e-4f);
+    EXPECT_EQ(GamutMatrix(Gamut::Bt601, GamutOf(Bt601ToRgb)), kIdentity3);
+    // Primaries on a line tell nothing, so the usual ones hold.
+    const ColourPrimaries line{{0.1f, 0.1f}, {0.2f, 0.2f}, {0.3f, 0.3f}, {0.3f, 0.3f}};
+    EXPECT_EQ(GamutMatrix(Gamut::Bt709, Gamut::Bt2020, &line), wider);
+    EXPECT_EQ(GamutMatrix(Gamut::Bt601, Gamut::Bt2020, &PrimariesOf(Gamut::Bt709)), wider);
+}
+
+}  // namespace
+}  // namespace mmd::csc_matrix_test
