@@ -13,15 +13,14 @@ using sim::Testbed;
 constexpr sim::Chip kForms[] = {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146};
 
 TEST(Films, EqualAPlainDecode) {
-    for (const char* name : {"h264_baseline.h264",   "h264_main.h264",       "h264_high.h264",
-                             "h264_cavlc.h264",      "h264_references.h264", "h264_sizes.h264",
-                             "hevc_main.hevc",       "hevc_lists.hevc",      "hevc_default_lists.hevc",
-                             "hevc_references.hevc", "hevc_main10.hevc",     "jpeg_420.mjpeg",
-                             "jpeg_422.mjpeg",       "mpeg2_main.m2v",       "mpeg2_interlaced.m2v",
-                             "mpeg2_mixture.m2v",    "mpeg4_main.m4v",       "mpeg4_quarter.m4v",
-                             "mpeg4_interlaced.m4v", "vc1_noise.vc1",        "vp9_main.vp9",
-                             "vp9_segments.vp9",     "vp9_sizes.vp9",        "vp9_resilient.vp9",
-                             "vp9_ten_bits.vp9"}) {
+    for (const char* name :
+         {"h264_baseline.h264",      "h264_main.h264",       "h264_high.h264",       "h264_cavlc.h264",
+          "h264_references.h264",    "h264_sizes.h264",      "hevc_main.hevc",       "hevc_lists.hevc",
+          "hevc_default_lists.hevc", "hevc_references.hevc", "hevc_main10.hevc",     "jpeg_420.mjpeg",
+          "jpeg_422.mjpeg",          "mpeg2_main.m2v",       "mpeg2_interlaced.m2v", "mpeg2_mixture.m2v",
+          "mpeg2_sizes.m2v",         "mpeg4_main.m4v",       "mpeg4_quarter.m4v",    "mpeg4_interlaced.m4v",
+          "vc1_noise.vc1",           "vp9_main.vp9",         "vp9_segments.vp9",     "vp9_sizes.vp9",
+          "vp9_resilient.vp9",       "vp9_ten_bits.vp9"}) {
         const Film& film = Film::Get(name);
         for (const sim::Chip& chip : kForms) {
             SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family));
@@ -29,6 +28,26 @@ TEST(Films, EqualAPlainDecode) {
             sim::Dx9Device& device = bed.OpenDx9();
             if (sim::IsOffered(device, film.clip.stream)) ExpectFilm(device, film);
         }
+    }
+}
+
+/// An application that is short of time leaves a picture out to which others refer.
+TEST(Films, RecoverAfterALostPicture) {
+    for (const char* name : {"h264_main.h264", "hevc_main.hevc", "mpeg2_main.m2v", "mpeg4_main.m4v"}) {
+        SCOPED_TRACE(name);
+        const Film& film = Film::Get(name);
+        Testbed bed;
+        sim::ClipPlayer player(bed.OpenDx9(), film.clip);
+        std::vector<sim::Frame> frames;
+        for (size_t i = 0; player.HasNext(); ++i) {
+            const std::span<const sim::PictureBuffers> nothing;
+            EXPECT_EQ(i == 1 ? player.DecodeNext(nothing) : player.DecodeNext(), 0u);
+            for (sim::Frame& frame : player.Show()) frames.push_back(std::move(frame));
+        }
+        ASSERT_EQ(frames.size(), film.frames.size());
+        EXPECT_TRUE(frames.front() == film.frames.front());
+        EXPECT_FALSE(frames[2] == film.frames[2]);
+        EXPECT_TRUE(frames.back() == film.frames.back()) << "there was a key picture";
     }
 }
 

@@ -147,8 +147,9 @@ TEST(Streams, TakeTurnsOnOneDevice) {
     Testbed bed;
     sim::Dx9Device& device = bed.OpenDx9();
     std::list<Screening> screenings;
-    for (const char* name : {"h264_main.h264", "hevc_main.hevc", "h264_sizes.h264", "hevc_main10.hevc",
-                             "jpeg_420.mjpeg", "h264_main.h264"}) {
+    for (const char* name :
+         {"h264_main.h264", "hevc_main.hevc", "h264_sizes.h264", "hevc_main10.hevc", "jpeg_420.mjpeg",
+          "mpeg2_mixture.m2v", "mpeg4_main.m4v", "vc1_noise.vc1", "h264_main.h264"}) {
         screenings.emplace_back(device, Film::Get(name));
     }
     while (!screenings.empty()) {
@@ -158,7 +159,7 @@ TEST(Streams, TakeTurnsOnOneDevice) {
 
 TEST(Streams, RunSideBySideOnTheirDevices) {
     constexpr const char* kFilms[] = {"h264_cavlc.h264", "hevc_default_lists.hevc", "jpeg_422.mjpeg",
-                                      "h264_sizes.h264"};
+                                      "h264_sizes.h264", "mpeg2_sizes.m2v",         "mpeg4_quarter.m4v"};
     for (const char* name : kFilms) Film::Get(name);
     for (const char* createsInBackground : {"0", "1"}) {
         Testbed bed({.settings = {{"EnableDx9MTDecoder", createsInBackground}}});

@@ -25,13 +25,13 @@ std::string Ramp(int side, int first, int step) {
 }
 
 /// A film whose picture size changes at a key picture, and back.
-Bytes CodeSizes() {
-    const Film films[] = {{"H264 SIZES", Harbour, 320, 180, 6},
-                          {"H264 SIZES", Street, 640, 360, 6},
-                          {"H264 SIZES", TestCard, 320, 180, 6}};
+template <typename Code>
+Bytes CodeSizes(const std::string& title, Code code) {
+    const Film films[] = {
+        {title, Harbour, 320, 180, 6}, {title, Street, 640, 360, 6}, {title, TestCard, 320, 180, 6}};
     Bytes stream;
     for (const Film& film : films) {
-        const Bytes part = CodeH264(film, "qp=26 bframes=0 ref=2");
+        const Bytes part = code(film);
         stream.insert(stream.end(), part.begin(), part.end());
     }
     return stream;
@@ -113,7 +113,11 @@ std::vector<Clip> Clips(const fs::path& folder) {
          [] {
              return CodeH264({"H264 REFERENCES", Street, 320, 180, 24}, "qp=26 bframes=0 ref=16 scenecut=0");
          }},
-        {"h264_sizes.h264", CodeSizes},
+        {"h264_sizes.h264",
+         [] {
+             return CodeSizes("H264 SIZES",
+                              [](const Film& film) { return CodeH264(film, "qp=26 bframes=0 ref=2"); });
+         }},
         {"h264_interlaced.h264",
          [] {
              return CodeH264({"H264 INTERLACED", Street, 320, 192, 6}, "qp=26 tff=1 bframes=1 ref=2");
@@ -165,6 +169,12 @@ std::vector<Clip> Clips(const fs::path& folder) {
                               "-b 8000 -q 4 -g 12 -G 12 -R 2 -K tmpgenc -D 10", false);
          }},
         {"mpeg2_mixture.m2v", CodeMpeg2Mixture},
+        {"mpeg2_sizes.m2v",
+         [] {
+             return CodeSizes("MPEG2 SIZES", [](const Film& film) {
+                 return CodeMpeg2(film, "-b 8000 -q 4 -g 6 -G 6 -R 1", false);
+             });
+         }},
         {"mpeg2_interlaced.m2v",
          [] {
              return CodeMpeg2({"MPEG2 INTERLACED", Harbour, 320, 192, 12}, "-b 4000 -q 4 -g 12 -G 12 -R 1",
