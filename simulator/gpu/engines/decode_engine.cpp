@@ -162,7 +162,8 @@ public:
         if (codec == Codec::Mpeg2Blocks) decoder_.emplace<MacroblockPicture>();
     }
 
-    void Run(const EngineBuffers& buffers, const MessageView& message, const Answer& answer) {
+    void Run(const EngineBuffers& buffers, const MessageView& message, const Answer& answer,
+             const TileAddress& tileAddress) {
         const auto start = std::chrono::steady_clock::now();
         if (message.GetCodec() != codec_) buffers.Report("the picture's codec is not the stream's");
         CheckReferenceMemory(message, buffers);
@@ -183,13 +184,22 @@ public:
             const TestPicture substitute{static_cast<uint8_t>(codec_), message.FeedbackNumber(), Crc32(data)};
             substitute.Draw(linesOf(target));
         };
-        if (const auto buffer = buffers[EngineBuffer::Target]; !buffer.empty()) {
-            const DecodeTarget target(buffer, message.Target(), message.Width(),
-                                      FrameHeight(message, structure), BitDepth(message));
-            if (!target.HasRoomFor(message.Width(), FrameHeight(message, structure))) {
+        const uint32_t rows = FrameHeight(message, structure);
+        const auto store = [&](std::span<std::byte> buffer, const PlaneFields& planes) {
+            const DecodeTarget target(buffer, planes, message.Width(), rows, BitDepth(message));
+            if (!target.HasRoomFor(message.Width(), rows)) {
                 buffers.Report("the picture is larger than its target");
             }
             picture ? linesOf(target).Store(*picture) : draw(target);
+        };
+        const std::span<std::byte> memory = buffers[EngineBuffer::Target];
+        const TilingFields tiling = message.Tiling();
+        if (!memory.empty() && tiling.mode == 0) store(memory, message.Target());
+        if (!memory.empty() && tiling.mode != 0 && !tileAddress) buffers.Report("the target is tiled");
+        if (!memory.empty() && tiling.mode != 0 && tileAddress) {
+            TiledTarget tiles(memory, message.Target(), tiling, rows, tileAddress);
+            store(tiles.Copy(), tiles.CopyFields());
+            if (!tiles.Store()) buffers.Report("some tiles lie outside of the target");
         }
         if (const auto buffer = buffers[EngineBuffer::ScaledTarget]; !buffer.empty()) {
             const uint32_t width = message.ScaledWidth(), height = message.ScaledHeight();
@@ -267,7 +277,7 @@ void DecodeEngine::Run(Work& work) {
             break;
         case MessageType::Decode:
             if (stream == streams_.end()) return buffers.Report("the picture belongs to no stream");
-            stream->second->Run(buffers, *message, std::exchange(next_, {}));
+            stream->second->Run(buffers, *message, std::exchange(next_, {}), tileAddress_);
             break;
         default:
             buffers.Report("no message has this type");

@@ -3,7 +3,9 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <utility>
 
+#include "simulator/gpu/engines/tiled_target.h"
 #include "simulator/gpu/engines/video_engine.h"
 
 namespace sim {
@@ -23,6 +25,9 @@ public:
     /// For tests of what the driver makes of errors; not while work runs.
     void AnswerNext(uint32_t status, std::optional<uint32_t> feedbackNumber = {});
 
+    /// From now on pictures may go into tiled targets, which are a fault otherwise. Not while work runs.
+    void SetTileAddress(TileAddress address) { tileAddress_ = std::move(address); }
+
 private:
     class Stream;
     struct Answer {
@@ -33,6 +38,7 @@ private:
     const bool decodes_;
     std::map<std::pair<uint64_t, uint32_t>, std::unique_ptr<Stream>> streams_;  // by context and handle
     Answer next_;
+    TileAddress tileAddress_;
 };
 
 }  // namespace sim

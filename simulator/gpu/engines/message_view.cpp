@@ -95,6 +95,11 @@ PlaneFields MessageView::Target() const {
     return {Get(kLumaPitch), Get(kChromaPitch), Get(kLumaOffset), Get(kChromaOffset)};
 }
 
+TilingFields MessageView::Tiling() const {
+    return {Get(kTileMode),     Get(kLumaTiling),      Get(kChromaTiling),
+            Get(kStacked) != 0, Get(kOtherLumaOffset), Get(kOtherChromaOffset)};
+}
+
 PlaneFields MessageView::ScaledTarget() const {
     return {Get(kScaledLumaPitch), Get(kScaledChromaPitch), Get(kScaledLumaOffset), Get(kScaledChromaOffset)};
 }

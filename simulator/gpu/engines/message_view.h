@@ -30,6 +30,14 @@ struct PlaneFields {
     uint32_t lumaOffset = 0, chromaOffset = 0;  // bytes
 };
 
+/// How a target is tiled. Pitches of tiled targets may count dwords.
+struct TilingFields {
+    uint32_t mode = 0;  // 0: not at all
+    uint32_t luma = 0, chroma = 0;
+    bool isStacked = false;                               // the lines of a field lie together
+    uint32_t otherLumaOffset = 0, otherChromaOffset = 0;  // of the second field, in bytes
+};
+
 /// Reads a message to the decode engine. The fixed form, where every field has its place, and the form made
 /// of typed items answer to the same names.
 class MessageView {
@@ -51,6 +59,7 @@ public:
     uint32_t MacroblockBytes() const { return Get(kMacroblockBytes); }
 
     PlaneFields Target() const;
+    TilingFields Tiling() const;
     PlaneFields ScaledTarget() const;
     /// Sides of the scaled picture.
     uint32_t ScaledWidth() const { return ScaledSide(Width(), kWidthRatio); }
@@ -74,6 +83,9 @@ private:
     static constexpr Field kParameterBytes{96, 2, 44}, kMacroblockBytes{104, 2, 48};
     static constexpr Field kLumaPitch{112, 2, 100}, kChromaPitch{152, 2, 104};
     static constexpr Field kLumaOffset{128, 2, 136}, kChromaOffset{136, 2, 144};
+    static constexpr Field kTileMode{116, 2, 108}, kStacked{124, 2, 120};
+    static constexpr Field kLumaTiling{144, 2, 128}, kChromaTiling{148, 2, 132};
+    static constexpr Field kOtherLumaOffset{132, 2, 140}, kOtherChromaOffset{140, 2, 148};
     static constexpr Field kScaledLumaPitch{3304, 15, 4}, kScaledChromaPitch{3308, 15, 8};
     static constexpr Field kScaledLumaOffset{3324, 15, 24}, kScaledChromaOffset{3332, 15, 32};
     static constexpr Field kHeightRatio{kNowhere, 15, 148}, kWidthRatio{kNowhere, 15, 156};
