@@ -2,7 +2,9 @@
 
 #include <array>
 #include <gtest/gtest.h>
+#include <thread>
 #include <utility>
+#include <vector>
 
 #include "frontend/d3d9/host_result.h"
 #include "simulator/host/testbed.h"
@@ -15,6 +17,18 @@ namespace {
 
 using namespace host_result;
 using enum DeviceEntry;
+
+const sim::Clip& Film() {
+    static const sim::Clip film = sim::OpenClip("h264_main.h264");
+    return film;
+}
+
+const sim::Clip::Picture& Picture() { return Film().pictures[0]; }
+
+sim::SurfaceHandle CreateTarget(sim::Dx9Device& dx9) {
+    return dx9.CreateSurface(
+        {.width = Picture().width, .height = Picture().height, .use = sim::Use::DecodeTarget});
+}
 
 class Dx9Scene : public Scene {
 protected:
@@ -65,16 +79,10 @@ public:
     }
 
 private:
-    static const sim::Clip& Film() {
-        static const sim::Clip film = sim::OpenClip("h264_main.h264");
-        return film;
-    }
-    static const sim::Clip::Picture& Picture() { return Film().pictures[0]; }
     uint32_t DestroyDecoder() { return dx9_.Call<DestroyDecodeDevice>(decoder_.Handle()); }
 
     sim::VideoDecoder decoder_{dx9_, Film().stream, Picture().width, Picture().height};
-    const sim::SurfaceHandle target_ = dx9_.CreateSurface(
-        {.width = Picture().width, .height = Picture().height, .use = sim::Use::DecodeTarget});
+    const sim::SurfaceHandle target_ = CreateTarget(dx9_);
     uint32_t executed_ = kFailed;
     int step_ = 0;
 };
@@ -121,6 +129,75 @@ TEST(Lifetimes, DecodersEndInAnyOrder) {
 
 TEST(Lifetimes, PicturesEndInAnyOrder) {
     DestroyInEveryOrder([] { return std::make_unique<PictureScene>(); }, 1);
+}
+
+TEST(Lifetimes, DevicesEndOnThreadsOfTheirOwn) {
+    for (const char* multiThread : {"0", "1"}) {
+        sim::Testbed bed({.settings = {{"EnableDx9MTDecoder", multiThread}}});
+        AdapterCore* const adapter = bed.OpenAdapter();
+        std::vector<sim::Dx9Device*> devices;
+        for (int i = 0; i < 4; ++i) devices.push_back(&bed.OpenDx9());
+        std::vector<std::jthread> threads;
+        for (size_t i = 0; i < devices.size(); ++i) {
+            threads.emplace_back([&, i] {
+                sim::Dx9Device& dx9 = *devices[i];
+                sim::VideoDecoder decoder(dx9, Film().stream, Picture().width, Picture().height);
+                const sim::SurfaceHandle target = CreateTarget(dx9);
+                if (i == 0) bed.CloseAdapter(adapter);
+                EXPECT_EQ(decoder.Begin(target), kOk);
+                EXPECT_EQ(decoder.Execute(decoder.Fill(Picture().buffers)), kOk);
+                const bool losesDevice = i % 2 != 0;
+                losesDevice ? dx9.CloseLibrary() : dx9.DestroySurface(target);
+                EXPECT_EQ(decoder.End(), losesDevice ? kFailed : kStillDrawing);
+            });
+        }
+    }
+}
+
+/// Each callback refuses once, early or late in the life of a decoder.
+TEST(Lifetimes, SurviveHostsThatRefuse) {
+    using enum sim::Callback;
+    for (const sim::Callback callback : {DeviceFromHandle,
+                                         CreateResource,
+                                         DestroyResource,
+                                         LockAllocation,
+                                         UnlockAllocation,
+                                         ColorFill,
+                                         Blt,
+                                         QueryAllocationInfo,
+                                         CreateContext,
+                                         CreateContextEx,
+                                         DestroyContext,
+                                         CreateObject,
+                                         DestroyObject,
+                                         AcquireObject,
+                                         ReleaseObject,
+                                         Escape,
+                                         GetStateWord,
+                                         AcquireCommandBuffer,
+                                         CommitCommandBuffer,
+                                         CreateSyncObject,
+                                         DestroySyncObject,
+                                         ReleaseCommandBuffer,
+                                         LockAllocationEx,
+                                         AddAllocationRef,
+                                         AddAllocationRefEx,
+                                         AddAllocationRefEx2,
+                                         QueryContextInfo,
+                                         SetAllocationProperty}) {
+        for (const int after : {0, 5, 50, 500}) {
+            SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
+            sim::Testbed bed;
+            bed.onProblem = [](const std::string&) {};  // what the host refuses to take back is its own
+            bed.faults.Fail(callback, 1, after);
+            sim::Dx9Device& dx9 = bed.OpenDx9();
+            if (dx9) {
+                sim::VideoDecoder decoder(dx9, Film().stream, Picture().width, Picture().height);
+                if (decoder) decoder.Decode(CreateTarget(dx9), Picture().buffers);
+            }
+            bed.CloseDx9(dx9);
+        }
+    }
 }
 
 }  // namespace
