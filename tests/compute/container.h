@@ -33,9 +33,24 @@ public:
     std::array<uint32_t, 3> groupSize{};  ///< 0: not required
     std::string_view name = "kernel";
 
+    /// Data that the program brings along: 1 binds them as constants in `dataSlot`, 2 as a buffer.
+    uint32_t dataBinding = 0;
+    uint32_t dataSlot = 0;
+    std::vector<uint32_t> data;
+
     std::vector<std::byte> Pack() const {
         progpack::ChunkWriter out;
-        out.Group("FILE", [&] { out.Group("PROG", [&] { out.Group("KERN", [&] { WriteKernel(out); }); }); });
+        out.Group("FILE", [&] {
+            out.Group("PROG", [&] {
+                out.Group("KERN", [&] { WriteKernel(out); });
+                if (dataBinding == 0) return;
+                out.Group("DSIN", [&] {
+                    out.Number("DSLO", dataBinding);
+                    out.Number("DSCB", dataSlot);
+                    out.Words("DASE", data);
+                });
+            });
+        });
         const auto bytes = std::as_bytes(std::span(out.GetWords()));
         return {bytes.begin(), bytes.end()};
     }
@@ -56,6 +71,7 @@ private:
                            Word(Code::End)});
         });
         out.Number("LDSS", localBytes);
+        out.Number("DSUA", dataSlot);
         if (groupSize[0] != 0) out.Words("WGRO", groupSize);
         for (const Argument& argument : arguments) {
             out.Group("KARG", [&] {

@@ -77,6 +77,46 @@ TEST(Dispatcher, AnswersOnlyItsCommands) {
     EXPECT_EQ(app.Make(0x60001), nullptr);
 }
 
+struct NullCase {
+    int32_t status;
+    std::vector<uint32_t> commands;
+};
+
+TEST(Dispatcher, RefusesNullHandles) {
+    const NullCase kStatuses[] = {
+        {kSuccess, {0x110000, 0xA0000}},
+        {kBadValue,
+         {0x10000, 0x20001, 0x13880009, 0x1388000A, 0x1388000B, 0x1388000C, 0x1388000D, 0x1388000E}},
+        {-32, {0x10001}},
+        {-33, {0x30001, 0x30002}},
+        {-34, {0x40002, 0x40003, 0x60005}},
+        {-36, {0x50001, 0x50002, 0xC0000, 0xC0001, 0xD0005, 0xD0006, 0xD000A, 0xD000B, 0xD000C}},
+        {-38,
+         {0x60003, 0x60004, 0x60006, 0x60007, 0xD0000, 0xD0002, 0xD0004, 0xD0007, 0xD0008, 0xD0009, 0xD000F,
+          0x13880005}},
+        {-41, {0x70001, 0x70002, 0x70003}},
+        {-44, {0x80003, 0x80004, 0x80005, 0x80006, 0x80009, 0x90001}},
+        {-48, {0x90002, 0x90003, 0x90004, 0x90005, 0x90006, 0x90007, 0xE0000}},
+        {-58, {0xA0001, 0xA0003, 0xA0004, 0xA0005, 0xA0006, 0xB0000}},
+        {kBadOperation,
+         {0x30000, 0x40004, 0x50003, 0x60008, 0x80008, 0x8000A, 0xD0001, 0xD0003, 0xD0010, 0xE0001, 0xE0002,
+          0xF0000, 0xF0001, 0x100000}},
+    };
+    Application app;
+    for (const NullCase& c : kStatuses)
+        for (const uint32_t command : c.commands)
+            EXPECT_EQ(app.Call(command), c.status) << std::hex << command;
+    // These answer an object, and no place is given for the status.
+    for (const uint32_t command :
+         {0x40000, 0x40001,    0x50000,    0x60000,    0x60001,    0x60002,   0x70000,
+          0x80000, 0x80001,    0x80002,    0x80007,    0x90000,    0xA0002,   0xD000D,
+          0xD000E, 0x13880002, 0x13880003, 0x13880004, 0x13880006, 0x13880008}) {
+        std::array<uint64_t, 20> block{1};
+        EXPECT_TRUE(app.Send(uint32_t(command), block));
+        EXPECT_EQ(block[0], 0u) << std::hex << command;
+    }
+}
+
 /// The way of an application that knows nothing but the interface.
 TEST(Dispatcher, RunsAnApplicationsKernels) {
     Application app;

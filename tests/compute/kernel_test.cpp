@@ -96,6 +96,52 @@ TEST(KernelArguments, LocalMemoryFollowsTheKernelsOwn) {
         << "more than any group can have";
 }
 
+TEST(KernelArguments, OfOneSlotAreAddresses) {
+    ComputeBed bed;
+    TestContainer container;
+    container.arguments = {{.name = "a", .memory = kGlobal, .buffer = 12},
+                           {.name = "b", .memory = kGlobal, .buffer = 12, .offset = 16}};
+    const auto kernel = Make(bed, container);
+    const OwnedSurface surface = bed.MakeSurface(1024, 1, SurfaceFormat::X8);
+    const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *surface, 0);
+    ZupMemObject* const object = buffer.Get();
+    EXPECT_EQ(kernel->SetArg(1, object), ZupStatus::Success);
+    EXPECT_EQ(ValueAt<uint64_t>(*kernel, 16), surface->MainPlane()->GetGpuAddress());
+}
+
+/// The code of `copyBuffer` finds its source, that of `fillBufferUint` its pattern, among the program's data.
+TEST(Kernel, ReadsTheDataOfItsProgram) {
+    ComputeBed bed;
+    const OwnedSurface surface = bed.MakeSurface(1024, 1, SurfaceFormat::X8);
+    const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *surface, 0);
+    ZupMemObject* const object = buffer.Get();
+    for (const bool isBuffer : {true, false}) {
+        TestContainer container(isBuffer ? 2 : 10);
+        container.dataBinding = isBuffer ? 2 : 1;
+        container.dataSlot = isBuffer ? 12 : 2;
+        container.data = {isBuffer, 2, 3, 4};
+        container.arguments = {
+            {.name = "target", .memory = kGlobal, .buffer = isBuffer ? 13u : 12u, .offset = 16},
+            {.name = "offset", .offset = 32},
+            {.name = isBuffer ? "to" : "patternSize", .offset = 48},
+            {.name = "count", .offset = 64}};
+        const auto kernel = Make(bed, container);
+        const uint32_t middle = isBuffer ? 0 : 4, count = isBuffer ? 4 : 8;
+        ASSERT_EQ(kernel->SetArg(0, object), ZupStatus::Success);
+        ASSERT_EQ(kernel->SetArg(1, uint32_t{0}), ZupStatus::Success);
+        ASSERT_EQ(kernel->SetArg(2, middle), ZupStatus::Success);
+        ASSERT_EQ(kernel->SetArg(3, count), ZupStatus::Success);
+        constexpr uint64_t kItems = 64;
+        for (int i = 0; i < 2; ++i)
+            ASSERT_EQ(ZupEnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 1, .globalSize = &kItems}),
+                      ZupStatus::Success);
+        ASSERT_EQ(bed.queue.Finish(), ZupStatus::Success);
+        const std::vector<std::byte> bytes = bed.Read(*surface);
+        EXPECT_TRUE(
+            std::equal(bytes.begin(), bytes.begin() + 16, std::as_bytes(std::span(container.data)).begin()));
+    }
+}
+
 struct RangeCase {
     const char* what;
     uint32_t dimensions;

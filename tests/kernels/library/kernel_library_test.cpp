@@ -1,0 +1,60 @@
+#include "kernels/library/kernel_library.h"
+
+#include "compute/compute_bed.h"
+
+namespace mmd::kernel_library_test {
+namespace {
+
+struct NameCase {
+    const char* name;
+    std::array<uint32_t, 9> ids;  // on each of `kComputeChips`
+};
+
+TEST(KernelLibrary, KnowsTheKernelsOfEachGpu) {
+    constexpr NameCase kNames[] = {
+        {"copyImage", {1, 1, 1, 1, 1, 1, 1, 0, 0}},
+        {"FullSearch16x16", {12, 12, 12, 12, 12, 12, 12, 0, 0}},  // 33 has the same name
+        {"FilterPolyphaseCSC44", {0, 0, 0, 66, 0, 66, 66, 0, 0}},
+        {"HDRCombinedKernel_LUTBilinear", {0, 0, 0, 166, 0, 166, 166, 166, 166}},
+        {"NV122RGB", {0, 0, 0, 0, 0, 0, 0, 154, 154}},
+        {"PCOM_HDR_VideoNV12", {110, 110, 0, 110, 0, 110, 110, 110, 0}},
+        {"nothing", {}},
+    };
+    for (size_t i = 0; i < std::size(kComputeChips); ++i) {
+        ComputeBed bed({.chip = kComputeChips[i]});
+        for (const NameCase& c : kNames)
+            EXPECT_EQ(bed.library.FindKernelIdByName(c.name), c.ids[i]) << c.name << " on GPU " << i;
+        EXPECT_EQ(bed.library.GetKernel(0), nullptr);
+        EXPECT_EQ(bed.library.GetKernel(168), nullptr);
+        EXPECT_EQ(bed.library.GetProgram(156), nullptr);
+        EXPECT_EQ(bed.library.GetKernel(1) != nullptr, i < kChipsWithBuiltIns);
+    }
+}
+
+TEST(KernelLibrary, BuildsAProgramOnce) {
+    ComputeBed bed;
+    ZupProgram* const program = bed.library.GetProgram(1);
+    ASSERT_TRUE(program);
+    const ZupComputeObjects copy = bed.library.GetComputeObjects(2);
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(copy.kernel, bed.library.GetKernel(2));
+    EXPECT_NE(copy.kernel, bed.library.GetKernel(3));
+    EXPECT_EQ(program, bed.library.GetProgram(1));
+    EXPECT_FALSE(bed.library.GetComputeObjects(0));
+    EXPECT_TRUE(bed.library.IsListed(115));
+    EXPECT_EQ(bed.library.GetKernel(115), nullptr) << "listed, but no program has it";
+}
+
+TEST(KernelLibrary, AlignsRectanglesToItems) {
+    const auto align = [](uint64_t offset, uint64_t size, uint64_t span, uint64_t local) {
+        const ZupItemRange items = AlignNDRangeToLocalSize({.size = {size, 1, 1}, .offset = {offset, 0, 0}},
+                                                           {local, 1, 1}, {span, 1, 1});
+        return std::pair{items.offset[0], items.size[0]};
+    };
+    EXPECT_EQ(align(5, 100, 4, 8), (std::pair<uint64_t, uint64_t>{1, 32}));
+    EXPECT_EQ(align(0, 64, 1, 16), (std::pair<uint64_t, uint64_t>{0, 64}));
+    EXPECT_EQ(align(7, 2, 4, 1), (std::pair<uint64_t, uint64_t>{1, 2}));
+}
+
+}  // namespace
+}  // namespace mmd::kernel_library_test
