@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "addressing/element_format.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {

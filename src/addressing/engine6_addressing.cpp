@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 
+#include "services/bytes.h"
+
 namespace mmd {
 namespace {
 

@@ -4,6 +4,7 @@
 
 #include "addressing/element_format.h"
 #include "addressing/family141_addressing.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
@@ -106,7 +107,7 @@ uint32_t Family141Addressing::DropWastefulBlocks(const SwizzleModeRequest& reque
     const auto size = [&](uint32_t block, uint32_t swizzleMode) {
         if (!(blocks & block)) return std::numeric_limits<uint64_t>::max();
         const uint64_t elements = PaddedElements(request, swizzleMode, IsOnDisplay(request) ? 32 : 1);
-        return (elements + step - 1) / step * step;
+        return AlignUp(elements, step);
     };
     const uint64_t size256 = size(kBlock256, 1);
     const uint64_t size4k = size(kBlock4k, 21);

@@ -2,6 +2,7 @@
 
 #include "addressing/family141_addressing.h"
 #include "addressing/family141_chain.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {

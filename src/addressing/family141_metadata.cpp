@@ -2,13 +2,10 @@
 
 #include "addressing/family141_addressing.h"
 #include "addressing/family141_chain.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
-
-uint64_t AlignUp64(uint64_t value, uint64_t alignment) {
-    return (value + alignment - 1) / alignment * alignment;
-}
 
 uint32_t BlocksAlong(uint32_t size, uint32_t blockBits) { return ((size - 1) >> blockBits) + 1; }
 
@@ -138,8 +135,7 @@ AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const Sw
 
     if (kind == MetadataKind::Compression && (mode.block == SwizzleMode::Block::Linear || surface.linear)) {
         layout.baseAlign = interleave << (surface.linear ? 0 : pipeBits);
-        layout.totalSize =
-            AlignUp64((surface.dataSize >> 8) + (surface.dataSize % 256 != 0), layout.baseAlign);
+        layout.totalSize = AlignUp((surface.dataSize >> 8) + (surface.dataSize % 256 != 0), layout.baseAlign);
         return AddressingStatus::Success;
     }
 
@@ -181,7 +177,7 @@ AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const Sw
     layout.blocksPerSlice = uint64_t{blocks->x} * blocks->y;
     layout.sliceSize =
         layout.blocksPerSlice * blockSize * std::min(fragments, 1u << config_.maxCompressedFragments);
-    layout.totalSize = AlignUp64(layout.blocksPerSlice * blocks->z * blockSize * fragments, totalAlignment);
+    layout.totalSize = AlignUp(layout.blocksPerSlice * blocks->z * blockSize * fragments, totalAlignment);
     layout.baseAlign = std::max({alignment, blockSize, uint64_t{1} << BlockLog2(surface.swizzleMode)});
     return AddressingStatus::Success;
 }

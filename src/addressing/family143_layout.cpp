@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "addressing/family143_addressing.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
@@ -67,7 +68,8 @@ AddressingStatus Family143Addressing::LayOut(const SwizzledSurface& surface, Swi
             break;
         }
         SwizzledMipLevel& level = layout.levels[i];
-        level = {.pitch = AlignUp(width, block.Width()), .height = AlignUp(height, block.Height())};
+        level.pitch = AlignUp(width, block.Width());
+        level.height = AlignUp(height, block.Height());
         level.depth = AlignUp(levelDepth(i), block.Depth());
         layout.sliceSize += bytesPerSlice(level);
     }

@@ -2,6 +2,7 @@
 
 #include "addressing/family143_addressing.h"
 #include "addressing/pattern_tables.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {

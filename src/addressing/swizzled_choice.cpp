@@ -5,6 +5,7 @@
 
 #include "addressing/element_format.h"
 #include "addressing/swizzled_addressing.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {

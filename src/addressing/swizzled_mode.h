@@ -121,11 +121,6 @@ private:
     bool thick_;
 };
 
-/// Rounds up to a multiple of `alignment`, a power of two.
-constexpr uint32_t AlignUp(uint32_t value, uint32_t alignment) {
-    return (value + alignment - 1) & ~(alignment - 1);
-}
-
 /// A size of level 0 as a mip level has it.
 constexpr uint32_t MipSize(uint32_t size, uint32_t level) { return ((size - 1) >> level) + 1; }
 

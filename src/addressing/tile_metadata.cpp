@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "addressing/tile_mode_addressing.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {

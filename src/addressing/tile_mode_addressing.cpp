@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "addressing/element_format.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {

@@ -130,10 +130,6 @@ protected:
     AddressingStatus LayOutMicro(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                  SurfaceLayoutOutput& output) const;
 
-    static uint64_t AlignUp(uint64_t value, uint64_t alignment) {
-        return (value + alignment - 1) / alignment * alignment;
-    }
-
     /// The next pitch that keeps its alignment and makes pitch x factor a multiple of `modulus`.
     static uint64_t GrowPitch(uint64_t pitch, uint64_t pitchAlign, uint64_t factor, uint64_t modulus);
 

@@ -9,6 +9,7 @@
 #include "gpu/perf_monitor.h"
 #include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -58,7 +59,7 @@ bool ZupContext::WaitForWholeRing() {
 uint32_t ZupContext::StoreConstants(std::span<const std::byte> data) {
     const uint32_t offset = nextSlot_ * kConstantAlignment;
     std::ranges::copy(data, ConstantPlane().cpuAddress + offset);
-    nextSlot_ += static_cast<uint32_t>((data.size() + kConstantAlignment - 1) / kConstantAlignment);
+    nextSlot_ += static_cast<uint32_t>(DivideUp(data.size(), kConstantAlignment));
     return offset;
 }
 

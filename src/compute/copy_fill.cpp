@@ -7,6 +7,7 @@
 
 #include "compute/kernel.h"
 #include "compute/nd_range.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
@@ -40,24 +41,22 @@ public:
         return ((kernel_->SetArg(first++, values) == ZupStatus::Success) && ...);
     }
 
+    // Kernels leave out by themselves what is in the last groups, but beyond the size.
     ZupStatus RunLine(uint64_t count, const ZupWaitList& wait, uint32_t commandType) {
         constexpr uint64_t kGroup = 64;
-        const uint64_t items = RoundUp(count, kGroup);
+        const uint64_t items = AlignUp(count, kGroup);
         return Run({.dimensions = 1, .globalSize = &items, .localSize = &kGroup}, wait, commandType);
     }
     ZupStatus RunRows(const Pair& size, const uint64_t* offset, const ZupWaitList& wait,
                       uint32_t commandType) {
         constexpr std::array<uint64_t, 2> kGroup{8, 8};
-        const std::array items{RoundUp(size[0], kGroup[0]), RoundUp(size[1], kGroup[1])};
+        const std::array items{AlignUp(size[0], kGroup[0]), AlignUp(size[1], kGroup[1])};
         return Run(
             {.dimensions = 2, .offset = offset, .globalSize = items.data(), .localSize = kGroup.data()}, wait,
             commandType);
     }
 
 private:
-    /// Items that are more than asked for; the kernels leave them out by themselves.
-    static uint64_t RoundUp(uint64_t items, uint64_t group) { return (items + group - 1) / group * group; }
-
     ZupStatus Run(const ZupNDRange& range, const ZupWaitList& wait, uint32_t commandType) {
         const ZupResult<ZupCommand> command = ZupPrepareNDRange(*kernel_, queue_, range, wait);
         lock_.unlock();

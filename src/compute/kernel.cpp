@@ -6,6 +6,7 @@
 
 #include "compute/mem_object.h"
 #include "compute/sampler.h"
+#include "services/bytes.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -148,8 +149,7 @@ ZupStatus ZupKernel::SetMemObject(uint32_t index, const void* value) {
     const uint64_t address = info_.sharesBuffer && plane ? plane->GetGpuAddress() : 0;
     if (!WriteValue(argument.offset, BytesOf(address))) return ZupStatus::OutOfHostMemory;
     ZupBindings::Buffer& buffer = TakeBinding(index, bindings_.buffers);
-    const uint64_t elements =
-        argument.alignment != 0 ? (object->GetSize() + argument.alignment - 1) / argument.alignment : 0;
+    const uint64_t elements = argument.alignment != 0 ? DivideUp(object->GetSize(), argument.alignment) : 0;
     buffer = {.object = object,
               .plane = plane,
               .slot = argument.buffer,

@@ -13,6 +13,7 @@
 #include "kernels/shader/compute_program.h"
 #include "module/device_base.h"
 #include "programs/dispatch_block.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
@@ -45,8 +46,7 @@ static_assert(sizeof(DispatchConstants) == 256 && offsetof(DispatchConstants, of
 
 /// `values` and the data of buffers begin at places of their own.
 uint32_t RoundUp(size_t bytes) {
-    constexpr uint32_t kStep = ZupContext::kConstantAlignment;
-    return static_cast<uint32_t>((bytes + kStep - 1) / kStep * kStep);
+    return static_cast<uint32_t>(AlignUp(bytes, ZupContext::kConstantAlignment));
 }
 
 /// Divides the items into groups of up to 256 threads where the caller doesn't say how.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "decode/codec_profiles.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
@@ -130,7 +131,7 @@ DecodeBufferRequirements DecodeCaps::GetBufferRequirements(CodecFlag codec, uint
     constexpr uint32_t kMpegMatrices = 516;
     constexpr uint32_t kHevcBitstream = 7'077'888;
     constexpr uint32_t kRows = 1920;
-    const auto slices = [](uint32_t bytesEach, uint32_t rows) { return bytesEach * ((rows + 15) / 16); };
+    const auto slices = [](uint32_t bytesEach, uint32_t rows) { return bytesEach * DivideUp(rows, 16); };
 
     DecodeBufferRequirements buffers;
     const auto addH264 = [&] {
@@ -141,7 +142,7 @@ DecodeBufferRequirements DecodeCaps::GetBufferRequirements(CodecFlag codec, uint
     };
     const auto addMacroblocks = [&](bool hasDeblocking) {
         constexpr uint64_t kCoefficientBytes = 1536;
-        const uint64_t macroblocks = (uint64_t{width} + 15) / 16 * ((uint64_t{height} + 15) / 16) + 1;
+        const uint64_t macroblocks = DivideUp(width, 16) * DivideUp(height, 16) + 1;
         if (macroblocks > UINT32_MAX / kCoefficientBytes) {
             buffers = {};
             return;

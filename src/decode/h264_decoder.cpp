@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
@@ -10,6 +9,7 @@
 #include "decode/decoder_factory.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "services/settings.h"
 #include "services/trace.h"
 
@@ -18,8 +18,6 @@ namespace {
 
 constexpr uint32_t kLevel30 = 30, kLevel41 = 41, kLevel51 = 51;
 constexpr uint32_t kSamplesOfMacroblock = 384;
-
-constexpr uint64_t AlignUp(uint64_t value, uint64_t step) { return (value + step - 1) / step * step; }
 
 /// What the standard grants a stream for its reference pictures; 0 for a level that it doesn't know.
 constexpr uint32_t GetMostReferenceBytes(uint32_t level) {
@@ -59,14 +57,6 @@ constexpr Generation kSecondGeneration{.width = 4096,
                                                        {2'088'960, BitstreamsUpTo(1'843'200)},
                                                        {16'777'216, BitstreamsUpTo(7'077'888)},
                                                        {UINT64_MAX, BitstreamsUpTo(1'843'200)}}}};
-
-/// False when the data are too short.
-template <typename Record>
-bool Read(std::span<const std::byte> data, Record& record) {
-    if (data.size() < sizeof record) return false;
-    std::memcpy(&record, data.data(), sizeof record);
-    return true;
-}
 
 bool BeginsWithStartCode(std::span<const std::byte> slice) {
     const auto isZero = [](std::byte value) { return value == std::byte{}; };
@@ -185,11 +175,12 @@ bool H264Decoder::UsesInternalTargets() const {
 Status H264Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
     switch (buffer.kind) {
         case SurfaceFormat::InverseQuantizationData:
-            if (!Read(buffer.data, matrices_)) return Status::Failed;
+            if (!ReadRecord(buffer.data, matrices_)) return Status::Failed;
             matricesReceived_ = true;
             return Status::Ok;
         case SurfaceFormat::MacroBlockData:
-            return views_ == Views::Private && Read(buffer.data, record_.views) ? Status::Ok : Status::Failed;
+            return views_ == Views::Private && ReadRecord(buffer.data, record_.views) ? Status::Ok
+                                                                                      : Status::Failed;
         default:
             return Status::Failed;
     }
@@ -200,7 +191,7 @@ std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byt
     const bool isStereo = views_ == Views::Stereo;
     HostH264Parameters parameters;
     if (data.size() != (isStereo ? kViews + sizeof(HostH264Views) : sizeof parameters)) return {};
-    Read(data, parameters);
+    ReadRecord(data, parameters);
     constexpr uint32_t kProfileWithViews = 3;
     if (parameters.options.hasProfile && parameters.profile.index == kProfileWithViews &&
         views_ == Views::None) {
@@ -208,7 +199,7 @@ std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byt
     }
     if (isStereo) {
         HostH264Views views;
-        Read(data.subspan(kViews), views);
+        ReadRecord(data.subspan(kViews), views);
         const std::optional<H264ViewRecord> described = DescribeViews(views);
         if (!described) return {};
         record_.views = *described;
@@ -265,7 +256,7 @@ Status H264Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                      std::span<const std::byte> sliceControl) {
     static constexpr std::array kStartCode{std::byte{0}, std::byte{0}, std::byte{1}};
     HostShortSlice slice;
-    for (; Read(sliceControl, slice); sliceControl = sliceControl.subspan(sizeof slice)) {
+    for (; ReadRecord(sliceControl, slice); sliceControl = sliceControl.subspan(sizeof slice)) {
         const uint32_t location = slice.location, bytes = slice.bytes;
         if (uint64_t{location} + bytes > bitstream.size()) return Status::Failed;
         const std::span<const std::byte> data = bitstream.subspan(location, bytes);

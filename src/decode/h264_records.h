@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "mmd/h264_records.h"
+#include "services/bytes.h"
 
 namespace mmd {
 
@@ -109,7 +110,7 @@ struct H264FrameSize {
     uint32_t width = 0;
     uint32_t height = 0;
 
-    uint64_t CountMacroblocks() const { return (uint64_t{width} + 15) / 16 * ((uint64_t{height} + 15) / 16); }
+    uint64_t CountMacroblocks() const { return DivideUp(width, 16) * DivideUp(height, 16); }
 
     bool operator==(const H264FrameSize&) const = default;
 };

@@ -3,21 +3,19 @@
 #include <algorithm>
 #include <array>
 #include <bit>
-#include <cstring>
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "decode/decode_stream_info.h"
 #include "decode/decoder_factory.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
 
-constexpr uint64_t AlignUp(uint64_t value, uint64_t step) { return (value + step - 1) / step * step; }
-
 constexpr uint32_t kLog2LargestTree = 6;
 
-constexpr uint64_t CountMacroblockRows(uint32_t height) { return (uint64_t{height} + 15) / 16; }
+constexpr uint64_t CountMacroblockRows(uint32_t height) { return DivideUp(height, 16); }
 
 }  // namespace
 
@@ -96,7 +94,7 @@ uint64_t HevcDecoder::GetTenBitWorkBytes() const {
     const uint64_t tree = uint64_t{1} << (isKnown ? Stream().log2CodingTree : kLog2LargestTree);
     const bool hasWideSamples = !isKnown || Stream().hasWideSamples;
 
-    const auto countTrees = [tree](uint32_t side) { return (AlignUp(side, kMacroblock) + tree - 1) / tree; };
+    const auto countTrees = [tree](uint32_t side) { return DivideUp(AlignUp(side, kMacroblock), tree); };
     const uint64_t macroblocks = tree / kMacroblock * (tree / kMacroblock);
     const uint64_t rowBytes = AlignUp(countTrees(GetWidth()) * macroblocks * 16, 256);
     const uint64_t filterPages = (CountMacroblockRows(GetHeight()) * 128 + 2047) / 2048;
@@ -109,7 +107,7 @@ bool HevcDecoder::UsesInternalTargets() const { return message_->Has(DecodeMessa
 std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byte> data) {
     HostHevcParameters parameters;
     if (data.size() != sizeof parameters) return {};
-    std::memcpy(&parameters, data.data(), sizeof parameters);
+    ReadRecord(data, parameters);
 
     constexpr uint32_t kLog2SmallestTree = 4, kWideGranularity = 32;
     const HostHevcParameters::Format& format = parameters.format;
@@ -139,10 +137,9 @@ std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byt
 }
 
 Status HevcDecoder::ProcessCodecBuffer(const HostBuffer& buffer) {
-    if (buffer.kind != SurfaceFormat::InverseQuantizationData || buffer.data.size() < sizeof matrices_) {
+    if (buffer.kind != SurfaceFormat::InverseQuantizationData || !ReadRecord(buffer.data, matrices_)) {
         return Status::Failed;
     }
-    std::memcpy(&matrices_, buffer.data.data(), sizeof matrices_);
     matricesReceived_ = true;
     return Status::Ok;
 }

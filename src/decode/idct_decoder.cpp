@@ -1,7 +1,6 @@
 #include "decode/idct_decoder.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
@@ -9,11 +8,10 @@
 #include "decode/decoder_factory.h"
 #include "decode/vc1_size.h"
 #include "mmd/mpeg2_records.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
-
-constexpr uint64_t AlignUp(uint64_t value, uint64_t step) { return (value + step - 1) / step * step; }
 
 constexpr uint32_t kParameterBytes = 44;
 constexpr uint32_t kMacroblockBytes = 32, kCoefficientBytes = 1536, kDeblockingBytes = 6;  // of a macroblock
@@ -58,7 +56,9 @@ DecodeMessage::Opening IdctDecoder::DescribeStream() const {
             .referenceBytes = GetLumaBytes(*references_)};
 }
 
-uint32_t IdctDecoder::CountMacroblocks() const { return (GetWidth() + 15) / 16 * ((GetHeight() + 15) / 16); }
+uint32_t IdctDecoder::CountMacroblocks() const {
+    return DivideUp(GetWidth(), 16) * DivideUp(GetHeight(), 16);
+}
 
 Status IdctDecoder::AllocateCodecBuffers() {
     constexpr uint32_t kBase = 512'000, kStep = 51'200;
@@ -155,14 +155,14 @@ std::optional<CodedPicture> IdctDecoder::ReadParameters(std::span<const std::byt
     Vc1Size size;
     if (IsVc1()) {
         HostVc1Parameters parameters;
-        std::memcpy(&parameters, data.data(), sizeof parameters);
+        ReadRecord(data, parameters);
         const std::optional<Vc1Size> known = GetVc1Size(parameters, {GetWidth(), GetHeight()});
         if (!known) return {};
         size = *known;
         frameHeight_ = size.height;
     } else {
         HostMpeg2Parameters parameters;
-        std::memcpy(&parameters, data.data(), sizeof parameters);
+        ReadRecord(data, parameters);
         size = {(parameters.macroblockWidthMinus1 + 1u) * (parameters.widthInMacroblocksMinus1 + 1u),
                 (parameters.macroblockHeightMinus1 + 1u) * (parameters.heightInMacroblocksMinus1 + 1u)};
         const bool isField = parameters.structure == HostMpeg2Parameters::kTopField ||

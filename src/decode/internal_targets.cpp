@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "decode/decode_caps.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
@@ -39,7 +40,7 @@ Status InternalTargets::Prepare(const Picture& picture, uint32_t width, uint32_t
     // Ten-bit samples take half as much again, packed into wider rows.
     const uint32_t rowBytes = picture_.isHighBitDepth ? width * 3 / 2 : width;
     constexpr uint64_t kSizeStep = 256;
-    const uint64_t bytes = (uint64_t{rowBytes} * height * 3 / 2 + kSizeStep - 1) / kSizeStep * kSizeStep;
+    const uint64_t bytes = AlignUp(uint64_t{rowBytes} * height * 3 / 2, kSizeStep);
     const Status status = FindSurface(rowBytes, height, bytes, current_.surface);
     if (status != Status::Ok) return status;
     std::erase_if(references_, [](const Target& target) { return !target.isReferenced; });

@@ -1,18 +1,16 @@
 #include "decode/mjpeg_decoder.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "decode/decode_caps.h"
 #include "decode/decode_stream_info.h"
 #include "decode/decoder_factory.h"
 #include "gpu/video_surface.h"
 #include "mmd/mjpeg_records.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
-
-constexpr uint32_t AlignUp(uint32_t value, uint32_t step) { return (value + step - 1) / step * step; }
 
 /// Nothing for a sampling that the engine doesn't know.
 std::optional<SurfaceFormat> ChooseOutputFormat(const JpegFrame& frame) {
@@ -81,7 +79,7 @@ bool MjpegDecoder::NeedsIntermediateOutput(const VideoSurface* renderTarget) {
 std::optional<CodedPicture> MjpegDecoder::ReadParameters(std::span<const std::byte> data) {
     HostMjpegParameters parameters;
     if (data.size() != sizeof parameters) return {};
-    std::memcpy(&parameters, data.data(), sizeof parameters);
+    ReadRecord(data, parameters);
     lines_ = parameters.structure == HostMjpegParameters::kTopField      ? PlaneRole::TopField
              : parameters.structure == HostMjpegParameters::kBottomField ? PlaneRole::BottomField
                                                                          : PlaneRole::Frame;

@@ -1,18 +1,16 @@
 #include "decode/mpeg2_decoder.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "decode/decode_caps.h"
 #include "decode/decode_stream_info.h"
 #include "decode/decoder_factory.h"
 #include "decode/mpeg_matrices.h"
 #include "gpu/video_surface.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
-
-constexpr uint64_t AlignUp(uint64_t value, uint64_t step) { return (value + step - 1) / step * step; }
 
 uint8_t GetCodingType(const HostMpeg2Parameters& parameters) {
     enum CodingType : uint8_t { kIntra = 1, kPredicted, kBidirectional };
@@ -65,13 +63,13 @@ std::unique_ptr<DecodeMessage> Mpeg2Decoder::CreateMessage() const {
 }
 
 uint64_t Mpeg2Decoder::GetReferenceMemorySize() const {
-    return AlignUp(AlignUp(GetWidth(), 16), targetGranularity_) * ((uint64_t{GetHeight()} + 15) / 16) * 96;
+    return AlignUp(AlignUp(GetWidth(), 16), targetGranularity_) * (DivideUp(GetHeight(), 16)) * 96;
 }
 
 std::optional<CodedPicture> Mpeg2Decoder::ReadParameters(std::span<const std::byte> data) {
     HostMpeg2Parameters parameters;
     if (data.size() != sizeof parameters) return {};
-    std::memcpy(&parameters, data.data(), sizeof parameters);
+    ReadRecord(data, parameters);
     // The engine goes by the one, the size of the picture by the other.
     if (parameters.structure != parameters.coding.structure) return {};
     const bool isField = parameters.structure != HostMpeg2Parameters::kFrame;

@@ -7,13 +7,14 @@
 #include "decode/decode_caps.h"
 #include "decode/decode_stream_info.h"
 #include "decode/decoder_factory.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
 
 constexpr uint64_t kReferenceBytes = 30 << 20;
 
-constexpr uint16_t AlignUpToMacroblock(uint32_t side) { return static_cast<uint16_t>((side + 15) / 16 * 16); }
+constexpr uint16_t AlignUpToMacroblock(uint32_t side) { return static_cast<uint16_t>(AlignUp(side, 16)); }
 
 }  // namespace
 

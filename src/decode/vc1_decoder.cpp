@@ -9,11 +9,10 @@
 #include "decode/decoder_factory.h"
 #include "decode/vc1_size.h"
 #include "mmd/mpeg2_records.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
-
-constexpr uint64_t AlignUp(uint64_t value, uint64_t step) { return (value + step - 1) / step * step; }
 
 uint32_t GetProfile(const HostVc1Parameters& parameters) {
     constexpr uint32_t kNoChoice = 3;
@@ -56,8 +55,8 @@ std::unique_ptr<DecodeMessage> Vc1Decoder::CreateMessage() const {
 }
 
 uint64_t Vc1Decoder::GetReferenceMemorySize() const {
-    const uint64_t columns = (uint64_t{GetWidth()} + 15) / 16;
-    const uint64_t rows = AlignUp((uint64_t{GetHeight()} + 15) / 16, 2);
+    const uint64_t columns = DivideUp(GetWidth(), 16);
+    const uint64_t rows = AlignUp(DivideUp(GetHeight(), 16), 2);
     return columns * 192 + AlignUp(std::max(columns, rows) * 16, 64) * 7 + rows * columns * 128 +
            AlignUp(columns * 16, targetGranularity_) * rows * 96;
 }
@@ -65,7 +64,7 @@ uint64_t Vc1Decoder::GetReferenceMemorySize() const {
 std::optional<CodedPicture> Vc1Decoder::ReadParameters(std::span<const std::byte> data) {
     HostVc1Parameters parameters;
     if (data.size() != sizeof parameters) return {};
-    std::memcpy(&parameters, data.data(), sizeof parameters);
+    ReadRecord(data, parameters);
     const auto size = GetVc1Size(parameters, {GetWidth(), GetHeight()});
     if (!size) return {};
 

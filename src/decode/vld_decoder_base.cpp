@@ -2,22 +2,14 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "decode/decode_target.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
-
-constexpr uint64_t AlignUp(uint64_t value, uint64_t step) { return (value + step - 1) / step * step; }
-
-uint32_t ReadWord(std::span<const std::byte> bytes, size_t offset) {
-    uint32_t value;
-    std::memcpy(&value, bytes.subspan(offset, sizeof value).data(), sizeof value);
-    return value;
-}
 
 /// Of the two-plane formats.
 uint32_t GetPlaneBytes(VideoSurface& surface) {
@@ -211,8 +203,8 @@ Status VldDecoderBase::ProcessBitstream(std::span<const std::byte> bitstream,
     constexpr size_t kSliceBytes = 22, kBitsInSlice = 4, kOffset = 8;
     if (!sliceControl.data()) return Status::Failed;
     for (; sliceControl.size() >= kSliceBytes; sliceControl = sliceControl.subspan(kSliceBytes)) {
-        const uint32_t bytes = ReadWord(sliceControl, kBitsInSlice) / 8;
-        const uint32_t offset = ReadWord(sliceControl, kOffset);
+        const uint32_t bytes = At<uint32_t>(sliceControl, kBitsInSlice) / 8;
+        const uint32_t offset = At<uint32_t>(sliceControl, kOffset);
         if (uint64_t{offset} + bytes > bitstream.size()) return Status::Failed;
         AppendBitstream(bitstream.subspan(offset, bytes));
     }
@@ -361,7 +353,7 @@ void VldDecoderBase::WriteScalerFields() {
     if (scaledOutput_) {
         const uint32_t width = Picture().width, height = Picture().height;
         phases = {1, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne};
-        rows = static_cast<uint32_t>(AlignUp(height, 16) / 16 * kOne);
+        rows = static_cast<uint32_t>(DivideUp(height, 16) * kOne);
         // Fractions with 23 and 24 binary digits, of which the last five are not used.
         const auto excess = [](uint64_t from, uint64_t to) {
             return static_cast<uint32_t>((from > to ? from - to : 0) * 0x40000 / to * 32);

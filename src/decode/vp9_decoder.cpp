@@ -1,17 +1,15 @@
 #include "decode/vp9_decoder.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "decode/decode_stream_info.h"
 #include "decode/decoder_factory.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
-
-constexpr uint64_t AlignUp(uint64_t value, uint64_t step) { return (value + step - 1) / step * step; }
 
 constexpr uint32_t kReferences = 9;  // eight slots and the present picture
 constexpr uint64_t kLargestPicture = 8192 * 4320;
@@ -80,7 +78,7 @@ bool Vp9Decoder::HasRoomFor(uint32_t width, uint32_t height, bool hasWideSamples
 std::optional<CodedPicture> Vp9Decoder::ReadParameters(std::span<const std::byte> data) {
     HostVp9Parameters parameters;
     if (data.size() != sizeof parameters) return {};
-    std::memcpy(&parameters, data.data(), sizeof parameters);
+    ReadRecord(data, parameters);
     if (!parameters.flags.subsamplingX || !parameters.flags.subsamplingY) return {};
     const bool hasWideSamples = parameters.bitDepthLumaMinus8 != 0 || parameters.bitDepthChromaMinus8 != 0;
     if (!HasRoomFor(parameters.width, parameters.height, hasWideSamples)) return {};

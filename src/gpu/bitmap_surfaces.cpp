@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "gpu/video_surface.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
@@ -21,13 +22,6 @@ struct Bitmap {
     static std::optional<Bitmap> Read(std::span<const std::byte> file);
     void CopyTo(HwSurface& plane) const;
 };
-
-template <typename T>
-T At(std::span<const std::byte> bytes, size_t offset) {
-    T value;
-    std::memcpy(&value, &bytes[offset], sizeof(value));
-    return value;
-}
 
 std::optional<Bitmap> Bitmap::Read(std::span<const std::byte> file) {
     constexpr int32_t kLargest = 16384;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "gpu/command_writer.h"
+#include "services/bytes.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -22,7 +23,7 @@ uint32_t SizeOf(std::span<const ConstantRegister> constants) {
 
 size_t AlignedBytes(std::span<const ConstantRegister> constants) {
     const size_t bytes = CountConstantRegisters(constants) * kPlaceBytes;
-    return (bytes + kAlignment - 1) / kAlignment * kAlignment;
+    return AlignUp(bytes, kAlignment);
 }
 
 }  // namespace

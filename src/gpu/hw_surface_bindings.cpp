@@ -4,6 +4,7 @@
 #include "gpu/hw_surface.h"
 #include "gpu/plane_rules.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -13,15 +14,13 @@ constexpr uint32_t kBufferAlignment = 256;
 constexpr uint32_t kConstantStride = 16;  // four words
 constexpr uint32_t kWord = sizeof(uint32_t);
 
-uint32_t RoundUp(uint32_t bytes) { return (bytes + kBufferAlignment - 1) & ~(kBufferAlignment - 1); }
-
 uint64_t TraceUnlessAligned(uint64_t address) {
     if (address % kBufferAlignment != 0) TracePoint(TraceCategory::Surfaces);
     return address;
 }
 
 BufferDescriptor DescribeConstants(uint64_t address, uint32_t bytes, const BufferForm& form) {
-    const uint32_t size = RoundUp(bytes);
+    const uint32_t size = AlignUp(bytes, kBufferAlignment);
     return DescribeBuffer(TraceUnlessAligned(address), kConstantStride,
                           form.countsStrides ? size / kConstantStride : size, form.lastWord);
 }
@@ -87,10 +86,11 @@ void HwSurface::BindConstantBuffer(uint32_t bytes, uint32_t start) const {
 }
 
 void HwSurface::BindSwizzledBuffer(uint32_t bytes, uint32_t start, uint32_t slot) const {
-    device_.GetBindingTable().SetComputeBuffer(allocation,
-                                               DescribeBuffer(TraceUnlessAligned(GetGpuAddress() + start), 0,
-                                                              RoundUp(bytes), rules_.swizzledLastWord),
-                                               slot);
+    device_.GetBindingTable().SetComputeBuffer(
+        allocation,
+        DescribeBuffer(TraceUnlessAligned(GetGpuAddress() + start), 0, AlignUp(bytes, kBufferAlignment),
+                       rules_.swizzledLastWord),
+        slot);
 }
 
 void HwSurface::BindByteBuffer(uint32_t elements, uint32_t dwordsPerElement) const {

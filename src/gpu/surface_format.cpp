@@ -4,6 +4,7 @@
 #include <array>
 #include <initializer_list>
 
+#include "services/bytes.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -186,7 +187,7 @@ uint32_t ConvertCountBetweenFormats(uint32_t count, HwFormat target, HwFormat so
     const uint32_t sourceBytes = GetFormatBytesPerElement(source);
     const uint32_t targetBytes = GetFormatBytesPerElement(target);
     if (sourceBytes == 0 || targetBytes == 0) return 0;
-    return (count * sourceBytes + targetBytes - 1) / targetBytes;
+    return DivideUp(count * sourceBytes, targetBytes);
 }
 
 bool IsYuv(SurfaceFormat format) { return IsOneOf(format, {NV12, YV12, YUY2, UYVY, AYUV8888, P010}); }

@@ -9,14 +9,13 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "services/trace.h"
 
 namespace mmd {
 namespace {
 
 constexpr uint32_t kTileMode = 7;
-
-constexpr uint32_t RoundUp(uint32_t value, uint32_t unit) { return (value + unit - 1) / unit * unit; }
 
 /// Without the library, planes begin and rows end at multiples of these.
 constexpr uint32_t kUnit = 256;
@@ -25,10 +24,10 @@ constexpr uint32_t kChromaPitchUnit = 2 * kUnit;
 
 /// Holds a target of either layout, wherever in it the first plane begins.
 uint32_t TwoPlaneSize(uint32_t width, uint32_t height) {
-    const uint32_t pitch = RoundUp(width, kLumaPitchUnit);
-    const uint32_t rows = RoundUp(height, kUnit);
-    const uint32_t halfRows = RoundUp(height / 2, kUnit);
-    const uint32_t quarterRows = RoundUp(height / 4, kUnit);
+    const uint32_t pitch = AlignUp(width, kLumaPitchUnit);
+    const uint32_t rows = AlignUp(height, kUnit);
+    const uint32_t halfRows = AlignUp(height / 2, kUnit);
+    const uint32_t quarterRows = AlignUp(height / 4, kUnit);
     return std::max(2 * (halfRows + quarterRows) * pitch + 3 * kUnit, (rows + halfRows) * pitch + kUnit);
 }
 
@@ -114,7 +113,7 @@ Status SurfaceLayoutPolicy::ComputeNv12Layout(uint32_t width, uint32_t height, S
     layout.luma.pitch = std::max(layout.luma.pitch, layout.chroma.pitch * 2);
     for (TargetLayout::Plane* plane : {&layout.luma, &layout.chroma}) {
         const uint32_t bytes = plane->pitch * plane->height * GetFormatBytesPerElement(plane->format);
-        plane->size = RoundUp(bytes, layout.alignment);
+        plane->size = AlignUp(bytes, layout.alignment);
     }
     const bool hasRoomForSecondChroma =
         layout.luma.format != HwFormat::TiledLuma && caps.Has(DecodeFeature::ShortTargetDescription);
@@ -145,11 +144,11 @@ bool SurfaceLayoutPolicy::AskLibrary(uint32_t width, uint32_t height, TargetLayo
 void SurfaceLayoutPolicy::UseFixedAlignments(uint32_t width, uint32_t height, TargetLayout& layout) const {
     constexpr uint32_t kTilingWord = 8192;
     constexpr uint32_t kSwizzleMode = 10;
-    layout.luma.pitch = RoundUp(width, kLumaPitchUnit);
-    layout.luma.height = RoundUp(height, kUnit);
+    layout.luma.pitch = AlignUp(width, kLumaPitchUnit);
+    layout.luma.height = AlignUp(height, kUnit);
     layout.luma.tilingWord = kTilingWord;
-    layout.chroma.pitch = RoundUp(width / 2, kChromaPitchUnit);
-    layout.chroma.height = RoundUp(height / 2, kUnit);
+    layout.chroma.pitch = AlignUp(width / 2, kChromaPitchUnit);
+    layout.chroma.height = AlignUp(height / 2, kUnit);
     layout.tileMode = kTileMode;
     if (device_.Adapter().Info().GetHwFlag429()) layout.swizzleMode = kSwizzleMode;
     layout.alignment = kUnit;

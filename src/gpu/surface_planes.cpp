@@ -6,6 +6,7 @@
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -184,7 +185,7 @@ void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
         const uint32_t rowBytes = i > 0 && format_ == SurfaceFormat::YV12 ? layout.pitch / 2 : layout.pitch;
         plane.pitch = rowBytes / plane.bytesPerElement;
         plane.offset = i == 1 && layout.chromaOffset != 0 ? layout.chromaOffset : offset;
-        const uint32_t rows = (height_ + shape.rows - 1) / shape.rows;
+        const uint32_t rows = DivideUp(height_, shape.rows);
         offset = plane.offset + uint64_t{plane.pitch} * plane.bytesPerElement * rows;
         if (IsTwoPlane420(format_)) {
             plane.hostTileMode = layout.tileMode;

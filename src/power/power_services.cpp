@@ -1,11 +1,11 @@
 #include "power/power_services.h"
 
 #include <algorithm>
-#include <cstring>
 #include <mutex>
 #include <optional>
 
 #include "module/object_registry.h"
+#include "services/bytes.h"
 #include "services/settings.h"
 #include "services/trace.h"
 
@@ -47,14 +47,6 @@ constexpr Levels kPlaybackLevels{{
 }};
 
 constexpr int32_t kUnknown = -1;
-
-template <typename T>
-std::optional<T> ValueIn(std::span<const std::byte> data) {
-    T value;
-    if (data.size() < sizeof(value)) return {};
-    std::memcpy(&value, data.data(), sizeof(value));
-    return value;
-}
 
 /// Keeps the level as it was when the value stands for none.
 void TakeLevel(const Levels& levels, const std::optional<Guid>& value, int32_t& level) {
@@ -98,13 +90,14 @@ void PowerServices::OnPowerSetting(const Guid& setting, std::span<const std::byt
     if (data.empty()) return;
     const std::scoped_lock lock(lock_);
     if (setting == kSettings[kPowerSource]) {
-        if (const auto source = ValueIn<uint32_t>(data)) state_.acLine = *source == 0;
+        if (uint32_t source; ReadRecord(data, source)) state_.acLine = source == 0;
     } else if (setting == kSettings[kBatteryCharge]) {
-        state_.batteryPercent = ValueIn<int32_t>(data).value_or(state_.batteryPercent);
+        ReadRecord(data, state_.batteryPercent);
     } else if (setting == kSettings[kVideoPlayback]) {
-        TakeLevel(kPlaybackLevels, ValueIn<Guid>(data), state_.videoPlaybackLevel);
-    } else if (setting == kSettings[kSchemePersonality] && data.size() == sizeof(Guid)) {
-        TakeLevel(kPersonalities, ValueIn<Guid>(data), state_.schemePersonality);
+        if (Guid level; ReadRecord(data, level)) TakeLevel(kPlaybackLevels, level, state_.videoPlaybackLevel);
+    } else if (Guid scheme; setting == kSettings[kSchemePersonality] && data.size() == sizeof scheme) {
+        ReadRecord(data, scheme);
+        TakeLevel(kPersonalities, scheme, state_.schemePersonality);
     }
     Broadcast();
 }

@@ -3,10 +3,11 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <cstring>
 #include <initializer_list>
 #include <optional>
 #include <span>
+
+#include "services/bytes.h"
 
 namespace mmd {
 
@@ -50,13 +51,11 @@ public:
 
     template <typename T>
     T At(size_t offset) const {
-        T value;
-        std::memcpy(&value, bytes_.data() + offset, sizeof(T));
-        return value;
+        return mmd::At<T>(bytes_, offset);
     }
     template <typename T>
     void Put(size_t offset, const T& value) {
-        std::memcpy(bytes_.data() + offset, &value, sizeof(T));
+        mmd::Put(bytes_, offset, value);
     }
 
     std::span<std::byte> Bytes() { return bytes_; }

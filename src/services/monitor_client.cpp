@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "services/bytes.h"
+
 namespace mmd {
 namespace {
 
@@ -35,7 +37,7 @@ std::unique_ptr<RealTimeMonitorClient> RealTimeMonitorClient::Create(uint32_t ad
 
 bool RealTimeMonitorClient::Send(std::span<const std::byte> message) {
     const std::span payload = std::span(datagram_).subspan(sizeof(MonitorDatagramHeader));
-    const auto count = static_cast<uint32_t>((message.size() + payload.size() - 1) / payload.size());
+    const auto count = static_cast<uint32_t>(DivideUp(message.size(), payload.size()));
     MonitorDatagramHeader header{.message = nextMessage_++, .count = count};
     MonitorScramble scramble = MonitorScrambleOf(kind_);
     for (; header.index < count; ++header.index) {

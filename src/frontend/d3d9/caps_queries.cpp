@@ -6,6 +6,7 @@
 
 #include "decode/codec_profiles.h"
 #include "decode/decode_caps.h"
+#include "frontend/d3d9/host_result.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "services/trace.h"
@@ -13,9 +14,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kOk = 0;
-constexpr uint32_t kFailed = 0x80004005;
-constexpr uint32_t kInvalidArgument = 0x80070057;
+using namespace host_result;
 
 /// What else has to hold for a profile of a codec that the adapter has.
 enum class Condition : uint8_t { None, NoMpeg2Idct, StandardDefinition, Level51, HevcEnabled };

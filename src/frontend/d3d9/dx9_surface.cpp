@@ -4,6 +4,7 @@
 #include <new>
 
 #include "decode/decode_caps.h"
+#include "frontend/d3d9/host_result.h"
 #include "gpu/heap_type_module.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_layout_policy.h"
@@ -15,8 +16,6 @@
 
 namespace mmd {
 namespace {
-
-constexpr uint32_t kFailure = 0x80004005;
 
 /// What the host tells about a surface.
 enum HostQuery : uint32_t {
@@ -125,7 +124,7 @@ void Dx9VideoSurface::Destroy(MmdDeviceBase*, Ticket ticket) { HostedObjects::Ta
 
 uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase*, Ticket ticket, HostLockArguments* lock) try {
     VideoSurface* const surface = mmd::Find<VideoSurface>(ticket);
-    if (!surface || !lock) return kFailure;
+    if (!surface || !lock) return host_result::kFailed;
     uint32_t flags = 0;
     if (lock->flags & HostLockArguments::kDiscard) flags |= kDiscard;
     if (lock->flags & HostLockArguments::kDoNotWait) flags |= kDoNotWait;
@@ -136,11 +135,11 @@ uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase*, Ticket ticket, HostLockArgu
     const bool isLocked =
         (picture && picture->Lock(flags, data, lock->pitch) == Status::Ok) ||
         (surface->IsGpuAccessible() && surface->LockAllocation(flags, data, lock->pitch) == Status::Ok);
-    if (!isLocked) return kFailure;
+    if (!isLocked) return host_result::kFailed;
     lock->data = data;
     return 0;
 } catch (const std::bad_alloc&) {
-    return kFailure;
+    return host_result::kFailed;
 }
 
 uint32_t Dx9VideoSurface::UnlockByHost(MmdDeviceBase*, Ticket ticket, const void* unlock) {

@@ -4,6 +4,7 @@
 #include <new>
 
 #include "frontend/d3d9/dx9_surface.h"
+#include "frontend/d3d9/host_result.h"
 #include "gpu/blit_module.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
@@ -12,7 +13,6 @@ namespace mmd {
 namespace {
 
 enum Answer : uint32_t { kHandled = 0, kLeftToHost = 1 };
-constexpr uint32_t kFailure = 0x80004005;
 
 SurfaceRect ToSurfaceRect(const HostRect& rect) {
     return {static_cast<float>(rect.left), static_cast<float>(rect.top), static_cast<float>(rect.right),
@@ -46,7 +46,7 @@ uint32_t MmdColorFillSurface(MmdDeviceBase* device, const HostFillRequest* reque
     if (!surface || !surface->HasPlaneDescriptors()) return kLeftToHost;
     surface->ClearPendingFlag(VideoSurface::kWriteUse);
     const Status status = FillSurfaceRect(*surface, ToSurfaceRect(*request->rect), request->colour);
-    result->result = status == Status::Ok ? 0 : kFailure;
+    result->result = host_result::From(status, host_result::kFailed);
     return kHandled;
 } catch (const std::bad_alloc&) {
     return kLeftToHost;
@@ -62,7 +62,7 @@ uint32_t MmdBltSurface(MmdDeviceBase*, const HostBltRequest* request, HostReques
     if (device.QueryHostState1()) return kLeftToHost;
     // The host can't read what the library has laid out.
     if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors()) {
-        result->result = kFailure;
+        result->result = host_result::kFailed;
         return kHandled;
     }
     // The host scales and converts colours itself. Of the copies it offers, the library takes over those of

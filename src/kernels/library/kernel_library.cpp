@@ -6,6 +6,7 @@
 #include "compute/program.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -97,8 +98,8 @@ ZupItemRange AlignNDRangeToLocalSize(const ZupItemRange& pixels, const std::arra
     for (size_t i = 0; i < localSize.size(); ++i) {
         items.offset[i] = pixels.offset[i] / pixelsPerItem[i];
         const uint64_t end = pixels.offset[i] + pixels.size[i];
-        const uint64_t count = (end + pixelsPerItem[i] - 1) / pixelsPerItem[i] - items.offset[i];
-        items.size[i] = (count + localSize[i] - 1) / localSize[i] * localSize[i];
+        const uint64_t count = DivideUp(end, pixelsPerItem[i]) - items.offset[i];
+        items.size[i] = AlignUp(count, localSize[i]);
     }
     return items;
 }

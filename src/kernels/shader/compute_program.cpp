@@ -8,6 +8,7 @@
 #include "kernels/shader/compute_scratch.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -123,7 +124,7 @@ Status WriteComputeState(MmdDeviceBase& device, const ComputeState& state) {
                status != Status::Ok) {
         return status;
     }
-    const uint32_t unit = LocalUnit(device), local = (state.localBytes + unit - 1) / unit;
+    const uint32_t local = DivideUp(state.localBytes, LocalUnit(device));
     for (const RegisterValue& entry : state.registers) {
         const uint32_t value = entry.number == kLimits
                                    ? (entry.value & ~(kLocalMask << kLocalShift)) | local << kLocalShift

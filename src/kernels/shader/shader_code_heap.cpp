@@ -6,12 +6,13 @@
 
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
 
 uint32_t AlignTo(std::span<const uint32_t> code, uint32_t alignment) {
-    return (static_cast<uint32_t>(code.size_bytes()) + alignment - 1) / alignment * alignment;
+    return static_cast<uint32_t>(AlignUp(code.size_bytes(), alignment));
 }
 
 void WritePieces(std::span<const std::span<const uint32_t>> pieces, uint32_t alignment, std::byte* to) {

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <span>
+
+namespace mmd {
+
+constexpr uint64_t DivideUp(uint64_t value, uint64_t by) { return (value + by - 1) / by; }
+/// The least multiple of `step` that is not below `value`.
+constexpr uint64_t AlignUp(uint64_t value, uint64_t step) { return DivideUp(value, step) * step; }
+
+/// The value that lies at `offset`, aligned or not. All of it lies within `bytes`: the caller has made sure.
+template <typename T>
+T At(std::span<const std::byte> bytes, size_t offset) {
+    T value;
+    std::memcpy(&value, bytes.subspan(offset, sizeof value).data(), sizeof value);
+    return value;
+}
+template <typename T>
+void Put(std::span<std::byte> bytes, size_t offset, const T& value) {
+    std::memcpy(bytes.subspan(offset, sizeof value).data(), &value, sizeof value);
+}
+
+/// Takes the record that `bytes` begin with. False when they end before it does; it is untouched then.
+template <typename T>
+bool ReadRecord(std::span<const std::byte> bytes, T& record) {
+    if (bytes.size() < sizeof record) return false;
+    std::memcpy(&record, bytes.data(), sizeof record);
+    return true;
+}
+
+}  // namespace mmd
