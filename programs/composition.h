@@ -12,6 +12,8 @@ struct ComposedLayers {
     uint8_t videos = 0;
     uint8_t planesAbove = 0;
 
+    constexpr bool operator==(const ComposedLayers&) const = default;
+
     constexpr uint32_t Planes() const { return uint32_t{planesBelow} + planesAbove; }
     /// The highest video may let the layers below through where its luma lies between two limits.
     constexpr bool HasKeyedVideo() const {
@@ -27,6 +29,24 @@ constexpr ComposedLayers LayersOf(uint32_t mode) {
     ComposedLayers layers = kLowest[(mode - 204) / 4];
     layers.planesAbove = static_cast<uint8_t>((mode - 204) % 4);
     return layers;
+}
+
+/// What a composition draws on. RGB has modes for all layers, with and without a curve.
+enum class ComposedTarget : uint8_t { Rgb, Nv12, Other };
+
+/// 0 when no program draws these layers at once.
+constexpr uint32_t NumberOfMode(const ComposedLayers& layers, ComposedTarget target) {
+    constexpr uint32_t kFirst = 204, kLast = 227, kOther = 27, kFirstNv12 = 255;
+    constexpr uint32_t kOnNv12[] = {204, 205, 208, 212, 216, 220, 221, 224, 225};
+    for (uint32_t mode = kFirst; mode <= kLast; ++mode) {
+        if (LayersOf(mode) != layers) continue;
+        if (target == ComposedTarget::Rgb) return mode;
+        if (target == ComposedTarget::Other) return mode + kOther;
+        for (uint32_t i = 0; i < 9; ++i) {
+            if (kOnNv12[i] == mode) return kFirstNv12 + i;
+        }
+    }
+    return 0;
 }
 
 }  // namespace programs

@@ -15,6 +15,8 @@ public:
         for (const T& item : items) items_.at(count_++) = item;
     }
 
+    constexpr void Add(const T& item) { items_.at(count_++) = item; }
+
     constexpr const T* begin() const { return items_.data(); }
     constexpr const T* end() const { return begin() + count_; }
     constexpr size_t size() const { return count_; }

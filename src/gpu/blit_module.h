@@ -16,6 +16,7 @@ struct SurfaceRect {
     float right = 0;
     float bottom = 0;
 
+    bool operator==(const SurfaceRect&) const = default;
     bool HasSizeOf(const SurfaceRect& other) const {
         return right - left == other.right - other.left && bottom - top == other.bottom - other.top;
     }

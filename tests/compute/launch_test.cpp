@@ -78,7 +78,7 @@ TEST(Launches, GiveEqualPicturesOnAllGpus) {
         ASSERT_TRUE(pictures.copiedChroma == pictures.chroma);
         ASSERT_EQ(pictures.composed.size(), 4 * pictures.luma.size());
         for (size_t i = 0; i < pictures.luma.size(); ++i)
-            ASSERT_EQ(pictures.composed[4 * i], pictures.luma[i]);
+            ASSERT_EQ(pictures.composed[4 * i + 2], pictures.luma[i]);
         EXPECT_NE(std::ranges::min(pictures.luma), std::ranges::max(pictures.luma));
         if (first.luma.empty()) first = pictures;
         EXPECT_TRUE(pictures == first);

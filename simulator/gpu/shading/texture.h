@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "simulator/gpu/shading/span.h"
@@ -20,6 +21,13 @@ public:
         Texture moved = *this;
         moved.image_.memory = memory;
         return moved;
+    }
+    /// The same texture with its channels in another order.
+    Texture Selecting(const std::array<uint32_t, 4>& channels) const {
+        Texture selecting = *this;
+        for (size_t i = 0; i < channels.size(); ++i)
+            selecting.image_.channels[i] = image_.channels[channels[i]];
+        return selecting;
     }
     uint32_t Width() const { return image_.width; }
     uint32_t Height() const { return image_.height; }

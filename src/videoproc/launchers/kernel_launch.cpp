@@ -40,6 +40,8 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane, ZupChannelOrder order)
     // Two pixels of a packed picture may count as one element, so the surface's format tells the depth.
     const SurfaceFormat format = plane.owner->Surface().GetFormat();
     if (format == SurfaceFormat::R16G16B16A16F) return Image(plane, order, ZupChannelType::HalfFloat);
+    if (format == SurfaceFormat::RGB2101010 || format == SurfaceFormat::RGB2101010_XR_BIAS)
+        return Image(plane, order, ZupChannelType::UnormInt101010);
     const bool isDeep = format == SurfaceFormat::P010;
     return Image(plane, order, isDeep ? ZupChannelType::UnormInt16 : ZupChannelType::UnormInt8);
 }

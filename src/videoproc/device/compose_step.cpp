@@ -1,0 +1,190 @@
+#include "videoproc/device/compose_step.h"
+
+#include <algorithm>
+
+#include "gpu/video_surface.h"
+#include "videoproc/device/region_splitter.h"
+
+namespace mmd {
+namespace {
+
+using programs::ComposedLayers;
+using programs::ComposedTarget;
+
+/// A layer of a step: one of the frame's, or null for what the target holds.
+using StepLayers = std::vector<const PcomLayer*>;
+
+class StepMaker {
+public:
+    StepMaker(VideoSurface& target, VideoSurface* intermediate, const Compositor& compositor)
+        : target_(target), intermediate_(intermediate), compositor_(compositor) {}
+
+    /// Draws layers that are seen together in these areas.
+    void Add(const StepLayers& layers, const std::vector<PixelRect>& areas) {
+        if (const auto known = Describe(layers, target_)) return AddStep(*known, layers, areas, target_);
+        // Two layers of a kind that every compositor blends tell whether it can do so here.
+        const bool blendsHere = !intermediate_ || Describe(StepLayers{nullptr, layers.back()}, target_);
+        if (blendsHere) return AddInParts(layers, areas, target_);
+        AddInParts(layers, areas, *intermediate_);
+        PcomLayer result{.kind = PcomLayer::Kind::Plane, .surface = intermediate_, .replaces = true};
+        result.destination = {0, 0, static_cast<int32_t>(target_.GetWidth()),
+                              static_cast<int32_t>(target_.GetHeight())};
+        result.source = {0, 0, static_cast<float>(target_.GetWidth()),
+                         static_cast<float>(target_.GetHeight())};
+        own_.push_back(std::make_unique<PcomLayer>(result));
+        const StepLayers finished{own_.back().get()};
+        AddStep(*Describe(finished, target_), finished, areas, target_);
+    }
+
+    std::vector<ComposeStep> Take() { return std::move(steps_); }
+
+private:
+    /// What the target holds counts as a video if it is YUV.
+    static bool IsVideo(const PcomLayer* layer, const VideoSurface& target) {
+        if (!layer) return ComposedTargetOf(target.GetFormat()) == ComposedTarget::Nv12;
+        return layer->kind == PcomLayer::Kind::Video;
+    }
+
+    /// Empty when no program draws them at once.
+    std::optional<ComposedLayers> Describe(const StepLayers& layers, const VideoSurface& target) const {
+        ComposedLayers known;
+        size_t next = 0;
+        if (layers.empty() || (layers[0] && layers[0]->kind == PcomLayer::Kind::Colour)) {
+            known.hasColour = true;
+            next = layers.empty() ? 0 : 1;
+        } else if (!IsVideo(layers[0], target)) {
+            known.planesBelow = 1;
+            next = 1;
+        }
+        for (; next < layers.size() && IsVideo(layers[next], target); ++next) ++known.videos;
+        for (; next < layers.size() && !IsVideo(layers[next], target); ++next) ++known.planesAbove;
+        const bool fits =
+            next == layers.size() && compositor_.Knows(known, ComposedTargetOf(target.GetFormat()));
+        return fits ? std::optional(known) : std::nullopt;
+    }
+
+    /// Each step draws as many of the next layers as it can over what is there.
+    void AddInParts(const StepLayers& layers, const std::vector<PixelRect>& areas, VideoSurface& target) {
+        for (size_t next = 0; next < layers.size();) {
+            StepLayers part;
+            if (next != 0) part.push_back(nullptr);
+            const size_t below = part.size();
+            part.insert(part.end(), layers.begin() + static_cast<ptrdiff_t>(next), layers.end());
+            while (part.size() > below + 1 && !Describe(part, target)) part.pop_back();
+            const auto known = Describe(part, target);
+            if (!known) return;  // there is no program for it at all
+            AddStep(*known, part, areas, target);
+            next += part.size() - below;
+        }
+    }
+
+    void AddStep(const ComposedLayers& known, const StepLayers& layers, const std::vector<PixelRect>& areas,
+                 VideoSurface& target) {
+        ComposeStep step{.layers = known, .target = &target};
+        for (const PcomLayer* const layer : layers) {
+            if (layer && layer->kind == PcomLayer::Kind::Colour)
+                step.colour = layer->colour;
+            else
+                step.inputs.push_back(layer ? Describe(*layer) : DescribeTarget(target));
+        }
+        for (const PixelRect& area : areas) {
+            ComposePlace place{.area = area};
+            for (const PcomLayer* const layer : layers) {
+                if (!layer)
+                    place.sources.push_back({static_cast<float>(area.left), static_cast<float>(area.top),
+                                             static_cast<float>(area.right),
+                                             static_cast<float>(area.bottom)});
+                else if (layer->kind != PcomLayer::Kind::Colour)
+                    place.sources.push_back(layer->SourceOf(area));
+            }
+            step.places.push_back(std::move(place));
+        }
+        steps_.push_back(std::move(step));
+    }
+
+    static ComposeInput Describe(const PcomLayer& layer) {
+        const float width = layer.source.right - layer.source.left,
+                    height = layer.source.bottom - layer.source.top;
+        const auto across = static_cast<float>(layer.destination.right - layer.destination.left);
+        const auto down = static_cast<float>(layer.destination.bottom - layer.destination.top);
+        const bool isTurned = layer.rotation % 180 == 90;
+        return {.surface = layer.surface,
+                .view = layer.view,
+                .isVideo = layer.kind == PcomLayer::Kind::Video,
+                .alpha = layer.alpha,
+                .key = layer.key,
+                .matrix = layer.matrix,
+                .gamut = layer.gamut,
+                .rotation = layer.rotation,
+                .scale = {width / (isTurned ? down : across), height / (isTurned ? across : down)}};
+    }
+    static ComposeInput DescribeTarget(VideoSurface& target) {
+        return {.surface = &target,
+                .isVideo = IsVideo(nullptr, target),
+                .matrix = CscMatrix(ColourConversion::Bt709ToRgb)};
+    }
+
+    VideoSurface& target_;
+    VideoSurface* const intermediate_;
+    const Compositor& compositor_;
+    std::vector<ComposeStep> steps_;
+    std::vector<std::unique_ptr<PcomLayer>> own_;
+};
+
+}  // namespace
+
+ComposedTarget ComposedTargetOf(SurfaceFormat format) {
+    switch (format) {
+        case SurfaceFormat::XRGB8888:
+        case SurfaceFormat::ARGB8888:
+        case SurfaceFormat::RGB2101010:
+        case SurfaceFormat::ARGB8888_SRGB:
+        case SurfaceFormat::ABGR8888:
+        case SurfaceFormat::ABGR8888_SRGB:
+        case SurfaceFormat::RGB2101010_XR_BIAS:
+        case SurfaceFormat::R16G16B16A16F:
+            return ComposedTarget::Rgb;
+        case SurfaceFormat::NV12:
+        case SurfaceFormat::P010:
+            return ComposedTarget::Nv12;
+        default:
+            return ComposedTarget::Other;
+    }
+}
+
+bool IsRedFirst(SurfaceFormat format) {
+    return format == SurfaceFormat::ABGR8888 || format == SurfaceFormat::ABGR8888_SRGB ||
+           format == SurfaceFormat::R16G16B16A16F;
+}
+
+std::vector<ComposeStep> MakeComposeSteps(std::span<const PcomLayer> layers, VideoSurface& target,
+                                          VideoSurface* intermediate, const Compositor& compositor) {
+    StepMaker steps(target, intermediate, compositor);
+    const bool isAnyTurned =
+        std::ranges::any_of(layers, [](const PcomLayer& layer) { return layer.rotation != 0; });
+    if (isAnyTurned) {  // regions would have to turn with their layers
+        for (const PcomLayer& layer : layers) {
+            const bool isFirst = &layer == layers.data() || layer.IsOpaque();
+            if (!layer.destination.IsEmpty())
+                steps.Add(isFirst ? StepLayers{&layer} : StepLayers{nullptr, &layer}, {layer.destination});
+        }
+        return steps.Take();
+    }
+    const std::vector<PcomRegion> regions = SplitRegions(layers);
+    std::vector<bool> isDone(regions.size());
+    for (size_t i = 0; i < regions.size(); ++i) {
+        if (isDone[i]) continue;
+        StepLayers seen;
+        for (const uint32_t layer : regions[i].layers) seen.push_back(&layers[layer]);
+        std::vector<PixelRect> areas;
+        for (size_t k = i; k < regions.size(); ++k) {
+            if (regions[k].layers != regions[i].layers) continue;
+            isDone[k] = true;
+            areas.push_back(regions[k].area);
+        }
+        steps.Add(seen, areas);
+    }
+    return steps.Take();
+}
+
+}  // namespace mmd

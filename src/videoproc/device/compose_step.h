@@ -1,0 +1,64 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "programs/composition.h"
+#include "videoproc/device/layer.h"
+
+namespace mmd {
+
+/// One picture that a step draws.
+struct ComposeInput {
+    VideoSurface* surface = nullptr;
+    PlaneRole view = PlaneRole::Frame;
+    bool isVideo = false;
+    uint8_t alpha = 255;
+    std::optional<std::array<uint8_t, 2>> key{};
+    CscMatrix matrix{};
+    Gamut gamut = Gamut::Unknown;
+    uint32_t rotation = 0;
+    std::array<float, 2> scale{1, 1};  ///< columns and rows of the source for one of the target
+
+    bool operator==(const ComposeInput&) const = default;
+};
+
+/// An area of the target, and the part of each input that it shows.
+struct ComposePlace {
+    PixelRect area{};
+    std::vector<SurfaceRect> sources{};
+};
+
+/// Some layers over each other, in all places where they are seen together.
+struct ComposeStep {
+    programs::ComposedLayers layers{};
+    VideoSurface* target = nullptr;
+    std::vector<ComposeInput> inputs{};  ///< the lowest first
+    uint32_t colour = 0;                 ///< below them, if the layers have one
+    std::vector<ComposePlace> places{};
+};
+
+programs::ComposedTarget ComposedTargetOf(SurfaceFormat format);
+/// Whether red lies in the lowest bits of a pixel.
+bool IsRedFirst(SurfaceFormat format);
+
+/// Draws steps, by shaders or by kernels.
+class Compositor {
+public:
+    virtual ~Compositor() = default;
+
+    /// Whether a program draws these layers at once.
+    virtual bool Knows(const programs::ComposedLayers& layers, programs::ComposedTarget target) const = 0;
+    /// The first failure counts.
+    virtual Status Draw(std::span<const ComposeStep> steps) = 0;
+};
+
+/// How to draw the layers onto the target. What no program draws at once takes several steps; if they can't
+/// blend with what the target holds, they meet on an `intermediate` surface of its size.
+std::vector<ComposeStep> MakeComposeSteps(std::span<const PcomLayer> layers, VideoSurface& target,
+                                          VideoSurface* intermediate, const Compositor& compositor);
+
+}  // namespace mmd

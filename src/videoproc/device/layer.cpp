@@ -1,0 +1,44 @@
+#include "videoproc/device/layer.h"
+
+#include <algorithm>
+#include <tuple>
+
+namespace mmd {
+
+PixelRect Intersect(const PixelRect& first, const PixelRect& second) {
+    return {std::max(first.left, second.left), std::max(first.top, second.top),
+            std::min(first.right, second.right), std::min(first.bottom, second.bottom)};
+}
+
+bool PcomLayer::IsOpaque() const {
+    if (replaces) return true;
+    switch (kind) {
+        case Kind::Video:
+            return alpha == 255 && !key;
+        case Kind::Plane:
+            return false;  // its pixels may have an alpha
+        case Kind::Colour:
+            return true;
+    }
+    return false;
+}
+
+SurfaceRect PcomLayer::SourceOf(const PixelRect& area) const {
+    const auto part = [](int32_t at, int32_t first, int32_t last) {
+        return static_cast<float>(at - first) / static_cast<float>(last - first);
+    };
+    const PixelRect& to = destination;
+    std::array<float, 2> across{part(area.left, to.left, to.right), part(area.right, to.left, to.right)};
+    std::array<float, 2> down{part(area.top, to.top, to.bottom), part(area.bottom, to.top, to.bottom)};
+    const auto reverse = [](const std::array<float, 2>& range) {
+        return std::array{1 - range[1], 1 - range[0]};
+    };
+    if (rotation == 90) std::tie(across, down) = std::pair(down, reverse(across));
+    if (rotation == 180) std::tie(across, down) = std::pair(reverse(across), reverse(down));
+    if (rotation == 270) std::tie(across, down) = std::pair(reverse(down), across);
+    const float width = source.right - source.left, height = source.bottom - source.top;
+    return {source.left + across[0] * width, source.top + down[0] * height, source.left + across[1] * width,
+            source.top + down[1] * height};
+}
+
+}  // namespace mmd

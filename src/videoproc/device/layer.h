@@ -1,0 +1,58 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "gpu/blit_module.h"
+#include "gpu/hw_surface.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/gamut_matrix.h"
+
+namespace mmd {
+
+class VideoSurface;
+
+/// Whole pixels of a target; right and bottom are the first ones outside.
+struct PixelRect {
+    int32_t left = 0;
+    int32_t top = 0;
+    int32_t right = 0;
+    int32_t bottom = 0;
+
+    bool IsEmpty() const { return left >= right || top >= bottom; }
+    bool Contains(const PixelRect& other) const {
+        return left <= other.left && top <= other.top && right >= other.right && bottom >= other.bottom;
+    }
+    bool operator==(const PixelRect&) const = default;
+};
+
+PixelRect Intersect(const PixelRect& first, const PixelRect& second);
+
+/// A picture or a colour of a frame. Those that come later in a list lie above it.
+struct PcomLayer {
+    enum class Kind : uint8_t { Video, Plane, Colour };
+
+    Kind kind = Kind::Colour;
+    VideoSurface* surface = nullptr;
+    PlaneRole view = PlaneRole::Frame;  ///< of a video, which may show one field
+    SurfaceRect source{};               ///< pixels of the view
+    PixelRect destination{};
+    uint8_t alpha = 255;
+    std::optional<std::array<uint8_t, 2>> key{};  ///< luma between these lets through what lies below
+    uint32_t colour = 0;                          ///< alpha, red, green, blue from the highest byte down
+    CscMatrix matrix{};                           ///< of a video, to RGB
+    Gamut gamut = Gamut::Unknown;
+    uint32_t rotation = 0;  ///< clockwise, in degrees
+    bool replaces = false;  ///< nothing below it shows, whatever its pixels' alpha says
+
+    bool operator==(const PcomLayer&) const = default;
+
+    /// Whether nothing that lies below can be seen.
+    bool IsOpaque() const;
+    /// The part of the source that falls on an area inside the destination. Only for layers that aren't
+    /// turned.
+    SurfaceRect SourceOf(const PixelRect& area) const;
+};
+
+}  // namespace mmd

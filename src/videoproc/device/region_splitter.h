@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "videoproc/device/layer.h"
+
+namespace mmd {
+
+/// A part of the frame in which the same layers are seen.
+struct PcomRegion {
+    PixelRect area{};
+    std::vector<uint32_t> layers{};  ///< by their place in the list; none between layers that lie apart
+
+    bool operator==(const PcomRegion&) const = default;
+};
+
+/// Cuts a frame into regions. What lies outside of all layers belongs to none.
+std::vector<PcomRegion> SplitRegions(std::span<const PcomLayer> layers);
+
+}  // namespace mmd

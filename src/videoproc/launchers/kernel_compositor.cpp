@@ -1,0 +1,202 @@
+#include "videoproc/launchers/kernel_compositor.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "kernels/library/kernel_library.h"
+#include "module/device_base.h"
+#include "programs/kernels/compositions.h"
+#include "videoproc/common/output_gamma.h"
+#include "videoproc/launchers/kernel_launch.h"
+
+namespace mmd {
+namespace {
+
+using programs::ComposedLayers;
+using programs::ComposedTarget;
+
+constexpr uint32_t kToNv12 = 97;
+
+/// The slope of the curve's first part, where the power would be steeper.
+float FirstSlopeOf(float gamma) {
+    constexpr float kEnd = 0.018f;
+    return gamma == 1 ? 0 : std::pow(kEnd, gamma) / kEnd;
+}
+
+/// The pixels of a place, and how the kernel finds them in a picture that counts 1 by 1.
+struct Placement {
+    int32_t sine = 0;
+    int32_t cosine = 1;
+    std::array<float, 2> start{};
+    std::array<float, 2> step{};
+
+    Placement(const ComposeInput& input, const SurfaceRect& source, const PixelRect& area) {
+        const auto width = static_cast<float>(area.right - area.left),
+                   height = static_cast<float>(area.bottom - area.top);
+        const bool isTurned = input.rotation % 180 == 90;
+        std::array<float, 2> first{};  // item of the source's first texel
+        if (input.rotation == 90) sine = -1, cosine = 0, first = {0, width - 1};
+        if (input.rotation == 180) cosine = -1, first = {width - 1, height - 1};
+        if (input.rotation == 270) sine = 1, cosine = 0, first = {height - 1, 0};
+        const SurfaceView& view = *input.surface->GetPlane(input.view);
+        const std::array size{static_cast<float>(view.GetPlaneWidth()),
+                              static_cast<float>(view.GetViewHeight())};
+        const std::array shown{source.right - source.left, source.bottom - source.top};
+        const std::array items{isTurned ? height : width, isTurned ? width : height};
+        const std::array begin{source.left, source.top};
+        for (size_t i = 0; i < 2; ++i) {
+            step[i] = shown[i] / items[i] / size[i];
+            start[i] = first[i] * step[i] + (begin[i] + 0.5f) / size[i];
+        }
+    }
+};
+
+/// Blue comes first in kernels.
+ZupChannelOrder OrderOf(SurfaceFormat format) {
+    return IsRedFirst(format) ? ZupChannelOrder::BGRA : ZupChannelOrder::RGBA;
+}
+
+void AddPicture(KernelLaunch& launch, const ComposeInput& input) {
+    const SurfaceView& view = *input.surface->GetPlane(input.view);
+    const HwSurface& first = *view.GetPlaneResource(0);
+    if (!input.isVideo) {
+        launch.Image(first, OrderOf(input.surface->GetFormat()));
+    } else if (input.surface->GetFormat() == SurfaceFormat::YUY2) {
+        launch.Image(first, ZupChannelOrder::RG).Image(first, ZupChannelOrder::RGBA);
+    } else {
+        launch.Image(first, ZupChannelOrder::R).Image(*view.GetPlaneResource(1), ZupChannelOrder::RG);
+    }
+}
+
+float PartOf(uint8_t value) { return static_cast<float>(value) / 255; }
+
+/// Null when no kernel composes these layers of these formats.
+const programs::ComposingKernel* FindComposingKernel(const ComposedLayers& layers, uint32_t planarVideos) {
+    const auto kernel =
+        std::ranges::find_if(programs::kComposingKernels, [&](const programs::ComposingKernel& row) {
+            return programs::LayersOf(row.mode) == layers && row.planarVideos == planarVideos;
+        });
+    return kernel == std::end(programs::kComposingKernels) ? nullptr : &*kernel;
+}
+
+uint32_t PlanarVideosOf(const ComposeStep& step) {
+    uint32_t planar = 0, video = 0;
+    for (const ComposeInput& input : step.inputs) {
+        if (!input.isVideo) continue;
+        planar |= (input.surface->GetFormat() != SurfaceFormat::YUY2) << video++;
+    }
+    return planar;
+}
+
+}  // namespace
+
+bool KernelCompositor::Knows(const ComposedLayers& layers, ComposedTarget target) const {
+    if (target == ComposedTarget::Nv12) return layers == programs::LayersOf(224);
+    return target == ComposedTarget::Rgb && FindComposingKernel(layers, 0) != nullptr;
+}
+
+Status KernelCompositor::Draw(std::span<const ComposeStep> steps) {
+    Status result = Status::Ok;
+    for (const ComposeStep& step : steps) {
+        for (const ComposePlace& place : step.places) {
+            const Status status = DrawPlace(step, place);
+            if (result == Status::Ok) result = status;
+        }
+    }
+    return result;
+}
+
+Status KernelCompositor::DrawPlace(const ComposeStep& step, const ComposePlace& place) {
+    if (ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12) return DrawToNv12(step, place);
+    const bool isAnyTurned =
+        std::ranges::any_of(step.inputs, [](const ComposeInput& input) { return input.rotation != 0; });
+    return isAnyTurned && step.inputs.size() > 1 ? DrawTurned(step, place) : DrawToRgb(step, place);
+}
+
+Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& place) {
+    const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, PlanarVideosOf(step));
+    if (!kernel) return Status::Failed;
+    const float gamma = GetOutputGamma(device_);
+    KernelLaunch launch(device_, gamma == 1 ? kernel->plain : kernel->withCurve);
+    for (const ComposeInput& input : step.inputs) AddPicture(launch, input);
+    launch.Image(*step.target->MainPlane(), OrderOf(step.target->GetFormat()));
+    if (step.layers.hasColour) launch.Set(std::bit_cast<std::array<uint8_t, 4>>(step.colour));
+    for (const ComposeInput& input : step.inputs) launch.Set(PartOf(input.alpha));
+    if (step.layers.HasKeyedVideo()) {
+        const auto last =
+            std::ranges::find_if(step.inputs.rbegin(), step.inputs.rend(), &ComposeInput::isVideo);
+        const auto [low, high] = last->key.value_or(std::array<uint8_t, 2>{});
+        launch.Set(int32_t{last->key.has_value()}, PartOf(low), PartOf(high));
+    }
+    if (step.layers.videos != 0) launch.Set(gamma, FirstSlopeOf(gamma));
+    std::vector<Placement> placements;
+    for (size_t i = 0; i < step.inputs.size(); ++i) {
+        placements.emplace_back(step.inputs[i], place.sources[i], place.area);
+        if (!step.inputs[i].isVideo) continue;
+        for (const CscMatrix::Row& row : step.inputs[i].matrix.Rows()) launch.Set(row);
+    }
+    const auto addSteps = [&] {
+        for (const Placement& each : placements) launch.Set(each.step[0], each.step[1]);
+    };
+    if (programs::HasStepsFirst(kernel->mode)) addSteps();
+    launch.Set(place.area.left, place.area.top);
+    for (const Placement& each : placements) launch.Set(each.start[0], each.start[1]);
+    if (!programs::HasStepsFirst(kernel->mode)) addSteps();
+    if (!placements.empty()) launch.Set(placements[0].sine, placements[0].cosine);
+    return launch.Run(static_cast<uint64_t>(place.area.right - place.area.left),
+                      static_cast<uint64_t>(place.area.bottom - place.area.top));
+}
+
+Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace& place) {
+    if (step.inputs.size() != 1 || step.inputs[0].isVideo) return Status::Failed;
+    const ComposeInput& input = step.inputs[0];
+    const SurfaceView& target = *step.target->GetPlane(PlaneRole::Frame);
+    const HwSurface& chroma = *target.GetPlaneResource(1);
+    const Placement placement(input, place.sources[0], place.area);
+    KernelLaunch launch(device_, kToNv12);
+    AddPicture(launch, input);
+    launch.Image(*target.GetPlaneResource(0), ZupChannelOrder::R)
+        .Image(chroma, ZupChannelOrder::RG)
+        .Image(chroma, ZupChannelOrder::RG)
+        .Set(PartOf(input.alpha));
+    const CscMatrix toYuv(ColourConversion::RgbToBt709);
+    for (const CscMatrix::Row& row : toYuv.Rows()) launch.Set(row);
+    constexpr uint32_t kBetweenPixels = 0;
+    launch.Set(place.area.left, place.area.top, placement.start[0], placement.start[1], placement.step[0],
+               placement.step[1], placement.sine, placement.cosine, kBetweenPixels);
+    return launch.Run(static_cast<uint64_t>(place.area.right - place.area.left),
+                      static_cast<uint64_t>(place.area.bottom - place.area.top));
+}
+
+Status KernelCompositor::DrawTurned(const ComposeStep& step, const ComposePlace& place) {
+    const uint32_t rotation = step.inputs.back().rotation;
+    const int32_t across = place.area.right - place.area.left, down = place.area.bottom - place.area.top;
+    const bool isTurned = rotation % 180 == 90;
+    const PixelRect upright{0, 0, isTurned ? down : across, isTurned ? across : down};
+    const auto width = static_cast<uint32_t>(upright.right), height = static_cast<uint32_t>(upright.bottom);
+    if (!turned_ || turned_->GetWidth() != width || turned_->GetHeight() != height) {
+        const Status status = CreateSurface(device_, turned_, width, height, SurfaceFormat::ARGB8888);
+        if (status != Status::Ok) return status;
+    }
+    const SurfaceRect whole{0, 0, static_cast<float>(width), static_cast<float>(height)};
+    const auto copy = [&](VideoSurface& from, const SurfaceRect& source, VideoSurface& to,
+                          const PixelRect& area, uint32_t turn) {
+        const ComposeStep one{.layers = programs::LayersOf(224),
+                              .target = &to,
+                              .inputs = {{.surface = &from, .rotation = turn}}};
+        return DrawToRgb(one, {area, {source}});
+    };
+    Status status = copy(*step.target, place.sources[0], *turned_, upright, 360 - rotation);
+    if (status != Status::Ok) return status;
+    ComposeStep blend = step;
+    blend.target = turned_.get();
+    blend.inputs[0].surface = turned_.get();
+    for (ComposeInput& input : blend.inputs) input.rotation = 0;
+    ComposePlace blended{upright, place.sources};
+    blended.sources[0] = whole;
+    status = DrawToRgb(blend, blended);
+    return status == Status::Ok ? copy(*turned_, whole, *step.target, place.area, rotation) : status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "gpu/video_surface.h"
+#include "videoproc/device/compose_step.h"
+
+namespace mmd {
+
+/// Composes by kernels of the device's library, one launch for each place.
+class KernelCompositor final : public Compositor {
+public:
+    explicit KernelCompositor(MmdDeviceBase& device) : device_(device) {}
+
+    bool Knows(const programs::ComposedLayers& layers, programs::ComposedTarget target) const override;
+    Status Draw(std::span<const ComposeStep> steps) override;
+
+private:
+    Status DrawPlace(const ComposeStep& step, const ComposePlace& place);
+    Status DrawToRgb(const ComposeStep& step, const ComposePlace& place);
+    Status DrawToNv12(const ComposeStep& step, const ComposePlace& place);
+    /// A turned picture over what the target holds. Kernels turn all their pictures alike.
+    Status DrawTurned(const ComposeStep& step, const ComposePlace& place);
+
+    MmdDeviceBase& device_;
+    OwnedSurface turned_;  ///< what the target holds, turned back
+};
+
+}  // namespace mmd

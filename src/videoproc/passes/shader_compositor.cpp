@@ -1,0 +1,277 @@
+#include "videoproc/passes/shader_compositor.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+#include "gpu/command_scope.h"
+#include "gpu/gpu_block_list.h"
+#include "gpu/packet_writer.h"
+#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/vertex_layout.h"
+#include "module/device_base.h"
+#include "videoproc/common/output_gamma.h"
+
+namespace mmd {
+namespace {
+
+using enum ComponentSelect;
+using programs::ComposedTarget;
+
+/// A corner of a place, and what each layer shows there.
+struct Vertex {
+    static constexpr size_t kLayers = 7;
+
+    std::array<int16_t, 2> position{};
+    std::array<std::array<float, 2>, kLayers> layers{};
+};
+static_assert(sizeof(Vertex) == 60);
+
+constexpr uint32_t kCorners = 4;
+
+constexpr std::array<VertexElement, 1 + Vertex::kLayers> kLayout = [] {
+    std::array<VertexElement, 1 + Vertex::kLayers> layout{{{.type = VertexType::Short2}}};
+    for (uint32_t i = 1; i < layout.size(); ++i)
+        layout[i] = {.type = VertexType::Float2, .offset = 8 * i - 4};
+    return layout;
+}();
+
+/// The slope of the curve's first part, where the power would be steeper.
+float SlopeOf(float gamma) {
+    constexpr float kEnd = 0.018f;
+    return gamma == 1 ? 0 : std::pow(kEnd, gamma) / kEnd;
+}
+
+uint32_t ShaderOf(const ComposeStep& step, ComposedTarget target, float gamma) {
+    constexpr uint32_t kWithoutCurve = 60, kLastCurve = 219;
+    const uint32_t mode = NumberOfMode(step.layers, target);
+    const bool isOverTarget = !step.inputs.empty() && step.inputs[0].surface == step.target;
+    if (isOverTarget && mode == 239) return 228;
+    if (isOverTarget && mode == 252) return 229;
+    if (mode == 231) return 281;  // converts into the target's own colours
+    if (mode == 255) return 280;
+    return target == ComposedTarget::Rgb && mode <= kLastCurve && gamma == 1 ? mode + kWithoutCurve : mode;
+}
+
+/// The texture corners that a turned picture shows from the target's top left corner clockwise.
+std::array<std::array<float, 2>, kCorners> CornersOf(const SurfaceRect& source, uint32_t rotation) {
+    std::array<std::array<float, 2>, kCorners> corners{{{source.left, source.top},
+                                                        {source.right, source.top},
+                                                        {source.right, source.bottom},
+                                                        {source.left, source.bottom}}};
+    std::ranges::rotate(corners, corners.end() - rotation / 90 % kCorners);
+    return corners;
+}
+
+std::array<Vertex, kCorners> VerticesOf(const ComposeStep& step, const ComposePlace& place) {
+    const bool isNv12 = ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12;
+    const auto toElement = [&](int32_t pixel) { return static_cast<int16_t>(isNv12 ? pixel / 2 : pixel); };
+    const int16_t left = toElement(place.area.left), top = toElement(place.area.top);
+    const int16_t right = toElement(place.area.right), bottom = toElement(place.area.bottom);
+    std::array<Vertex, kCorners> vertices;
+    vertices[0].position = {left, top};
+    vertices[1].position = {right, top};
+    vertices[2].position = {right, bottom};
+    vertices[3].position = {left, bottom};
+    for (size_t layer = 0; layer < std::min(step.inputs.size(), Vertex::kLayers); ++layer) {
+        const ComposeInput& input = step.inputs[layer];
+        const SurfaceView& view = *input.surface->GetPlane(input.view);
+        const auto width = static_cast<float>(view.GetPlaneWidth()),
+                   height = static_cast<float>(view.GetViewHeight());
+        const auto corners = CornersOf(place.sources[layer], input.rotation);
+        for (size_t i = 0; i < kCorners; ++i)  // from the middle of the first texel
+            vertices[i].layers[layer] = {(corners[i][0] + 0.5f) / width, (corners[i][1] + 0.5f) / height};
+    }
+    return vertices;
+}
+
+/// Binds one input and returns the next free unit.
+uint32_t BindInput(const ComposeInput& input, uint32_t unit) {
+    constexpr uint32_t kLinear = 1;
+    const SurfaceView& view = *input.surface->GetPlane(input.view);
+    const HwSurface& first = *view.GetPlaneResource(0);
+    const SurfaceFormat format = input.surface->GetFormat();
+    if (!input.isVideo) {
+        const ComponentSelect alpha = format == SurfaceFormat::XRGB8888 ? One : W;
+        const ComponentSelects blueFirst{X, Y, Z, alpha}, redFirst{Z, Y, X, alpha};
+        first.BindTexture(unit, {.selects = IsRedFirst(format) ? redFirst : blueFirst,
+                                 .format = first.format,
+                                 .filter = kLinear});
+        return unit + 1;
+    }
+    const bool isPacked = format == SurfaceFormat::YUY2;
+    const HwSurface& chroma = isPacked ? first : *view.GetPlaneResource(1);
+    first.BindTexture(unit, {.selects = {X, Zero, Zero, Zero},
+                             .format = isPacked ? HwFormat::R8G8 : first.format,
+                             .filter = kLinear});
+    const ComponentSelects redThenBlue =
+        isPacked ? ComponentSelects{W, Y, Zero, Zero} : ComponentSelects{Y, X, Zero, Zero};
+    chroma.BindTexture(
+        unit + 1,
+        {.selects = redThenBlue, .format = isPacked ? HwFormat::R8G8B8A8 : chroma.format, .filter = kLinear});
+    return unit + 2;
+}
+
+/// How far each input moves from one pixel of the target to the next: {u across, v down, v across, u down}.
+std::array<float, 4> StepOf(const ComposeInput& input) {
+    const SurfaceView& view = *input.surface->GetPlane(input.view);
+    const float x = input.scale[0] / static_cast<float>(view.GetPlaneWidth());
+    const float y = input.scale[1] / static_cast<float>(view.GetViewHeight());
+    switch (input.rotation) {
+        case 90:
+            return {0, 0, -y, x};
+        case 180:
+            return {-x, -y, 0, 0};
+        case 270:
+            return {0, 0, y, -x};
+        default:
+            return {x, y, 0, 0};
+    }
+}
+
+class Constants {
+public:
+    void Set(uint32_t index, const std::array<float, 4>& value) {
+        registers_.push_back({index, std::bit_cast<std::array<uint32_t, 4>>(value)});
+    }
+    void Set(uint32_t first, const CscMatrix& matrix) {
+        for (const CscMatrix::Row& row : matrix.Rows()) Set(first++, row);
+    }
+    std::span<const ConstantRegister> Registers() const { return registers_; }
+
+private:
+    std::vector<ConstantRegister> registers_;
+};
+
+Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, float gamma) {
+    Constants constants;
+    std::array<float, 4> alphas{};
+    size_t nextAlpha = 0, video = 0;
+    for (const ComposeInput& input : step.inputs) {
+        const float alpha = static_cast<float>(input.alpha) / 255;
+        if (input.isVideo) constants.Set(static_cast<uint32_t>(3 + 3 * video++), input.matrix);
+        if (input.isVideo && video == step.layers.videos && step.layers.HasKeyedVideo()) {
+            const auto [low, high] = input.key.value_or(std::array<uint8_t, 2>{});
+            constants.Set(2, {1, static_cast<float>(low) / 255, static_cast<float>(high) / 255, alpha});
+        } else {
+            alphas[nextAlpha++ % alphas.size()] = alpha;
+        }
+    }
+    constants.Set(0, alphas);
+    const auto part = [&](uint32_t shift) { return static_cast<float>(step.colour >> shift & 0xFF) / 255; };
+    if (step.layers.hasColour) constants.Set(1, {part(0), part(8), part(16), part(24)});
+    constants.Set(9, {static_cast<float>(NumberOfMode(step.layers, target)) - 203, gamma, SlopeOf(gamma), 0});
+    if (target == ComposedTarget::Rgb) return constants;
+    constants.Set(10, CscMatrix(ColourConversion::RgbToBt709));
+    for (uint32_t i = 0; i < std::min<size_t>(step.inputs.size(), 2); ++i)
+        constants.Set(13 + i, StepOf(step.inputs[i]));
+    return constants;
+}
+
+struct TargetForm {
+    HwFormat format = HwFormat::R10G10B10A2;
+    ChannelOrder order = ChannelOrder::Rgba;
+};
+
+/// The programs return blue first.
+TargetForm FormOf(SurfaceFormat format) {
+    const ChannelOrder order = IsRedFirst(format) ? ChannelOrder::Bgra : ChannelOrder::Rgba;
+    switch (format) {
+        case SurfaceFormat::XRGB8888:
+        case SurfaceFormat::ARGB8888:
+        case SurfaceFormat::ARGB8888_SRGB:
+        case SurfaceFormat::ABGR8888:
+        case SurfaceFormat::ABGR8888_SRGB:
+            return {HwFormat::R8G8B8A8, order};
+        case SurfaceFormat::R16G16B16A16F:
+            return {HwFormat::R16G16B16A16F, order};
+        default:
+            return {HwFormat::R10G10B10A2, order};
+    }
+}
+
+/// The planes that a step draws to. NV12 gets two neighbouring pixels of the even lines, of the odd lines,
+/// and their chroma.
+std::vector<const HwSurface*> BindTargets(VideoSurface& target) {
+    if (ComposedTargetOf(target.GetFormat()) != ComposedTarget::Nv12) {
+        const auto [format, order] = FormOf(target.GetFormat());
+        target.MainPlane()->BindRenderTarget(0, format, NumberKind::Unset, order);
+        return {target.MainPlane()};
+    }
+    const HwFormat pairs = target.GetFormat() == SurfaceFormat::P010 ? HwFormat::R16G16 : HwFormat::R8G8;
+    const std::vector<const HwSurface*> planes{target.GetPlane(PlaneRole::TopField)->GetPlaneResource(0),
+                                               target.GetPlane(PlaneRole::BottomField)->GetPlaneResource(0),
+                                               target.GetPlane(PlaneRole::Frame)->GetPlaneResource(1)};
+    for (uint32_t i = 0; i < planes.size(); ++i) planes[i]->BindRenderTarget(i, pairs);
+    return planes;
+}
+
+/// Tells tools what kind of pass it is.
+void Tag(PacketWriter& writer, uint32_t mode, bool hasCurve) {
+    if (mode == 204) writer.MarkRegisterDirty(24);
+    if (mode == 231 || mode == 255) writer.MarkRegisterDirty(23);
+    if (hasCurve) writer.MarkRegisterDirty(25);
+}
+
+}  // namespace
+
+bool ShaderCompositor::Knows(const programs::ComposedLayers& layers, ComposedTarget target) const {
+    const uint32_t mode = NumberOfMode(layers, target);
+    return mode != 0 && device_.Get<PcomShaderManager>().HasProgram(mode);
+}
+
+Status ShaderCompositor::Draw(std::span<const ComposeStep> steps) {
+    if (steps.empty()) return Status::Ok;
+    Status result = WriteVertices(steps);
+    if (result != Status::Ok) return result;
+    uint32_t firstVertex = 0;
+    for (const ComposeStep& step : steps) {
+        const Status status = DrawStep(step, firstVertex);
+        if (result == Status::Ok) result = status;
+        firstVertex += kCorners * static_cast<uint32_t>(step.places.size());
+    }
+    return result;
+}
+
+Status ShaderCompositor::WriteVertices(std::span<const ComposeStep> steps) {
+    std::vector<Vertex> all;
+    for (const ComposeStep& step : steps) {
+        for (const ComposePlace& place : step.places) {
+            const auto corners = VerticesOf(step, place);
+            all.insert(all.end(), corners.begin(), corners.end());
+        }
+    }
+    const auto bytes = static_cast<uint32_t>(all.size() * sizeof(Vertex));
+    if (!vertices_ || vertices_->MainPlane()->GetSizeBytes() < bytes) {
+        const Status status = CreateSurface(device_, vertices_, std::bit_ceil(bytes), 1, SurfaceFormat::X8,
+                                            {.heapType = HeapType::Staging});
+        if (status != Status::Ok) return status;
+    }
+    if (const Status status = vertices_->Lock(VideoSurface::kDiscard); status != Status::Ok) return status;
+    std::memcpy(vertices_->MainPlane()->cpuAddress, all.data(), bytes);
+    vertexCount_ = static_cast<uint32_t>(all.size());
+    return vertices_->Unlock();
+}
+
+Status ShaderCompositor::DrawStep(const ComposeStep& step, uint32_t firstVertex) {
+    const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
+    const float gamma = GetOutputGamma(device_);
+    PcomShaderManager& shaders = device_.Get<PcomShaderManager>();
+    const CommandScope scope(device_);
+    Status status = shaders.BindShader(ShaderOf(step, target, gamma), kLayout);
+    if (status != Status::Ok) return status;
+    Tag(*device_.MainWriter(), NumberOfMode(step.layers, target), gamma != 1);
+    uint32_t unit = 0;
+    for (const ComposeInput& input : step.inputs) unit = BindInput(input, unit);
+    status = shaders.SetShaderConstants(ConstantsOf(step, target, gamma).Registers());
+    if (status != Status::Ok) return status;
+    const std::vector<const HwSurface*> planes = BindTargets(*step.target);
+    std::vector<uint32_t> corners;
+    for (uint32_t i = 0; i < step.places.size(); ++i) corners.push_back(firstVertex + kCorners * i);
+    status = shaders.DrawRectangles({*vertices_->MainPlane(), vertexCount_, sizeof(Vertex) / 4}, corners);
+    for (const HwSurface* const plane : planes) plane->SyncCaches();
+    return status;
+}
+
+}  // namespace mmd

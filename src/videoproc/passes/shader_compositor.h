@@ -1,0 +1,25 @@
+#pragma once
+
+#include "gpu/video_surface.h"
+#include "videoproc/device/compose_step.h"
+
+namespace mmd {
+
+/// Composes by drawing. One draw shows a step in all its places.
+class ShaderCompositor final : public Compositor {
+public:
+    explicit ShaderCompositor(MmdDeviceBase& device) : device_(device) {}
+
+    bool Knows(const programs::ComposedLayers& layers, programs::ComposedTarget target) const override;
+    Status Draw(std::span<const ComposeStep> steps) override;
+
+private:
+    Status WriteVertices(std::span<const ComposeStep> steps);
+    Status DrawStep(const ComposeStep& step, uint32_t firstVertex);
+
+    MmdDeviceBase& device_;
+    OwnedSurface vertices_;
+    uint32_t vertexCount_ = 0;
+};
+
+}  // namespace mmd

@@ -1,0 +1,236 @@
+#include <algorithm>
+#include <functional>
+#include <gtest/gtest.h>
+#include <string>
+
+#include "videoproc/device/compose_step.h"
+#include "videoproc/launchers/kernel_compositor.h"
+#include "videoproc/passes/shader_compositor.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::compositor_test {
+namespace {
+
+constexpr uint32_t kWidth = 96, kHeight = 64;
+
+using enum PcomLayer::Kind;
+
+/// Pictures of each kind, and a target.
+struct Scene : PictureBed {
+    Scene(const sim::Chip& chip, SurfaceFormat targetFormat) : PictureBed(chip), format(targetFormat) {}
+
+    VideoSurface& Video(uint32_t width, uint32_t height, SurfaceFormat videoFormat = SurfaceFormat::NV12) {
+        return Keep(videoFormat, width, height, [&](VideoSurface& surface) {
+            if (videoFormat == SurfaceFormat::YUY2) {
+                for (uint32_t y = 0; y < height; ++y)
+                    for (uint32_t x = 0; x < width; ++x) {
+                        const auto left = float(x), top = float(y);
+                        Row(surface, 0, y)[2 * x] = Sample(0, left, top);
+                        Row(surface, 0, y)[2 * x + 1] = Sample(1 + int(x % 2), left - float(x % 2), top);
+                    }
+                return;
+            }
+            for (uint32_t y = 0; y < height; ++y)
+                for (uint32_t x = 0; x < width; ++x) {
+                    Row(surface, 0, y)[x] = Sample(0, float(x), float(y));
+                    if (y < height / 2)
+                        Row(surface, 1, y)[x] = Sample(1 + int(x % 2), float(x), float(2 * y));
+                }
+        });
+    }
+    /// Colours that change slowly, and an alpha that does, too.
+    VideoSurface& Plane(uint32_t width, uint32_t height,
+                        SurfaceFormat planeFormat = SurfaceFormat::ARGB8888) {
+        return Keep(planeFormat, width, height, [&](VideoSurface& surface) {
+            for (uint32_t y = 0; y < height; ++y)
+                for (uint32_t x = 0; x < width; ++x) {
+                    std::array<std::byte, 4> pixel{std::byte(2 * x), std::byte(3 * y), std::byte(200 - x - y),
+                                                   std::byte(255 - 2 * x)};
+                    if (planeFormat == SurfaceFormat::ABGR8888) std::swap(pixel[0], pixel[2]);
+                    std::ranges::copy(pixel, &Row(surface, 0, y)[4 * x]);
+                }
+        });
+    }
+
+    VideoSurface& Keep(SurfaceFormat kind, uint32_t width, uint32_t height,
+                       const std::function<void(VideoSurface&)>& fill) {
+        surfaces.push_back(Make(width, height, kind));
+        fill(*surfaces.back());
+        return *surfaces.back();
+    }
+
+    /// All planes of the target, one after the other.
+    std::vector<int> Draw(std::span<const PcomLayer> layers, bool withKernels) {
+        const OwnedSurface target = Make(kWidth, kHeight, format);
+        const OwnedSurface intermediate =
+            withKernels ? Make(kWidth, kHeight, SurfaceFormat::ARGB8888) : nullptr;
+        std::unique_ptr<Compositor> compositor;
+        if (withKernels)
+            compositor = std::make_unique<KernelCompositor>(device);
+        else
+            compositor = std::make_unique<ShaderCompositor>(device);
+        const auto steps = MakeComposeSteps(layers, *target, intermediate.get(), *compositor);
+        EXPECT_EQ(compositor->Draw(steps), Status::Ok);
+        device.MainWriter()->SubmitAndTime();
+        std::vector<int> all;
+        const size_t planes = format == SurfaceFormat::NV12 ? 2 : 1;
+        for (size_t plane = 0; plane < planes; ++plane)
+            for (uint32_t y = 0; y < kHeight / (plane + 1); ++y) {
+                const auto row = Row(*target, plane, y).first(planes == 2 ? kWidth : 4 * kWidth);
+                std::ranges::transform(row, std::back_inserter(all),
+                                       [](std::byte b) { return std::to_integer<int>(b); });
+            }
+        return format == SurfaceFormat::RGB2101010 ? ColoursOfTenBits(all) : all;
+    }
+    /// The upper eight bits of each colour.
+    static std::vector<int> ColoursOfTenBits(const std::vector<int>& bytes) {
+        std::vector<int> colours;
+        for (size_t i = 0; i < bytes.size(); i += 4) {
+            const int pixel = bytes[i] | bytes[i + 1] << 8 | bytes[i + 2] << 16;
+            const int last = bytes[i + 3] << 2 | bytes[i + 2] >> 6;
+            colours.insert(colours.end(), {pixel >> 2 & 255, pixel >> 12 & 255, last & 255});
+        }
+        return colours;
+    }
+
+    const SurfaceFormat format;
+    std::vector<OwnedSurface> surfaces;
+};
+
+PcomLayer Show(VideoSurface& surface, const PixelRect& to, const CscMatrix& matrix = CscMatrix()) {
+    const bool isVideo =
+        surface.GetFormat() == SurfaceFormat::NV12 || surface.GetFormat() == SurfaceFormat::YUY2;
+    return {.kind = isVideo ? Video : Plane,
+            .surface = &surface,
+            .source = {0, 0, float(surface.GetWidth()), float(surface.GetHeight())},
+            .destination = to,
+            .matrix = matrix};
+}
+PcomLayer With(PcomLayer layer, uint8_t alpha, uint32_t rotation = 0,
+               std::optional<std::array<uint8_t, 2>> key = {}) {
+    layer.alpha = alpha;
+    layer.rotation = rotation;
+    layer.key = key;
+    return layer;
+}
+
+constexpr PixelRect kAll{0, 0, kWidth, kHeight}, kMiddle{20, 10, 70, 50}, kCorner{60, 30, 92, 62};
+const PcomLayer kBackground{.kind = Colour, .destination = kAll, .colour = 0xFF102080};
+
+struct SceneCase {
+    std::string what;
+    std::function<std::vector<PcomLayer>(Scene&)> layers;
+};
+
+const SceneCase kScenes[] = {
+    {"a video", [](Scene& s) { return std::vector{Show(s.Video(kWidth, kHeight), kAll)}; }},
+    {"a packed video, smaller",
+     [](Scene& s) {
+         return std::vector{kBackground, Show(s.Video(kWidth, kHeight, SurfaceFormat::YUY2), kMiddle)};
+     }},
+    {"a video under three planes, one red first",
+     [](Scene& s) {
+         return std::vector{Show(s.Video(48, 32), kAll), With(Show(s.Plane(50, 40), kMiddle), 200),
+                            Show(s.Plane(32, 32, SurfaceFormat::ABGR8888), kCorner),
+                            Show(s.Plane(20, 20), {50, 25, 80, 55})};
+     }},
+    {"a faint video and a keyed one",
+     [](Scene& s) {
+         return std::vector{Show(s.Video(kWidth, kHeight), kAll), With(Show(s.Video(50, 40), kMiddle), 128),
+                            With(Show(s.Video(32, 32, SurfaceFormat::YUY2), kCorner), 255, 0,
+                                 std::array<uint8_t, 2>{100, 140})};
+     }},
+    {"planes without a background",
+     [](Scene& s) {
+         return std::vector{Show(s.Plane(50, 40), kMiddle), Show(s.Plane(32, 32), kCorner)};
+     }},
+    {"a turned video under a turned plane",
+     [](Scene& s) {
+         return std::vector{With(Show(s.Video(kHeight, kWidth), kAll), 255, 90),
+                            With(Show(s.Plane(40, 50), kMiddle), 200, 270),
+                            With(Show(s.Plane(32, 32), kCorner), 255, 180)};
+     }},
+};
+
+/// How many values differ by more than a step.
+size_t CountDifferences(const std::vector<int>& first, const std::vector<int>& second, int step = 1) {
+    EXPECT_EQ(first.size(), second.size());
+    size_t count = 0;
+    for (size_t i = 0; i < std::min(first.size(), second.size()); ++i)
+        count += std::abs(first[i] - second[i]) > step;
+    return count;
+}
+
+TEST(Compositors, DrawTheSameOnEveryGpu) {
+    for (const SceneCase& c : kScenes) {
+        std::vector<int> expected;
+        for (const sim::Chip& chip : kScalingChips) {
+            for (const bool withKernels : {false, true}) {
+                if (!withKernels && chip.family >= 143) continue;
+                SCOPED_TRACE(c.what + (withKernels ? " by kernels on " : " drawn on ") +
+                             std::to_string(chip.family));
+                Scene scene(chip, SurfaceFormat::ARGB8888);
+                const std::vector<PcomLayer> layers = c.layers(scene);
+                const std::vector<int> picture = scene.Draw(layers, withKernels);
+                if (expected.empty()) expected = picture;
+                EXPECT_EQ(CountDifferences(picture, expected), 0u);
+            }
+        }
+    }
+}
+
+/// What a pixel of layers that aren't scaled must be, from the pictures themselves.
+TEST(Compositors, BlendPlanesOverVideo) {
+    for (const bool withKernels : {false, true}) {
+        Scene scene(sim::kChip130, SurfaceFormat::ARGB8888);
+        const CscMatrix matrix(ColourConversion::Bt709ToRgb);
+        VideoSurface &video = scene.Video(kWidth, kHeight), &plane = scene.Plane(50, 40);
+        const std::vector layers{Show(video, kAll, matrix), With(Show(plane, kMiddle), 100)};
+        const std::vector<int> picture = scene.Draw(layers, withKernels);
+        for (const auto& [x, y] : {std::pair{4u, 4u}, {30u, 20u}, {68u, 48u}, {80u, 50u}}) {
+            SCOPED_TRACE(std::to_string(x) + ", " + std::to_string(y) +
+                         (withKernels ? " by kernels" : " drawn"));
+            const auto part = [&](int component) {
+                return Scene::WaveAt(component, float(x), float(y)) / 255;
+            };
+            std::array<float, 3> colour = matrix.Convert({part(0), part(1), part(2)});  // red first
+            const bool isCovered = x >= 20 && x < 70 && y >= 10 && y < 50;
+            for (size_t i = 0; i < 3; ++i) {
+                float wanted = std::clamp(colour[2 - i], 0.0f, 1.0f) * 255;
+                if (isCovered) {
+                    const auto pixel = scene.Row(plane, 0, y - 10).subspan(4 * (x - 20), 4);
+                    const float alpha = std::to_integer<int>(pixel[3]) / 255.0f * 100 / 255;
+                    wanted += (float(std::to_integer<int>(pixel[i])) - wanted) * alpha;
+                }
+                // Chroma lies between the samples.
+                EXPECT_NEAR(picture[4 * (kWidth * y + x) + i], wanted, 12) << "colour " << i;
+            }
+        }
+    }
+}
+
+TEST(Compositors, DrawOnOtherFormats) {
+    for (const SurfaceFormat format :
+         {SurfaceFormat::NV12, SurfaceFormat::ABGR8888, SurfaceFormat::RGB2101010}) {
+        for (const SceneCase& c : kScenes) {
+            std::vector<int> expected;
+            for (const bool withKernels : {false, true}) {
+                SCOPED_TRACE(c.what + (withKernels ? " by kernels on " : " drawn on ") +
+                             std::to_string(int(format)));
+                Scene scene(sim::kChip130, format);
+                const std::vector<PcomLayer> layers = c.layers(scene);
+                const std::vector<int> picture = scene.Draw(layers, withKernels);
+                if (expected.empty()) expected = picture;
+                EXPECT_NE(std::ranges::min(picture), std::ranges::max(picture));
+                // Kernels reach YUV through eight bits of RGB, and at a layer's edge a sample of chroma
+                // mixes both sides.
+                const bool isYuv = format == SurfaceFormat::NV12;
+                EXPECT_LE(CountDifferences(picture, expected, isYuv ? 7 : 1),
+                          isYuv ? picture.size() / 64 : 0);
+            }
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::compositor_test
