@@ -79,15 +79,6 @@ ColourControls ColoursOf(const MmdDeviceBase& device, const ColourAdjustment& ad
                                                                       : ColourControls{};
 }
 
-RgbRange RangeFor(const MmdDeviceBase& device, RgbRange wanted) {
-    constexpr uint32_t kRangeFeature = 16;
-    const AdapterCore& adapter = device.Adapter();
-    const uint32_t users = adapter.FeatureTable().GetDynamicRange();
-    if (users != 0 && (adapter.Manager().QueryFeature(kRangeFeature, 0, false) & 1) != 0)
-        return users == 1 ? RgbRange::Studio : RgbRange::Full;
-    return wanted == RgbRange::Unspecified ? RgbRange::Full : wanted;
-}
-
 ColourConversion ConversionFor(const VideoSurface& source, RgbRange range, TransferMatrix matrix) {
     constexpr uint64_t kStandardPixels = 768 * 576;
     const MmdDeviceBase& device = source.Device();
@@ -107,6 +98,15 @@ ColourConversion ConversionFor(const VideoSurface& source, RgbRange range, Trans
 }
 
 }  // namespace
+
+RgbRange RangeFor(const MmdDeviceBase& device, RgbRange wanted) {
+    constexpr uint32_t kRangeFeature = 16;
+    const AdapterCore& adapter = device.Adapter();
+    const uint32_t users = adapter.FeatureTable().GetDynamicRange();
+    if (users != 0 && (adapter.Manager().QueryFeature(kRangeFeature, 0, false) & 1) != 0)
+        return users == 1 ? RgbRange::Studio : RgbRange::Full;
+    return wanted == RgbRange::Unspecified ? RgbRange::Full : wanted;
+}
 
 ColourConversion InverseOf(ColourConversion conversion) {
     constexpr std::array<std::array<ColourConversion, 2>, 8> kPairs{{

@@ -38,6 +38,9 @@ enum class ColourConversion : uint8_t {
 ColourConversion InverseOf(ColourConversion conversion);
 
 enum class RgbRange : uint8_t { Unspecified, Full, Studio };
+/// The range that the user chose, or else the wanted one.
+RgbRange RangeFor(const MmdDeviceBase& device, RgbRange wanted);
+
 /// As streams name the matrix that their pictures were made with.
 enum class TransferMatrix : uint8_t { Unspecified = 0, Bt709 = 1, Bt601 = 2, Bt2020 = 4 };
 

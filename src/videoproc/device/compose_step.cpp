@@ -3,7 +3,12 @@
 #include <algorithm>
 
 #include "gpu/video_surface.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/settings.h"
 #include "videoproc/device/region_splitter.h"
+#include "videoproc/launchers/kernel_compositor.h"
+#include "videoproc/passes/shader_compositor.h"
 
 namespace mmd {
 namespace {
@@ -157,12 +162,19 @@ bool IsRedFirst(SurfaceFormat format) {
            format == SurfaceFormat::R16G16B16A16F;
 }
 
+std::unique_ptr<Compositor> MakeCompositor(MmdDeviceBase& device, bool usesKernels) {
+    if (usesKernels) return std::make_unique<KernelCompositor>(device);
+    return std::make_unique<ShaderCompositor>(device);
+}
+
 std::vector<ComposeStep> MakeComposeSteps(std::span<const PcomLayer> layers, VideoSurface& target,
                                           VideoSurface* intermediate, const Compositor& compositor) {
     StepMaker steps(target, intermediate, compositor);
     const bool isAnyTurned =
         std::ranges::any_of(layers, [](const PcomLayer& layer) { return layer.rotation != 0; });
-    if (isAnyTurned) {  // regions would have to turn with their layers
+    const Settings& settings = target.Device().Adapter().GetSettings();
+    // Regions would have to turn with their layers.
+    if (isAnyTurned || settings.GetValue(Setting::VForcePCOMMultipass) == 1) {
         for (const PcomLayer& layer : layers) {
             const bool isFirst = &layer == layers.data() || layer.IsOpaque();
             if (!layer.destination.IsEmpty())

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
@@ -55,6 +56,8 @@ public:
     /// The first failure counts.
     virtual Status Draw(std::span<const ComposeStep> steps) = 0;
 };
+
+std::unique_ptr<Compositor> MakeCompositor(MmdDeviceBase& device, bool usesKernels);
 
 /// How to draw the layers onto the target. What no program draws at once takes several steps; if they can't
 /// blend with what the target holds, they meet on an `intermediate` surface of its size.

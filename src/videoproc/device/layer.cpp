@@ -41,4 +41,13 @@ SurfaceRect PcomLayer::SourceOf(const PixelRect& area) const {
             source.top + down[1] * height};
 }
 
+bool PcomLayer::ClipTo(const PixelRect& area) {
+    const PixelRect kept = Intersect(destination, area);
+    if (destination.IsEmpty() || kept.IsEmpty()) return false;
+    if (kept == destination) return true;
+    source = SourceOf(kept);
+    destination = kept;
+    return true;
+}
+
 }  // namespace mmd

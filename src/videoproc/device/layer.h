@@ -50,9 +50,10 @@ struct PcomLayer {
 
     /// Whether nothing that lies below can be seen.
     bool IsOpaque() const;
-    /// The part of the source that falls on an area inside the destination. Only for layers that aren't
-    /// turned.
+    /// The part of the source that falls on an area inside the destination.
     SurfaceRect SourceOf(const PixelRect& area) const;
+    /// Keeps what lies in the area. False if nothing does.
+    bool ClipTo(const PixelRect& area);
 };
 
 }  // namespace mmd

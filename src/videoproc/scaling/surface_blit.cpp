@@ -4,6 +4,7 @@
 
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
+#include "videoproc/launchers/kernel_launch.h"
 
 namespace mmd {
 namespace {
@@ -42,6 +43,7 @@ public:
         if (IsPlainRgb(wanted_) && (IsTwoPlane420(had_) || IsPackedOrPlanar(had_)))
             return ConvertToRgb(destination_, source_, to_, from_, options_);
         if (IsRepacking()) return Convert();
+        if (wanted_ == NV12 && IsPlainRgb(had_)) return ConvertToNv12();
         if (IsPlainRgb(had_) && had_ == wanted_) return CopyRgb();
         if (options_.rotation != 0) return Status::Failed;
         if (IsTwoPlane420(had_) && IsTwoPlane420(wanted_)) return CopyPicture();
@@ -78,6 +80,18 @@ private:
         if (options_.weights || options_.rotation != 0) return CopyFrames(options_);
         return Parts().scaler.ScaleRgb(destination_, source_, to_, from_);
     }
+    Status ConvertToNv12() const {
+        const PcomLayer picture{
+            .kind = PcomLayer::Kind::Plane,
+            .surface = &source_,
+            .source = from_,
+            .destination = {static_cast<int32_t>(to_.left), static_cast<int32_t>(to_.top),
+                            static_cast<int32_t>(to_.right), static_cast<int32_t>(to_.bottom)},
+            .rotation = options_.rotation,
+            .replaces = true};
+        const Compositor& compositor = *Parts().compositor;
+        return Parts().compositor->Draw(MakeComposeSteps({&picture, 1}, destination_, nullptr, compositor));
+    }
     Status CopyPicture() const {
         if (!options_.isSmooth || options_.weights) return CopyFrames(options_);
         return Parts().scaler.Scale(destination_, source_, to_, from_);
@@ -106,6 +120,12 @@ private:
 };
 
 }  // namespace
+
+BlitParts::BlitParts(MmdDeviceBase& device)
+    : scaler(device),
+      converter(device),
+      phaseScaler(device),
+      compositor(MakeCompositor(device, UsesKernels(device))) {}
 
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                    const SurfaceRect& from, const BlitOptions& options) {

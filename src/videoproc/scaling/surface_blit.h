@@ -1,10 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
+#include "videoproc/device/compose_step.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 #include "videoproc/scaling/format_converter.h"
 #include "videoproc/scaling/scaling_blit.h"
@@ -27,11 +29,12 @@ Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t co
 /// What blits of a device keep for the next ones.
 class BlitParts {
 public:
-    explicit BlitParts(MmdDeviceBase& device) : scaler(device), converter(device), phaseScaler(device) {}
+    explicit BlitParts(MmdDeviceBase& device);
 
     ScalingBlit scaler;
     FormatConverter converter;
     VpScalePass phaseScaler;
+    const std::unique_ptr<Compositor> compositor;
 };
 
 }  // namespace mmd

@@ -70,6 +70,7 @@ TEST(SurfaceBlit, ConvertsEachFormatOnEachGpu) {
         {UYVY, AYUV8888, {v, u, y, 255}, {}, true},
         {YV12, AYUV8888, {v, u, y, 255}, {}, true},
         {NV12, NV12, {y, y, y, y}, {u, v, u, v}},
+        {ARGB8888, NV12, {119, 119, 119, 119}, {128, 128, 128, 128}},
     };
     for (const sim::Chip& chip : kScalingChips) {
         BlitBed bed(chip);

@@ -1,0 +1,167 @@
+#include "videoproc/device/vp_device.h"
+
+#include <algorithm>
+
+#include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/settings.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+bool ComposesByKernels(const AdapterCore& adapter) {
+    return adapter.GetSettings().GetValue(Setting::EnablePCOMShaders) == 1 ||
+           adapter.Variant() >= GpuVariant::Gpu143a;
+}
+
+/// Reuses a surface that has the right size and format.
+Status Ensure(MmdDeviceBase& device, OwnedSurface& surface, const VideoSurface& size, SurfaceFormat format) {
+    if (surface && surface->GetWidth() == size.GetWidth() && surface->GetHeight() == size.GetHeight() &&
+        surface->GetFormat() == format)
+        return Status::Ok;
+    surface.reset();
+    return CreateSurface(device, surface, size.GetWidth(), size.GetHeight(), format);
+}
+
+PixelRect ToPixels(const SurfaceRect& rect) {
+    // Far beyond any surface, and safe to subtract.
+    const auto whole = [](float value) {
+        return value == value ? static_cast<int32_t>(std::clamp(value, -1e6f, 1e6f)) : 0;
+    };
+    return {whole(rect.left), whole(rect.top), whole(rect.right), whole(rect.bottom)};
+}
+
+uint32_t ToByte(float part) { return static_cast<uint32_t>(std::clamp(part, 0.0f, 1.0f) * 255); }
+
+PcomLayer MakeBackground(const PcomFrame::Background& background, const PixelRect& area) {
+    const std::array<float, 3> colour =
+        background.isYuv ? CscMatrix(ColourConversion::Bt709ToRgb).Convert(background.colour)
+                         : background.colour;
+    return {.destination = area,
+            .colour = ToByte(background.alpha) << 24 | ToByte(colour[0]) << 16 | ToByte(colour[1]) << 8 |
+                      ToByte(colour[2])};
+}
+
+/// Empty if the frame shows nothing of it.
+std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::View& view,
+                                   const PixelRect& area) {
+    const SurfaceFormat format = view.surface->GetFormat();
+    PcomLayer layer{
+        .kind = IsTwoPlane420(format) || format == SurfaceFormat::YUY2 ? PcomLayer::Kind::Video
+                                                                       : PcomLayer::Kind::Plane,
+        .surface = view.surface,
+        .source = view.source,
+        .destination = ToPixels(stream.destination),
+        .alpha = static_cast<uint8_t>(ToByte(stream.alpha.value_or(1))),
+        .rotation = stream.rotation,
+        .replaces = !stream.alpha && !stream.key,
+    };
+    if (stream.key)
+        layer.key = {static_cast<uint8_t>(ToByte((*stream.key)[0])),
+                     static_cast<uint8_t>(ToByte((*stream.key)[1]))};
+    if (!layer.ClipTo(area)) return {};
+
+    const SurfaceRect& from = view.source;
+    PictureColours colours =
+        stream.colours.value_or(PictureColours::OfSize(from.right - from.left, from.bottom - from.top));
+    const MmdDeviceBase& device = view.surface->Device();
+    if (colours.matrix != PictureColours::Matrix::Bt2020)
+        colours.isStudio =
+            RangeFor(device, colours.isStudio ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
+    layer.matrix = CscMatrix(device, colours.ToRgb(), {.application = &stream.controls});
+    return layer;
+}
+
+}  // namespace
+
+PictureColours PictureColours::OfSize(float width, float height) {
+    constexpr float kStandardPixels = 768 * 576, kHighPixels = 1920 * 1088;
+    const float pixels = width * height;
+    return {.matrix = pixels > kStandardPixels && pixels <= kHighPixels ? Matrix::Bt709 : Matrix::Bt601};
+}
+
+ColourConversion PictureColours::ToRgb() const {
+    using enum ColourConversion;
+    switch (matrix) {
+        case Matrix::Bt601:
+            return isStudio ? Bt601ToStudioRgb : Bt601ToRgb;
+        case Matrix::Bt709:
+            return isStudio ? Bt709ToStudioRgb : Bt709ToRgb;
+        case Matrix::FullBt601:
+            return isStudio ? FullBt601ToRaisedRgb : FullBt601ToRgb;
+        case Matrix::Bt2020:
+            return isStudio ? Bt2020ToRgb : FullBt2020ToRgb;
+    }
+    return Bt709ToRgb;
+}
+
+PcomVpDevice::PcomVpDevice(MmdDeviceBase& device)
+    : device_(device),
+      usesKernels_(ComposesByKernels(device.Adapter())),
+      compositor_(MakeCompositor(device, usesKernels_)) {}
+
+Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
+    if (!frame.outputs[0]) return Status::Failed;
+    for (size_t eye = 0; eye < frame.outputs.size() && frame.outputs[eye]; ++eye) {
+        VideoSurface& target = *frame.outputs[eye];
+        const PixelRect area = Intersect(ToPixels(frame.target), ToPixels(WholeRect(target)));
+        std::vector<PcomLayer> layers;
+        if (frame.background) layers.push_back(MakeBackground(*frame.background, area));
+        for (const PcomStream& stream : frame.streams) {
+            const PcomStream::View& view = stream.views[eye];
+            if (!view.surface) continue;
+            if (const auto layer = MakeLayer(stream, view, area)) layers.push_back(*layer);
+        }
+        const Status status = Compose(layers, target);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+Status PcomVpDevice::Compose(std::span<const PcomLayer> layers, VideoSurface& target) {
+    std::vector<PcomLayer> shown(layers.begin(), layers.end());
+    Status status = WeaveFields(shown);
+    if (status != Status::Ok) return status;
+    target.ClearPendingFlag(VideoSurface::kWriteUse);
+    std::vector<VideoSurface*> pictures;
+    for (const PcomLayer& layer : shown) {
+        if (layer.surface && std::ranges::find(pictures, layer.surface) == pictures.end())
+            pictures.push_back(layer.surface);
+    }
+    for (VideoSurface* const picture : pictures) {
+        picture->ClearPendingFlag(VideoSurface::kReadUse);
+        picture->AddToResidency();
+    }
+    status = Draw(shown, target);
+    device_.MainWriter()->SubmitAndTime();
+    for (VideoSurface* const picture : pictures) picture->RemoveFromResidency();
+    return status;
+}
+
+Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, VideoSurface& target) {
+    const bool needsRgb =
+        usesKernels_ && ComposedTargetOf(target.GetFormat()) == programs::ComposedTarget::Nv12;
+    if (needsRgb) {
+        const Status status = Ensure(device_, intermediate_, target, SurfaceFormat::ARGB8888);
+        if (status != Status::Ok) return status;
+    }
+    return compositor_->Draw(
+        MakeComposeSteps(layers, target, needsRgb ? intermediate_.get() : nullptr, *compositor_));
+}
+
+Status PcomVpDevice::WeaveFields(std::span<PcomLayer> layers) {
+    frames_.resize(std::max(frames_.size(), layers.size()));
+    for (size_t i = 0; i < layers.size(); ++i) {
+        VideoSurface* const fields = layers[i].surface;
+        if (!fields || fields->GetFormat() != SurfaceFormat::NV12Stacked) continue;
+        Status status = Ensure(device_, frames_[i], *fields, SurfaceFormat::NV12);
+        if (status == Status::Ok) status = BlitSurface(*frames_[i], *fields);
+        if (status != Status::Ok) return status;
+        layers[i].surface = frames_[i].get();
+    }
+    return Status::Ok;
+}
+
+}  // namespace mmd

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "gpu/video_surface.h"
+#include "videoproc/device/compose_step.h"
+
+namespace mmd {
+
+/// How applications name the colours of a picture.
+struct PictureColours {
+    enum class Matrix : uint8_t { Bt601, Bt709, FullBt601, Bt2020 };
+
+    Matrix matrix = Matrix::Bt601;
+    /// Ends at 16 and 235. Of BT.2020 that says how the picture was made, else what RGB it becomes.
+    bool isStudio = false;
+
+    /// What applications mean that say nothing.
+    static PictureColours OfSize(float width, float height);
+    ColourConversion ToRgb() const;
+};
+
+/// A picture of an application on its way into a frame.
+struct PcomStream {
+    struct View {
+        VideoSurface* surface = nullptr;
+        SurfaceRect source{};
+    };
+
+    std::array<View, 2> views{};  ///< a second one for the other eye
+    SurfaceRect destination{};
+    std::optional<PictureColours> colours{};
+    ColourControls controls{};
+    std::optional<float> alpha{};
+    std::optional<std::array<float, 2>> key{};  ///< luma between these lets through what lies below
+    uint32_t rotation = 0;                      ///< clockwise, in degrees
+};
+
+struct PcomFrame {
+    struct Background {
+        std::array<float, 3> colour{};  ///< red, green, blue or Y, Cb, Cr, from 0 to 1
+        float alpha = 1;
+        bool isYuv = false;
+    };
+
+    std::array<VideoSurface*, 2> outputs{};  ///< a second one for the other eye
+    SurfaceRect target{};                    ///< nothing else of the outputs changes
+    std::optional<Background> background{};
+    std::span<const PcomStream> streams{};  ///< the lowest first
+};
+
+/// Lays pictures over each other, for one device after the other.
+class PcomVpDevice {
+public:
+    explicit PcomVpDevice(MmdDeviceBase& device);
+
+    Status PrepareFrame(const PcomFrame& frame);
+    /// Draws ready layers.
+    Status Compose(std::span<const PcomLayer> layers, VideoSurface& target);
+
+private:
+    Status Draw(std::span<const PcomLayer> layers, VideoSurface& target);
+    /// Decode targets whose fields lie apart are brought together first.
+    Status WeaveFields(std::span<PcomLayer> layers);
+
+    MmdDeviceBase& device_;
+    const bool usesKernels_;
+    const std::unique_ptr<Compositor> compositor_;
+    OwnedSurface intermediate_;
+    std::vector<OwnedSurface> frames_;  ///< by layer
+};
+
+}  // namespace mmd

@@ -1,0 +1,137 @@
+#include "videoproc/device/vp_device.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::vp_device_test {
+namespace {
+
+using Colour = std::array<int, 3>;  // blue first
+
+constexpr uint32_t kWidth = 64, kHeight = 48;
+constexpr SurfaceRect kAll{0, 0, kWidth, kHeight};
+constexpr Colour kRed{0, 0, 255}, kBlue{255, 0, 0}, kBlack{};
+
+struct VpBed : PictureBed {
+    using PictureBed::PictureBed;
+
+    VideoSurface& Keep(OwnedSurface surface) { return *surfaces.emplace_back(std::move(surface)); }
+    VideoSurface& Plane(const Colour& colour, int alpha = 255) {
+        VideoSurface& plane = Keep(Make(16, 16, SurfaceFormat::ARGB8888));
+        for (uint32_t y = 0; y < 16; ++y)
+            for (uint32_t x = 0; x < 64; ++x)
+                Row(plane, 0, y)[x] = std::byte(x % 4 == 3 ? alpha : colour[x % 4]);
+        return plane;
+    }
+    /// Grey of this luma.
+    VideoSurface& Video(int luma, SurfaceFormat format = SurfaceFormat::NV12) {
+        VideoSurface& video = Keep(Make(32, 32, format));
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < 32 / (plane + 1); ++y)
+                std::ranges::fill(Row(video, plane, y), std::byte(plane == 0 ? luma : 128));
+        return video;
+    }
+    VideoSurface& Target() { return Keep(Make(kWidth, kHeight, SurfaceFormat::ARGB8888)); }
+
+    Colour PixelAt(const VideoSurface& target, uint32_t x, uint32_t y) {
+        return {At(target, 0, 4 * x, y), At(target, 0, 4 * x + 1, y), At(target, 0, 4 * x + 2, y)};
+    }
+
+    std::vector<OwnedSurface> surfaces;
+};
+
+PcomStream Show(VideoSurface& surface, const SurfaceRect& to) {
+    return {.views = {{{&surface, WholeRect(surface)}}}, .destination = to};
+}
+
+constexpr sim::Chip kBothWays[] = {sim::kChip125, sim::kChip146};  // by drawing and by kernels
+
+TEST(VpDevice, LaysStreamsOverTheBackground) {
+    for (const sim::Chip& chip : kBothWays) {
+        SCOPED_TRACE(chip.family);
+        VpBed bed(chip);
+        VideoSurface &target = bed.Target(), &video = bed.Video(235);
+        PcomStream faint = Show(bed.Plane(kRed), {0, 0, 8, 8});
+        faint.alpha = 0.5f;
+        PcomStream keyed = Show(bed.Video(100), {40, 16, 48, 24});
+        keyed.key = {0.3f, 0.5f};
+        const std::vector streams{Show(video, {8, 0, 56, 40}), faint, keyed,
+                                  Show(bed.Plane(kBlue), {-8, 36, 16, 60})};
+        PcomVpDevice device(bed.device);
+        EXPECT_EQ(device.PrepareFrame({.outputs = {&target},
+                                       .target = {0, 0, kWidth, 44},
+                                       .background = {{.colour = {1, 0, 0}}},
+                                       .streams = streams}),
+                  Status::Ok);
+        EXPECT_EQ(bed.PixelAt(target, 60, 10), kRed);  // nothing but the background
+        EXPECT_EQ(bed.PixelAt(target, 20, 20), (Colour{255, 255, 255}));
+        EXPECT_EQ(bed.PixelAt(target, 2, 2), kRed);
+        EXPECT_EQ(bed.PixelAt(target, 44, 20), (Colour{255, 255, 255}));  // through the key
+        EXPECT_EQ(bed.PixelAt(target, 0, 43), kBlue);
+        EXPECT_EQ(bed.PixelAt(target, 15, 40), kBlue);
+        EXPECT_EQ(bed.PixelAt(target, 30, 44), kBlack) << "outside of the frame's target";
+    }
+}
+
+/// Cut at the frame's edge, a picture keeps its size and place however it is turned.
+TEST(VpDevice, CutsPicturesAtTheTarget) {
+    for (const sim::Chip& chip : kBothWays) {
+        for (const uint32_t rotation : {0u, 90u, 180u, 270u}) {
+            SCOPED_TRACE(testing::Message() << chip.family << " by " << rotation);
+            VpBed bed(chip);
+            VideoSurface& video = bed.Keep(bed.MakeNv12(kWidth, kWidth));
+            PcomStream stream = Show(video, {-16, -8, 48, 56});
+            stream.rotation = rotation;
+            VideoSurface &cut = bed.Target(), &whole = bed.Keep(bed.Make(96, 96, SurfaceFormat::ARGB8888));
+            PcomVpDevice device(bed.device);
+            EXPECT_EQ(device.PrepareFrame({.outputs = {&cut}, .target = kAll, .streams = {&stream, 1}}),
+                      Status::Ok);
+            stream.destination = {0, 0, 64, 64};
+            EXPECT_EQ(
+                device.PrepareFrame({.outputs = {&whole}, .target = {0, 0, 96, 96}, .streams = {&stream, 1}}),
+                Status::Ok);
+            for (const auto& [x, y] : {std::pair{0u, 0u}, {47u, 0u}, {20u, 30u}, {47u, 47u}})
+                EXPECT_EQ(bed.PixelAt(cut, x, y), bed.PixelAt(whole, x + 16, y + 8)) << x << ", " << y;
+        }
+    }
+}
+
+TEST(VpDevice, ShowsColoursAsTheirStreamsSay) {
+    using enum PictureColours::Matrix;
+    struct Case {
+        PictureColours colours;
+        int luma, shown;
+    };
+    const Case cases[] = {{{Bt601}, 16, 0},      {{Bt709}, 235, 255},     {{Bt709, true}, 235, 235},
+                          {{FullBt601}, 16, 16}, {{Bt2020, true}, 16, 0}, {{Bt2020, true}, 235, 255},
+                          {{Bt2020}, 235, 235}};
+    VpBed bed(sim::kChip130);
+    PcomVpDevice device(bed.device);
+    for (const auto& [colours, luma, shown] : cases) {
+        PcomStream stream = Show(bed.Video(luma), kAll);
+        stream.colours = colours;
+        VideoSurface& target = bed.Target();
+        EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = {&stream, 1}}),
+                  Status::Ok);
+        for (const int part : bed.PixelAt(target, 30, 20))
+            EXPECT_NEAR(part, shown, 1) << int(colours.matrix) << ' ' << colours.isStudio << ' ' << luma;
+    }
+}
+
+TEST(VpDevice, ShowsEachEyeItsView) {
+    VpBed bed(sim::kChip130);
+    PcomStream stream = Show(bed.Plane(kRed), kAll);
+    VideoSurface &blue = bed.Plane(kBlue), &left = bed.Target(), &right = bed.Target();
+    stream.views[1] = {&blue, WholeRect(blue)};
+    PcomVpDevice device(bed.device);
+    EXPECT_EQ(device.PrepareFrame({.outputs = {&left, &right}, .target = kAll, .streams = {&stream, 1}}),
+              Status::Ok);
+    EXPECT_EQ(bed.PixelAt(left, 30, 20), kRed);
+    EXPECT_EQ(bed.PixelAt(right, 30, 20), kBlue);
+    EXPECT_EQ(device.PrepareFrame({.target = kAll, .streams = {&stream, 1}}), Status::Failed);
+}
+
+}  // namespace
+}  // namespace mmd::vp_device_test
