@@ -12,6 +12,7 @@
 #include "platform/files.h"
 #include "services/debug_levels.h"
 #include "services/log_folder.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -69,12 +70,30 @@ void WriteBuffer(VideoSurface& buffer, uint32_t offset, uint32_t bytes, const st
     buffer.Unlock();
 }
 
+/// For pictures in a layout that the CPU can't read. Null when the copy fails.
+OwnedSurface MakeReadableCopy(VideoSurface& surface) {
+    constexpr uint32_t kKind = 2;
+    const SurfaceFormat format =
+        surface.GetFormat() == SurfaceFormat::NV12Tiled ? SurfaceFormat::NV12 : surface.GetFormat();
+    OwnedSurface copy;
+    Status status = CreateSurface(surface.Device(), copy, surface.GetWidth(), surface.GetHeight(), format,
+                                  {.flags = 0, .kind = kKind});
+    if (status == Status::Ok) status = BlitSurface(*copy, surface);
+    if (status != Status::Ok) copy.reset();
+    return copy;
+}
+
 void DumpPicture(VideoSurface* surface, PictureSwitches level, uint32_t picture) {
-    if (!IsWimLogLevelEnabled(kPictures, level) || !surface) return;
+    if (!surface || !IsWimLogLevelEnabled(kPictures, level)) return;
     const SurfaceFormat format = surface->GetFormat();
     const bool isReadable = format != SurfaceFormat::NV12Tiled && format != SurfaceFormat::P010;
-    if (!isReadable || !surface->IsLockable()) return;
-    const std::string name(GetSurfaceFormatName(format));
+    OwnedSurface copy;
+    if (!isReadable || !surface->IsLockable()) {
+        copy = MakeReadableCopy(*surface);
+        surface = copy.get();
+        if (!surface) return;
+    }
+    const std::string name(GetSurfaceFormatName(surface->GetFormat()));
     SaveToFile(*surface, DumpPath("streamname.%ux%u.%s.%u.yuv", surface->GetWidth(), surface->GetHeight(),
                                   name.c_str(), picture));
 }

@@ -212,6 +212,7 @@ bool IdctDecoder::FitsInto(const VideoSurface& output) const {
 
 Status IdctDecoder::EndPicture(VideoSurface& output) {
     if (!IsInitialized()) return Status::Failed;
+    // To end it once more takes the message back.
     if (IsVc1() && messageReady_) {
         messageReady_ = false;
         return Status::Ok;

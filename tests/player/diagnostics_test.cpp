@@ -7,6 +7,7 @@
 
 #include "platform/process.h"
 #include "player/film.h"
+#include "simulator/gpu/engines/message_view.h"
 
 namespace mmd::diagnostics_test {
 namespace {
@@ -92,15 +93,18 @@ TEST_F(LogFiles, HoldWhatWentThroughTheEngine) {
         for (int i = 0; i < 2; ++i) ASSERT_TRUE(screening.Next());
     }
     using testing::MatchesRegex;
-    EXPECT_THAT(Names(), testing::UnorderedElementsAre(
-                             "streamname.0.pic", "streamname.0.qm", "streamname.0.bs", "streamname.0.aux",
-                             "streamname.0.fb", "streamname.320x192.NV12.0.yuv", "HWWim_MessageBuffer.0.bin",
-                             "HWWim_BitstreamBuffer.0.bin", "HWWim_ITScalingsBuffer.0.bin",
-                             "streamname.1.pic", "streamname.1.qm", "streamname.1.bs", "streamname.1.aux",
-                             "streamname.1.fb", "streamname.320x192.NV12.1.yuv", "HWWim_MessageBuffer.1.bin",
-                             "HWWim_BitstreamBuffer.1.bin", "HWWim_ITScalingsBuffer.1.bin",
-                             MatchesRegex("HWWim_CreateMessage0x[0-9a-f]+\\.bin"),
-                             MatchesRegex("HWWim_DestroyMessage0x[0-9a-f]+\\.bin")));
+    // The pictures named X8 are the engine's memory for references.
+    EXPECT_THAT(
+        Names(),
+        testing::UnorderedElementsAre(
+            "streamname.0.pic", "streamname.0.qm", "streamname.0.bs", "streamname.0.aux", "streamname.0.fb",
+            "streamname.320x192.NV12.0.yuv", "streamname.1024x180.X8.0.yuv", "HWWim_MessageBuffer.0.bin",
+            "HWWim_BitstreamBuffer.0.bin", "HWWim_ITScalingsBuffer.0.bin", "streamname.1.pic",
+            "streamname.1.qm", "streamname.1.bs", "streamname.1.aux", "streamname.1.fb",
+            "streamname.320x192.NV12.1.yuv", "streamname.1024x180.X8.1.yuv", "HWWim_MessageBuffer.1.bin",
+            "HWWim_BitstreamBuffer.1.bin", "HWWim_ITScalingsBuffer.1.bin",
+            MatchesRegex("HWWim_CreateMessage0x[0-9a-f]+\\.bin"),
+            MatchesRegex("HWWim_DestroyMessage0x[0-9a-f]+\\.bin")));
     const sim::PictureBuffers& buffers = film.clip.pictures[1].buffers;
     EXPECT_EQ(Read("streamname.1.pic"), buffers[0].data);
     EXPECT_EQ(Read("streamname.1.aux"), buffers[3].data);
@@ -116,6 +120,22 @@ TEST_F(LogFiles, HoldWhatWentThroughTheEngine) {
     ASSERT_EQ(picture.size(), 320u * 192 * 3 / 2);
     EXPECT_TRUE(std::ranges::equal(luma, std::span(picture).first(luma.size()), {}, {},
                                    [](std::byte sample) { return std::to_integer<uint16_t>(sample); }));
+}
+
+TEST_F(LogFiles, HoldPicturesThatTheCpuCantRead) {
+    const Film& film = Film::Get("hevc_main10.hevc");
+    {
+        sim::Testbed bed(With(sim::kChip143, {{"WimDebugLogLevels", "000001"}}));
+        Screening screening(bed.OpenDx9(), film);
+        ASSERT_TRUE(screening.Next());
+    }
+    ASSERT_EQ(Names().size(), 1u);
+    const ByteList picture = Read(Names()[0]);
+    const std::vector<uint16_t>& luma = film.frames[0].planes[0];
+    ASSERT_GE(picture.size(), 3 * luma.size());
+    size_t differences = 0;
+    for (size_t i = 0; i < luma.size(); ++i) differences += sim::ReadU16(picture, 2 * i) >> 6 != luma[i];
+    EXPECT_EQ(differences, 0u);
 }
 
 }  // namespace
