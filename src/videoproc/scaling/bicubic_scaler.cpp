@@ -278,8 +278,13 @@ Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const Surfa
         !destination.MainPlane() || !IsYuvPicture(source.GetFormat()) || !FindPlane(source, 0))
         return Status::Failed;
     const CscMatrix matrix = options.matrix ? *options.matrix : CscMatrix(source);
-    return RgbConversion{
-        destination, source, to, from, options, matrix.Rows(), GetOutputGamma(source.Device())}
+    return RgbConversion{destination,
+                         source,
+                         to,
+                         from,
+                         options,
+                         matrix.Rows(),
+                         options.gamma != 0 ? options.gamma : GetOutputGamma(source.Device())}
         .Run();
 }
 

@@ -18,6 +18,7 @@ struct BlitOptions {
     uint32_t rotation = 0;                  ///< clockwise, in degrees
     const VideoSurface* weights = nullptr;  ///< of a filter with four taps, for smooth changes of size
     const CscMatrix* matrix = nullptr;      ///< null: what suits the surfaces
+    float gamma = 0;                        ///< of RGB; 0 for the display's
 };
 
 // What follows draws or runs a kernel, whichever the GPU has; `Failed` if it has neither. All of it knows

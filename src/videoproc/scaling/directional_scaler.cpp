@@ -5,6 +5,7 @@
 
 #include "gpu/perf_scope.h"
 #include "module/adapter_core.h"
+#include "module/device_base.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/common/output_gamma.h"
@@ -27,46 +28,63 @@ Status RunOver(KernelLaunch& launch, uint32_t width, uint32_t height) {
     return launch.Run((width + 3) / 4, height, 8);
 }
 
+/// How steep and how strong an edge must be.
+std::array<float, 2> ReadEdges(const MmdDeviceBase& device) {
+    const TweakParameters& tweaks = device.Adapter().Tweaks();
+    return {tweaks.GetFloat("DirectionalSlope", 33), tweaks.GetFloat("DirectionalOffset", 2.5f)};
+}
+
 }  // namespace
 
-Status DirectionalScaler::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                                     const SurfaceRect& from, const CscMatrix& matrix) {
-    constexpr uint32_t kDoubleLines = 50, kDoubleColumns = 51;
-    const PerfScope section(device_, 62);
-    const HwSurface *const luma = FindPlane(source, 0), *const chroma = FindPlane(source, 1);
-    if (!luma || !chroma || !destination.MainPlane()) return Status::Failed;
-    const uint32_t width = luma->width, height = luma->height;
-    if (!lines_ || lines_->GetWidth() != 2 * height || lines_->GetHeight() != width) {
-        lines_.reset();
-        const Status status = CreateSurface(device_, lines_, 2 * height, width, SurfaceFormat::X8);
-        if (status != Status::Ok) return status;
-    }
+Status DoubleLines(VideoSurface& target, VideoSurface& source) {
+    constexpr uint32_t kKernel = 50;
+    MmdDeviceBase& device = target.Device();
+    const HwSurface& luma = *FindPlane(source, 0);
+    const auto [slope, offset] = ReadEdges(device);
+    const auto width = static_cast<int32_t>(luma.width), height = static_cast<int32_t>(luma.height);
+    KernelLaunch launch(device, kKernel);
+    launch.Image(luma, ZupChannelOrder::R)
+        .Set(Corners{0, 0, width, height}, Corners{0, 0, width, 2 * height}, slope, offset)
+        .Image(*target.MainPlane(), ZupChannelOrder::R);
+    return RunOver(launch, luma.width, luma.height);
+}
 
-    const TweakParameters& tweaks = device_.Adapter().Tweaks();
-    const std::array edges{tweaks.GetFloat("DirectionalSlope", 33),
-                           tweaks.GetFloat("DirectionalOffset", 2.5f)};
-    const auto w = static_cast<int32_t>(width), h = static_cast<int32_t>(height);
-    KernelLaunch down(device_, kDoubleLines);
-    down.Image(*luma, ZupChannelOrder::R)
-        .Set(Corners{0, 0, w, h}, Corners{0, 0, w, 2 * h}, edges[0], edges[1])
-        .Image(*lines_->MainPlane(), ZupChannelOrder::R);
-    const Status status = RunOver(down, width, height);
-    if (status != Status::Ok) return status;
-
-    // From here on rectangles name the upper edge first.
-    const float isDemo = tweaks.GetUInt("DirectionalDemo", 0) == 2 ? 1.0f : 0.0f;
+Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& source, const SurfaceRect& to,
+                     const SurfaceRect& from, const CscMatrix& matrix, float gamma) {
+    constexpr uint32_t kKernel = 51;
+    MmdDeviceBase& device = target.Device();
+    const HwSurface* const chroma = FindPlane(source, 1);
+    if (!chroma) return Status::Failed;
+    const auto [slope, offset] = ReadEdges(device);
+    const float isDemo = device.Adapter().Tweaks().GetUInt("DirectionalDemo", 0) == 2 ? 1.0f : 0.0f;
     std::array<float, 12> rows;
     for (size_t i = 0; i < rows.size(); ++i) rows[i] = matrix.Rows()[i / 4][i % 4];
-    KernelLaunch across(device_, kDoubleColumns);
-    across.Image(*lines_->MainPlane(), ZupChannelOrder::R)
+    // Rectangles name the upper edge first here.
+    KernelLaunch launch(device, kKernel);
+    launch.Image(*lines.MainPlane(), ZupChannelOrder::R)
         .Image(*chroma, ZupChannelOrder::RG)
         .Data(rows)
         .Set(Truncate(2 * from.top, from.left, 2 * from.bottom, from.right),
-             Truncate(to.top, to.left, to.bottom, to.right), GetOutputGamma(device_), edges[0], edges[1],
-             0.0f, 1.0f)
-        .Image(*destination.MainPlane(), ZupChannelOrder::BGRA)
+             Truncate(to.top, to.left, to.bottom, to.right), gamma, slope, offset, 0.0f, 1.0f)
+        .Image(*target.MainPlane(), ZupChannelOrder::BGRA)
         .Set(isDemo);
-    return RunOver(across, 2 * height, width);
+    return RunOver(launch, lines.GetWidth(), lines.GetHeight());
+}
+
+Status DirectionalScaler::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                                     const SurfaceRect& from, const CscMatrix& matrix) {
+    const PerfScope section(device_, 62);
+    const HwSurface* const luma = FindPlane(source, 0);
+    if (!luma || !destination.MainPlane()) return Status::Failed;
+    if (!lines_ || lines_->GetWidth() != 2 * luma->height || lines_->GetHeight() != luma->width) {
+        lines_.reset();
+        const Status status =
+            CreateSurface(device_, lines_, 2 * luma->height, luma->width, SurfaceFormat::X8);
+        if (status != Status::Ok) return status;
+    }
+    const Status status = DoubleLines(*lines_, source);
+    if (status != Status::Ok) return status;
+    return DoubleColumns(destination, *lines_, source, to, from, matrix, GetOutputGamma(device_));
 }
 
 }  // namespace mmd

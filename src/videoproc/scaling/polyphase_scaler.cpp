@@ -286,48 +286,46 @@ Status PolyphaseScaler::Halve(const Request& request) {
                       source.ScaleRectToSurface(request.from));
 }
 
-Status PolyphaseScaler::ScaleByKernels(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                                       const SurfaceRect& from) {
+Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                                      const SurfaceRect& from, size_t plane) {
     constexpr uint32_t kLumaKernel = 164, kChromaKernel = 165, kPhases = 32, kAcross = 8, kDown = 16;
     constexpr float kMostRatio = 7;  // more needs too much shared memory
     const PerfScope section(device_, 55);
     const Request request{destination, source, to, from, nullptr};
     const auto& [ratioX, ratioY] = request.ratio;
     if (!(ratioX >= 1 && ratioX <= kMostRatio && ratioY >= 1 && ratioY <= kMostRatio) ||
-        !FindPlane(source, 1) || !FindPlane(destination, 1))
+        !FindPlane(source, plane) || !FindPlane(destination, plane))
         return Status::Failed;
 
     const auto corners = [](const SurfaceRect& rect) {
         return std::array{static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top),
                           static_cast<int32_t>(rect.right), static_cast<int32_t>(rect.bottom)};
     };
-    const auto launch = [&](uint32_t kernel, size_t plane, uint32_t taps, const FilterShape& across,
-                            const FilterShape& down) {
-        // An item does some pixels below each other, a group shares the source rows that it needs.
-        const bool isLuma = plane == 0;
-        const uint32_t pixels = isLuma && std::max(ratioX, ratioY) == 1 ? 8 : 4;
-        const float rows = static_cast<float>(kDown * pixels) * ratioY + (isLuma ? 7 : 3);
-        const uint32_t line = static_cast<uint32_t>(8 * 8 * ratioX) + taps + kAcross;
-        const uint32_t sharedBytes = kDown * line * 4 + 2 * kAcross * 16;
-        KernelLaunch run(device_, kernel);
-        run.Image(request.Source(plane), isLuma ? ZupChannelOrder::R : ZupChannelOrder::RG)
-            .Data(ScalerTaps(across))
-            .Data(ScalerTaps(down))
-            .Set(corners(from), corners(to), request.ratio, taps, pixels, rows)
-            .Local(sharedBytes)
-            .Image(request.Target(plane), isLuma ? ZupChannelOrder::R : ZupChannelOrder::RG);
-        constexpr std::array<float, 2> kMiddle{0.5f, 0.5f};  // of four pixels, where their chroma lies
-        if (!isLuma) run.Set(kMiddle, kMiddle);
-        const auto columns = static_cast<uint64_t>(request.size[0]);
-        const auto items = (static_cast<uint64_t>(request.size[1]) + pixels - 1) / pixels;
-        return run.Run({(columns + kAcross - 1) / kAcross * kAcross, (items + kDown - 1) / kDown * kDown, 1},
-                       {kAcross, kDown, 1});
+    const bool isLuma = plane == 0;
+    const uint32_t taps = isLuma ? 8 : 4;
+    const auto shapeFor = [&](float ratio) -> FilterShape {
+        return isLuma ? ShapeFor(ratio, taps, kPhases)
+                      : FilterShape{SelectScalerResponse(1 / ratio, 0), 1, taps, kPhases};
     };
-    const Status status =
-        launch(kLumaKernel, 0, 8, ShapeFor(ratioX, 8, kPhases), ShapeFor(ratioY, 8, kPhases));
-    if (status != Status::Ok) return status;
-    return launch(kChromaKernel, 1, 4, {SelectScalerResponse(1 / ratioX, 0), 1, 4, kPhases},
-                  {SelectScalerResponse(1 / ratioY, 0), 1, 4, kPhases});
+    // An item does some pixels below each other, a group shares the source rows that it needs.
+    const uint32_t pixels = isLuma && std::max(ratioX, ratioY) == 1 ? 8 : 4;
+    const float rows = static_cast<float>(kDown * pixels) * ratioY + (isLuma ? 7 : 3);
+    const uint32_t line = static_cast<uint32_t>(8 * 8 * ratioX) + taps + kAcross;
+    const uint32_t sharedBytes = kDown * line * 4 + 2 * kAcross * 16;
+    const ZupChannelOrder order = isLuma ? ZupChannelOrder::R : ZupChannelOrder::RG;
+    KernelLaunch launch(device_, isLuma ? kLumaKernel : kChromaKernel);
+    launch.Image(request.Source(plane), order)
+        .Data(ScalerTaps(shapeFor(ratioX)))
+        .Data(ScalerTaps(shapeFor(ratioY)))
+        .Set(corners(from), corners(to), request.ratio, taps, pixels, rows)
+        .Local(sharedBytes)
+        .Image(request.Target(plane), order);
+    constexpr std::array<float, 2> kMiddle{0.5f, 0.5f};  // of four pixels, where their chroma lies
+    if (!isLuma) launch.Set(kMiddle, kMiddle);
+    const auto columns = static_cast<uint64_t>(request.size[0]);
+    const auto items = (static_cast<uint64_t>(request.size[1]) + pixels - 1) / pixels;
+    return launch.Run({(columns + kAcross - 1) / kAcross * kAcross, (items + kDown - 1) / kDown * kDown, 1},
+                      {kAcross, kDown, 1});
 }
 
 }  // namespace mmd

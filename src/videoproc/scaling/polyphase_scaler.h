@@ -39,9 +39,10 @@ public:
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, ScalerFilter filter, const CscMatrix& matrix);
 
-    /// NV12 with eight taps for luma and four for chroma, by kernels. Enlarges nothing.
-    Status ScaleByKernels(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                          const SurfaceRect& from);
+    /// One plane of an NV12 picture by a kernel: luma (0) with eight taps, or chroma with four. Enlarges
+    /// nothing. Rectangles count pixels of the picture.
+    Status ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                         const SurfaceRect& from, size_t plane);
 
 private:
     /// What a program reads, and what it was made from.

@@ -45,7 +45,9 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     const bool areNv12 =
         destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
     if (areNv12 && ratios[0] >= 1 && ratios[1] >= 1 && IsCallingApplication()) {
-        if (polyphase_.ScaleByKernels(destination, source, to, from) == Status::Ok) return Status::Ok;
+        if (polyphase_.ScaleByKernel(destination, source, to, from, 0) == Status::Ok &&
+            polyphase_.ScaleByKernel(destination, source, to, from, 1) == Status::Ok)
+            return Status::Ok;
     } else if (FitsManyTaps(filter, ratios)) {
         if (polyphase_.Scale(destination, source, to, from, filter) == Status::Ok) return Status::Ok;
     }

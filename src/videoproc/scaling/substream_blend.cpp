@@ -80,7 +80,8 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
                        {.targets = {&plane},
                         .images = {&plane, &over},
                         .to = plane.ScaleRectToSurface(area),
-                        .from = from});
+                        .from = from,
+                        .step = {{static_cast<float>(plane.width), static_cast<float>(plane.height)}}});
     };
     if (isPacked) return blend(passes::kOverlayOnYuy2, *FindPlane(video, 0));
     const Status status = blend(passes::OverlayOnLuma(), *FindPlane(video, 0));
@@ -88,7 +89,7 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
 }
 
 Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,
-                  const BlendLayer& over, uint32_t borderColour, const CscMatrix& matrix) {
+                  const BlendLayer& over, uint32_t borderColour, const CscMatrix& matrix, float gamma) {
     constexpr uint32_t kKernel = 65;
     MmdDeviceBase& device = target.Device();
     const PerfScope section(device, 31);
@@ -97,7 +98,7 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
     if (!luma || !chroma || !out || !above || IsEmpty(video.to) || IsEmpty(over.to) || IsEmpty(region))
         return Status::Failed;
     const SurfaceRect videoPart = SourceOf(region, video), overPart = SourceOf(region, over);
-    const float gamma = GetOutputGamma(device);
+    if (gamma == 0) gamma = GetOutputGamma(device);
     const auto& rows = matrix.Rows();
 
     if (!UsesKernels(device)) {

@@ -98,8 +98,12 @@ TEST(PolyphaseScaler, KernelsShrinkPictures) {
         const SurfaceRect all = WholeRect(*source);
         for (const auto& [width, height, least] : kSizes) {
             const OwnedSurface target = bed.Make(width, height, SurfaceFormat::NV12);
-            const Status status =
-                PolyphaseScaler(bed.device).ScaleByKernels(*target, *source, WholeRect(*target), all);
+            PolyphaseScaler scaler(bed.device);
+            const auto scale = [&](size_t plane) {
+                return scaler.ScaleByKernel(*target, *source, WholeRect(*target), all, plane);
+            };
+            const Status status = scale(0);
+            EXPECT_EQ(scale(1), status);
             if (width > kWidth || chip.family == 125) {  // which lacks them
                 EXPECT_EQ(status, Status::Failed);
                 continue;

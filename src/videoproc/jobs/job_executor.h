@@ -1,0 +1,58 @@
+#pragma once
+
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// One operation on whole surfaces, as tests ask for it: the first surface is written, the others are read.
+/// What the words mean depends on the job; some jobs write into them.
+struct Job {
+    MmdDeviceBase& device;
+    uint32_t id = 0;
+    std::span<VideoSurface* const> surfaces;
+    std::span<uint32_t> words;
+
+    VideoSurface& operator[](size_t index) const { return *surfaces[index]; }
+    float Number(size_t word) const { return std::bit_cast<float>(words[word]); }
+    /// Rectangles lie there as top, bottom, left and right.
+    SurfaceRect NumberRect(size_t word) const;
+    SurfaceRect WholeNumberRect(size_t word) const;
+};
+
+/// When a row of the table serves: always, or depending on whether the device uses kernels.
+enum class JobCondition : uint8_t { None, WithKernels, WithoutKernels };
+
+struct JobRow {
+    uint16_t id = 0;
+    JobCondition condition{};
+    uint8_t surfaces = 0;
+    uint16_t words = 0;  ///< that the job reads or writes
+    Status (*run)(const Job&) = nullptr;
+};
+
+/// The first row of a job whose condition holds serves.
+std::span<const JobRow> ListJobs();
+
+/// Runs a job and submits its work. `Failed` for jobs that don't exist or that the GPU has no program for,
+/// and for missing surfaces or words.
+Status ExecuteJob(const Job& job);
+
+/// What a tool learns about the program of each index; it names a kernel that does the same.
+struct ProgramReport {
+    uint8_t isThere = 0;
+    uint8_t computes = 0;
+    uint8_t draws = 0;
+    uint8_t isKernelThere = 0;
+    uint32_t program = 0;
+    uint32_t kernel = 0;
+};
+static_assert(sizeof(ProgramReport) == 12);
+
+}  // namespace mmd

@@ -1,0 +1,180 @@
+#include "videoproc/jobs/job_executor.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::job_executor_test {
+namespace {
+
+using enum SurfaceFormat;
+
+constexpr uint32_t kWidth = 64, kHeight = 32;
+
+struct JobBed : PictureBed {
+    explicit JobBed(const sim::Chip& chip) : PictureBed(chip) {}
+
+    OwnedSurface Plain(SurfaceFormat format, int value, int chroma = 0) {
+        OwnedSurface surface = Make(kWidth, kHeight, format);
+        for (uint32_t y = 0; y < kHeight; ++y) std::ranges::fill(Row(*surface, 0, y), std::byte(value));
+        for (size_t plane = 1; plane < (format == NV12 ? 2u : format == YV12 ? 3u : 1u); ++plane)
+            for (uint32_t y = 0; y < kHeight / 2; ++y)
+                std::ranges::fill(Row(*surface, plane, y), std::byte(chroma));
+        return surface;
+    }
+    Status Run(uint32_t job, std::initializer_list<VideoSurface*> surfaces,
+               std::vector<uint32_t> words = {}) {
+        return ExecuteJob({device, job, std::span(surfaces.begin(), surfaces.size()), words});
+    }
+    int Middle(const OwnedSurface& surface, size_t plane = 0) { return At(*surface, plane, 20, kHeight / 4); }
+};
+
+uint32_t Bits(float value) { return std::bit_cast<uint32_t>(value); }
+
+/// Both whole surfaces, as top, bottom, left and right.
+std::vector<uint32_t> WholeRects(size_t count) {
+    std::vector<uint32_t> words(count);
+    for (const size_t first : {0u, 5u}) {
+        words[first + 1] = Bits(kHeight);
+        words[first + 3] = Bits(kWidth);
+    }
+    return words;
+}
+
+TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
+        JobBed bed(chip);
+        const OwnedSurface surface = bed.Plain(NV12, 50, 128);
+        for (const JobRow& row : ListJobs()) {
+            SCOPED_TRACE(row.id);
+            std::vector<VideoSurface*> surfaces(row.surfaces, surface.get());
+            std::vector<uint32_t> words(row.words);
+            const auto run = [&] { return ExecuteJob({bed.device, row.id, surfaces, words}); };
+            if (!surfaces.empty()) {
+                surfaces.pop_back();
+                EXPECT_EQ(run(), Status::Failed);
+                surfaces.push_back(nullptr);
+                EXPECT_EQ(run(), Status::Failed);
+                surfaces.back() = surface.get();
+            }
+            if (words.empty()) continue;
+            words.pop_back();
+            EXPECT_EQ(run(), Status::Failed);
+        }
+        EXPECT_EQ(bed.Middle(surface), 50);
+        for (const uint32_t unknown : {0u, 117u, 357u}) EXPECT_EQ(bed.Run(unknown, {}), Status::Failed);
+    }
+}
+
+TEST(JobExecutor, RunsWhatTheGpuHas) {
+    for (const sim::Chip& chip : kScalingChips) {
+        SCOPED_TRACE(chip.family);
+        JobBed bed(chip);
+        const bool canFill = chip.family < 146;
+        const OwnedSurface video = bed.Plain(NV12, 235, 128), other = bed.Plain(NV12, 0),
+                           packed = bed.Make(kWidth, kHeight, YUY2);
+        const OwnedSurface rgb = bed.Make(kWidth, kHeight, XRGB8888);
+
+        EXPECT_EQ(bed.Run(21, {other.get(), video.get()}, WholeRects(11)), Status::Ok);
+        EXPECT_EQ(bed.Middle(other), 235);
+        EXPECT_EQ(bed.Middle(other, 1), 128);
+
+        EXPECT_EQ(bed.Run(51, {packed.get(), video.get()}), Status::Ok);
+        EXPECT_EQ(bed.Middle(packed), 235);
+        EXPECT_EQ(bed.Run(104, {other.get(), packed.get()}), Status::Ok);
+        EXPECT_EQ(bed.Middle(other, 1), 128);
+
+        std::vector<uint32_t> words = WholeRects(20);
+        words[16] = Bits(1);
+        words[19] = Bits(1);
+        std::array<VideoSurface*, 2> pair{rgb.get(), video.get()};
+        EXPECT_EQ(ExecuteJob({bed.device, 39, pair, words}), Status::Ok);
+        EXPECT_EQ(bed.Middle(rgb), 255);
+        EXPECT_EQ(std::bit_cast<float>(words[0]), CscMatrix().Rows()[0][0]);
+
+        for (const uint32_t job : {168u, 177u}) {
+            std::vector<uint32_t> taps{0, kHeight, 0, kWidth, 0, kHeight / 2, 0, kWidth / 2, 44, 0};
+            const OwnedSurface target = bed.Plain(NV12, 7);
+            EXPECT_EQ(bed.Run(job, {target.get(), video.get()}, taps), Status::Ok);
+            EXPECT_EQ(bed.At(*target, 0, 31, 15), 235);
+            EXPECT_EQ(bed.At(*target, 0, 32, 15), 7);
+            taps[9] = 1;
+            EXPECT_EQ(bed.Run(job, {rgb.get(), video.get()}, taps), Status::Ok);
+            if (job == 177 || chip.family == 125) continue;
+            EXPECT_EQ(bed.Run(355, {target.get(), video.get()}, taps), Status::Ok);
+            EXPECT_EQ(bed.Run(356, {target.get(), video.get()}, taps), Status::Ok);
+            EXPECT_EQ(bed.At(*target, 1, 31, 7), 128);
+        }
+
+        EXPECT_EQ(bed.Run(45, {other.get()}, {77}), canFill ? Status::Ok : Status::Failed);
+        EXPECT_EQ(bed.Middle(other), canFill ? 77 : 235);
+    }
+}
+
+TEST(JobExecutor, DrawsTheOtherJobs) {
+    JobBed bed(sim::kChip120);
+    const OwnedSurface video = bed.Plain(NV12, 80, 128), planes = bed.Plain(YV12, 80, 128);
+    const OwnedSurface target = bed.Make(kWidth, kHeight, NV12), rgb = bed.Make(kWidth, kHeight, XRGB8888);
+    const OwnedSurface over = bed.Plain(AYUV8888, 255), ayuv = bed.Make(kWidth, kHeight, AYUV8888);
+    const OwnedSurface weights = bed.Make(64, 4, X32B32G32R32F), packed = bed.Make(kWidth, kHeight, YUY2);
+
+    std::vector<uint32_t> words = WholeRects(20);
+    words[10] = Bits(1);
+    EXPECT_EQ(bed.Run(41, {target.get(), video.get(), video.get()}, words), Status::Ok);
+    EXPECT_EQ(bed.Middle(target), 80);
+    words[10] = Bits(3);
+    EXPECT_EQ(bed.Run(41, {target.get(), video.get(), video.get()}, words), Status::Failed);
+    words[10] = 0;
+    words[17] = Bits(1);  // keeps the range
+    for (const float kind : {1.0f, 2.0f, 1.7f}) {
+        words[19] = Bits(kind);
+        EXPECT_EQ(bed.Run(40, {rgb.get(), video.get(), video.get()}, words),
+                  kind == 1.7f ? Status::Failed : Status::Ok);
+        EXPECT_NEAR(bed.Middle(rgb), 80, 1);
+    }
+    EXPECT_EQ(bed.Run(61, {rgb.get(), planes.get()}, std::vector(12, Bits(1))), Status::Ok);
+    EXPECT_NEAR(bed.Middle(rgb), (80 - 16) * 1.164, 1);
+    EXPECT_EQ(bed.Run(43, {ayuv.get(), planes.get()}), Status::Ok);
+    EXPECT_EQ(bed.At(*ayuv, 0, 2, 3), 80);
+    EXPECT_EQ(bed.Run(50, {planes.get(), video.get()}), Status::Ok);
+    EXPECT_EQ(bed.Middle(planes, 2), 128);
+
+    EXPECT_EQ(bed.Run(48, {target.get(), video.get(), target.get()}, {Bits(1)}), Status::Ok);
+    EXPECT_EQ(bed.Middle(target), 80);
+    EXPECT_EQ(bed.Run(63, {target.get(), video.get()}, {0, 0}), Status::Ok);
+    EXPECT_EQ(bed.Run(64, {packed.get(), video.get()}, {0, 0}), Status::Ok);
+    EXPECT_EQ(bed.Middle(packed), 80);
+    for (const uint32_t job : {62u, 65u})  // without weights nothing is left
+        EXPECT_EQ(bed.Run(job, {target.get(), video.get(), weights.get()}), Status::Ok);
+    EXPECT_EQ(bed.Middle(target), 0);
+    EXPECT_EQ(bed.Middle(target, 1), 0);
+
+    for (const uint32_t job : {25u, 26u}) {
+        EXPECT_EQ(bed.Run(job, {video.get(), over.get()}), Status::Ok);
+        EXPECT_EQ(bed.Middle(video), 255);
+    }
+}
+
+TEST(JobExecutor, ReportsPrograms) {
+    constexpr uint32_t kWords = 3;
+    std::vector<uint32_t> words(357 * kWords);
+    words[7 * kWords + 2] = 61;   // a kernel that all have
+    words[8 * kWords + 2] = 154;  // one of newer GPUs
+    JobBed bed(sim::kChip120);
+    EXPECT_EQ(ExecuteJob({bed.device, 202, {}, words}), Status::Ok);
+    const auto at = [&](size_t index) { return words[index * kWords]; };
+    EXPECT_EQ(at(0), 0u);
+    EXPECT_EQ(at(39), 0x010001u);
+    EXPECT_EQ(words[39 * kWords + 1], 39u);
+    EXPECT_EQ(at(171), 0x000101u);
+    EXPECT_EQ(at(7) >> 24, 1u);
+    EXPECT_EQ(at(8) & 0xFF0000FF, 0u);
+}
+
+}  // namespace
+}  // namespace mmd::job_executor_test
