@@ -30,10 +30,16 @@ struct CachedBlt {
     std::array<std::array<uint32_t, 4>, 3> blocks{};
 };
 
-/// Copies and fills surfaces through the host.
+/// Copies and fills surfaces.
 class BlitModule {
 public:
     virtual ~BlitModule() = default;
+
+    /// A copy that may scale and convert: by programs of the GPU, or else by the host.
+    virtual Status Blit(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
+                        const SurfaceRect& sourceRect) = 0;
+
+    // Through the host alone.
 
     virtual Status HostBlt(VideoSurface& destination, VideoSurface& source,
                            const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) = 0;

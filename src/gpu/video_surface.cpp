@@ -19,12 +19,8 @@ SurfaceRect WholeOf(const VideoSurface& surface) {
             .bottom = static_cast<float>(surface.GetHeight())};
 }
 
-/// The host copies packed pixels. Two planes take an engine of the render core.
 Status CopyWhole(VideoSurface& destination, VideoSurface& source) {
-    if (IsTwoPlane420(source.GetFormat())) return Status::Failed;
-    MmdDeviceBase& device = source.Device();
-    device.MainWriter()->SubmitAndTime();
-    return device.GetBlitModule().HostBlt(destination, source, WholeOf(destination), WholeOf(source));
+    return source.Device().GetBlitModule().Blit(destination, source, WholeOf(destination), WholeOf(source));
 }
 
 /// Other engines keep off the surface while this exists.

@@ -319,11 +319,16 @@ TEST_F(SurfaceCopy, IsRefusedAsAWhole) {
     Unlock();
     surface_.SetGpuAccessible(false);
     EXPECT_FALSE(Lock());
-    // Two planes take an engine of the render core.
+}
+
+TEST_F(SurfaceCopy, HasAllPlanes) {
     VideoSurface& picture = *bed_.Create({.width = 64, .height = 8});
+    bed_.dx9.View(bed_.HandleOf(picture)).Row(1, 3)[5] = std::byte{77};
     std::byte* data = nullptr;
     uint32_t pitch = 0;
-    EXPECT_EQ(picture.LockAllocation(0, data, pitch), Status::Failed);
+    ASSERT_EQ(picture.LockAllocation(VideoSurface::kReadOnly, data, pitch), Status::Ok);
+    EXPECT_EQ(data[(8 + 3) * pitch + 5], std::byte{77});
+    EXPECT_EQ(picture.UnlockAllocation(), Status::Ok);
 }
 
 }  // namespace

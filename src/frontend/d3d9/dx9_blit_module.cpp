@@ -8,6 +8,7 @@
 #include "module/device_base.h"
 #include "module/process_state.h"
 #include "services/trace.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -28,6 +29,11 @@ bool IsFractional(float coordinate) {
 }
 
 }  // namespace
+
+Status Dx9BlitModule::Blit(VideoSurface& destination, VideoSurface& source,
+                           const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {
+    return BlitSurface(destination, source, destinationRect, sourceRect);
+}
 
 Status Dx9BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
                               const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {

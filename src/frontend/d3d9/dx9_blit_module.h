@@ -11,6 +11,8 @@ class Dx9BlitModule final : public BlitModule {
 public:
     explicit Dx9BlitModule(MmdDeviceBase& device) : device_(device) {}
 
+    Status Blit(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
+                const SurfaceRect& sourceRect) override;
     Status HostBlt(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
                    const SurfaceRect& sourceRect) override;
     Status HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) override;

@@ -62,7 +62,11 @@ uint32_t MmdBltSurface(MmdDeviceBase*, const HostBltRequest* request, HostReques
     if (device.QueryHostState1()) return kLeftToHost;
     // The host can't read what the library has laid out.
     if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors()) {
-        result->result = host_result::kFailed;
+        const Status status =
+            device.GetBlitModule().Blit(destination, source, ToSurfaceRect(request->destinationRect),
+                                        ToSurfaceRect(request->sourceRect));
+        if (status == Status::Ok) device.MainWriter()->SubmitAndTime();
+        result->result = status == Status::Ok ? 0 : host_result::kFailed;
         return kHandled;
     }
     // The host scales and converts colours itself. Of the copies it offers, the library takes over those of

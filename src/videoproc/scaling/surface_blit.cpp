@@ -131,6 +131,8 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
                    const SurfaceRect& from, const BlitOptions& options) {
     const Status status = SurfaceBlit(destination, source, to, from, options).Run();
     if (status == Status::Ok || options.rotation != 0) return status;
+    // The host would read the wrong bytes.
+    if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors()) return Status::Failed;
     MmdDeviceBase& device = source.Device();
     device.MainWriter()->SubmitAndTime();
     return device.GetBlitModule().HostBlt(destination, source, to, from);

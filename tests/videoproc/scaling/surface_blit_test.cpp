@@ -172,6 +172,25 @@ TEST(SurfaceBlit, FillsEachFormatByDrawing) {
     EXPECT_EQ(FillByDrawing(*bed.Make(kWidth, kHeight, P010), {0, 0, 8, 8}, 0), Status::Failed);
 }
 
+TEST(SurfaceBlit, WeavesFields) {
+    BlitBed bed(sim::kChip135);
+    const OwnedSurface frame = bed.Make(kWidth, kHeight, NV12);
+    const OwnedSurface top = bed.MakePlain(NV12, {40, 50, 60}, kWidth, kHeight / 2);
+    const OwnedSurface bottom = bed.MakePlain(NV12, {70, 80, 90}, kWidth, kHeight / 2);
+    bed.Row(*bottom, 0, 5)[9] = std::byte{1};
+    const SurfaceRect all = WholeRect(*frame);
+    const auto view = [](const OwnedSurface& surface) -> SurfaceView& {
+        return *surface->GetPlane(PlaneRole::Frame);
+    };
+    EXPECT_EQ(WeaveFields(view(frame), view(top), view(bottom), all, all), Status::Ok);
+    EXPECT_EQ(bed.At(*frame, 0, 9, 10), 40);
+    EXPECT_EQ(bed.At(*frame, 0, 9, 11), 1);
+    EXPECT_EQ(bed.At(*frame, 0, 10, 31), 70);
+    EXPECT_EQ(bed.At(*frame, 1, 8, 6), 50);
+    EXPECT_EQ(bed.At(*frame, 1, 8, 7), 80);
+    EXPECT_EQ(WeaveFields(view(frame), view(top), view(bottom), all, {0, 0, 8, 8}), Status::Failed);
+}
+
 TEST(SurfaceBlit, LeavesTheRestToTheHost) {
     BlitBed bed(sim::kChip146);
     const OwnedSurface source = bed.Make(kWidth, kHeight, X8), target = bed.Make(kWidth, kHeight, X8);
