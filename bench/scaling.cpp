@@ -1,0 +1,79 @@
+#include <algorithm>
+#include <benchmark/benchmark.h>
+#include <vector>
+
+#include "gpu/packet_writer.h"
+#include "module/device_base.h"
+#include "simulator/host/testbed.h"
+#include "videoproc/scaling/polyphase_scaler.h"
+#include "videoproc/scaling/surface_blit.h"
+
+#if __has_include(<libyuv/scale.h>)
+#include <libyuv/scale.h>
+#endif
+
+namespace {
+
+using namespace mmd;
+
+struct Scaling {
+    Scaling(uint32_t width, uint32_t height) {
+        CreateSurface(device, source, width, height, SurfaceFormat::NV12);
+        CreateSurface(device, target, width, height, SurfaceFormat::NV12);
+    }
+    void Record(float width) {
+        const SurfaceRect to{0, 0, width, static_cast<float>(target->GetHeight() / 2)};
+        scaler.Scale(*target, *source, to, WholeRect(*source), ScalerFilter::Taps88);
+    }
+
+    sim::Testbed bed{};
+    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    PolyphaseScaler scaler{device};
+    OwnedSurface source, target;
+};
+
+/// What the library does for one picture of the same size as the last one (0), or of a new one (1). The GPU's
+/// work isn't counted.
+void BM_RecordScaling(benchmark::State& state) {
+    constexpr int kPictures = 50;
+    Scaling scaling(640, 360);
+    scaling.Record(320);
+    for (auto _ : state) {
+        scaling.bed.gpu.Hold();
+        for (int i = 0; i < kPictures; ++i)
+            scaling.Record(static_cast<float>(state.range(0) == 0 ? 320 : 280 + i));
+        state.PauseTiming();
+        scaling.device.MainWriter()->SubmitAndTime();
+        scaling.bed.gpu.Release();
+        state.ResumeTiming();
+    }
+    state.SetItemsProcessed(state.iterations() * kPictures);
+}
+BENCHMARK(BM_RecordScaling)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
+
+/// The simulated GPU halves a picture with eight taps each way.
+void BM_SimulatedScaler(benchmark::State& state) {
+    Scaling scaling(1280, 720);
+    for (auto _ : state) {
+        scaling.Record(640);
+        scaling.device.MainWriter()->SubmitAndTime();
+    }
+}
+BENCHMARK(BM_SimulatedScaler)->Unit(benchmark::kMillisecond);
+
+#if __has_include(<libyuv/scale.h>)
+/// The same picture through a library for CPUs, with its best filter.
+void BM_CpuScaler(benchmark::State& state) {
+    constexpr int kWidth = 1280, kHeight = 720;
+    const std::vector<uint8_t> source(kWidth * kHeight * 3 / 2, 100);
+    std::vector<uint8_t> target(source.size() / 4);
+    uint8_t* const chroma = &target[kWidth * kHeight / 4];
+    for (auto _ : state)
+        libyuv::NV12Scale(source.data(), kWidth, &source[kWidth * kHeight], kWidth, kWidth, kHeight,
+                          target.data(), kWidth / 2, chroma, kWidth / 2, kWidth / 2, kHeight / 2,
+                          libyuv::kFilterBox);
+}
+BENCHMARK(BM_CpuScaler)->Unit(benchmark::kMillisecond);
+#endif
+
+}  // namespace
