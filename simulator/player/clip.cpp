@@ -6,6 +6,7 @@
 #include "mmd/mjpeg_records.h"
 #include "mmd/vc1_records.h"
 #include "simulator/bitstream/jpeg_syntax.h"
+#include "simulator/player/av1_clip.h"
 #include "simulator/player/clip_file.h"
 #include "simulator/player/h264_records.h"
 #include "simulator/player/hevc_records.h"
@@ -28,6 +29,8 @@ constexpr ReportLayout kVp9Report{.bytes = 10, .surface = 4, .status = 6};
 constexpr VideoStream kVp9{.profile = "463707f8-a1d0-4585-876d-83aa6d60b89e"_guid, .report = kVp9Report};
 constexpr VideoStream kTenBitVp9{
     .profile = "a4c749ef-6ecf-48aa-8448-50a7a1165ff7"_guid, .format = kP010, .report = kVp9Report};
+constexpr VideoStream kAv1{.profile = "b8be4ccb-cf53-46ba-8d59-d6b8a6da5d2a"_guid,
+                           .report = {.bytes = 45, .surface = 37, .status = 41}};
 constexpr VideoStream kJpeg{.profile = "d1c20509-ae7b-4e72-ae3b-49f88d58992f"_guid};
 
 constexpr VideoStream kMpeg2{.profile = "ee27417f-5e28-4e65-beea-1d26b508adc9"_guid};
@@ -167,6 +170,24 @@ Clip OpenVc1(ByteView stream) {
     return clip;
 }
 
+Clip OpenAv1(ByteView stream) {
+    const Av1Clip film(SplitPackets(stream));
+    Clip clip{kAv1, {}, film.Order()};
+    if (film.Pictures().at(0).sequence.bitDepth > 8) clip.stream.format = kP010;
+    for (const Av1Clip::Picture& picture : film.Pictures()) {
+        const auto& [width, height] = std::pair(picture.header.width, picture.header.height);
+        clip.pictures.push_back({picture,
+                                 width,
+                                 height,
+                                 width,
+                                 height,
+                                 {{BufferKind::Parameters, BytesOfOne(film.Describe(clip.pictures.size()))},
+                                  {BufferKind::Bitstream, picture.tileData},
+                                  {BufferKind::SliceControl, BytesOf(picture.tiles)}}});
+    }
+    return clip;
+}
+
 Clip OpenVp9(ByteView stream) {
     const Vp9Clip film(SplitPackets(stream));
     Clip clip{film.Pictures().at(0).header.bitDepth == 8 ? kVp9 : kTenBitVp9, {}, film.Order()};
@@ -196,6 +217,7 @@ Clip OpenClip(const std::string& name) {
                       : name.ends_with(".m4v")   ? OpenMpeg4
                       : name.ends_with(".vc1")   ? OpenVc1
                       : name.ends_with(".vp9")   ? OpenVp9
+                      : name.ends_with(".av1")   ? OpenAv1
                                                  : nullptr;
     if (!open) throw std::runtime_error("no decoder for " + name);
     Clip clip = open(stream);

@@ -1,6 +1,8 @@
 #include "simulator/player/plain_decode.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <dav1d/dav1d.h>
 #include <jpeglib.h>
 #include <libde265/de265.h>
 #include <new>
@@ -163,6 +165,41 @@ std::vector<Frame> DecodeVp9(const std::vector<ByteView>& packets) {
         }
     }
     vpx_codec_destroy(&decoder);
+    return frames;
+}
+
+std::vector<Frame> DecodeAv1(const std::vector<ByteView>& packets) {
+    Dav1dSettings settings;
+    dav1d_default_settings(&settings);
+    settings.n_threads = settings.max_frame_delay = 1;
+    Dav1dContext* decoder = nullptr;
+    if (dav1d_open(&decoder, &settings) != 0) throw std::bad_alloc();
+    std::vector<Frame> frames;
+    const auto take = [&] {
+        Dav1dPicture picture{};
+        while (dav1d_get_picture(decoder, &picture) == 0) {
+            Frame frame{static_cast<uint32_t>(picture.p.w), static_cast<uint32_t>(picture.p.h), {}};
+            for (uint32_t i = 0; i < 3; ++i) {
+                const uint32_t half = i > 0, width = (frame.width + half) >> half,
+                               height = (frame.height + half) >> half;
+                const auto copy = picture.p.bpc > 8 ? CopyPlane<uint16_t> : CopyPlane<uint8_t>;
+                frame.planes[i] =
+                    copy(picture.data[i], static_cast<int>(picture.stride[half]), width, height);
+            }
+            frames.push_back(std::move(frame));
+            dav1d_picture_unref(&picture);
+        }
+    };
+    for (const ByteView packet : packets) {
+        Dav1dData data{};
+        std::ranges::copy(packet, reinterpret_cast<std::byte*>(dav1d_data_create(&data, packet.size())));
+        while (data.sz > 0) {
+            dav1d_send_data(decoder, &data);
+            take();
+        }
+    }
+    take();
+    dav1d_close(&decoder);
     return frames;
 }
 

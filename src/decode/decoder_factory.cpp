@@ -23,6 +23,8 @@ DecoderCreator FindDecoderCreator(CodecFlag codec) {
             return CreateIdctDecoder;
         case CodecFlag::Vc1:
             return CreateVc1Decoder;
+        case CodecFlag::Av1:
+            return CreateAv1Decoder;
         case CodecFlag::Vp9:
         case CodecFlag::Vp9Profile2:
             return CreateVp9Decoder;

@@ -30,6 +30,8 @@ std::unique_ptr<DecoderBase> CreateIdctDecoder(const DecodeEnvironment& environm
                                                const DecodeStreamInfo& info);
 std::unique_ptr<DecoderBase> CreateVc1Decoder(const DecodeEnvironment& environment,
                                               const DecodeStreamInfo& info);
+std::unique_ptr<DecoderBase> CreateAv1Decoder(const DecodeEnvironment& environment,
+                                              const DecodeStreamInfo& info);
 std::unique_ptr<DecoderBase> CreateVp9Decoder(const DecodeEnvironment& environment,
                                               const DecodeStreamInfo& info);
 

@@ -170,6 +170,11 @@ TEST(HostBuffers, OfVp9MayHoldAnything) {
     Spoil(sim::OpenClip("vp9_ten_bits.vp9"), {.chip = sim::kChip146});
 }
 
+TEST(HostBuffers, OfAv1MayHoldAnything) {
+    Spoil(sim::OpenClip("av1_grain.av1"), {.chip = sim::kChip146});
+    Spoil(sim::OpenClip("av1_matrices.av1"), {.chip = sim::ChipFor(143, 40)});
+}
+
 TEST(HostBuffers, OfMotionJpegMayHoldAnything) {
     Spoil(sim::OpenClip("jpeg_422.mjpeg"), {.chip = sim::kChip130});
     Spoil(sim::OpenClip("jpeg_422.mjpeg"), {.chip = sim::kChip143});

@@ -51,6 +51,7 @@ std::vector<Frame> DecodePlainly(const std::string& name, const sim::Clip& clip)
     if (name.ends_with(".hevc")) return sim::DecodeHevc(stream);
     if (name.ends_with(".m2v")) return sim::DecodeMpeg2(stream);
     if (name.ends_with(".m4v")) return sim::DecodeMpeg4(stream);
+    if (name.ends_with(".av1")) return sim::DecodeAv1(sim::SplitPackets(stream));
     if (name.ends_with(".vp9")) return sim::DecodeVp9(sim::SplitPackets(stream));
     std::vector<Frame> frames;
     if (name.ends_with(".vc1")) {

@@ -20,7 +20,8 @@ inline constexpr FilmOfCodec kFilmOfEachCodec[] = {{"h264_main.h264"},
                                                    {"mpeg2_main.m2v"},
                                                    {"mpeg4_main.m4v"},
                                                    {"vc1_noise.vc1"},
-                                                   {"vp9_main.vp9", sim::kChip143}};
+                                                   {"vp9_main.vp9", sim::kChip143},
+                                                   {"av1_main.av1", sim::kChip146}};
 
 /// A clip, and its pictures as a plain decode gives them.
 struct Film {

@@ -13,14 +13,17 @@ using sim::Testbed;
 constexpr sim::Chip kForms[] = {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146};
 
 TEST(Films, EqualAPlainDecode) {
-    for (const char* name :
-         {"h264_baseline.h264",      "h264_main.h264",       "h264_high.h264",       "h264_cavlc.h264",
-          "h264_references.h264",    "h264_sizes.h264",      "hevc_main.hevc",       "hevc_lists.hevc",
-          "hevc_default_lists.hevc", "hevc_references.hevc", "hevc_main10.hevc",     "jpeg_420.mjpeg",
-          "jpeg_422.mjpeg",          "mpeg2_main.m2v",       "mpeg2_interlaced.m2v", "mpeg2_mixture.m2v",
-          "mpeg2_sizes.m2v",         "mpeg4_main.m4v",       "mpeg4_quarter.m4v",    "mpeg4_interlaced.m4v",
-          "vc1_noise.vc1",           "vp9_main.vp9",         "vp9_segments.vp9",     "vp9_sizes.vp9",
-          "vp9_resilient.vp9",       "vp9_ten_bits.vp9"}) {
+    for (const char* name : {"h264_baseline.h264",   "h264_main.h264",           "h264_high.h264",
+                             "h264_cavlc.h264",      "h264_references.h264",     "h264_sizes.h264",
+                             "hevc_main.hevc",       "hevc_lists.hevc",          "hevc_default_lists.hevc",
+                             "hevc_references.hevc", "hevc_main10.hevc",         "jpeg_420.mjpeg",
+                             "jpeg_422.mjpeg",       "mpeg2_main.m2v",           "mpeg2_interlaced.m2v",
+                             "mpeg2_mixture.m2v",    "mpeg2_sizes.m2v",          "mpeg4_main.m4v",
+                             "mpeg4_quarter.m4v",    "mpeg4_interlaced.m4v",     "vc1_noise.vc1",
+                             "vp9_main.vp9",         "vp9_segments.vp9",         "vp9_sizes.vp9",
+                             "vp9_resilient.vp9",    "vp9_ten_bits.vp9",         "av1_main.av1",
+                             "av1_grain.av1",        "av1_super_resolution.av1", "av1_matrices.av1",
+                             "av1_ten_bits.av1"}) {
         const Film& film = Film::Get(name);
         for (const sim::Chip& chip : kForms) {
             SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family));
@@ -127,7 +130,8 @@ TEST(Films, PlayOnEveryGpuThatHasTheirCodec) {
     const std::pair<const char*, size_t> films[] = {
         {"h264_baseline.h264", 17}, {"hevc_default_lists.hevc", 12}, {"hevc_main10.hevc", 9},
         {"jpeg_420.mjpeg", 13},     {"mpeg2_mixture.m2v", 15},       {"mpeg4_quarter.m4v", 13},
-        {"vc1_noise.vc1", 15},      {"vp9_segments.vp9", 6},         {"vp9_ten_bits.vp9", 6}};
+        {"vc1_noise.vc1", 15},      {"vp9_segments.vp9", 6},         {"vp9_ten_bits.vp9", 6},
+        {"av1_matrices.av1", 2},    {"av1_ten_bits.av1", 2}};
     for (const auto& [name, gpus] : films) {
         const Film& film = Film::Get(name);
         size_t played = 0;

@@ -41,6 +41,16 @@ struct Vp9Tools {
 /// Packets. One film follows the other without a new start, perhaps in another size.
 Bytes CodeVp9(const std::vector<Film>& films, const Vp9Tools& tools);
 
+struct Av1Settings {
+    Options options;
+    int bitDepth = 8;
+    unsigned keyDistance = 9999;
+    unsigned lookahead = 19;       ///< pictures; without any, none is hidden
+    unsigned superResolution = 0;  ///< eighths by which the width is reduced
+};
+/// Packets.
+Bytes CodeAv1(const Film& film, const Av1Settings& settings);
+
 /// With its length in front, for streams that don't show where their pictures end.
 void AppendPacket(Bytes& stream, const void* data, size_t size);
 

@@ -221,6 +221,33 @@ std::vector<Clip> Clips(const fs::path& folder) {
              return CodeVp9({{"VP9 TEN BITS", Harbour, 640, 360, 20}},
                             {.bitDepth = 10, .quantizer = 24, .hiddenLayers = 3});
          }},
+        {"av1_main.av1",
+         [] {
+             return CodeAv1(
+                 {"AV1 MAIN", Street, 640, 360, 24},
+                 {.options = "cpu-used=4 cq-level=34 tile-columns=1 tile-rows=1", .keyDistance = 16});
+         }},
+        {"av1_grain.av1",
+         [] {
+             return CodeAv1({"AV1 GRAIN", Harbour, 640, 360, 12},
+                            {.options = "cpu-used=5 cq-level=34 film-grain-test=2"});
+         }},
+        {"av1_super_resolution.av1",
+         [] {
+             return CodeAv1({"AV1 SUPER RESOLUTION", Harbour, 640, 360, 8},
+                            {.options = "cpu-used=5 cq-level=28", .lookahead = 0, .superResolution = 13});
+         }},
+        {"av1_matrices.av1",
+         [] {
+             return CodeAv1({"AV1 MATRICES", TestCard, 320, 180, 10, true},
+                            {.options = "cpu-used=4 cq-level=30 enable-qm=1 qm-min=2 qm-max=12 aq-mode=1 "
+                                        "enable-chroma-deltaq=1 sb-size=64"});
+         }},
+        {"av1_ten_bits.av1",
+         [] {
+             return CodeAv1({"AV1 TEN BITS", Harbour, 640, 360, 16},
+                            {.options = "cpu-used=5 cq-level=28 film-grain-test=5", .bitDepth = 10});
+         }},
     };
 }
 

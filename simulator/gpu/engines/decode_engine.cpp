@@ -5,6 +5,7 @@
 #include <cstring>
 #include <variant>
 
+#include "simulator/gpu/engines/av1_picture.h"
 #include "simulator/gpu/engines/h264_picture.h"
 #include "simulator/gpu/engines/hevc_picture.h"
 #include "simulator/gpu/engines/jpeg_picture.h"
@@ -159,6 +160,7 @@ public:
         if (codec == Codec::Mpeg2) decoder_.emplace<Mpeg2Picture>();
         if (codec == Codec::Mpeg4) decoder_.emplace<Mpeg4Picture>();
         if (codec == Codec::Vp9) decoder_.emplace<Vp9Picture>();
+        if (codec == Codec::Av1) decoder_.emplace<Av1Picture>();
         if (codec == Codec::Mpeg2Blocks) decoder_.emplace<MacroblockPicture>();
     }
 
@@ -233,6 +235,9 @@ private:
         if (auto* vp9 = std::get_if<Vp9Picture>(&decoder_)) {
             return vp9->Decode(message, bitstream, buffers[kProbabilities], complaints);
         }
+        if (auto* av1 = std::get_if<Av1Picture>(&decoder_)) {
+            return av1->Decode(message, bitstream, buffers[kProbabilities], complaints);
+        }
         if (auto* macroblocks = std::get_if<MacroblockPicture>(&decoder_)) {
             return macroblocks->Decode(message,
                                        {buffers.Read(kPictureParameters, message.ParameterBytes()),
@@ -244,7 +249,7 @@ private:
 
     const Codec codec_;
     std::variant<std::monostate, H264Picture, HevcPicture, JpegPicture, Mpeg2Picture, Mpeg4Picture,
-                 Vp9Picture, MacroblockPicture>
+                 Vp9Picture, Av1Picture, MacroblockPicture>
         decoder_;
 };
 

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <array>
+
+#include "mmd/av1_records.h"
+#include "simulator/bitstream/av1_syntax.h"
+#include "simulator/player/surface_plan.h"
+
+namespace sim {
+
+/// The counterpart of H264Clip for AV1.
+class Av1Clip {
+public:
+    static constexpr size_t kNoPicture = SIZE_MAX;
+
+    struct Picture : PicturePlace {
+        av1::SequenceHeader sequence;
+        av1::FrameHeader header;  // with all that it takes over from earlier ones
+        ByteList tileData;        // the tiles alone, one behind the other
+        std::vector<mmd::HostAv1Tile> tiles;
+        std::array<size_t, av1::kSlots> slots{};  // the pictures in them before this one is decoded
+    };
+
+    /// Throws std::runtime_error for what the class cannot read.
+    explicit Av1Clip(const std::vector<ByteView>& packets);
+
+    /// In decoding order.
+    const std::vector<Picture>& Pictures() const { return pictures_; }
+    /// The pictures as they are shown.
+    const std::vector<size_t>& Order() const { return order_; }
+
+    /// Feedback numbers count the clip's pictures from 1.
+    mmd::HostAv1Parameters Describe(size_t picture) const;
+
+private:
+    /// The result is the header's length.
+    size_t TakeHeader(ByteView payload);
+    void TakeTiles(ByteView group);
+
+    std::vector<Picture> pictures_;
+    std::vector<size_t> order_;
+    std::array<size_t, av1::kSlots> slots_;
+    av1::SequenceHeader sequence_;
+};
+
+}  // namespace sim

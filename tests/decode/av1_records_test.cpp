@@ -1,0 +1,133 @@
+#include "decode/av1_records.h"
+
+#include <array>
+#include <cstring>
+#include <gtest/gtest.h>
+
+namespace mmd::av1_records_test {
+namespace {
+
+using HostBytes = std::array<uint8_t, sizeof(HostAv1Parameters)>;
+using Bytes = std::array<uint8_t, sizeof(Av1PictureRecord)>;
+
+Bytes Describe(const HostAv1Parameters& host) {
+    Av1PictureRecord record;
+    FillPictureRecord(host, record);
+    Bytes bytes;
+    std::memcpy(bytes.data(), &record, sizeof record);
+    return bytes;
+}
+
+/// Films show most fields when they are played. These are the ones that the simulated engine gets along
+/// without, and those of tools that the films lack.
+TEST(Av1Records, TellTheEngineWhatFilmsDoNotShow) {
+    /// A byte of the application's record, and what it does to the engine's.
+    struct Case {
+        const char* name;
+        size_t hostByte;
+        uint8_t hostValue;
+        size_t byte;
+        uint8_t value;
+    };
+    const Case cases[] = {
+        {"seq_profile", 19, 1, 12, 1},
+        {"context_update_id", 22, 3, 56, 3},
+        {"disable_frame_end_update_cdf", 282, 0x01, 0, 0},
+        {"disable_cdf_update", 282, 0x02, 0, 0x06},
+        {"reference_mode", 282, 0x04, 48, 2},
+        {"enable_ref_frame_mvs", 283, 0x02, 3, 0x40},
+        {"reference_frame_update", 283, 0x04, 3, 0x80},
+        {"mono_chrome", 284, 0x40, 0, 0x44},
+        {"mono_chrome", 284, 0x40, 49, 0},
+        {"RefFrameMapTextureIndex", 547, 6, 609, 6},
+        {"delta_lf_res", 564, 2, 44, 4},
+        {"delta_q_res", 576, 0x06, 43, 8},
+        {"qm_y", 583, 0xFF, 1, 0},
+        {"cdef y_strengths", 596, 0xC5, 940, 0x17},
+        {"nothing", 0, 0, 52, 255},
+        {"nothing", 0, 0, 43, 1},
+    };
+    for (const Case& test : cases) {
+        HostBytes host{};
+        host[test.hostByte] = test.hostValue;
+        HostAv1Parameters parameters;
+        std::memcpy(&parameters, host.data(), sizeof parameters);
+        EXPECT_EQ(Describe(parameters)[test.byte], test.value) << test.name;
+    }
+}
+
+TEST(Av1Records, SayWhatFollowsFromTheParameters) {
+    HostAv1Parameters host;
+    host.width = 1920;
+    host.superResolution = 16;
+    host.coding.superResolution = 1;
+    host.tiles = {.columns = 2, .widths = {5, 9}, .heights = {7}};
+    host.slots = {1, 2, 3, 4, 5, 6, 7, 9};
+    host.references[0].slot = 7;
+    host.references[1].slot = 8;
+    host.loopFilter.log2RestorationSizes = {6, 5, 2};
+    host.quantization.base = 20;
+    host.segmentation.control.enabled = 1;
+    host.segmentation.masks = {0, 1, 0, 0x40};
+    host.segmentation.features[1][0] = -20;
+    Av1PictureRecord record;
+    FillPictureRecord(host, record);
+    EXPECT_EQ(record.codedWidth, 960u);
+    EXPECT_EQ(record.columnStarts[2], 14u);
+    EXPECT_EQ(record.rowStarts[1], 7u);
+    EXPECT_EQ(record.references[0], 9);
+    EXPECT_EQ(record.references[1], 0x7F) << "no such slot";
+    EXPECT_EQ(record.restorationSizes, (std::array<uint8_t, 3>{1, 0, 0}));
+    EXPECT_EQ(record.losslessSegments, 2);
+    EXPECT_EQ(record.lastSegment, 3);
+    EXPECT_EQ(record.segmentIdBeforeSkip, 1);
+    host.quantization.chromaAcDeltas[1] = 1;
+    FillPictureRecord(host, record);
+    EXPECT_EQ(record.losslessSegments, 0);
+}
+
+Av1GrainRecord WithPoints(std::initializer_list<Av1GrainRecord::Point> points) {
+    Av1GrainRecord grain{.apply = 1, .scalingShift = 8, .coefficientShift = 6, .seed = 1234};
+    std::ranges::copy(points, grain.lumaPoints.begin());
+    grain.lumaPointCount = static_cast<uint8_t>(points.size());
+    return grain;
+}
+
+TEST(Av1Grain, GrowsAlongStraightLines) {
+    struct Case {
+        std::initializer_list<Av1GrainRecord::Point> points;
+        uint16_t first, middle, last;
+    };
+    const Case cases[] = {
+        {{{64, 40}}, 40, 40, 40},
+        {{{0, 0}, {255, 255}}, 0, 128, 255},
+        {{{10, 4}, {128, 90}, {128, 7}, {90, 60}}, 4, 60, 60},  // neither two at one place nor backwards
+        {{}, 0, 0, 0},
+    };
+    for (const Case& test : cases) {
+        Av1GrainTables tables;
+        tables.lumaScaling.fill(99);
+        MakeGrain(WithPoints(test.points), tables);
+        EXPECT_EQ(tables.lumaScaling[0], test.first);
+        EXPECT_EQ(tables.lumaScaling[128], test.middle);
+        EXPECT_EQ(tables.lumaScaling[255], test.last);
+    }
+}
+
+TEST(Av1Grain, OfChromaMayFollowLuma) {
+    Av1GrainRecord grain = WithPoints({{0, 20}, {255, 80}});
+    Av1GrainTables tables;
+    MakeGrain(grain, tables);
+    const auto isBlank = [](const Av1GrainTables::ChromaPattern& pattern) {
+        return pattern[0].samples == Av1GrainTables::ChromaPattern{}[0].samples;
+    };
+    EXPECT_TRUE(isBlank(tables.cb));
+    grain.chromaFromLuma = 1;
+    MakeGrain(grain, tables);
+    EXPECT_FALSE(isBlank(tables.cb));
+    EXPECT_FALSE(isBlank(tables.cr));
+    EXPECT_EQ(tables.crScaling, tables.lumaScaling);
+}
+
+}  // namespace
+}  // namespace mmd::av1_records_test
