@@ -4,6 +4,7 @@
 #include <cstring>
 #include <memory>
 
+#include "simulator/gpu/engines/message_view.h"
 #include "simulator/gpu/engines/streams.h"
 #include "simulator/gpu/engines/video_engine.h"
 #include "simulator/host/testbed.h"
@@ -13,14 +14,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-const sim::Clip& Film() {
-    static const sim::Clip film = sim::OpenClip("h264_1080p.h264");
-    return film;
-}
-
-/// The picture with which the film begins, its largest.
-size_t BitstreamBytes() {
-    const sim::PictureBuffers& buffers = Film().pictures[0].buffers;
+size_t BitstreamBytes(const sim::Clip::Picture& picture) {
+    const sim::PictureBuffers& buffers = picture.buffers;
     return std::ranges::find(buffers, sim::BufferKind::Bitstream, &sim::PictureBuffer::kind)->data.size();
 }
 
@@ -34,8 +29,11 @@ public:
             if (buffer.use == sim::EngineBuffer::Message) message = work.ResolveRest(buffer.address);
             if (buffer.use == sim::EngineBuffer::Feedback) feedback = work.ResolveRest(buffer.address);
         }
-        constexpr size_t kMessageNumber = 12, kFeedbackNumber = 4;
-        if (!feedback.empty()) std::memcpy(&feedback[kFeedbackNumber], &message[kMessageNumber], 4);
+        const auto view = sim::MessageView::Open(message);
+        if (feedback.empty() || !view) return;
+        constexpr uint32_t kItems = 44;  // the other layouts begin with their size
+        const uint32_t number = view->FeedbackNumber();
+        std::memcpy(&feedback[sim::ReadU32(feedback, 0) == kItems ? 12 : 4], &number, sizeof number);
     }
 };
 
@@ -49,14 +47,17 @@ std::chrono::duration<double> ClockTime() {
 
 /// The library's part of one steady picture, from begin to end, against a copy of its bitstream. The host's
 /// and the GPU's time doesn't count. Both find the processor's caches as the GPU's work leaves them.
-void DecodePicture(benchmark::State& state) {
-    sim::Testbed bed;
+void DecodePicture(benchmark::State& state, const char* name, const sim::Chip& chip) {
+    const sim::Clip film = sim::OpenClip(name);
+    sim::Testbed bed({.chip = chip});
     bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<QuickEngine>());
     sim::Dx9Device& device = bed.OpenDx9();
-    const sim::Clip::Picture& picture = Film().pictures[0];
-    sim::VideoDecoder decoder(device, Film().stream, picture.width, picture.height);
-    const sim::SurfaceHandle target = device.CreateSurface(
-        {.width = picture.width, .height = picture.height, .use = sim::Use::DecodeTarget});
+    const sim::Clip::Picture& picture = film.pictures[0];  // the largest
+    sim::VideoDecoder decoder(device, film.stream, picture.width, picture.height);
+    const sim::SurfaceHandle target = device.CreateSurface({.width = picture.width,
+                                                            .height = picture.height,
+                                                            .format = film.stream.format,
+                                                            .use = sim::Use::DecodeTarget});
     const auto descriptions = decoder.Fill(picture.buffers);
     const auto decode = [&] {
         return decoder.Begin(target) == 0 && decoder.Execute(descriptions) == 0 && decoder.End() == 0;
@@ -73,7 +74,7 @@ void DecodePicture(benchmark::State& state) {
     const auto measuring = ClockTime() * bed.journal.calls.size();
     bed.journal.recording = false;
 
-    std::vector<std::byte> copy(BitstreamBytes());
+    std::vector<std::byte> copy(BitstreamBytes(picture));
     const std::vector<std::byte> source(copy.size());
     std::chrono::duration<double> copying{};
     std::chrono::duration<double> decoding{};
@@ -95,6 +96,13 @@ void DecodePicture(benchmark::State& state) {
     state.counters["bitstream"] = static_cast<double>(copy.size());
     state.counters["copies"] = decoding / copying;
 }
-BENCHMARK(DecodePicture)->UseManualTime()->Iterations(20000)->Unit(benchmark::kNanosecond);
+void Measure(benchmark::internal::Benchmark* row) {
+    row->UseManualTime()->Iterations(20000)->Unit(benchmark::kNanosecond);
+}
+BENCHMARK_CAPTURE(DecodePicture, H264, "h264_1080p.h264", sim::kChip130)->Apply(Measure);
+BENCHMARK_CAPTURE(DecodePicture, Vp9, "vp9_main.vp9", sim::kChip146)->Apply(Measure);
+BENCHMARK_CAPTURE(DecodePicture, Av1, "av1_main.av1", sim::kChip146)->Apply(Measure);
+/// Its patterns are made anew for each picture.
+BENCHMARK_CAPTURE(DecodePicture, Av1WithGrain, "av1_grain.av1", sim::kChip146)->Apply(Measure);
 
 }  // namespace

@@ -27,6 +27,7 @@ struct Film {
     const char* folder;
     SampleRange range{};
     bool isParsed = false;  ///< by the application, which sends macroblocks
+    bool isNew = false;     ///< needs a newer GPU
 };
 constexpr Film kFilms[] = {
     {"H.264", "h264_main.h264", "h264"},
@@ -36,12 +37,16 @@ constexpr Film kFilms[] = {
     {"MPEG-2", "mpeg2_main.m2v", "mpeg2"},
     {"MPEG-2, parsed", "mpeg2_mixture.m2v", "mpeg2_parsed", {}, true},
     {"MPEG-4", "mpeg4_main.m4v", "mpeg4"},
+    {.title = "VP9", .clip = "vp9_main.vp9", .folder = "vp9", .isNew = true},
+    {"VP9, 10 bits", "vp9_ten_bits.vp9", "vp9_10", {.bitDepth = 10}, false, true},
+    {.title = "AV1", .clip = "av1_main.av1", .folder = "av1", .isNew = true},
+    {.title = "AV1, film grain", .clip = "av1_grain.av1", .folder = "av1_grain", .isNew = true},
 };
 
 /// A display driver that has loaded the library's file and opened an adapter with it.
 class Driver {
 public:
-    explicit Driver(const char* path) : library_(path) {
+    Driver(const char* path, const sim::Chip& chip) : description_{.chip = chip}, library_(path) {
         if (!library_) throw std::runtime_error(library_.Error());
         mmd::MmdllHostRecord callbacks = dx9_.Callbacks();
         dx9_.SetEntries(library_.TakeEntries(callbacks));
@@ -79,7 +84,7 @@ void Play(sim::Dx9Device& device, const Film& film, const fs::path& folder) {
                                          : sim::OpenClip(film.clip);
     sim::ClipPlayer player(device, clip);
     const std::vector<sim::Frame> frames = player.Play();
-    if (frames.size() < clip.pictures.size()) {
+    if (frames.size() < clip.order.size()) {
         throw std::runtime_error(std::string("the library could not decode ") + film.clip);
     }
     for (size_t i = 0; i < frames.size(); ++i) {
@@ -108,9 +113,13 @@ int main() try {
 
     std::printf("A simulated display driver loads %s and decodes films:\n",
                 fs::relative(MMD_LIBRARY).c_str());
-    Driver driver(MMD_LIBRARY);
-    sim::Dx9Device& device = driver.OpenDevice();
-    for (const Film& film : kFilms) Play(device, film, pictures / film.folder);
+    for (const bool isNew : {false, true}) {
+        Driver driver(MMD_LIBRARY, isNew ? sim::ChipFor(143, 40) : sim::kChip130);
+        sim::Dx9Device& device = driver.OpenDevice();
+        for (const Film& film : kFilms) {
+            if (film.isNew == isNew) Play(device, film, pictures / film.folder);
+        }
+    }
     return EXIT_SUCCESS;
 } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());

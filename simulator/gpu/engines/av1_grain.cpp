@@ -7,30 +7,30 @@ namespace sim {
 namespace {
 
 /// Places in the record, which begins with the switch for all of it.
-constexpr size_t kLumaPoints = 29, kCbPoints = 50, kCrPoints = 71, kScalingShift = 72, kOverlap = 158,
-                 kRestricted = 159, kFromLuma = 161, kSeed = 164;
+constexpr size_t kGrainLumaPoints = 29, kGrainCbPoints = 50, kGrainCrPoints = 71, kGrainScalingShift = 72,
+                 kGrainOverlap = 158, kGrainRestricted = 159, kGrainFromLuma = 161, kGrainSeed = 164;
 struct ChromaMix {
     size_t mult, lumaMult, offset;
 };
-constexpr ChromaMix kMixes[] = {{149, 150, 152}, {154, 155, 156}};
+constexpr ChromaMix kGrainMixes[] = {{149, 150, 152}, {154, 155, 156}};
 
 /// Places among the tables: patterns with rows of so many samples, in groups of so many rows.
 struct PatternPlace {
     size_t offset, columns, groupRows;
 };
-constexpr PatternPlace kPatterns[] = {{256, 80, 4}, {12544, 40, 8}, {15616, 40, 8}};
-constexpr size_t kGroupBytes = 768, kScalings = 18688, kScalingBytes = 512;
+constexpr PatternPlace kGrainPatterns[] = {{256, 80, 4}, {12544, 40, 8}, {15616, 40, 8}};
+constexpr size_t kGrainGroupBytes = 768, kGrainScalings = 18688, kGrainScalingBytes = 512;
 
-int32_t Round(int32_t value, uint32_t bits) {
+int32_t RoundGrain(int32_t value, uint32_t bits) {
     return bits == 0 ? value : (value + (1 << (bits - 1))) >> bits;
 }
 
 }  // namespace
 
 int32_t Av1Grain::PatternAt(size_t plane, size_t row, size_t column) const {
-    const PatternPlace& place = kPatterns[plane];
+    const PatternPlace& place = kGrainPatterns[plane];
     const size_t group = row / place.groupRows, line = row % place.groupRows;
-    const size_t offset = place.offset + group * kGroupBytes + 2 * (line * place.columns + column);
+    const size_t offset = place.offset + group * kGrainGroupBytes + 2 * (line * place.columns + column);
     return static_cast<int16_t>(ReadU16(tables_, offset));
 }
 
@@ -38,24 +38,25 @@ int32_t Av1Grain::ScalingAt(size_t plane, int32_t sample) const {
     const uint32_t shift = bitDepth_ - 8;
     const auto value = static_cast<size_t>(sample >> shift);
     const auto at = [&](size_t index) {
-        return static_cast<int32_t>(ReadU16(tables_, kScalings + plane * kScalingBytes + 2 * index));
+        return static_cast<int32_t>(
+            ReadU16(tables_, kGrainScalings + plane * kGrainScalingBytes + 2 * index));
     };
     const int32_t rest = sample - static_cast<int32_t>(value << shift);
     if (rest == 0 || value == 255) return at(value);
-    return at(value) + Round((at(value + 1) - at(value)) * rest, shift);
+    return at(value) + RoundGrain((at(value + 1) - at(value)) * rest, shift);
 }
 
 Av1Grain::Plane Av1Grain::MakeNoise(size_t plane, uint32_t width, uint32_t height) const {
     // Blocks of 32 luma samples, with two more that overlap the next.
     const uint32_t size = plane == 0 ? 32 : 16, more = plane == 0 ? 2 : 1;
     const int32_t least = -(128 << (bitDepth_ - 8)), most = (128 << (bitDepth_ - 8)) - 1;
-    const bool overlaps = ReadU8(grain_, kOverlap) != 0;
-    const uint32_t seed = ReadU16(grain_, kSeed);
+    const bool overlaps = ReadU8(grain_, kGrainOverlap) != 0;
+    const uint32_t seed = ReadU16(grain_, kGrainSeed);
     const auto blend = [&](int32_t before, int32_t now, uint32_t place) {
         constexpr int32_t kLuma[][2] = {{27, 17}, {17, 27}};
         const int32_t sum =
             plane > 0 ? before * 23 + now * 22 : before * kLuma[place][0] + now * kLuma[place][1];
-        return std::clamp(Round(sum, 5), least, most);
+        return std::clamp(RoundGrain(sum, 5), least, most);
     };
     Plane noise(size_t{width} * height), stripe, last;
     for (uint32_t number = 0, top = 0; top < height; ++number, top += size) {
@@ -92,9 +93,10 @@ PlanarPicture Av1Grain::AddTo(const PlanarPicture& picture) {
         const auto* const row = static_cast<const uint8_t*>(samples) + y * stride;
         return sampleBytes == 1 ? int32_t{row[x]} : int32_t{reinterpret_cast<const uint16_t*>(row)[x]};
     };
-    const uint32_t deeper = bitDepth_ - 8, shift = ReadU8(grain_, kScalingShift);
-    const bool fromLuma = ReadU8(grain_, kFromLuma) != 0, restricted = ReadU8(grain_, kRestricted) != 0;
-    constexpr size_t kPoints[] = {kLumaPoints, kCbPoints, kCrPoints};
+    const uint32_t deeper = bitDepth_ - 8, shift = ReadU8(grain_, kGrainScalingShift);
+    const bool fromLuma = ReadU8(grain_, kGrainFromLuma) != 0,
+               restricted = ReadU8(grain_, kGrainRestricted) != 0;
+    constexpr size_t kPoints[] = {kGrainLumaPoints, kGrainCbPoints, kGrainCrPoints};
     const int32_t white = (256 << deeper) - 1;
 
     PlanarPicture result = picture;
@@ -107,9 +109,9 @@ PlanarPicture Av1Grain::AddTo(const PlanarPicture& picture) {
         const auto valueFor = [&](uint32_t x, uint32_t y, int32_t sample) {
             if (plane == 0) return sample;
             const uint32_t next = std::min(2 * x + 1, picture.Width() - 1);
-            const int32_t luma = Round(read(0, 2 * x, 2 * y) + read(0, next, 2 * y), 1);
+            const int32_t luma = RoundGrain(read(0, 2 * x, 2 * y) + read(0, next, 2 * y), 1);
             if (fromLuma) return luma;
-            const ChromaMix& mix = kMixes[plane - 1];
+            const ChromaMix& mix = kGrainMixes[plane - 1];
             const auto factor = [&](size_t place) {
                 return static_cast<int32_t>(ReadU8(grain_, place)) - 128;
             };
@@ -124,7 +126,8 @@ PlanarPicture Av1Grain::AddTo(const PlanarPicture& picture) {
             for (uint32_t x = 0; x < width; ++x) {
                 const int32_t sample = read(plane, x, y);
                 const size_t place = size_t{y} * width + x;
-                const int32_t grain = Round(ScalingAt(plane, valueFor(x, y, sample)) * noise[place], shift);
+                const int32_t grain =
+                    RoundGrain(ScalingAt(plane, valueFor(x, y, sample)) * noise[place], shift);
                 const auto sum = static_cast<uint16_t>(std::clamp(sample + grain, least, most));
                 std::memcpy(&out[place * sampleBytes], &sum, sampleBytes);
             }

@@ -9,11 +9,12 @@
 namespace sim {
 namespace {
 
-constexpr size_t kRecordBytes = 3576, kTableBytes = 20224;
+constexpr size_t kAv1RecordBytes = 3576, kAv1TableBytes = 20224;
 
 /// Places in the picture record.
-constexpr size_t kSurface = 16, kSlotList = 602, kReferenceList = 644, kGrain = 1004, kGrainBytes = 168,
-                 kMotion = 1220, kMotionBytes = 44, kTiles = 1528, kTileEntries = 256;
+constexpr size_t kAv1Surface = 16, kAv1SlotList = 602, kAv1ReferenceList = 644, kAv1Grain = 1004,
+                 kAv1GrainBytes = 168, kAv1Motion = 1220, kAv1MotionBytes = 44, kAv1Tiles = 1528,
+                 kAv1TileEntries = 256;
 
 int32_t ReadSigned8(ByteView bytes, size_t offset) { return static_cast<int8_t>(ReadU8(bytes, offset)); }
 int32_t ReadSigned32(ByteView bytes, size_t offset) { return static_cast<int32_t>(ReadU32(bytes, offset)); }
@@ -143,7 +144,7 @@ av1::FrameHeader ReadFrame(ByteView record) {
     ReadFilters(record, flags, header);
     for (size_t i = 0; i < av1::kReferences; ++i) {
         av1::GlobalMotion& motion = header.motion[i];
-        const size_t place = kMotion + kMotionBytes * i;
+        const size_t place = kAv1Motion + kAv1MotionBytes * i;
         if (header.IsIntra()) continue;
         motion.type = ReadU32(record, place) & 3;
         if (motion.type == 0) continue;
@@ -166,11 +167,12 @@ bool IsSound(const av1::SequenceHeader& sequence, const av1::FrameHeader& header
 /// The tiles as a frame has them behind its header. Nothing when the message's table doesn't fit.
 std::optional<ByteList> GatherTiles(ByteView record, const av1::Tiles& tiles, ByteView bitstream) {
     const size_t count = tiles.Count();
-    if (count > kTileEntries) return {};
+    if (count > kAv1TileEntries) return {};
     ByteList data;
     if (count > 1) data.push_back(std::byte{0});  // they are all there
     for (size_t i = 0; i < count; ++i) {
-        const size_t offset = ReadU32(record, kTiles + 8 * i), bytes = ReadU32(record, kTiles + 8 * i + 4);
+        const size_t offset = ReadU32(record, kAv1Tiles + 8 * i),
+                     bytes = ReadU32(record, kAv1Tiles + 8 * i + 4);
         if (bytes == 0 || offset + bytes > bitstream.size()) return {};
         if (i + 1 < count) {
             for (size_t shift = 0; shift < 32; shift += 8) data.push_back(std::byte((bytes - 1) >> shift));
@@ -184,7 +186,7 @@ std::optional<ByteList> GatherTiles(ByteView record, const av1::Tiles& tiles, By
 /// Whether one of the stream's slots still has the picture in that surface.
 bool IsWanted(ByteView record, uint32_t surface) {
     for (size_t i = 0; i < av1::kSlots; ++i) {
-        if (ReadU8(record, kSlotList + i) == surface) return true;
+        if (ReadU8(record, kAv1SlotList + i) == surface) return true;
     }
     return false;
 }
@@ -215,13 +217,13 @@ void Av1Picture::Release() {
 std::optional<PlanarPicture> Av1Picture::Decode(const MessageView& message, ByteView bitstream,
                                                 ByteView tables, Complaints& complaints) {
     const ByteView record = message.Record();
-    if (record.size() < kRecordBytes || tables.size() < kTableBytes) {
+    if (record.size() < kAv1RecordBytes || tables.size() < kAv1TableBytes) {
         complaints.push_back(
             "the message has no picture record, or the buffer for segments and grain is missing");
         return {};
     }
     const av1::SequenceHeader sequence = ReadSequence(record);
-    Picture picture{{ReadU8(record, kSurface), ReadFrame(record)}, {}};
+    Picture picture{{ReadU8(record, kAv1Surface), ReadFrame(record)}, {}};
     av1::FrameHeader& header = picture.slot.header;
     if (!IsSound(sequence, header)) {
         complaints.push_back("the record holds impossible values");
@@ -254,7 +256,7 @@ std::optional<PlanarPicture> Av1Picture::Decode(const MessageView& message, Byte
         result.planes[i] = {output_->data[i], static_cast<size_t>(output_->stride[i > 0]), half(output_->p.w),
                             half(output_->p.h)};
     }
-    const ByteView grain = record.subspan(kGrain, kGrainBytes);
+    const ByteView grain = record.subspan(kAv1Grain, kAv1GrainBytes);
     if (ReadU8(grain, 0) == 0) return result;
     return grain_.emplace(grain, tables, result.bitDepth).AddTo(result);
 }
@@ -276,7 +278,7 @@ std::optional<uint32_t> Av1Picture::FindFreeSlot(ByteView record) const {
 
 bool Av1Picture::FindReferences(ByteView record, av1::FrameHeader& header) const {
     for (size_t i = 0; i < av1::kReferences; ++i) {
-        const auto found = std::ranges::find(slots_, ReadU8(record, kReferenceList + i), &Slot::surface);
+        const auto found = std::ranges::find(slots_, ReadU8(record, kAv1ReferenceList + i), &Slot::surface);
         if (found == slots_.end() || found->surface == kNoSurface) return false;
         header.references[i] = static_cast<uint32_t>(found - slots_.begin());
     }
