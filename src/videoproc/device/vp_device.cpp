@@ -16,15 +16,6 @@ bool ComposesByKernels(const AdapterCore& adapter) {
            adapter.Variant() >= GpuVariant::Gpu143a;
 }
 
-/// Reuses a surface that has the right size and format.
-Status Ensure(MmdDeviceBase& device, OwnedSurface& surface, const VideoSurface& size, SurfaceFormat format) {
-    if (surface && surface->GetWidth() == size.GetWidth() && surface->GetHeight() == size.GetHeight() &&
-        surface->GetFormat() == format)
-        return Status::Ok;
-    surface.reset();
-    return CreateSurface(device, surface, size.GetWidth(), size.GetHeight(), format);
-}
-
 PixelRect ToPixels(const SurfaceRect& rect) {
     // Far beyond any surface, and safe to subtract.
     const auto whole = [](float value) {
@@ -97,6 +88,15 @@ ColourConversion PictureColours::ToRgb() const {
     return Bt709ToRgb;
 }
 
+Status EnsureSurface(MmdDeviceBase& device, OwnedSurface& surface, const VideoSurface& size,
+                     SurfaceFormat format) {
+    if (surface && surface->GetWidth() == size.GetWidth() && surface->GetHeight() == size.GetHeight() &&
+        surface->GetFormat() == format)
+        return Status::Ok;
+    surface.reset();
+    return CreateSurface(device, surface, size.GetWidth(), size.GetHeight(), format);
+}
+
 PcomVpDevice::PcomVpDevice(MmdDeviceBase& device)
     : device_(device),
       usesKernels_(ComposesByKernels(device.Adapter())),
@@ -144,7 +144,7 @@ Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, VideoSurface& targe
     const bool needsRgb =
         usesKernels_ && ComposedTargetOf(target.GetFormat()) == programs::ComposedTarget::Nv12;
     if (needsRgb) {
-        const Status status = Ensure(device_, intermediate_, target, SurfaceFormat::ARGB8888);
+        const Status status = EnsureSurface(device_, intermediate_, target, SurfaceFormat::ARGB8888);
         if (status != Status::Ok) return status;
     }
     return compositor_->Draw(
@@ -156,7 +156,7 @@ Status PcomVpDevice::WeaveFields(std::span<PcomLayer> layers) {
     for (size_t i = 0; i < layers.size(); ++i) {
         VideoSurface* const fields = layers[i].surface;
         if (!fields || fields->GetFormat() != SurfaceFormat::NV12Stacked) continue;
-        Status status = Ensure(device_, frames_[i], *fields, SurfaceFormat::NV12);
+        Status status = EnsureSurface(device_, frames_[i], *fields, SurfaceFormat::NV12);
         if (status == Status::Ok) status = BlitSurface(*frames_[i], *fields);
         if (status != Status::Ok) return status;
         layers[i].surface = frames_[i].get();

@@ -1,46 +1,14 @@
 #include "videoproc/device/vp_device.h"
 
-#include <algorithm>
 #include <gtest/gtest.h>
 
-#include "videoproc/scaling/picture_bed.h"
+#include "videoproc/device/frame_bed.h"
 
 namespace mmd::vp_device_test {
 namespace {
 
-using Colour = std::array<int, 3>;  // blue first
-
-constexpr uint32_t kWidth = 64, kHeight = 48;
+constexpr uint32_t kWidth = FrameBed::kWidth, kHeight = FrameBed::kHeight;
 constexpr SurfaceRect kAll{0, 0, kWidth, kHeight};
-constexpr Colour kRed{0, 0, 255}, kBlue{255, 0, 0}, kBlack{};
-
-struct VpBed : PictureBed {
-    using PictureBed::PictureBed;
-
-    VideoSurface& Keep(OwnedSurface surface) { return *surfaces.emplace_back(std::move(surface)); }
-    VideoSurface& Plane(const Colour& colour, int alpha = 255) {
-        VideoSurface& plane = Keep(Make(16, 16, SurfaceFormat::ARGB8888));
-        for (uint32_t y = 0; y < 16; ++y)
-            for (uint32_t x = 0; x < 64; ++x)
-                Row(plane, 0, y)[x] = std::byte(x % 4 == 3 ? alpha : colour[x % 4]);
-        return plane;
-    }
-    /// Grey of this luma.
-    VideoSurface& Video(int luma, SurfaceFormat format = SurfaceFormat::NV12) {
-        VideoSurface& video = Keep(Make(32, 32, format));
-        for (size_t plane = 0; plane < 2; ++plane)
-            for (uint32_t y = 0; y < 32 / (plane + 1); ++y)
-                std::ranges::fill(Row(video, plane, y), std::byte(plane == 0 ? luma : 128));
-        return video;
-    }
-    VideoSurface& Target() { return Keep(Make(kWidth, kHeight, SurfaceFormat::ARGB8888)); }
-
-    Colour PixelAt(const VideoSurface& target, uint32_t x, uint32_t y) {
-        return {At(target, 0, 4 * x, y), At(target, 0, 4 * x + 1, y), At(target, 0, 4 * x + 2, y)};
-    }
-
-    std::vector<OwnedSurface> surfaces;
-};
 
 PcomStream Show(VideoSurface& surface, const SurfaceRect& to) {
     return {.views = {{{&surface, WholeRect(surface)}}}, .destination = to};
@@ -51,7 +19,7 @@ constexpr sim::Chip kBothWays[] = {sim::kChip125, sim::kChip146};  // by drawing
 TEST(VpDevice, LaysStreamsOverTheBackground) {
     for (const sim::Chip& chip : kBothWays) {
         SCOPED_TRACE(chip.family);
-        VpBed bed(chip);
+        FrameBed bed(chip);
         VideoSurface &target = bed.Target(), &video = bed.Video(235);
         PcomStream faint = Show(bed.Plane(kRed), {0, 0, 8, 8});
         faint.alpha = 0.5f;
@@ -66,9 +34,9 @@ TEST(VpDevice, LaysStreamsOverTheBackground) {
                                        .streams = streams}),
                   Status::Ok);
         EXPECT_EQ(bed.PixelAt(target, 60, 10), kRed);  // nothing but the background
-        EXPECT_EQ(bed.PixelAt(target, 20, 20), (Colour{255, 255, 255}));
+        EXPECT_EQ(bed.PixelAt(target, 20, 20), kWhite);
         EXPECT_EQ(bed.PixelAt(target, 2, 2), kRed);
-        EXPECT_EQ(bed.PixelAt(target, 44, 20), (Colour{255, 255, 255}));  // through the key
+        EXPECT_EQ(bed.PixelAt(target, 44, 20), kWhite);  // through the key
         EXPECT_EQ(bed.PixelAt(target, 0, 43), kBlue);
         EXPECT_EQ(bed.PixelAt(target, 15, 40), kBlue);
         EXPECT_EQ(bed.PixelAt(target, 30, 44), kBlack) << "outside of the frame's target";
@@ -80,7 +48,7 @@ TEST(VpDevice, CutsPicturesAtTheTarget) {
     for (const sim::Chip& chip : kBothWays) {
         for (const uint32_t rotation : {0u, 90u, 180u, 270u}) {
             SCOPED_TRACE(testing::Message() << chip.family << " by " << rotation);
-            VpBed bed(chip);
+            FrameBed bed(chip);
             VideoSurface& video = bed.Keep(bed.MakeNv12(kWidth, kWidth));
             PcomStream stream = Show(video, {-16, -8, 48, 56});
             stream.rotation = rotation;
@@ -107,7 +75,7 @@ TEST(VpDevice, ShowsColoursAsTheirStreamsSay) {
     const Case cases[] = {{{Bt601}, 16, 0},      {{Bt709}, 235, 255},     {{Bt709, true}, 235, 235},
                           {{FullBt601}, 16, 16}, {{Bt2020, true}, 16, 0}, {{Bt2020, true}, 235, 255},
                           {{Bt2020}, 235, 235}};
-    VpBed bed(sim::kChip130);
+    FrameBed bed(sim::kChip130);
     PcomVpDevice device(bed.device);
     for (const auto& [colours, luma, shown] : cases) {
         PcomStream stream = Show(bed.Video(luma), kAll);
@@ -121,7 +89,7 @@ TEST(VpDevice, ShowsColoursAsTheirStreamsSay) {
 }
 
 TEST(VpDevice, ShowsEachEyeItsView) {
-    VpBed bed(sim::kChip130);
+    FrameBed bed(sim::kChip130);
     PcomStream stream = Show(bed.Plane(kRed), kAll);
     VideoSurface &blue = bed.Plane(kBlue), &left = bed.Target(), &right = bed.Target();
     stream.views[1] = {&blue, WholeRect(blue)};

@@ -1,0 +1,157 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+// How hosts tell the video processor what to compose: they open it, and then for each frame set the output,
+// hand over the streams of each view and ask for the picture.
+
+namespace mmd {
+
+enum class CompositionResult : uint32_t {
+    Ok = 0,
+    Refused = 0x80000000,  ///< not now, or not in this way
+    OutOfMemory = 0x80000001,
+    Invalid = 0x80000002,
+    NoSuchStereoMode = 0x80000003,
+    NotSupported = 0x80000007,
+};
+
+/// Whole pixels; right and bottom lie outside.
+struct CompositionRect {
+    int32_t left = 0;
+    int32_t top = 0;
+    int32_t right = 0;
+    int32_t bottom = 0;
+};
+
+struct CompositionOpening {
+    enum Flags : uint32_t {
+        kUnknown = 0x7,
+        kDrawsToHostSurfaces = 0x8,
+        kDrawsToOverlay = 0x10,
+        kNeverWaits = 0x20,
+        kOverlayOnly = 0x40,  ///< means something only with `kDrawsToOverlay`
+        kStereo = 0x80,
+    };
+
+    uint32_t size = sizeof(CompositionOpening);
+    uint32_t flags = 0;
+    std::array<uint32_t, 3> overlayValues{};
+    std::array<uint32_t, 5> reserved20{};
+    uint32_t stereoMode = 0;
+    uint32_t reserved44 = 0;
+};
+static_assert(sizeof(CompositionOpening) == 48 && offsetof(CompositionOpening, stereoMode) == 40);
+
+struct CompositionOpened {
+    uint32_t size = sizeof(CompositionOpened);
+    uint32_t queuedFrames = 0;  ///< that the overlay takes at once
+    uint64_t reserved8 = 0;
+};
+static_assert(sizeof(CompositionOpened) == 16);
+
+struct CompositionOutput {
+    enum Flags : uint32_t {
+        kInterlaced = 0x1,
+        kHasLightData = 0x2,
+        kFirstView = 0x4,  ///< stereo needs this one or the next
+        kSecondView = 0x8,
+        kViewsChangePlaces = 0x10,
+    };
+
+    uint32_t size = sizeof(CompositionOutput);
+    uint32_t flags = 0;
+    CompositionRect target{};
+    std::array<uint32_t, 2> reserved24{};
+    const void* lightData = nullptr;
+    float rateStrength = 0;
+    uint32_t reserved44 = 0;
+};
+static_assert(sizeof(CompositionOutput) == 48 && offsetof(CompositionOutput, lightData) == 32);
+
+/// A picture in the host's memory.
+struct MemoryPicture {
+    std::array<uint32_t, 2> reserved0{};
+    uint32_t fourcc = 0;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t pitch = 0;
+    const std::byte* data = nullptr;
+};
+static_assert(sizeof(MemoryPicture) == 32 && offsetof(MemoryPicture, data) == 24);
+
+/// A further place in which a video is shown.
+struct CompositionPart {
+    uint32_t withSecondVideo = 0;  ///< 0: the main video; 1: the other one above it, too
+    CompositionRect place{};
+};
+
+struct CompositionStream {
+    enum Kind : uint32_t { kMainVideo, kSecondVideo, kPlane, kMemoryPicture };
+    enum Flags : uint32_t {
+        kHasAlpha = 0x1,
+        kHasKey = 0x2,
+        kIsColour = 0x4,  ///< and has no surface
+        kHasParts = 0x8,
+        kIsChanged = 0x10,  ///< of a picture in memory: it is to be read again
+        kHasRate = 0x20,
+        kHasColours = 0x40,
+        kHasTimes = 0x80,
+        kIsInMemory = 0x100,
+        kHasControls = 0x200,
+        kIgnoresTimes = 0x400,
+    };
+    enum MoreFlags : uint32_t { kIsReduced = 0x1 };
+
+    uint32_t size = sizeof(CompositionStream);
+    uint32_t kind = kMainVideo;
+    uint32_t field = 0;  ///< 0: the whole frame
+    uint32_t flags = 0;
+    uint32_t moreFlags = 0;
+    float rate = 0;
+    uint64_t surface = 0;  ///< the host's name for it, or the address of a `MemoryPicture`
+    CompositionRect source{};
+    CompositionRect destination{};
+    uint32_t alpha = 0;
+    CompositionRect changed{};  ///< of a picture in memory
+    uint8_t keyLow = 0;
+    uint8_t keyHigh = 0;
+    uint32_t colour = 0;  ///< alpha, red, green, blue
+    uint32_t partCount = 0;
+    std::array<CompositionPart, 32> parts{};
+    uint32_t matrix = 0;  ///< 1: BT.601, 2: BT.709
+    uint32_t range = 0;   ///< 1: shown as RGB from 16 to 235
+    uint64_t startTime = 0;
+    uint64_t endTime = 0;
+    uint32_t memoryId = 0;
+    float brightness = 0;
+    float contrast = 0;
+    float saturation = 0;
+    float hue = 0;
+    uint32_t ratePhase = 0;
+};
+static_assert(sizeof(CompositionStream) == 784 && offsetof(CompositionStream, surface) == 24 &&
+              offsetof(CompositionStream, keyLow) == 84 && offsetof(CompositionStream, parts) == 96 &&
+              offsetof(CompositionStream, matrix) == 736 && offsetof(CompositionStream, memoryId) == 760);
+
+/// The host finds changed places and colours in here afterwards.
+struct CompositionStreams {
+    static constexpr uint32_t kMost = 16;
+
+    uint32_t size = sizeof(CompositionStreams);
+    uint32_t count = 0;
+    std::array<std::array<CompositionStream, kMost>, 2> views{};
+};
+static_assert(sizeof(CompositionStreams) == 25096);
+
+struct CompositionRequest {
+    enum Flags : uint32_t { kDrawsNothing = 0x1 };
+
+    uint32_t size = sizeof(CompositionRequest);
+    uint32_t flags = 0;
+};
+static_assert(sizeof(CompositionRequest) == 8);
+
+}  // namespace mmd

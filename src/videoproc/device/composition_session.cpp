@@ -1,0 +1,128 @@
+#include "videoproc/device/composition_session.h"
+
+#include "gpu/perf_monitor.h"
+#include "module/device_base.h"
+#include "videoproc/scaling/stereo_output.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+using enum CompositionResult;
+using Opening = CompositionOpening;
+
+/// Stereo modes that combine both views into one picture.
+enum StereoMode : uint32_t { kRows = 2, kColumns = 3, kCheckerboard = 4, kAnaglyph = 9 };
+
+bool Combines(uint32_t mode) {
+    return mode == kRows || mode == kColumns || mode == kCheckerboard || mode == kAnaglyph;
+}
+/// Modes that put each view on a picture of its own.
+bool NeedsTwoPictures(uint32_t mode) { return mode == 1 || mode == 7; }
+
+ViewLayout LayoutOf(uint32_t mode) {
+    if (mode == kCheckerboard) return ViewLayout::Checkerboard;
+    return mode == kRows ? ViewLayout::Rows : ViewLayout::Columns;
+}
+
+/// The views for the left and the right eye.
+std::array<size_t, 2> ViewsFor(uint32_t flags) {
+    const size_t usual = (flags & CompositionOutput::kFirstView) == 0 ? 1 : 0;
+    const size_t other = (flags & CompositionOutput::kSecondView) != 0 ? 1 : usual;
+    if ((flags & CompositionOutput::kViewsChangePlaces) != 0) return {usual, other};
+    return {other, usual};
+}
+
+}  // namespace
+
+CompositionResult CompositionSession::Open(const Opening& opening, CompositionOpened& opened) {
+    if (opening.size != sizeof(opening) || opened.size != sizeof(opened)) return Invalid;
+    const bool toHost = (opening.flags & Opening::kDrawsToHostSurfaces) != 0;
+    const bool toOverlay = (opening.flags & Opening::kDrawsToOverlay) != 0;
+    if (toHost == toOverlay) return Invalid;
+    if (toOverlay || (opening.flags & (Opening::kUnknown | Opening::kOverlayOnly)) != 0) return NotSupported;
+    if ((opening.flags & Opening::kStereo) != 0) {
+        // No surface has a picture for each eye.
+        if (NeedsTwoPictures(opening.stereoMode)) return Invalid;
+        if (!Combines(opening.stereoMode)) return NotSupported;
+    }
+    opening_ = opening;
+    opened = {};
+    state_ = State::Opened;
+    return Ok;
+}
+
+CompositionResult CompositionSession::SetOutput(const CompositionOutput& output, VideoSurface* target) {
+    if (output.size != sizeof(output)) return Invalid;
+    if (state_ != State::Opened && state_ != State::Composed) return Refused;
+    if ((output.flags & CompositionOutput::kInterlaced) != 0) return NotSupported;
+    constexpr uint32_t kViews = CompositionOutput::kFirstView | CompositionOutput::kSecondView;
+    if (!target || (IsStereo() && (output.flags & kViews) == 0)) return Invalid;
+    outputFlags_ = output.flags;
+    output_ = target;
+    target_ = Intersect(ToPixelRect(output.target), {0, 0, static_cast<int32_t>(target->GetWidth()),
+                                                     static_cast<int32_t>(target->GetHeight())});
+    intake_.BeginFrame(target_);
+    state_ = State::HasOutput;
+    return Ok;
+}
+
+CompositionResult CompositionSession::SetStreams(CompositionStreams& streams, size_t view,
+                                                 std::span<VideoSurface*> surfaces) {
+    if (streams.size != sizeof(streams)) return Invalid;
+    if (state_ != State::HasOutput && state_ != State::HasStreams) return Refused;
+    if (view >= views_.size()) return Invalid;
+    const CompositionResult result = intake_.Take(streams, view, surfaces, views_[view]);
+    if (result == Ok) state_ = State::HasStreams;
+    return result;
+}
+
+CompositionResult CompositionSession::Blt(const CompositionRequest& request) {
+    if (request.size != sizeof(request)) return Invalid;
+    if (state_ != State::HasOutput && state_ != State::HasStreams) return Refused;
+    device_.GetPerfMonitor().BeginFrame();
+    CompositionResult result = Ok;
+    if ((request.flags & CompositionRequest::kDrawsNothing) == 0 && !target_.IsEmpty()) {
+        VideoSurface* const target = output_.Get();
+        result = !target ? Refused : IsStereo() ? ComposeStereo(*target) : ComposeView(0, *target);
+    }
+    device_.GetPerfMonitor().EndFrame();
+    views_ = {};
+    if (result == Ok) state_ = State::Composed;
+    return result;
+}
+
+void CompositionSession::ReleaseSurfaces() {
+    views_ = {};
+    output_ = {};
+    pictures_ = {};
+    intake_.Release();
+    if (state_ != State::Created) state_ = State::Opened;
+}
+
+CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& target) {
+    ViewLayers& layers = views_[view];
+    if (!layers.AreAllThere()) return Refused;
+    if (layers.all.empty()) layers.Add({.destination = target_});
+    return composer_.Compose(layers.all, target) == Status::Ok ? Ok : Refused;
+}
+
+CompositionResult CompositionSession::ComposeStereo(VideoSurface& target) {
+    const std::array<size_t, 2> views = ViewsFor(outputFlags_);
+    for (size_t eye = 0; eye < pictures_.size(); ++eye) {
+        if (EnsureSurface(device_, pictures_[eye], target, SurfaceFormat::XRGB8888) != Status::Ok)
+            return OutOfMemory;
+        const CompositionResult result = ComposeView(views[eye], *pictures_[eye]);
+        if (result != Ok) return result;
+    }
+    const SurfaceRect to{static_cast<float>(target_.left), static_cast<float>(target_.top),
+                         static_cast<float>(target_.right), static_cast<float>(target_.bottom)};
+    const SurfacePoint start{to.left, to.top};
+    const StereoPicture picture{target, *pictures_[0], *pictures_[1], to, start, start};
+    const Status status = opening_.stereoMode == kAnaglyph
+                              ? MakeAnaglyph(picture)
+                              : InterleaveViews(picture, LayoutOf(opening_.stereoMode));
+    return status == Status::Ok ? Ok : Refused;
+}
+
+}  // namespace mmd

@@ -1,0 +1,251 @@
+#include "videoproc/device/stream_intake.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "module/device_base.h"
+#include "videoproc/device/vp_device.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+using enum CompositionResult;
+using Stream = CompositionStream;
+
+constexpr uint32_t kBt601 = 1, kBt709 = 2;
+
+bool IsVideo(const Stream& stream) {
+    return stream.kind == Stream::kMainVideo || stream.kind == Stream::kSecondVideo;
+}
+
+bool IsInvisible(const Stream& stream) {
+    return (stream.flags & Stream::kHasAlpha) != 0 && (stream.alpha & 0xFF) == 0;
+}
+
+CompositionRect ToRecord(const PixelRect& rect) { return {rect.left, rect.top, rect.right, rect.bottom}; }
+CompositionRect ToRecord(const SurfaceRect& rect) {
+    return {static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top), static_cast<int32_t>(rect.right),
+            static_cast<int32_t>(rect.bottom)};
+}
+
+/// Tells the host which colours its video is taken to have.
+void SettleColours(Stream& stream, const MmdDeviceBase& device) {
+    if ((stream.flags & Stream::kHasColours) == 0) {
+        const auto& [left, top, right, bottom] = stream.source;
+        const auto usual = PictureColours::OfSize(static_cast<float>(right) - static_cast<float>(left),
+                                                  static_cast<float>(bottom) - static_cast<float>(top));
+        stream.matrix = usual.matrix == PictureColours::Matrix::Bt709 ? kBt709 : kBt601;
+        stream.range = 0;
+        stream.flags |= Stream::kHasColours;
+    }
+    stream.range =
+        RangeFor(device, stream.range == 1 ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
+}
+
+SurfaceFormat FormatOfMemory(uint32_t fourcc) {
+    switch (fourcc) {
+        case FourCc("NV12"):
+            return SurfaceFormat::NV12;
+        case FourCc("YUY2"):
+            return SurfaceFormat::YUY2;
+        case FourCc("ARGB"):
+            return SurfaceFormat::XRGB8888;
+        case FourCc("AYUV"):
+            return SurfaceFormat::AYUV8888;
+        default:
+            return SurfaceFormat::Invalid;
+    }
+}
+
+/// Copies 32-bit pixels.
+CompositionResult CopyPixels(const MemoryPicture& picture, const PixelRect& area, VideoSurface& surface) {
+    if (area.IsEmpty()) return Ok;
+    if (!picture.data || surface.Lock(0) != Status::Ok) return Refused;
+    constexpr uint32_t kPixel = 4;
+    const HwSurface& plane = *surface.MainPlane();
+    const size_t left = size_t{kPixel} * static_cast<uint32_t>(area.left);
+    const size_t bytes = size_t{kPixel} * static_cast<uint32_t>(area.right - area.left);
+    for (auto row = static_cast<size_t>(area.top); row < static_cast<size_t>(area.bottom); ++row)
+        std::memcpy(plane.cpuAddress + row * plane.pitch * kPixel + left,
+                    picture.data + row * picture.pitch + left, bytes);
+    return surface.Unlock() == Status::Ok ? Ok : Refused;
+}
+
+}  // namespace
+
+PixelRect ToPixelRect(const CompositionRect& rect) {
+    // Far beyond any surface, and safe to subtract.
+    const auto limit = [](int32_t value) { return std::clamp(value, -1'000'000, 1'000'000); };
+    return {limit(rect.left), limit(rect.top), limit(rect.right), limit(rect.bottom)};
+}
+
+PcomLayer MakeStreamLayer(const Stream& stream, VideoSurface* surface) {
+    PcomLayer layer{.surface = surface,
+                    .destination = ToPixelRect(stream.destination),
+                    .alpha = static_cast<uint8_t>((stream.flags & Stream::kHasAlpha) ? stream.alpha : 255),
+                    .colour = stream.colour};
+    if (!surface) return layer;
+    layer.kind = IsVideo(stream) ? PcomLayer::Kind::Video : PcomLayer::Kind::Plane;
+    layer.source = {static_cast<float>(stream.source.left), static_cast<float>(stream.source.top),
+                    static_cast<float>(stream.source.right), static_cast<float>(stream.source.bottom)};
+    if (stream.kind == Stream::kSecondVideo && (stream.flags & Stream::kHasKey) != 0)
+        layer.key = {stream.keyLow, stream.keyHigh};
+
+    constexpr uint32_t kStandardPixels = 768 * 576;
+    bool isHigh = uint64_t{surface->GetWidth()} * surface->GetHeight() > kStandardPixels;
+    PictureColours colours;
+    if ((stream.flags & Stream::kHasColours) != 0) {
+        if (stream.matrix == kBt601 || stream.matrix == kBt709) isHigh = stream.matrix == kBt709;
+        colours.isStudio = stream.range == 1;
+    }
+    colours.matrix = isHigh ? PictureColours::Matrix::Bt709 : PictureColours::Matrix::Bt601;
+    const ColourControls controls{.brightness = stream.brightness,
+                                  .contrast = stream.contrast,
+                                  .hue = stream.hue,
+                                  .saturation = stream.saturation};
+    const bool hasControls = (stream.flags & Stream::kHasControls) != 0;
+    layer.matrix =
+        CscMatrix(surface->Device(), colours.ToRgb(), {.application = hasControls ? &controls : nullptr});
+    return layer;
+}
+
+void ViewLayers::Add(const PcomLayer& layer) {
+    all.push_back(layer);
+    if (layer.surface) pictures.emplace_back(layer.surface);
+}
+
+bool ViewLayers::AreAllThere() const {
+    return std::ranges::all_of(pictures, [](const Ref<VideoSurface>& picture) { return bool(picture); });
+}
+
+void StreamIntake::BeginFrame(const PixelRect& target) {
+    target_ = target;
+    mayReduce_ = true;
+}
+
+CompositionResult StreamIntake::Take(CompositionStreams& streams, size_t view,
+                                     std::span<VideoSurface*> surfaces, ViewLayers& layers) {
+    if (streams.size != sizeof(streams) || streams.count == 0 || streams.count > CompositionStreams::kMost ||
+        view >= streams.views.size() || surfaces.size() < streams.count)
+        return Invalid;
+    const std::span taken(streams.views[view].data(), streams.count);
+    CompositionResult result = ReadMemory(taken, surfaces);
+    for (size_t i = 0; i < taken.size() && result == Ok; ++i) result = Add(taken[i], surfaces[i], layers);
+    return result;
+}
+
+void StreamIntake::Release() {
+    for (MemoryPlane& plane : planes_) plane.surface.reset();
+    reduced_.reset();
+}
+
+CompositionResult StreamIntake::ReadMemory(std::span<Stream> streams, std::span<VideoSurface*> surfaces) {
+    size_t used = 0;
+    for (size_t i = 0; i < streams.size(); ++i) {
+        Stream& stream = streams[i];
+        if (stream.kind != Stream::kMemoryPicture) continue;
+        if ((stream.flags & Stream::kIsInMemory) == 0) return Refused;
+        if (used == planes_.size() || stream.surface == 0) return Invalid;
+        // Hosts may hand their pictures over in another order.
+        MemoryPlane& next = planes_[used++];
+        const auto known = std::ranges::find_if(
+            &next, planes_.data() + planes_.size(),
+            [&](const MemoryPlane& plane) { return plane.surface && plane.id == stream.memoryId; });
+        if (known != planes_.data() + planes_.size()) std::swap(next, *known);
+        const CompositionResult result = ReadPicture(stream, next);
+        if (result != Ok) return result;
+        surfaces[i] = next.surface.get();
+        stream.kind = Stream::kPlane;
+    }
+    return Ok;
+}
+
+CompositionResult StreamIntake::ReadPicture(Stream& stream, MemoryPlane& plane) {
+    const MemoryPicture picture = *reinterpret_cast<const MemoryPicture*>(stream.surface);
+    const SurfaceFormat format = FormatOfMemory(picture.fourcc);
+    const bool isKnown = plane.surface && plane.id == stream.memoryId &&
+                         plane.surface->GetWidth() == picture.width &&
+                         plane.surface->GetHeight() == picture.height && plane.surface->GetFormat() == format;
+    plane.id = stream.memoryId;
+    if (!isKnown) {
+        plane.surface.reset();
+        if (format == SurfaceFormat::Invalid ||
+            CreateSurface(device_, plane.surface, picture.width, picture.height, format,
+                          {.heapType = HeapType::Upload}) != Status::Ok)
+            return Refused;
+    }
+    if ((stream.flags & Stream::kIsChanged) == 0) return Ok;
+    if (format != SurfaceFormat::XRGB8888) return Refused;
+    const PixelRect whole{0, 0, static_cast<int32_t>(picture.width), static_cast<int32_t>(picture.height)};
+    return CopyPixels(picture, isKnown ? Intersect(ToPixelRect(stream.changed), whole) : whole,
+                      *plane.surface);
+}
+
+CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, ViewLayers& layers) {
+    const bool isColour = stream.kind == Stream::kPlane && stream.surface == 0;
+    if (isColour) {
+        if ((stream.flags & Stream::kIsColour) == 0) return Invalid;
+    } else {
+        if (stream.surface == 0 || !surface) return Invalid;
+        const SurfaceFormat format = surface->GetFormat();
+        const bool isRgb = format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888;
+        const bool isYuv = IsTwoPlane420(format) || format == SurfaceFormat::YUY2;
+        if (IsVideo(stream) ? !isYuv : stream.kind != Stream::kPlane || !isRgb) return Invalid;
+        if (IsVideo(stream)) SettleColours(stream, device_);
+    }
+    if (IsInvisible(stream)) return Ok;
+
+    PcomLayer layer = MakeStreamLayer(stream, isColour ? nullptr : surface);
+    if (!layer.ClipTo(target_)) return Ok;
+    stream.destination = ToRecord(layer.destination);
+    if (!isColour) stream.source = ToRecord(layer.source);
+    if ((stream.moreFlags & Stream::kIsReduced) != 0) {
+        const CompositionResult result = Reduce(stream, surface);
+        if (result != Ok) return result;
+        layer = MakeStreamLayer(stream, surface);
+    }
+    if (layers.all.empty()) AddBackground(stream, layer, layers);
+    if (IsVideo(stream)) layers.videos[stream.kind] = layers.all.size();
+    layers.Add(layer);
+    return (stream.flags & Stream::kHasParts) == 0 ? Ok : AddParts(stream, layers);
+}
+
+CompositionResult StreamIntake::Reduce(Stream& stream, VideoSurface*& surface) {
+    constexpr uint32_t kWidth = 720, kHeight = 480;
+    if (stream.kind != Stream::kMainVideo || !mayReduce_) return Invalid;
+    mayReduce_ = false;
+    if (reduced_ && reduced_->GetFormat() != surface->GetFormat()) reduced_.reset();
+    if (!reduced_ && CreateSurface(device_, reduced_, kWidth, kHeight, surface->GetFormat()) != Status::Ok)
+        return OutOfMemory;
+    if (BlitSurface(*reduced_, *surface) != Status::Ok) return OutOfMemory;
+    const auto scale = [](int32_t value, uint32_t to, uint32_t from) {
+        return static_cast<int32_t>(int64_t{value} * to / from);
+    };
+    const uint32_t width = surface->GetWidth(), height = surface->GetHeight();
+    const auto [left, top, right, bottom] = stream.source;
+    stream.source = {scale(left, kWidth, width), scale(top, kHeight, height), scale(right, kWidth, width),
+                     scale(bottom, kHeight, height)};
+    surface = reduced_.get();
+    return Ok;
+}
+
+CompositionResult StreamIntake::AddParts(const Stream& stream, ViewLayers& layers) const {
+    if (stream.partCount > stream.parts.size()) return Invalid;
+    for (const CompositionPart& part : std::span(stream.parts).first(stream.partCount)) {
+        for (uint32_t video = 0; video <= part.withSecondVideo && part.withSecondVideo <= 1; ++video) {
+            if (!layers.videos[video]) return Invalid;
+            PcomLayer layer = layers.all[*layers.videos[video]];
+            layer.destination = ToPixelRect(part.place);
+            if (layer.ClipTo(target_)) layers.Add(layer);
+        }
+    }
+    return Ok;
+}
+
+void StreamIntake::AddBackground(const Stream& stream, const PcomLayer& lowest, ViewLayers& layers) const {
+    if (lowest.alpha == 255 && lowest.destination.Contains(target_)) return;
+    layers.Add({.destination = target_, .colour = lowest.surface ? 0 : stream.colour});
+}
+
+}  // namespace mmd

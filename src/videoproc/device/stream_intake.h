@@ -1,0 +1,66 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "gpu/video_surface.h"
+#include "mmd/composition_records.h"
+#include "videoproc/device/layer.h"
+
+namespace mmd {
+
+PixelRect ToPixelRect(const CompositionRect& rect);
+
+/// The stream's whole picture or colour, as the host describes it.
+PcomLayer MakeStreamLayer(const CompositionStream& stream, VideoSurface* surface);
+
+/// The layers of one view.
+struct ViewLayers {
+    std::vector<PcomLayer> all{};
+    std::vector<Ref<VideoSurface>> pictures{};  ///< of all layers
+    /// Where the last main video and the last video above it are.
+    std::array<std::optional<size_t>, 2> videos{};
+
+    void Add(const PcomLayer& layer);
+    /// The host may have destroyed pictures since it handed them over.
+    bool AreAllThere() const;
+};
+
+/// Turns the streams that hosts hand over into layers.
+class StreamIntake {
+public:
+    explicit StreamIntake(MmdDeviceBase& device) : device_(device) {}
+
+    /// Streams are cut at the target.
+    void BeginFrame(const PixelRect& target);
+    /// Ends at the first stream that is wrong; those before it stay. The host gets the places and colours
+    /// that are used, and the surfaces that take the place of its pictures in memory.
+    CompositionResult Take(CompositionStreams& streams, size_t view, std::span<VideoSurface*> surfaces,
+                           ViewLayers& layers);
+    /// Gives all surfaces back.
+    void Release();
+
+private:
+    struct MemoryPlane {
+        uint32_t id = 0;
+        OwnedSurface surface;
+    };
+
+    CompositionResult ReadMemory(std::span<CompositionStream> streams, std::span<VideoSurface*> surfaces);
+    CompositionResult ReadPicture(CompositionStream& stream, MemoryPlane& plane);
+    CompositionResult Add(CompositionStream& stream, VideoSurface*& surface, ViewLayers& layers);
+    CompositionResult Reduce(CompositionStream& stream, VideoSurface*& surface);
+    CompositionResult AddParts(const CompositionStream& stream, ViewLayers& layers) const;
+    void AddBackground(const CompositionStream& stream, const PcomLayer& lowest, ViewLayers& layers) const;
+
+    MmdDeviceBase& device_;
+    PixelRect target_{};
+    std::array<MemoryPlane, 2> planes_;
+    OwnedSurface reduced_;
+    bool mayReduce_ = false;  ///< once in a frame
+};
+
+}  // namespace mmd

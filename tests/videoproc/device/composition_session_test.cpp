@@ -1,0 +1,179 @@
+#include "videoproc/device/composition_session.h"
+
+#include <gtest/gtest.h>
+
+#include "videoproc/device/frame_bed.h"
+
+namespace mmd::composition_session_test {
+namespace {
+
+using enum CompositionResult;
+using Stream = CompositionStream;
+
+constexpr CompositionRect kAll{0, 0, FrameBed::kWidth, FrameBed::kHeight};
+
+/// A host that composes one frame after the other.
+struct SessionBed : FrameBed {
+    explicit SessionBed(const sim::Chip& chip = sim::kChip130, uint32_t stereoMode = 0) : FrameBed(chip) {
+        CompositionOpening opening{.flags = CompositionOpening::kDrawsToHostSurfaces};
+        if (stereoMode != 0) opening.flags |= CompositionOpening::kStereo;
+        opening.stereoMode = stereoMode;
+        CompositionOpened opened;
+        EXPECT_EQ(session.Open(opening, opened), Ok);
+    }
+
+    Stream& Add(VideoSurface* surface, const CompositionRect& to, uint32_t kind, size_t view = 0) {
+        Stream& stream = streams.views[view][streams.count];
+        stream = {.kind = kind, .destination = to};
+        if (surface) {
+            stream.surface = 1;
+            stream.source = {0, 0, int32_t(surface->GetWidth()), int32_t(surface->GetHeight())};
+        }
+        surfaces[streams.count++] = surface;
+        return stream;
+    }
+    CompositionResult SetOutput(const CompositionRect& to = kAll) {
+        return session.SetOutput({.flags = CompositionOutput::kFirstView, .target = to}, &target);
+    }
+    CompositionResult SetStreams(size_t view = 0) {
+        const CompositionResult result = session.SetStreams(streams, view, surfaces);
+        streams.count = 0;
+        return result;
+    }
+    /// The whole frame.
+    CompositionResult Compose() {
+        EXPECT_EQ(SetOutput(), Ok);
+        const CompositionResult result = SetStreams();
+        return result == Ok ? session.Blt({}) : result;
+    }
+
+    VideoSurface& target = Target();
+    CompositionSession session{device};
+    CompositionStreams streams;
+    std::array<VideoSurface*, CompositionStreams::kMost> surfaces{};
+};
+
+TEST(CompositionSession, ComposesStreams) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
+        SessionBed bed(chip);
+        const Stream& video = bed.Add(&bed.Video(235), {-16, 8, 32, 40}, Stream::kMainVideo);
+        Stream& plane = bed.Add(&bed.Plane(kRed), {8, 8, 16, 16}, Stream::kPlane);
+        plane.flags = Stream::kHasParts;
+        plane.partCount = 1;
+        plane.parts[0] = {0, {40, 40, 48, 60}};
+        bed.Add(nullptr, {56, 0, 64, 8}, Stream::kPlane).flags = Stream::kIsColour;
+        bed.streams.views[0][2].colour = 0xFF0000FF;
+        bed.Add(&bed.Plane(kRed), {100, 0, 110, 10}, Stream::kPlane);  // outside
+        EXPECT_EQ(bed.Compose(), Ok);
+        EXPECT_EQ(bed.PixelAt(bed.target, 4, 20), kWhite);
+        EXPECT_EQ(bed.PixelAt(bed.target, 12, 12), kRed);
+        EXPECT_EQ(bed.PixelAt(bed.target, 44, 44), kWhite) << "the video's second place";
+        EXPECT_EQ(bed.PixelAt(bed.target, 60, 4), kBlue);
+        EXPECT_EQ(bed.PixelAt(bed.target, 40, 20), kBlack);
+        // The host learns what is shown.
+        EXPECT_EQ(video.destination.left, 0);
+        EXPECT_EQ(video.source.left, 32 * 16 / 48);
+        EXPECT_EQ(video.matrix, 1u);
+    }
+}
+
+TEST(CompositionSession, RefusesWhatItCannotShow) {
+    struct Case {
+        std::string what;
+        CompositionResult result;
+        std::function<void(SessionBed&)> add;
+    };
+    const Case cases[] = {
+        {"no streams", Invalid, [](SessionBed&) {}},
+        {"a video without surface", Invalid,
+         [](SessionBed& bed) { bed.Add(nullptr, kAll, Stream::kMainVideo); }},
+        {"RGB as video", Invalid,
+         [](SessionBed& bed) { bed.Add(&bed.Plane(kRed), kAll, Stream::kSecondVideo); }},
+        {"a video as plane", Invalid, [](SessionBed& bed) { bed.Add(&bed.Video(99), kAll, Stream::kPlane); }},
+        {"an unknown kind", Invalid, [](SessionBed& bed) { bed.Add(&bed.Video(99), kAll, 7); }},
+        {"parts without video", Invalid,
+         [](SessionBed& bed) {
+             Stream& plane = bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
+             plane.flags = Stream::kHasParts;
+             plane.partCount = 1;
+         }},
+        {"too many parts", Invalid,
+         [](SessionBed& bed) {
+             Stream& video = bed.Add(&bed.Video(99), kAll, Stream::kMainVideo);
+             video.flags = Stream::kHasParts;
+             video.partCount = 33;
+         }},
+        {"two reduced videos", Invalid,
+         [](SessionBed& bed) {
+             for (int i = 0; i < 2; ++i) bed.Add(&bed.Video(99), kAll, Stream::kMainVideo).moreFlags = 1;
+         }},
+        {"memory that isn't marked", Refused,
+         [](SessionBed& bed) { bed.Add(&bed.Plane(kRed), kAll, Stream::kMemoryPicture); }},
+    };
+    for (const auto& [what, result, add] : cases) {
+        SessionBed bed;
+        add(bed);
+        EXPECT_EQ(bed.Compose(), result) << what;
+    }
+}
+
+TEST(CompositionSession, KeepsItsOrder) {
+    SessionBed bed;
+    EXPECT_EQ(bed.session.Blt({}), Refused);
+    EXPECT_EQ(bed.SetStreams(), Refused);
+    EXPECT_EQ(bed.SetOutput(), Ok);
+    EXPECT_EQ(bed.SetOutput(), Refused);
+    bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
+    EXPECT_EQ(bed.SetStreams(2), Invalid);
+    EXPECT_EQ(bed.session.Blt({}), Ok);  // black without streams
+    EXPECT_EQ(bed.session.Blt({}), Refused);
+    // A picture may end before it is drawn.
+    EXPECT_EQ(bed.SetOutput(), Ok);
+    bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
+    EXPECT_EQ(bed.SetStreams(), Ok);
+    bed.surfaces.back() = nullptr;
+    bed.FrameBed::surfaces.pop_back();
+    EXPECT_EQ(bed.session.Blt({}), Refused);
+}
+
+TEST(CompositionSession, ReadsPicturesInMemory) {
+    SessionBed bed;
+    std::vector<uint32_t> pixels(8 * 8, 0xFFFF0000);
+    const MemoryPicture picture{.fourcc = FourCc("ARGB"),
+                                .width = 8,
+                                .height = 8,
+                                .pitch = 32,
+                                .data = reinterpret_cast<const std::byte*>(pixels.data())};
+    const auto compose = [&](const CompositionRect& changed) {
+        Stream& stream = bed.Add(nullptr, {0, 0, 8, 8}, Stream::kMemoryPicture);
+        stream.surface = reinterpret_cast<uintptr_t>(&picture);
+        stream.source = {0, 0, 8, 8};
+        stream.flags = Stream::kIsInMemory | Stream::kIsChanged;
+        stream.changed = changed;
+        EXPECT_EQ(bed.Compose(), Ok);
+    };
+    compose({});
+    EXPECT_EQ(bed.PixelAt(bed.target, 4, 4), kRed);
+    std::ranges::fill(pixels, 0xFF0000FF);
+    compose({4, -5, 100, 4});
+    EXPECT_EQ(bed.PixelAt(bed.target, 6, 1), kBlue);
+    EXPECT_EQ(bed.PixelAt(bed.target, 1, 1), kRed);
+    EXPECT_EQ(bed.PixelAt(bed.target, 6, 6), kRed);
+}
+
+TEST(CompositionSession, CombinesTwoViews) {
+    constexpr uint32_t kRows = 2;
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
+        SessionBed bed(chip, kRows);
+        EXPECT_EQ(bed.SetOutput(), Ok);
+        for (size_t view = 0; view < 2; ++view) {
+            bed.Add(&bed.Plane(view == 0 ? kRed : kBlue), kAll, Stream::kPlane, view);
+            EXPECT_EQ(bed.SetStreams(view), Ok);
+        }
+        EXPECT_EQ(bed.session.Blt({}), Ok);
+        EXPECT_EQ(bed.PixelAt(bed.target, 10, 10), kRed);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::composition_session_test
