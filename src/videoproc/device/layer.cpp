@@ -3,11 +3,18 @@
 #include <algorithm>
 #include <tuple>
 
+#include "gpu/video_surface.h"
+
 namespace mmd {
 
 PixelRect Intersect(const PixelRect& first, const PixelRect& second) {
     return {std::max(first.left, second.left), std::max(first.top, second.top),
             std::min(first.right, second.right), std::min(first.bottom, second.bottom)};
+}
+
+PcomLayer::Kind PcomLayer::KindOf(const VideoSurface& picture) {
+    const SurfaceFormat format = picture.GetFormat();
+    return IsTwoPlane420(format) || format == SurfaceFormat::YUY2 ? Kind::Video : Kind::Plane;
 }
 
 bool PcomLayer::IsOpaque() const {

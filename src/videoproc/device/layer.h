@@ -48,6 +48,7 @@ struct PcomLayer {
 
     bool operator==(const PcomLayer&) const = default;
 
+    static Kind KindOf(const VideoSurface& picture);
     /// Whether nothing that lies below can be seen.
     bool IsOpaque() const;
     /// The part of the source that falls on an area inside the destination.

@@ -86,7 +86,7 @@ PcomLayer MakeStreamLayer(const Stream& stream, VideoSurface* surface) {
                     .alpha = static_cast<uint8_t>((stream.flags & Stream::kHasAlpha) ? stream.alpha : 255),
                     .colour = stream.colour};
     if (!surface) return layer;
-    layer.kind = IsVideo(stream) ? PcomLayer::Kind::Video : PcomLayer::Kind::Plane;
+    layer.kind = PcomLayer::KindOf(*surface);
     layer.source = {static_cast<float>(stream.source.left), static_cast<float>(stream.source.top),
                     static_cast<float>(stream.source.right), static_cast<float>(stream.source.bottom)};
     if (stream.kind == Stream::kSecondVideo && (stream.flags & Stream::kHasKey) != 0)
@@ -190,7 +190,7 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
         if (stream.surface == 0 || !surface) return Invalid;
         const SurfaceFormat format = surface->GetFormat();
         const bool isRgb = format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888;
-        const bool isYuv = IsTwoPlane420(format) || format == SurfaceFormat::YUY2;
+        const bool isYuv = PcomLayer::KindOf(*surface) == PcomLayer::Kind::Video;
         if (IsVideo(stream) ? !isYuv : stream.kind != Stream::kPlane || !isRgb) return Invalid;
         if (IsVideo(stream)) SettleColours(stream, device_);
     }

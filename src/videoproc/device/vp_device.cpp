@@ -38,10 +38,8 @@ PcomLayer MakeBackground(const PcomFrame::Background& background, const PixelRec
 /// Empty if the frame shows nothing of it.
 std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::View& view,
                                    const PixelRect& area) {
-    const SurfaceFormat format = view.surface->GetFormat();
     PcomLayer layer{
-        .kind = IsTwoPlane420(format) || format == SurfaceFormat::YUY2 ? PcomLayer::Kind::Video
-                                                                       : PcomLayer::Kind::Plane,
+        .kind = PcomLayer::KindOf(*view.surface),
         .surface = view.surface,
         .source = view.source,
         .destination = ToPixels(stream.destination),
@@ -98,9 +96,10 @@ Status EnsureSurface(MmdDeviceBase& device, OwnedSurface& surface, const VideoSu
 }
 
 PcomVpDevice::PcomVpDevice(MmdDeviceBase& device)
-    : device_(device),
-      usesKernels_(ComposesByKernels(device.Adapter())),
-      compositor_(MakeCompositor(device, usesKernels_)) {}
+    : PcomVpDevice(device, ComposesByKernels(device.Adapter())) {}
+
+PcomVpDevice::PcomVpDevice(MmdDeviceBase& device, bool usesKernels)
+    : device_(device), usesKernels_(usesKernels), compositor_(MakeCompositor(device, usesKernels)) {}
 
 Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
     if (!frame.outputs[0]) return Status::Failed;
@@ -147,8 +146,9 @@ Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, VideoSurface& targe
         const Status status = EnsureSurface(device_, intermediate_, target, SurfaceFormat::ARGB8888);
         if (status != Status::Ok) return status;
     }
-    return compositor_->Draw(
-        MakeComposeSteps(layers, target, needsRgb ? intermediate_.get() : nullptr, *compositor_));
+    const std::vector<ComposeStep> steps =
+        MakeComposeSteps(layers, target, needsRgb ? intermediate_.get() : nullptr, *compositor_);
+    return steps.empty() && !layers.empty() ? Status::NotSupported : compositor_->Draw(steps);
 }
 
 Status PcomVpDevice::WeaveFields(std::span<PcomLayer> layers) {

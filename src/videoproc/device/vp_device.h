@@ -62,6 +62,7 @@ Status EnsureSurface(MmdDeviceBase& device, OwnedSurface& surface, const VideoSu
 class PcomVpDevice {
 public:
     explicit PcomVpDevice(MmdDeviceBase& device);
+    PcomVpDevice(MmdDeviceBase& device, bool usesKernels);
 
     Status PrepareFrame(const PcomFrame& frame);
     /// Draws ready layers.

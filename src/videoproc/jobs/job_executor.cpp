@@ -8,8 +8,11 @@
 #include "kernels/library/kernel_library.h"
 #include "kernels/shader/pcom_shader_manager.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "services/trace.h"
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/device/stream_intake.h"
+#include "videoproc/device/vp_device.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/stereo_output.h"
@@ -287,6 +290,25 @@ Status ReportPrograms(const Job& job) {
     return Status::Ok;
 }
 
+/// Lays all further pictures over each other. Behind their number, the words describe each as a stream.
+Status Compose(const Job& job) {
+    constexpr size_t kCount = 1, kFirst = 2;
+    const std::span pictures = job.surfaces.subspan(1);
+    const auto streams = std::as_bytes(job.words.subspan(kFirst));
+    if (job.words[kCount] != pictures.size() || streams.size() / sizeof(CompositionStream) < pictures.size())
+        return Status::Failed;
+    std::vector<PcomLayer> layers;
+    for (size_t i = 0; i < pictures.size(); ++i) {
+        CompositionStream stream;
+        ReadRecord(streams.subspan(i * sizeof(stream)), stream);
+        PcomLayer layer = MakeStreamLayer(stream, pictures[i]);
+        const PixelRect all{0, 0, static_cast<int32_t>(job[0].GetWidth()),
+                            static_cast<int32_t>(job[0].GetHeight())};
+        if (layer.ClipTo(all)) layers.push_back(layer);
+    }
+    return PcomVpDevice(job.device, UsesKernels(job.device)).Compose(layers, job[0]);
+}
+
 constexpr JobRow kJobs[] = {
     {21, WithKernels, 2, 9, Copy},
     {21, None, 2, 11, Copy},
@@ -327,6 +349,7 @@ constexpr JobRow kJobs[] = {
     {196, None, 2, 0, DoubleLinesOf},
     {197, None, 3, 0, DoubleColumnsOf},
     {202, None, 0, 1071, ReportPrograms},
+    {204, None, JobRow::kCounted, 198, Compose},
     {355, None, 2, 8, ScalePlaneByKernel},
     {356, None, 2, 8, ScalePlaneByKernel},
 };
@@ -357,8 +380,9 @@ Status ExecuteJob(const Job& job) {
     if (row == std::end(kJobs)) return Status::Failed;
     // Decode targets whose fields lie apart have no frame for a job to work on.
     const auto isUsable = [](VideoSurface* surface) { return surface && FindPlane(*surface, 0); };
-    if (job.surfaces.size() != row->surfaces || job.words.size() < row->words ||
-        !std::ranges::all_of(job.surfaces, isUsable)) {
+    const bool hasSurfaces =
+        row->surfaces == JobRow::kCounted ? !job.surfaces.empty() : job.surfaces.size() == row->surfaces;
+    if (!hasSurfaces || job.words.size() < row->words || !std::ranges::all_of(job.surfaces, isUsable)) {
         TracePoint(TraceCategory::VideoProcessing);
         return Status::Failed;
     }

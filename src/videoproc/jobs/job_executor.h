@@ -30,10 +30,12 @@ struct Job {
 enum class JobCondition : uint8_t { None, WithKernels, WithoutKernels };
 
 struct JobRow {
+    static constexpr uint8_t kCounted = 0xFF;
+
     uint16_t id = 0;
     JobCondition condition{};
-    uint8_t surfaces = 0;
-    uint16_t words = 0;  ///< that the job reads or writes
+    uint8_t surfaces = 0;  ///< `kCounted`: the words tell
+    uint16_t words = 0;    ///< that the job reads or writes
     Status (*run)(const Job&) = nullptr;
 };
 

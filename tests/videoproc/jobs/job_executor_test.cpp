@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cstring>
 #include <gtest/gtest.h>
 #include <vector>
 
+#include "mmd/composition_records.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/scaling/picture_bed.h"
 
@@ -157,6 +159,26 @@ TEST(JobExecutor, DrawsTheOtherJobs) {
     for (const uint32_t job : {25u, 26u}) {
         EXPECT_EQ(bed.Run(job, {video.get(), over.get()}), Status::Ok);
         EXPECT_EQ(bed.Middle(video), 255);
+    }
+}
+
+TEST(JobExecutor, ComposesAnyNumberOfPictures) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
+        JobBed bed(chip);
+        const OwnedSurface target = bed.Make(kWidth, kHeight, ARGB8888), video = bed.Plain(NV12, 235, 128);
+        constexpr size_t kStreamWords = sizeof(CompositionStream) / sizeof(uint32_t);
+        std::vector<uint32_t> words(2 + 2 * kStreamWords);
+        words[1] = 2;
+        CompositionStream stream{.source = {0, 0, kWidth, kHeight}, .destination = {0, 0, 30, kHeight}};
+        std::memcpy(&words[2], &stream, sizeof(stream));
+        stream.destination = {40, 0, 1000, kHeight};
+        std::memcpy(&words[2 + kStreamWords], &stream, sizeof(stream));
+        EXPECT_EQ(bed.Run(204, {target.get(), video.get(), video.get()}, words), Status::Ok);
+        for (const auto& [x, shown] : {std::pair{10u, 255}, {35u, 0}, {50u, 255}})
+            EXPECT_EQ(bed.At(*target, 0, 4 * x, 5), shown) << x;
+        EXPECT_EQ(bed.Run(204, {target.get(), video.get()}, words), Status::Failed);
+        words.pop_back();
+        EXPECT_EQ(bed.Run(204, {target.get(), video.get(), video.get()}, words), Status::Failed);
     }
 }
 
