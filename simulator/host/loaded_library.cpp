@@ -20,6 +20,8 @@ mmd::MmdllEntryTable LoadedLibrary::TakeEntries(mmd::MmdllHostRecord& callbacks)
     return entries;
 }
 
+void* LoadedLibrary::FindSymbol(const char* name) const { return dlsym(handle_, name); }
+
 bool LoadedLibrary::IsLoaded(const std::string& path) {
     void* handle = dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD);
     if (handle) dlclose(handle);

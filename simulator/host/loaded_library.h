@@ -21,10 +21,18 @@ public:
     /// Hands `callbacks` over and takes the library's entries.
     mmd::MmdllEntryTable TakeEntries(mmd::MmdllHostRecord& callbacks) const;
 
+    /// An exported function, or null.
+    template <typename Function>
+    Function* Find(const char* name) const {
+        return reinterpret_cast<Function*>(FindSymbol(name));
+    }
+
     /// Whether the system still holds the library of this path in memory.
     static bool IsLoaded(const std::string& path);
 
 private:
+    void* FindSymbol(const char* name) const;
+
     void* handle_;
     void (*initialise_)(mmd::MmdllHostRecord*, mmd::MmdllEntryTable*) = nullptr;
     std::string error_;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "mmd/video_command_records.h"
 #include "simulator/host/adapter_records.h"
 #include "simulator/host/dx9_host.h"
 
@@ -31,6 +32,16 @@ TEST(LoadedLibrary, ServesAdaptersAndLeavesMemoryWhenClosed) {
         }
         EXPECT_FALSE(sim::LoadedLibrary::IsLoaded(MMD_LIBRARY));
     }
+}
+
+TEST(LoadedLibrary, TellsFeatureLevelsWithoutAnAdapter) {
+    const sim::LoadedLibrary library(MMD_LIBRARY);
+    const auto ask = library.Find<decltype(TQVideoCommandDispatcher)>("TQVideoCommandDispatcher");
+    ASSERT_TRUE(ask);
+    const TQVideoCommandInput input{.family = 141};
+    TQVideoCommandOutput output;
+    EXPECT_EQ(ask(0, &input, &output), 0u);
+    EXPECT_EQ(output.nativeMaxLevel, 7u);
 }
 
 }  // namespace

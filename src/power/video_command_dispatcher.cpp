@@ -1,0 +1,35 @@
+#include "mmd/video_command_records.h"
+#include "power/bandwidth_model.h"
+
+using mmd::VideoCommand;
+
+uint32_t TQVideoCommandDispatcher(uint32_t command, const mmd::TQVideoCommandInput* input,
+                                  mmd::TQVideoCommandOutput* output) {
+    constexpr uint32_t kDone = 0, kRefused = 1, kUnknownCommand = 2;
+    if (!input || !output || input->size != sizeof *input || output->size != sizeof *output ||
+        input->check != mmd::kVideoCommandCheck)
+        return kRefused;
+
+    const mmd::BandwidthModel model(input->family, input->revision);
+    switch (VideoCommand{command}) {
+        case VideoCommand::NativeMaxLevel:
+            output->nativeMaxLevel = static_cast<uint32_t>(model.GetNativeMaxLevel());
+            return kDone;
+        case VideoCommand::CheckLevel:
+            output->levelPasses = model.CheckLevel(input->level, input->inputs, output->totals);
+            return kDone;
+        case VideoCommand::BestLevel: {
+            const auto [level, passed] = model.FindBestLevel(input->inputs, output->totals);
+            output->bestLevel = static_cast<uint32_t>(level);
+            output->bestLevelPasses = passed;
+            return kDone;
+        }
+        case VideoCommand::BestStabilisationLevel: {
+            const auto [level, passed] = model.FindBestSvLevel(input->inputs, output->stabilisationTotals);
+            output->bestStabilisationLevel = static_cast<uint32_t>(level);
+            output->bestStabilisationLevelPasses = passed;
+            return kDone;
+        }
+    }
+    return kUnknownCommand;
+}
