@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "capability/engine/vq_feature.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -20,6 +21,12 @@ public:
         return defaultValue;
     }
     virtual Status UpdateAvailableModes(MmdDeviceBase&) { return Status::Ok; }
+
+    /// A feature's modes: those that run now, that may run now, and that the GPU can run at all. Any thread
+    /// may ask, at any time. Without an engine nothing runs.
+    virtual uint32_t QueryCurrent(VqFeature) const { return 0; }
+    virtual uint32_t QueryAvailable(VqFeature) const { return 0; }
+    virtual uint32_t QuerySupported(VqFeature) const { return 0; }
 
     /// Whether the engine wants host events queued; empty without an engine, which drops them.
     virtual std::optional<bool> QueuesHostEvents() const { return {}; }

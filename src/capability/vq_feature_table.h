@@ -5,6 +5,7 @@
 #include <optional>
 #include <span>
 
+#include "capability/sysinfo/user_choices.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -37,6 +38,11 @@ public:
     virtual void RefreshVideoSettingHandler(MmdDeviceBase&) {}
     virtual void PublishFeatures(MmdDeviceBase&) {}
     virtual void BroadcastStreamState(MmdDeviceBase&) {}
+
+    /// Tells the kernel-mode driver which features the control panel may offer.
+    virtual Status ReportCapabilities(MmdDeviceBase&) { return Status::Ok; }
+    /// What the user chose. Any thread may ask.
+    virtual UserChoices GetUserChoices() const { return {}; }
 
     /// The user's own colours, once he took a preset. They replace those of applications.
     virtual std::optional<ColourControls> GetUserColours() const { return {}; }

@@ -1,0 +1,132 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+
+#include "capability/engine/cm_mode_state.h"
+#include "module/adapter_info.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class AdapterCore;
+class MmdDeviceBase;
+struct DecisionInputs;
+struct DecodeStreamInfo;
+struct Dx11StreamDescriptor;
+struct PcomStreamInfo;
+struct PictureDescription;
+struct StreamDescriptor;
+struct UserChoices;
+
+/// What the user's or a program's wish for the demonstration does to the modes.
+enum class OverrideMode : uint32_t { WithDemo = 0, Off = 1, On = 2 };
+
+/// Decides which features of video quality an adapter's GPU supports, which are available at present and
+/// which run for the streams shown, and asks for the clocks that they take. An engine has no lock: its owner
+/// lets one thread at a time in. Operations that an engine doesn't need keep the answers given here.
+class CapabilityEngine {
+public:
+    /// Hears of modes that the control panel should know, while the engine still works.
+    class Listener {
+    public:
+        virtual ~Listener() = default;
+        virtual Status OnAvailableModesChanged(MmdDeviceBase& device) = 0;
+    };
+
+    CapabilityEngine() = default;
+    CapabilityEngine(const CapabilityEngine&) = delete;
+    CapabilityEngine& operator=(const CapabilityEngine&) = delete;
+    virtual ~CapabilityEngine() = default;
+
+    // Devices and their decode streams, each known by the handle that its messages carry.
+    virtual Status OpenDevice(MmdDeviceBase&, bool /*aboveSd*/) { return Status::Ok; }
+    virtual Status CloseDevice(MmdDeviceBase&) { return Status::Ok; }
+    virtual Status RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info,
+                                        uint32_t handle) = 0;
+    virtual Status UnregisterDecodeStream(MmdDeviceBase& device, uint32_t handle) = 0;
+    virtual Status ResizeDecodeStream(MmdDeviceBase&, uint32_t /*width*/, uint32_t /*height*/,
+                                      uint32_t /*handle*/) {
+        return Status::Ok;
+    }
+    /// The stream's pictures come out of the decoder like this.
+    virtual Status SetDecodeStreamValue(const PictureDescription& output, uint32_t handle) = 0;
+    /// A picture was decoded. True: the stream was idle before.
+    virtual bool TouchDecodeStream(MmdDeviceBase& device, uint32_t handle) = 0;
+    virtual uint32_t CountActiveStreams() const { return 0; }
+
+    // Video processors that want clocks for what they show.
+    virtual void AddHoldReference() = 0;
+    virtual void ReleaseHoldReference() = 0;
+    virtual uint32_t GetHoldCount() const = 0;
+    virtual Status AddPowerContext(uint32_t /*context*/) { return Status::Ok; }
+    virtual Status RemovePowerContext(uint32_t /*context*/) { return Status::Ok; }
+
+    // What blits show. An unchanged description costs a comparison.
+    virtual Status SetStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams) = 0;
+    virtual Status SetStreamInfoPCOM(MmdDeviceBase& device, const PcomStreamInfo& info) = 0;
+    virtual Status SetStreamInfoDX11(MmdDeviceBase& device, const Dx11StreamDescriptor& streams) = 0;
+    /// Decides even if nothing changed.
+    virtual Status ForceStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams) = 0;
+    /// The next description counts as changed.
+    virtual void MarkStreamInfoDirty() {}
+    /// Replaces what the descriptions told. False without a size.
+    virtual bool SetDecisionInputs(const DecisionInputs&) { return true; }
+    /// The streams come from Direct3D 11, where video quality needs the user's leave.
+    virtual void SetDx11VideoQuality(bool on) = 0;
+    virtual bool IsVideoQualityAllowed(MmdDeviceBase& device) const = 0;
+
+    // Each stream of a blit keeps modes of its own. One of them is the main stream.
+    virtual void SelectStreamModes(uint32_t stream) = 0;
+    virtual uint32_t GetMainStreamIndex() const = 0;
+    virtual void ClearStreamModes() {}
+
+    // The modes that were decided last.
+    virtual const CmModeState& GetSupportedModes() const = 0;
+    virtual const CmModeState& GetPcomSupportedModes() const = 0;
+    virtual const CmModeState& GetAvailableModes() const = 0;
+    virtual const CmModeState& GetPcomAvailableModes() const = 0;
+    /// Those of the demonstration while it runs.
+    virtual const CmModeState& GetCurrentModes() const = 0;
+    virtual bool IsOverrideActive() const = 0;
+    /// Everything that the GPU's use cases offer.
+    virtual CmModeState GetModelSummary() const { return {}; }
+    virtual uint32_t GetHolisticAdaptOptions() const { return 0; }
+    virtual uint32_t GetFrameRateConversionCode() const { return 0; }
+    virtual bool IsStabilisationClass() const { return true; }
+    virtual bool IsExtendedCapabilityClass() const { return true; }
+    /// The user's choices as modes that are asked for.
+    virtual CmModeState ReadUserModes(const UserChoices& choices) const = 0;
+
+    // Deciding anew.
+    virtual Status UpdateSupportedModes(MmdDeviceBase* device) = 0;
+    virtual Status UpdateAvailableModes(MmdDeviceBase& device) = 0;
+    virtual Status UpdateCurrentModes(MmdDeviceBase& device) = 0;
+    /// While only decode streams run. True: the device's pictures go past the video processors.
+    virtual bool UpdateDecodeModes(MmdDeviceBase&) { return false; }
+    virtual void RefreshCurrentModes(MmdDeviceBase&, bool /*clearStreams*/) {}
+    virtual Status ReevaluatePowerState(MmdDeviceBase&) { return Status::Ok; }
+    virtual void SetOverrideMode(MmdDeviceBase& device, OverrideMode mode) = 0;
+    virtual void ApplyModel(MmdDeviceBase&) {}
+    virtual void ReloadModel() {}
+
+    // Events.
+    virtual void NotifyPowerEvent(MmdDeviceBase& device) = 0;
+    virtual Status NotifyPowerPolicyEvent(MmdDeviceBase& device) = 0;
+    virtual void NotifyProtectionEvent(MmdDeviceBase&) {}
+    /// The GPU was slowed down to this clock, in units of 10 kHz, because of its heat.
+    virtual void NotifyHeatPaceEvent(MmdDeviceBase&, uint32_t /*engineClock*/) {}
+    virtual uint32_t GetHeatPaceEventCount() const { return 0; }
+    /// 0: the device has no streams on the underlay; 1, 2: it decodes for it, or not.
+    virtual void SetUnderlayState(MmdDeviceBase& device, uint32_t state) = 0;
+    virtual void SendStateReport(MmdDeviceBase& device, std::string_view event, bool force) = 0;
+
+    // Clocks in units of 10 kHz.
+    virtual Status RequestInitialClocks(MmdDeviceBase& device) = 0;
+    virtual EngineClocks GetRequiredClocks() const = 0;
+    virtual Status RequestClocks(MmdDeviceBase&, EngineClocks) { return Status::Ok; }
+    virtual void RefreshClockLimits(MmdDeviceBase&) {}
+};
+
+}  // namespace mmd

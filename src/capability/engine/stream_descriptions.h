@@ -1,0 +1,115 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "gpu/surface_format.h"
+
+namespace mmd {
+
+/// More streams than these are not told to the engine.
+inline constexpr size_t kDescribedStreams = 16;
+
+/// How a blit's output is made of colours.
+enum class OutputKind : uint32_t { Yuv = 1, Rgb = 2 };
+
+/// The size and format of a picture that a blit reads.
+struct StreamPicture {
+    uint32_t width = 0;
+    uint32_t height = 0;
+    SurfaceFormat format = SurfaceFormat::Invalid;
+
+    bool operator==(const StreamPicture&) const = default;
+};
+
+/// What a Direct3D 9 blit shows. Values only, since the surfaces may be gone when a worker reads them.
+struct StreamDescriptor {
+    uint32_t deinterlaceMode = 0;  ///< a method of `VqFeature::Deinterlace`; 0: progressive
+    StreamPicture main;
+    OutputKind outputKind = OutputKind::Yuv;
+    uint32_t streamCount = 0;
+    std::array<StreamPicture, kDescribedStreams> streams{};
+    bool isInternetVideo = false;  ///< the main surface says so
+    bool isBypassed = false;       ///< the main surface wants to be shown as it is
+    bool isExclusive = false;      ///< the device has the whole screen
+};
+
+/// What a Direct3D 11 blit shows. Streams keep the places that they have in the blit.
+struct Dx11StreamDescriptor {
+    struct Rect {
+        float left = 0;
+        float top = 0;
+        float right = 0;
+        float bottom = 0;
+
+        bool operator==(const Rect&) const = default;
+    };
+    struct Stream {
+        bool isEnabled = false;
+        Rect source;
+        SurfaceFormat format = SurfaceFormat::Invalid;
+        uint32_t deinterlaceMode = 0;  ///< as above
+        bool isInterlaced = false;
+        bool isMarked = false;  ///< its surface carries the mark of a main video
+        bool flag = false;
+        bool isBt2020 = false;
+
+        bool operator==(const Stream&) const = default;
+    };
+    /// The enabled streams with the mark, or those without.
+    struct Group {
+        uint32_t count = 0;
+        uint32_t largestIndex = 0;
+        uint32_t largestArea = 0;  ///< on the screen, in pixels
+    };
+
+    uint32_t MainStream() const { return marked.count > 0 ? marked.largestIndex : others.largestIndex; }
+
+    uint32_t enabledCount = 0;
+    uint32_t streamTotal = 0;
+    Group marked;
+    Group others;
+    std::array<Stream, kDescribedStreams> streams{};
+    OutputKind outputKind = OutputKind::Yuv;
+    bool isInternetVideo = false;  ///< some surface says so
+    bool isBypassed = false;       ///< some surface wants to be shown as it is
+    bool restrictsLevels = false;  ///< some surface allows the basic features only
+    bool isExclusive = false;      ///< the device has the whole screen
+    bool outputModeIs2 = false;
+};
+
+/// What kernels are about to compose.
+struct PcomStreamInfo {
+    bool usesPcom = false;
+    bool isStereo = false;
+    bool isInterlaced = false;
+    float destinationArea = 0;  ///< in pixels, as the next one
+    float substreamArea = 0;
+    float value = 0;
+    uint32_t word = 0;
+    uint32_t frameRateConversion = 0;  ///< 0, 2460 or 3060: the rates before and after
+};
+
+/// The streams of the last description, as an engine decides by them.
+struct DecisionInputs {
+    StreamPicture main;
+    uint32_t streamField = 0;  ///< how many streams; on Direct3D 11 without the main one
+    std::array<StreamPicture, kDescribedStreams> others{};
+    bool isInterlaced = false;
+    uint32_t deinterlaceMode = 0;  ///< the method that the blit asks for
+    bool usesPcom = false;
+    float destinationArea = 0;
+    float substreamArea = 0;
+    float pcomValue = 0;
+    uint32_t pcomWord = 0;
+    bool isExclusive = false;
+    uint32_t internetVideoMode = 0;  ///< 0, or the kind of output that shows a video from the internet
+    bool isStereo = false;
+    uint32_t frameRateConversion = 0;
+    uint32_t cadenceRate = 0;  ///< frames per second
+
+    bool operator==(const DecisionInputs&) const = default;
+};
+
+}  // namespace mmd

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "capability/engine/vq_feature.h"
+#include "capability/sysinfo/user_choices.h"
+#include "mmd/capability_record.h"
+#include "services/settings.h"
+
+namespace mmd {
+
+/// Where a feature's modes come from.
+struct VqFeatureRule {
+    VqFeature feature;
+    /// Its word in the records of use cases; null for a feature that none of them knows.
+    uint32_t CmFeaturePart::*recordWord = nullptr;
+    /// Settings that replace what the GPU supports, and what runs.
+    std::optional<Setting> supported{};
+    std::optional<Setting> mode{};
+    /// The user's switch, and all modes that it allows.
+    bool UserChoices::*choice = nullptr;
+    uint32_t modesWhenOn = 0;
+};
+
+/// In the order of `VqFeature`.
+extern const std::array<VqFeatureRule, kVqFeatureCount> kVqFeatureRules;
+
+inline const VqFeatureRule& RuleOf(VqFeature feature) {
+    return kVqFeatureRules[static_cast<size_t>(feature)];
+}
+
+}  // namespace mmd

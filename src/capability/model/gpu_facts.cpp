@@ -1,0 +1,74 @@
+#include "capability/model/gpu_facts.h"
+
+#include "capability/system_info.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "power/event_dispatcher.h"
+
+namespace mmd {
+namespace {
+
+void ReadDisplays(GpuFacts& facts, const AdapterInfo& info, const MmdDeviceBase& device) {
+    for (size_t i = 0; i < facts.displays.size(); ++i) {
+        GpuFacts::Display& display = facts.displays[i];
+        if (const auto size = info.GetDesktopSize(i)) {
+            display.width = size->width;
+            display.height = size->height;
+        }
+        if (const auto target = info.GetDisplayTarget(i)) display.bitsPerPixel = target->bitsPerPixel;
+        display.refreshRate = info.GetTargetRefreshRate(device, i);
+    }
+    facts.desktopArea = info.GetDesktopArea(device);
+    facts.areaAt60Hz = info.GetSixtyHzNormalizedPixelCount(device);
+    facts.spansDisplays = info.GetDesktopSpanFlag(device);
+}
+
+}  // namespace
+
+GpuFacts GpuFacts::Read(const AdapterCore& adapter, MmdDeviceBase* device) {
+    constexpr uint32_t kPlaybackLevel = 0x18003;
+
+    const AdapterInfo& info = adapter.Info();
+    GpuFacts facts{.family = info.GetFamilyId(),
+                   .revision = info.GetRevisionId(),
+                   .deviceId = info.GetDeviceIdLow(),
+                   .subvendorId = info.GetIdWord2Low(),
+                   .capabilityClass = adapter.GetSystemInfo().GetCapabilityClass(),
+                   .computeUnits = info.GetActiveUnitCount(),
+                   .renderBackends = info.GetHwWord18(),
+                   .powerLimit = info.GetHwWord87(),
+                   .memoryFigure = info.GetHwWord88(),
+                   .memorySize = info.GetMemorySize(),
+                   .memoryWidth = info.GetHwWord8(),
+                   .memoryKind = {},
+                   .memoryChannels = info.GetHwWord14(),
+                   .sharedMemoryClock = info.GetHwWord13(),
+                   .sidePortClock = info.GetHwWord15(),
+                   .sidePortSize = info.GetHwWord16(),
+                   .linkClock = info.GetHwWord11(),
+                   .linkWidth = info.GetHwWord12(),
+                   .currentClocks = {},
+                   .playbackClocks = {},
+                   .highestClocks = {},
+                   .sustainableClocks = {},
+                   .systemGeneration = AdapterInfo::GetSystemGeneration(),
+                   .servicePack = AdapterInfo::GetServicePackMajor(),
+                   .platformGeneration = info.GetHwWord96(),
+                   .processorCores = info.GetHwWord21(),
+                   .is32BitOn64Bit = AdapterInfo::IsWow64Process(),
+                   .isOnBattery = adapter.Dispatcher().IsStateWordClear(),
+                   .playbackLevel = adapter.Dispatcher().GetPowerValue()};
+    if (!device) return facts;
+
+    if (const uint32_t kind = info.GetMemoryTypeCode()) facts.memoryKind = kind;
+    facts.currentClocks = info.GetClocks(*device);
+    facts.playbackClocks = info.GetLevelClocks(*device, kPlaybackLevel);
+    facts.highestClocks = info.GetClockLimits(*device);
+    facts.sustainableClocks = adapter.PowerQueue().QuerySustainableClocks(*device);
+    facts.isComposed = AdapterInfo::IsCompositionEnabled();
+    facts.isHybrid = info.HasSwitchableGraphics(*device);
+    ReadDisplays(facts, info, *device);
+    return facts;
+}
+
+}  // namespace mmd
