@@ -10,6 +10,7 @@
 #include "gpu/packet_writer.h"
 #include "gpu/perf_events.h"
 #include "gpu/perf_monitor.h"
+#include "gpu/surface_lock.h"
 #include "kernels/shader/compute_program.h"
 #include "module/device_base.h"
 #include "programs/dispatch_block.h"
@@ -184,11 +185,12 @@ bool NDRangeCommand::PrepareData() {
     OwnedSurface surface;
     constexpr SurfaceRequest kRequest{.heapType = HeapType::Dynamic, .kind = 2};
     if (CreateSurface(HostDevice(), surface, RoundUp(data.bytes.size()), 1, SurfaceFormat::X8, kRequest) !=
-            Status::Ok ||
-        surface->Lock(0) != Status::Ok)
+        Status::Ok)
         return false;
-    std::ranges::copy(data.bytes, surface->MainPlane()->cpuAddress);
-    if (surface->Unlock() != Status::Ok) return false;
+    SurfaceLock lock(*surface);
+    if (lock.Result() != Status::Ok) return false;
+    std::ranges::copy(data.bytes, lock.Bytes().first(data.bytes.size()).begin());
+    if (lock.Unlock() != Status::Ok) return false;
     kernel_.data = std::move(surface);
     return true;
 }

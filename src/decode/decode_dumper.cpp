@@ -8,6 +8,7 @@
 #include "decode/decode_buffer_ring.h"
 #include "decode/decode_caps.h"
 #include "gpu/surface_file.h"
+#include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
 #include "platform/files.h"
 #include "services/debug_levels.h"
@@ -62,12 +63,11 @@ std::string DumpPath(const char* format, Values... values) {
 void WriteBuffer(VideoSurface& buffer, uint32_t offset, uint32_t bytes, const std::string& path,
                  platform::Mode mode = platform::Mode::Create) {
     std::optional<platform::File> file = platform::File::Open(path, mode);
-    if (!file || buffer.Lock(0) != Status::Ok) return;
-    const uint32_t size = GetBufferBytes(buffer), start = std::min(offset, size);
-    if (const HwSurface* const plane = buffer.MainPlane(); plane && plane->cpuAddress) {
-        file->Write({plane->cpuAddress + start, std::min(bytes, size - start)});
-    }
-    buffer.Unlock();
+    if (!file) return;
+    const SurfaceLock lock(buffer);
+    const std::span<const std::byte> rest =
+        lock.Bytes().subspan(std::min<size_t>(offset, lock.Bytes().size()));
+    if (!rest.empty()) file->Write(rest.first(std::min<size_t>(bytes, rest.size())));
 }
 
 /// For pictures in a layout that the CPU can't read. Null when the copy fails.

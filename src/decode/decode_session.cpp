@@ -10,6 +10,7 @@
 #include "decode/decoder_base.h"
 #include "decode/frame_rate_tracker.h"
 #include "decode/jpeg_decode_submitter.h"
+#include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -19,9 +20,7 @@ namespace mmd {
 namespace {
 
 /// Returns once the engine has done what came with the buffer.
-void WaitForEngine(VideoSurface& buffer) {
-    if (buffer.Lock(VideoSurface::kDoNotFlush) == Status::Ok) buffer.Unlock();
-}
+void WaitForEngine(VideoSurface& buffer) { const SurfaceLock lock(buffer, VideoSurface::kDoNotFlush); }
 
 /// In the record that the submitter keeps with each target.
 void MarkDecoded(VideoSurface& target) {

@@ -6,6 +6,7 @@
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "decode/decode_target.h"
+#include "gpu/surface_lock.h"
 #include "platform/clock.h"
 
 namespace mmd {
@@ -91,11 +92,10 @@ void DecoderBase::WriteStreamRecord() {
 template <typename Write>
 Status DecoderBase::FillStreamMessage(DecodeSubmission& submission, Write write) {
     if (!initialized_) return Status::Failed;
-    Status status = streamMessage_->Lock(VideoSurface::kDoNotFlush);
-    if (status != Status::Ok) return status;
-    write(std::span(streamMessage_->MainPlane()->cpuAddress, message_->BufferBytes()));
-    status = streamMessage_->Unlock();
-    if (status != Status::Ok) return status;
+    SurfaceLock lock(*streamMessage_, VideoSurface::kDoNotFlush);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    write(lock.Bytes().first(message_->BufferBytes()));
+    if (const Status status = lock.Unlock(); status != Status::Ok) return status;
     submission = {};
     submission[DecodeBuffer::Message] = streamMessage_.get();
     submission[DecodeBuffer::Aux] = auxBuffer_.get();

@@ -6,6 +6,7 @@
 #include "decode/decode_buffer_ring.h"
 #include "decode/decode_caps.h"
 #include "decode/decode_stats_writer.h"
+#include "gpu/surface_lock.h"
 
 namespace mmd {
 namespace {
@@ -120,13 +121,12 @@ Status FeedbackQueue::TakeOldest(bool wait, Picture& picture, PictureReport& rep
     VideoSurface& buffer = *slots_[first_].buffer;
     uint32_t flags = VideoSurface::kDoNotFlush;
     if (!wait) flags |= VideoSurface::kDoNotWait;
-    Status status = buffer.Lock(flags);
-    if (status != Status::Ok) return status;
-    const std::span<const std::byte> feedback{buffer.MainPlane()->cpuAddress, layout_.Template().size()};
+    SurfaceLock lock(buffer, flags);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    const std::span<const std::byte> feedback = lock.Bytes().first(layout_.Template().size());
     report = layout_.Read(feedback);
     if (statistics_) statistics_->Complete(slots_[first_].picture.target, feedback);
-    status = buffer.Unlock();
-    if (status != Status::Ok) return status;
+    if (const Status status = lock.Unlock(); status != Status::Ok) return status;
     picture = slots_[first_].picture;
     DropOldest();
     return Status::Ok;
@@ -171,10 +171,9 @@ void FeedbackQueue::SetStatistics(DecodeStatsWriter* statistics) {
 void FeedbackQueue::FlushStatistics() {
     for (size_t i = 0; statistics_ && i < count_; ++i) {
         const Slot& slot = slots_[IndexOf(i)];
-        if (slot.buffer->Lock(0) != Status::Ok) return;
-        statistics_->Complete(slot.picture.target,
-                              {slot.buffer->MainPlane()->cpuAddress, layout_.Template().size()});
-        slot.buffer->Unlock();
+        const SurfaceLock lock(*slot.buffer);
+        if (lock.Result() != Status::Ok) return;
+        statistics_->Complete(slot.picture.target, lock.Bytes().first(layout_.Template().size()));
     }
 }
 

@@ -8,6 +8,7 @@
 #include "decode/decode_config.h"
 #include "gpu/blit_module.h"
 #include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -202,12 +203,12 @@ Status IntermediateTargets::Picture::MoveOut(Pool::Place& place) {
     if (isCopied_) {
         saved_.resize(SizeOf(surface));
         savedPitch_ = PitchOf(surface);
-        if (const Status status = surface.Lock(0); status != Status::Ok) {
+        const SurfaceLock lock(surface);
+        if (lock.Result() != Status::Ok) {
             saved_ = {};
-            return status;
+            return lock.Result();
         }
-        std::copy_n(surface.MainPlane()->cpuAddress, saved_.size(), saved_.begin());
-        surface.Unlock();
+        std::ranges::copy(lock.Bytes().first(saved_.size()), saved_.begin());
     }
     place.owner = nullptr;
     return Status::Ok;
@@ -222,12 +223,8 @@ Status IntermediateTargets::Picture::Leave(Pool::Place& place) {
 
 Status IntermediateTargets::Picture::Lock(uint32_t flags, std::byte*& data, uint32_t& pitch) {
     if (!isCopied_) {
-        // The engine may still be at work.
-        constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-        Status status = target_.Lock(kTry);
-        for (; status == Status::Busy; status = target_.Lock(kTry)) platform::Sleep(kPollingTime);
-        if (status == Status::Ok) target_.Unlock();
-        if (status = Copy(); status != Status::Ok) return status;
+        WaitUntilIdle(target_);  // the engine may still be at work
+        if (const Status status = Copy(); status != Status::Ok) return status;
     }
     if (!saved_.empty()) {
         data = saved_.data();

@@ -6,6 +6,7 @@
 #include "decode/decode_config.h"
 #include "decode/decode_submission.h"
 #include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
 #include "services/trace.h"
 
@@ -14,11 +15,9 @@ namespace {
 
 /// What the picture's message says to the engine.
 Status ReadMessage(VideoSurface& message, JpegPicture& picture) {
-    if (const Status status = message.Lock(VideoSurface::kDoNotFlush); status != Status::Ok) return status;
-    if (const HwSurface* const plane = message.MainPlane()) {
-        picture = JpegPicture::FromMessage({plane->cpuAddress, plane->GetSizeBytes()});
-    }
-    return message.Unlock();
+    SurfaceLock lock(message, VideoSurface::kDoNotFlush);
+    picture = JpegPicture::FromMessage(lock.Bytes());
+    return lock.Unlock();
 }
 
 }  // namespace

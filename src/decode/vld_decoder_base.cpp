@@ -6,6 +6,7 @@
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "decode/decode_target.h"
+#include "gpu/surface_lock.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -117,14 +118,15 @@ Status VldDecoderBase::Resize(EngineMemory& memory, uint64_t bytes, HeapType hea
 /// With `start` and zeros behind it.
 Status VldDecoderBase::FillMemory(VideoSurface& buffer, uint64_t bytes, std::span<const std::byte> start) {
     static constexpr std::array<std::byte, 4096> kZeros{};
-    if (const Status status = buffer.Lock(VideoSurface::kDoNotFlush); status != Status::Ok) return status;
-    std::byte* const memory = buffer.MainPlane()->cpuAddress;
+    SurfaceLock lock(buffer, VideoSurface::kDoNotFlush);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    std::byte* const memory = lock.Bytes().first(bytes).data();
     CopyToBuffer(environment_, memory, start);
     for (uint64_t at = start.size(); at < bytes; at += kZeros.size()) {
         CopyToBuffer(environment_, memory + at,
                      std::span(kZeros).first(std::min<uint64_t>(kZeros.size(), bytes - at)));
     }
-    return buffer.Unlock();
+    return lock.Unlock();
 }
 
 DecodeMessage::Opening VldDecoderBase::DescribeStream() const {

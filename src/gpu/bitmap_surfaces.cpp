@@ -2,6 +2,7 @@
 #include <cstring>
 #include <optional>
 
+#include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
 #include "services/bytes.h"
 
@@ -65,12 +66,12 @@ Status LoadBitmapSurfaces(MmdDeviceBase& device, std::span<OwnedSurface, 4> surf
     for (OwnedSurface& surface : surfaces) {
         const std::optional<Bitmap> bitmap = Bitmap::Read(data);
         if (!bitmap) return Status::Failed;
-        Status status = CreateSurface(device, surface, bitmap->width, bitmap->height, SurfaceFormat::ARGB8888,
-                                      {.heapType = HeapType::Dynamic});
-        if (status == Status::Ok) status = surface->Lock(0);
+        const Status status = CreateSurface(device, surface, bitmap->width, bitmap->height,
+                                            SurfaceFormat::ARGB8888, {.heapType = HeapType::Dynamic});
         if (status != Status::Ok) return status;
+        const SurfaceLock lock(*surface);
+        if (lock.Result() != Status::Ok) return lock.Result();
         bitmap->CopyTo(*surface->MainPlane());
-        surface->Unlock();
         data = data.subspan(Bitmap::kHeaders + bitmap->rows.size());
     }
     return Status::Ok;

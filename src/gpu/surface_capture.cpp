@@ -4,6 +4,7 @@
 #include <span>
 #include <utility>
 
+#include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
 
 namespace mmd {
@@ -47,18 +48,16 @@ Status SurfaceCapture::CaptureElement(size_t index) {
         tag = 0;
         return Status::Ok;
     }
-    if (const Status status = surface->Lock(VideoSurface::kDoNotFlush); status != Status::Ok) return status;
-    Status status = PlaneOrder(surface->GetFormat()).empty() ? Status::Failed : Status::Ok;
-    if (status == Status::Ok) {
-        try {
-            captured.push_back({index, tag, CopyPicture(*surface)});
-            tag = 0;
-        } catch (const std::bad_alloc&) {
-            status = Status::OutOfMemory;
-        }
+    const SurfaceLock lock(*surface, VideoSurface::kDoNotFlush);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    if (PlaneOrder(surface->GetFormat()).empty()) return Status::Failed;
+    try {
+        captured.push_back({index, tag, CopyPicture(*surface)});
+    } catch (const std::bad_alloc&) {
+        return Status::OutOfMemory;
     }
-    surface->Unlock();
-    return status;
+    tag = 0;
+    return Status::Ok;
 }
 
 }  // namespace mmd

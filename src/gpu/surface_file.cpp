@@ -1,5 +1,6 @@
 #include "gpu/surface_file.h"
 
+#include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
 #include "platform/files.h"
 
@@ -24,9 +25,9 @@ bool WritePlanes(const SurfaceView& frame, platform::File& file) {
 bool SaveToFile(VideoSurface& surface, const std::string& path) {
     const SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
     std::optional<platform::File> file = platform::File::Open(path, platform::Mode::Create);
-    if (!frame || !file || surface.Lock(VideoSurface::kReadOnly) != Status::Ok) return false;
-    const bool isWritten = WritePlanes(*frame, *file);
-    return surface.Unlock() == Status::Ok && isWritten;
+    if (!frame || !file) return false;
+    SurfaceLock lock(surface, VideoSurface::kReadOnly);
+    return lock.Result() == Status::Ok && WritePlanes(*frame, *file) && lock.Unlock() == Status::Ok;
 }
 
 }  // namespace mmd

@@ -1,12 +1,13 @@
 #include "gpu/thread_trace.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -135,12 +136,10 @@ bool ThreadTrace::WriteMarker(uint32_t value) {
 
 uint32_t ThreadTrace::GetEngineDataSize(uint32_t engine) {
     if (!result_ || engine >= GetEngineCount()) return 0;
-    if (result_->Lock(VideoSurface::kReadOnly) != Status::Ok) return 0;
-    EngineResult result;
-    std::memcpy(&result, result_->MainPlane()->cpuAddress + engine * sizeof(result), sizeof(result));
-    result_->Unlock();
+    const SurfaceLock lock(*result_, VideoSurface::kReadOnly);
+    if (lock.Result() != Status::Ok) return 0;
     constexpr uint32_t kUnit = 32;
-    return result.units * kUnit;
+    return At<EngineResult>(lock.Bytes(), engine * sizeof(EngineResult)).units * kUnit;
 }
 
 void ThreadTrace::WriteRegister(uint32_t number, uint32_t value) {

@@ -5,8 +5,9 @@
 #include <new>
 #include <string_view>
 
-#include "gpu/perf_state.h"
 #include "gpu/packet_writer.h"
+#include "gpu/perf_state.h"
+#include "gpu/surface_lock.h"
 #include "gpu/trace_dump.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -224,12 +225,12 @@ void TraceRecorder::WriteDump() {
 
 /// Nothing when the buffer can't be read.
 std::vector<std::byte> TraceRecorder::ReadEngine(uint32_t engine) {
-    std::vector<std::byte> data(std::min(trace_.GetEngineDataSize(engine), kBufferBytes));
-    VideoSurface& buffer = *buffers_[engine];
-    if (data.empty() || buffer.Lock(VideoSurface::kReadOnly) != Status::Ok) return {};
-    std::copy_n(buffer.MainPlane()->cpuAddress, data.size(), data.begin());
-    buffer.Unlock();
-    return data;
+    const uint32_t bytes = std::min(trace_.GetEngineDataSize(engine), kBufferBytes);
+    if (bytes == 0) return {};
+    const SurfaceLock lock(*buffers_[engine], VideoSurface::kReadOnly);
+    if (lock.Result() != Status::Ok) return {};
+    const std::span<const std::byte> data = lock.Bytes().first(bytes);
+    return {data.begin(), data.end()};
 }
 
 }  // namespace mmd

@@ -1,8 +1,8 @@
 #include "frontend/d3d9/decode_device.h"
 
 #include "decode/decode_caps.h"
+#include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
-#include "platform/clock.h"
 #include "services/driver_escapes.h"
 #include "services/trace.h"
 
@@ -61,12 +61,7 @@ Status DecodeDeviceMultiThread::EndFrame() {
 }
 
 void DecodeDeviceMultiThread::WaitForOutput() {
-    VideoSurface* const output = session_.GetOutputSurface();
-    if (!output) return;
-    constexpr uint32_t kFlags = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    Status status = output->Lock(kFlags);
-    for (; status == Status::Busy; status = output->Lock(kFlags)) platform::Sleep(platform::ms(1));
-    if (status == Status::Ok) output->Unlock();
+    if (VideoSurface* const output = session_.GetOutputSurface()) WaitUntilIdle(*output);
 }
 
 bool QueryDecodeEscapeCaps(DriverEscapes& driver) {

@@ -5,6 +5,7 @@
 #include "gpu/binding_table.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
 #include "kernels/shader/compute_scratch.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -47,10 +48,10 @@ Status Upload(MmdDeviceBase& device, std::span<const std::byte> code, OwnedSurfa
     Status status = CreateSurface(device, surface, static_cast<uint32_t>(code.size()), 1, SurfaceFormat::X8,
                                   {.heapType = HeapType::Upload});
     if (status != Status::Ok) return status;
-    status = surface->Lock(0);
-    if (status != Status::Ok) return status;
-    std::ranges::copy(code, surface->MainPlane()->cpuAddress);
-    status = surface->Unlock();
+    SurfaceLock lock(*surface);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    std::ranges::copy(code, lock.Bytes().first(code.size()).begin());
+    status = lock.Unlock();
     if (status == Status::Ok) uploaded = std::move(surface);
     return status;
 }

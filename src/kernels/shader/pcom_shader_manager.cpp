@@ -1,7 +1,6 @@
 #include "kernels/shader/pcom_shader_manager.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "gpu/binding_table.h"
@@ -9,6 +8,7 @@
 #include "gpu/packet_writer.h"
 #include "gpu/perf_events.h"
 #include "gpu/perf_monitor.h"
+#include "gpu/surface_lock.h"
 #include "kernels/shader/compute_program.h"
 #include "kernels/shader/fetch_subroutine.h"
 #include "kernels/shader/shader_program.h"
@@ -16,6 +16,7 @@
 #include "kernels/shader/stage_state.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -136,10 +137,10 @@ Status PcomShaderManager::CreateVertexNumbers() {
     Status status = CreateSurface(device_, buffer, sizeof(kNumbers), 1, SurfaceFormat::X8,
                                   {.heapType = HeapType::Upload});
     if (status != Status::Ok) return status;
-    status = buffer->Lock(0);
-    if (status != Status::Ok) return status;
-    std::memcpy(buffer->MainPlane()->cpuAddress, kNumbers.data(), sizeof(kNumbers));
-    status = buffer->Unlock();
+    SurfaceLock lock(*buffer);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    Put(lock.Bytes(), 0, kNumbers);
+    status = lock.Unlock();
     if (status == Status::Ok) vertexNumbers_ = std::move(buffer);
     return status;
 }

@@ -1,10 +1,10 @@
 #include "kernels/shader/shader_code_heap.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 
@@ -15,10 +15,11 @@ uint32_t AlignTo(std::span<const uint32_t> code, uint32_t alignment) {
     return static_cast<uint32_t>(AlignUp(code.size_bytes(), alignment));
 }
 
-void WritePieces(std::span<const std::span<const uint32_t>> pieces, uint32_t alignment, std::byte* to) {
+void WritePieces(std::span<const std::span<const uint32_t>> pieces, uint32_t alignment,
+                 std::span<std::byte> to) {
     for (const std::span<const uint32_t> piece : pieces) {
-        if (!piece.empty()) std::memcpy(to, piece.data(), piece.size_bytes());
-        to += AlignTo(piece, alignment);
+        std::ranges::copy(std::as_bytes(piece), to.first(piece.size_bytes()).begin());
+        to = to.subspan(AlignTo(piece, alignment));
     }
 }
 
@@ -52,10 +53,10 @@ Status ShaderCodeHeap::Upload(std::span<const std::span<const uint32_t>> pieces,
 }
 
 Status ShaderCodeHeap::Write(std::span<const std::span<const uint32_t>> pieces) {
-    VideoSurface& block = *blocks_.back();
-    if (const Status status = block.Lock(0); status != Status::Ok) return status;
-    WritePieces(pieces, kAlignment, block.MainPlane()->cpuAddress + used_);
-    return block.Unlock();
+    SurfaceLock lock(*blocks_.back());
+    if (lock.Result() != Status::Ok) return lock.Result();
+    WritePieces(pieces, kAlignment, lock.Bytes().subspan(used_));
+    return lock.Unlock();
 }
 
 Status ShaderCodeHeap::Copy(std::span<const std::span<const uint32_t>> pieces, uint32_t bytes) {
@@ -68,20 +69,18 @@ Status ShaderCodeHeap::Copy(std::span<const std::span<const uint32_t>> pieces, u
     // code.
     const uint32_t start = writer.IsStreamOpen() ? staged_ : 0;
     if (start + bytes > kBlockBytes) return Status::Failed;
-    if (const Status status = staging_->Lock(0); status != Status::Ok) return status;
+    SurfaceLock lock(*staging_);
+    if (lock.Result() != Status::Ok) return lock.Result();
     const HwSurface &from = *staging_->MainPlane(), &to = *blocks_.back()->MainPlane();
-    const bool hasRoom = writer.EnsureRoom(kCopyDwords);
-    if (hasRoom) {
-        WritePieces(pieces, kAlignment, from.cpuAddress + start);
-        writer.WriteCpDma({.destination = to.allocation,
-                           .destinationAddress = to.GetGpuAddress() + used_,
-                           .source = from.allocation,
-                           .sourceAddress = from.GetGpuAddress() + start,
-                           .bytes = bytes});
-        staged_ = start + bytes;
-    }
-    const Status status = staging_->Unlock();
-    return hasRoom ? status : Status::Failed;
+    if (!writer.EnsureRoom(kCopyDwords)) return Status::Failed;
+    WritePieces(pieces, kAlignment, lock.Bytes().subspan(start));
+    writer.WriteCpDma({.destination = to.allocation,
+                       .destinationAddress = to.GetGpuAddress() + used_,
+                       .source = from.allocation,
+                       .sourceAddress = from.GetGpuAddress() + start,
+                       .bytes = bytes});
+    staged_ = start + bytes;
+    return lock.Unlock();
 }
 
 }  // namespace mmd

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <iterator>
 #include <numbers>
 #include <span>
 #include <utility>
 
+#include "gpu/surface_lock.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -112,13 +112,14 @@ Status WriteRows(MmdDeviceBase& device, OwnedSurface& surface,
         status = CreateSurface(device, surface, 4 * kSurfacePhases, static_cast<uint32_t>(rows.size()),
                                SurfaceFormat::XRGB8888, {.heapType = HeapType::Dynamic});
     // All is new, so nobody has to wait for draws that still read the old weights.
-    if (status == Status::Ok) status = surface->Lock(VideoSurface::kDiscard);
     if (status != Status::Ok) return status;
+    SurfaceLock lock(*surface, VideoSurface::kDiscard);
+    if (lock.Result() != Status::Ok) return lock.Result();
     const HwSurface& plane = *surface->MainPlane();
     for (size_t i = 0; i < rows.size(); ++i)
-        std::memcpy(plane.cpuAddress + i * plane.pitch * plane.bytesPerElement, rows[i].data(),
-                    rows[i].size() * sizeof(float));
-    return surface->Unlock();
+        std::ranges::copy(std::as_bytes(std::span(rows[i])),
+                          lock.Bytes().subspan(i * plane.pitch * plane.bytesPerElement).begin());
+    return lock.Unlock();
 }
 
 }  // namespace

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <cstring>
 #include <tuple>
 #include <vector>
 
 #include "gpu/perf_scope.h"
+#include "gpu/surface_lock.h"
 #include "kernels/shader/pcom_shader_manager.h"
 #include "module/adapter_core.h"
 #include "programs/scalers.h"
@@ -191,11 +191,12 @@ Status PolyphaseScaler::Update(Table<Key>& table, const Key& key, const MakeValu
         status = CreateSurface(device_, table.surface, kWeights, 1, SurfaceFormat::XRGB8888,
                                {.heapType = HeapType::Dynamic});
     // All is new, so nobody has to wait for programs that still read the old values.
-    if (status == Status::Ok) status = table.surface->Lock(VideoSurface::kDiscard);
     if (status != Status::Ok) return status;
+    SurfaceLock lock(*table.surface, VideoSurface::kDiscard);
+    if (lock.Result() != Status::Ok) return lock.Result();
     const std::vector<float> values = makeValues();
-    std::memcpy(table.surface->MainPlane()->cpuAddress, values.data(), values.size() * sizeof(float));
-    status = table.surface->Unlock();
+    std::ranges::copy(std::as_bytes(std::span(values)), lock.Bytes().begin());
+    status = lock.Unlock();
     if (status == Status::Ok) table.key = key;
     return status;
 }

@@ -7,8 +7,10 @@
 #include <string_view>
 
 #include "gpu/perf_scope.h"
+#include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/passes/pass_rows.h"
 
@@ -161,8 +163,9 @@ Status VpScalePass::WriteWeights(OwnedSurface& weights, size_t step) {
     if (!weights)
         status = CreateSurface(device_, weights, kPhases, kRows, SurfaceFormat::X32B32G32R32F,
                                {.heapType = HeapType::Dynamic});
-    if (status == Status::Ok) status = weights->Lock(VideoSurface::kDiscard);
     if (status != Status::Ok) return status;
+    SurfaceLock lock(*weights, VideoSurface::kDiscard);
+    if (lock.Result() != Status::Ok) return lock.Result();
 
     const TweakParameters& tweaks = device_.Adapter().Tweaks();
     const HwSurface& plane = *weights->MainPlane();
@@ -173,15 +176,15 @@ Status VpScalePass::WriteWeights(OwnedSurface& weights, size_t step) {
         const std::array<float, 3> used{tweaks.GetFloat(smooth, 1), tweaks.GetFloat(first, parts[0]),
                                         tweaks.GetFloat(second, parts[1])};
         // A row has four taps of each place, the next one the other two.
-        std::byte* const row = plane.cpuAddress + 2 * direction * rowBytes;
+        const std::span<std::byte> row = lock.Bytes().subspan(2 * direction * rowBytes);
         for (uint32_t phase = 0; phase < kPhases; ++phase) {
             const Taps taps = TapsAt(phase, used);
             const std::array<float, 4> rest{taps[4], taps[5]};
-            std::memcpy(row + phase * sizeof(rest), taps.data(), sizeof(rest));
-            std::memcpy(row + rowBytes + phase * sizeof(rest), rest.data(), sizeof(rest));
+            Put(row, phase * sizeof(rest), std::array{taps[0], taps[1], taps[2], taps[3]});
+            Put(row, rowBytes + phase * sizeof(rest), rest);
         }
     }
-    return weights->Unlock();
+    return lock.Unlock();
 }
 
 Status VpScalePass::ScalePicture(const Shown& luma, const Shown& chroma, const Shown& from,

@@ -1,0 +1,54 @@
+#include "gpu/surface_lock.h"
+
+#include <gtest/gtest.h>
+
+#include "gpu/surface_bed.h"
+
+namespace mmd::surface_lock_test {
+namespace {
+
+OwnedSurface MakeSurface(SurfaceBed& bed) {
+    OwnedSurface surface;
+    EXPECT_EQ(
+        CreateSurface(bed.device, surface, 40, 12, SurfaceFormat::NV12, {.heapType = HeapType::Visible}),
+        Status::Ok);
+    return surface;
+}
+
+TEST(SurfaceLock, ReachesTheSurfaceAsLongAsItLives) {
+    SurfaceBed bed;
+    const OwnedSurface surface = MakeSurface(bed);
+    {
+        const SurfaceLock lock(*surface);
+        ASSERT_EQ(lock.Result(), Status::Ok);
+        const std::span<std::byte> memory = bed.dx9.View(bed.HandleOf(*surface)).bytes;
+        EXPECT_EQ(lock.Bytes().data(), memory.data());
+        EXPECT_EQ(lock.Bytes().size(), memory.size());
+
+        {
+            const SurfaceLock second(*surface);
+            EXPECT_NE(second.Result(), Status::Ok);
+            EXPECT_TRUE(second.Bytes().empty());
+        }
+        EXPECT_TRUE(surface->IsLocked()) << "the lock that failed has ended the other one";
+    }
+    EXPECT_FALSE(surface->IsLocked());
+
+    SurfaceLock lock(*surface);
+    EXPECT_EQ(lock.Unlock(), Status::Ok);
+    EXPECT_FALSE(surface->IsLocked());
+    EXPECT_TRUE(lock.Bytes().empty());
+}
+
+TEST(SurfaceLock, WaitsUntilNobodyUsesTheSurface) {
+    SurfaceBed bed;
+    const OwnedSurface surface = MakeSurface(bed);
+    bed.bed.faults.Busy(bed.HandleOf(*surface), 3);
+    EXPECT_EQ(WaitUntilIdle(*surface), Status::Ok);
+    EXPECT_EQ(surface->Lock(VideoSurface::kDoNotWait), Status::Ok) << "it was still busy, or stays locked";
+    EXPECT_NE(WaitUntilIdle(*surface), Status::Ok) << "who has a lock waits for itself";
+    surface->Unlock();
+}
+
+}  // namespace
+}  // namespace mmd::surface_lock_test
