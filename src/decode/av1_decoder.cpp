@@ -1,19 +1,14 @@
 #include "decode/av1_decoder.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "decode/av1_probabilities.h"
 #include "decode/decode_caps.h"
 #include "decode/decode_stream_info.h"
 #include "decode/decoder_factory.h"
+#include "services/bytes.h"
 
 namespace mmd {
-namespace {
-
-constexpr uint64_t AlignUp(uint64_t value, uint64_t step) { return (value + step - 1) / step * step; }
-
-}  // namespace
 
 std::unique_ptr<DecoderBase> CreateAv1Decoder(const DecodeEnvironment& environment,
                                               const DecodeStreamInfo& info) {
@@ -55,7 +50,7 @@ std::optional<CodedPicture> Av1Decoder::ReadParameters(std::span<const std::byte
     HostAv1Parameters parameters;
     // Only messages made of items have a place for the record.
     if (!message_->Has(DecodeMessage::Record::Av1) || data.size() != sizeof parameters) return {};
-    std::memcpy(&parameters, data.data(), sizeof parameters);
+    ReadRecord(data, parameters);
     if (parameters.width == 0 || parameters.height == 0) return {};
     if (parameters.bitDepth < kFewestBits || parameters.bitDepth > kMostBits) return {};
     if (!IsWithinStream(parameters.width, parameters.height)) return {};
@@ -82,8 +77,7 @@ Status Av1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                     std::span<const std::byte> sliceControl) {
     if (!bitstream.data() || !sliceControl.data()) return Status::Failed;
     HostAv1Tile tile;
-    for (; sliceControl.size() >= sizeof tile; sliceControl = sliceControl.subspan(sizeof tile)) {
-        std::memcpy(&tile, sliceControl.data(), sizeof tile);
+    for (; ReadRecord(sliceControl, tile); sliceControl = sliceControl.subspan(sizeof tile)) {
         if (tile.bytes == 0) continue;
         if (uint64_t{tile.offset} + tile.bytes > bitstream.size()) return Status::Failed;
         const size_t place = size_t{tile.row} * record_.tileColumns + tile.column;

@@ -36,10 +36,16 @@ TEST(Films, EqualAPlainDecode) {
 
 /// An application that is short of time leaves a picture out to which others refer.
 TEST(Films, RecoverAfterALostPicture) {
-    for (const char* name : {"h264_main.h264", "hevc_main.hevc", "mpeg2_main.m2v", "mpeg4_main.m4v"}) {
+    constexpr FilmOfCodec kFilms[] = {{"h264_main.h264"},
+                                      {"hevc_main.hevc"},
+                                      {"mpeg2_main.m2v"},
+                                      {"mpeg4_main.m4v"},
+                                      {"vp9_resilient.vp9", sim::kChip143},
+                                      {"av1_main.av1", sim::kChip146}};
+    for (const auto& [name, chip] : kFilms) {
         SCOPED_TRACE(name);
         const Film& film = Film::Get(name);
-        Testbed bed;
+        Testbed bed({.chip = chip});
         sim::ClipPlayer player(bed.OpenDx9(), film.clip);
         std::vector<sim::Frame> frames;
         for (size_t i = 0; player.HasNext(); ++i) {
