@@ -7,6 +7,8 @@
 #include <stdexcept>
 
 #include "adapter_facts.h"
+#include "instruments.h"
+#include "overlay_show.h"
 #include "picture_file.h"
 #include "simulator/host/dx9_host.h"
 #include "simulator/host/loaded_library.h"
@@ -120,6 +122,17 @@ int main() try {
             if (film.isNew == isNew) Play(device, film, pictures / film.folder);
         }
     }
+
+    std::printf("\nAn application shows pictures on an overlay of the display:\n");
+    {
+        Driver driver(MMD_LIBRARY, sim::kChip130);
+        ShowOverlay(driver.OpenDevice(), pictures / "overlay");
+    }
+    std::printf("  shown, next picture, over the edge, hidden   %s\n",
+                fs::relative(pictures / "overlay").c_str());
+
+    std::printf("\nA device tells what it does:\n");
+    ShowInstruments(pictures / "instruments");
     return EXIT_SUCCESS;
 } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());

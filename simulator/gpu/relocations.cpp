@@ -31,7 +31,8 @@ constexpr Field kFields[] = {
 };
 
 /// References that keep an allocation in memory and name no field.
-constexpr std::array kPlainReferences = {52u, 55u, 140u, 149u, 181u, 196u, 197u, 222u};
+constexpr std::array kPlainReferences = {52u,  55u,  70u,  74u,  75u,  140u, 149u,
+                                         177u, 181u, 182u, 196u, 197u, 222u};
 
 bool IsPlainReference(const Relocation& relocation) {
     return std::ranges::find(kPlainReferences, relocation.low.kind) != kPlainReferences.end();

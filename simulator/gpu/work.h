@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <cstring>
 #include <optional>
@@ -53,8 +54,15 @@ public:
     template <typename T>
     void Store(uint64_t address, const T& value) const {
         static_assert(std::is_trivially_copyable_v<T>);
-        if (const auto to = Resolve(address, sizeof(T)); !to.empty())
-            std::memcpy(to.data(), &value, sizeof(T));
+        const auto to = Resolve(address, sizeof(T));
+        if (to.empty()) return;
+        if constexpr (std::is_integral_v<T>) {
+            // The CPU may poll a word, so it appears as a whole.
+            if (reinterpret_cast<uintptr_t>(to.data()) % sizeof(T) == 0)
+                return std::atomic_ref(*reinterpret_cast<T*>(to.data()))
+                    .store(value, std::memory_order_release);
+        }
+        std::memcpy(to.data(), &value, sizeof(T));
     }
 
     /// Faults from here on belong to this dword.

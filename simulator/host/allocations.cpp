@@ -75,6 +75,12 @@ bool Allocations::Change(SurfaceHandle handle, const std::function<void(SurfaceF
     return surface != nullptr;
 }
 
+std::vector<HostHandle> Allocations::AllocationsOf(HostHandle resource) {
+    const std::scoped_lock lock(lock_);
+    const std::vector<HostHandle>* const allocations = resources_.Find(resource);
+    return allocations ? *allocations : std::vector<HostHandle>{};
+}
+
 std::vector<mmd::Ticket> Allocations::LibrarySurfaces(HostHandle resource) {
     const std::scoped_lock lock(lock_);
     std::vector<mmd::Ticket> surfaces;
@@ -125,6 +131,19 @@ std::optional<SurfaceView> Allocations::View(SurfaceHandle handle) {
     const Surface* surface = WaitFor(handle, lock);
     if (!surface || surface->bytes.empty()) return {};
     return SurfaceView{surface->facts.layout, surface->bytes};
+}
+
+std::optional<SurfaceView> Allocations::ViewAllocation(HostHandle allocation) {
+    SurfaceHandle handle;
+    {
+        const std::scoped_lock lock(lock_);
+        for (const auto& [resource, allocations] : resources_) {
+            const auto found = std::ranges::find(allocations, allocation);
+            if (found == allocations.end()) continue;
+            handle = {resource, static_cast<uint32_t>(found - allocations.begin())};
+        }
+    }
+    return View(handle);
 }
 
 std::optional<uint32_t> Allocations::MemoryOf(HostHandle allocation) {

@@ -64,6 +64,7 @@ public:
     /// Changes what the host remembers of a surface; its memory stays.
     bool Change(SurfaceHandle surface, const std::function<void(SurfaceFacts&)>& change);
 
+    std::vector<HostHandle> AllocationsOf(HostHandle resource);
     /// The library's names for the surfaces of a resource.
     std::vector<mmd::Ticket> LibrarySurfaces(HostHandle resource);
 
@@ -72,6 +73,8 @@ public:
     bool Unlock(SurfaceHandle surface);
     /// Looks at a surface without a lock, as soon as the GPU is done with it.
     std::optional<SurfaceView> View(SurfaceHandle surface);
+
+    std::optional<SurfaceView> ViewAllocation(HostHandle allocation);
 
     /// The GPU's number of an allocation; empty, and a misuse, when there is none.
     std::optional<uint32_t> MemoryOf(HostHandle allocation);

@@ -6,8 +6,9 @@
 
 namespace sim {
 
-Contexts::Contexts(Gpu& gpu, Allocations& allocations, Journal& journal, FaultPlan& faults)
-    : gpu_(gpu), allocations_(allocations), journal_(journal), faults_(faults) {}
+Contexts::Contexts(Gpu& gpu, Allocations& allocations, Displays& displays, Journal& journal,
+                   FaultPlan& faults)
+    : gpu_(gpu), allocations_(allocations), displays_(displays), journal_(journal), faults_(faults) {}
 
 HostHandle Contexts::Create(Engine engine) {
     const std::scoped_lock lock(lock_);
@@ -116,12 +117,14 @@ void Contexts::Submit(HostHandle context, Engine engine, Stretch& stretch) {
         sent.references = stretch.references;
     }
     allocations_.BeginUse(stretch.allocations);
+    auto done = displays_.OnDone(context, stretch.references);
     stretch.number = gpu_.Submit({.engine = engine,
                                   .context = context,
                                   .address = stretch.memory.address,
                                   .streamAddress = stretch.memory.address,
                                   .dwords = stretch.committed,
-                                  .relocations = std::move(stretch.references)});
+                                  .relocations = std::move(stretch.references),
+                                  .done = std::move(done)});
     allocations_.EndUse(stretch.allocations, stretch.number);
     sent.number = stretch.number;
     if (isRecording) journal_.Note(std::move(sent));

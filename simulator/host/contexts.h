@@ -9,6 +9,7 @@
 
 #include "simulator/gpu/gpu.h"
 #include "simulator/host/allocations.h"
+#include "simulator/host/displays.h"
 #include "simulator/host/faults.h"
 #include "simulator/host/handles.h"
 #include "simulator/host/journal.h"
@@ -31,7 +32,7 @@ class Contexts {
 public:
     static constexpr uint32_t kStretchDwords = 65'536;
 
-    Contexts(Gpu& gpu, Allocations& allocations, Journal& journal, FaultPlan& faults);
+    Contexts(Gpu& gpu, Allocations& allocations, Displays& displays, Journal& journal, FaultPlan& faults);
 
     HostHandle Create(Engine engine);
     bool Destroy(HostHandle context);
@@ -104,6 +105,7 @@ private:
 
     Gpu& gpu_;
     Allocations& allocations_;
+    Displays& displays_;
     Journal& journal_;
     FaultPlan& faults_;
 

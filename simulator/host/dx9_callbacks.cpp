@@ -165,6 +165,49 @@ uint32_t BltEx(Dx9Device& device, const mmd::HostBltExRecord* record) {
     return HasSize(device, record) ? kAccepted : 0;
 }
 
+// Overlays
+
+using Overlay = mmd::OverlayDescription;
+
+bool IsValid(Dx9Device& device, const Overlay* description, uint64_t size, uint32_t allocation) {
+    if (description && size == sizeof(Overlay) && description->size == size)
+        return device.GetHost().allocations.MemoryOf(allocation).has_value();
+    device.GetHost().journal.Misuse("an overlay without a description");
+    return false;
+}
+
+uint32_t CreateOverlay(Dx9Device& device, void* argument) {
+    auto& record = *static_cast<mmd::HostCreateOverlayRecord*>(argument);
+    const mmd::HostOverlayInfo& info = record.info;
+    const bool isShown =
+        IsValid(device, info.description, info.descriptionSize, info.allocation) &&
+        device.GetHost().displays.Show(device.GraphicsStream(), record.displaySource, info.allocation,
+                                       info.destination, *info.description, record.overlay);
+    return isShown ? kDone : kRefused;
+}
+
+uint32_t UpdateOverlay(Dx9Device& device, void* argument) {
+    const auto& record = *static_cast<const mmd::HostUpdateOverlayRecord*>(argument);
+    const mmd::HostOverlayInfo& info = record.info;
+    const bool isMoved = IsValid(device, info.description, info.descriptionSize, info.allocation) &&
+                         device.GetHost().displays.Move(device.GraphicsStream(), record.overlay,
+                                                        info.allocation, info.destination, *info.description);
+    return isMoved ? kDone : kRefused;
+}
+
+uint32_t FlipOverlay(Dx9Device& device, void* argument) {
+    const auto& record = *static_cast<const mmd::HostFlipOverlayRecord*>(argument);
+    const bool isFlipped = IsValid(device, record.description, record.descriptionSize, record.allocation) &&
+                           device.GetHost().displays.Flip(device.GraphicsStream(), record.overlay,
+                                                          record.allocation, *record.description);
+    return isFlipped ? kDone : kRefused;
+}
+
+uint32_t DestroyOverlay(Dx9Device& device, void* argument) {
+    const auto& record = *static_cast<const mmd::HostDestroyOverlayRecord*>(argument);
+    return device.GetHost().displays.Hide(device.GraphicsStream(), record.overlay) ? kDone : kRefused;
+}
+
 // Contexts
 
 HostHandle MakeContext(Dx9Device& device, uint32_t engine) {
@@ -304,10 +347,13 @@ uint32_t ReleaseObject(Dx9Device& device, HostHandle context, uint32_t count, Ho
 
 uint32_t Escape(Dx9Device& device, const mmd::HostEscapeRecord* escape) {
     if (!HasSize(device, escape)) return kRefused;
-    return device.GetHost().driver.Answer(
-        escape->code, {static_cast<const std::byte*>(escape->input), escape->inputSize},
-        {static_cast<std::byte*>(escape->output), escape->outputSize},
-        {.flags = escape->flags, .word = escape->word, .longWord = escape->longWord});
+    return device.GetHost().driver.Answer(escape->code,
+                                          {static_cast<const std::byte*>(escape->input), escape->inputSize},
+                                          {static_cast<std::byte*>(escape->output), escape->outputSize},
+                                          {.stream = device.GraphicsStream(),
+                                           .flags = escape->flags,
+                                           .word = escape->word,
+                                           .longWord = escape->longWord});
 }
 
 uint32_t GetStateWord(Dx9Device& device, uint32_t kind, void* answer) {
@@ -421,6 +467,10 @@ mmd::MmdllHostRecord Dx9Callbacks(const FaultPlan& faults) {
     SERVE(ColorFill);
     SERVE(Blt);
     SERVE(BltEx);
+    SERVE(CreateOverlay);
+    SERVE(UpdateOverlay);
+    SERVE(FlipOverlay);
+    SERVE(DestroyOverlay);
     SERVE(CreateContext);
     SERVE(CreateContextEx);
     SERVE(DestroyContext);

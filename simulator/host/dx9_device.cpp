@@ -103,6 +103,8 @@ void Dx9Device::DestroyResource(HostHandle resource) {
         const LibraryScope scope(host_.journal);
         entries_.DestroySurface(lastLibrary_, surface);
     }
+    for (const HostHandle allocation : host_.allocations.AllocationsOf(resource))
+        host_.displays.OnFreed(allocation);
     host_.allocations.DestroyResource(resource);
 }
 

@@ -9,9 +9,10 @@ namespace sim {
 Host::Host(const HostDescription& description)
     : faults(description.faults),
       gpu({.family = description.chip.family, .revision = description.chip.revision}),
-      driver(description, journal, faults),
+      displays(journal),
+      driver(description, journal, faults, &displays),
       allocations(description, gpu, journal, faults),
-      contexts(gpu, allocations, journal, faults) {}
+      contexts(gpu, allocations, displays, journal, faults) {}
 
 std::vector<std::string> Host::Problems() {
     std::vector<std::string> problems = journal.misuses;
@@ -20,6 +21,7 @@ std::vector<std::string> Host::Problems() {
         text << fault;
         problems.push_back(text.str());
     }
+    std::ranges::move(displays.Leftovers(), std::back_inserter(problems));
     std::ranges::move(contexts.Leftovers(), std::back_inserter(problems));
     std::ranges::move(allocations.Leftovers(), std::back_inserter(problems));
     return problems;

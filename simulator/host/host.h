@@ -7,6 +7,7 @@
 #include "simulator/host/allocations.h"
 #include "simulator/host/contexts.h"
 #include "simulator/host/description.h"
+#include "simulator/host/displays.h"
 #include "simulator/host/faults.h"
 #include "simulator/host/journal.h"
 #include "simulator/host/kernel_driver.h"
@@ -24,6 +25,7 @@ struct Host {
     Journal journal;
     FaultPlan faults;
     Gpu gpu;
+    Displays displays;
     KernelDriver driver;
     Allocations allocations;
     Contexts contexts;

@@ -37,6 +37,7 @@ struct HostCall {
 
 /// What an escape carries besides its blocks.
 struct EscapeExtras {
+    HostHandle stream = 0;  ///< of the device that sends it
     uint32_t flags = 0;
     uint32_t word = 0;
     uint64_t longWord = 0;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstdio>
 #include <cstring>
 #include <map>
@@ -19,6 +20,9 @@ struct DriverState {
     uint32_t lastFence = 0;
     uint32_t lastPowerState = 0;
     std::array<uint32_t, 2> engineWords{};
+    Displays* displays = nullptr;
+    HostHandle stream = 0;  ///< of the device that is asking
+    std::array<float, 5> colours{100, 100, 100, 100, 100};
 };
 
 namespace {
@@ -105,10 +109,10 @@ uint32_t Zeros(DriverState&, In, Out out) {
     return 0;
 }
 
-/// Every driver request begins with the same frame, which counts the parameters behind it.
-bool HasRequestFrame(In request) {
-    const auto size = static_cast<uint32_t>(request.size());
-    return Read(request, 0) == size - 4 && Read(request, 4) == 16 && Read(request, 12) == 0 &&
+/// Every driver request begins with the same frame, which counts the parameters behind it, but not the items
+/// of a list behind those.
+bool HasRequestFrame(In request, size_t size) {
+    return Read(request, 0) == request.size() - 4 && Read(request, 4) == 16 && Read(request, 12) == 0 &&
            Read(request, 16) == 0 && (size == 20 || Read(request, 20) == size - 20);
 }
 
@@ -121,6 +125,11 @@ struct Request {
     size_t inputSize;
     size_t outputSize;
     uint32_t (*answer)(DriverState& driver, In in, Out out);
+    size_t itemSize = 0;  ///< of a list behind the input
+
+    bool Takes(size_t size) const {
+        return size == inputSize || (itemSize != 0 && size > inputSize && (size - inputSize) % itemSize == 0);
+    }
 };
 
 uint32_t DescribeDisplay(DriverState& driver, In in, Out out) {
@@ -219,6 +228,39 @@ uint32_t DescribePresentClocks(DriverState& driver, In in, Out out) {
     return PresentClocks<16, 20>(driver, in, out);
 }
 
+uint32_t CountFlips(DriverState& driver, In in, Out out) {
+    const uint32_t plane = Read(in, 4);
+    if (plane > Displays::kUnderlay) return kRequestRefused;
+    Put(out, 4, driver.displays ? driver.displays->Get(driver.stream, plane).flipsDone : 0);
+    return 0;
+}
+
+/// Brightness, contrast, saturation, hue and gamma of the displays, in records of 36 bytes.
+uint32_t DescribeColours(DriverState& driver, In, Out out) {
+    constexpr size_t kFirst = 40, kSize = 36;
+    const auto put = [&](size_t offset, float value) { Put(out, offset, std::bit_cast<uint32_t>(value)); };
+    for (size_t i = 0; i < driver.colours.size(); ++i) {
+        const size_t record = kFirst + i * kSize;
+        put(record, 0);
+        put(record + 4, 200);
+        put(record + 8, 100);
+        put(record + 16, driver.colours[i]);
+        Put(out, record + 24, 1);
+    }
+    return 0;
+}
+
+uint32_t SetColours(DriverState& driver, In in, Out) {
+    constexpr size_t kFirst = 52, kSize = 32;
+    if (in.size() != kFirst + Read(in, 32) * kSize) return kRequestRefused;
+    for (size_t item = kFirst; item < in.size(); item += kSize) {
+        const uint32_t kind = Read(in, item + 4);
+        if (kind >= driver.colours.size()) return kRequestRefused;
+        driver.colours[kind] = Read<float>(in, item + 12);
+    }
+    return 0;
+}
+
 constexpr Request kEscapes[] = {
     {0x01000B03, 80, 420, Zeros<12, 16>},  // overlays in use, decode contexts
     {0x01001603, 8, kNoAnswer, Accept},    // power level
@@ -232,7 +274,14 @@ constexpr Request kEscapes[] = {
     {0x0300AC03, 64, 64, KeepEngineWords},
     {0x05000603, 67, kNoAnswer, Accept},  // tags of jobs
     {0x05000603, 99, kNoAnswer, Accept},
+    {0x06000A03, 32, 32, Accept},         // state of overlays
+    {0x06000D03, 124, 32, Accept},        // an overlay is shown,
+    {0x06000E03, 32, 32, Accept},         // hidden,
+    {0x06000F03, 124, 32, Accept},        // moved
+    {0x06001103, 32, 32, Zeros<12>},      // what overlays can do
     {0x06001203, 16, kNoAnswer, Accept},  // full screen
+    {0x06001303, 32, 32, CountFlips},
+    {0x06001403, 148, 32, Zeros<4, 8, 12>},  // a flip
     {0x08000103, 64, 140, Zeros<0, 4, 8>},
 };
 
@@ -255,6 +304,8 @@ constexpr Request kRequests[] = {
          return 0u;
      }},
     {0x00400160, 148, 68, Zeros<20>},  // engine clocks
+    {0x00A00004, 52, 2340, DescribeColours},
+    {0x00A00008, 52, kNoAnswer, SetColours, 32},
     {0x00C00001, 28, 28, DescribePowerManagement},
     {0x00C00003, 20, 24, PresentClocks<12, 20>},
     {0x00C0001F, 32, 32, PresentClocks<12, 20>},
@@ -267,11 +318,13 @@ constexpr Request kRequests[] = {
 
 }  // namespace
 
-KernelDriver::KernelDriver(const HostDescription& description, Journal& journal, FaultPlan& faults)
+KernelDriver::KernelDriver(const HostDescription& description, Journal& journal, FaultPlan& faults,
+                           Displays* displays)
     : state_(std::make_unique<DriverState>()), journal_(journal), faults_(faults) {
     constexpr uint32_t kAddressingRegister = 0x263E;
     state_->host = description;
     state_->registers = description.registers;
+    state_->displays = displays;
     state_->registers.emplace(kAddressingRegister, description.chip.addressingRegister);
 }
 
@@ -279,7 +332,7 @@ KernelDriver::~KernelDriver() = default;
 
 uint32_t KernelDriver::Answer(uint32_t code, In input, Out output, const EscapeExtras& extras) {
     const uint32_t command = code == kDriverRequest && input.size() >= 20 ? Read(input, 8) : 0;
-    const uint32_t status = Respond(code, command, input, output);
+    const uint32_t status = Respond(code, command, extras.stream, input, output);
     if (journal_.recording) {
         journal_.Note(EscapeCall{.code = code,
                                  .command = command,
@@ -291,15 +344,15 @@ uint32_t KernelDriver::Answer(uint32_t code, In input, Out output, const EscapeE
     return status;
 }
 
-uint32_t KernelDriver::Respond(uint32_t code, uint32_t command, In input, Out output) {
+uint32_t KernelDriver::Respond(uint32_t code, uint32_t command, HostHandle stream, In input, Out output) {
     const bool isRequest = code == kDriverRequest;
     const uint32_t key = isRequest ? command : code;
     const auto rows = isRequest ? std::span<const Request>(kRequests) : std::span<const Request>(kEscapes);
     const auto row = std::ranges::find_if(rows, [&](const Request& candidate) {
-        return candidate.code == key && candidate.inputSize == input.size() &&
+        return candidate.code == key && candidate.Takes(input.size()) &&
                (candidate.outputSize == output.size() || candidate.outputSize == kNoAnswer);
     });
-    if (row == rows.end() || (isRequest && !HasRequestFrame(input))) {
+    if (row == rows.end() || (isRequest && !HasRequestFrame(input, row->inputSize))) {
         std::array<char, 96> text;
         std::snprintf(text.data(), text.size(), "%s 0x%08X with %zu bytes for %zu",
                       isRequest ? "driver request" : "escape", key, input.size(), output.size());
@@ -313,6 +366,7 @@ uint32_t KernelDriver::Respond(uint32_t code, uint32_t command, In input, Out ou
         lock.unlock();
         return reply(input, output);
     }
+    state_->stream = stream;
     return row->answer(*state_, input, output);
 }
 

@@ -7,6 +7,7 @@
 #include <span>
 
 #include "simulator/host/description.h"
+#include "simulator/host/displays.h"
 #include "simulator/host/faults.h"
 #include "simulator/host/journal.h"
 
@@ -17,7 +18,9 @@ struct DriverState;
 /// The kernel-mode half of the display driver. Both front ends' escapes end here.
 class KernelDriver {
 public:
-    KernelDriver(const HostDescription& description, Journal& journal, FaultPlan& faults);
+    /// Without displays none has flipped anything.
+    KernelDriver(const HostDescription& description, Journal& journal, FaultPlan& faults,
+                 Displays* displays = nullptr);
     ~KernelDriver();
 
     /// Answers an escape or the driver request that it carries; 0 is success. What the driver doesn't know,
@@ -26,7 +29,7 @@ public:
                     const EscapeExtras& extras = {});
 
 private:
-    uint32_t Respond(uint32_t code, uint32_t command, std::span<const std::byte> input,
+    uint32_t Respond(uint32_t code, uint32_t command, HostHandle stream, std::span<const std::byte> input,
                      std::span<std::byte> output);
 
     std::unique_ptr<DriverState> state_;

@@ -91,6 +91,12 @@ inline constexpr AddressField kWrittenImage{1, 195};  // colour targets too
 inline constexpr AddressField kEngine{88, 113};       // of the engines that decode
 /// No address: what follows makes caches coherent.
 inline constexpr uint32_t kCacheSync = 52;
+// No addresses either: the display learns here which flips the GPU has come to.
+inline constexpr uint32_t kFlip = 70;
+inline constexpr uint32_t kHostFlip = 74;
+inline constexpr uint32_t kUnderlayFlip = 75;
+inline constexpr uint32_t kFlipState = 177;  ///< the flip's data follow
+inline constexpr uint32_t kFlipRecord = 182;
 }  // namespace field
 
 }  // namespace mmd

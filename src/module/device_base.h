@@ -90,6 +90,8 @@ public:
     virtual bool HasOverlayHelper() const { return false; }
     /// A register of the GPU, as the kernel-mode driver reads it; 0 when it refuses.
     virtual uint32_t QueryKernelWord(uint32_t /*number*/) { return 0; }
+    /// Does nothing where the host alone may write registers.
+    virtual void WriteKernelWord(uint32_t /*number*/, uint32_t /*value*/) {}
     /// False when it is not allowed or the driver refuses.
     virtual bool SetFullScreenOptimization(bool /*on*/) { return false; }
 

@@ -25,6 +25,7 @@ namespace {
 
 namespace fs = std::filesystem;
 using nlohmann::json;
+using sim::Callback;
 using Settings = std::vector<std::pair<std::string, std::string>>;
 
 /// A folder for the files of one computer.
@@ -253,6 +254,43 @@ TEST(Instruments, FailAlone) {
     MmdDeviceBase& second = *computer.bed->bed.OpenDx9().Library();
     second.GetPerfMonitor().BeginFrame();
     EXPECT_TRUE(second.GetPerfMonitor().Timestamps());
+}
+
+/// Two frames, however many of the instruments there are.
+void RunFrames(Computer& computer) {
+    for (int frame = 0; frame < 2; ++frame) {
+        computer.Monitor().BeginFrame();
+        {
+            const PerfScope scope(computer.bed->device, 3);
+            computer.Draw(1);
+            computer.Draw(2);
+        }
+        computer.Monitor().EndFrame();
+        computer.bed->device.MainWriter()->SubmitAndTime();
+    }
+}
+
+TEST(Instruments, SurviveEachRefusalOfTheHost) {
+    std::map<Callback, int> calls;
+    {
+        Computer computer(kEverything);
+        const size_t before = computer.bed->bed.journal.calls.size();
+        RunFrames(computer);
+        const auto& all = computer.bed->bed.journal.calls;
+        for (size_t i = before; i < all.size(); ++i) ++calls[all[i].callback];
+    }
+    calls.erase(Callback::QueryAllocationInfo);  // can't refuse
+    for (const auto& [callback, count] : calls) {
+        for (int after = 0; after < std::min(count, 12); ++after) {
+            SCOPED_TRACE(testing::Message() << NameOf(callback) << " after " << after);
+            Computer computer(kEverything);
+            // What isn't unlocked stays so, and the GPU can't write where it has no reference.
+            if (callback == Callback::UnlockAllocation || callback == Callback::AddAllocationRefEx)
+                computer.bed->bed.onProblem = [](const std::string&) {};
+            computer.bed->bed.faults.Fail(callback, 1, after);
+            RunFrames(computer);
+        }
+    }
 }
 
 TEST(ThreadTraces, AreOneForEachSequence) {

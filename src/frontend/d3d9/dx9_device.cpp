@@ -7,6 +7,7 @@
 #include "frontend/d3d9/dx9_blit_module.h"
 #include "frontend/d3d9/dx9_job_context.h"
 #include "frontend/d3d9/dx9_resource_module.h"
+#include "frontend/d3d9/overlay_entries.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/process_state.h"
@@ -40,7 +41,9 @@ MmdDeviceBase* MmdDx9Device::Create(HostHandle hostDevice, AdapterCore* adapter)
 void MmdDx9Device::Destroy(MmdDeviceBase* device) { delete device; }
 
 void MmdDx9Device::FillHostDeviceTable(MmdDeviceBase* device, HostDeviceTable* table) {
-    if (device && table) FillDecodeEntries(*table);
+    if (!device || !table) return;
+    FillDecodeEntries(*table);
+    FillOverlayEntries(*table);
 }
 
 MmdDx9Device* MmdDx9Device::FromHostHandle(HostHandle hostDevice) {

@@ -22,6 +22,7 @@ public:
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                     EscapeOptions options = {}) override;
     uint32_t QueryKernelWord(uint32_t number) override;
+    bool HasOverlayHelper() const override { return true; }
     bool SetFullScreenOptimization(bool on) override;
 
     bool QueryHostState1() override;

@@ -5,6 +5,7 @@
 
 #include "decode/decode_caps.h"
 #include "frontend/d3d9/host_result.h"
+#include "frontend/d3d9/overlay_helper.h"
 #include "gpu/heap_type_module.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_layout_policy.h"
@@ -38,6 +39,7 @@ enum HostQuery : uint32_t {
 
 /// What the library tells the host about a surface's memory.
 enum HostAllocationFlags : uint32_t {
+    kNoOverlay = 0x1,
     kIsBuffer = 0x10,
     kHasHeaps = 0x40,
     kHasLayout = 0x120,
@@ -87,6 +89,10 @@ Ticket Dx9VideoSurface::Create(MmdDeviceBase* device, const HostCreateArguments*
         allocation->heapCount = preference.count;
         allocation->heaps = preference.heaps;
     }
+    if (arguments->flags & HostCreateArguments::kOverlay && arguments->resource != 0) {
+        allocation->flags &= ~uint32_t{kNoOverlay};
+        if (!surface->UseOverlayPlane()) return Ticket::None;
+    }
     if (surface->videoFormat_) allocation->flags |= kPhysicalAccess;
     if (surface->format_ == SurfaceFormat::NV12 && device->Get<SurfaceLayoutPolicy>().LaysOutTargets()) {
         surface->tiledCopy_ = surface->AskForRoom(*allocation);
@@ -101,6 +107,12 @@ Ticket Dx9VideoSurface::Create(MmdDeviceBase* device, const HostCreateArguments*
 } catch (const std::bad_alloc&) {
     TracePoint(TraceCategory::Surfaces);
     return Ticket::None;
+}
+
+/// The plane then has its ring before the application wants to show the surface.
+bool Dx9VideoSurface::UseOverlayPlane() {
+    usesOverlayPlane_ = device_.Get<OverlayHelper>().CreateForHost(format_) == Status::Ok;
+    return usesOverlayPlane_;
 }
 
 bool Dx9VideoSurface::AskForRoom(HostAllocationRecord& allocation) const {
@@ -182,7 +194,10 @@ Dx9VideoSurface::Dx9VideoSurface(MmdDeviceBase& device, const HostCreateArgument
         IsNv12Yuy2OrP010(format_) || settings.GetValue(Setting::ForceVidMemAccessedPhysically) == 1;
 }
 
-Dx9VideoSurface::~Dx9VideoSurface() { ReleaseAllocation(); }
+Dx9VideoSurface::~Dx9VideoSurface() {
+    if (usesOverlayPlane_) device_.Get<OverlayHelper>().Release();
+    ReleaseAllocation();
+}
 
 Status Dx9VideoSurface::SetupAllocation() {
     if (width_ == 0 || height_ == 0) return Status::Failed;

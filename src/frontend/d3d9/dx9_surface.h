@@ -58,6 +58,8 @@ public:
     uint32_t QueryHostInfo15() const;
 
 private:
+    /// False when the display's plane shows surfaces of another format.
+    bool UseOverlayPlane();
     /// Has the host take enough memory for any layout of decode targets. False when there is none.
     bool AskForRoom(HostAllocationRecord& allocation) const;
 
@@ -73,6 +75,7 @@ private:
     std::optional<HostHandle> allocation_;
     std::unique_ptr<HostObjectPair> auxObject_;
     bool sharedReleased_ = false;
+    bool usesOverlayPlane_ = false;
     uint32_t hostInfo6_ = 0;  // 0: not asked yet
     Ref<Dx9VideoSurface> linked_;
 };

@@ -5,6 +5,7 @@
 
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/d3d9/host_result.h"
+#include "frontend/d3d9/host_rect.h"
 #include "gpu/blit_module.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
@@ -13,11 +14,6 @@ namespace mmd {
 namespace {
 
 enum Answer : uint32_t { kHandled = 0, kLeftToHost = 1 };
-
-SurfaceRect ToSurfaceRect(const HostRect& rect) {
-    return {static_cast<float>(rect.left), static_cast<float>(rect.top), static_cast<float>(rect.right),
-            static_cast<float>(rect.bottom)};
-}
 
 /// The surface's record whose first byte is 1 while somebody has its contents.
 constexpr size_t kStatusBlob = 0;

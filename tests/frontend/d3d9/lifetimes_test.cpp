@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "frontend/d3d9/host_result.h"
+#include "mmd/overlay_records.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip.h"
 #include "simulator/player/clip_file.h"
@@ -120,11 +121,47 @@ private:
     const std::array<Ticket, 2> tickets_{dx9_.Facts(source_).library, dx9_.Facts(copy_).library};
 };
 
+/// An application that shows pictures on an overlay.
+class OverlayScene : public Dx9Scene {
+public:
+    OverlayScene() : Dx9Scene({.displays = {{320, 200, 32, 60, false}}}) {
+        Add("picture", [this] { dx9_.DestroySurface(picture_); });
+        Add("overlay", [this] { EXPECT_EQ(Destroy(), IsGone("device") ? kInvalidArgument : kOk); });
+        EXPECT_EQ(dx9_.Call<CreateOverlay>(create_), kOk);
+    }
+
+    void Step() override {
+        const bool isDead = IsGone("device") || IsGone("overlay");
+        EXPECT_TRUE(!isDead || Destroy() == kInvalidArgument) << "a second time";
+        if (isDead || !IsGone("picture")) {  // the host knows which surfaces there are
+            const uint32_t expected = isDead ? kInvalidArgument : kOk;
+            HostUpdateOverlayRequest move{.overlay = create_.overlay, .picture = create_.picture};
+            HostFlipOverlayRequest flip{.overlay = create_.overlay, .resource = picture_.resource};
+            EXPECT_EQ(dx9_.Call<UpdateOverlay>(move), expected);
+            EXPECT_EQ(dx9_.Call<FlipOverlay>(flip), expected);
+        }
+        const bool isShown = bed_.displays.Get(dx9_.GraphicsStream()).overlay != 0;
+        EXPECT_EQ(isShown, !isDead);
+    }
+
+private:
+    uint32_t Destroy() { return dx9_.Call<DestroyOverlay>(HostDestroyOverlayRequest{create_.overlay}); }
+
+    const sim::SurfaceHandle picture_ =
+        dx9_.CreateSurface({.width = 64, .height = 32, .format = sim::kXrgb8888, .use = sim::Use::Overlay});
+    HostCreateOverlayRequest create_{
+        .picture = {.resource = picture_.resource, .destination = {5, 5, 69, 37}, .source = {0, 0, 64, 32}}};
+};
+
 TEST(Lifetimes, DecodersEndInAnyOrder) {
     for (const char* multiThread : {"0", "1"}) {
         const sim::HostDescription description{.settings = {{"EnableDx9MTDecoder", multiThread}}};
         DestroyInEveryOrder([&] { return std::make_unique<DecodingScene>(description); }, 3);
     }
+}
+
+TEST(Lifetimes, OverlaysEndInAnyOrder) {
+    DestroyInEveryOrder([] { return std::make_unique<OverlayScene>(); }, 2);
 }
 
 TEST(Lifetimes, PicturesEndInAnyOrder) {

@@ -1,0 +1,137 @@
+#include "frontend/d3d9/overlay.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "frontend/d3d9/dx9_device.h"
+#include "frontend/d3d9/dx9_surface.h"
+#include "frontend/d3d9/host_rect.h"
+#include "frontend/d3d9/overlay_helper.h"
+#include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
+#include "power/event_dispatcher.h"
+#include "services/driver_escapes.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+using Answer = OverlayHelper::Answer;
+
+/// Cuts the destination's part below `low` or above `high` off, and the same share of the source.
+void Clip(float& start, float& end, float& sourceStart, float& sourceEnd, float low, float high) {
+    const float from = std::clamp(start, low, high), to = std::clamp(end, low, high);
+    const float scale = end != start ? (sourceEnd - sourceStart) / (end - start) : 0;
+    sourceEnd = sourceStart + (to - start) * scale;
+    sourceStart += (from - start) * scale;
+    start = from;
+    end = to;
+}
+
+bool IsEmpty(const SurfaceRect& rect) { return rect.left >= rect.right || rect.top >= rect.bottom; }
+
+std::optional<HostColorKey> KeyIf(bool isOn, const HostColorKey& key) {
+    return isOn ? std::optional(key) : std::nullopt;
+}
+
+}  // namespace
+
+Dx9Overlay::Dx9Overlay(MmdDx9Device& device) : device_(device), plane_(device.Get<OverlayHelper>()) {}
+
+Dx9Overlay::~Dx9Overlay() { Hide(); }
+
+Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& picture) {
+    Dx9VideoSurface* const surface =
+        Dx9VideoSurface::ResolveHostSurface(device_, picture.resource, picture.subresource);
+    if (!surface) return Status::Failed;
+    NotifyCreated(*surface);
+    if (const Status status = plane_.CreateForHost(surface->GetFormat()); status != Status::Ok) return status;
+    usesPlane_ = true;
+    SetPlace(picture);
+    AcquireBackBuffer();
+    plane_.SetSourceId(displaySource);
+    SetColorKeys(picture);
+    if (const Status status = Present(picture.resource, picture.subresource); status != Status::Ok)
+        return status;
+    return plane_.Show(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
+}
+
+Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
+    SetPlace(picture);
+    SetColorKeys(picture);
+    return Flip(picture.resource, picture.subresource);
+}
+
+Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource) {
+    if (AcquireBackBuffer()) {
+        if (const Status status = Present(resource, subresource); status != Status::Ok) return status;
+    }
+    return plane_.Flip(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
+}
+
+bool Dx9Overlay::Hide() {
+    if (!std::exchange(usesPlane_, false)) return true;
+    const bool isHidden = plane_.Hide() == Answer::Done;
+    plane_.Release();
+    return isHidden;
+}
+
+void Dx9Overlay::SetPlace(const HostOverlayPicture& picture) {
+    destination_ = ToSurfaceRect(picture.destination);
+    source_ = ToSurfaceRect(picture.source);
+    if (const VideoSurface* const display = plane_.GetBuffer(0)) {
+        Clip(destination_.left, destination_.right, source_.left, source_.right, 0,
+             static_cast<float>(display->GetWidth()));
+        Clip(destination_.top, destination_.bottom, source_.top, source_.bottom, 0,
+             static_cast<float>(display->GetHeight()));
+    }
+    plane_.SetRects(destination_);
+}
+
+void Dx9Overlay::SetColorKeys(const HostOverlayPicture& picture) {
+    plane_.SetSourceColorKey(KeyIf(picture.flags & picture.kSourceKey, picture.sourceKey));
+    plane_.SetDestColorKey(KeyIf(picture.flags & picture.kDestinationKey, picture.destinationKey));
+}
+
+/// False while the display still needs all others.
+bool Dx9Overlay::AcquireBackBuffer() {
+    constexpr uint32_t kFlipsDone = 0x06001303;
+    const EscapeBlock<32> question{32};
+    EscapeBlock<32> answer{32};
+    const bool isKnown = device_.Escape(kFlipsDone, question.Bytes(), answer.Bytes()) == 0;
+    const auto pending =
+        isKnown ? static_cast<int32_t>(plane_.GetQueuedFlips() - answer.At<uint32_t>(4)) : int32_t{0};
+    const auto count = static_cast<uint32_t>(plane_.GetBufferCount());
+    if (count == 0 || pending >= static_cast<int32_t>(count) - 1) return false;
+    backBuffer_ = (backBuffer_ + 1) % count;
+    return true;
+}
+
+/// Copies the picture into the back buffer and queues its flip.
+Status Dx9Overlay::Present(HostHandle resource, uint32_t subresource) {
+    Dx9VideoSurface* const source = Dx9VideoSurface::ResolveHostSurface(device_, resource, subresource);
+    VideoSurface* const target = plane_.GetBuffer(backBuffer_);
+    if (!source || !target) return Status::Failed;
+    EventDispatcher& events = device_.Adapter().Dispatcher();
+    events.FlushEventsOf(device_);
+    GpuJobContext& context = device_.MainWriter()->Context();
+    context.ReleaseFirstSync(*source);
+    Status status = Status::Ok;
+    if (!IsEmpty(destination_))
+        status = device_.GetBlitModule().HostBlt(*target, *source, destination_, source_);
+    if (status == Status::Ok && plane_.QueueFlip(backBuffer_) != Answer::Done) status = Status::Failed;
+    context.AcquireSecondSync(*source);
+    events.DeliverQueued();
+    return status;
+}
+
+/// The driver also learns how large a picture on the underlay would be.
+void Dx9Overlay::NotifyCreated(const VideoSurface& surface) {
+    constexpr uint32_t kOverlayState = 0x06000A03, kCreated = 1, kMostWidth = 1024, kMostHeight = 768;
+    const EscapeBlock<32> notice{32, kCreated, std::min(surface.GetWidth(), kMostWidth),
+                                 std::min(surface.GetHeight(), kMostHeight)};
+    EscapeBlock<32> answer{32};
+    device_.Escape(kOverlayState, notice.Bytes(), answer.Bytes());
+}
+
+}  // namespace mmd

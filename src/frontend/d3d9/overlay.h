@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/blit_module.h"
+#include "mmd/overlay_records.h"
+#include "module/hosted_object.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class MmdDx9Device;
+class OverlayHelper;
+class VideoSurface;
+
+/// An application's video on the device's display plane. Each picture is copied into the next surface of the
+/// plane's ring that the display has done with; while there is none, pictures are skipped.
+class Dx9Overlay final : public HostedObject {
+public:
+    explicit Dx9Overlay(MmdDx9Device& device);
+    /// Hides it.
+    ~Dx9Overlay() override;
+
+    MmdDx9Device& Device() const { return device_; }
+
+    Status Show(uint32_t displaySource, const HostOverlayPicture& picture);
+    /// Another picture, at another place.
+    Status Update(const HostOverlayPicture& picture);
+    /// The next picture.
+    Status Flip(HostHandle resource, uint32_t subresource);
+    /// False when the display refuses.
+    bool Hide();
+
+private:
+    /// The one that is shown, as far as it lies on the display.
+    void SetPlace(const HostOverlayPicture& picture);
+    void SetColorKeys(const HostOverlayPicture& picture);
+    bool AcquireBackBuffer();
+    Status Present(HostHandle resource, uint32_t subresource);
+    void NotifyCreated(const VideoSurface& surface);
+
+    MmdDx9Device& device_;
+    OverlayHelper& plane_;
+    bool usesPlane_ = false;
+    SurfaceRect destination_;
+    SurfaceRect source_;
+    uint32_t backBuffer_ = 0;
+};
+
+}  // namespace mmd

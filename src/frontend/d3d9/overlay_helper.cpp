@@ -1,0 +1,325 @@
+#include "frontend/d3d9/overlay_helper.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "gpu/packet_names.h"
+#include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "module/process_state.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kCapabilitiesEscape = 0x06001103;
+constexpr uint32_t kHideEscape = 0x06000E03;
+
+/// A host without the callback refuses.
+template <typename Record>
+bool CallHost(MmdllHostRecord::OverlayCall call, const MmdDeviceBase& device, Record& record) {
+    return call && call(device.HostDevice(), &record) == 0;
+}
+
+template <typename T>
+std::span<const std::byte> BytesOf(const T& record) {
+    return std::as_bytes(std::span(&record, 1));
+}
+
+uint32_t PitchInDwords(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R8G8B8A8); }
+
+}  // namespace
+
+uint32_t OverlayHelper::GetOverlayFourcc(SurfaceFormat format) {
+    switch (format) {
+        case SurfaceFormat::RGB565:
+            return 2;
+        case SurfaceFormat::ARGB1555:
+            return 3;
+        case SurfaceFormat::NV12:
+            return 0x3231564E;
+        case SurfaceFormat::YV12:
+            return 0x32315659;
+        case SurfaceFormat::YUY2:
+            return 0x32595559;
+        case SurfaceFormat::UYVY:
+            return 0x59565955;
+        case SurfaceFormat::AYUV8888:
+            return 0x56555941;
+        case SurfaceFormat::EAPI:
+            return 0x49504145;
+        case SurfaceFormat::AYUV2101010:
+            return 0x2AAA;
+        case SurfaceFormat::P010:
+            return 0x30313050;
+        default:
+            return static_cast<uint32_t>(format);
+    }
+}
+
+// The ring.
+
+Status OverlayHelper::Create(const PlaneRequest& request) {
+    const Status status = plane_.Create(request);
+    if (status != Status::Ok) return status;
+    ++uses_;
+    mode_ = request.mode;
+    isHdr_ = request.tenBits;
+    sentColors_ = {};
+    const EscapeBlock<32> question{32, 12};
+    EscapeBlock<32> answer{32};
+    if (device_.Escape(kCapabilitiesEscape, question.Bytes(), answer.Bytes()) == 0)
+        capabilities_ = answer.At<uint32_t>(12);
+    return Status::Ok;
+}
+
+Status OverlayHelper::CreateForSource(uint32_t sourceId, PlaneRequest request) {
+    constexpr uint32_t kFirst = 0xFFFFFFFF;
+    const auto target = device_.Adapter().Info().GetDisplayTarget(sourceId != kFirst ? sourceId : 0);
+    if (!target) return Status::Failed;
+    request.width = target->width;
+    request.height = target->height;
+    request.desktopBits = target->bitsPerPixel;
+    return Create(request);
+}
+
+Status OverlayHelper::CreateForHost(SurfaceFormat format) {
+    const DisplaySize size = device_.Adapter().Info().GetMaxTargetSize();
+    return Create({.format = format,
+                   .width = size.width,
+                   .height = size.height,
+                   .fewestSurfaces = 3,
+                   .mode = PlaneMode::Host});
+}
+
+void OverlayHelper::Release() {
+    if (uses_ != 0 && --uses_ == 0) plane_.Release();
+}
+
+// What is told of the plane.
+
+void OverlayHelper::SetRects(const SurfaceRect& destination) {
+    state_.destination = {static_cast<int32_t>(destination.left), static_cast<int32_t>(destination.top),
+                          static_cast<int32_t>(destination.right), static_cast<int32_t>(destination.bottom)};
+    state_.changes |= OverlayState::kDestination;
+}
+
+void OverlayHelper::SetDestColorKey(std::optional<HostColorKey> key) {
+    const auto [low, high] = key.value_or(HostColorKey{state_.destinationKeyLow, state_.destinationKeyHigh});
+    if (state_.destinationKeyOn == key.has_value() && state_.destinationKeyLow == low &&
+        state_.destinationKeyHigh == high)
+        return;
+    state_.destinationKeyOn = key.has_value();
+    state_.destinationKeyLow = low;
+    state_.destinationKeyHigh = high;
+    state_.changes |= OverlayState::kDestinationKey;
+}
+
+void OverlayHelper::SetSourceColorKey(std::optional<HostColorKey> key) {
+    const auto [low, high] = key.value_or(HostColorKey{state_.sourceKeyLow, state_.sourceKeyHigh});
+    if (state_.sourceKeyOn == key.has_value() && state_.sourceKeyLow == low && state_.sourceKeyHigh == high)
+        return;
+    state_.sourceKeyOn = key.has_value();
+    state_.sourceKeyLow = low;
+    state_.sourceKeyHigh = high;
+    state_.changes |= OverlayState::kSourceKey;
+}
+
+void OverlayHelper::Describe(const VideoSurface& surface) {
+    constexpr uint32_t kLayoutBits = 0x7FFFFF00;
+    const HwSurface& plane = *surface.MainPlane();
+    state_.changes |= OverlayState::kPicture;
+    state_.format = GetOverlayFourcc(surface.GetFormat());
+    state_.width = surface.GetWidth();
+    state_.height = surface.GetHeight();
+    state_.pitch = PitchInDwords(plane);
+    state_.layout = (plane.GetHostTileMode() & 0xFF) | (plane.layoutWordA & kLayoutBits);
+}
+
+OverlayDescription OverlayHelper::MakeDescription(OverlayDescription::Flags flag) const {
+    return {.sourceKeyOn = state_.sourceKeyOn,
+            .sourceKeyHigh = state_.sourceKeyHigh,
+            .sourceKeyLow = state_.sourceKeyLow,
+            .destinationKeyOn = state_.destinationKeyOn,
+            .destinationKeyHigh = state_.destinationKeyHigh,
+            .destinationKeyLow = state_.destinationKeyLow,
+            .format = state_.format,
+            .width = state_.width,
+            .height = state_.height,
+            .pitch = state_.pitch,
+            .flags = state_.flags | flag,
+            .layout = state_.layout};
+}
+
+HostOverlayInfo OverlayHelper::MakeInfo(const VideoSurface& surface,
+                                        const OverlayDescription& description) const {
+    return {.allocation = surface.QueryHostInfo6(),
+            .destination = state_.destination,
+            .source = state_.destination,
+            .description = &description};
+}
+
+bool OverlayHelper::Tell(uint32_t code, std::span<const std::byte> request, OverlayFlipAnswer& answer,
+                         bool flag) {
+    return device_.Escape(code, request, std::as_writable_bytes(std::span(&answer, 1)), {.flag = flag}) == 0;
+}
+
+// Showing.
+
+OverlayHelper::Answer OverlayHelper::Show(size_t buffer) {
+    const VideoSurface* const surface = GetBuffer(buffer);
+    if (!surface) return Answer::Failed;
+    Describe(*surface);
+    if (IsHostMode()) {
+        const OverlayDescription description = MakeDescription(OverlayDescription::kShownByHost);
+        HostCreateOverlayRecord record{.displaySource = state_.displaySource,
+                                       .info = MakeInfo(*surface, description)};
+        if (!CallHost(Host().HostCreateOverlay, device_, record)) return Answer::Failed;
+        state_.changes &= ~uint32_t{OverlayState::kPicture};
+        hostOverlay_ = record.overlay;
+    } else {
+        const OverlayShowEscape request{.displaySource = state_.displaySource,
+                                        .destination = state_.destination,
+                                        .source = state_.destination,
+                                        .description = MakeDescription(OverlayDescription::kShownByDriver)};
+        OverlayFlipAnswer answer;
+        if (!Tell(request.kCode, BytesOf(request), answer)) return Answer::Failed;
+    }
+    isShown_ = true;
+    return Answer::Done;
+}
+
+OverlayHelper::Answer OverlayHelper::Hide() {
+    if (!std::exchange(isShown_, false)) return Answer::Done;
+    if (IsHostMode()) {
+        HostDestroyOverlayRecord record{hostOverlay_};
+        if (const auto destroy = Host().HostDestroyOverlay) destroy(device_.HostDevice(), &record);
+        state_.flip = 0;
+        return Answer::Done;
+    }
+    const EscapeBlock<32> request{32};
+    OverlayFlipAnswer answer;
+    return Tell(kHideEscape, request.Bytes(), answer) ? Answer::Done : Answer::Failed;
+}
+
+OverlayHelper::Answer OverlayHelper::UpdatePosition(size_t buffer) {
+    if (FlipsByStream()) return Answer::Done;
+    const VideoSurface* const surface = GetBuffer(buffer);
+    if (!surface) return Answer::Failed;
+    if (IsHostMode()) {
+        const OverlayDescription description = MakeDescription(OverlayDescription::kShownByHost);
+        HostUpdateOverlayRecord record{.overlay = hostOverlay_, .info = MakeInfo(*surface, description)};
+        return CallHost(Host().HostUpdateOverlay, device_, record) ? Answer::Done : Answer::Failed;
+    }
+    const OverlayMoveEscape request{.flip = lastFlips_[buffer],
+                                    .destination = state_.destination,
+                                    .description = MakeDescription(OverlayDescription::kShownByDriver)};
+    OverlayFlipAnswer answer;
+    return Tell(request.kCode, BytesOf(request), answer) ? Answer::Done : Answer::Failed;
+}
+
+// Flips.
+
+OverlayHelper::Answer OverlayHelper::QueueFlip(size_t buffer) {
+    constexpr uint32_t kBudget = 512;
+    const VideoSurface* const surface = GetBuffer(buffer);
+    if (!surface) return Answer::Failed;
+    ++state_.flip;
+    PacketWriter& writer = *device_.MainWriter();
+    writer.BeginCommands(kBudget, false);
+    if (FlipsByStream()) {
+        WriteFlipData(*surface->MainPlane());
+    } else {
+        WriteFlipMarker(*surface->MainPlane());
+    }
+    writer.EndCommands();
+    writer.SubmitAndTime();
+    if (const VideoSurface* const second = GetBuffer(buffer, true)) {
+        writer.BeginCommands(kBudget, false);
+        second->MainPlane()->EmitSync(state_.flip, field::kFlip, 1);
+        writer.EndCommands();
+        writer.SubmitAndTime();
+    }
+    lastFlips_[buffer] = state_.flip;
+    return Answer::Done;
+}
+
+void OverlayHelper::WriteFlipData(const HwSurface& plane) {
+    constexpr uint32_t kWithHeader = 2, kHeader[] = {12, 1};
+    const std::span<const uint32_t> state(reinterpret_cast<const uint32_t*>(&state_),
+                                          sizeof(state_) / sizeof(uint32_t));
+    PacketWriter& writer = *device_.MainWriter();
+    if (capabilities_ & kWithHeader) {
+        plane.EmitSync(1, field::kFlipRecord, 0);
+        plane.EmitSync(0, field::kFlipRecord, 0);
+        writer.WriteNopData(0, kHeader);
+    } else {
+        plane.EmitSync(12, field::kFlipState, 0);
+    }
+    writer.WriteNopData(0, state);
+    state_.changes = 0;
+}
+
+void OverlayHelper::WriteFlipMarker(const HwSurface& plane) {
+    uint32_t kind = field::kFlip, display = 0;
+    if (IsHostMode()) {
+        kind = field::kHostFlip;
+    } else if (mode_ == PlaneMode::Underlay) {
+        kind = field::kUnderlayFlip;
+    } else if (capabilities_ & 3) {
+        display = 0x40u << (state_.displaySource & 31);
+    }
+    plane.EmitSync(state_.flip, kind, display);
+}
+
+OverlayHelper::Answer OverlayHelper::Flip(size_t buffer, const OverlayPresentation& presentation) {
+    constexpr uint32_t kMoved =
+        OverlayState::kSourceKey | OverlayState::kDestinationKey | OverlayState::kDestination;
+    if (FlipsByStream()) return Answer::Done;
+    const VideoSurface* const surface = GetBuffer(buffer);
+    if (!surface) return Answer::Failed;
+    if (state_.changes & kMoved) {
+        const Answer answer = UpdatePosition(buffer);
+        state_.changes &= ~kMoved;
+        if (IsHostMode() || answer != Answer::Done) return answer;
+    }
+    if (!IsHostMode()) return FlipByDriver(buffer, presentation);
+    const OverlayDescription description = MakeDescription(OverlayDescription::kShownByHost);
+    HostFlipOverlayRecord record{
+        .overlay = hostOverlay_, .allocation = surface->QueryHostInfo6(), .description = &description};
+    return CallHost(Host().HostFlipOverlay, device_, record) ? Answer::Done : Answer::Failed;
+}
+
+OverlayHelper::Answer OverlayHelper::FlipByDriver(size_t buffer, const OverlayPresentation& presentation) {
+    const bool answersBusy = mode_ == PlaneMode::Immediate || mode_ == PlaneMode::FieldPairs;
+    const uint32_t format = GetOverlayFourcc(GetBuffer(buffer)->GetFormat());
+    const SentColors colors =
+        isHdr_ ? SentColors{1, 2, GetOverlayFourcc(SurfaceFormat::AYUV2101010)} : SentColors{0, 0, format};
+    OverlayFlipEscape request{.isHdr = colors.isHdr,
+                              .colors = colors.colors,
+                              .flip = lastFlips_[buffer],
+                              .format = colors.format,
+                              .interlaced = presentation.isInterlaced,
+                              .description = MakeDescription(OverlayDescription::kShownByDriver)};
+    if (answersBusy) request.flags |= request.kAnswersBusy;
+    if (isHdr_) request.flags |= request.kIsHdr;
+    if (colors != sentColors_) request.flags |= request.kFormatChanged;
+    if (isHdr_ && presentation.metadata) {
+        request.flags |= request.kHasMetadata;
+        std::ranges::copy(*presentation.metadata, request.metadata);
+    }
+    OverlayFlipAnswer answer;
+    if (!Tell(request.kCode, BytesOf(request), answer, mode_ == PlaneMode::InStream)) return Answer::Failed;
+    sentColors_ = colors;
+    flipValue_ = answer.value;
+    if (answersBusy && answer.busy != 0) {
+        if (answer.busy & answer.kLocked) return Answer::Busy;
+        if (answer.busy & answer.kWaiting) return Answer::Waiting;
+        return answer.busy & answer.kFull ? Answer::Busy : Answer::Failed;
+    }
+    return answer.status == 0 ? Answer::Done : Answer::Failed;
+}
+
+}  // namespace mmd

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "gpu/underlay_plane.h"
+#include "mmd/overlay_records.h"
+
+namespace mmd {
+
+/// What a flip tells of its picture.
+struct OverlayPresentation {
+    std::optional<std::array<uint32_t, 5>> metadata{};  ///< new metadata of an HDR picture
+    bool isInterlaced = false;
+};
+
+/// A display plane that the host shows, or else the kernel-mode driver: a ring of surfaces, and where and how
+/// they appear. Whoever writes into a surface queues its flip, so that the display knows when the GPU has
+/// come so far, and then flips.
+class OverlayHelper {
+public:
+    enum class Answer : uint32_t { Done = 0, Failed = 1, Busy = 5, Waiting = 6 };
+
+    explicit OverlayHelper(MmdDeviceBase& device) : device_(device), plane_(device) {}
+
+    /// Each success is one use of the ring, until `Release`. The mode of the first use says who shows the
+    /// plane.
+    Status Create(const PlaneRequest& request);
+    /// With the size and depth of a display; `sourceId` 0xFFFFFFFF stands for the first.
+    Status CreateForSource(uint32_t sourceId, PlaneRequest request);
+    /// As large as the largest display; the host shows the plane.
+    Status CreateForHost(SurfaceFormat format);
+    void Release();
+    size_t GetBufferCount() const { return plane_.GetSurfaceCount(); }
+    VideoSurface* GetBuffer(size_t index, bool second = false) const {
+        return plane_.GetSurface(index, second);
+    }
+
+    // What the next call that shows or moves the plane tells of it.
+    void SetSourceId(uint32_t sourceId) { state_.displaySource = sourceId; }
+    void SetRects(const SurfaceRect& destination);
+    void SetDestColorKey(std::optional<HostColorKey> key);
+    void SetSourceColorKey(std::optional<HostColorKey> key);
+
+    /// What the graphics stream holds so far is the buffer's picture. Submits it.
+    Answer QueueFlip(size_t buffer);
+    /// Since the host last hid the plane.
+    uint32_t GetQueuedFlips() const { return state_.flip; }
+
+    Answer Show(size_t buffer);
+    Answer Flip(size_t buffer, const OverlayPresentation& presentation = {});
+    Answer UpdatePosition(size_t buffer);
+    Answer Hide();
+    bool IsShown() const { return isShown_; }
+    /// What the driver told of the last flip.
+    uint32_t GetFlipValue() const { return flipValue_; }
+
+    /// How the display names a surface's format.
+    static uint32_t GetOverlayFourcc(SurfaceFormat format);
+
+private:
+    bool IsHostMode() const { return mode_ == PlaneMode::Host; }
+    /// The host finds the flips' data in the graphics stream.
+    bool FlipsByStream() const { return IsHostMode() && (capabilities_ & 3) != 0; }
+    void Describe(const VideoSurface& surface);
+    OverlayDescription MakeDescription(OverlayDescription::Flags flag) const;
+    HostOverlayInfo MakeInfo(const VideoSurface& surface, const OverlayDescription& description) const;
+    void WriteFlipData(const HwSurface& plane);
+    void WriteFlipMarker(const HwSurface& plane);
+    Answer FlipByDriver(size_t buffer, const OverlayPresentation& presentation);
+    bool Tell(uint32_t code, std::span<const std::byte> request, OverlayFlipAnswer& answer, bool flag = true);
+
+    /// Of the last flip that the driver took.
+    struct SentColors {
+        uint32_t isHdr = 0;
+        uint32_t colors = 0;
+        uint32_t format = 0;
+        bool operator==(const SentColors&) const = default;
+    };
+
+    MmdDeviceBase& device_;
+    UnderlayPlane plane_;
+    PlaneMode mode_ = PlaneMode::None;
+    bool isHdr_ = false;
+    uint32_t uses_ = 0;
+    uint32_t capabilities_ = 0;
+    OverlayState state_;
+    bool isShown_ = false;
+    uint32_t hostOverlay_ = 0;
+    std::array<uint32_t, UnderlayPlane::kMostSurfaces> lastFlips_{};
+    SentColors sentColors_;
+    uint32_t flipValue_ = 0;
+};
+
+}  // namespace mmd

@@ -1,0 +1,398 @@
+#include "gpu/underlay_plane.h"
+
+#include <utility>
+
+#include "gpu/packet_writer.h"
+#include "gpu/plane_registers.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "platform/clock.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kLocked = 1 << 16;
+constexpr uint32_t kUpdatePending = 1 << 1;
+constexpr uint32_t kUnlocked = 1 << 4;
+constexpr uint32_t kWholeRange = 1023 << 16;
+
+
+uint32_t Both(uint32_t value) { return value << 16 | value; }
+
+/// A packed colour as red, green and blue.
+std::array<uint32_t, 3> Split(uint32_t colour, int red, int green, int blue) {
+    const auto part = [&](int shift, int bits) { return colour >> shift & ((1u << bits) - 1); };
+    return {part(green + blue, red), part(blue, green), part(0, blue)};
+}
+
+/// What the ring's surfaces are for a picture of some format.
+struct RingSurface {
+    SurfaceFormat format;
+    uint32_t flags;
+    uint32_t black;
+};
+
+std::optional<RingSurface> RingSurfaceFor(const PlaneRequest& request, bool isEarly) {
+    constexpr uint32_t kFlags = SurfaceRequest::kUseHeapType | 0x42, kTiled = SurfaceRequest::kDefaultSwizzle;
+    const RingSurface yuv{SurfaceFormat::AYUV8888, kFlags | kTiled, request.tenBits ? 0x80200u : 0x8080u};
+    switch (request.format) {
+        case SurfaceFormat::XRGB8888:
+        case SurfaceFormat::ARGB8888:
+            return RingSurface{SurfaceFormat::XRGB8888, kFlags | kTiled | 4, 0};
+        case SurfaceFormat::RGB565:
+        case SurfaceFormat::ARGB1555:
+            return RingSurface{request.format, kFlags, 0};
+        case SurfaceFormat::NV12:
+        case SurfaceFormat::YV12:
+        case SurfaceFormat::YUY2:
+        case SurfaceFormat::UYVY:
+            if (isEarly) return RingSurface{yuv.format, yuv.flags, 0x8080};
+            return RingSurface{SurfaceFormat::XRGB8888, kFlags | kTiled | 4, 0};
+        case SurfaceFormat::AYUV8888:
+            return yuv;
+        default:
+            return {};
+    }
+}
+
+/// Null, and noted, when the surface has no picture as a whole.
+const HwSurface* ShownPlane(const VideoSurface& surface) {
+    const HwSurface* const plane = surface.MainPlane();
+    if (!plane) TracePoint(TraceCategory::DisplayPlanes);
+    return plane;
+}
+
+}  // namespace
+
+UnderlayPlane::UnderlayPlane(MmdDeviceBase& device)
+    : UnderlayPlane(device, PlaneRegisters::Of(device.Adapter().Info().GetFamilyId())) {}
+
+// The ring.
+
+Status UnderlayPlane::Create(const PlaneRequest& request) {
+    const bool isOther = (format_ != SurfaceFormat::Invalid && format_ != request.format) ||
+                         (mode_ != PlaneMode::None && mode_ != request.mode);
+    if (isOther || request.mode > PlaneMode::FieldPairs ||
+        (request.mode == PlaneMode::FieldPairs && registers_.isEarly))
+        return Status::Failed;
+    if (count_ != 0) return Status::Ok;
+    current_ = 0;
+    if (request.mode == PlaneMode::NoSurfaces) {
+        count_ = 1;
+    } else if (const Status status = CreateSurfaces(request); status != Status::Ok) {
+        ReleaseSurfaces();
+        return status;
+    }
+    format_ = request.format;
+    mode_ = request.mode;
+    pipes_ = request.pipes;
+    desktopBytes_ = request.desktopBits >> 3;
+    componentDepth_ = request.componentDepth;
+    tenBits_ = request.tenBits;
+    return Status::Ok;
+}
+
+/// As many as there is memory for.
+Status UnderlayPlane::CreateSurfaces(const PlaneRequest& request) {
+    const auto kind = RingSurfaceFor(request, registers_.isEarly);
+    if (!kind) return Status::Failed;
+    changes_ = 0;
+    const auto create = [&](OwnedSurface& surface) {
+        const Status status = CreateSurface(device_, surface, request.width, request.height, kind->format,
+                                            {.heapType = HeapType::Video, .flags = kind->flags});
+        if (status == Status::Ok) FillSurface(*surface, kind->black);
+        return status;
+    };
+    Status status = Status::Ok;
+    for (count_ = 0; count_ < kMostSurfaces; ++count_) {
+        status = create(surfaces_[count_]);
+        if (status == Status::Ok && request.mode == PlaneMode::FieldPairs) status = create(seconds_[count_]);
+        if (status != Status::Ok) break;
+    }
+    return count_ != 0 && count_ >= request.fewestSurfaces ? Status::Ok : status;
+}
+
+void UnderlayPlane::ReleaseSurfaces() {
+    for (OwnedSurface& surface : surfaces_) surface.reset();
+    for (OwnedSurface& surface : seconds_) surface.reset();
+    count_ = 0;
+}
+
+void UnderlayPlane::Release() {
+    ReleaseSurfaces();
+    pipes_ = 0;
+    current_ = 0;
+    format_ = SurfaceFormat::Invalid;
+    mode_ = PlaneMode::None;
+}
+
+VideoSurface* UnderlayPlane::GetSurface(size_t index, bool second) const {
+    if (index >= kMostSurfaces) return nullptr;
+    return (second && !registers_.isEarly ? seconds_ : surfaces_)[index].get();
+}
+
+// Settings.
+
+void UnderlayPlane::SetDestination(const SurfaceRect& rect) {
+    destination_ = rect;
+    changes_ |= kDestination;
+}
+
+void UnderlayPlane::SetGraphicsKey(std::optional<uint32_t> colour) {
+    graphicsKey_ = colour;
+    changes_ |= kGraphicsKey;
+}
+
+void UnderlayPlane::SetOverlayKey(std::optional<uint32_t> colour) {
+    overlayKey_ = colour;
+    changes_ |= kOverlayKey;
+}
+
+bool UnderlayPlane::FlipsInStream() const {
+    return mode_ != PlaneMode::Immediate && mode_ <= PlaneMode::Underlay;
+}
+
+void UnderlayPlane::CommitIndex(size_t index) {
+    const VideoSurface* const surface = GetSurface(index);
+    if (!surface) return TracePoint(TraceCategory::DisplayPlanes);
+    if (mode_ == PlaneMode::Immediate) current_ = index;
+    Commit(*surface);
+}
+
+void UnderlayPlane::Commit(const VideoSurface& surface) {
+    const HwSurface* const plane = ShownPlane(surface);
+    if (!plane || count_ == 0) return;
+    const uint32_t changes = std::exchange(changes_, 0);
+    ApplyKeys(changes);
+    if (changes == 0 && FlipsInStream()) return QueueFlip(plane->GetGpuAddress());
+    if (changes == 0 && mode_ == PlaneMode::FieldPairs) return;
+
+    // All between the lock and its end takes effect at once.
+    if (changes != 0 && FlipsInStream())
+        ForEachPipe([&](uint32_t pipe) { Change(registers_.flipControl + pipe, 0, 1); });
+    LockUpdates();
+    if (changes & kSurface) ShowSurface(*plane);
+    if (changes & kDestination) WriteDestination();
+    WriteAddress(plane->GetGpuAddress());
+    UnlockUpdates();
+}
+
+bool UnderlayPlane::IsFlipPending() const {
+    constexpr uint32_t kBusy = 1, kCountMask = 15;
+    bool isPending = false;
+    if (count_ < 2) return false;  // it has no queue
+    ForEachPipe([&](uint32_t pipe) {
+        if (isPending) return;
+        if (mode_ == PlaneMode::Immediate) {
+            const uint32_t busy = registers_.busy != 0 ? Read(registers_.busy + pipe) : 0;
+            isPending = (Read(registers_.updateLock + pipe) | busy) & kBusy;
+        } else {
+            isPending = (Read(registers_.flipControl + 1 + pipe) & kCountMask) + 1 >= count_ - 1;
+        }
+    });
+    return isPending;
+}
+
+// Registers.
+
+template <typename Action>
+void UnderlayPlane::ForEachPipe(Action action) const {
+    if (pipes_ & 1) action(0u);
+    if (pipes_ & 2) action(registers_.secondPipe);
+}
+
+uint32_t UnderlayPlane::Read(uint32_t number) const { return device_.QueryKernelWord(number); }
+void UnderlayPlane::Write(uint32_t number, uint32_t value) const { device_.WriteKernelWord(number, value); }
+void UnderlayPlane::Change(uint32_t number, uint32_t clear, uint32_t set) const {
+    Write(number, (Read(number) & ~clear) | set);
+}
+
+void UnderlayPlane::Enable() {
+    ForEachPipe([&](uint32_t pipe) { Write(registers_.enable + pipe, 1); });
+}
+
+void UnderlayPlane::Disable() {
+    ForEachPipe([&](uint32_t pipe) {
+        Write(registers_.start + pipe, 0);
+        Write(registers_.start + 1 + pipe, 0);
+        Write(registers_.enable + pipe, 0);
+    });
+}
+
+/// Gives up on a display that doesn't answer.
+void UnderlayPlane::LockUpdates() const {
+    constexpr int kMostReads = 100;
+    ForEachPipe([&](uint32_t pipe) {
+        const uint32_t number = registers_.updateLock + pipe;
+        const auto readUntil = [&](uint32_t mask, uint32_t wanted) {
+            uint32_t value = Read(number);
+            for (int i = 0; i < kMostReads && (value & mask) != wanted; ++i) {
+                platform::Sleep(platform::ms{0});
+                value = Read(number);
+            }
+            return value;
+        };
+        const uint32_t value = registers_.isEarly ? Read(number) : readUntil(kUpdatePending, 0);
+        Write(number, value | kLocked);
+        readUntil(kLocked, kLocked);
+    });
+}
+
+void UnderlayPlane::UnlockUpdates() const {
+    ForEachPipe([&](uint32_t pipe) {
+        Change(registers_.updateLock + pipe, kLocked, 0);
+        Change(registers_.unlockNotice + pipe, 0, kUnlocked);
+    });
+}
+
+void UnderlayPlane::WriteAddress(uint64_t address) {
+    ForEachPipe([&](uint32_t pipe) {
+        if (registers_.addressHigh != 0)
+            Write(registers_.addressHigh + pipe, static_cast<uint32_t>(address >> 32));
+        Write(registers_.address + pipe, static_cast<uint32_t>(address));
+    });
+    Advance();
+}
+
+void UnderlayPlane::QueueFlip(uint64_t address) {
+    constexpr uint32_t kBudget = 32, kFlip = 1;
+    const uint32_t flips = count_ > 3 ? 2 : 1;
+    PacketWriter& writer = *device_.MainWriter();
+    const auto write = [&](uint32_t number, uint32_t value) {
+        writer.WriteRegisterPair(static_cast<uint16_t>(number), value);
+    };
+    writer.BeginCommands(kBudget, true);
+    ForEachPipe([&](uint32_t pipe) {
+        write(registers_.flipControl + pipe, flips << 4);
+        if (registers_.addressHigh != 0)
+            write(registers_.addressHigh + pipe, static_cast<uint32_t>(address >> 32));
+        write(registers_.address + pipe, static_cast<uint32_t>(address) | kFlip);
+    });
+    writer.EndCommands();
+    writer.SubmitAndTime();
+    Advance();
+}
+
+void UnderlayPlane::WriteDestination() const {
+    const uint32_t startMask = registers_.startMask, endMask = startMask << 1 | 1;
+    const auto corner = [](float x, float y, uint32_t mask) {
+        return (static_cast<uint32_t>(static_cast<int32_t>(x)) & mask) << 16 |
+               (static_cast<uint32_t>(static_cast<int32_t>(y)) & mask);
+    };
+    ForEachPipe([&](uint32_t pipe) {
+        Write(registers_.start + pipe, corner(destination_.left, destination_.top, startMask));
+        Write(registers_.start + 1 + pipe, corner(destination_.right, destination_.bottom, endMask));
+    });
+}
+
+/// How the display finds the pixels of such a surface.
+void UnderlayPlane::ShowSurface(const HwSurface& plane) {
+    constexpr uint32_t kTenBits = 0x100, kFormatBits = 0x3F0, kYuvBits = 0x3E0;
+    uint32_t control = ControlWord(plane);
+    if (tenBits_) control = (registers_.isEarly ? control : control & ~0x600u) | kTenBits;
+    ForEachPipe([&](uint32_t pipe) {
+        Write(registers_.control + pipe, control);
+        Write(registers_.control + 1 + pipe, 0);
+        if (registers_.formatBits != 0)
+            Change(registers_.formatBits + pipe, kFormatBits,
+                   format_ == SurfaceFormat::AYUV8888 ? kYuvBits : 0);
+        Write(registers_.enable + pipe, 1);
+        Write(registers_.pitch + pipe, plane.pitch);
+    });
+}
+
+uint32_t UnderlayPlane::ControlWord(const HwSurface& plane) const {
+    const uint32_t mode = plane.GetHostTileMode();
+    const uint32_t tiling = (mode < registers_.tilings.size() ? registers_.tilings[mode] : 1u) << 20;
+    uint32_t bits = 0;
+    if (format_ == SurfaceFormat::XRGB8888 || format_ == SurfaceFormat::ARGB8888) bits = 0x2;
+    if (format_ == SurfaceFormat::RGB565) bits = 0x101;
+    if (format_ == SurfaceFormat::ARGB1555) bits = 0x1;
+    if (IsYuv(format_)) bits = 0x1000002;
+    if (registers_.isEarly) return bits & 2 ? bits | tiling : bits;
+    const uint32_t layout = plane.layoutWordA;
+    return bits | tiling | (layout & 0x600) << 9 | (layout & registers_.layoutMask) << 5 |
+           (layout & 0x7000) << 1 | (layout & 0x18) << 3 | (layout & 0x3) << 2;
+}
+
+// Colour keys.
+
+void UnderlayPlane::ApplyKeys(uint32_t changes) {
+    const auto change = [&](uint32_t clear, uint32_t set) {
+        ForEachPipe([&](uint32_t pipe) { Change(registers_.keyControl + pipe, clear, set); });
+    };
+    const bool isForeign = mode_ == PlaneMode::NoSurfaces;
+    if (changes & kGraphicsKey) {
+        if (registers_.isEarly) {
+            graphicsKey_ ? change(1, 2) : change(2, 1);
+        } else if (!isForeign) {
+            change(7, graphicsKey_ ? 4 : 2);
+        }
+        if (graphicsKey_) WriteGraphicsKey();
+    }
+    if (changes & kOverlayKey) {
+        if (!registers_.isEarly) {
+            if (isForeign) overlayKey_ ? change(0, 7) : change(1, 0);
+        } else if (isForeign) {
+            overlayKey_ ? change(0x10003, 0x300) : change(0x300, 0);
+        } else if (mode_ == PlaneMode::Immediate || mode_ == PlaneMode{3} || mode_ == PlaneMode::Underlay) {
+            overlayKey_ ? change(0, 0x10300) : change(0x10300, 0);
+        }
+        if (overlayKey_) WriteOverlayKey();
+    }
+}
+
+void UnderlayPlane::WriteGraphicsKey() const {
+    constexpr uint32_t kMask = 0xFFFF0000;
+    const uint32_t colour = *graphicsKey_;
+    Components components{};
+    if (desktopBytes_ == 1) components = {colour & 0xFF, colour & 0xFF, colour & 0xFF};
+    if (desktopBytes_ == 2) components = Split(colour, 5, 6, 5);
+    if (desktopBytes_ == 3 || desktopBytes_ == 4) {
+        components = Split(colour, 8, 8, 8);
+        if (!registers_.isEarly && componentDepth_ == 2)
+            for (uint32_t& value : components) value = value * 1023 / 255;
+    }
+    ForEachPipe([&](uint32_t pipe) {
+        Write(registers_.keyMask + pipe, kMask);
+        for (uint32_t i = 0; i < components.size(); ++i)
+            Write(registers_.graphicsKey + i + pipe, Both(components[i]));
+    });
+}
+
+void UnderlayPlane::WriteOverlayKey() const {
+    const uint32_t colour = *overlayKey_;
+    Components ranges{};
+    const auto exactly = [&](const Components& components) {
+        for (size_t i = 0; i < ranges.size(); ++i) ranges[i] = Both(components[i]);
+    };
+    switch (format_) {
+        case SurfaceFormat::XRGB8888:
+        case SurfaceFormat::ARGB8888:
+            exactly(Split(colour, 8, 8, 8));
+            break;
+        case SurfaceFormat::RGB565:
+            exactly(Split(colour, 5, 6, 5));
+            break;
+        case SurfaceFormat::ARGB1555:
+            exactly(Split(colour, 5, 5, 5));
+            break;
+        case SurfaceFormat::NV12:
+        case SurfaceFormat::YV12:
+        case SurfaceFormat::YUY2:  // luma alone decides
+            ranges = {Both(colour & 0xFF), kWholeRange, kWholeRange};
+            break;
+        case SurfaceFormat::UYVY:
+            ranges = {Both(colour >> 8 & 0xFF), kWholeRange, kWholeRange};
+            break;
+        default:
+            break;
+    }
+    ForEachPipe([&](uint32_t pipe) {
+        for (uint32_t i = 0; i < ranges.size(); ++i) Write(registers_.overlayKey + i + pipe, ranges[i]);
+    });
+}
+
+}  // namespace mmd

@@ -1,0 +1,126 @@
+#include "frontend/d3d9/overlay_helper.h"
+
+#include <algorithm>
+#include <cstring>
+#include <gtest/gtest.h>
+
+#include "gpu/surface_bed.h"
+
+namespace mmd::overlay_helper_test {
+namespace {
+
+using Answer = OverlayHelper::Answer;
+using sim::Callback;
+
+constexpr PlaneRequest kRing{.format = SurfaceFormat::XRGB8888,
+                             .width = 64,
+                             .height = 32,
+                             .fewestSurfaces = 3,
+                             .mode = PlaneMode::Immediate};
+
+template <typename Record>
+Record Last(const SurfaceBed& bed) {
+    Record record;
+    const sim::EscapeCall* const call = bed.bed.journal.Last(Record::kCode);
+    EXPECT_TRUE(call);
+    if (call) std::memcpy(&record, call->input.data(), sizeof(record));
+    return record;
+}
+
+/// Answers the question what overlays can do.
+void SetCapabilities(SurfaceBed& bed, uint32_t capabilities) {
+    bed.bed.faults.Reply(0x06001103, [capabilities](auto, std::span<std::byte> answer) {
+        std::memcpy(&answer[12], &capabilities, sizeof(capabilities));
+        return 0u;
+    });
+}
+
+TEST(OverlayHelper, HasTheDriverShowItsPlane) {
+    SurfaceBed bed;
+    OverlayHelper plane(bed.device);
+    ASSERT_EQ(plane.Create(kRing), Status::Ok);
+    plane.SetSourceId(3);
+    plane.SetRects({1, 2, 41, 32});
+    plane.SetDestColorKey(HostColorKey{5, 6});
+    ASSERT_EQ(plane.QueueFlip(0), Answer::Done);
+    EXPECT_EQ(bed.bed.displays.Get(bed.dx9.GraphicsStream()).flipsDone, 1u);
+    ASSERT_EQ(plane.Show(0), Answer::Done);
+    const auto shown = Last<OverlayShowEscape>(bed);
+    EXPECT_EQ(shown.displaySource, 3u);
+    EXPECT_EQ(shown.destination.right, 41);
+    EXPECT_EQ(shown.description.destinationKeyHigh, 6u);
+    EXPECT_EQ(shown.description.format, 1u);
+    EXPECT_EQ(shown.description.pitch, 64u);
+    EXPECT_EQ(shown.description.flags, OverlayDescription::kShownByDriver);
+
+    ASSERT_EQ(plane.QueueFlip(1), Answer::Done);
+    ASSERT_EQ(plane.Flip(1), Answer::Done);
+    EXPECT_EQ(Last<OverlayMoveEscape>(bed).flip, 2u) << "a new place goes first";
+    EXPECT_EQ(Last<OverlayFlipEscape>(bed).flip, 2u);
+    EXPECT_EQ(Last<OverlayFlipEscape>(bed).flags,
+              uint32_t{OverlayFlipEscape::kAnswersBusy | OverlayFlipEscape::kFormatChanged});
+    const size_t before = bed.bed.journal.escapes.size();
+    plane.SetDestColorKey(HostColorKey{5, 6});
+    EXPECT_EQ(plane.Flip(1), Answer::Done);
+    EXPECT_EQ(bed.bed.journal.escapes.size(), before + 1) << "the same key is no change";
+    EXPECT_EQ(Last<OverlayFlipEscape>(bed).flags, uint32_t{OverlayFlipEscape::kAnswersBusy});
+
+    const std::pair<uint32_t, Answer> busy[] = {
+        {1, Answer::Busy}, {2, Answer::Busy}, {4, Answer::Waiting}, {6, Answer::Busy}, {8, Answer::Failed}};
+    for (const auto& [bits, answer] : busy) {
+        bed.bed.faults.Reply(OverlayFlipEscape::kCode, [bits = bits](auto, std::span<std::byte> output) {
+            std::memcpy(&output[8], &bits, sizeof(bits));
+            return 0u;
+        });
+        EXPECT_EQ(plane.Flip(1), answer) << bits;
+    }
+    EXPECT_EQ(plane.Hide(), Answer::Done);
+    EXPECT_EQ(plane.Hide(), Answer::Done);
+    EXPECT_EQ(std::ranges::count(bed.bed.journal.escapes, 0x06000E03u, &sim::EscapeCall::code), 1);
+}
+
+TEST(OverlayHelper, TellsOfHdrPictures) {
+    SurfaceBed bed;
+    OverlayHelper plane(bed.device);
+    PlaneRequest request = kRing;
+    request.format = SurfaceFormat::AYUV8888;
+    request.tenBits = true;
+    ASSERT_EQ(plane.CreateForSource(0xFFFFFFFF, request), Status::Ok);
+    EXPECT_EQ(plane.GetBuffer(0)->GetWidth(), 1920u);
+    plane.QueueFlip(2);
+    ASSERT_EQ(plane.Flip(2, {.metadata = {{7, 8, 9, 10, 11}}, .isInterlaced = true}), Answer::Done);
+    const auto flip = Last<OverlayFlipEscape>(bed);
+    EXPECT_EQ(flip.colors, 2u);
+    EXPECT_EQ(flip.format, 0x2AAAu);
+    EXPECT_EQ(flip.metadata[4], 11u);
+    EXPECT_EQ(flip.interlaced, 1u);
+    EXPECT_EQ(OverlayHelper(bed.device).CreateForSource(6, request), Status::Failed);
+}
+
+TEST(OverlayHelper, FlipsThroughTheStreamWhereTheHostReadsIt) {
+    for (const uint32_t capabilities : {1u, 2u}) {
+        SurfaceBed bed;
+        SetCapabilities(bed, capabilities);
+        OverlayHelper plane(bed.device);
+        ASSERT_EQ(plane.CreateForHost(SurfaceFormat::XRGB8888), Status::Ok);
+        plane.SetRects({1, 2, 3, 4});
+        ASSERT_EQ(plane.QueueFlip(1), Answer::Done);
+        EXPECT_EQ(plane.Flip(1), Answer::Done);
+        const sim::SentWork& sent = bed.bed.journal.submissions.back();
+        const uint32_t kind = capabilities == 1 ? 177 : 182;
+        EXPECT_EQ(std::ranges::count(sent.references, kind,
+                                     [](const sim::Relocation& reference) { return reference.low.kind; }),
+                  capabilities);
+        const auto state = std::ranges::find(sent.dwords, uint32_t{sizeof(OverlayState)});
+        ASSERT_GE(sent.dwords.end() - state, std::ptrdiff_t{sizeof(OverlayState) / 4});
+        OverlayState told;
+        std::memcpy(static_cast<void*>(&told), &*state, sizeof(told));
+        EXPECT_EQ(told.flip, 1u);
+        EXPECT_EQ(told.destination.bottom, 4);
+        EXPECT_EQ(bed.bed.journal.Last(Callback::UpdateOverlay), nullptr);
+        EXPECT_EQ(bed.bed.journal.Last(Callback::FlipOverlay), nullptr);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::overlay_helper_test

@@ -1,0 +1,211 @@
+#include "frontend/d3d9/overlay.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+
+#include "frontend/d3d9/host_result.h"
+#include "gpu/surface_bed.h"
+
+namespace mmd::overlay_test {
+namespace {
+
+using namespace host_result;
+using sim::Callback;
+
+constexpr sim::Chip kChips[] = {sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
+                                sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146};
+constexpr uint32_t kWidth = 64, kHeight = 32;
+constexpr HostRect kWhole{0, 0, kWidth, kHeight};
+
+HostRect At(int32_t x, int32_t y) { return {x, y, x + int32_t(kWidth), y + int32_t(kHeight)}; }
+
+/// An application with a surface for overlays, and the small display that it sees.
+struct Player {
+    explicit Player(const sim::Chip& chip = sim::kChip130)
+        : bed({.chip = chip, .displays = {{400, 200, 32, 60, false}}}) {
+        surface = bed.dx9.CreateSurface(
+            {.width = kWidth, .height = kHeight, .format = sim::kXrgb8888, .use = sim::Use::Overlay});
+        EXPECT_TRUE(surface);
+    }
+
+    /// Every pixel tells its picture and its place.
+    static uint32_t Pixel(uint32_t picture, uint32_t x, uint32_t y) { return picture << 16 | y << 8 | x; }
+    void Paint(uint32_t picture) {
+        const sim::SurfaceView view = bed.dx9.View(surface);
+        for (uint32_t y = 0; y < kHeight; ++y) {
+            for (uint32_t x = 0; x < kWidth; ++x) {
+                const uint32_t pixel = Pixel(picture, x, y);
+                std::memcpy(&view.Row(0, y)[x * 4], &pixel, 4);
+            }
+        }
+    }
+
+    uint32_t Create(uint32_t picture, const HostRect& where) {
+        Paint(picture);
+        HostCreateOverlayRequest request{.displaySource = 2, .picture = Picture(where)};
+        const uint32_t result = bed.dx9.Call<DeviceEntry::CreateOverlay>(request);
+        overlay = request.overlay;
+        return result;
+    }
+    uint32_t Move(uint32_t picture, const HostRect& where) {
+        Paint(picture);
+        return bed.dx9.Call<DeviceEntry::UpdateOverlay>(
+            HostUpdateOverlayRequest{.overlay = overlay, .picture = Picture(where)});
+    }
+    uint32_t Flip(uint32_t picture) {
+        Paint(picture);
+        return bed.dx9.Call<DeviceEntry::FlipOverlay>(
+            HostFlipOverlayRequest{.overlay = overlay, .resource = surface.resource});
+    }
+    uint32_t Destroy() {
+        return bed.dx9.Call<DeviceEntry::DestroyOverlay>(HostDestroyOverlayRequest{.overlay = overlay});
+    }
+    HostOverlayPicture Picture(const HostRect& where) const {
+        return {.resource = surface.resource, .destination = where, .source = kWhole};
+    }
+
+    sim::Displays::Plane Shown() { return bed.bed.displays.Get(bed.dx9.GraphicsStream()); }
+    /// The pixel that the display shows at a place.
+    uint32_t ScreenAt(int32_t x, int32_t y) {
+        const sim::Displays::Plane plane = Shown();
+        const bool isInside =
+            x >= plane.where.left && x < plane.where.right && y >= plane.where.top && y < plane.where.bottom;
+        if (plane.overlay == 0 || !isInside) return 0;
+        uint32_t pixel = 0;
+        const auto view = bed.bed.allocations.ViewAllocation(plane.allocation);
+        std::memcpy(&pixel, &view->Row(0, uint32_t(y))[size_t(x) * 4], 4);
+        return pixel;
+    }
+    void ExpectPicture(uint32_t picture, int32_t left, int32_t top) {
+        for (uint32_t y = 0; y < kHeight; ++y) {
+            for (uint32_t x = 0; x < kWidth; ++x)
+                ASSERT_EQ(ScreenAt(left + int32_t(x), top + int32_t(y)), Pixel(picture, x, y))
+                    << x << ',' << y;
+        }
+    }
+
+    SurfaceBed bed;
+    sim::SurfaceHandle surface;
+    Ticket overlay = Ticket::None;
+};
+
+TEST(Overlay, ShowsEachPictureWhereTheApplicationWantsIt) {
+    for (const sim::Chip& chip : kChips) {
+        Player player(chip);
+        for (int round = 0; round < 2; ++round) {
+            ASSERT_EQ(player.Create(1, At(10, 20)), kOk) << chip.family;
+            EXPECT_EQ(player.Shown().source, 2u);
+            player.ExpectPicture(1, 10, 20);
+            HostHandle last = player.Shown().allocation;
+            for (uint32_t picture = 2; picture < 8; ++picture) {
+                const int32_t x = picture == 4 ? 300 : player.Shown().where.left;
+                const uint32_t result = picture == 4 ? player.Move(picture, At(x, 20)) : player.Flip(picture);
+                ASSERT_EQ(result, kOk) << chip.family;
+                player.ExpectPicture(picture, x, 20);
+                EXPECT_NE(player.Shown().allocation, last) << "the display still reads the old one";
+                last = player.Shown().allocation;
+            }
+            EXPECT_EQ(player.Destroy(), kOk);
+            EXPECT_EQ(player.Shown().overlay, 0u);
+        }
+    }
+}
+
+TEST(Overlay, CutsWhatLiesBeyondTheDisplay) {
+    Player player;
+    ASSERT_EQ(player.Create(1, {-64, 184, 64, 216}), kOk);
+    const HostRect where = player.Shown().where;
+    EXPECT_EQ(where.left, 0);
+    EXPECT_EQ(where.bottom, 200);
+    EXPECT_EQ(player.ScreenAt(0, 184), Player::Pixel(1, 32, 0)) << "scaled to twice the width";
+    EXPECT_EQ(player.ScreenAt(62, 199), Player::Pixel(1, 63, 15));
+    EXPECT_EQ(player.Move(2, At(5000, 5000)), kOk);
+    EXPECT_EQ(player.Shown().where.left, player.Shown().where.right);
+    EXPECT_EQ(player.Move(3, At(0, 0)), kOk);
+    player.ExpectPicture(3, 0, 0);
+}
+
+TEST(Overlay, OutlivesTheSurfaceOfItsPicture) {
+    Player player;
+    ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+    player.bed.dx9.DestroySurface(player.surface);
+    player.ExpectPicture(1, 0, 0);
+    player.surface =
+        player.bed.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
+    EXPECT_EQ(player.Flip(2), kOk);
+    player.ExpectPicture(2, 0, 0);
+    // The device goes without a word.
+}
+
+TEST(Overlay, SkipsPicturesThatTheDisplayHasNoRoomFor) {
+    Player player;
+    ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+    player.Flip(2);  // the first one moves
+    sim::Gpu& gpu = player.bed.bed.gpu;
+    gpu.Hold();
+    for (uint32_t picture = 3; picture < 9; ++picture) EXPECT_EQ(player.Flip(picture), kOk);
+    const uint32_t last = player.ScreenAt(0, 0) >> 16;
+    EXPECT_GT(last, 3u);
+    EXPECT_LT(last, 8u);
+    gpu.Release();
+    EXPECT_EQ(player.Flip(9), kOk);
+    player.ExpectPicture(9, 0, 0);
+    // A driver that can't tell how far the display is doesn't stop the film.
+    player.bed.bed.faults.FailEscape(0x06001303, 1, 100);
+    for (uint32_t picture = 10; picture < 20; ++picture) player.Flip(picture);
+    player.ExpectPicture(19, 0, 0);
+}
+
+TEST(Overlay, IsTheOnlyOneOfItsDevice) {
+    Player player;
+    ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+    const Ticket first = player.overlay;
+    EXPECT_EQ(player.Create(2, At(0, 0)), kFailed);
+    EXPECT_EQ(player.overlay, Ticket::None);
+    EXPECT_EQ(player.Flip(3), kInvalidArgument);
+    EXPECT_EQ(player.Destroy(), kInvalidArgument);
+    player.overlay = first;
+    sim::Dx9Device& other = player.bed.bed.OpenDx9();
+    EXPECT_EQ(other.Call<DeviceEntry::DestroyOverlay>(HostDestroyOverlayRequest{.overlay = first}),
+              kInvalidArgument);
+    EXPECT_EQ(player.Destroy(), kOk);
+    EXPECT_EQ(player.Destroy(), kInvalidArgument);
+    EXPECT_EQ(player.Create(4, At(0, 0)), kOk);
+    HostOverlayColors colors;
+    EXPECT_EQ(player.bed.dx9.Call<DeviceEntry::GetOverlayColorControls>(colors), kInvalidArgument);
+    EXPECT_EQ(colors.contrast, 10'000) << "done all the same";
+}
+
+TEST(Overlay, RefusesWhatTheHostCannotConvert) {
+    Player player;
+    player.bed.dx9.DestroySurface(player.surface);
+    player.surface = player.bed.dx9.CreateSurface(
+        {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
+    HostCreateOverlayRequest request{.picture = player.Picture(At(0, 0))};
+    EXPECT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kFailed);
+    EXPECT_FALSE(player.bed.dx9.CreateSurface(
+        {.width = kWidth, .height = kHeight, .format = sim::kXrgb8888, .use = sim::Use::Overlay}))
+        << "the plane waits for pictures of the other format";
+}
+
+TEST(Overlay, SurvivesEachRefusal) {
+    for (const Callback callback :
+         {Callback::CreateOverlay, Callback::UpdateOverlay, Callback::FlipOverlay, Callback::Blt,
+          Callback::CreateResource, Callback::AcquireCommandBuffer}) {
+        SCOPED_TRACE(NameOf(callback));
+        Player player;
+        player.bed.bed.faults.Fail(callback);
+        const bool isCreated = player.Create(1, At(0, 0)) == kOk;
+        ASSERT_TRUE(isCreated || player.Create(1, At(0, 0)) == kOk);
+        player.bed.bed.faults.Fail(callback);
+        player.Flip(2);
+        player.Flip(3);
+        player.bed.bed.faults.TakeFailure(callback);
+        EXPECT_EQ(player.Flip(4), kOk);
+        player.ExpectPicture(4, 0, 0);
+        EXPECT_EQ(player.Destroy(), kOk);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::overlay_test

@@ -1,0 +1,225 @@
+#include "gpu/underlay_plane.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <map>
+
+#include "frontend/d3d9/dx9_blit_module.h"
+#include "frontend/d3d9/dx9_job_context.h"
+#include "frontend/d3d9/dx9_resource_module.h"
+#include "gpu/packet_writer.h"
+#include "gpu/plane_registers.h"
+#include "gpu/surface_bed.h"
+#include "module/adapter_core.h"
+
+namespace mmd::underlay_plane_test {
+namespace {
+
+/// A device that may write the display's registers. Its surfaces are those of another one.
+class RegisterDevice : public MmdDeviceBase {
+public:
+    explicit RegisterDevice(const SurfaceBed& host)
+        : MmdDeviceBase(host.device.Adapter(), host.dx9.Handle(),
+                        {std::make_unique<Dx9ResourceModule>(host.device),
+                         std::make_unique<Dx9BlitModule>(host.device)}) {
+        EXPECT_EQ(Initialize(), Status::Ok);
+    }
+    ~RegisterDevice() override { Teardown(); }
+
+    uint32_t Escape(uint32_t, std::span<const std::byte>, std::span<std::byte>, EscapeOptions) override {
+        return 1;
+    }
+    std::unique_ptr<GpuJobContext> CreateJobContext(EngineKind kind) override {
+        return std::make_unique<Dx9JobContext>(*this, kind);
+    }
+    uint32_t QueryKernelWord(uint32_t number) override { return registers[number]; }
+    void WriteKernelWord(uint32_t number, uint32_t value) override {
+        registers[number] = value;
+        order.push_back(number);
+    }
+
+    std::map<uint32_t, uint32_t> registers;
+    std::vector<uint32_t> order;
+};
+
+constexpr PlaneRequest kRgb{.format = SurfaceFormat::XRGB8888,
+                            .width = 64,
+                            .height = 32,
+                            .pipes = 1,
+                            .fewestSurfaces = 3,
+                            .mode = PlaneMode::InStream};
+
+PlaneRequest With(PlaneRequest request, PlaneMode mode, SurfaceFormat format = SurfaceFormat::XRGB8888) {
+    request.mode = mode;
+    request.format = format;
+    return request;
+}
+
+struct Bench {
+    explicit Bench(const sim::Chip& chip = sim::kChip130) : bed({.chip = chip}) {}
+
+    uint32_t& operator[](uint32_t number) { return device.registers[number]; }
+
+    SurfaceBed bed;
+    RegisterDevice device{bed};
+};
+
+TEST(UnderlayPlane, ShowsASurfaceWithAllItsSettingsAtOnce) {
+    struct Case {
+        sim::Chip chip;
+        bool isEarly;
+        std::map<uint32_t, uint32_t> expected;
+    };
+    const uint32_t pitch = 64;
+    const Case cases[] = {
+        {sim::kChip130,
+         false,
+         {{0x1A1C, 1},
+          {0x1A1D, 0x100002},
+          {0x1A1F, 0x400},
+          {0x1A21, pitch},
+          {0x1A25, 0x20003},
+          {0x1A26, 0x280017},
+          {0x1A27, 0},
+          {0x1A29, 1},
+          {0x1AEF, 16},
+          {0x1A53, 4},
+          {0x1A54, 0xFFFF0000},
+          {0x1A55, 0x110011},
+          {0x1A56, 0x220022},
+          {0x1A57, 0x330033}}},
+        {sim::kChip130,
+         true,
+         {{0x1860, 1},
+          {0x1861, 0x100002},
+          {0x1866, pitch},
+          {0x1869, 0x20003},
+          {0x186A, 0x280017},
+          {0x186B, 0},
+          {0x186D, 1},
+          {0x194D, 16},
+          {0x18C0, 2},
+          {0x18C7, 0xFFFF0000},
+          {0x18C4, 0x110011},
+          {0x18C5, 0x220022},
+          {0x18C6, 0x330033}}},
+    };
+    for (const auto& [chip, isEarly, expected] : cases) {
+        Bench bench(chip);
+        bench[0x1A1F] = 0x7F0;
+        UnderlayPlane plane(bench.device, isEarly ? PlaneRegisters::kEarly : PlaneRegisters::Of(chip.family));
+        ASSERT_EQ(plane.Create(kRgb), Status::Ok);
+        plane.SetDestination({2, 3, 40, 23});
+        plane.SetGraphicsKey(0x112233);
+        plane.RequestSurfaceUpdate();
+        plane.CommitIndex(1);
+        for (const auto& [number, value] : expected) EXPECT_EQ(bench[number], value) << std::hex << number;
+        const uint64_t address = plane.GetSurface(1)->MainPlane()->GetGpuAddress();
+        EXPECT_EQ(bench[isEarly ? 0x1864 : 0x1A20], uint32_t(address));
+        EXPECT_EQ(bench[0x1A22], isEarly ? 0 : uint32_t(address >> 32));
+        EXPECT_EQ(plane.GetCurrentIndex(), 1u);
+        // The display takes over what stands between the lock and its end.
+        const uint32_t lock = isEarly ? 0x186B : 0x1A27;
+        const auto first = std::ranges::find(bench.device.order, lock);
+        EXPECT_LT(first, std::ranges::find(bench.device.order, isEarly ? 0x1860u : 0x1A1Cu));
+        EXPECT_EQ(std::ranges::count(bench.device.order, lock), 2);
+        EXPECT_EQ(bench.device.order.back(), isEarly ? 0x194Du : 0x1AEFu);
+    }
+}
+
+TEST(UnderlayPlane, FlipsInTheStreamWhileNothingElseChanges) {
+    Bench bench;
+    UnderlayPlane plane(bench.device);
+    ASSERT_EQ(plane.Create(kRgb), Status::Ok);
+    plane.CommitIndex(2);
+    EXPECT_TRUE(bench.device.order.empty());
+    const auto& dwords = bench.bed.bed.journal.submissions.back().dwords;
+    const auto flip = std::ranges::find(dwords, 0x1A29u);
+    ASSERT_GE(dwords.end() - flip, 6);
+    const uint64_t address = plane.GetSurface(2)->MainPlane()->GetGpuAddress();
+    EXPECT_EQ(std::vector(flip, flip + 6),
+              (std::vector<uint32_t>{0x1A29, 0x20, 0x1A22, uint32_t(address >> 32), 0x1A20,
+                                     uint32_t(address) | 1}));
+    EXPECT_EQ(plane.GetCurrentIndex(), 1u);
+
+    UnderlayPlane immediate(bench.device);
+    ASSERT_EQ(immediate.Create(With(kRgb, PlaneMode::Immediate)), Status::Ok);
+    immediate.CommitIndex(3);
+    EXPECT_EQ(bench[0x1A20], uint32_t(immediate.GetSurface(3)->MainPlane()->GetGpuAddress()));
+    EXPECT_EQ(immediate.GetCurrentIndex(), 0u);
+}
+
+TEST(UnderlayPlane, WaitsForTheDisplayButNotForever) {
+    Bench bench;
+    UnderlayPlane plane(bench.device);
+    ASSERT_EQ(plane.Create(kRgb), Status::Ok);
+    bench[0x1A2A] = 1;
+    EXPECT_FALSE(plane.IsFlipPending());
+    bench[0x1A2A] = 2;
+    EXPECT_TRUE(plane.IsFlipPending());
+    plane.SetPipes(2);
+    EXPECT_FALSE(plane.IsFlipPending());
+    bench[0x1D2A] = 2;
+    EXPECT_TRUE(plane.IsFlipPending());
+    bench[0x1D27] = 2;  // an update that never ends
+    plane.SetDestination({0, 0, 8, 8});
+    plane.CommitIndex(0);
+    EXPECT_EQ(bench[0x1D26], 0x80008u);
+    plane.Disable();
+    EXPECT_EQ(bench[0x1D26], 0u);
+}
+
+TEST(UnderlayPlane, KeysSplitColoursByFormat) {
+    struct Case {
+        SurfaceFormat format;
+        uint32_t colour;
+        std::array<uint32_t, 3> expected;
+    };
+    const uint32_t all = 1023 << 16;
+    const Case cases[] = {
+        {SurfaceFormat::XRGB8888, 0x112233, {0x110011, 0x220022, 0x330033}},
+        {SurfaceFormat::RGB565, 0x0821 | 0x1000, {0x30003, 0x10001, 0x10001}},
+        {SurfaceFormat::ARGB1555, 0x0421, {0x10001, 0x10001, 0x10001}},
+        {SurfaceFormat::NV12, 0x4455, {0x550055, all, all}},
+        {SurfaceFormat::UYVY, 0x4455, {0x440044, all, all}},
+    };
+    for (const auto& [format, colour, expected] : cases) {
+        Bench bench;
+        UnderlayPlane plane(bench.device, PlaneRegisters::kEarly);
+        ASSERT_EQ(plane.Create(With(kRgb, PlaneMode::Immediate, format)), Status::Ok) << uint32_t(format);
+        plane.SetOverlayKey(colour);
+        plane.CommitIndex(0);
+        EXPECT_EQ(bench[0x18C0], 0x10300u);
+        for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(bench[0x18C8 + i], expected[i]) << uint32_t(format);
+        plane.SetOverlayKey({});
+        plane.CommitIndex(0);
+        EXPECT_EQ(bench[0x18C0], 0u);
+    }
+}
+
+TEST(UnderlayPlane, KeepsItsRingUntilItIsReleased) {
+    Bench bench;
+    UnderlayPlane plane(bench.device);
+    EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::None)), Status::Failed);
+    EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::InStream, SurfaceFormat::P010)), Status::Failed);
+    bench.bed.bed.faults.Fail(sim::Callback::CreateResource, 1, 2);
+    EXPECT_EQ(plane.Create(kRgb), Status::Failed) << "two surfaces are not enough";
+    EXPECT_EQ(plane.GetSurface(0), nullptr);
+    bench.bed.bed.faults.Fail(sim::Callback::CreateResource, 1, 3);
+    EXPECT_EQ(plane.Create(kRgb), Status::Ok);
+    EXPECT_EQ(plane.GetSurfaceCount(), 3u);
+    EXPECT_EQ(plane.Create(kRgb), Status::Ok);
+    EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::Immediate)), Status::Failed);
+    EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::InStream, SurfaceFormat::RGB565)), Status::Failed);
+    plane.Release();
+    EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::FieldPairs)), Status::Ok);
+    EXPECT_NE(plane.GetSurface(3, true), plane.GetSurface(3));
+    EXPECT_EQ(plane.GetSurface(4), nullptr);
+    plane.Release();
+    EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::NoSurfaces)), Status::Ok);
+    EXPECT_EQ(plane.GetSurface(0), nullptr);
+    plane.CommitIndex(0);  // has nothing to show
+}
+
+}  // namespace
+}  // namespace mmd::underlay_plane_test
