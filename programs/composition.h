@@ -31,6 +31,14 @@ constexpr ComposedLayers LayersOf(uint32_t mode) {
     return layers;
 }
 
+/// How the values of a picture stand for light.
+enum class LightCurve : uint8_t {
+    Usual,   ///< as pictures for plain displays
+    Pq,      ///< 1 is 10,000 nits
+    Linear,  ///< 1 is the white of plain displays
+    Hlg,
+};
+
 /// What a composition draws on. RGB has modes for all layers, with and without a curve.
 enum class ComposedTarget : uint8_t { Rgb, Nv12, Other };
 

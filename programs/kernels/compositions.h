@@ -15,14 +15,17 @@ struct ComposingKernel {
     uint32_t planarVideos = 0;  ///< a bit for each video that has two planes
     uint32_t withCurve = 0;     ///< ids
     uint32_t plain = 0;
+    uint32_t withLight = 0;  ///< converts between light curves and gamuts
 };
 
 inline constexpr ComposingKernel kComposingKernels[] = {
-    {204, 0, 73, 79},   {204, 1, 74, 80}, {205, 0, 75, 81}, {205, 1, 76, 82}, {206, 0, 77, 83},
-    {206, 1, 78, 84},   {208, 0, 89, 89}, {208, 2, 90, 90}, {208, 1, 93, 93}, {208, 3, 94, 94},
-    {209, 0, 91, 91},   {209, 2, 92, 92}, {209, 1, 95, 95}, {209, 3, 96, 96}, {212, 0, 101, 101},
-    {212, 1, 102, 102}, {216, 0, 85, 85}, {216, 1, 86, 86}, {217, 0, 87, 87}, {217, 1, 88, 88},
-    {220, 0, 69, 69},   {221, 0, 71, 71}, {222, 0, 72, 72}, {224, 0, 67, 67}, {225, 0, 68, 68},
+    {204, 0, 73, 79, 111}, {204, 1, 74, 80, 110}, {205, 0, 75, 81, 119},   {205, 1, 76, 82, 118},
+    {206, 0, 77, 83, 121}, {206, 1, 78, 84, 120}, {208, 0, 89, 89, 129},   {208, 2, 90, 90, 128},
+    {208, 1, 93, 93, 127}, {208, 3, 94, 94, 126}, {209, 0, 91, 91, 135},   {209, 2, 92, 92, 132},
+    {209, 1, 95, 95, 131}, {209, 3, 96, 96, 130}, {212, 0, 101, 101, 139}, {212, 1, 102, 102, 138},
+    {216, 0, 85, 85, 123}, {216, 1, 86, 86, 122}, {217, 0, 87, 87, 125},   {217, 1, 88, 88, 124},
+    {220, 0, 69, 69, 114}, {221, 0, 71, 71, 116}, {222, 0, 72, 72, 117},   {224, 0, 67, 67, 112},
+    {225, 0, 68, 68, 113},
 };
 
 // The arguments of all of them follow one rule. Pictures are counted from the lowest one.
@@ -37,6 +40,20 @@ inline constexpr std::string_view kStartNames[][2] = {{"width_offset0", "height_
 inline constexpr std::string_view kStepNames[][2] = {
     {"xScaler0", "yScaler0"}, {"xScaler1", "yScaler1"}, {"xScaler2", "yScaler2"}};
 
+// What kernels learn about light: of the colour below and of each picture from the lowest one on.
+inline constexpr std::string_view kGamutNames[][3] = {
+    {"csc1_twist_Rmatrix", "csc1_twist_Gmatrix", "csc1_twist_Bmatrix"},
+    {"csc2_twist_Rmatrix", "csc2_twist_Gmatrix", "csc2_twist_Bmatrix"},
+    {"csc3_twist_Rmatrix", "csc3_twist_Gmatrix", "csc3_twist_Bmatrix"}};
+inline constexpr std::string_view kCurveNames[] = {"input1_nonlinear_type", "input2_nonlinear_type",
+                                                   "input3_nonlinear_type"};
+inline constexpr std::string_view kOutputCurveName = "output_nonlinear_type";
+// The light of planes is divided by theirs, that of videos with two planes multiplied.
+inline constexpr std::string_view kPlaneFactorNames[] = {"norm_factor_in0", "norm_factor_in1",
+                                                         "norm_factor_in2"};
+inline constexpr std::string_view kVideoFactorNames[] = {"norm_factor_out0", "norm_factor_out1"};
+inline constexpr std::string_view kDepthNames[] = {"valNv12_P010_0", "valNv12_P010_1"};
+
 /// Whether the picture is a video.
 constexpr bool IsVideo(const ComposedLayers& layers, uint32_t picture) {
     return picture >= layers.planesBelow && picture < uint32_t{layers.planesBelow} + layers.videos;
@@ -45,7 +62,24 @@ constexpr bool IsVideo(const ComposedLayers& layers, uint32_t picture) {
 /// These tell their steps before their place.
 constexpr bool HasStepsFirst(uint32_t mode) { return mode == 221 || mode == 224; }
 
-constexpr Kernel ComposingRow(uint32_t id, std::string_view name, uint32_t mode) {
+constexpr void AddLight(const ComposingKernel& row, List<Argument, 54>& arguments) {
+    const ComposedLayers layers = LayersOf(row.mode);
+    const uint32_t pictures = layers.Planes() + layers.videos, lights = pictures + layers.hasColour;
+    for (uint32_t i = 0; i < lights; ++i)
+        for (const std::string_view name : kGamutNames[i]) arguments.Add(F32(name, 4));
+    for (uint32_t i = 0; i < lights; ++i) arguments.Add(I32(kCurveNames[i]));
+    arguments.Add(I32(kOutputCurveName));
+    for (uint32_t i = 0; i < pictures; ++i)
+        if (!IsVideo(layers, i)) arguments.Add(F32(kPlaneFactorNames[i]));
+    for (uint32_t i = 0; i < 2; ++i)
+        if ((row.planarVideos >> i & 1) != 0) arguments.Add(F32(kVideoFactorNames[i]));
+    if (row.planarVideos == 0) arguments.Add(F32(kVideoFactorNames[0]));
+    for (uint32_t i = 0; i < 2; ++i)
+        if ((row.planarVideos >> i & 1) != 0) arguments.Add(I32(kDepthNames[i]));
+}
+
+constexpr Kernel ComposingRow(uint32_t id, std::string_view name, const ComposingKernel& composing) {
+    const uint32_t mode = composing.mode;
     const ComposedLayers layers = LayersOf(mode);
     const uint32_t pictures = layers.Planes() + layers.videos;
     Kernel kernel{.id = id, .name = name};
@@ -82,22 +116,24 @@ constexpr Kernel ComposingRow(uint32_t id, std::string_view name, uint32_t mode)
         arguments.Add(I32("cosneg"));
         kernel.samplers.Add(KernelSampler::Linear);
     }
+    if (id == composing.withLight) AddLight(composing, arguments);
     return kernel;
 }
 
-inline constexpr uint32_t kFirstComposition = 67, kLastComposition = 102;
+inline constexpr uint32_t kFirstComposition = 67, kLastComposition = 139;
 
-/// 0 for a kernel that composes otherwise.
-constexpr uint32_t ComposedModeOf(uint32_t id) {
+/// Null for a kernel that composes otherwise.
+constexpr const ComposingKernel* FindComposition(uint32_t id) {
     for (const ComposingKernel& kernel : kComposingKernels) {
-        if (kernel.withCurve == id || kernel.plain == id) return kernel.mode;
+        if (kernel.withCurve == id || kernel.plain == id || kernel.withLight == id) return &kernel;
     }
-    return 0;
+    return nullptr;
 }
 
 constexpr size_t CountComposingRows() {
     size_t count = 0;
-    for (uint32_t id = kFirstComposition; id <= kLastComposition; ++id) count += ComposedModeOf(id) != 0;
+    for (uint32_t id = kFirstComposition; id <= kLastComposition; ++id)
+        count += FindComposition(id) != nullptr;
     return count;
 }
 
@@ -106,7 +142,8 @@ inline constexpr auto kCompositionKernels = [] {
     size_t next = 0;
     for (uint32_t id = kFirstComposition; id <= kLastComposition; ++id) {
         const auto name = std::ranges::find(kKernelNames, id, &KernelId::id)->name;
-        if (const uint32_t mode = ComposedModeOf(id)) rows[next++] = ComposingRow(id, name, mode);
+        if (const ComposingKernel* const row = FindComposition(id))
+            rows[next++] = ComposingRow(id, name, *row);
     }
     rows[next] = {
         .id = 97,

@@ -35,17 +35,33 @@ Span MoveTo(const Span& span, int32_t left, int32_t top) {
     return span.MovedBy(uint32_t(left), uint32_t(top));
 }
 
+/// The light of the colour below, or of a picture behind it. Plain kernels know nothing about light.
+LightConversion LightOf(const Arguments& a, size_t index) {
+    const programs::ComposingKernel& kernel = *programs::FindComposition(a.Kernel());
+    if (a.Kernel() != kernel.withLight) return {};
+    const int32_t from = a[programs::kCurveNames[index]], to = a[programs::kOutputCurveName];
+    LightConversion light{.from = programs::LightCurve(from), .to = programs::LightCurve(to)};
+    for (size_t row = 0; row < 3; ++row) light.gamut[row] = a[programs::kGamutNames[index][row]];
+    return light;
+}
+
 std::optional<std::array<float, 4>> BackgroundOf(const Arguments& a, const programs::ComposedLayers& layers) {
     if (!layers.hasColour) return std::nullopt;
     const std::array<uint8_t, 4> bytes = a["background"];
-    return std::array{bytes[0] / 255.0f, bytes[1] / 255.0f, bytes[2] / 255.0f, bytes[3] / 255.0f};
+    Texels colour;
+    colour.x[0] = bytes[0] / 255.0f;
+    colour.y[0] = bytes[1] / 255.0f;
+    colour.z[0] = bytes[2] / 255.0f;
+    LightOf(a, 0).Apply(colour, 1);
+    return std::array{colour.x[0], colour.y[0], colour.z[0], bytes[3] / 255.0f};
 }
 
 /// Any layers on an RGB target.
 class ComposeLayers {
 public:
     explicit ComposeLayers(const Arguments& a)
-        : shown_(programs::LayersOf(programs::ComposedModeOf(a.Kernel()))),
+        : kernel_(*programs::FindComposition(a.Kernel())),
+          shown_(programs::LayersOf(kernel_.mode)),
           blend_(BackgroundOf(a, shown_)),
           target_(a["dst"]),
           left_(a["dstposX"]),
@@ -54,6 +70,12 @@ public:
         uint32_t video = 0;
         for (uint32_t i = 0; i < shown_.Planes() + shown_.videos; ++i) {
             Layer layer{.picture = a.Sampled(programs::kLumaNames[i]), .alpha = a[programs::kAlphaNames[i]]};
+            layer.light = LightOf(a, i + shown_.hasColour);
+            const bool hasLight = a.Kernel() == kernel_.withLight;
+            if (hasLight && !IsVideo(shown_, i))
+                layer.light.factor = 1 / float(a[programs::kPlaneFactorNames[i]]);
+            if (hasLight && IsVideo(shown_, i) && (kernel_.planarVideos >> video & 1) != 0)
+                layer.light.factor = a[programs::kVideoFactorNames[video]];
             if (IsVideo(shown_, i)) AddVideo(a, i, video++, layer);
             KernelPlace place{{a[programs::kStartNames[i][0]], a[programs::kStartNames[i][1]]},
                               {a[programs::kStepNames[i][0]], a[programs::kStepNames[i][1]]},
@@ -88,6 +110,7 @@ private:
         layer.key = {a["minLumaKey"], a["maxLumaKey"]};
     }
 
+    const programs::ComposingKernel& kernel_;
     const programs::ComposedLayers shown_;
     LayerBlend blend_;
     const Texture target_;

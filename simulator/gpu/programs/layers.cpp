@@ -17,6 +17,7 @@ void Multiply(Lane& lane, float factor, uint32_t count) {
 void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count, Texels& colours) const {
     if (!layer.chroma) {
         layer.picture.Sample(at, count, colours);
+        layer.light.Apply(colours, count);
         return Multiply(colours.w, layer.alpha, count);
     }
     Texels luma, chroma;
@@ -35,6 +36,7 @@ void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count,
             out[i] = slope_ > 0 ? std::min(curve, slope_ * out[i]) : curve;
         }
     }
+    layer.light.Apply(colours, count);
     for (uint32_t i = 0; i < count; ++i) {
         const bool isKey =
             layer.isKeyed && layer.key[1] > 0 && luma.x[i] >= layer.key[0] && luma.x[i] <= layer.key[1];

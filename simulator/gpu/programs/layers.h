@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "simulator/gpu/programs/light.h"
 #include "simulator/gpu/shading/span.h"
 #include "simulator/gpu/shading/texture.h"
 
@@ -17,6 +18,7 @@ struct Layer {
     float alpha = 1;
     std::array<float, 2> key{};  // a video lets through what lies below where its luma is between these
     bool isKeyed = false;
+    LightConversion light{};
 };
 
 /// Blends layers over each other.

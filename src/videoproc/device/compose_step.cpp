@@ -21,8 +21,11 @@ using StepLayers = std::vector<const PcomLayer*>;
 
 class StepMaker {
 public:
-    StepMaker(VideoSurface& target, VideoSurface* intermediate, const Compositor& compositor)
-        : target_(target), intermediate_(intermediate), compositor_(compositor) {}
+    StepMaker(const ComposeOutput& output, const Compositor& compositor)
+        : target_(output.target),
+          intermediate_(output.intermediate),
+          light_(output.light),
+          compositor_(compositor) {}
 
     /// Draws layers that are seen together in these areas.
     void Add(const StepLayers& layers, const std::vector<PixelRect>& areas) {
@@ -31,7 +34,8 @@ public:
         const bool blendsHere = !intermediate_ || Describe(StepLayers{nullptr, layers.back()}, target_);
         if (blendsHere) return AddInParts(layers, areas, target_);
         AddInParts(layers, areas, *intermediate_);
-        PcomLayer result{.kind = PcomLayer::Kind::Plane, .surface = intermediate_, .replaces = true};
+        PcomLayer result{
+            .kind = PcomLayer::Kind::Plane, .surface = intermediate_, .light = light_, .replaces = true};
         result.destination = {0, 0, static_cast<int32_t>(target_.GetWidth()),
                               static_cast<int32_t>(target_.GetHeight())};
         result.source = {0, 0, static_cast<float>(target_.GetWidth()),
@@ -85,7 +89,7 @@ private:
 
     void AddStep(const ComposedLayers& known, const StepLayers& layers, const std::vector<PixelRect>& areas,
                  VideoSurface& target) {
-        ComposeStep step{.layers = known, .target = &target};
+        ComposeStep step{.layers = known, .target = &target, .output = light_};
         for (const PcomLayer* const layer : layers) {
             if (layer && layer->kind == PcomLayer::Kind::Colour)
                 step.colour = layer->colour;
@@ -119,18 +123,20 @@ private:
                 .alpha = layer.alpha,
                 .key = layer.key,
                 .matrix = layer.matrix,
-                .gamut = layer.gamut,
+                .light = layer.light,
                 .rotation = layer.rotation,
                 .scale = {width / (isTurned ? down : across), height / (isTurned ? across : down)}};
     }
-    static ComposeInput DescribeTarget(VideoSurface& target) {
+    ComposeInput DescribeTarget(VideoSurface& target) const {
         return {.surface = &target,
                 .isVideo = IsVideo(nullptr, target),
-                .matrix = CscMatrix(ColourConversion::Bt709ToRgb)};
+                .matrix = CscMatrix(ColourConversion::Bt709ToRgb),
+                .light = light_};
     }
 
     VideoSurface& target_;
     VideoSurface* const intermediate_;
+    const PictureLight light_;
     const Compositor& compositor_;
     std::vector<ComposeStep> steps_;
     std::vector<std::unique_ptr<PcomLayer>> own_;
@@ -167,12 +173,12 @@ std::unique_ptr<Compositor> MakeCompositor(MmdDeviceBase& device, bool usesKerne
     return std::make_unique<ShaderCompositor>(device);
 }
 
-std::vector<ComposeStep> MakeComposeSteps(std::span<const PcomLayer> layers, VideoSurface& target,
-                                          VideoSurface* intermediate, const Compositor& compositor) {
-    StepMaker steps(target, intermediate, compositor);
+std::vector<ComposeStep> MakeComposeSteps(std::span<const PcomLayer> layers, const ComposeOutput& output,
+                                          const Compositor& compositor) {
+    StepMaker steps(output, compositor);
     const bool isAnyTurned =
         std::ranges::any_of(layers, [](const PcomLayer& layer) { return layer.rotation != 0; });
-    const Settings& settings = target.Device().Adapter().GetSettings();
+    const Settings& settings = output.target.Device().Adapter().GetSettings();
     // Regions would have to turn with their layers.
     if (isAnyTurned || settings.GetValue(Setting::VForcePCOMMultipass) == 1) {
         for (const PcomLayer& layer : layers) {

@@ -20,7 +20,7 @@ struct ComposeInput {
     uint8_t alpha = 255;
     std::optional<std::array<uint8_t, 2>> key{};
     CscMatrix matrix{};
-    Gamut gamut = Gamut::Unknown;
+    PictureLight light{};
     uint32_t rotation = 0;
     std::array<float, 2> scale{1, 1};  ///< columns and rows of the source for one of the target
 
@@ -37,6 +37,7 @@ struct ComposePlace {
 struct ComposeStep {
     programs::ComposedLayers layers{};
     VideoSurface* target = nullptr;
+    PictureLight output{};               ///< colours below have the same
     std::vector<ComposeInput> inputs{};  ///< the lowest first
     uint32_t colour = 0;                 ///< below them, if the layers have one
     std::vector<ComposePlace> places{};
@@ -59,9 +60,16 @@ public:
 
 std::unique_ptr<Compositor> MakeCompositor(MmdDeviceBase& device, bool usesKernels);
 
-/// How to draw the layers onto the target. What no program draws at once takes several steps; if they can't
-/// blend with what the target holds, they meet on an `intermediate` surface of its size.
-std::vector<ComposeStep> MakeComposeSteps(std::span<const PcomLayer> layers, VideoSurface& target,
-                                          VideoSurface* intermediate, const Compositor& compositor);
+/// What layers are drawn onto. If they can't blend with what the target holds, they meet on an `intermediate`
+/// surface of its size.
+struct ComposeOutput {
+    VideoSurface& target;
+    VideoSurface* intermediate = nullptr;
+    PictureLight light{};
+};
+
+/// How to draw the layers. What no program draws at once takes several steps.
+std::vector<ComposeStep> MakeComposeSteps(std::span<const PcomLayer> layers, const ComposeOutput& output,
+                                          const Compositor& compositor);
 
 }  // namespace mmd

@@ -6,6 +6,7 @@
 
 #include "gpu/blit_module.h"
 #include "gpu/hw_surface.h"
+#include "programs/composition.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/common/gamut_matrix.h"
 
@@ -29,6 +30,14 @@ struct PixelRect {
 
 PixelRect Intersect(const PixelRect& first, const PixelRect& second);
 
+/// What the values of a picture mean, or of the display that shows it.
+struct PictureLight {
+    programs::LightCurve curve{};
+    Gamut gamut = Gamut::Unknown;
+
+    bool operator==(const PictureLight&) const = default;
+};
+
 /// A picture or a colour of a frame. Those that come later in a list lie above it.
 struct PcomLayer {
     enum class Kind : uint8_t { Video, Plane, Colour };
@@ -42,7 +51,7 @@ struct PcomLayer {
     std::optional<std::array<uint8_t, 2>> key{};  ///< luma between these lets through what lies below
     uint32_t colour = 0;                          ///< alpha, red, green, blue from the highest byte down
     CscMatrix matrix{};                           ///< of a video, to RGB
-    Gamut gamut = Gamut::Unknown;
+    PictureLight light{};
     uint32_t rotation = 0;  ///< clockwise, in degrees
     bool replaces = false;  ///< nothing below it shows, whatever its pixels' alpha says
 

@@ -35,6 +35,14 @@ PcomLayer MakeBackground(const PcomFrame::Background& background, const PixelRec
                       ToByte(colour[2])};
 }
 
+/// Pictures of half floats hold light itself, unless somebody says otherwise.
+PictureLight LightOf(const std::optional<PictureColours>& colours, const VideoSurface& surface) {
+    if (colours) return colours->Light();
+    const bool isLinear = surface.GetFormat() == SurfaceFormat::R16G16B16A16F;
+    return {.curve = isLinear ? programs::LightCurve::Linear : programs::LightCurve::Usual,
+            .gamut = Gamut::Bt709};
+}
+
 /// Empty if the frame shows nothing of it.
 std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::View& view,
                                    const PixelRect& area) {
@@ -60,6 +68,7 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
         colours.isStudio =
             RangeFor(device, colours.isStudio ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
     layer.matrix = CscMatrix(device, colours.ToRgb(), {.application = &stream.controls});
+    layer.light = LightOf(stream.colours, *view.surface);
     return layer;
 }
 
@@ -84,6 +93,11 @@ ColourConversion PictureColours::ToRgb() const {
             return isStudio ? Bt2020ToRgb : FullBt2020ToRgb;
     }
     return Bt709ToRgb;
+}
+
+PictureLight PictureColours::Light() const {
+    // Applications tell the gamut by the matrix, and only wide ones differ visibly.
+    return {.curve = curve, .gamut = matrix == Matrix::Bt2020 ? Gamut::Bt2020 : Gamut::Bt709};
 }
 
 Status EnsureSurface(MmdDeviceBase& device, OwnedSurface& surface, const VideoSurface& size,
@@ -113,13 +127,14 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
             if (!view.surface) continue;
             if (const auto layer = MakeLayer(stream, view, area)) layers.push_back(*layer);
         }
-        const Status status = Compose(layers, target);
+        const Status status = Compose(layers, target, LightOf(frame.colours, target));
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
 }
 
-Status PcomVpDevice::Compose(std::span<const PcomLayer> layers, VideoSurface& target) {
+Status PcomVpDevice::Compose(std::span<const PcomLayer> layers, VideoSurface& target,
+                             const PictureLight& light) {
     std::vector<PcomLayer> shown(layers.begin(), layers.end());
     Status status = WeaveFields(shown);
     if (status != Status::Ok) return status;
@@ -133,13 +148,14 @@ Status PcomVpDevice::Compose(std::span<const PcomLayer> layers, VideoSurface& ta
         picture->ClearPendingFlag(VideoSurface::kReadUse);
         picture->AddToResidency();
     }
-    status = Draw(shown, target);
+    status = Draw(shown, target, light);
     device_.MainWriter()->SubmitAndTime();
     for (VideoSurface* const picture : pictures) picture->RemoveFromResidency();
     return status;
 }
 
-Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, VideoSurface& target) {
+Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, VideoSurface& target,
+                          const PictureLight& light) {
     const bool needsRgb =
         usesKernels_ && ComposedTargetOf(target.GetFormat()) == programs::ComposedTarget::Nv12;
     if (needsRgb) {
@@ -147,7 +163,7 @@ Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, VideoSurface& targe
         if (status != Status::Ok) return status;
     }
     const std::vector<ComposeStep> steps =
-        MakeComposeSteps(layers, target, needsRgb ? intermediate_.get() : nullptr, *compositor_);
+        MakeComposeSteps(layers, {target, needsRgb ? intermediate_.get() : nullptr, light}, *compositor_);
     return steps.empty() && !layers.empty() ? Status::NotSupported : compositor_->Draw(steps);
 }
 

@@ -19,10 +19,12 @@ struct PictureColours {
     Matrix matrix = Matrix::Bt601;
     /// Ends at 16 and 235. Of BT.2020 that says how the picture was made, else what RGB it becomes.
     bool isStudio = false;
+    programs::LightCurve curve{};
 
     /// What applications mean that say nothing.
     static PictureColours OfSize(float width, float height);
     ColourConversion ToRgb() const;
+    PictureLight Light() const;
 };
 
 /// A picture of an application on its way into a frame.
@@ -48,8 +50,9 @@ struct PcomFrame {
         bool isYuv = false;
     };
 
-    std::array<VideoSurface*, 2> outputs{};  ///< a second one for the other eye
-    SurfaceRect target{};                    ///< nothing else of the outputs changes
+    std::array<VideoSurface*, 2> outputs{};   ///< a second one for the other eye
+    SurfaceRect target{};                     ///< nothing else of the outputs changes
+    std::optional<PictureColours> colours{};  ///< of the outputs
     std::optional<Background> background{};
     std::span<const PcomStream> streams{};  ///< the lowest first
 };
@@ -66,10 +69,10 @@ public:
 
     Status PrepareFrame(const PcomFrame& frame);
     /// Draws ready layers.
-    Status Compose(std::span<const PcomLayer> layers, VideoSurface& target);
+    Status Compose(std::span<const PcomLayer> layers, VideoSurface& target, const PictureLight& light = {});
 
 private:
-    Status Draw(std::span<const PcomLayer> layers, VideoSurface& target);
+    Status Draw(std::span<const PcomLayer> layers, VideoSurface& target, const PictureLight& light);
     /// Decode targets whose fields lie apart are brought together first.
     Status WeaveFields(std::span<PcomLayer> layers);
 

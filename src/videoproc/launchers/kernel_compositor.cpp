@@ -89,6 +89,58 @@ uint32_t PlanarVideosOf(const ComposeStep& step) {
     return planar;
 }
 
+/// Nits that a value of 1 stands for.
+float PeakOf(programs::LightCurve curve) {
+    switch (curve) {
+        case programs::LightCurve::Pq:
+            return 10'000;
+        case programs::LightCurve::Hlg:
+            return 1'000;
+        default:
+            return 80;
+    }
+}
+
+/// Whether the step shows pictures as light that a plain kernel would get wrong.
+bool NeedsLight(const ComposeStep& step) {
+    return std::ranges::any_of(step.inputs, [&](const ComposeInput& input) {
+        const Gamut had = input.light.gamut, wanted = step.output.gamut;
+        return input.light.curve != step.output.curve ||
+               (had != wanted && had != Gamut::Unknown && wanted != Gamut::Unknown);
+    });
+}
+
+/// What kernels learn about the light of the colour below and of each picture.
+void AddLight(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVideos) {
+    const auto addGamut = [&](Matrix3 gamut, float factor) {
+        for (const auto& [red, green, blue] : gamut)
+            launch.Set(std::array{red * factor, green * factor, blue * factor, 0.0f});
+    };
+    const auto peakFactor = [&](const ComposeInput& input) {
+        return PeakOf(input.light.curve) / PeakOf(step.output.curve);
+    };
+    if (step.layers.hasColour) addGamut(kIdentity3, 1);
+    for (const ComposeInput& input : step.inputs) {
+        const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
+        // Other pictures have an argument for it.
+        addGamut(GamutMatrix(input.light.gamut, step.output.gamut), isPacked ? peakFactor(input) : 1);
+    }
+    if (step.layers.hasColour) launch.Set(static_cast<int32_t>(step.output.curve));
+    for (const ComposeInput& input : step.inputs) launch.Set(static_cast<int32_t>(input.light.curve));
+    launch.Set(static_cast<int32_t>(step.output.curve));
+    for (const ComposeInput& input : step.inputs)
+        if (!input.isVideo) launch.Set(1 / peakFactor(input));
+    const auto forPlanarVideos = [&](auto add) {
+        for (const ComposeInput& input : step.inputs)
+            if (input.isVideo && input.surface->GetFormat() != SurfaceFormat::YUY2) add(input);
+    };
+    forPlanarVideos([&](const ComposeInput& input) { launch.Set(peakFactor(input)); });
+    if (planarVideos == 0) launch.Set(1.0f);
+    forPlanarVideos([&](const ComposeInput& input) {
+        launch.Set(int32_t{input.surface->GetFormat() == SurfaceFormat::P010});
+    });
+}
+
 }  // namespace
 
 bool KernelCompositor::Knows(const ComposedLayers& layers, ComposedTarget target) const {
@@ -115,10 +167,16 @@ Status KernelCompositor::DrawPlace(const ComposeStep& step, const ComposePlace& 
 }
 
 Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& place) {
-    const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, PlanarVideosOf(step));
+    const uint32_t planarVideos = PlanarVideosOf(step);
+    const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, planarVideos);
     if (!kernel) return Status::Failed;
     const float gamma = GetOutputGamma(device_);
-    KernelLaunch launch(device_, gamma == 1 ? kernel->plain : kernel->withCurve);
+    // GPUs without such a kernel show the values as they are.
+    const bool hasLight =
+        NeedsLight(step) && device_.Get<KernelLibrary>().GetComputeObjects(kernel->withLight);
+    KernelLaunch launch(device_, hasLight     ? kernel->withLight
+                                 : gamma == 1 ? kernel->plain
+                                              : kernel->withCurve);
     for (const ComposeInput& input : step.inputs) AddPicture(launch, input);
     launch.Image(*step.target->MainPlane(), OrderOf(step.target->GetFormat()));
     if (step.layers.hasColour) launch.Set(std::bit_cast<std::array<uint8_t, 4>>(step.colour));
@@ -144,6 +202,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
     for (const Placement& each : placements) launch.Set(each.start[0], each.start[1]);
     if (!programs::HasStepsFirst(kernel->mode)) addSteps();
     if (!placements.empty()) launch.Set(placements[0].sine, placements[0].cosine);
+    if (hasLight) AddLight(launch, step, planarVideos);
     return launch.Run(static_cast<uint64_t>(place.area.right - place.area.left),
                       static_cast<uint64_t>(place.area.bottom - place.area.top));
 }
@@ -175,8 +234,10 @@ Status KernelCompositor::DrawTurned(const ComposeStep& step, const ComposePlace&
     const bool isTurned = rotation % 180 == 90;
     const PixelRect upright{0, 0, isTurned ? down : across, isTurned ? across : down};
     const auto width = static_cast<uint32_t>(upright.right), height = static_cast<uint32_t>(upright.bottom);
-    if (!turned_ || turned_->GetWidth() != width || turned_->GetHeight() != height) {
-        const Status status = CreateSurface(device_, turned_, width, height, SurfaceFormat::ARGB8888);
+    const SurfaceFormat format = step.target->GetFormat();
+    if (!turned_ || turned_->GetWidth() != width || turned_->GetHeight() != height ||
+        turned_->GetFormat() != format) {
+        const Status status = CreateSurface(device_, turned_, width, height, format);
         if (status != Status::Ok) return status;
     }
     const SurfaceRect whole{0, 0, static_cast<float>(width), static_cast<float>(height)};

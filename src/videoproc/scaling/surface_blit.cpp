@@ -90,7 +90,7 @@ private:
             .rotation = options_.rotation,
             .replaces = true};
         const Compositor& compositor = *Parts().compositor;
-        return Parts().compositor->Draw(MakeComposeSteps({&picture, 1}, destination_, nullptr, compositor));
+        return Parts().compositor->Draw(MakeComposeSteps({&picture, 1}, {destination_}, compositor));
     }
     Status CopyPicture() const {
         if (!options_.isSmooth || options_.weights) return CopyFrames(options_);

@@ -69,7 +69,7 @@ struct Scene : PictureBed {
             compositor = std::make_unique<KernelCompositor>(device);
         else
             compositor = std::make_unique<ShaderCompositor>(device);
-        const auto steps = MakeComposeSteps(layers, *target, intermediate.get(), *compositor);
+        const auto steps = MakeComposeSteps(layers, {*target, intermediate.get()}, *compositor);
         EXPECT_EQ(compositor->Draw(steps), Status::Ok);
         device.MainWriter()->SubmitAndTime();
         std::vector<int> all;

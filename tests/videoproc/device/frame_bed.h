@@ -30,9 +30,13 @@ struct FrameBed : PictureBed {
     /// Grey of this luma.
     VideoSurface& Video(int luma, SurfaceFormat format = SurfaceFormat::NV12) {
         VideoSurface& video = Keep(Make(32, 32, format));
-        for (size_t plane = 0; plane < 2; ++plane)
-            for (uint32_t y = 0; y < 32 / (plane + 1); ++y)
-                std::ranges::fill(Row(video, plane, y), std::byte(plane == 0 ? luma : 128));
+        const bool isPacked = format == SurfaceFormat::YUY2;
+        for (size_t plane = 0; plane < (isPacked ? 1 : 2); ++plane)
+            for (uint32_t y = 0; y < 32 / (plane + 1); ++y) {
+                const auto row = Row(video, plane, y);
+                for (size_t x = 0; x < row.size(); ++x)
+                    row[x] = std::byte(plane == 0 && (!isPacked || x % 2 == 0) ? luma : 128);
+            }
         return video;
     }
     VideoSurface& Target() { return Keep(Make(kWidth, kHeight, SurfaceFormat::ARGB8888)); }

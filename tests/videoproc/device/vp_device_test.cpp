@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "kernels/library/kernel_library.h"
 #include "videoproc/device/frame_bed.h"
 
 namespace mmd::vp_device_test {
@@ -86,6 +87,47 @@ TEST(VpDevice, ShowsColoursAsTheirStreamsSay) {
         for (const int part : bed.PixelAt(target, 30, 20))
             EXPECT_NEAR(part, shown, 1) << int(colours.matrix) << ' ' << colours.isStudio << ' ' << luma;
     }
+}
+
+/// The same light on plain displays and on bright ones.
+TEST(VpDevice, ShowsLightOnEachDisplay) {
+    using programs::LightCurve;
+    constexpr PictureColours kPq{.matrix = PictureColours::Matrix::Bt2020, .curve = LightCurve::Pq},
+        kHlg{.matrix = PictureColours::Matrix::Bt2020, .curve = LightCurve::Hlg},
+        kPlain{.matrix = PictureColours::Matrix::FullBt601};
+    constexpr int kPqWhite = 124;  // 80 nits
+    struct Case {
+        PictureColours stream, output;
+        int luma, shown;
+    };
+    const Case cases[] = {{kPq, kPq, 77, 77},           {kPq, kPlain, kPqWhite, 255},
+                          {kPlain, kPq, 255, kPqWhite}, {kHlg, kPlain, 102, 213},
+                          {kPlain, kPlain, 99, 99},     {kPq, kPlain, 0, 0},
+                          {kPlain, kHlg, 255, 125}};
+    size_t capable = 0;
+    for (const sim::Chip& chip : kScalingChips) {
+        FrameBed bed(chip);
+        constexpr uint32_t kVideoKernel = 110, kPackedKernel = 111;
+        auto& kernels = bed.device.Get<KernelLibrary>();
+        if (!kernels.GetKernel(kVideoKernel)) continue;  // values are shown as they are
+        ++capable;
+        PcomVpDevice device(bed.device, true);
+        for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::YUY2}) {
+            if (format == SurfaceFormat::YUY2 && !kernels.GetKernel(kPackedKernel)) continue;
+            for (const auto& [colours, output, luma, shown] : cases) {
+                VideoSurface &video = bed.Video(luma, format), &target = bed.Target();
+                PcomStream stream = Show(video, kAll);
+                stream.colours = colours;
+                EXPECT_EQ(
+                    device.PrepareFrame(
+                        {.outputs = {&target}, .target = kAll, .colours = output, .streams = {&stream, 1}}),
+                    Status::Ok);
+                for (const int part : bed.PixelAt(target, 30, 20))
+                    EXPECT_NEAR(part, shown, 2) << chip.family << ": " << luma << ' ' << int(format);
+            }
+        }
+    }
+    EXPECT_GE(capable, 3u);
 }
 
 TEST(VpDevice, ShowsEachEyeItsView) {

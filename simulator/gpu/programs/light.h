@@ -1,0 +1,25 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "programs/composition.h"
+#include "simulator/gpu/shading/span.h"
+
+namespace sim {
+
+/// Turns the colours of a picture into those of the display that shows it.
+struct LightConversion {
+    programs::LightCurve from{};
+    programs::LightCurve to{};
+    /// What red, green and blue light are made of.
+    std::array<std::array<float, 4>, 3> gamut{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
+    float factor = 1;
+
+    bool operator==(const LightConversion&) const = default;
+    bool IsNeeded() const { return *this != LightConversion{.from = from, .to = from}; }
+    /// Colours are blue, green, red.
+    void Apply(Texels& colours, uint32_t count) const;
+};
+
+}  // namespace sim
