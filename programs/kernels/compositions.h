@@ -138,21 +138,13 @@ constexpr size_t CountComposingRows() {
 }
 
 inline constexpr auto kCompositionKernels = [] {
-    std::array<Kernel, CountComposingRows() + 1> rows{};
+    std::array<Kernel, CountComposingRows()> rows{};
     size_t next = 0;
     for (uint32_t id = kFirstComposition; id <= kLastComposition; ++id) {
         const auto name = std::ranges::find(kKernelNames, id, &KernelId::id)->name;
         if (const ComposingKernel* const row = FindComposition(id))
             rows[next++] = ComposingRow(id, name, *row);
     }
-    rows[next] = {
-        .id = 97,
-        .name = "PCOM_RGB1_NV12",
-        .arguments = {Read("src"), Write("dstY"), Write("dstUV_w"), Read("dstUV_r"), F32("alpha"),
-                      F32("cscRmatrix", 4), F32("cscGmatrix", 4), F32("cscBmatrix", 4), I32("dstposX"),
-                      I32("dstposY"), F32("width_offset"), F32("height_offset"), F32("xScaler"),
-                      F32("yScaler"), I32("sinneg"), I32("cosneg"), U32("dstCositing")},
-        .samplers = {KernelSampler::Linear}};
     return rows;
 }();
 

@@ -14,6 +14,13 @@ void Multiply(Lane& lane, float factor, uint32_t count) {
 
 }  // namespace
 
+void Layer::SetChroma(const Texture& plane) {
+    // Packed pictures have Cb in their second byte and Cr in the last one.
+    const bool isPacked = plane.GetImage().format.bits[2] != 0;
+    chroma.emplace(plane.Selecting(isPacked ? std::array<uint32_t, 4>{3, 1, 2, 3}
+                                            : std::array<uint32_t, 4>{1, 0, 2, 3}));
+}
+
 void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count, Texels& colours) const {
     if (!layer.chroma) {
         layer.picture.Sample(at, count, colours);

@@ -19,6 +19,9 @@ struct Layer {
     std::array<float, 2> key{};  // a video lets through what lies below where its luma is between these
     bool isKeyed = false;
     LightConversion light{};
+
+    /// From the chroma plane of a video, or from a packed video as a whole.
+    void SetChroma(const Texture& plane);
 };
 
 /// Blends layers over each other.

@@ -10,6 +10,7 @@ namespace sim {
 extern const std::span<const ComputeProgram> kBuiltInPrograms;
 extern const std::span<const ComputeProgram> kBlitKernels;
 extern const std::span<const ComputeProgram> kCompositionKernels;
+extern const std::span<const ComputeProgram> kNv12Kernels;
 extern const std::span<const ComputeProgram> kSurfaceShaders;
 extern const std::span<const ComputeProgram> kScalerPrograms;
 extern const std::span<const ComputeProgram> kConversionKernels;
@@ -25,8 +26,8 @@ extern const std::span<const DrawnProgram> kPhaseScalerPrograms;
 extern const std::span<const DrawnProgram> kStereoPrograms;
 
 inline constexpr const std::span<const ComputeProgram>* kComputePrograms[] = {
-    &kBuiltInPrograms,   &kBlitKernels,   &kCompositionKernels, &kSurfaceShaders, &kScalerPrograms,
-    &kConversionKernels, &kScalerKernels, &kOverlayKernels,     &kStereoKernels,
+    &kBuiltInPrograms, &kBlitKernels,       &kCompositionKernels, &kNv12Kernels,    &kSurfaceShaders,
+    &kScalerPrograms,  &kConversionKernels, &kScalerKernels,      &kOverlayKernels, &kStereoKernels,
 };
 
 inline constexpr const std::span<const DrawnProgram>* kDrawnPrograms[] = {

@@ -27,9 +27,10 @@ public:
           light_(output.light),
           compositor_(compositor) {}
 
-    /// Draws layers that are seen together in these areas.
-    void Add(const StepLayers& layers, const std::vector<PixelRect>& areas) {
-        if (const auto known = Describe(layers, target_)) return AddStep(*known, layers, areas, target_);
+    /// Draws layers that are seen together in these areas. Further ones may follow above them.
+    void Add(const StepLayers& layers, const std::vector<PixelRect>& areas, bool isLast = true) {
+        const auto known = Describe(layers, target_);
+        if (known && (isLast || !intermediate_)) return AddStep(*known, layers, areas, target_);
         // Two layers of a kind that every compositor blends tell whether it can do so here.
         const bool blendsHere = !intermediate_ || Describe(StepLayers{nullptr, layers.back()}, target_);
         if (blendsHere) return AddInParts(layers, areas, target_);
@@ -184,7 +185,8 @@ std::vector<ComposeStep> MakeComposeSteps(std::span<const PcomLayer> layers, con
         for (const PcomLayer& layer : layers) {
             const bool isFirst = &layer == layers.data() || layer.IsOpaque();
             if (!layer.destination.IsEmpty())
-                steps.Add(isFirst ? StepLayers{&layer} : StepLayers{nullptr, &layer}, {layer.destination});
+                steps.Add(isFirst ? StepLayers{&layer} : StepLayers{nullptr, &layer}, {layer.destination},
+                          layers.size() == 1);
         }
         return steps.Take();
     }

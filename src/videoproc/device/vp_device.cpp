@@ -4,6 +4,7 @@
 
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
+#include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "services/settings.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -14,6 +15,15 @@ namespace {
 bool ComposesByKernels(const AdapterCore& adapter) {
     return adapter.GetSettings().GetValue(Setting::EnablePCOMShaders) == 1 ||
            adapter.Variant() >= GpuVariant::Gpu143a;
+}
+
+/// Some GPUs want another pass behind the kernels, which changes nothing.
+bool NeedsLastPass(const AdapterCore& adapter) {
+    constexpr std::array<std::array<uint32_t, 2>, 3> kDeviceIds{
+        {{0x6600, 0x6631}, {0x6780, 0x679F}, {0x6800, 0x684C}}};
+    const uint32_t id = adapter.Info().GetDeviceIdLow();
+    return std::ranges::any_of(kDeviceIds,
+                               [id](const auto& range) { return id >= range[0] && id <= range[1]; });
 }
 
 PixelRect ToPixels(const SurfaceRect& rect) {
@@ -149,6 +159,10 @@ Status PcomVpDevice::Compose(std::span<const PcomLayer> layers, VideoSurface& ta
         picture->AddToResidency();
     }
     status = Draw(shown, target, light);
+    SurfaceView* const frame = target.GetPlane(PlaneRole::Frame);
+    constexpr SurfaceRect kCorner{0, 0, 2, 2};
+    if (usesKernels_ && frame && NeedsLastPass(device_.Adapter()))
+        ScalePlanes(*frame, *frame, kCorner, kCorner);
     device_.MainWriter()->SubmitAndTime();
     for (VideoSurface* const picture : pictures) picture->RemoveFromResidency();
     return status;

@@ -7,6 +7,7 @@
 #include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
 #include "programs/kernels/compositions.h"
+#include "programs/kernels/nv12_compositions.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/launchers/kernel_launch.h"
 
@@ -15,8 +16,6 @@ namespace {
 
 using programs::ComposedLayers;
 using programs::ComposedTarget;
-
-constexpr uint32_t kToNv12 = 97;
 
 /// The slope of the curve's first part, where the power would be steeper.
 float FirstSlopeOf(float gamma) {
@@ -89,6 +88,8 @@ uint32_t PlanarVideosOf(const ComposeStep& step) {
     return planar;
 }
 
+bool IsDeep(const VideoSurface& picture) { return picture.GetFormat() == SurfaceFormat::P010; }
+
 /// Nits that a value of 1 stands for.
 float PeakOf(programs::LightCurve curve) {
     switch (curve) {
@@ -110,20 +111,23 @@ bool NeedsLight(const ComposeStep& step) {
     });
 }
 
+float PeakFactorOf(const ComposeStep& step, const ComposeInput& input) {
+    return PeakOf(input.light.curve) / PeakOf(step.output.curve);
+}
+
+void AddGamut(KernelLaunch& launch, const Matrix3& gamut, float factor) {
+    for (const auto& [red, green, blue] : gamut)
+        launch.Set(std::array{red * factor, green * factor, blue * factor, 0.0f});
+}
+
 /// What kernels learn about the light of the colour below and of each picture.
 void AddLight(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVideos) {
-    const auto addGamut = [&](Matrix3 gamut, float factor) {
-        for (const auto& [red, green, blue] : gamut)
-            launch.Set(std::array{red * factor, green * factor, blue * factor, 0.0f});
-    };
-    const auto peakFactor = [&](const ComposeInput& input) {
-        return PeakOf(input.light.curve) / PeakOf(step.output.curve);
-    };
-    if (step.layers.hasColour) addGamut(kIdentity3, 1);
+    const auto peakFactor = [&](const ComposeInput& input) { return PeakFactorOf(step, input); };
+    if (step.layers.hasColour) AddGamut(launch, kIdentity3, 1);
     for (const ComposeInput& input : step.inputs) {
         const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
         // Other pictures have an argument for it.
-        addGamut(GamutMatrix(input.light.gamut, step.output.gamut), isPacked ? peakFactor(input) : 1);
+        AddGamut(launch, GamutMatrix(input.light.gamut, step.output.gamut), isPacked ? peakFactor(input) : 1);
     }
     if (step.layers.hasColour) launch.Set(static_cast<int32_t>(step.output.curve));
     for (const ComposeInput& input : step.inputs) launch.Set(static_cast<int32_t>(input.light.curve));
@@ -136,15 +140,44 @@ void AddLight(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVide
     };
     forPlanarVideos([&](const ComposeInput& input) { launch.Set(peakFactor(input)); });
     if (planarVideos == 0) launch.Set(1.0f);
-    forPlanarVideos([&](const ComposeInput& input) {
-        launch.Set(int32_t{input.surface->GetFormat() == SurfaceFormat::P010});
-    });
+    forPlanarVideos([&](const ComposeInput& input) { launch.Set(int32_t{IsDeep(*input.surface)}); });
+}
+
+/// The same for a single picture that goes onto two planes.
+void AddOneLight(KernelLaunch& launch, const ComposeStep& step) {
+    const ComposeInput& input = step.inputs[0];
+    const float factor = PeakFactorOf(step, input);
+    AddGamut(launch, GamutMatrix(input.light.gamut, step.output.gamut), input.isVideo ? factor : 1);
+    launch.Set(static_cast<int32_t>(input.light.curve), static_cast<int32_t>(step.output.curve));
+    if (!input.isVideo) launch.Set(1 / factor);
+}
+
+/// The place of a video that goes onto two planes, told in pieces.
+void SetVideoPlace(KernelLaunch& launch, const ComposeInput& input, const ComposePlace& place) {
+    const Placement placement(input, place.sources[0], place.area);
+    const SurfaceRect& source = place.sources[0];
+    const int32_t across = place.area.right - place.area.left, down = place.area.bottom - place.area.top;
+    const bool isTurned = input.rotation % 180 == 90;
+    const std::array items{static_cast<float>(isTurned ? down : across),
+                           static_cast<float>(isTurned ? across : down)};
+    const SurfaceView& view = *input.surface->GetPlane(input.view);
+    const auto width = static_cast<float>(view.GetPlaneWidth()),
+               height = static_cast<float>(view.GetViewHeight());
+    launch.Set(across, down, items[0], items[1], (source.left + 0.5f) / width, (source.top + 0.5f) / height);
+    if (input.surface->GetFormat() != SurfaceFormat::YUY2)
+        launch.Set((source.left + 1) / width, (source.top + 1) / height);  // of chroma
+    const bool isFarAcross = input.rotation == 180 || input.rotation == 270;
+    const bool isFarDown = input.rotation == 90 || input.rotation == 180;
+    launch.Set(placement.step[0], placement.step[1], placement.sine, placement.cosine, int32_t{isFarAcross},
+               int32_t{isFarDown}, static_cast<int32_t>(input.view), source.left, source.top,
+               (source.right - source.left) / items[0], (source.bottom - source.top) / items[1]);
 }
 
 }  // namespace
 
 bool KernelCompositor::Knows(const ComposedLayers& layers, ComposedTarget target) const {
-    if (target == ComposedTarget::Nv12) return layers == programs::LayersOf(224);
+    if (target == ComposedTarget::Nv12)  // one picture or a colour
+        return layers.Planes() + layers.videos + layers.hasColour == 1;
     return target == ComposedTarget::Rgb && FindComposingKernel(layers, 0) != nullptr;
 }
 
@@ -208,24 +241,65 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
 }
 
 Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace& place) {
-    if (step.inputs.size() != 1 || step.inputs[0].isVideo) return Status::Failed;
+    if (step.inputs.empty()) return FillNv12(step, place);
     const ComposeInput& input = step.inputs[0];
     const SurfaceView& target = *step.target->GetPlane(PlaneRole::Frame);
     const HwSurface& chroma = *target.GetPlaneResource(1);
-    const Placement placement(input, place.sources[0], place.area);
-    KernelLaunch launch(device_, kToNv12);
+    const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
+    const bool keepsColours = input.isVideo && !isPacked && input.alpha == 255 && !NeedsLight(step) &&
+                              input.matrix == CscMatrix(ColourConversion::Bt709ToRgb);
+    const programs::Nv12Kernels& kernels = !input.isVideo ? programs::kPlaneToNv12
+                                           : isPacked     ? programs::kYuy2ToNv12
+                                           : keepsColours ? programs::kNv12ToNv12
+                                                          : programs::kVideoToNv12;
+    const bool isDeep = IsDeep(*input.surface) || IsDeep(*step.target);
+    const bool hasLight = (NeedsLight(step) || (keepsColours && isDeep)) &&
+                          device_.Get<KernelLibrary>().GetComputeObjects(kernels.withLight);
+    KernelLaunch launch(device_, hasLight ? kernels.withLight : kernels.plain);
     AddPicture(launch, input);
-    launch.Image(*target.GetPlaneResource(0), ZupChannelOrder::R)
-        .Image(chroma, ZupChannelOrder::RG)
-        .Image(chroma, ZupChannelOrder::RG)
-        .Set(PartOf(input.alpha));
+    launch.Image(*target.GetPlaneResource(0), ZupChannelOrder::R).Image(chroma, ZupChannelOrder::RG);
+    if (!keepsColours) launch.Image(chroma, ZupChannelOrder::RG).Set(PartOf(input.alpha));
+    if (input.isVideo) {
+        const float gamma = GetOutputGamma(device_);
+        launch.Set(gamma, FirstSlopeOf(gamma));
+        for (const CscMatrix::Row& row : input.matrix.Rows()) launch.Set(row);
+    }
     const CscMatrix toYuv(ColourConversion::RgbToBt709);
     for (const CscMatrix::Row& row : toYuv.Rows()) launch.Set(row);
+    launch.Set(place.area.left, place.area.top);
+    const Placement placement(input, place.sources[0], place.area);
+    if (input.isVideo)
+        SetVideoPlace(launch, input, place);
+    else
+        launch.Set(placement.start[0], placement.start[1], placement.step[0], placement.step[1],
+                   placement.sine, placement.cosine);
     constexpr uint32_t kBetweenPixels = 0;
-    launch.Set(place.area.left, place.area.top, placement.start[0], placement.start[1], placement.step[0],
-               placement.step[1], placement.sine, placement.cosine, kBetweenPixels);
+    if (!keepsColours) launch.Set(kBetweenPixels);
+    if (hasLight && !keepsColours) AddOneLight(launch, step);
+    if (hasLight && input.isVideo && !isPacked) launch.Set(int32_t{IsDeep(*input.surface)});
+    if (hasLight) launch.Set(int32_t{IsDeep(*step.target)});
     return launch.Run(static_cast<uint64_t>(place.area.right - place.area.left),
                       static_cast<uint64_t>(place.area.bottom - place.area.top));
+}
+
+Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposePlace& place) {
+    const auto part = [&](uint32_t shift) { return PartOf(static_cast<uint8_t>(step.colour >> shift)); };
+    const CscMatrix toYuv(ColourConversion::RgbToBt709);
+    const auto [y, u, v] = toYuv.Convert({part(16), part(8), part(0)});
+    const SurfaceView& target = *step.target->GetPlane(PlaneRole::Frame);
+    const std::array colours{std::array{y, 0.0f, 0.0f, 0.0f}, std::array{u, v, 0.0f, 0.0f}};
+    for (uint32_t plane = 0; plane < colours.size(); ++plane) {
+        const auto [left, top, right, bottom] = place.area;
+        const auto at = [plane](int32_t pixel) { return pixel >> plane; };
+        const Status status =
+            KernelLaunch(device_, programs::kFillPlane)
+                .Image(*target.GetPlaneResource(plane), plane == 0 ? ZupChannelOrder::R : ZupChannelOrder::RG)
+                .Set(colours[plane], at(left), at(top))
+                .Run(static_cast<uint64_t>(at(right) - at(left)),
+                     static_cast<uint64_t>(at(bottom) - at(top)));
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
 }
 
 Status KernelCompositor::DrawTurned(const ComposeStep& step, const ComposePlace& place) {

@@ -17,6 +17,7 @@ private:
     Status DrawPlace(const ComposeStep& step, const ComposePlace& place);
     Status DrawToRgb(const ComposeStep& step, const ComposePlace& place);
     Status DrawToNv12(const ComposeStep& step, const ComposePlace& place);
+    Status FillNv12(const ComposeStep& step, const ComposePlace& place);
     /// A turned picture over what the target holds. Kernels turn all their pictures alike.
     Status DrawTurned(const ComposeStep& step, const ComposePlace& place);
 

@@ -8,6 +8,8 @@
 namespace mmd::vp_device_test {
 namespace {
 
+using enum SurfaceFormat;
+
 constexpr uint32_t kWidth = FrameBed::kWidth, kHeight = FrameBed::kHeight;
 constexpr SurfaceRect kAll{0, 0, kWidth, kHeight};
 
@@ -53,7 +55,7 @@ TEST(VpDevice, CutsPicturesAtTheTarget) {
             VideoSurface& video = bed.Keep(bed.MakeNv12(kWidth, kWidth));
             PcomStream stream = Show(video, {-16, -8, 48, 56});
             stream.rotation = rotation;
-            VideoSurface &cut = bed.Target(), &whole = bed.Keep(bed.Make(96, 96, SurfaceFormat::ARGB8888));
+            VideoSurface &cut = bed.Target(), &whole = bed.Keep(bed.Make(96, 96, ARGB8888));
             PcomVpDevice device(bed.device);
             EXPECT_EQ(device.PrepareFrame({.outputs = {&cut}, .target = kAll, .streams = {&stream, 1}}),
                       Status::Ok);
@@ -112,8 +114,8 @@ TEST(VpDevice, ShowsLightOnEachDisplay) {
         if (!kernels.GetKernel(kVideoKernel)) continue;  // values are shown as they are
         ++capable;
         PcomVpDevice device(bed.device, true);
-        for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::YUY2}) {
-            if (format == SurfaceFormat::YUY2 && !kernels.GetKernel(kPackedKernel)) continue;
+        for (const SurfaceFormat format : {NV12, YUY2}) {
+            if (format == YUY2 && !kernels.GetKernel(kPackedKernel)) continue;
             for (const auto& [colours, output, luma, shown] : cases) {
                 VideoSurface &video = bed.Video(luma, format), &target = bed.Target();
                 PcomStream stream = Show(video, kAll);
@@ -128,6 +130,27 @@ TEST(VpDevice, ShowsLightOnEachDisplay) {
         }
     }
     EXPECT_GE(capable, 3u);
+}
+
+TEST(VpDevice, KeepsVideoOnTwoPlanes) {
+    for (const sim::Chip& chip : kScalingChips) {
+        FrameBed bed(chip);
+        PcomVpDevice device(bed.device, true);
+        const OwnedSurface video = bed.MakeNv12(kWidth, kHeight), target = bed.Make(kWidth, kHeight, NV12),
+                           deep = bed.Make(kWidth, kHeight, P010);
+        PcomStream stream = Show(*video, kAll);
+        stream.colours = {.matrix = PictureColours::Matrix::Bt709};
+        const auto show = [&](VideoSurface& from, VideoSurface& to) {
+            stream.views[0].surface = &from;
+            EXPECT_EQ(device.PrepareFrame({.outputs = {&to}, .target = kAll, .streams = {&stream, 1}}),
+                      Status::Ok);
+        };
+        show(*video, *deep);
+        show(*deep, *target);
+        for (const size_t plane : {0u, 1u})
+            for (const uint32_t x : {0u, 21u, 63u})
+                EXPECT_EQ(bed.At(*target, plane, x, 9), bed.At(*video, plane, x, 9)) << chip.family;
+    }
 }
 
 TEST(VpDevice, ShowsEachEyeItsView) {

@@ -1,0 +1,141 @@
+#include <algorithm>
+
+#include "programs/kernels/nv12_compositions.h"
+#include "simulator/gpu/programs/kernel_place.h"
+#include "simulator/gpu/programs/layers.h"
+#include "simulator/gpu/programs/program_lists.h"
+
+namespace sim {
+namespace {
+
+/// One picture on a target with two planes. Four pixels share their chroma.
+class ComposeNv12 {
+public:
+    explicit ComposeNv12(const Arguments& a)
+        : isPlane_(programs::kPlaneToNv12.Has(a.Kernel())),
+          keepsColours_(programs::kNv12ToNv12.Has(a.Kernel())),
+          luma_(a["dstY"]),
+          chroma_(a[keepsColours_ ? "dstUV" : "dstUV_w"]),
+          left_(a["dstposX"]),
+          top_(a["dstposY"]),
+          place_(FindPlace(a)) {
+        Layer layer{.picture = a.Sampled(isPlane_ ? "src" : "srcY")};
+        place_.Centre(layer.picture);
+        for (uint32_t row = 0; row < 3; ++row) rows_[row] = a[programs::kOutputRowNames[row]];
+        if (!keepsColours_) layer.alpha = a["alpha"];
+        if (!isPlane_) {
+            layer.SetChroma(a.Sampled("srcUV"));
+            layer.toRgb = {a["cscRmatrix"], a["cscGmatrix"], a["cscBmatrix"]};
+            blend_.SetGamma(a["gamma"], a["approxGamma"]);
+        }
+        if (!keepsColours_ && a.Kernel() >= programs::kPlaneToNv12.withLight) SetLight(a, layer.light);
+        blend_.Add(layer);
+    }
+
+    void operator()(const Span& span) const {
+        Coordinates at;
+        Texels yuv, out{};
+        place_.Find(span, at);
+        Read(at, span.count, yuv);
+        out.x = yuv.x;
+        const Span place = MoveTo(span, left_, top_);
+        luma_.Store(place, out);
+        if (place.y % 2 != 0) return;
+        // Between the four pixels that begin with an even column.
+        const uint32_t skipped = place.x % 2, pairs = (span.count - std::min(span.count, skipped)) / 2;
+        const float sine = float(place_.sine), cosine = float(place_.cosine);
+        const std::array half{(cosine - sine) / 2 * place_.step[0], (sine + cosine) / 2 * place_.step[1]};
+        for (uint32_t i = 0; i < pairs; ++i) {
+            at.x[i] = at.x[2 * i + skipped] + half[0];
+            at.y[i] = at.y[2 * i + skipped] + half[1];
+        }
+        Read(at, pairs, yuv);
+        out.x = yuv.y;
+        out.y = yuv.z;
+        chroma_.Store({(place.x + skipped) / 2, place.y / 2, pairs}, out);
+    }
+
+private:
+    KernelPlace FindPlace(const Arguments& a) const {
+        KernelPlace place{.step = {a["xScaler"], a["yScaler"]}, .sine = a["sinneg"], .cosine = a["cosneg"]};
+        if (isPlane_) {
+            place.start = {a["width_offset"], a["height_offset"]};
+            return place;
+        }
+        // Turned pictures begin at the far end of a side.
+        const std::array<float, 2> first{a["posXScalar"], a["posYScalar"]},
+            size{a["srcwidth"], a["srcheight"]};
+        const std::array<int32_t, 2> isFar{a["xpos"], a["ypos"]};
+        for (size_t i = 0; i < 2; ++i)
+            place.start[i] = first[i] + (isFar[i] != 0 ? (size[i] - 1) * place.step[i] : 0);
+        return place;
+    }
+    void SetLight(const Arguments& a, LightConversion& light) const {
+        const int32_t from = a["input_nonlinear_type"], to = a["output_nonlinear_type"];
+        light.from = programs::LightCurve(from);
+        light.to = programs::LightCurve(to);
+        for (size_t row = 0; row < 3; ++row) light.gamut[row] = a[programs::kTwistNames[row]];
+        if (isPlane_) light.factor = 1 / float(a["norm_factor_in"]);
+    }
+
+    void Read(const Coordinates& at, uint32_t count, Texels& yuv) const {
+        const Layer& layer = blend_.Layers()[0];
+        if (keepsColours_) {
+            Texels chroma;
+            layer.picture.Sample(at, count, yuv);
+            layer.chroma->Sample(at, count, chroma);
+            yuv.y = chroma.y;
+            yuv.z = chroma.x;
+            return;
+        }
+        Texels colours;
+        blend_.Compose({&at, 1}, count, colours);
+        Lane* const parts[] = {&yuv.x, &yuv.y, &yuv.z};
+        for (uint32_t row = 0; row < 3; ++row) {
+            const auto& [red, green, blue, offset] = rows_[row];
+            for (uint32_t i = 0; i < count; ++i)
+                (*parts[row])[i] = red * colours.z[i] + green * colours.y[i] + blue * colours.x[i] + offset;
+        }
+    }
+
+    const bool isPlane_, keepsColours_;
+    const Texture luma_, chroma_;
+    const int32_t left_, top_;
+    std::array<std::array<float, 4>, 3> rows_;
+    KernelPlace place_;
+    LayerBlend blend_{std::nullopt};
+};
+
+/// The same values in each element of an area.
+class FillArea {
+public:
+    explicit FillArea(const Arguments& a) : target_(a["dst"]), left_(a["dstposX"]), top_(a["dstposY"]) {
+        const std::array<float, 4> values = a["pixel_value"];
+        values_.x.fill(values[0]);
+        values_.y.fill(values[1]);
+        values_.z.fill(values[2]);
+        values_.w.fill(values[3]);
+    }
+
+    void operator()(const Span& span) const { target_.Store(MoveTo(span, left_, top_), values_); }
+
+private:
+    const Texture target_;
+    const int32_t left_, top_;
+    Texels values_;
+};
+
+constexpr auto kNv12Composers = [] {
+    std::array<ComputeProgram, std::size(programs::kNv12Kernels)> all{};
+    for (size_t i = 0; i < all.size(); ++i) {
+        const uint32_t id = programs::kNv12Kernels[i].id;
+        all[i] = {id, id == programs::kFillPlane ? RunKernel<FillArea> : RunKernel<ComposeNv12>};
+    }
+    return all;
+}();
+
+}  // namespace
+
+const std::span<const ComputeProgram> kNv12Kernels = kNv12Composers;
+
+}  // namespace sim
