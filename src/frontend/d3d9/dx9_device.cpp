@@ -7,6 +7,7 @@
 #include "frontend/d3d9/dx9_blit_module.h"
 #include "frontend/d3d9/dx9_job_context.h"
 #include "frontend/d3d9/dx9_resource_module.h"
+#include "frontend/d3d9/extension_entries.h"
 #include "frontend/d3d9/overlay_entries.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -44,6 +45,7 @@ void MmdDx9Device::FillHostDeviceTable(MmdDeviceBase* device, HostDeviceTable* t
     if (!device || !table) return;
     FillDecodeEntries(*table);
     FillOverlayEntries(*table);
+    FillExtensionEntries(*table);
 }
 
 MmdDx9Device* MmdDx9Device::FromHostHandle(HostHandle hostDevice) {

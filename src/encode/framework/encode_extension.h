@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "encode/framework/client_record.h"
+#include "mmd/guid.h"
+
+namespace mmd {
+
+class MmdDeviceBase;
+class VideoSurface;
+
+/// What applications make to reach encoders, through either front end.
+inline constexpr Guid kEncodeExtensionGuid = "84ad67f6-4c21-419a-9f0b-24f0578906c1"_guid;
+
+/// A command's outcome, which the application finds in its record.
+enum class ClientStatus : uint32_t {
+    Ok = 0,
+    Failed = 0x80000000,
+    OutOfMemory = 0x80000001,
+    InvalidArgument = 0x80000002,
+    UnknownCommand = 0x80000004,
+    Busy = 0x80000005,
+    UnsupportedVersion = 0x80000007,
+    ArrayTooSmall = 0x80000008,
+};
+
+/// An encoder interface of its own numbers and records. The destructor ends what the application has left.
+class EncodeExtension {
+public:
+    /// Null when there is no such interface.
+    static std::unique_ptr<EncodeExtension> Create(MmdDeviceBase& device, uint32_t interfaceId);
+
+    EncodeExtension() = default;
+    EncodeExtension(const EncodeExtension&) = delete;
+    EncodeExtension& operator=(const EncodeExtension&) = delete;
+    virtual ~EncodeExtension() = default;
+
+    /// Carries a command out and answers in its record. False when the interface has no such command.
+    virtual bool Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) = 0;
+};
+
+}  // namespace mmd

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "mmd/extension_records.h"
+#include "module/hosted_object.h"
+
+namespace mmd {
+
+class Dx9VideoSurface;
+class MmdDx9Device;
+
+/// What an application makes through the host's entries for video processors: a processor, or a device that
+/// takes private commands. All operations answer 0 or one of the host's error codes. Its end is the
+/// destructor's matter.
+class ExtensionDevice : public HostedObject {
+public:
+    MmdDx9Device& Device() const { return device_; }
+
+    /// A device that fails here is never used.
+    virtual uint32_t Create(const HostExtensionRequest& /*request*/) { return 0; }
+    virtual uint32_t BeginFrame() { return 0; }
+    virtual uint32_t EndFrame(const HostExtensionFrame& /*frame*/) { return 0; }
+    virtual uint32_t SetRenderTarget(const HostExtensionTarget& /*target*/) { return 0; }
+    virtual uint32_t Execute(const HostExtensionBlit& blit) = 0;
+
+protected:
+    explicit ExtensionDevice(MmdDx9Device& device) : device_(device) {}
+
+    /// The surfaces of a blit's samples from `first` on; null where the library has none.
+    std::vector<Dx9VideoSurface*> SurfacesOf(const HostExtensionBlit& blit, uint32_t first = 0) const;
+
+private:
+    MmdDx9Device& device_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,96 @@
+#include "frontend/d3d9/extension_entries.h"
+
+#include <algorithm>
+#include <iterator>
+#include <memory>
+#include <new>
+
+#include "frontend/d3d9/dx9_device.h"
+#include "frontend/d3d9/encoder_command.h"
+#include "frontend/d3d9/extension_device.h"
+#include "frontend/d3d9/host_result.h"
+
+namespace mmd {
+namespace {
+
+using namespace host_result;
+
+template <typename Kind>
+std::unique_ptr<ExtensionDevice> MakeExtension(MmdDx9Device& device) {
+    return std::make_unique<Kind>(device);
+}
+
+struct ExtensionKind {
+    Guid guid;
+    std::unique_ptr<ExtensionDevice> (*make)(MmdDx9Device& device);
+};
+
+constexpr ExtensionKind kExtensionKinds[] = {
+    {EncoderCommand::kGuid, MakeExtension<EncoderCommand>},
+};
+
+/// Null unless the host has such an extension on this device.
+ExtensionDevice* FindExtension(HostHandle host, HostHandle extension) {
+    auto* const found = Find<ExtensionDevice>(Ticket{extension});
+    return found && host != 0 && MmdDx9Device::FromHostHandle(host) == &found->Device() ? found : nullptr;
+}
+
+uint32_t MmdCreateExtensionDevice(HostHandle host, void* argument) try {
+    auto* const request = static_cast<HostExtensionRequest*>(argument);
+    if (!request) return kInvalidArgument;
+    request->extension = 0;
+    MmdDx9Device* const device = host != 0 ? MmdDx9Device::FromHostHandle(host) : nullptr;
+    if (!device || !request->guid) return kInvalidArgument;
+
+    const auto* const kind = std::ranges::find(kExtensionKinds, *request->guid, &ExtensionKind::guid);
+    if (kind == std::end(kExtensionKinds)) return kNotImplemented;
+    auto extension = kind->make(*device);
+    const uint32_t result = extension->Create(*request);
+    if (result == kOk) {
+        request->extension = static_cast<HostHandle>(device->Hosted().Add(std::move(extension)));
+    }
+    return result;
+} catch (const std::bad_alloc&) {
+    return kOutOfMemory;
+}
+
+uint32_t MmdDestroyExtensionDevice(HostHandle host, void* argument) {
+    const ExtensionDevice* const found = FindExtension(host, reinterpret_cast<HostHandle>(argument));
+    if (!found) return kInvalidArgument;
+    HostedObjects::Take<ExtensionDevice>(found->GetTicket());
+    return kOk;
+}
+
+uint32_t MmdExtensionBeginFrame(HostHandle host, void* argument) try {
+    ExtensionDevice* const extension = FindExtension(host, reinterpret_cast<HostHandle>(argument));
+    return extension ? extension->BeginFrame() : kInvalidArgument;
+} catch (const std::bad_alloc&) {
+    return kOutOfMemory;
+}
+
+/// An entry that passes its record on to the extension that the record names.
+template <auto kOperation>
+struct ExtensionEntry;
+template <typename Request, uint32_t (ExtensionDevice::*kOperation)(const Request&)>
+struct ExtensionEntry<kOperation> {
+    static uint32_t Call(HostHandle host, void* argument) try {
+        const auto* const request = static_cast<const Request*>(argument);
+        ExtensionDevice* const extension = request ? FindExtension(host, request->extension) : nullptr;
+        return extension ? (extension->*kOperation)(*request) : kInvalidArgument;
+    } catch (const std::bad_alloc&) {
+        return kOutOfMemory;
+    }
+};
+
+}  // namespace
+
+void FillExtensionEntries(HostDeviceTable& table) {
+    table[DeviceEntry::CreateExtensionDevice] = MmdCreateExtensionDevice;
+    table[DeviceEntry::DestroyExtensionDevice] = MmdDestroyExtensionDevice;
+    table[DeviceEntry::ExtensionBeginFrame] = MmdExtensionBeginFrame;
+    table[DeviceEntry::ExtensionEndFrame] = ExtensionEntry<&ExtensionDevice::EndFrame>::Call;
+    table[DeviceEntry::ExtensionSetRenderTarget] = ExtensionEntry<&ExtensionDevice::SetRenderTarget>::Call;
+    table[DeviceEntry::ExtensionExecute] = ExtensionEntry<&ExtensionDevice::Execute>::Call;
+}
+
+}  // namespace mmd

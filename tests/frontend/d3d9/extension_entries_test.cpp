@@ -1,0 +1,85 @@
+#include <array>
+#include <gtest/gtest.h>
+#include <string>
+
+#include "encode/framework/encode_extension.h"
+#include "frontend/d3d9/extension_device.h"
+#include "frontend/d3d9/host_result.h"
+#include "mmd/extension_records.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::extension_entries_test {
+namespace {
+
+using namespace host_result;
+using enum DeviceEntry;
+
+constexpr uint32_t kLibraryLoader = 1;
+
+HostExtensionRequest RequestFor(uint32_t interfaceId) {
+    return {.guid = &kEncodeExtensionGuid, .video = {.width = interfaceId}};
+}
+
+struct LibraryCommand {
+    uint32_t number = 1;
+    ClientStatus status{};
+    uint64_t reserved8 = 0;
+    std::array<uint64_t, 2>* answer = nullptr;
+};
+
+TEST(ExtensionEntries, CarryCommands) {
+    sim::Testbed bed;
+    bed.onProblem = [](const std::string&) {};  // hears of the sample that is no surface
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    HostExtensionRequest request = RequestFor(kLibraryLoader);
+    ASSERT_EQ(dx9.Call<CreateExtensionDevice>(request), kOk);
+    std::array<uint64_t, 2> answer{1, 1};
+    LibraryCommand command{.answer = &answer};
+    HostExtensionBlit blit;
+    blit.extension = request.extension;
+    blit.data = &command;
+    EXPECT_EQ(dx9.Call<ExtensionBeginFrame>(request.extension), kOk);
+    EXPECT_EQ(dx9.Call<ExtensionExecute>(blit), kOk);
+    EXPECT_EQ(command.status, ClientStatus::Failed) << "there is no such library";
+    EXPECT_EQ(answer[1], 0u);
+    command.number = 2;
+    EXPECT_EQ(dx9.Call<ExtensionExecute>(blit), kFailed);
+    EXPECT_EQ(command.status, ClientStatus::UnknownCommand);
+
+    const HostVideoSample unknown[2]{};
+    blit.samples = unknown;
+    blit.sampleCount = 2;
+    command = {.answer = &answer};
+    EXPECT_EQ(dx9.Call<ExtensionExecute>(blit), kFailed) << "the second sample is no surface";
+    EXPECT_EQ(command.status, ClientStatus::Ok) << "never written";
+    EXPECT_EQ(dx9.Call<DestroyExtensionDevice>(request.extension), kOk);
+    EXPECT_EQ(dx9.Call<DestroyExtensionDevice>(request.extension), kInvalidArgument);
+}
+
+TEST(ExtensionEntries, RefuseWhatDoesNotExist) {
+    sim::Testbed bed;
+    bed.onProblem = [](const std::string&) {};
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    constexpr Guid kUnknown{0x12345678};
+    HostExtensionRequest unknown, none;
+    unknown.guid = &kUnknown;
+    EXPECT_EQ(dx9.Call<CreateExtensionDevice>(unknown), kNotImplemented);
+    EXPECT_EQ(dx9.Call<CreateExtensionDevice>(none), kInvalidArgument);
+    for (const uint32_t interfaceId : {0, 100, 202}) {
+        HostExtensionRequest request = RequestFor(interfaceId);
+        request.extension = 5;
+        EXPECT_EQ(dx9.Call<CreateExtensionDevice>(request), kFailed) << interfaceId;
+        EXPECT_EQ(request.extension, 0u);
+    }
+    for (const DeviceEntry entry : {CreateExtensionDevice, DestroyExtensionDevice, ExtensionBeginFrame,
+                                    ExtensionEndFrame, ExtensionSetRenderTarget, ExtensionExecute}) {
+        const auto call = dx9.Table().entries[static_cast<size_t>(entry)];
+        HostExtensionBlit nothing;
+        EXPECT_EQ(call(dx9.Handle(), nullptr), kInvalidArgument);
+        EXPECT_EQ(call(dx9.Handle(), &nothing), kInvalidArgument);
+        EXPECT_EQ(call(0, &nothing), kInvalidArgument);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::extension_entries_test
