@@ -5,6 +5,8 @@
 #include <exception>
 #include <filesystem>
 #include <stdexcept>
+#include <utility>
+#include <vector>
 
 #include "adapter_facts.h"
 #include "instruments.h"
@@ -80,7 +82,7 @@ private:
 };
 
 /// Decodes the film and writes each picture as a file.
-void Play(sim::Dx9Device& device, const Film& film, const fs::path& folder) {
+std::vector<sim::Frame> Play(sim::Dx9Device& device, const Film& film, const fs::path& folder) {
     fs::create_directories(folder);
     const sim::Clip clip = film.isParsed ? sim::MakeMacroblockClip(sim::DecodeMpeg2(sim::LoadClip(film.clip)))
                                          : sim::OpenClip(film.clip);
@@ -96,6 +98,7 @@ void Play(sim::Dx9Device& device, const Film& film, const fs::path& folder) {
     }
     std::printf("  %-15s %2zu pictures of %u x %u   %s\n", film.title, frames.size(), frames[0].width,
                 frames[0].height, fs::relative(folder).c_str());
+    return frames;
 }
 
 }  // namespace
@@ -115,18 +118,21 @@ int main() try {
 
     std::printf("A simulated display driver loads %s and decodes films:\n",
                 fs::relative(MMD_LIBRARY).c_str());
+    std::vector<sim::Frame> first;
     for (const bool isNew : {false, true}) {
         Driver driver(MMD_LIBRARY, isNew ? sim::ChipFor(143, 40) : sim::kChip130);
         sim::Dx9Device& device = driver.OpenDevice();
         for (const Film& film : kFilms) {
-            if (film.isNew == isNew) Play(device, film, pictures / film.folder);
+            if (film.isNew != isNew) continue;
+            auto frames = Play(device, film, pictures / film.folder);
+            if (first.empty()) first = std::move(frames);
         }
     }
 
-    std::printf("\nAn application shows pictures on an overlay of the display:\n");
+    std::printf("\nAn application shows the first film on an overlay of the display:\n");
     {
         Driver driver(MMD_LIBRARY, sim::kChip130);
-        ShowOverlay(driver.OpenDevice(), pictures / "overlay");
+        ShowOverlay(driver.OpenDevice(), first, pictures / "overlay");
     }
     std::printf("  shown, next picture, over the edge, hidden   %s\n",
                 fs::relative(pictures / "overlay").c_str());

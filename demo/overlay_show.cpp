@@ -1,8 +1,5 @@
 #include "overlay_show.h"
 
-#include <algorithm>
-#include <cstring>
-#include <functional>
 #include <stdexcept>
 #include <vector>
 
@@ -12,16 +9,15 @@
 namespace {
 
 constexpr int32_t kScreenWidth = 1920, kScreenHeight = 1080;
-constexpr uint32_t kPictureWidth = 320, kPictureHeight = 180;
 
-using Colour = std::function<uint32_t(uint32_t x, uint32_t y)>;
-
-void Paint(const sim::SurfaceView& surface, const Colour& colour) {
-    for (uint32_t y = 0; y < surface.layout.height; ++y) {
-        const auto row = surface.Row(0, y);
-        for (uint32_t x = 0; x < surface.layout.width; ++x) {
-            const uint32_t pixel = colour(x, y);
-            std::memcpy(&row[x * sizeof(pixel)], &pixel, sizeof(pixel));
+/// Luma, then both kinds of chroma in turns.
+void Upload(const sim::Frame& frame, const sim::SurfaceView& surface) {
+    for (uint32_t y = 0; y < frame.height; ++y) {
+        const auto luma = surface.Row(0, y), chroma = surface.Row(1, y / 2);
+        for (uint32_t x = 0; x < frame.width; ++x) {
+            luma[x] = std::byte(frame.planes[0][y * frame.width + x]);
+            const size_t pair = y / 2 * (frame.width / 2) + x / 2;
+            chroma[x] = std::byte(frame.planes[1 + x % 2][pair]);
         }
     }
 }
@@ -31,7 +27,10 @@ void Photograph(sim::Dx9Device& device, const std::filesystem::path& path) {
     sim::SurfaceView screen{.layout = {sim::kXrgb8888, kScreenWidth, kScreenHeight}, .bytes = {}};
     std::vector<std::byte> pixels(screen.layout.Bytes());
     screen.bytes = pixels;
-    Paint(screen, [](uint32_t x, uint32_t y) { return (x / 60 + y / 60) % 2 ? 0x30506F : 0x35587A; });
+    for (int32_t y = 0; y < kScreenHeight; y += 60) {
+        for (int32_t x = 0; x < kScreenWidth; x += 60)
+            sim::Fill(screen, {x, y, x + 60, y + 60}, (x + y) % 120 != 0 ? 0x30506F : 0x35587A);
+    }
     sim::Host& host = device.GetHost();
     const sim::Displays::Plane plane = host.displays.Get(device.GraphicsStream());
     if (plane.overlay != 0) {
@@ -47,29 +46,22 @@ void Expect(uint32_t result) {
 
 }  // namespace
 
-void ShowOverlay(sim::Dx9Device& device, const std::filesystem::path& folder) {
+void ShowOverlay(sim::Dx9Device& device, std::span<const sim::Frame> film,
+                 const std::filesystem::path& folder) {
     std::filesystem::create_directories(folder);
-    const sim::SurfaceHandle picture = device.CreateSurface({.width = kPictureWidth,
-                                                             .height = kPictureHeight,
-                                                             .format = sim::kXrgb8888,
-                                                             .use = sim::Use::Overlay});
+    const auto width = static_cast<int32_t>(film[0].width), height = static_cast<int32_t>(film[0].height);
+    const sim::SurfaceHandle picture =
+        device.CreateSurface({.width = film[0].width, .height = film[0].height, .use = sim::Use::Overlay});
     if (!picture) throw std::runtime_error("the library refuses a surface for overlays");
-    const auto paint = [&](uint32_t number) {
-        Paint(device.View(picture), [number](uint32_t x, uint32_t y) {
-            const bool isBall = (x - 60 * number) * (x - 60 * number) + (y - 90) * (y - 90) < 900;
-            return isBall ? 0xFFC020
-                          : 0x400000 + (x * 255 / kPictureWidth) * 0x100 + y * 255 / kPictureHeight;
-        });
-    };
 
-    paint(1);
+    Upload(film.front(), device.View(picture));
     mmd::HostCreateOverlayRequest create{.picture = {.resource = picture.resource,
                                                      .destination = {400, 300, 1360, 840},
-                                                     .source = {0, 0, kPictureWidth, kPictureHeight}}};
+                                                     .source = {0, 0, width, height}}};
     Expect(device.Call<mmd::DeviceEntry::CreateOverlay>(create));
     Photograph(device, folder / "1_shown.png");
 
-    paint(3);
+    Upload(film.back(), device.View(picture));
     mmd::HostFlipOverlayRequest flip{.overlay = create.overlay, .resource = picture.resource};
     Expect(device.Call<mmd::DeviceEntry::FlipOverlay>(flip));
     Photograph(device, folder / "2_next_picture.png");

@@ -12,6 +12,7 @@
 #include "power/event_dispatcher.h"
 #include "services/driver_escapes.h"
 #include "services/trace.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -117,8 +118,13 @@ Status Dx9Overlay::Present(HostHandle resource, uint32_t subresource) {
     GpuJobContext& context = device_.MainWriter()->Context();
     context.ReleaseFirstSync(*source);
     Status status = Status::Ok;
-    if (!IsEmpty(destination_))
-        status = device_.GetBlitModule().HostBlt(*target, *source, destination_, source_);
+    if (!IsEmpty(destination_)) {
+        // Better filters for pictures up to standard definition only.
+        constexpr uint32_t kManyPixels = 768 * 576;
+        const bool isSmooth = source->GetWidth() * source->GetHeight() <= kManyPixels &&
+                              !destination_.HasSizeOf(source_);
+        status = BlitSurface(*target, *source, destination_, source_, {.isSmooth = isSmooth});
+    }
     if (status == Status::Ok && plane_.QueueFlip(backBuffer_) != Answer::Done) status = Status::Failed;
     context.AcquireSecondSync(*source);
     events.DeliverQueued();

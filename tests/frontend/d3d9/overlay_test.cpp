@@ -54,6 +54,9 @@ struct Player {
     }
     uint32_t Flip(uint32_t picture) {
         Paint(picture);
+        return FlipAgain();
+    }
+    uint32_t FlipAgain() {
         return bed.dx9.Call<DeviceEntry::FlipOverlay>(
             HostFlipOverlayRequest{.overlay = overlay, .resource = surface.resource});
     }
@@ -143,10 +146,13 @@ TEST(Overlay, SkipsPicturesThatTheDisplayHasNoRoomFor) {
     player.Flip(2);  // the first one moves
     sim::Gpu& gpu = player.bed.bed.gpu;
     gpu.Hold();
-    for (uint32_t picture = 3; picture < 9; ++picture) EXPECT_EQ(player.Flip(picture), kOk);
-    const uint32_t last = player.ScreenAt(0, 0) >> 16;
-    EXPECT_GT(last, 3u);
-    EXPECT_LT(last, 8u);
+    std::vector<HostHandle> shown;
+    for (int i = 0; i < 6; ++i) {
+        EXPECT_EQ(player.FlipAgain(), kOk);
+        shown.push_back(player.Shown().allocation);
+    }
+    EXPECT_NE(shown[0], shown[1]);
+    EXPECT_EQ(shown[4], shown[5]) << "all others wait to be shown";
     gpu.Release();
     EXPECT_EQ(player.Flip(9), kOk);
     player.ExpectPicture(9, 0, 0);
@@ -176,16 +182,22 @@ TEST(Overlay, IsTheOnlyOneOfItsDevice) {
     EXPECT_EQ(colors.contrast, 10'000) << "done all the same";
 }
 
-TEST(Overlay, RefusesWhatTheHostCannotConvert) {
-    Player player;
-    player.bed.dx9.DestroySurface(player.surface);
-    player.surface = player.bed.dx9.CreateSurface(
-        {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
-    HostCreateOverlayRequest request{.picture = player.Picture(At(0, 0))};
-    EXPECT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kFailed);
-    EXPECT_FALSE(player.bed.dx9.CreateSurface(
-        {.width = kWidth, .height = kHeight, .format = sim::kXrgb8888, .use = sim::Use::Overlay}))
-        << "the plane waits for pictures of the other format";
+TEST(Overlay, ConvertsVideo) {
+    for (const sim::Chip& chip : kChips) {
+        Player player(chip);
+        player.bed.dx9.DestroySurface(player.surface);
+        player.surface = player.bed.dx9.CreateSurface(
+            {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
+        sim::Fill(player.bed.dx9.View(player.surface), kWhole, 0x51'5A'F0);  // red
+        HostCreateOverlayRequest request{.picture = player.Picture({0, 0, 2 * kWidth, 2 * kHeight})};
+        ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk) << chip.family;
+        const uint32_t shown = player.ScreenAt(kWidth, kHeight);
+        EXPECT_GT(shown >> 16 & 0xFF, 250u) << chip.family;
+        EXPECT_LT(shown & 0xFFFF, 0x0300u) << chip.family;
+        EXPECT_FALSE(player.bed.dx9.CreateSurface(
+            {.width = kWidth, .height = kHeight, .format = sim::kXrgb8888, .use = sim::Use::Overlay}))
+            << "the plane waits for pictures of the other format";
+    }
 }
 
 TEST(Overlay, SurvivesEachRefusal) {

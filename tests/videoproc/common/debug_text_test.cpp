@@ -1,0 +1,71 @@
+#include "videoproc/common/debug_text.h"
+
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::debug_text_test {
+namespace {
+
+constexpr uint32_t kWidth = 64, kHeight = 32;
+
+/// The letters' shapes as they lie in a picture: '#' is bright, '.' dark, ' ' something else.
+std::vector<std::string> Read(PictureBed& bed, const VideoSurface& surface, uint32_t bytesPerPixel,
+                              uint32_t left, uint32_t top, uint32_t columns, uint32_t rows) {
+    std::vector<std::string> lines;
+    for (uint32_t y = top; y < top + rows; ++y) {
+        std::string& line = lines.emplace_back();
+        for (uint32_t x = left; x < left + columns; ++x) {
+            const int value = bed.At(surface, 0, x * bytesPerPixel, y);
+            line += value == 235 ? '#' : value == 16 ? '.' : ' ';
+        }
+    }
+    return lines;
+}
+
+TEST(DebugText, LiesInPicturesOfEachKind) {
+    std::vector<std::string> expected{"                "};
+    expected.insert(expected.end(), 11, "........        ");  // a character without a shape
+    for (const char* row : {"................", "..###...........", "...#.......#....", "...#.......#....",
+                            "...#.....#####..", "...#.......#....", "...#.......#....", "..###...........",
+                            "................", "................", "................", "                "})
+        expected.emplace_back(row);
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
+        PictureBed bed({.chip = chip, .settings = {{"EnableVisualizer", "1"}}});
+        for (const SurfaceFormat format : {SurfaceFormat::XRGB8888, SurfaceFormat::NV12}) {
+            const bool isRgb = format == SurfaceFormat::XRGB8888;
+            OwnedSurface surface = bed.Make(kWidth, kHeight, format);
+            ASSERT_EQ(FillSurface(*surface, isRgb ? 0x646464 : 0x648080), Status::Ok);
+            // Blue, green and red of the one kind, brightness of the other.
+            const DebugTextStyle style{.x = 5, .y = 1, .foreground = 0xEBEBEBEB, .background = 0x10101010};
+            ASSERT_EQ(DrawDebugText(*surface, "\t\nI+", style), Status::Ok);
+            EXPECT_EQ(Read(bed, *surface, isRgb ? 4 : 1, 5, 0, 16, 24), expected) << chip.family << isRgb;
+        }
+    }
+}
+
+TEST(DebugText, StaysWithinThePicture) {
+    PictureBed bed({.settings = {{"VP9HybridInfo", "1"}}});
+    OwnedSurface surface = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    const std::string text(40, 'M');
+    for (const uint32_t at : {0u, 24u, kWidth, 0xFFFFFFF0u}) {
+        EXPECT_EQ(DrawDebugText(*surface, text, {.x = at, .y = at / 2}), Status::Ok) << at;
+    }
+    EXPECT_EQ(DrawDebugText(*surface, "", {}), Status::Ok);
+    OwnedSurface packed = bed.Make(kWidth, kHeight, SurfaceFormat::YUY2);
+    EXPECT_EQ(DrawDebugText(*packed, text, {}), Status::Ok);
+}
+
+TEST(DebugText, IsOffUnlessSomebodyWantsIt) {
+    PictureBed bed;
+    OwnedSurface surface = bed.Make(kWidth, kHeight, SurfaceFormat::XRGB8888);
+    ASSERT_EQ(FillSurface(*surface, 0), Status::Ok);
+    EXPECT_EQ(DrawDebugText(*surface, "MMM", {}), Status::Ok);
+    EXPECT_EQ(bed.At(*surface, 0, 8, 2), 0);
+    EXPECT_FALSE(ShowsDebugText(bed.device));
+}
+
+}  // namespace
+}  // namespace mmd::debug_text_test
