@@ -9,8 +9,6 @@
 namespace mmd {
 namespace {
 
-uint32_t Log2(uint32_t powerOfTwo) { return static_cast<uint32_t>(std::countr_zero(powerOfTwo)); }
-
 /// Turns one field into its register code, log2(value / first). False when the value isn't in the list.
 bool EncodeField(uint32_t value, uint32_t first, uint32_t count, uint32_t& code) {
     const bool valid = std::has_single_bit(value) && value >= first && value / first < 1u << count;

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <initializer_list>
@@ -27,10 +29,17 @@ struct ElementCoord {
 
 constexpr uint32_t kBitsPerAxis = 16;
 
+constexpr uint32_t Log2(uint32_t value) { return std::bit_width(std::max(value, 1u)) - 1; }
+
 /// The set that holds just this bit of this axis.
 constexpr uint64_t CoordBit(Axis axis, uint32_t bit) {
     return uint64_t{1} << (kBitsPerAxis * static_cast<uint32_t>(axis) + bit);
 }
+/// Short names for rows that are written out.
+namespace coord_bit {
+constexpr uint64_t X(uint32_t bit) { return CoordBit(Axis::X, bit); }
+constexpr uint64_t Y(uint32_t bit) { return CoordBit(Axis::Y, bit); }
+}  // namespace coord_bit
 
 /// The set of an axis' lowest `count` bits, at most 16.
 constexpr uint64_t LowCoordBits(Axis axis, uint32_t count) {

@@ -6,11 +6,8 @@
 namespace mmd {
 namespace {
 
-constexpr uint64_t X(uint32_t bit) { return CoordBit(Axis::X, bit); }
-constexpr uint64_t Y(uint32_t bit) { return CoordBit(Axis::Y, bit); }
-
-constexpr uint32_t kPrtTileBytes = 65536;
-constexpr uint32_t kLinearEntry = 8;
+using coord_bit::X;
+using coord_bit::Y;
 
 TileMode DecodeTileMode(uint32_t code) {
     switch (code) {

@@ -9,6 +9,10 @@
 
 namespace mmd {
 
+inline constexpr uint32_t kPrtTileBytes = 65536;
+/// Of the table of tile modes.
+inline constexpr uint32_t kLinearEntry = 8;
+
 /// Engine 10 of family 110. Every tiled surface uses an entry of the tile-mode table, which comes from the
 /// kernel driver's registers. For each entry and element size there is an address equation, made at creation.
 class AddressingE10 : public BankedAddressing {

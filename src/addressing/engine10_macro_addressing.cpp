@@ -8,13 +8,11 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kPrtTileBytes = 65536;
 constexpr uint32_t kMicroDepthEntry = 5;
-constexpr uint32_t kLinearEntry = 8;
 constexpr uint32_t kPrtThickEntry = 22;
 constexpr uint32_t kPrtMacroModes = 8;  // the second half of the macro-mode table
 
-TileMode DecodeTileMode(uint32_t code) {
+TileMode DecodeMacroTileMode(uint32_t code) {
     switch (code) {
         case 5:
             return TileMode::PrtThin;
@@ -85,7 +83,7 @@ bool AddressingE10Macro::InitFromRegisters(const SurfaceAddressingCreateInput& i
     for (uint32_t i = 0; i < tileModeCount_; ++i) {
         const uint32_t word = input.tileModeRegs[i];
         TableEntry& entry = tileModes_[i];
-        entry.mode = DecodeTileMode(word >> 2 & 15);
+        entry.mode = DecodeMacroTileMode(word >> 2 & 15);
         entry.type = static_cast<TileType>(word >> 22 & 7);
         entry.info.pipeConfig = (word >> 6 & 31) + 1;
         if (!IsMacroTiled(entry.mode)) {

@@ -8,10 +8,8 @@
 namespace mmd {
 namespace {
 
-constexpr uint64_t X(uint32_t bit) { return CoordBit(Axis::X, bit); }
-constexpr uint64_t Y(uint32_t bit) { return CoordBit(Axis::Y, bit); }
-
-uint32_t Log2(uint32_t powerOfTwo) { return static_cast<uint32_t>(std::countr_zero(powerOfTwo)); }
+using coord_bit::X;
+using coord_bit::Y;
 
 uint32_t GetMacroAspect(TileMode mode) {
     switch (mode) {

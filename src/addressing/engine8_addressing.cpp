@@ -8,8 +8,8 @@
 namespace mmd {
 namespace {
 
-constexpr uint64_t X(uint32_t bit) { return CoordBit(Axis::X, bit); }
-constexpr uint64_t Y(uint32_t bit) { return CoordBit(Axis::Y, bit); }
+using coord_bit::X;
+using coord_bit::Y;
 
 bool IsColor(const SurfaceLayoutFlags& flags) { return !flags.depth && !flags.stencil; }
 

@@ -14,9 +14,6 @@ constexpr uint32_t kLineModes = 0x9000001;
 constexpr uint32_t kPlaneModes = 0xF660667;
 constexpr uint32_t kVolumeModes = 0xF220221;
 
-constexpr uint32_t kRenderMode = 27;
-constexpr uint32_t kDepthMode = 24;
-
 uint32_t ModesFor(ResourceKind kind) {
     switch (kind) {
         case ResourceKind::Line:

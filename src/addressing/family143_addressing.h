@@ -8,6 +8,9 @@ namespace mmd {
 /// the mip tail.
 class Family143Addressing final : public SwizzledAddressing {
 public:
+    static constexpr uint32_t kDepthMode = 24;
+    static constexpr uint32_t kRenderMode = 27;
+
     explicit Family143Addressing(const SurfaceAddressingCreateInput& input);
 
     uint64_t GetMaxBaseAlignment() const override;

@@ -5,13 +5,6 @@
 #include "services/bytes.h"
 
 namespace mmd {
-namespace {
-
-constexpr uint32_t kRenderMode = 27;
-constexpr uint32_t kDepthMode = 24;
-
-}  // namespace
-
 uint32_t Family143Addressing::CompressionBlockLog2(const SwizzledMetaSurface& surface) const {
     const SwizzleMode mode = Mode(surface.swizzleMode);
     const uint32_t elementLog2 = ElementLog2(surface.bitsPerElement);

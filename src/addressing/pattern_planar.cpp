@@ -8,9 +8,9 @@ namespace mmd {
 namespace {
 
 // The 256-byte tile at the bottom of each pattern, one for each element size. Above it y and x take turns.
-constexpr std::string_view kStandardTiles[kPatternElementSizes] = {
+constexpr std::string_view kPlainStandardTiles[kPatternElementSizes] = {
     "x0 x1 x2 x3 y0 y1 y2 y3", "x0 x1 x2 y0 y1 y2 x3", "x0 x1 y0 y1 y2 x2", "x0 y0 y1 x1 x2", "y0 y1 x0 x1"};
-constexpr std::string_view kDisplayTiles[kPatternElementSizes] = {
+constexpr std::string_view kPlainDisplayTiles[kPatternElementSizes] = {
     "x0 x1 x2 y1 y0 y2 x3 y3", "x0 x1 x2 y0 y1 y2 x3", "x0 x1 y0 y1 y2 x2", "x0 y0 x1 x2 y1", "x0 y0 x1 y1"};
 
 enum class Spread {
@@ -73,17 +73,17 @@ constexpr PipePatterns<kBits> Piped(const std::string_view (&tiles)[kPatternElem
 
 }  // namespace
 
-constexpr PlainPatterns<8> kPattern256bS = Plain<8>(kStandardTiles);
-constexpr PlainPatterns<8> kPattern256bD = Plain<8>(kDisplayTiles);
-constexpr PlainPatterns<12> kPattern4kS = Plain<12>(kStandardTiles);
-constexpr PlainPatterns<12> kPattern4kD = Plain<12>(kDisplayTiles);
-constexpr PlainPatterns<16> kPattern64kS = Plain<16>(kStandardTiles);
-constexpr PlainPatterns<16> kPattern64kD = Plain<16>(kDisplayTiles);
-constexpr PipePatterns<12> kPattern4kSX = Piped<12>(kStandardTiles, Spread::Pipes);
-constexpr PipePatterns<12> kPattern4kDX = Piped<12>(kDisplayTiles, Spread::Pipes);
-constexpr PipePatterns<16> kPattern64kSX = Piped<16>(kStandardTiles, Spread::Pipes);
-constexpr PipePatterns<16> kPattern64kDX = Piped<16>(kDisplayTiles, Spread::Pipes);
-constexpr PipePatterns<16> kPattern64kST = Piped<16>(kStandardTiles, Spread::WithinBlock);
-constexpr PipePatterns<16> kPattern64kDT = Piped<16>(kDisplayTiles, Spread::WithinBlock);
+constexpr PlainPatterns<8> kPattern256bS = Plain<8>(kPlainStandardTiles);
+constexpr PlainPatterns<8> kPattern256bD = Plain<8>(kPlainDisplayTiles);
+constexpr PlainPatterns<12> kPattern4kS = Plain<12>(kPlainStandardTiles);
+constexpr PlainPatterns<12> kPattern4kD = Plain<12>(kPlainDisplayTiles);
+constexpr PlainPatterns<16> kPattern64kS = Plain<16>(kPlainStandardTiles);
+constexpr PlainPatterns<16> kPattern64kD = Plain<16>(kPlainDisplayTiles);
+constexpr PipePatterns<12> kPattern4kSX = Piped<12>(kPlainStandardTiles, Spread::Pipes);
+constexpr PipePatterns<12> kPattern4kDX = Piped<12>(kPlainDisplayTiles, Spread::Pipes);
+constexpr PipePatterns<16> kPattern64kSX = Piped<16>(kPlainStandardTiles, Spread::Pipes);
+constexpr PipePatterns<16> kPattern64kDX = Piped<16>(kPlainDisplayTiles, Spread::Pipes);
+constexpr PipePatterns<16> kPattern64kST = Piped<16>(kPlainStandardTiles, Spread::WithinBlock);
+constexpr PipePatterns<16> kPattern64kDT = Piped<16>(kPlainDisplayTiles, Spread::WithinBlock);
 
 }  // namespace mmd

@@ -4,7 +4,7 @@
 namespace mmd {
 namespace {
 
-constexpr PipeListing kOneFragment = {{
+constexpr PipeListing kRxOneFragment = {{
     {"x0 x1 x2 y1 y0 y2 x3 y3 y4 x4 y5 x5 y6 x6 y7 x7", ""},
     {"x0 x1 x2 y1 y0 y2 x3 y4 x4 y5 x5 y6 x6 y7 x7", "z0"},
     {"x0 x1 x2 y1 y0 y2 x3 y4 y5 x5 y6 x6 y7 x7", "z1 z0"},
@@ -46,7 +46,7 @@ constexpr PipeListing kOneFragment = {{
     {"x0 y0 x1 y1 y3 x4", "z3 z2 z1 z0 y2 x2"},
 }};
 
-constexpr PipeListing kTwoFragments = {{
+constexpr PipeListing kRxTwoFragments = {{
     {"x0 x1 x2 y1 y0 y2 x3 y3 y4 x4 y5 x5 y6 x6 y7 s0", ""},
     {"x0 x1 x2 y1 y0 y2 x3 y4 x4 y5 x5 y6 x6 y7 s0", "z0"},
     {"x0 x1 x2 y1 y0 y2 x3 y4 y5 x5 y6 x6 y7 s0", "z1 z0"},
@@ -88,7 +88,7 @@ constexpr PipeListing kTwoFragments = {{
     {"x0 y0 x1 y1 y3 x4", "z2 z1 z0 s0 y2 x2"},
 }};
 
-constexpr PipeListing kFourFragments = {{
+constexpr PipeListing kRxFourFragments = {{
     {"x0 x1 x2 y1 y0 y2 x3 y3 y4 x4 y5 x5 y6 x6 s0 s1", ""},
     {"x0 x1 x2 y1 y0 y2 x3 y4 x4 y5 x5 y6 x6 s0 s1", "z0"},
     {"x0 x1 x2 y1 y0 y2 x3 y4 y5 x5 y6 x6 s0 s1", "z1 z0"},
@@ -130,7 +130,7 @@ constexpr PipeListing kFourFragments = {{
     {"x0 y0 x1 y1 y3 x4", "z1 z0 s1 s0 y2 x2"},
 }};
 
-constexpr PipeListing kEightFragments = {{
+constexpr PipeListing kRxEightFragments = {{
     {"x0 x1 x2 y1 y0 y2 x3 y3 y4 x4 y5 x5 y6 s0 s1 s2", ""},
     {"x0 x1 x2 y1 y0 y2 x3 y4 x4 y5 x5 y6 s0 s1 s2", "z0"},
     {"x0 x1 x2 y1 y0 y2 x3 y4 y5 x5 y6 s0 s1 s2", "z1 z0"},
@@ -175,7 +175,7 @@ constexpr PipeListing kEightFragments = {{
 }  // namespace
 
 constexpr std::array<PipePatterns<16>, 4> kPattern64kRX = {
-    BuildPipePatterns(kOneFragment), BuildPipePatterns(kTwoFragments), BuildPipePatterns(kFourFragments),
-    BuildPipePatterns(kEightFragments)};
+    BuildPipePatterns(kRxOneFragment), BuildPipePatterns(kRxTwoFragments),
+    BuildPipePatterns(kRxFourFragments), BuildPipePatterns(kRxEightFragments)};
 
 }  // namespace mmd

@@ -4,7 +4,7 @@
 namespace mmd {
 namespace {
 
-constexpr PipeListing kOneFragment = {{
+constexpr PipeListing kZxOneFragment = {{
     {"x0 y0 x1 y1 x2 y2 x3 y3 y4 x4 y5 x5 y6 x6 y7 x7", ""},
     {"x0 y0 x1 y1 x2 y2 x3 y4 x4 y5 x5 y6 x6 y7 x7", "z0"},
     {"x0 y0 x1 y1 x2 y2 x3 y4 y5 x5 y6 x6 y7 x7", "z1 z0"},
@@ -46,7 +46,7 @@ constexpr PipeListing kOneFragment = {{
     {"x0 y0 x1 y1 y3 x4", "z3 z2 z1 z0 y2 x2"},
 }};
 
-constexpr PipeListing kTwoFragments = {{
+constexpr PipeListing kZxTwoFragments = {{
     {"s0 x0 y0 x1 y1 x2 y2 x3 y3 y4 x4 y5 x5 y6 x6 y7", ""},
     {"s0 x0 y0 x1 y1 x2 y2 x3 y4 x4 y5 x5 y6 x6 y7", "z0"},
     {"s0 x0 y0 x1 y1 x2 y2 x3 y4 y5 x5 y6 x6 y7", "z1 z0"},
@@ -88,7 +88,7 @@ constexpr PipeListing kTwoFragments = {{
     {"s0 x0 y0 x1 x3 y4", "z2 z1 z0 y2 x2 y1"},
 }};
 
-constexpr PipeListing kFourFragments = {{
+constexpr PipeListing kZxFourFragments = {{
     {"s0 s1 x0 y0 x1 y1 x2 y2 y3 x3 y4 x4 y5 x5 y6 x6", ""},
     {"s0 s1 x0 y0 x1 y1 x2 y2 x3 y4 x4 y5 x5 y6 x6", "z0"},
     {"s0 s1 x0 y0 x1 y1 x2 y2 y3 x4 y5 x5 y6 x6", "z1 z0"},
@@ -130,7 +130,7 @@ constexpr PipeListing kFourFragments = {{
     {"s0 s1 x0 y0 y3 x4", "z1 z0 y2 x1 y1 x2"},
 }};
 
-constexpr PipeListing kEightFragments = {{
+constexpr PipeListing kZxEightFragments = {{
     {"s0 s1 s2 x0 y0 x1 y1 x2 y3 x3 y4 x4 y5 x5 y6 y2", ""},
     {"s0 s1 s2 x0 y0 x1 y1 x2 x3 y4 x4 y5 x5 y6 y2", "z0"},
     {"s0 s1 s2 x0 y0 x1 y1 x2 y3 x4 y5 x5 y6 y2", "z1 z0"},
@@ -175,7 +175,7 @@ constexpr PipeListing kEightFragments = {{
 }  // namespace
 
 constexpr std::array<PipePatterns<16>, 4> kPattern64kZX = {
-    BuildPipePatterns(kOneFragment), BuildPipePatterns(kTwoFragments), BuildPipePatterns(kFourFragments),
-    BuildPipePatterns(kEightFragments)};
+    BuildPipePatterns(kZxOneFragment), BuildPipePatterns(kZxTwoFragments),
+    BuildPipePatterns(kZxFourFragments), BuildPipePatterns(kZxEightFragments)};
 
 }  // namespace mmd

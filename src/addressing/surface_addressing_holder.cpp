@@ -13,9 +13,9 @@ struct CodePair {
     uint32_t library = 0;
 };
 
-constexpr CodePair kFormats[] = {{1, 1},   {7, 7},   {8, 8},   {10, 10}, {13, 13}, {14, 14},
-                                 {25, 25}, {26, 26}, {50, 6},  {48, 15}, {51, 16}, {32, 32},
-                                 {34, 34}, {35, 35}, {41, 41}, {42, 42}};
+constexpr CodePair kFormatCodes[] = {{1, 1},   {7, 7},   {8, 8},   {10, 10}, {13, 13}, {14, 14},
+                                     {25, 25}, {26, 26}, {50, 6},  {48, 15}, {51, 16}, {32, 32},
+                                     {34, 34}, {35, 35}, {41, 41}, {42, 42}};
 constexpr uint32_t kByteFormat = 1;  // for formats beyond the table
 
 constexpr CodePair kTileModes[] = {{0, 1},  {2, 2},   {6, 3},   {7, 4},   {8, 5},   {9, 6},   {10, 7}, {3, 8},
@@ -46,7 +46,7 @@ bool SurfaceAddressingHolder::ComputeLayout(uint32_t width, uint32_t height, uin
     if (!engine) return false;
     const SurfaceLayoutInput input{
         .tileMode = static_cast<TileMode>(ToLibrary(kTileModes, systemTileMode, 0)),
-        .format = ToLibrary(kFormats, systemFormat, kByteFormat),
+        .format = ToLibrary(kFormatCodes, systemFormat, kByteFormat),
         .numSamples = 1,
         .width = width,
         .height = height,

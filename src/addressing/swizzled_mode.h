@@ -130,8 +130,6 @@ constexpr uint32_t ElementLog2(uint32_t bits) { return std::bit_width(std::max(b
 /// Only these elements lie in swizzle blocks.
 constexpr bool IsTileable(uint32_t bits) { return bits >= 8 && bits <= 128 && std::has_single_bit(bits); }
 
-constexpr uint32_t Log2(uint32_t value) { return std::bit_width(std::max(value, 1u)) - 1; }
-
 /// The bits that a fragment mask keeps for each pixel.
 constexpr uint32_t FragmentMaskBits(uint32_t samples, uint32_t fragments) {
     samples = std::max(samples, 1u);

@@ -9,25 +9,25 @@ namespace {
 
 constexpr uint32_t kTileLog2 = 3;  // micro tiles are 8 x 8 elements
 
-constexpr uint64_t X(uint32_t bit) { return CoordBit(Axis::X, bit); }
-constexpr uint64_t Y(uint32_t bit) { return CoordBit(Axis::Y, bit); }
+using coord_bit::X;
+using coord_bit::Y;
 constexpr uint64_t Z(uint32_t bit) { return CoordBit(Axis::Z, bit); }
 
-using TileOrder = std::array<uint64_t, 6>;
+using MicroTileOrder = std::array<uint64_t, 6>;
 
 // For elements of 8, 16, 32, 64 and 128 bits.
-constexpr TileOrder kDisplayOrder[] = {
+constexpr MicroTileOrder kDisplayOrder[] = {
     {X(0), X(1), X(2), Y(1), Y(0), Y(2)}, {X(0), X(1), X(2), Y(0), Y(1), Y(2)},
     {X(0), X(1), Y(0), X(2), Y(1), Y(2)}, {X(0), Y(0), X(1), X(2), Y(1), Y(2)},
     {Y(0), X(0), X(1), X(2), Y(1), Y(2)},
 };
-constexpr TileOrder kRotatedOrder[] = {
+constexpr MicroTileOrder kRotatedOrder[] = {
     {Y(0), Y(1), Y(2), X(1), X(0), X(2)},
     {Y(0), Y(1), Y(2), X(0), X(1), X(2)},
     {Y(0), Y(1), X(0), Y(2), X(1), X(2)},
     {Y(0), X(0), Y(1), X(1), X(2), Y(2)},
 };
-constexpr TileOrder kPlainOrder = {X(0), Y(0), X(1), Y(1), X(2), Y(2)};
+constexpr MicroTileOrder kPlainOrder = {X(0), Y(0), X(1), Y(1), X(2), Y(2)};
 
 constexpr std::array<uint64_t, 8> kThickOrder[] = {
     {X(0), Y(0), X(1), Y(1), Z(0), Z(1), X(2), Y(2)},  // 8 and 16 bits

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <mutex>
 
+#include "compute/command_type.h"
 #include "compute/kernel.h"
 #include "compute/nd_range.h"
 #include "services/bytes.h"
@@ -13,15 +14,6 @@ namespace mmd {
 namespace {
 
 using Pair = std::array<uint32_t, 2>;  // x, y
-
-/// The commands as events tell them.
-enum CommandType : uint32_t {
-    kCopyBuffer = 0x11F5,
-    kCopyImage = 0x11F8,
-    kCopyBufferRect = 0x1203,
-    kFillBuffer = 0x1207,
-    kFillImage = 0x1208,
-};
 
 Pair MakePair(uint64_t x, uint64_t y) { return {static_cast<uint32_t>(x), static_cast<uint32_t>(y)}; }
 
@@ -271,7 +263,6 @@ ZupStatus ZupRunBufferRectKernel(ZupCommandQueue& queue, ZupBuiltIn builtIn, con
         !kernel.SetArgs(0, source, target, static_cast<uint32_t>(offset / 4), MakePair(x / 4, rows.origin[1]),
                         static_cast<uint32_t>(image.desc.rowPitch / 4), size))
         return ZupStatus::OutOfResources;
-    constexpr uint32_t kCopyImageToBuffer = 0x11F9, kCopyBufferToImage = 0x11FA;
     return kernel.RunRows(size, nullptr, wait, toBuffer ? kCopyImageToBuffer : kCopyBufferToImage);
 }
 

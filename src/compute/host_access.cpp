@@ -4,21 +4,11 @@
 #include <array>
 #include <cstring>
 
+#include "compute/command_type.h"
 #include "compute/copy_fill.h"
 
 namespace mmd {
 namespace {
-
-/// The commands as events tell them.
-enum CommandType : uint32_t {
-    kReadBuffer = 0x11F3,
-    kWriteBuffer = 0x11F4,
-    kReadImage = 0x11F6,
-    kWriteImage = 0x11F7,
-    kMapBuffer = 0x11FB,
-    kMapImage = 0x11FC,
-    kUnmap = 0x11FD,
-};
 
 void Move(const ZupHostMemory& host, uint64_t hostOffset, std::byte* gpu, uint64_t bytes) {
     if (host.destination)

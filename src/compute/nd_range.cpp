@@ -4,6 +4,7 @@
 #include <mutex>
 #include <optional>
 
+#include "compute/command_type.h"
 #include "compute/mem_object.h"
 #include "gpu/binding_table.h"
 #include "gpu/command_scope.h"
@@ -274,7 +275,6 @@ void NDRangeCommand::SyncWritten() const {
 
 ZupResult<NDRangeCommand> MakeCommand(ZupKernel& kernel, ZupCommandQueue& queue, const ZupNDRange& range,
                                       const ZupWaitList& wait) {
-    constexpr uint32_t kCommandType = 0x11F0;
     const ZupKernelInfo& info = kernel.Info();
     if (range.dimensions < 1 || range.dimensions > 3) return ZupStatus::InvalidWorkDimension;
     if (!range.globalSize) return ZupStatus::InvalidGlobalWorkSize;
@@ -286,7 +286,7 @@ ZupResult<NDRangeCommand> MakeCommand(ZupKernel& kernel, ZupCommandQueue& queue,
     if (kernel.Bindings().localBytes > MostLocalBytes(kernel.Context().HostDevice()))
         return ZupStatus::OutOfResources;
     auto command = ZupRef<NDRangeCommand>::Adopt(new NDRangeCommand(kernel, groups));
-    const ZupStatus status = command->Init(queue, wait, kCommandType);
+    const ZupStatus status = command->Init(queue, wait, kRunKernel);
     if (status != ZupStatus::Success) return status;
     return command;
 }

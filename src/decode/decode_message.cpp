@@ -14,7 +14,7 @@ constexpr uint32_t kItemEntryBytes = 16;
 constexpr uint32_t kItemGap = 16;
 constexpr uint32_t kItemMessageMark = 40;
 
-enum MessageType : uint32_t { kCreate = 0, kDecode = 1, kDestroy = 2 };
+enum MessageType : uint32_t { kCreateMessage = 0, kDecodeMessage = 1, kDestroyMessage = 2 };
 
 constexpr uint32_t kNowhere = UINT32_MAX;
 constexpr uint32_t kItemHeader = 0;
@@ -123,7 +123,7 @@ DecodeMessage::DecodeMessage(Form form, EngineCodec codec, std::initializer_list
                                                  : Layout::Items) {
     if (layout_ == Layout::Block) {
         bytes_.resize(kBlockBytes);
-        Write(bytes_, {kBlockBytes, kDecode});
+        Write(bytes_, {kBlockBytes, kDecodeMessage});
         return;
     }
     const auto count = static_cast<uint32_t>(records.size());
@@ -132,12 +132,12 @@ DecodeMessage::DecodeMessage(Form form, EngineCodec codec, std::initializer_list
     for (const Record record : records) itemBytes_ += PlaceOf(record).bytes;
     if (layout_ == Layout::MotionJpeg) {
         bytes_.resize(kMotionJpegBytes);
-        Write(bytes_, {kMotionJpegBytes, kDecode});
+        Write(bytes_, {kMotionJpegBytes, kDecodeMessage});
         return;
     }
 
     bytes_.resize(itemBytes_);
-    Write(bytes_, {kItemMessageMark, itemBytes_, count, kDecode});
+    Write(bytes_, {kItemMessageMark, itemBytes_, count, kDecodeMessage});
     uint32_t entry = kItemHeaderBytes, offset = firstItem;
     for (const Record record : records) {
         const uint32_t size = PlaceOf(record).bytes;
@@ -193,24 +193,24 @@ void DecodeMessage::WriteCreate(std::span<std::byte> buffer, const Opening& open
     const auto codec = static_cast<uint32_t>(opening.codec);
     std::ranges::fill(buffer, std::byte{});
     if (layout_ == Layout::Block) {
-        Write(buffer, {kBlockBytes, kCreate, streamHandle_, 0, codec, 0, 0, opening.width, opening.height, 0,
-                       opening.referenceBytes});
+        Write(buffer, {kBlockBytes, kCreateMessage, streamHandle_, 0, codec, 0, 0, opening.width,
+                       opening.height, 0, opening.referenceBytes});
         return;
     }
     // The size is that of the pictures' messages.
     constexpr uint32_t kCreateItem = 1, kItemAt = kItemHeaderBytes + kItemEntryBytes + kItemGap,
                        kItemBytes = 16;
-    Write(buffer,
-          {kItemMessageMark, itemBytes_, 1, kCreate, streamHandle_, 0, kCreateItem, kItemAt, kItemBytes});
+    Write(buffer, {kItemMessageMark, itemBytes_, 1, kCreateMessage, streamHandle_, 0, kCreateItem, kItemAt,
+                   kItemBytes});
     Write(buffer.subspan(kItemAt), {codec, opening.option, opening.width, opening.height});
 }
 
 void DecodeMessage::WriteDestroy(std::span<std::byte> buffer) const {
     std::ranges::fill(buffer, std::byte{});
     if (layout_ == Layout::Block) {
-        Write(buffer, {kBlockBytes, kDestroy, streamHandle_});
+        Write(buffer, {kBlockBytes, kDestroyMessage, streamHandle_});
     } else {
-        Write(buffer, {kItemMessageMark, itemBytes_, 1, kDestroy, streamHandle_});
+        Write(buffer, {kItemMessageMark, itemBytes_, 1, kDestroyMessage, streamHandle_});
     }
 }
 

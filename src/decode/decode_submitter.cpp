@@ -18,7 +18,7 @@ namespace {
 
 /// How the engine learns what a buffer is for: from a command, or from a place in a table, which begins with
 /// a bit for each buffer that there is.
-struct BufferUse {
+struct BufferRole {
     static constexpr uint32_t kNoPlace = UINT32_MAX;
 
     DecodeBuffer buffer;
@@ -28,7 +28,7 @@ struct BufferUse {
 };
 
 /// In the order of the commands.
-constexpr BufferUse kBufferUses[] = {
+constexpr BufferRole kBufferUses[] = {
     {DecodeBuffer::Aux, 5, 3, 0x100000},
     {DecodeBuffer::Message, 0, 0, 0x1},
     {DecodeBuffer::Bitstream, 256, 4, 0x4},
@@ -147,7 +147,7 @@ bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPictur
 }
 
 bool DecodeSubmitter::WriteBufferCommands(const DecodeSubmission& submission) const {
-    for (const BufferUse& use : kBufferUses) {
+    for (const BufferRole& use : kBufferUses) {
         if (use.buffer == DecodeBuffer::Bitstream) NameInternalTargets(submission);
         VideoSurface* const buffer = submission[use.buffer];
         if (!buffer) continue;
@@ -168,9 +168,9 @@ bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const
     PacketWriter& writer = Writer();
     BeginJob(writer, 16 + kTablePacket);
     NameInternalTargets(submission);
-    for (const BufferUse& use : kBufferUses) {
+    for (const BufferRole& use : kBufferUses) {
         VideoSurface* const buffer = submission[use.buffer];
-        if (!buffer || use.place == BufferUse::kNoPlace) continue;
+        if (!buffer || use.place == BufferRole::kNoPlace) continue;
         const HwSurface* const plane = EnginePlane(*buffer);
         if (!plane) return false;
         const uint64_t address = plane->GetGpuAddress() + StartOf(submission, use.buffer);

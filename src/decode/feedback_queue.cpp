@@ -27,7 +27,7 @@ constexpr FeedbackItem kItems[] = {
 constexpr uint32_t kLargeBytes = 131072;
 constexpr uint32_t kPlainBytes = 2048;
 constexpr size_t kPlainLogLevel = 184;
-constexpr uint32_t kItemHeader = 28, kItemEntry = 16, kItemGap = 16;
+constexpr uint32_t kFeedbackHeader = 28, kFeedbackEntry = 16, kFeedbackGap = 16;
 
 void Put(std::vector<std::byte>& bytes, size_t offset, std::initializer_list<uint32_t> words) {
     std::memcpy(&bytes[offset], words.begin(), words.size() * sizeof(uint32_t));
@@ -55,15 +55,15 @@ FeedbackLayout::FeedbackLayout(const DecodeCaps& caps) {
         ++count;
         bytes += item.bytes;
     }
-    uint32_t offset = kItemHeader + kItemEntry * count + kItemGap;
+    uint32_t offset = kFeedbackHeader + kFeedbackEntry * count + kFeedbackGap;
     template_.resize(offset + bytes);
-    Put(template_, 0, {kItemHeader + kItemGap, offset + bytes, count});
-    size_t entry = kItemHeader;
+    Put(template_, 0, {kFeedbackHeader + kFeedbackGap, offset + bytes, count});
+    size_t entry = kFeedbackHeader;
     for (const FeedbackItem& item : kItems) {
         if (!caps.Has(item.feature)) continue;
         Put(template_, entry, {item.type, offset, item.bytes, 0});
         if (item.feature == DecodeFeature::FeedbackLog) logLevel_ = offset;
-        entry += kItemEntry;
+        entry += kFeedbackEntry;
         offset += item.bytes;
     }
 }

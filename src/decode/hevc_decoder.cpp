@@ -112,13 +112,14 @@ std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byt
     constexpr uint32_t kLog2SmallestTree = 4, kWideGranularity = 32;
     const HostHevcParameters::Format& format = parameters.format;
     const uint32_t log2MinBlock = parameters.log2MinCodingBlockMinus3 + 3u;
+    const uint32_t log2CodingTree = log2MinBlock + parameters.log2DiffCodingBlock;
+    if (log2CodingTree < kLog2SmallestTree || log2CodingTree > kLog2LargestTree) return {};
     const StreamShape stream{
         .width = uint32_t{parameters.widthInMinBlocks} << log2MinBlock,
         .height = uint32_t{parameters.heightInMinBlocks} << log2MinBlock,
         .references = parameters.maxPicturesMinus1 + 1u,
-        .log2CodingTree = log2MinBlock + parameters.log2DiffCodingBlock,
+        .log2CodingTree = log2CodingTree,
         .hasWideSamples = format.bitDepthLumaMinus8 != 0 || format.bitDepthChromaMinus8 != 0};
-    if (stream.log2CodingTree < kLog2SmallestTree || stream.log2CodingTree > kLog2LargestTree) return {};
     if (stream.width == 0 || stream.height == 0) return {};
 
     FillPictureRecord(parameters, record_);

@@ -9,7 +9,7 @@
 namespace mmd {
 namespace {
 
-void TraceUnless(bool condition, const std::source_location& place = std::source_location::current()) {
+void TraceBindingUnless(bool condition, const std::source_location& place = std::source_location::current()) {
     if (!condition) TracePoint(TraceCategory::Bindings, place);
 }
 
@@ -39,7 +39,7 @@ void BindingTable::WriteEntry(const Group<kWidth>& group, Use use, uint32_t firs
     constexpr uint32_t kHead = 2, kAddressWords = 2;
     if (index >= kEntries || count < kAddressWords) return TracePoint(TraceCategory::Bindings);
     const auto entry = group.Entry(index);
-    TraceUnless(count == (kWidth == 4 || IsImage(entry) ? kWidth : 4));
+    TraceBindingUnless(count == (kWidth == 4 || IsImage(entry) ? kWidth : 4));
     const auto words = std::span<const uint32_t>(entry).first(std::min<size_t>(count, kWidth));
 
     PacketWriter& writer = *device_.MainWriter();
@@ -53,7 +53,7 @@ template <size_t kWidth>
 void BindingTable::WriteTable(const Group<kWidth>& group, Use use, uint32_t firstRegister,
                               uint32_t count) const {
     constexpr uint32_t kDword = sizeof(uint32_t), kHeader = 1, kAddressPacket = 4;
-    TraceUnless(count == 2);
+    TraceBindingUnless(count == 2);
     PacketWriter& writer = *device_.MainWriter();
     if (!writer.EnsureStreamOpen()) return;
 

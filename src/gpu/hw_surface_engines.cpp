@@ -67,7 +67,7 @@ uint32_t LumaPitch(const JpegPicture& picture) { return picture.pitches[0] >> 4;
 uint32_t ChromaPitch(const JpegPicture& picture) { return picture.pitches[1] * 2 >> 4; }
 uint32_t BitstreamDwords(const JpegPicture& picture) { return picture.bitstreamBytes >> 2; }
 
-constexpr uint32_t kAll = 0xFFFFFFFF;
+constexpr uint32_t kAllBits = 0xFFFFFFFF;
 
 /// The engine of families 130 and 135 takes packets.
 class PacketJpegEngine {
@@ -98,13 +98,13 @@ public:
         Set(0x3A20, 0);
         Set(0x3A29, 0xFFFFFFFE);
         Set(0x3A00, 6);
-        writer_.WaitRegisterEqual(0x3A21, 1, kAll);
+        writer_.WaitRegisterEqual(0x3A21, 1, kAllBits);
         Set(0x3A00, 4);
     }
 
     void SignalCompletion(const EngineMemory& memory) const {
         memory.Announce(writer_, 6, 7);
-        writer_.WriteCondWriteRegister(0x3A2A, 0, 0, kAll, MemorySpace::Memory,
+        writer_.WriteCondWriteRegister(0x3A2A, 0, 0, kAllBits, MemorySpace::Memory,
                                        memory.low | uint64_t{memory.high} << 32, 1);
     }
 
@@ -154,12 +154,12 @@ public:
         Set(kControl, 6);
         SetIndirect(451, BitstreamDwords(picture));
         SetIndirect(450, 0x1400200);
-        Wait(0x203, kAll);
-        SetIndirect(451, kAll);
+        Wait(0x203, kAllBits);
+        SetIndirect(451, kAllBits);
         if (is142_) SetIndirect(450, 0x400800);
         Wait(0x221, 1);
         if (is142_) {
-            SetIndirect(451, kAll);
+            SetIndirect(451, kAllBits);
             SetIndirect(450, 0x1400200);
             Wait(0x567, 0x8000);
         }
@@ -176,7 +176,7 @@ public:
         SetIndirect(452, memory.low);
         SetIndirect(453, memory.high);
         SetIndirect(451, 0);
-        writer_.WriteRawRegister(writer_.EngineBase() + 0x22A, 6, 4, kAll);
+        writer_.WriteRawRegister(writer_.EngineBase() + 0x22A, 6, 4, kAllBits);
     }
 
 private:
@@ -248,8 +248,8 @@ public:
         Set(0x4000, 6);
         Set(0x408F, BitstreamDwords(picture));
         Set(0x408E, 0x1400200);
-        Wait(0x4003, kAll);
-        Set(0x408F, kAll);
+        Wait(0x4003, kAllBits);
+        Set(0x408F, kAllBits);
         Wait(0x401D, 1);
         Set(0x4000, 4);
     }
@@ -259,7 +259,7 @@ public:
         Set(0x40EE, memory.low);
         Set(0x40EF, memory.high);
         Set(0x408F, 0);
-        writer_.WriteRawRegister(0x400B, 6, 4, kAll);
+        writer_.WriteRawRegister(0x400B, 6, 4, kAllBits);
     }
 
 private:

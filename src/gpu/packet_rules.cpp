@@ -251,7 +251,7 @@ constexpr PacketRules Rules143(const EngineRegisters& engine) {
             .primitiveState = kPrimitive143};
 }
 
-constexpr PacketRules kRules[] = {
+constexpr PacketRules kPacketRules[] = {
     /* 110a */ Rules110(),
     /* 110b */ Rules110(),
     /* 110c */ Rules110(),
@@ -274,10 +274,10 @@ constexpr PacketRules kRules[] = {
     /* 143c */ Rules143(kEngine143b),
     /* 146 */ Rules143(kEngine143b),
 };
-static_assert(std::size(kRules) == static_cast<size_t>(GpuVariant::Gpu146) + 1);
+static_assert(std::size(kPacketRules) == static_cast<size_t>(GpuVariant::Gpu146) + 1);
 
 }  // namespace
 
-const PacketRules& PacketRules::Of(GpuVariant gpu) { return kRules[static_cast<size_t>(gpu)]; }
+const PacketRules& PacketRules::Of(GpuVariant gpu) { return kPacketRules[static_cast<size_t>(gpu)]; }
 
 }  // namespace mmd

@@ -51,7 +51,7 @@ constexpr PlaneRules kRules143{.descriptors = DescriptorSet::From143,
                                .jpeg = JpegSet::From142b,
                                .newEngines = true};
 
-constexpr PlaneRules kRules[] = {
+constexpr PlaneRules kPlaneRules[] = {
     /* 110a */ kRules110,
     /* 110b */ kRules110,
     /* 110c */ kRules110,
@@ -74,10 +74,10 @@ constexpr PlaneRules kRules[] = {
     /* 143c */ kRules143,
     /* 146 */ kRules143,
 };
-static_assert(std::size(kRules) == static_cast<size_t>(GpuVariant::Gpu146) + 1);
+static_assert(std::size(kPlaneRules) == static_cast<size_t>(GpuVariant::Gpu146) + 1);
 
 }  // namespace
 
-const PlaneRules& PlaneRules::Of(GpuVariant gpu) { return kRules[static_cast<size_t>(gpu)]; }
+const PlaneRules& PlaneRules::Of(GpuVariant gpu) { return kPlaneRules[static_cast<size_t>(gpu)]; }
 
 }  // namespace mmd

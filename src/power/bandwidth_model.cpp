@@ -64,7 +64,9 @@ uint64_t Whole(double value) {
     return value < static_cast<double>(kMost) ? static_cast<uint64_t>(value) : kMost;
 }
 
-uint32_t ClockRequest(uint64_t hertz) { return static_cast<uint32_t>(std::min<uint64_t>(hertz, UINT32_MAX)); }
+uint32_t ToClockRequest(uint64_t hertz) {
+    return static_cast<uint32_t>(std::min<uint64_t>(hertz, UINT32_MAX));
+}
 
 /// What one second takes, in bytes and clock cycles.
 struct Needs {
@@ -186,8 +188,8 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
     DebugPrint("GPU Slack (Hz)         : %lld\n", static_cast<long long>(gpuSlack));
 
     totals.memClockRequestHz =
-        ClockRequest(Whole(static_cast<double>(memory) * 8 / (2 * kMemEfficiency * bus)));
-    totals.gpuClockRequestHz = ClockRequest(Whole(static_cast<double>(gpu) / kGpuUtilisation));
+        ToClockRequest(Whole(static_cast<double>(memory) * 8 / (2 * kMemEfficiency * bus)));
+    totals.gpuClockRequestHz = ToClockRequest(Whole(static_cast<double>(gpu) / kGpuUtilisation));
     DebugPrint("Mem CLK Req (Hz)       : %lu\n", static_cast<unsigned long>(totals.memClockRequestHz));
     DebugPrint("GPU CLK Req (Hz)       : %lu\n", static_cast<unsigned long>(totals.gpuClockRequestHz));
 

@@ -169,7 +169,7 @@ uint32_t AnswerForDecoder(const DecodeCaps& caps, const HostCapsRequest& request
     return configs != 0 ? ListConfigs(configs, static_cast<HostDecodeConfig*>(request.data)) : kFailed;
 }
 
-uint32_t Answer(const AdapterCore& adapter, const HostCapsRequest& request) {
+uint32_t AnswerQuery(const AdapterCore& adapter, const HostCapsRequest& request) {
     using enum HostCapsQuery;
     switch (request.type) {
         case Overlay:
@@ -202,7 +202,7 @@ uint32_t Answer(const AdapterCore& adapter, const HostCapsRequest& request) {
 }  // namespace
 
 uint32_t AnswerCapsQuery(const AdapterCore& adapter, const HostCapsRequest* request) {
-    const uint32_t result = request ? Answer(adapter, *request) : kFailed;
+    const uint32_t result = request ? AnswerQuery(adapter, *request) : kFailed;
     if (result != kOk) TracePoint(TraceCategory::Objects);
     return result;
 }

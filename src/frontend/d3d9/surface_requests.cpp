@@ -13,7 +13,7 @@
 namespace mmd {
 namespace {
 
-enum Answer : uint32_t { kHandled = 0, kLeftToHost = 1 };
+enum RequestAnswer : uint32_t { kHandled = 0, kLeftToHost = 1 };
 
 /// The surface's record whose first byte is 1 while somebody has its contents.
 constexpr size_t kStatusBlob = 0;
