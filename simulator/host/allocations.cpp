@@ -43,6 +43,12 @@ void Allocations::DestroyResource(HostHandle resource) {
     resources_.Remove(resource);
 }
 
+size_t Allocations::CountSurfaces(HostHandle resource) {
+    const std::scoped_lock lock(lock_);
+    const std::vector<HostHandle>* allocations = resources_.Find(resource);
+    return allocations ? allocations->size() : 0;
+}
+
 bool Allocations::Place(SurfaceHandle handle, const MemoryRequest& request) {
     const std::scoped_lock lock(lock_);
     Surface* surface = FindSurface(handle);
@@ -111,6 +117,7 @@ void* Allocations::Lock(SurfaceHandle handle, LockMode mode) {
     surface = WaitFor(handle, lock);
     if (!surface || surface->bytes.empty()) return nullptr;
     ++surface->locks;
+    if (mode.discard && mode.overwrites) std::ranges::fill(surface->bytes, std::byte{0xDD});
     return surface->bytes.data();
 }
 
@@ -133,17 +140,19 @@ std::optional<SurfaceView> Allocations::View(SurfaceHandle handle) {
     return SurfaceView{surface->facts.layout, surface->bytes};
 }
 
-std::optional<SurfaceView> Allocations::ViewAllocation(HostHandle allocation) {
-    SurfaceHandle handle;
-    {
-        const std::scoped_lock lock(lock_);
-        for (const auto& [resource, allocations] : resources_) {
-            const auto found = std::ranges::find(allocations, allocation);
-            if (found == allocations.end()) continue;
-            handle = {resource, static_cast<uint32_t>(found - allocations.begin())};
-        }
+SurfaceHandle Allocations::SurfaceOf(HostHandle allocation) {
+    const std::scoped_lock lock(lock_);
+    for (const auto& [resource, allocations] : resources_) {
+        const auto found = std::ranges::find(allocations, allocation);
+        if (found != allocations.end()) return {resource, static_cast<uint32_t>(found - allocations.begin())};
     }
-    return View(handle);
+    journal_.Misuse("no allocation " + Describe(allocation));
+    return {};
+}
+
+std::optional<SurfaceView> Allocations::ViewAllocation(HostHandle allocation) {
+    const SurfaceHandle surface = SurfaceOf(allocation);
+    return surface ? View(surface) : std::nullopt;
 }
 
 std::optional<uint32_t> Allocations::MemoryOf(HostHandle allocation) {

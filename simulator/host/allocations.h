@@ -45,6 +45,7 @@ struct SurfaceFacts {
 struct LockMode {
     bool discard = false;  ///< the old contents may go: never waits
     bool wait = true;
+    bool overwrites = false;  ///< a discarding lock shows that the old contents are gone
 };
 
 /// Video memory as the host hands it out: resources with their surfaces, each in an allocation of its own.
@@ -56,6 +57,7 @@ public:
     /// The surfaces get their memory from `Place`.
     HostHandle CreateResource(uint32_t surfaces);
     void DestroyResource(HostHandle resource);
+    size_t CountSurfaces(HostHandle resource);
     /// False when no heap has room.
     bool Place(SurfaceHandle surface, const MemoryRequest& request);
 
@@ -73,9 +75,9 @@ public:
     bool Unlock(SurfaceHandle surface);
     /// Looks at a surface without a lock, as soon as the GPU is done with it.
     std::optional<SurfaceView> View(SurfaceHandle surface);
-
     std::optional<SurfaceView> ViewAllocation(HostHandle allocation);
-
+    /// Whose memory it is; none, and a misuse, when there is no such allocation.
+    SurfaceHandle SurfaceOf(HostHandle allocation);
     /// The GPU's number of an allocation; empty, and a misuse, when there is none.
     std::optional<uint32_t> MemoryOf(HostHandle allocation);
     /// Commands that name these allocations are on their way to the GPU, and then have this number.

@@ -16,6 +16,8 @@ struct CallbackRow {
 };
 
 constexpr uint32_t kNotServed = mmd::kHostCallNotImplemented;
+/// What Direct3D 11 callbacks answer.
+constexpr uint32_t kDxxError = 0x80004005;
 constexpr CallbackRow kRows[] = {
     {Callback::DeviceFromHandle, "HostDeviceFromHandle", 0},
     {Callback::CreateResource, "HostCreateResource", 0},
@@ -53,6 +55,36 @@ constexpr CallbackRow kRows[] = {
     {Callback::CreateSyncObject, "HostCreateSyncObject", kNotServed},
     {Callback::DestroySyncObject, "HostDestroySyncObject", kNotServed},
     {Callback::SendEngineValues, "HostSendEngineValues", kNotServed},
+    {Callback::DxxEscape, "DxxEscape", kDxxError},
+    {Callback::DxxQueryDeviceState, "DxxQueryDeviceState", kDxxError},
+    {Callback::DxxAllocateMemory, "DxxAllocateMemory", kDxxError},
+    {Callback::DxxFreeMemory, "DxxFreeMemory", kDxxError},
+    {Callback::DxxCreateResource, "DxxCreateResource", kDxxError},
+    {Callback::DxxDestroyResource, "DxxDestroyResource", kDxxError},
+    {Callback::DxxLockAllocation, "DxxLockAllocation", kDxxError},
+    {Callback::DxxUnlockAllocation, "DxxUnlockAllocation", kDxxError},
+    {Callback::DxxCreateContext, "DxxCreateContext", kDxxError},
+    {Callback::DxxDestroyContext, "DxxDestroyContext", kDxxError},
+    {Callback::DxxReleaseCommandBuffer, "DxxReleaseCommandBuffer", kDxxError},
+    {Callback::DxxPrepareCommandBuffer, "DxxPrepareCommandBuffer", kDxxError},
+    {Callback::DxxGetCommandBuffer, "DxxGetCommandBuffer", 0},
+    {Callback::DxxCommitCommandBuffer, "DxxCommitCommandBuffer", kDxxError},
+    {Callback::DxxAddAllocationRef, "DxxAddAllocationRef", kDxxError},
+    {Callback::DxxBlt, "DxxBlt", kDxxError},
+    {Callback::DxxColorFill, "DxxColorFill", kDxxError},
+    {Callback::DxxQueryContext, "DxxQueryContext", kDxxError},
+    {Callback::DxxMakeResident, "DxxMakeResident", kDxxError},
+    {Callback::DxxEvict, "DxxEvict", kDxxError},
+    {Callback::DxxBltOnContext, "DxxBltOnContext", kDxxError},
+    {Callback::DxxSetContextMode, "DxxSetContextMode", kDxxError},
+    {Callback::DxxCreateSyncObject, "DxxCreateSyncObject", kDxxError},
+    {Callback::DxxSignalSyncObject, "DxxSignalSyncObject", kDxxError},
+    {Callback::DxxWaitSyncObject, "DxxWaitSyncObject", kDxxError},
+    {Callback::DxxDestroySyncObject, "DxxDestroySyncObject", kDxxError},
+    {Callback::DxxRegisterEngine, "DxxRegisterEngine", kDxxError},
+    {Callback::DxxUnregisterEngine, "DxxUnregisterEngine", kDxxError},
+    {Callback::DxxMapRange, "DxxMapRange", kDxxError},
+    {Callback::DxxSendEngineValues, "DxxSendEngineValues", kDxxError},
 };
 
 const CallbackRow* Find(Callback callback) {

@@ -6,7 +6,9 @@
 
 namespace sim {
 
-/// The host's Direct3D 9 callbacks, by their place in the record that the library gets.
+/// The host's callbacks, by their place in the record that the library gets. Those of Direct3D 11 count on
+/// from `kDxxCallbacks`.
+inline constexpr uint16_t kDxxCallbacks = 0x1000;
 enum class Callback : uint16_t {
     DeviceFromHandle = 16,
     CreateResource = 72,
@@ -44,6 +46,37 @@ enum class Callback : uint16_t {
     CreateSyncObject = 392,
     DestroySyncObject = 400,
     SendEngineValues = 408,
+
+    DxxEscape = kDxxCallbacks + 8,
+    DxxQueryDeviceState = kDxxCallbacks + 24,
+    DxxAllocateMemory = kDxxCallbacks + 48,
+    DxxFreeMemory = kDxxCallbacks + 56,
+    DxxCreateResource = kDxxCallbacks + 80,
+    DxxDestroyResource = kDxxCallbacks + 88,
+    DxxLockAllocation = kDxxCallbacks + 96,
+    DxxUnlockAllocation = kDxxCallbacks + 104,
+    DxxCreateContext = kDxxCallbacks + 112,
+    DxxDestroyContext = kDxxCallbacks + 120,
+    DxxReleaseCommandBuffer = kDxxCallbacks + 128,
+    DxxPrepareCommandBuffer = kDxxCallbacks + 136,
+    DxxGetCommandBuffer = kDxxCallbacks + 144,
+    DxxCommitCommandBuffer = kDxxCallbacks + 152,
+    DxxAddAllocationRef = kDxxCallbacks + 160,
+    DxxBlt = kDxxCallbacks + 208,
+    DxxColorFill = kDxxCallbacks + 216,
+    DxxQueryContext = kDxxCallbacks + 224,
+    DxxMakeResident = kDxxCallbacks + 248,
+    DxxEvict = kDxxCallbacks + 256,
+    DxxBltOnContext = kDxxCallbacks + 264,
+    DxxSetContextMode = kDxxCallbacks + 272,
+    DxxCreateSyncObject = kDxxCallbacks + 280,
+    DxxSignalSyncObject = kDxxCallbacks + 288,
+    DxxWaitSyncObject = kDxxCallbacks + 296,
+    DxxDestroySyncObject = kDxxCallbacks + 304,
+    DxxRegisterEngine = kDxxCallbacks + 312,
+    DxxUnregisterEngine = kDxxCallbacks + 320,
+    DxxMapRange = kDxxCallbacks + 328,
+    DxxSendEngineValues = kDxxCallbacks + 336,
 };
 
 std::string NameOf(Callback callback);

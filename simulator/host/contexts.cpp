@@ -56,8 +56,11 @@ bool Contexts::Note(HostHandle handle, const AddressNote& note) {
     const std::scoped_lock lock(lock_);
     Context* context = FindContext(handle);
     if (!context) return false;
-    const auto offset = static_cast<const std::byte*>(note.position) -
-                        (context->current ? context->current->memory.bytes.data() : nullptr);
+    const auto offsetIn = [&](const Stretch& stretch) {
+        return note.position ? static_cast<const std::byte*>(note.position) - stretch.memory.bytes.data()
+                             : static_cast<ptrdiff_t>(stretch.committed * sizeof(uint32_t));
+    };
+    const ptrdiff_t offset = context->current ? offsetIn(*context->current) : 0;
     if (!context->current || offset < 0 || offset > std::ssize(context->current->memory.bytes)) {
         journal_.Misuse("a reference outside of the command buffer of " + Describe(handle));
         return false;

@@ -18,8 +18,9 @@ namespace sim {
 
 /// The library's note about an address that it is going to write, or has just written.
 struct AddressNote {
-    const void* position = nullptr;  ///< in the command buffer; dwords count from here
-    HostHandle allocation = 0;       ///< 0: none
+    /// In the command buffer; dwords count from here, or from the last commit without it.
+    const void* position = nullptr;
+    HostHandle allocation = 0;  ///< 0: none
     AddressHalf low{};
     AddressHalf high{};
     uint32_t lastValue = 0;

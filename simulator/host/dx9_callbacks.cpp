@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "simulator/host/dx9_host.h"
+#include "simulator/host/entrance.h"
 
 namespace sim {
 namespace {
@@ -369,67 +370,6 @@ uint32_t GetStateWord(Dx9Device& device, uint32_t kind, void* answer) {
 
 // What stands between the library and the functions above
 
-template <typename Value>
-void NoteArgument(HostCall& call, Value value) {
-    if constexpr (std::is_pointer_v<Value>) {
-        call.arguments.push_back(reinterpret_cast<uint64_t>(value));
-        using Record = std::remove_pointer_t<Value>;
-        if constexpr (std::is_class_v<Record> && std::is_const_v<Record>) {
-            const auto* bytes = reinterpret_cast<const std::byte*>(value);
-            if (value) call.record.assign(bytes, bytes + sizeof(Record));
-        }
-    } else {
-        call.arguments.push_back(static_cast<uint64_t>(value));
-    }
-}
-
-template <typename Result>
-Result ResultFrom(uint64_t word) {
-    if constexpr (std::is_pointer_v<Result>) {
-        return reinterpret_cast<Result>(word);
-    } else {
-        return static_cast<Result>(word);
-    }
-}
-
-template <typename Result>
-uint64_t WordFrom(Result result) {
-    if constexpr (std::is_pointer_v<Result>) {
-        return reinterpret_cast<uint64_t>(result);
-    } else {
-        return result;
-    }
-}
-
-template <Callback kWhich, auto kFunction>
-struct Entrance;
-
-template <Callback kWhich, typename Result, typename... Arguments,
-          Result (*kFunction)(Dx9Device&, Arguments...)>
-struct Entrance<kWhich, kFunction> {
-    /// What the library calls.
-    static Result Call(HostHandle handle, Arguments... arguments) {
-        const auto start = std::chrono::steady_clock::now();
-        Dx9Device* device = Dx9Host::FindDevice(handle);
-        if (!device) return ResultFrom<Result>(RefusalOf(kWhich));
-        Host& host = device->GetHost();
-        const CallbackScope scope(host.journal, kWhich, start);
-        HostCall call{.callback = kWhich};
-        const bool isRecording = host.journal.recording;
-        if (isRecording) (NoteArgument(call, arguments), ...);
-        if (host.faults.TakeFailure(kWhich)) {
-            call.result = RefusalOf(kWhich);
-        } else if constexpr (std::is_void_v<Result>) {
-            kFunction(*device, arguments...);
-        } else {
-            call.result = WordFrom(kFunction(*device, arguments...));
-        }
-        const uint64_t result = call.result;
-        if (isRecording) host.journal.Note(std::move(call));
-        return ResultFrom<Result>(result);
-    }
-};
-
 /// A callback that this host doesn't serve.
 template <Callback kWhich>
 uint64_t Unserved(HostHandle handle) {
@@ -454,7 +394,7 @@ Places UnservedPlaces(std::index_sequence<kIndices...>) {
 
 mmd::MmdllHostRecord Dx9Callbacks(const FaultPlan& faults) {
     auto record = std::bit_cast<mmd::MmdllHostRecord>(UnservedPlaces(std::make_index_sequence<kPlaces>()));
-#define SERVE(name) record.Host##name = Entrance<Callback::name, name>::Call
+#define SERVE(name) record.Host##name = Entrance<Callback::name, name, Dx9Host::FindDevice>::Call
     SERVE(DeviceFromHandle);
     SERVE(CreateResource);
     SERVE(DestroyResource);

@@ -344,6 +344,19 @@ uint32_t KernelDriver::Answer(uint32_t code, In input, Out output, const EscapeE
     return status;
 }
 
+uint32_t KernelDriver::Answer(uint32_t code, Out block, const EscapeExtras& extras) {
+    const bool isRequest = code == kDriverRequest;
+    const uint32_t key = isRequest && block.size() >= 20 ? Read(block, 8) : code;
+    const auto rows = isRequest ? std::span<const Request>(kRequests) : std::span<const Request>(kEscapes);
+    size_t inputSize = block.size();
+    for (const Request& row : rows) {
+        const bool fits = row.outputSize == kNoAnswer ? row.inputSize <= block.size()
+                                                      : row.inputSize + row.outputSize == block.size();
+        if (row.code == key && fits) inputSize = row.inputSize;
+    }
+    return Answer(code, block.first(inputSize), block.subspan(inputSize), extras);
+}
+
 uint32_t KernelDriver::Respond(uint32_t code, uint32_t command, HostHandle stream, In input, Out output) {
     const bool isRequest = code == kDriverRequest;
     const uint32_t key = isRequest ? command : code;

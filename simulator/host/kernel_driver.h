@@ -28,6 +28,9 @@ public:
     uint32_t Answer(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                     const EscapeExtras& extras = {});
 
+    /// The same for a block that holds the input and, behind it, the output. Only the driver knows where.
+    uint32_t Answer(uint32_t code, std::span<std::byte> block, const EscapeExtras& extras);
+
 private:
     uint32_t Respond(uint32_t code, uint32_t command, HostHandle stream, std::span<const std::byte> input,
                      std::span<std::byte> output);

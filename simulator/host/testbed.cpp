@@ -40,7 +40,8 @@ Testbed::Testbed(HostDescription description)
       recordA(MakeAdapterRecordA(description)),
       recordB(MakeAdapterRecordB(description)),
       machine_(MachineOf(description)),
-      dx9_(*this) {
+      dx9_(*this),
+      dx11_(*this) {
     mmd::ProcessAttach();
     mmd::MmdllHostRecord callbacks = dx9_.Callbacks();
     mmd::MmdllEntryTable entries;
@@ -50,6 +51,7 @@ Testbed::Testbed(HostDescription description)
 }
 
 Testbed::~Testbed() {
+    dx11_.CloseDevices();
     dx9_.CloseDevices();
     while (!adapters_.empty()) CloseAdapter(adapters_.back());
     mmd::ProcessDetach();

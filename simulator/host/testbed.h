@@ -9,6 +9,7 @@
 #include "platform/machine.h"
 #include "simulator/host/adapter_records.h"
 #include "simulator/host/description.h"
+#include "simulator/host/dx11_host.h"
 #include "simulator/host/dx9_device.h"
 #include "simulator/host/dx9_host.h"
 #include "simulator/host/host.h"
@@ -33,6 +34,12 @@ public:
     Dx9Device& OpenDx9();
     void CloseDx9(Dx9Device& device) { dx9_.CloseDevice(device); }
 
+    /// A Direct3D 11 device with an adapter of its own. `change` may make the host an older or a newer one.
+    Dx11Device& OpenDx11(const std::function<void(Dx11Host::Records&)>& change = {}) {
+        return dx11_.OpenDevice(MmdDxxCreateDevice, recordA, recordB, change);
+    }
+    void CloseDx11(Dx11Device& device) { dx11_.CloseDevice(device); }
+
     /// What the host hands over at the next open; a test may patch them.
     mmd::HostAdapterRecordA recordA;
     mmd::HostAdapterRecordB recordB;
@@ -51,6 +58,7 @@ public:
 private:
     mmd::platform::ScopedMachine machine_;
     Dx9Host dx9_;
+    Dx11Host dx11_;
     std::mutex adaptersLock_;
     std::vector<mmd::AdapterCore*> adapters_;
 };

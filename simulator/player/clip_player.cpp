@@ -2,14 +2,12 @@
 
 namespace sim {
 
-ClipPlayer::ClipPlayer(Dx9Device& device, const Clip& clip)
-    : device_(device),
-      clip_(clip),
-      decoder_(device, clip.stream, clip.pictures[0].width, clip.pictures[0].height) {}
+ClipPlayer::ClipPlayer(std::unique_ptr<VideoPath> path, const Clip& clip)
+    : clip_(clip), decoder_(std::move(path), clip.stream, clip.pictures[0].width, clip.pictures[0].height) {}
 
 ClipPlayer::~ClipPlayer() {
     for (const Target& target : targets_) {
-        if (target.surface.resource != 0) device_.DestroySurface(target.surface);
+        if (target.surface.resource != 0) decoder_.Device().DestroySurface(target.surface);
     }
 }
 
@@ -26,11 +24,11 @@ SurfaceHandle ClipPlayer::NextTarget() {
     if (picture.surface >= targets_.size()) targets_.resize(picture.surface + 1);
     Target& target = targets_[picture.surface];
     if (target.width != picture.width || target.height != picture.height) {
-        if (target.surface.resource != 0) device_.DestroySurface(target.surface);
-        target = {device_.CreateSurface({.width = picture.width,
-                                         .height = picture.height,
-                                         .format = clip_.stream.format,
-                                         .use = Use::DecodeTarget}),
+        if (target.surface.resource != 0) decoder_.Device().DestroySurface(target.surface);
+        target = {decoder_.Device().CreateSurface({.width = picture.width,
+                                                   .height = picture.height,
+                                                   .format = clip_.stream.format,
+                                                   .use = Use::DecodeTarget}),
                   picture.width, picture.height};
     }
     return target.surface;
@@ -51,7 +49,7 @@ std::vector<Frame> ClipPlayer::Show() {
 }
 
 Frame ClipPlayer::Read(const Clip::Picture& picture) {
-    const SurfaceView view = device_.View(targets_[picture.surface].surface);
+    const SurfaceView view = decoder_.Device().View(targets_[picture.surface].surface);
     return ReadFrame(view, picture.shownWidth, picture.shownHeight);
 }
 

@@ -12,7 +12,10 @@ namespace sim {
 /// An application that plays a clip with a decoder of its device. The clip must outlive it.
 class ClipPlayer {
 public:
-    ClipPlayer(Dx9Device& device, const Clip& clip);
+    ClipPlayer(std::unique_ptr<VideoPath> path, const Clip& clip);
+    /// The device is one of either host.
+    template <typename Device>
+    ClipPlayer(Device& device, const Clip& clip) : ClipPlayer(MakeVideoPath(device), clip) {}
     ClipPlayer(const ClipPlayer&) = delete;
     ClipPlayer& operator=(const ClipPlayer&) = delete;
     ~ClipPlayer();
@@ -47,7 +50,6 @@ private:
         uint32_t width = 0, height = 0;
     };
 
-    Dx9Device& device_;
     const Clip& clip_;
     VideoDecoder decoder_;
     std::vector<Target> targets_;

@@ -29,7 +29,11 @@ constexpr uint32_t kInvertedSwitch = 2;
 }  // namespace
 
 DecodeConfig DecodeConfig::Load(const Settings& settings, const DecodeCaps& caps, const AdapterInfo& info) {
-    DecodeConfig config;
+    return Load(settings, caps, info, {});
+}
+
+DecodeConfig DecodeConfig::Load(const Settings& settings, const DecodeCaps& caps, const AdapterInfo& info,
+                                DecodeConfig config) {
     config.copiesWords = caps.Has(DecodeFeature::WordCopies) && info.GetHwFlag428();
     config.LoadSettings(settings);
     return config;

@@ -55,6 +55,8 @@ struct DecodeConfig {
     enum StatisticsSwitch : uint32_t { kBeginsRecords = 1, kCompletesRecords = 2 };
 
     /// What a device starts with.
+    static DecodeConfig Load(const Settings& settings, const DecodeCaps& caps, const AdapterInfo& info,
+                             DecodeConfig start);
     static DecodeConfig Load(const Settings& settings, const DecodeCaps& caps, const AdapterInfo& info);
     /// Replaces what the settings have a value for.
     void LoadSettings(const Settings& settings);

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 
+#include "mmd/host_records.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -22,12 +23,18 @@ struct SurfaceRect {
     }
 };
 
-/// A copy that the host makes on a context of its own. The host alone knows what the values mean.
+/// In whole pixels, towards 0. Applications name rectangles without an end by the largest number.
+HostRect Truncated(const SurfaceRect& rect);
+
+/// A copy that the host makes on a context of its own. The host alone knows what the values mean. Each host
+/// takes its part of them.
 struct CachedBlt {
+    VideoSurface* destination = nullptr;
+    VideoSurface* source = nullptr;
     uint64_t firstWord = 0;
     uint64_t secondWord = 0;
     uint32_t thirdWord = 0;
-    std::array<std::array<uint32_t, 4>, 3> blocks{};
+    std::array<std::array<uint32_t, 16>, 3> blocks{};
 };
 
 /// Copies and fills surfaces.

@@ -63,6 +63,7 @@ constexpr FormatRule RuleOf(SurfaceFormat format) {
         case SurfaceFormat::R32:
             return {{{{HwFormat::R32}}}};
         case NV12:
+        case NV12Tiled:
             return {{{{HwFormat::R8}, {HwFormat::R8G8, 2, 2}}}, true};
         case P010:
             return {{{{HwFormat::R16}, {HwFormat::R16G16, 2, 2}}}, true};
@@ -72,7 +73,6 @@ constexpr FormatRule RuleOf(SurfaceFormat format) {
         case UYVY:
             return {{{{HwFormat::R8G8B8A8, 2}}}, true};
         case Invalid:
-        case NV12Tiled:
         case NV12Stacked:
         case EAPI:
         case AYUV2101010:
@@ -105,7 +105,8 @@ HwSurface& VideoSurface::EnsurePlane(PlaneRole view, size_t index) {
 
 Status VideoSurface::BuildPlaneDescriptors(const AllocationLayout& layout) try {
     Status status = Status::Ok;
-    if (format_ == SurfaceFormat::NV12Tiled || format_ == SurfaceFormat::NV12Stacked) {
+    const bool isTiled = format_ == SurfaceFormat::NV12Tiled && !layout.placesTiledTargets;
+    if (isTiled || format_ == SurfaceFormat::NV12Stacked) {
         status = BuildTargetPlanes();
     } else {
         BuildFormatPlanes(layout);

@@ -141,6 +141,16 @@ Status VideoSurface::ReleaseAllocation() {
     return status;
 }
 
+Status VideoSurface::LockCopy(uint32_t flags, std::byte*& data, uint32_t& pitch) {
+    if (cpuPicture_ && cpuPicture_->Lock(flags, data, pitch) == Status::Ok) return Status::Ok;
+    return gpuAccessible_ ? LockAllocation(flags, data, pitch) : Status::Failed;
+}
+
+Status VideoSurface::UnlockCopy() {
+    if (cpuPicture_ && cpuPicture_->Unlock() == Status::Ok) return Status::Ok;
+    return gpuAccessible_ ? UnlockAllocation() : Status::Failed;
+}
+
 void VideoSurface::ClearPendingFlag(uint32_t uses) {
     if (uses & kWriteUse) isBackingFresh_ = false;
 }

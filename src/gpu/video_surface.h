@@ -112,6 +112,7 @@ struct AllocationLayout {
     uint32_t layoutWordB = 0;
     uint64_t chromaOffset = 0;  ///< of formats with two planes; 0: right behind the visible luma rows
     HostHandle allocation = 0;
+    bool placesTiledTargets = false;  ///< the host has laid out tiled decode targets like NV12
 };
 
 /// Unlocks the surface, gives its copy for the CPU back and then the surface itself.
@@ -190,6 +191,9 @@ public:
     Status UnlockAllocation();
     /// Ends a use of the copy and gives the copy's memory back.
     Status ReleaseAllocation();
+    /// The host's locks go to the picture for the CPU, or else that way. They fail where neither is needed.
+    Status LockCopy(uint32_t flags, std::byte*& data, uint32_t& pitch);
+    Status UnlockCopy();
     /// Whether the CPU has to go that way.
     bool IsGpuAccessible() const { return gpuAccessible_; }
     void SetGpuAccessible(bool accessible) { gpuAccessible_ = accessible; }

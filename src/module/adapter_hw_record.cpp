@@ -11,7 +11,6 @@ namespace mmd {
 namespace {
 
 constexpr size_t kEngineList = 0x89C;
-constexpr size_t kEngineListSize = 64;
 constexpr size_t kEngineInstances = 0x318C;
 constexpr size_t kPipes = 0x366C;
 constexpr size_t kPipeCount = 0x36EC;
@@ -169,8 +168,12 @@ uint32_t EngineIdTable::HostEngineOf(size_t kind) const {
     return hostEngines_[kind];
 }
 
+std::array<uint8_t, 64> ListedEngines(const HostAdapterRecordB& b) {
+    return b.At<std::array<uint8_t, 64>>(kEngineList);
+}
+
 void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& record) {
-    const auto list = b.At<std::array<uint8_t, kEngineListSize>>(kEngineList);
+    const auto list = ListedEngines(b);
     const std::scoped_lock lock(lock_);
 
     for (size_t kind = 0; kind < kEngineKindCount; ++kind) {

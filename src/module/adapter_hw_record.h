@@ -28,6 +28,9 @@ struct DisplayFormatTriple {
     uint32_t third = 0;   ///< 3 bits
 };
 
+/// The host's numbers of the engines that the GPU has, 0 where a place is free.
+std::array<uint8_t, 64> ListedEngines(const HostAdapterRecordB& b);
+
 /// What the library keeps of the host's two records. Where the host alone knows what a field means, the field
 /// has only a number.
 struct AdapterHwRecord {

@@ -87,6 +87,22 @@ void MmdDeviceBase::Teardown() {
     }
 }
 
+void MmdDeviceBase::SetDecodeConfig(const DecodeConfig& config) { *decodeConfig_ = config; }
+
+bool MmdDeviceBase::UseVcopForClocks() {
+    return adapter_->GetSettings().GetValue(Setting::EnableVCOPforclocks) == 1 &&
+           adapter_->Info().GetHwWord110() != 0;
+}
+
+uint32_t MmdDeviceBase::QueryKernelWord(uint32_t number) {
+    constexpr uint32_t kKernelWord = 0x03000301;
+    const EscapeBlock<8> request{8, number};
+    EscapeBlock<8> answer{8};
+    if (Escape(kKernelWord, request.Bytes(), answer.Bytes()) == 0) return answer.At<uint32_t>(4);
+    TracePoint(TraceCategory::Arguments);
+    return 0;
+}
+
 BindingTable& MmdDeviceBase::GetBindingTable() {
     if (!bindingTable_) bindingTable_ = std::make_unique<BindingTable>(*this);
     return *bindingTable_;

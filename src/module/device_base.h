@@ -86,10 +86,10 @@ public:
     virtual bool QueryHostState3() { return false; }
     virtual bool QueryHostState2Bit6() { return false; }
     /// Whether clocks come from the table that the host handed over at the adapter's opening.
-    virtual bool UseVcopForClocks() { return false; }
+    virtual bool UseVcopForClocks();
     virtual bool HasOverlayHelper() const { return false; }
     /// A register of the GPU, as the kernel-mode driver reads it; 0 when it refuses.
-    virtual uint32_t QueryKernelWord(uint32_t /*number*/) { return 0; }
+    virtual uint32_t QueryKernelWord(uint32_t number);
     /// Does nothing where the host alone may write registers.
     virtual void WriteKernelWord(uint32_t /*number*/, uint32_t /*value*/) {}
     /// False when it is not allowed or the driver refuses.
@@ -112,6 +112,9 @@ protected:
     /// Makes what both front ends need. Whatever it answers, `Teardown` must follow before the device goes.
     Status Initialize();
     void Teardown();
+
+    /// In place of what the settings make of the usual configuration.
+    void SetDecodeConfig(const DecodeConfig& config);
 
 private:
     static constexpr size_t kEvents = 4;

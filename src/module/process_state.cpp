@@ -85,4 +85,17 @@ void HostCallbacks::TakeFrom(const MmdllHostRecord& record) {
     takeIfSet(HostSendEngineValues, record.HostSendEngineValues);
 }
 
+DxxRuntimeCallbacks DxxCallbacks::Merge(const DxxRuntimeCallbacks& record) {
+    using Record = DxxRuntimeCallbacks;
+    const std::scoped_lock lock(lock_);
+    const Record earlier = std::exchange(kept_, record);
+    const auto keep = [&](auto... members) {
+        (..., (kept_.*members ? void() : void(kept_.*members = earlier.*members)));
+    };
+    keep(&Record::QueryContext, &Record::SetContextMode, &Record::CreateSyncObject, &Record::SignalSyncObject,
+         &Record::WaitSyncObject, &Record::DestroySyncObject, &Record::RegisterEngine,
+         &Record::UnregisterEngine, &Record::SendEngineValues);
+    return kept_;
+}
+
 }  // namespace mmd

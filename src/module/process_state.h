@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 
+#include "mmd/dxx_interface.h"
 #include "mmd/host_interface.h"
 #include "module/adapter_hw_record.h"
 #include "module/object_registry.h"
@@ -25,6 +26,17 @@ struct HostCallbacks : MmdllHostRecord {
     void TakeFrom(const MmdllHostRecord& record);
 };
 
+/// The callbacks of Direct3D 11 hosts. Some that a host leaves out stay as an earlier one set them.
+class DxxCallbacks {
+public:
+    /// What a device of this host uses.
+    DxxRuntimeCallbacks Merge(const DxxRuntimeCallbacks& record);
+
+private:
+    platform::Mutex lock_;
+    DxxRuntimeCallbacks kept_;
+};
+
 /// All that the process shares between adapters, from the first attach to the last detach. The members end in
 /// reverse order: the logger hears of everything that goes wrong before.
 struct ProcessState {
@@ -39,6 +51,7 @@ struct ProcessState {
     platform::Mutex capabilityLock;
     EngineIdTable engineIds;
     HostCallbacks host;
+    DxxCallbacks dxxHost;
     std::atomic<uint32_t> nextDeviceSerial{0};
 };
 

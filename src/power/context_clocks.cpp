@@ -23,41 +23,51 @@ std::optional<EngineClocks> ClocksOfFirstEncoder(MmdDeviceBase& device) {
     return EngineClocks{std::max(now.lowestEngine, kLeast.engine), std::max(now.lowestMemory, kLeast.memory)};
 }
 
-EngineClocks ClocksOfSecondEncoder(MmdDeviceBase& device) {
+EngineClocks ClocksOfSecondEncoder(MmdDeviceBase& device, ClockRules rules) {
     const AdapterInfo& info = device.Adapter().Info();
+    const bool isKnown = info.GetFamilyId() == 130 || IsSlow(info);
+    if (rules == ClockRules::Dxx && !isKnown) return {};
     EngineClocks clocks;
     if (device.UseVcopForClocks()) {
         clocks = info.GetCachedClocks(device);
     } else if (const auto highest = info.GetLevelClocks(device, 0)) {
         clocks = {highest->engine, highest->memory};
     }
-    if (info.GetFamilyId() == 130) {
-        return {std::min(clocks.engine, 70'000u), std::min(clocks.memory, 100'000u)};
-    }
+    const auto limited = [](const EngineClocks& wanted) {
+        return EngineClocks{std::min(wanted.engine, 70'000u), std::min(wanted.memory, 100'000u)};
+    };
+    if (info.GetFamilyId() == 130) return limited(clocks);
     // Some drivers answer in MHz.
     constexpr uint32_t kLowestPlausible = 20'000;
     constexpr uint32_t kUnitsPerMHz = 100;
     const auto isInMHz = [](uint32_t clock) { return clock != 0 && clock < kLowestPlausible; };
     if (IsSlow(info) && isInMHz(clocks.engine) && isInMHz(clocks.memory)) {
-        return {clocks.engine * kUnitsPerMHz, clocks.memory * kUnitsPerMHz};
+        clocks = {clocks.engine * kUnitsPerMHz, clocks.memory * kUnitsPerMHz};
     }
-    return clocks;
+    return rules == ClockRules::Dxx ? limited(clocks) : clocks;
 }
 
 /// Empty for engines that run at the clocks they find.
-std::optional<EngineClocks> ClocksOf(MmdDeviceBase& device, EngineKind engine) {
+std::optional<EngineClocks> ClocksOf(MmdDeviceBase& device, EngineKind engine, ClockRules rules) {
+    const bool isDxx = rules == ClockRules::Dxx;
     switch (static_cast<uint32_t>(engine)) {
         case 4:
         case 5:
         case 6:
         case 10:
             return ClocksOfFirstEncoder(device);
-        case 0:
-        case 2:
-        case 3:
-        case 7:
         case 9:
         case 11:
+            return isDxx ? ClocksOfFirstEncoder(device) : std::nullopt;
+        case 3:
+            if (isDxx && device.Adapter().Info().GetFamilyId() == 130) return EngineClocks{100'000, 100'000};
+            return {};
+        case 17:
+            if (isDxx) return {};
+            break;
+        case 0:
+        case 2:
+        case 7:
         case 20:
             return {};
         default:
@@ -65,13 +75,13 @@ std::optional<EngineClocks> ClocksOf(MmdDeviceBase& device, EngineKind engine) {
     }
     if (device.Adapter().Info().GetFamilyId() < 120) return {};
     const bool isSecondEncoder = engine == EngineKind{12} || engine == EngineKind{13};
-    return isSecondEncoder ? ClocksOfSecondEncoder(device) : EngineClocks{};
+    return isSecondEncoder ? ClocksOfSecondEncoder(device, rules) : EngineClocks{};
 }
 
 }  // namespace
 
-void RequestContextClocks(MmdDeviceBase& device, EngineKind engine) {
-    const auto clocks = ClocksOf(device, engine);
+void RequestContextClocks(MmdDeviceBase& device, EngineKind engine, ClockRules rules) {
+    const auto clocks = ClocksOf(device, engine, rules);
     if (!clocks) return;
     DecodePowerQueue& queue = device.Adapter().PowerQueue();
     EngineClocks offered;

@@ -81,7 +81,8 @@ const Film& Film::Get(const std::string& name) {
     return film->second;
 }
 
-Screening::Screening(sim::Dx9Device& device, const Film& film) : player(device, film.clip), film_(film) {
+Screening::Screening(std::unique_ptr<sim::VideoPath> path, const Film& film)
+    : player(std::move(path), film.clip), film_(film) {
     EXPECT_EQ(player.Decoder().Result(), 0u);
 }
 
@@ -100,8 +101,8 @@ bool Screening::Next(std::span<const sim::PictureBuffers> calls) {
     return !testing::Test::HasFailure();
 }
 
-void ExpectFilm(sim::Dx9Device& device, const Film& film) {
-    Screening screening(device, film);
+void ExpectFilm(std::unique_ptr<sim::VideoPath> path, const Film& film) {
+    Screening screening(std::move(path), film);
     while (screening.Next()) {
     }
 }

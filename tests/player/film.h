@@ -35,7 +35,9 @@ struct Film {
 /// Plays a film and expects each picture to be right and to be reported once.
 class Screening {
 public:
-    Screening(sim::Dx9Device& device, const Film& film);
+    Screening(std::unique_ptr<sim::VideoPath> path, const Film& film);
+    template <typename Device>
+    Screening(Device& device, const Film& film) : Screening(sim::MakeVideoPath(device), film) {}
 
     /// Decodes the next picture and shows what can be shown. False at the film's end and when all is lost.
     bool Next();
@@ -49,7 +51,12 @@ private:
     size_t shown_ = 0;
 };
 
-void ExpectFilm(sim::Dx9Device& device, const Film& film);
+void ExpectFilm(std::unique_ptr<sim::VideoPath> path, const Film& film);
+/// Through either host's device.
+template <typename Device>
+void ExpectFilm(Device& device, const Film& film) {
+    ExpectFilm(sim::MakeVideoPath(device), film);
+}
 
 /// Changes a record in one of a picture's buffers.
 template <typename Record>

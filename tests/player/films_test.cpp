@@ -25,11 +25,15 @@ TEST(Films, EqualAPlainDecode) {
                              "av1_grain.av1",        "av1_super_resolution.av1", "av1_matrices.av1",
                              "av1_ten_bits.av1"}) {
         const Film& film = Film::Get(name);
+        bool wasOnDx11 = false;
         for (const sim::Chip& chip : kForms) {
             SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family));
             Testbed bed({.chip = chip});
             sim::Dx9Device& device = bed.OpenDx9();
-            if (sim::IsOffered(device, film.clip.stream)) ExpectFilm(device, film);
+            if (!sim::IsOffered(device, film.clip.stream)) continue;
+            ExpectFilm(device, film);
+            // Below the hosts all is the same, so one GPU is enough for the other one.
+            if (!std::exchange(wasOnDx11, true)) ExpectFilm(bed.OpenDx11(), film);
         }
     }
 }

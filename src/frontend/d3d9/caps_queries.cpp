@@ -6,7 +6,8 @@
 
 #include "decode/codec_profiles.h"
 #include "decode/decode_caps.h"
-#include "frontend/d3d9/host_result.h"
+#include "frontend/host_result.h"
+#include "frontend/offered_profiles.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "services/trace.h"
@@ -15,83 +16,6 @@ namespace mmd {
 namespace {
 
 using namespace host_result;
-
-/// What else has to hold for a profile of a codec that the adapter has.
-enum class Condition : uint8_t { None, NoMpeg2Idct, StandardDefinition, Level51, HevcEnabled };
-
-struct OfferedProfile {
-    CodecFlag codec;
-    Guid profile;
-    Condition condition = Condition::None;
-};
-
-/// In the order in which the host hears of them. Some have no decoder behind them.
-constexpr OfferedProfile kOffered[] = {
-    {CodecFlag::Mpeg2, profile::kMpeg2},
-    {CodecFlag::Mpeg2, profile::kMpeg2And1, Condition::NoMpeg2Idct},
-    {CodecFlag::Mpeg2Idct, profile::kMpeg2Idct},
-    {CodecFlag::Mpeg2Idct, profile::kMpeg2StandardDefinition, Condition::StandardDefinition},
-    {CodecFlag::H264, profile::kH264},
-    {CodecFlag::H264, profile::kH264Vendor},
-    {CodecFlag::H264, profile::kH264Level51, Condition::Level51},
-    {CodecFlag::H264View, profile::kH264View},
-    {CodecFlag::Hevc, profile::kHevc, Condition::HevcEnabled},
-    {CodecFlag::Hevc, profile::kHevcVendor1},
-    {CodecFlag::Hevc, profile::kHevcVendor2},
-    {CodecFlag::Hevc, profile::kHevcVendor3},
-    {CodecFlag::Vc1, profile::kVc1},
-    {CodecFlag::Vc1, profile::kVc1Vendor},
-    {CodecFlag::Mpeg4Vendor, profile::kMpeg4Vendor},
-    {CodecFlag::HevcMain10, profile::kHevcMain10, Condition::HevcEnabled},
-    {CodecFlag::HevcMain10, profile::kHevcMain10Vendor1},
-    {CodecFlag::HevcMain10, profile::kHevcMain10Vendor2},
-    {CodecFlag::HevcMain10, profile::kHevcMain10Vendor3},
-    {CodecFlag::H264Stereo, profile::kH264StereoProgressive},
-    {CodecFlag::H264Stereo, profile::kH264Stereo},
-    {CodecFlag::Mpeg4, profile::kMpeg4},
-    {CodecFlag::Vc1Idct, profile::kVc1Idct},
-    {CodecFlag::Vc1Idct, profile::kWmv9Idct},
-    {CodecFlag::MotionJpeg, profile::kMotionJpeg},
-    {CodecFlag::Vp9, profile::kVp9},
-    {CodecFlag::Vp9Profile2, profile::kVp9Profile2},
-    {CodecFlag::Av1, profile::kAv1},
-    {CodecFlag::Private6, profile::kPrivate6},
-    {CodecFlag::Private8, profile::kPrivate8},
-    {CodecFlag::EncoderCommands, profile::kEncoderCommands},
-    {CodecFlag::EncoderCommands, profile::kFirstEncoderCommands},
-    {CodecFlag::ComputeCommands, profile::kComputeCommands},
-    {CodecFlag::Private18, profile::kPrivate18},
-    {CodecFlag::Private14, profile::kPrivate14},
-};
-
-bool IsOffered(const OfferedProfile& offered, const AdapterCore& adapter) {
-    const DecodeCaps& caps = adapter.GetDecodeCaps();
-    if (!caps.HasCodec(offered.codec)) return false;
-    switch (offered.condition) {
-        case Condition::NoMpeg2Idct:
-            return !caps.HasCodec(CodecFlag::Mpeg2Idct);
-        case Condition::StandardDefinition:
-            return caps.GetForceMpeg2SdOnly();
-        case Condition::Level51:
-            return caps.GetH264Level51Mode() != 0;
-        case Condition::HevcEnabled:
-            return IsHevcProfileEnabled(adapter.GetSettings(), offered.profile);
-        case Condition::None:
-            break;
-    }
-    return true;
-}
-
-/// Writes the profiles into `out`, or only counts them when it is null.
-uint32_t ListProfiles(const AdapterCore& adapter, Guid* out) {
-    uint32_t count = 0;
-    for (const OfferedProfile& offered : kOffered) {
-        if (!IsOffered(offered, adapter)) continue;
-        if (out) out[count] = offered.profile;
-        ++count;
-    }
-    return count;
-}
 
 uint32_t DescribeOverlay(const AdapterCore& adapter, HostOverlayCaps* overlay) {
     const bool hasOverlay = adapter.Info().GetHwFlag368();
@@ -176,11 +100,14 @@ uint32_t AnswerQuery(const AdapterCore& adapter, const HostCapsRequest& request)
             return DescribeOverlay(adapter, static_cast<HostOverlayCaps*>(request.data));
         case DecodeGuidCount:
             if (!request.data) return kInvalidArgument;
-            *static_cast<uint32_t*>(request.data) = ListProfiles(adapter, nullptr);
+            *static_cast<uint32_t*>(request.data) =
+                static_cast<uint32_t>(ListProfiles(adapter, ProfileOrder::Dx9, {}));
             return kOk;
         case DecodeGuids:
             if (!request.data) return kInvalidArgument;
-            ListProfiles(adapter, static_cast<Guid*>(request.data));
+            // The host has asked how many there are.
+            ListProfiles(adapter, ProfileOrder::Dx9,
+                         {static_cast<Guid*>(request.data), ListProfiles(adapter, ProfileOrder::Dx9, {})});
             return kOk;
         case DecodeFormatCount:
         case DecodeFormats:

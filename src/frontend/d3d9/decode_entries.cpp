@@ -1,14 +1,13 @@
 #include "frontend/d3d9/decode_entries.h"
 
 #include <memory>
-#include <mutex>
 #include <new>
 
+#include "frontend/announced_work.h"
 #include "frontend/d3d9/dx9_device.h"
-#include "frontend/d3d9/host_result.h"
 #include "frontend/d3d9/mmd_decode_device.h"
+#include "frontend/host_result.h"
 #include "mmd/host_interface.h"
-#include "module/object_registry.h"
 
 namespace mmd {
 namespace {
@@ -21,29 +20,6 @@ MmdDecodeDevice* FindDecoder(HostHandle host, HostHandle decoder) {
     return found && host != 0 && MmdDx9Device::FromHostHandle(host) == &found->Device() ? found : nullptr;
 }
 
-/// One decoder of a device at a time is made or goes, and others can wait for that.
-class DecoderChange {
-public:
-    explicit DecoderChange(MmdDx9Device& device)
-        : lock_(device.LockOf(NoticeKind::DecodeDevice)),
-          notice_{.kind = NoticeKind::DecodeDevice, .device = &device} {
-        device.WaitEvent(notice_.kind);
-        Announce(true);
-    }
-    ~DecoderChange() { Announce(false); }
-    DecoderChange(const DecoderChange&) = delete;
-    DecoderChange& operator=(const DecoderChange&) = delete;
-
-private:
-    void Announce(bool begins) {
-        notice_.flag = begins;
-        if (ObjectRegistry* const registry = ObjectRegistry::Get()) registry->Publish(notice_);
-    }
-
-    const std::scoped_lock<platform::Mutex> lock_;
-    RegistryNotice notice_;
-};
-
 uint32_t MmdCreateDecodeDevice(HostHandle host, void* argument) try {
     auto* const request = static_cast<HostDecodeDeviceRequest*>(argument);
     if (host == 0 || !request) return kFailed;
@@ -54,7 +30,7 @@ uint32_t MmdCreateDecodeDevice(HostHandle host, void* argument) try {
     auto decoder = std::make_unique<MmdDecodeDevice>(*device);
     uint32_t result = kOk;
     {
-        const DecoderChange change(*device);
+        const AnnouncedWork work(*device, NoticeKind::DecodeDevice);
         result = decoder->CreateDecoder(*request);
     }
     if (result == kOk) {
@@ -69,7 +45,7 @@ uint32_t MmdDestroyDecodeDevice(HostHandle host, void* argument) {
     MmdDecodeDevice* const found = FindDecoder(host, reinterpret_cast<HostHandle>(argument));
     if (!found) return kFailed;
     const auto decoder = HostedObjects::Take<MmdDecodeDevice>(found->GetTicket());
-    const DecoderChange change(decoder->Device());
+    const AnnouncedWork work(decoder->Device(), NoticeKind::DecodeDevice);
     decoder->ReleaseDecoder();
     return kOk;
 }

@@ -13,16 +13,6 @@
 namespace mmd {
 namespace {
 
-/// Applications name rectangles without an end by the largest number.
-int32_t Truncated(float coordinate) {
-    constexpr float kMost = 0x7FFFFF80;  // the next one is no int32_t
-    return static_cast<int32_t>(std::clamp(coordinate, -kMost, kMost));
-}
-
-HostRect Truncated(const SurfaceRect& rect) {
-    return {Truncated(rect.left), Truncated(rect.top), Truncated(rect.right), Truncated(rect.bottom)};
-}
-
 bool IsFractional(float coordinate) {
     constexpr float kTolerance = 0.01f;
     return std::abs(coordinate - std::trunc(coordinate)) > kTolerance;
@@ -74,12 +64,13 @@ Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
 }
 
 Status Dx9BlitModule::HostBltEx(const CachedBlt& blt) {
+    const auto start = [](const auto& block) { return std::array{block[0], block[1], block[2], block[3]}; };
     const HostBltExRecord record{.longWord8 = blt.firstWord,
                                  .longWord16 = blt.secondWord,
                                  .word32 = blt.thirdWord,
-                                 .block36 = blt.blocks[0],
-                                 .block52 = blt.blocks[1],
-                                 .block68 = blt.blocks[2]};
+                                 .block36 = start(blt.blocks[0]),
+                                 .block52 = start(blt.blocks[1]),
+                                 .block68 = start(blt.blocks[2])};
     const auto copy = Host().HostBltEx;
     return copy && copy(device_.HostDevice(), &record) != 0 ? Status::Ok : Status::Failed;
 }

@@ -98,15 +98,6 @@ uint32_t MmdDx9Device::Escape(uint32_t code, std::span<const std::byte> input, s
     return escape(HostDevice(), &record);
 }
 
-uint32_t MmdDx9Device::QueryKernelWord(uint32_t number) {
-    constexpr uint32_t kKernelWord = 0x03000301;
-    const EscapeBlock<8> request{8, number};
-    EscapeBlock<8> answer{8};
-    if (Escape(kKernelWord, request.Bytes(), answer.Bytes()) == 0) return answer.At<uint32_t>(4);
-    TracePoint(TraceCategory::Arguments);
-    return 0;
-}
-
 bool MmdDx9Device::SetFullScreenOptimization(bool on) {
     if (!Adapter().GetSettings().IsOn(Setting::SORTEnableFullScreenOpt)) return false;
     constexpr uint32_t kFullScreen = 0x06001203;
@@ -125,11 +116,6 @@ bool MmdDx9Device::QueryHostState2Bit6() {
     EscapeBlock<64> state{64};
     getState(HostDevice(), kState2, state.Bytes().data());
     return state.At<uint32_t>(4) >> 6 & 1;
-}
-
-bool MmdDx9Device::UseVcopForClocks() {
-    return Adapter().GetSettings().GetValue(Setting::EnableVCOPforclocks) == 1 &&
-           Adapter().Info().GetHwWord110() != 0;
 }
 
 }  // namespace mmd

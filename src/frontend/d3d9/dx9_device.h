@@ -21,14 +21,12 @@ public:
 
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                     EscapeOptions options = {}) override;
-    uint32_t QueryKernelWord(uint32_t number) override;
     bool HasOverlayHelper() const override { return true; }
     bool SetFullScreenOptimization(bool on) override;
 
     bool QueryHostState1() override;
     bool QueryHostState3() override;
     bool QueryHostState2Bit6() override;
-    bool UseVcopForClocks() override;
 
 private:
     std::unique_ptr<GpuJobContext> CreateJobContext(EngineKind kind) override;

@@ -2,68 +2,19 @@
 
 #include <algorithm>
 #include <array>
-#include <mutex>
-#include <utility>
 
-#include "capability/cap_manager_strategy.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "mmd/guid.h"
 #include "module/adapter_core.h"
-#include "module/adapter_info.h"
 #include "module/device_base.h"
-#include "module/gpu_job_fence.h"
 #include "module/process_state.h"
 #include "power/context_clocks.h"
-#include "power/power_capability.h"
 #include "services/trace.h"
 
 namespace mmd {
 namespace {
 
-enum EscapeCode : uint32_t {
-    kOpenFence = 0x03004D03,
-    kCloseFence = 0x03004E03,
-    kEngineWords = 0x0300AC03,
-    kJobTag = 0x05000603,
-};
-
-/// What the kernel-mode driver is to do with the words that it keeps for an engine.
-enum EngineWordsOperation : uint32_t { kSetWords = 0, kSetWord = 1, kQueryWords = 2 };
-
-/// How the host makes a context for a kind of engine.
-enum class ContextForm : uint8_t {
-    None,     ///< the host's own stream, or engines that this host has no contexts for
-    Plain,    ///< the host may have the older callback only
-    Encoder,  ///< the opener brings its power state
-    Powered,  ///< the library asks for a power state
-};
-
-constexpr std::array<ContextForm, kEngineKindCount> kForms = [] {
-    std::array<ContextForm, kEngineKindCount> forms{};
-    forms.fill(ContextForm::Powered);
-    for (const size_t kind : {0, 9, 11, 20}) forms[kind] = ContextForm::None;
-    for (const size_t kind : {2, 3, 7}) forms[kind] = ContextForm::Plain;
-    for (const size_t kind : {4, 5, 6, 10}) forms[kind] = ContextForm::Encoder;
-    return forms;
-}();
-
-ContextForm FormOf(EngineKind kind) { return kForms[static_cast<size_t>(kind)]; }
-
-bool IsJpeg(EngineKind kind) { return kind == EngineKind::Jpeg || kind == EngineKind::NewJpeg; }
-
-/// Flags of contexts and fences.
-constexpr uint32_t kOwnContext = 0x80;
-constexpr uint32_t PowerStateFlags(uint32_t handle) { return (handle & 0x1F) << 1; }
-
-uint32_t FlagsFor(EngineKind kind, const EngineRequest& request) {
-    if (FormOf(kind) != ContextForm::Encoder) return kOwnContext;
-    constexpr uint32_t kSecondEncoder = 6;
-    constexpr uint32_t kLowPriorityEncoder = 10;
-    uint32_t flags = kOwnContext | PowerStateFlags(request.powerLevel);
-    if (static_cast<uint32_t>(kind) == kSecondEncoder) flags |= 0x1;
-    if (static_cast<uint32_t>(kind) == kLowPriorityEncoder) flags |= 0x40;
-    return flags;
-}
+constexpr uint32_t kJobTag = 0x05000603;
 
 /// Tells a job from others in the kernel-mode driver's log. The driver knows the kinds of tags by their type.
 template <size_t kSize>
@@ -97,58 +48,50 @@ std::optional<HostContextInfo> QueryContext(HostHandle device, HostHandle contex
 
 }  // namespace
 
+HostJobContext::ContextForm Dx9JobContext::FormOf(EngineKind kind) {
+    switch (static_cast<uint32_t>(kind)) {
+        case 0:
+        case 9:
+        case 11:
+        case 20:
+            return ContextForm::None;
+        case 2:
+        case 3:
+        case 7:
+            return ContextForm::Plain;
+        case 4:
+        case 5:
+        case 6:
+        case 10:
+            return ContextForm::Encoder;
+        default:
+            return ContextForm::Powered;
+    }
+}
+
 Dx9JobContext::~Dx9JobContext() { DestroyContext(); }
 
 uint32_t Dx9JobContext::HostEngine() const {
     return ProcessState::Get()->engineIds.HostEngineOf(static_cast<size_t>(kind_));
 }
 
-Status Dx9JobContext::Open(const EngineRequest& request, EngineStream& stream) {
-    stream = {};
-    const bool first = useCount_ == 0;
-    Status status = Status::Ok;
-    if (kind_ != EngineKind::Graphics) {
-        if (first) status = CreateContext(request);
-        // The first user of a JPEG engine needs no fence.
-        if (status == Status::Ok && !(first && IsJpeg(kind_))) status = OpenStream(request, stream);
-        if (status != Status::Ok && first) DestroyContext();
-    }
-    if (status == Status::Ok) ++useCount_;
-    return status;
-}
+/// The first user of a JPEG engine needs none.
+bool Dx9JobContext::NeedsStream(bool first) const { return !(first && IsJpeg()); }
 
-Status Dx9JobContext::CreateContext(const EngineRequest& request) {
+HostHandle Dx9JobContext::MakeContext(const EngineRequest&, uint32_t flags) {
     const HostCallbacks& host = Host();
-    const ContextForm form = FormOf(kind_);
-    if (form == ContextForm::None) return Status::Ok;
-    if (context_ != 0) {  // the host has no way to end one
-        TracePoint(TraceCategory::Commands);
-        return Status::Ok;
-    }
-    uint32_t flags = FlagsFor(kind_, request);
-    if (form == ContextForm::Powered) {
-        if (const Status status = TakePowerState(); status != Status::Ok) return status;
-        flags |= PowerStateFlags(powerState_);
-    }
     if (host.HostCreateContextEx) {
         const HostContextRequest input{.flags = flags, .engine = HostEngine()};
         HostCreatedObject output;
-        if (host.HostCreateContextEx(device_.HostDevice(), &input, &output) == 0) context_ = output.handle;
-    } else if (form == ContextForm::Plain && host.HostCreateContext) {
-        context_ = host.HostCreateContext(device_.HostDevice(), HostEngine(), 0);
+        return host.HostCreateContextEx(device_.HostDevice(), &input, &output) == 0 ? output.handle : 0;
     }
-    if (context_ == 0) {
-        TracePoint(TraceCategory::Commands);
-        return Status::Failed;
-    }
-    RequestContextClocks(device_, kind_);
-    return Status::Ok;
+    const bool hasOlderForm = form_ == ContextForm::Plain && host.HostCreateContext;
+    return hasOlderForm ? host.HostCreateContext(device_.HostDevice(), HostEngine(), 0) : 0;
 }
 
-void Dx9JobContext::DestroyContext() {
-    ReleasePowerState();
+void Dx9JobContext::EndContext() {
     const auto destroy = Host().HostDestroyContext;
-    if (context_ == 0 || !destroy) return;
+    if (!destroy) return;
     if (destroy(device_.HostDevice(), context_) == kHostCallNotImplemented) {
         TracePoint(TraceCategory::Commands);
     }
@@ -156,78 +99,19 @@ void Dx9JobContext::DestroyContext() {
     DropBuffer();
 }
 
-Status Dx9JobContext::TakePowerState() {
-    const AdapterCore& adapter = device_.Adapter();
-    if (adapter.GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement) ||
-        !QueryPowerEscapeSupport(device_)) {
-        return Status::Ok;
-    }
-    const Status status = RequestContextPowerState(device_, {}, powerState_);
-    if (status == Status::Ok) {
-        adapter.Strategy().AddPowerContext(powerState_);
-    } else {
-        TracePoint(TraceCategory::Commands);
-    }
-    return status;
-}
+void Dx9JobContext::RequestClocks() { RequestContextClocks(device_, kind_, ClockRules::Dx9); }
 
-void Dx9JobContext::ReleasePowerState() {
-    if (powerState_ != 0) device_.Adapter().Strategy().RemovePowerContext(std::exchange(powerState_, 0));
-}
-
-Status Dx9JobContext::OpenStream(const EngineRequest& request, EngineStream& stream) {
-    Status status = Status::Failed;
-    if (device_.Adapter().Fences().IsTracked(kind_)) {
-        status = CreateFence(FlagsFor(kind_, request), stream);
-    } else {
-        EscapeBlock<64> answer{64};
-        if (SendEscape(kOpenFence, {}, answer.Bytes()) == 0) {
-            stream.handle = answer.At<uint32_t>(4);
-            status = Status::Ok;
-        }
-    }
-    if (status != Status::Ok) TracePoint(TraceCategory::Commands);
-    return status;
-}
-
-Status Dx9JobContext::CreateFence(uint32_t flags, EngineStream& stream) {
+bool Dx9JobContext::MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) {
     const auto create = Host().HostCreateSyncObject;
-    if (!create) return Status::Failed;
-    GpuJobFence& fences = device_.Adapter().Fences();
-    const HostSyncObjectRequest input{
-        .flags = flags, .engine = HostEngine(), .value = fences.NextValue(kind_)};
+    const HostSyncObjectRequest input{.flags = flags, .engine = HostEngine(), .value = value};
     HostCreatedObject output;
-    if (create(device_.HostDevice(), &input, &output) != 0) {
-        fences.Release(kind_, input.value);
-        return Status::Failed;
-    }
-    stream = {.handle = input.value, .syncObject = output.handle};
-    return Status::Ok;
+    if (!create || create(device_.HostDevice(), &input, &output) != 0) return false;
+    syncObject = output.handle;
+    return true;
 }
 
-void Dx9JobContext::Close(const EngineStream& stream) {
-    if (useCount_ == 0) {
-        TracePoint(TraceCategory::Commands);
-        return;
-    }
-    if (HasStream()) ReleaseBuffer();
-    const bool last = --useCount_ == 0;
-    if (kind_ == EngineKind::Graphics) return;
-
-    if (last) ReleasePowerState();
-    const bool fenceEndsWithContext = last && (FormOf(kind_) == ContextForm::Plain || IsJpeg(kind_));
-    if (device_.Adapter().Fences().IsTracked(kind_)) {
-        ReleaseFence(stream);
-    } else if (stream.handle != 0 && !fenceEndsWithContext && (last || IsContextHealthy())) {
-        const EscapeBlock<64> request{64, stream.handle};
-        if (SendEscape(kCloseFence, request.Bytes(), {}) != 0) TracePoint(TraceCategory::Commands);
-    }
-    if (last) DestroyContext();
-}
-
-void Dx9JobContext::ReleaseFence(const EngineStream& stream) {
-    if (const auto destroy = Host().HostDestroySyncObject) destroy(device_.HostDevice(), stream.syncObject);
-    device_.Adapter().Fences().Release(kind_, stream.handle);
+void Dx9JobContext::EndFence(HostHandle syncObject) {
+    if (const auto destroy = Host().HostDestroySyncObject) destroy(device_.HostDevice(), syncObject);
 }
 
 bool Dx9JobContext::IsContextHealthy() {
@@ -354,54 +238,19 @@ void Dx9JobContext::ReleaseSecondSync(VideoSurface& surface) {
     if (objects && !objects->second->Release(context_)) objects->first->Release(context_);
 }
 
-void Dx9JobContext::FlushEngineValues() {
-    if (!device_.UseVcopForClocks()) return;
-    const std::scoped_lock lock(valuesLock_);
-    if (changedValues_ == 0) return;
-    EngineValues changed{};
-    auto* next = changed.data();
-    for (size_t i = 1; i < engineValues_.size(); ++i) {
-        if (changedValues_ >> (i - 1) & 1) *next++ = engineValues_[i];
-    }
-    const HostEngineValues values{.context = context_, .values = changed.data(), .mask = changedValues_};
-    if (const auto send = Host().HostSendEngineValues) {
-        send(device_.HostDevice(), &values);
-        changedValues_ = 0;
-    } else {
-        TracePoint(TraceCategory::Commands);
-    }
+bool Dx9JobContext::SendEngineValues(const uint32_t* values, uint32_t mask) {
+    const auto send = Host().HostSendEngineValues;
+    const HostEngineValues record{.context = context_, .values = values, .mask = mask};
+    if (send) send(device_.HostDevice(), &record);
+    return send != nullptr;
 }
 
-EscapeOptions Dx9JobContext::OptionsFor(HostHandle syncObject) const {
-    EscapeOptions options{.word = HostEngine()};
-    if (device_.Adapter().Fences().IsTracked(kind_)) options.longWord = syncObject;
+EscapeOptions Dx9JobContext::NameEngine() const { return {.word = HostEngine()}; }
+
+EscapeOptions Dx9JobContext::NameStream(HostHandle syncObject) const {
+    EscapeOptions options = NameEngine();
+    if (IsTracked()) options.longWord = syncObject;
     return options;
-}
-
-uint32_t Dx9JobContext::SetEngineWords(uint32_t first, uint32_t second, HostHandle syncObject) {
-    const EscapeBlock<64> request{64, first, second, 0, kSetWords};
-    EscapeBlock<64> answer{64};
-    return device_.Escape(kEngineWords, request.Bytes(), answer.Bytes(), OptionsFor(syncObject));
-}
-
-uint32_t Dx9JobContext::SetEngineWord(uint32_t word, HostHandle syncObject) {
-    const EscapeBlock<64> request{64, word, 0, 0, kSetWord};
-    EscapeBlock<64> answer{64};
-    return device_.Escape(kEngineWords, request.Bytes(), answer.Bytes(), OptionsFor(syncObject));
-}
-
-Status Dx9JobContext::QueryEngineWords(uint32_t& first, uint32_t& second) {
-    const EscapeBlock<64> request{64, 0, 0, HostEngine(), kQueryWords};
-    EscapeBlock<64> answer{64};
-    if (SendEscape(kEngineWords, request.Bytes(), answer.Bytes()) != 0) return Status::Failed;
-    first = answer.At<uint32_t>(0);
-    second = answer.At<uint32_t>(4);
-    return Status::Ok;
-}
-
-uint32_t Dx9JobContext::SendEscape(uint32_t code, std::span<const std::byte> input,
-                                   std::span<std::byte> output) {
-    return device_.Escape(code, input, output, {.word = HostEngine()});
 }
 
 void Dx9JobContext::SendRegisterTag(uint64_t dirtyRegisters) {

@@ -4,8 +4,8 @@
 #include <new>
 
 #include "decode/decode_caps.h"
-#include "frontend/d3d9/host_result.h"
 #include "frontend/d3d9/overlay_helper.h"
+#include "frontend/host_result.h"
 #include "gpu/heap_type_module.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_layout_policy.h"
@@ -143,11 +143,7 @@ uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase*, Ticket ticket, HostLockArgu
     if (lock->flags & HostLockArguments::kReadOnly) flags |= kReadOnly;
     if (lock->flags & HostLockArguments::kWriteOnly) flags |= kWriteOnly;
     std::byte* data = nullptr;
-    CpuPicture* const picture = surface->GetCpuPicture();
-    const bool isLocked =
-        (picture && picture->Lock(flags, data, lock->pitch) == Status::Ok) ||
-        (surface->IsGpuAccessible() && surface->LockAllocation(flags, data, lock->pitch) == Status::Ok);
-    if (!isLocked) return host_result::kFailed;
+    if (surface->LockCopy(flags, data, lock->pitch) != Status::Ok) return host_result::kFailed;
     lock->data = data;
     return 0;
 } catch (const std::bad_alloc&) {
@@ -156,10 +152,7 @@ uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase*, Ticket ticket, HostLockArgu
 
 uint32_t Dx9VideoSurface::UnlockByHost(MmdDeviceBase*, Ticket ticket, const void* unlock) {
     VideoSurface* const surface = mmd::Find<VideoSurface>(ticket);
-    if (!surface || !unlock) return 0;
-    CpuPicture* const picture = surface->GetCpuPicture();
-    if (picture && picture->Unlock() == Status::Ok) return 0;
-    if (surface->IsGpuAccessible()) surface->UnlockAllocation();
+    if (surface && unlock) surface->UnlockCopy();
     return 0;
 }
 

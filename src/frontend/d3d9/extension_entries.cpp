@@ -8,7 +8,7 @@
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/encoder_command.h"
 #include "frontend/d3d9/extension_device.h"
-#include "frontend/d3d9/host_result.h"
+#include "frontend/host_result.h"
 
 namespace mmd {
 namespace {

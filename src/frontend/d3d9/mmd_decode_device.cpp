@@ -1,20 +1,20 @@
 #include "frontend/d3d9/mmd_decode_device.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 
 #include "capability/cap_manager_strategy.h"
 #include "decode/codec_profiles.h"
 #include "decode/decode_caps.h"
-#include "frontend/d3d9/decode_device.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
-#include "frontend/d3d9/host_result.h"
+#include "frontend/decode_device.h"
+#include "frontend/host_result.h"
 #include "gpu/blit_module.h"
 #include "gpu/packet_writer.h"
 #include "gpu/perf_monitor.h"
 #include "module/adapter_core.h"
-#include "module/object_registry.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -33,30 +33,14 @@ enum Function : uint32_t {
     kReleaseAuxiliaryOutput = 151,
 };
 
+constexpr MmdDecodeDevice::NoticeRule kNotices[] = {
+    {Setting::EnableDecodeCreateDestroyEvents, NoticeKind::DecodeDevice}};
+
 bool HasData(const HostPrivateData* block) { return block && block->data; }
 
 }  // namespace
 
-MmdDecodeDevice::MmdDecodeDevice(MmdDx9Device& device) : device_(device) {
-    ObjectRegistry* const registry = ObjectRegistry::Get();
-    if (registry && HearsNotices()) registry->Register(this, &device_, NoticeKind::DecodeDevice);
-}
-
-MmdDecodeDevice::~MmdDecodeDevice() {
-    ReleaseDecoder();
-    ObjectRegistry* const registry = ObjectRegistry::Get();
-    if (registry && HearsNotices()) registry->Unregister(this, &device_, NoticeKind::DecodeDevice);
-}
-
-bool MmdDecodeDevice::HearsNotices() const {
-    const Settings& settings = device_.Adapter().GetSettings();
-    return settings.IsOn(Setting::EnableEventDispatcher) &&
-           settings.IsOn(Setting::EnableDecodeCreateDestroyEvents);
-}
-
-void MmdDecodeDevice::OnRegistryNotification(RegistryNotice& notice) {
-    if (notice.kind == NoticeKind::DecodeDevice && notice.device) notice.device->SetEventState(notice);
-}
+MmdDecodeDevice::MmdDecodeDevice(MmdDx9Device& device) : HostDecoder(device, kNotices) {}
 
 uint32_t MmdDecodeDevice::CreateDecoder(const HostDecodeDeviceRequest& request) try {
     if (!request.profile || !request.config) return kFailed;
@@ -74,56 +58,13 @@ uint32_t MmdDecodeDevice::CreateDecoder(const HostDecodeDeviceRequest& request) 
     if (!caps.HasCodec(info.codec) || info.codec == CodecFlag::Private6) return kOk;
     if (IsRefused(info)) return kFailed;
 
-    const uint32_t result = StartDecoder(*request.profile, info);
+    const bool hasThread = device_.Adapter().GetSettings().IsOn(Setting::EnableDx9MTDecoder);
+    const uint32_t result = StartDecoder(*request.profile, info, hasThread, kOutOfMemory);
     if (result != kOk) ReleaseDecoder();
     return result;
 } catch (const std::bad_alloc&) {
     ReleaseDecoder();
     return kOutOfMemory;
-}
-
-bool MmdDecodeDevice::IsRefused(const DecodeStreamInfo& info) const {
-    const DecodeCaps& caps = device_.Adapter().GetDecodeCaps();
-    if (!caps.Has(DecodeFeature::SkipsDriverQuery) && QueryDecodeEscapeCaps(device_)) return true;
-    constexpr uint64_t kStandardDefinition = 768 * 576, kHighDefinition = 1920 * 1088;
-    const uint64_t pixels = uint64_t{info.width} * info.height;
-    const bool isMpeg2 = info.codec == CodecFlag::Mpeg2 || info.codec == CodecFlag::Mpeg2Idct;
-    return isMpeg2 && caps.GetForceMpeg2SdOnly() && pixels > kStandardDefinition && pixels <= kHighDefinition;
-}
-
-uint32_t MmdDecodeDevice::StartDecoder(const Guid& profile, const DecodeStreamInfo& info) {
-    AdapterCore& adapter = device_.Adapter();
-    const DecodeEnvironment environment{device_, adapter.GetDecodeCaps(), device_.GetDecodeConfig()};
-    std::unique_ptr<DecodeDevice> decoder;
-    if (adapter.GetSettings().IsOn(Setting::EnableDx9MTDecoder)) {
-        decoder = std::make_unique<DecodeDeviceMultiThread>(environment);
-    } else {
-        decoder = std::make_unique<DecodeDevice>(environment);
-    }
-    constexpr uint64_t kStandardDefinition = 768 * 576;
-    const bool aboveSd = uint64_t{info.width} * info.height > kStandardDefinition;
-    if (adapter.Strategy().OpenDevice(device_, aboveSd) != Status::Ok) return kFailed;
-
-    decoder_ = std::move(decoder);
-    if (decoder_->Create(info) != Status::Ok) return kOutOfMemory;
-    if (profile == profile::kH264Vendor && decoder_->SetMarkDecoded(true) != Status::Ok) return kOutOfMemory;
-    decoder_->SetHostNotify(true);
-    codec_ = info.codec;
-    profile_ = profile;
-    return kOk;
-}
-
-void MmdDecodeDevice::ReleaseDecoder() {
-    if (!decoder_) return;
-    decoder_->Destroy();
-    decoder_.reset();
-    CapManagerStrategy& strategy = device_.Adapter().Strategy();
-    strategy.CloseDevice(device_);
-    strategy.FlushPowerRequests(device_);
-}
-
-uint32_t MmdDecodeDevice::GetFrameCount() const {
-    return decoder_ ? decoder_->Session().GetPictureNumber() : 0;
 }
 
 uint32_t MmdDecodeDevice::SetRenderTarget(const HostDecodeTarget& request) {
@@ -158,13 +99,19 @@ uint32_t MmdDecodeDevice::BeginFrame(const HostDecodeFrame&) {
 uint32_t MmdDecodeDevice::Execute(const HostDecodeBuffers& request) {
     if (!decoder_) return kUnexpected;
     if (!request.buffers && request.count != 0) return kOutOfMemory;
-    const struct Unlocker {
-        ~Unlocker() { buffers.Unlock(); }
-        CompressedBuffers& buffers;
-    } unlocker{buffers_};
-    if (!buffers_.Lock(device_, {request.buffers, request.count})) return kOutOfMemory;
+    const CompressedBuffersUse use(buffers_);
+    if (!LockBuffers(request)) return kOutOfMemory;
     device_.Adapter().Strategy().FlushPowerRequests(device_);
     return From(decoder_->Session().Execute(buffers_.All()), kOutOfMemory);
+}
+
+bool MmdDecodeDevice::LockBuffers(const HostDecodeBuffers& request) {
+    return std::ranges::all_of(std::span(request.buffers, request.count), [&](const auto& buffer) {
+        VideoSurface* const surface =
+            Dx9VideoSurface::ResolveHostSurface(device_, buffer.resource, buffer.subresource);
+        return surface &&
+               buffers_.Lock(*surface, {buffer.dataOffset, buffer.dataSize, buffer.macroblockCount});
+    });
 }
 
 uint32_t MmdDecodeDevice::EndFrame(const HostDecodeFrame&) {
@@ -215,7 +162,10 @@ uint32_t MmdDecodeDevice::ExtensionExecute(const HostDecodeExtension& request) {
     }
     switch (request.function & 0xFF) {
         case kReportStatus:
-            return output && decoder_ ? ReportStatus(*output) : kUnexpected;
+            if (!output || !decoder_) return kUnexpected;
+            return output->data && ReportStatus({static_cast<std::byte*>(output->data), output->size})
+                       ? kOk
+                       : kNotAvailable;
         case kConfigureAuxiliaryOutput:
             return HasData(input) && HasData(output) ? ConfigureAuxiliaryOutput(*input, *output)
                                                      : kUnexpected;
@@ -229,15 +179,6 @@ uint32_t MmdDecodeDevice::ExtensionExecute(const HostDecodeExtension& request) {
         default:
             return kUnexpected;
     }
-}
-
-uint32_t MmdDecodeDevice::ReportStatus(const HostPrivateData& output) {
-    using enum CodecFlag;
-    constexpr uint32_t kReporting =
-        CodecSet(H264, Vc1, Mpeg4Vendor, H264View, H264Stereo, Hevc, HevcMain10, Vp9, Vp9Profile2, Av1);
-    if (!output.data || (CodecSet(codec_) & kReporting) == 0) return kNotAvailable;
-    const std::span out(static_cast<std::byte*>(output.data), output.size);
-    return From(decoder_->Session().ExtensionExecute(out), kNotAvailable);
 }
 
 /// Has pictures decoded into surfaces of the library's, from where they are copied into the targets.

@@ -4,8 +4,8 @@
 #include <new>
 
 #include "frontend/d3d9/dx9_surface.h"
-#include "frontend/d3d9/host_result.h"
 #include "frontend/d3d9/host_rect.h"
+#include "frontend/host_result.h"
 #include "gpu/blit_module.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
@@ -58,9 +58,8 @@ uint32_t MmdBltSurface(MmdDeviceBase*, const HostBltRequest* request, HostReques
     if (device.QueryHostState1()) return kLeftToHost;
     // The host can't read what the library has laid out.
     if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors()) {
-        const Status status =
-            device.GetBlitModule().Blit(destination, source, ToSurfaceRect(request->destinationRect),
-                                        ToSurfaceRect(request->sourceRect));
+        const Status status = device.GetBlitModule().Blit(
+            destination, source, ToSurfaceRect(request->destinationRect), ToSurfaceRect(request->sourceRect));
         if (status == Status::Ok) device.MainWriter()->SubmitAndTime();
         result->result = status == Status::Ok ? 0 : host_result::kFailed;
         return kHandled;

@@ -1,4 +1,4 @@
-#include "frontend/d3d9/decode_device.h"
+#include "frontend/decode_device.h"
 
 #include <gtest/gtest.h>
 

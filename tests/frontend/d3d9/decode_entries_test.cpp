@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "decode/codec_profiles.h"
-#include "frontend/d3d9/host_result.h"
 #include "frontend/d3d9/mmd_decode_device.h"
+#include "frontend/host_result.h"
 #include "mmd/caps_records.h"
 #include "module/device_base.h"
 #include "module/object_registry.h"

@@ -4,7 +4,7 @@
 
 #include "encode/framework/encode_extension.h"
 #include "frontend/d3d9/extension_device.h"
-#include "frontend/d3d9/host_result.h"
+#include "frontend/host_result.h"
 #include "mmd/extension_records.h"
 #include "simulator/host/testbed.h"
 

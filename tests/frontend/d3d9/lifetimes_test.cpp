@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "frontend/d3d9/host_result.h"
+#include "frontend/host_result.h"
 #include "mmd/overlay_records.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip.h"

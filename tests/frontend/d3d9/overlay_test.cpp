@@ -3,7 +3,7 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
-#include "frontend/d3d9/host_result.h"
+#include "frontend/host_result.h"
 #include "gpu/surface_bed.h"
 
 namespace mmd::overlay_test {

@@ -1,4 +1,4 @@
-#include "frontend/d3d9/decode_device.h"
+#include "frontend/decode_device.h"
 
 #include "decode/decode_caps.h"
 #include "gpu/surface_lock.h"

@@ -1,0 +1,172 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "mmd/dxx_records.h"
+#include "mmd/host_interface.h"
+
+namespace mmd {
+
+class DxxDevice;
+
+/// The callbacks of a Direct3D 11 host. The first twenty are required. Each answers 0 for success, apart from
+/// the two that say otherwise. A field that the library never calls has no more than its place.
+struct DxxRuntimeCallbacks {
+    using Unused = void (*)();
+
+    uint32_t size = 368;
+    uint32_t reserved4 = 0;
+    uint32_t (*Escape)(HostHandle device, const DxxEscapeRecord* escape){};
+    Unused required2{};
+    uint32_t (*QueryDeviceState)(HostHandle device, DxxDeviceState* state){};
+    Unused required4[2]{};
+    uint32_t (*AllocateMemory)(HostHandle device, const DxxMemoryRequest* request, DxxMemory* memory){};
+    uint32_t (*FreeMemory)(HostHandle device, const DxxMemoryRelease* release){};
+    Unused required8[2]{};
+    /// The host calls the library's resource entries on the way.
+    uint32_t (*CreateResource)(HostHandle device, const DxxCreateRecord* record,
+                               DxxCreatedSurface* created){};
+    uint32_t (*DestroyResource)(HostHandle device, HostHandle resource){};
+    uint32_t (*LockAllocation)(HostHandle device, const DxxLockRequest* request, DxxLockedMemory* memory,
+                               uint32_t flags){};
+    uint32_t (*UnlockAllocation)(HostHandle device, const DxxUnlockRequest* request){};
+    /// `data` is null, but for the context that copies use.
+    uint32_t (*CreateContext)(HostHandle device, const DxxContextRequest* request, DxxCreatedObject* created,
+                              const void* data){};
+    uint32_t (*DestroyContext)(HostHandle device, const DxxObjectRecord* context){};
+    uint32_t (*ReleaseCommandBuffer)(HostHandle device, HostHandle context){};
+    /// Answers bits: with any of the lowest three, earlier buffers are gone.
+    uint32_t (*PrepareCommandBuffer)(HostHandle device, HostHandle context, uint32_t dwords,
+                                     uint32_t allocations){};
+    /// Answers the buffer.
+    void* (*GetCommandBuffer)(HostHandle device, HostHandle context, uint32_t dwords){};
+    uint32_t (*CommitCommandBuffer)(HostHandle device, HostHandle context, uint32_t dwords){};
+    uint32_t (*AddAllocationRef)(HostHandle device, const DxxAllocationRef* reference){};
+
+    Unused unused21[5]{};
+    uint32_t (*Blt)(HostHandle device, const DxxBltRecord* blit){};
+    uint32_t (*ColorFill)(HostHandle device, const DxxFillRecord* fill){};
+    uint32_t (*QueryContext)(HostHandle device, const DxxContextQuery* query, DxxContextInfo* info){};
+    Unused unused29[2]{};
+    uint32_t (*MakeResident)(HostHandle device, const DxxResidency* residency){};
+    uint32_t (*Evict)(HostHandle device, const DxxResidency* residency){};
+    uint32_t (*BltOnContext)(HostHandle device, HostHandle context, const DxxContextBltRecord* blit){};
+    uint32_t (*SetContextMode)(HostHandle device, const DxxContextMode* mode){};
+    uint32_t (*CreateSyncObject)(HostHandle device, DxxSyncObject* syncObject){};
+    uint32_t (*SignalSyncObject)(HostHandle device, const DxxSyncSignal* signal){};
+    uint32_t (*WaitSyncObject)(HostHandle device, const DxxSyncWait* wait){};
+    uint32_t (*DestroySyncObject)(HostHandle device, uint32_t syncObject){};
+    uint32_t (*RegisterEngine)(HostHandle device, const DxxEngineRegistration* registration,
+                               DxxCreatedObject* registered){};
+    uint32_t (*UnregisterEngine)(HostHandle device, const DxxObjectRecord* registration){};
+    uint32_t (*MapRange)(HostHandle device, const DxxRangeMapping* mapping, uint32_t count){};
+    uint32_t (*SendEngineValues)(HostHandle device, const DxxEngineValues* values){};
+    Unused unused43[3]{};
+};
+static_assert(sizeof(DxxRuntimeCallbacks) == 368);
+static_assert(offsetof(DxxRuntimeCallbacks, AllocateMemory) == 48);
+static_assert(offsetof(DxxRuntimeCallbacks, CreateResource) == 80);
+static_assert(offsetof(DxxRuntimeCallbacks, AddAllocationRef) == 160);
+static_assert(offsetof(DxxRuntimeCallbacks, Blt) == 208);
+static_assert(offsetof(DxxRuntimeCallbacks, QueryContext) == 224);
+static_assert(offsetof(DxxRuntimeCallbacks, SendEngineValues) == 336);
+
+struct DxxDeviceArgs {
+    uint32_t size = 504;
+    uint32_t reserved4[3]{};
+    /// The host's name for the device, the first argument of every callback.
+    HostHandle device = 0;
+    /// The host's own context for graphics.
+    HostHandle context = 0;
+    DxxRuntimeCallbacks callbacks;
+    const HostAdapterRecordA* recordA = nullptr;
+    const HostAdapterRecordB* recordB = nullptr;
+    uint64_t reserved416[11]{};
+};
+static_assert(sizeof(DxxDeviceArgs) == 504);
+static_assert(offsetof(DxxDeviceArgs, recordA) == 400);
+
+/// The library's entries. Places that it leaves alone have no name.
+struct DxxFunctionTable {
+    using Unused = void (*)();
+    /// The bytes that the host reserves for its handle of an object.
+    using PrivateSize = uint32_t (*)(DxxDevice* device, const void* description);
+
+    uint32_t size = 1064;
+    uint32_t reserved4 = 0;
+    DxxDevice* device = nullptr;
+    Unused unused16{};
+    void (*DestroyDevice)(DxxDevice* device){};
+
+    uint32_t (*CreateResource)(DxxDevice* device, const DxxResourceArguments* arguments,
+                               DxxResourceResult* result){};
+    void (*DestroyResource)(DxxDevice* device, Ticket resource){};
+    uint32_t (*OpenSlice)(DxxDevice* device, const DxxSliceArguments* arguments, DxxSliceResult* result){};
+    void (*DestroySlice)(DxxDevice* device, Ticket resource, uint32_t slice){};
+    uint32_t (*SetSliceLayout)(DxxDevice* device, const DxxSliceLayout* layout){};
+    Unused unused72[3]{};
+    uint32_t (*LockResource)(DxxDevice* device, const DxxLockArguments* arguments, DxxLockedMemory* memory){};
+    uint32_t (*UnlockResource)(DxxDevice* device, const DxxLockArguments* arguments){};
+    Unused unused112[11]{};
+
+    void (*GetDecoderProfileCount)(DxxDevice* device, uint32_t* count){};
+    void (*GetDecoderProfile)(DxxDevice* device, uint32_t index, Guid* profile){};
+    void (*CheckDecoderFormat)(DxxDevice* device, const Guid* profile, uint32_t format,
+                               uint32_t* supported){};
+    void (*GetDecoderConfigCount)(DxxDevice* device, const DxxDecoderDescription* description,
+                                  uint32_t* count){};
+    void (*GetDecoderConfig)(DxxDevice* device, const DxxDecoderDescription* description, uint32_t index,
+                             HostDecodeConfig* config){};
+    void (*GetDecoderBufferTypeCount)(DxxDevice* device, const DxxDecoderDescription* description,
+                                      uint32_t* count){};
+    void (*GetDecoderBufferInfo)(DxxDevice* device, const DxxDecoderDescription* description, uint32_t index,
+                                 DxxBufferInfo* info){};
+    PrivateSize GetDecoderSize{};
+    uint32_t (*CreateDecoder)(DxxDevice* device, const DxxDecoderArguments* arguments, Ticket* decoder){};
+    void (*DestroyDecoder)(DxxDevice* device, const Ticket* decoder){};
+    uint32_t (*DecoderExtension)(DxxDevice* device, const Ticket* decoder,
+                                 const DxxDecoderExtension* extension){};
+    uint32_t (*DecoderBeginFrame)(DxxDevice* device, const Ticket* decoder, const DxxFrameArguments* frame){};
+    uint32_t (*DecoderEndFrame)(DxxDevice* device, const Ticket* decoder){};
+    uint32_t (*SubmitDecoderBuffers)(DxxDevice* device, const Ticket* decoder, uint32_t count,
+                                     const DxxCompressedBuffer* buffers){};
+    Unused unused312[34]{};
+
+    PrivateSize GetOutputViewSize{};
+    uint32_t (*CreateOutputView)(DxxDevice* device, const DxxOutputViewArguments* arguments, Ticket* view){};
+    void (*DestroyOutputView)(DxxDevice* device, const Ticket* view){};
+    Unused unused608[26]{};
+
+    uint32_t (*GetDecoderHandle)(DxxDevice* device, const Ticket* decoder, Ticket* handle){};
+    Unused unused824[5]{};
+    uint32_t (*SubmitDecoderBuffers56)(DxxDevice* device, const Ticket* decoder, uint32_t count,
+                                       const DxxCompressedBuffer56* buffers){};
+    void (*GetDecoderCaps)(DxxDevice* device, uint32_t kind, uint32_t size, void* record){};
+    Unused unused880{};
+    uint32_t (*SetDecoderOutputFormat)(DxxDevice* device, const Ticket* decoder, const void* ignored,
+                                       const DxxOutputDescription* description, uint32_t colourSpace){};
+    uint32_t (*DecoderNotImplemented)(){};
+    Unused unused904[8]{};
+    uint32_t (*DecoderBeginFrameWithBuffers)(DxxDevice* device, const Ticket* decoder,
+                                             const DxxFrameWithBuffers* frame){};
+    uint32_t (*SubmitDecoderBuffers64)(DxxDevice* device, const Ticket* decoder, uint32_t count,
+                                       const DxxCompressedBuffer64* buffers){};
+    Unused unused984[10]{};
+};
+static_assert(sizeof(DxxFunctionTable) == 1064);
+static_assert(offsetof(DxxFunctionTable, SetSliceLayout) == 64);
+static_assert(offsetof(DxxFunctionTable, LockResource) == 96);
+static_assert(offsetof(DxxFunctionTable, GetDecoderProfileCount) == 200);
+static_assert(offsetof(DxxFunctionTable, SubmitDecoderBuffers) == 304);
+static_assert(offsetof(DxxFunctionTable, GetOutputViewSize) == 584);
+static_assert(offsetof(DxxFunctionTable, GetDecoderHandle) == 816);
+static_assert(offsetof(DxxFunctionTable, GetDecoderCaps) == 872);
+static_assert(offsetof(DxxFunctionTable, DecoderNotImplemented) == 896);
+static_assert(offsetof(DxxFunctionTable, DecoderBeginFrameWithBuffers) == 968);
+
+}  // namespace mmd
+
+/// Makes a device for a Direct3D 11 host, with an adapter of its own, and hands out as much of the table as
+/// the caller's `table->size` has room for. 0, or one of the host's error codes.
+MMD_EXPORT uint32_t MmdDxxCreateDevice(const mmd::DxxDeviceArgs* args, mmd::DxxFunctionTable* table);

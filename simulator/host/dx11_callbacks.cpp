@@ -1,0 +1,340 @@
+#include "simulator/host/dx11_callbacks.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstring>
+#include <span>
+#include <string>
+#include <utility>
+
+#include "simulator/host/dx11_host.h"
+#include "simulator/host/entrance.h"
+
+/// Has names in common with the Direct3D 9 callbacks.
+namespace sim::dx11 {
+namespace {
+
+constexpr uint32_t kSuccess = 0;
+constexpr uint32_t kFailure = 0x80004005;
+
+uint32_t Answer(bool isDone) { return isDone ? kSuccess : kFailure; }
+
+std::optional<Engine> EngineOfType(uint32_t type) {
+    switch (type) {
+        case 0:
+        case 3:
+        case 7:
+        case 8:
+            return Engine::Graphics;
+        case 2:
+        case 13:
+        case 19:
+        case 24:
+            return Engine::Decode;
+        case 9:
+        case 14:
+        case 23:
+            return Engine::Jpeg;
+        default:
+            return type < 38 ? std::optional(Engine::Packets) : std::nullopt;
+    }
+}
+
+/// Each record tells its own size.
+template <typename Record>
+bool IsWhole(Dx11Device& device, const Record* record) {
+    if (record && record->size == sizeof(Record)) return true;
+    device.GetHost().journal.Misuse("a record of a wrong size");
+    return false;
+}
+
+// Resources
+
+uint32_t CreateResource(Dx11Device& device, const mmd::DxxCreateRecord* record,
+                        mmd::DxxCreatedSurface* created) {
+    if (!IsWhole(device, record) || !IsWhole(device, created)) return kFailure;
+    const HostHandle resource = device.CreateResource(
+        {.width = record->width,
+         .height = record->height,
+         .format = record->format,
+         .placement = record->placement},
+        {.format = FormatOfDxgi(record->format), .width = record->width, .height = record->height});
+    if (resource == 0) return kFailure;
+    created->surface = *device.PlaceOf(resource);
+    return kSuccess;
+}
+
+uint32_t DestroyResource(Dx11Device& device, HostHandle resource) {
+    device.DestroyResource(resource);
+    return kSuccess;
+}
+
+/// The surface that records name by the allocation of its array and its index.
+SurfaceHandle Resolve(Dx11Device& device, HostHandle allocation, uint32_t slice) {
+    const SurfaceHandle first = device.GetHost().allocations.SurfaceOf(allocation);
+    if (first && first.subresource != 0) device.GetHost().journal.Misuse("not the allocation of slice 0");
+    return {first.resource, slice};
+}
+
+uint32_t LockAllocation(Dx11Device& device, const mmd::DxxLockRequest* request, mmd::DxxLockedMemory* memory,
+                        uint32_t) {
+    if (!IsWhole(device, request)) return kFailure;
+    const SurfaceHandle surface = Resolve(device, request->allocation, request->slice);
+    if (!surface) return kFailure;
+    const uint64_t address = device.Facts(surface).address;
+    memory->data = device.GetHost().allocations.Lock(
+        surface, {.discard = (request->flags & mmd::DxxLockRequest::kDiscard) != 0,
+                  .wait = (request->flags & mmd::DxxLockRequest::kDoNotWait) == 0,
+                  .overwrites = true});
+    const SurfaceFacts facts = device.Facts(surface);
+    memory->pitch = facts.layout.Pitch();
+    if (facts.address != address) device.SendLayout(surface);
+    return Answer(memory->data != nullptr);
+}
+
+uint32_t UnlockAllocation(Dx11Device& device, const mmd::DxxUnlockRequest* request) {
+    if (!IsWhole(device, request)) return kFailure;
+    const SurfaceHandle surface = Resolve(device, request->allocation, request->slice);
+    return Answer(surface && device.GetHost().allocations.Unlock(surface));
+}
+
+mmd::HostRect RectOf(const mmd::DxxBox& box) {
+    const auto edge = [](uint32_t value) { return static_cast<int32_t>(value); };
+    return {edge(box.left), edge(box.top), edge(box.right), edge(box.bottom)};
+}
+
+uint32_t Blt(Dx11Device& device, const mmd::DxxBltRecord* blit) {
+    if (!IsWhole(device, blit)) return kFailure;
+    const auto view = [&](const mmd::DxxBltRecord::Side& side) {
+        return device.GetHost().allocations.View(Resolve(device, side.allocation, side.slice));
+    };
+    const auto source = view(blit->source), destination = view(blit->destination);
+    return Answer(source && destination &&
+                  Copy(*destination, RectOf(*blit->destination.box), *source, RectOf(*blit->source.box)));
+}
+
+uint32_t ColorFill(Dx11Device& device, const mmd::DxxFillRecord* fill) {
+    if (!IsWhole(device, fill)) return kFailure;
+    const auto surface = device.GetHost().allocations.View(Resolve(device, fill->allocation, fill->slice));
+    if (!surface) return kFailure;
+    const auto part = [&](size_t index) { return static_cast<uint32_t>(fill->colour[index] * 255 + 0.5f); };
+    Fill(*surface, RectOf(*fill->box), part(3) << 24 | part(0) << 16 | part(1) << 8 | part(2));
+    return kSuccess;
+}
+
+uint32_t BltOnContext(Dx11Device& device, HostHandle context, const mmd::DxxContextBltRecord* blit) {
+    return Answer(IsWhole(device, blit) && device.GetHost().contexts.Find(context).has_value());
+}
+
+uint32_t NoteResidency(Dx11Device& device, const mmd::DxxResidency* residency) {
+    if (!IsWhole(device, residency)) return kFailure;
+    const std::span entries(residency->entries, residency->count);
+    return Answer(std::ranges::all_of(entries, [&](const mmd::DxxResidency::Entry& entry) {
+        return entry.size == sizeof(entry) &&
+               device.GetHost().allocations.MemoryOf(entry.allocation).has_value();
+    }));
+}
+uint32_t MakeResident(Dx11Device& device, const mmd::DxxResidency* residency) {
+    return NoteResidency(device, residency);
+}
+uint32_t Evict(Dx11Device& device, const mmd::DxxResidency* residency) {
+    return NoteResidency(device, residency);
+}
+
+// Contexts
+
+uint32_t CreateContext(Dx11Device& device, const mmd::DxxContextRequest* request,
+                       mmd::DxxCreatedObject* created, const void*) {
+    if (!IsWhole(device, request) || !IsWhole(device, created)) return kFailure;
+    const auto engine = EngineOfType(request->engine);
+    if (!engine) {
+        device.GetHost().journal.Misuse("no engine of type " + std::to_string(request->engine));
+        return kFailure;
+    }
+    created->handle = device.GetHost().contexts.Create(*engine);
+    return kSuccess;
+}
+
+uint32_t DestroyContext(Dx11Device& device, const mmd::DxxObjectRecord* context) {
+    return Answer(IsWhole(device, context) && device.GetHost().contexts.Destroy(context->handle));
+}
+
+uint32_t PrepareCommandBuffer(Dx11Device& device, HostHandle context, uint32_t, uint32_t) {
+    constexpr uint32_t kBuffersAreGone = 1;
+    return device.GetHost().contexts.Find(context) ? 0 : kBuffersAreGone;
+}
+
+void* GetCommandBuffer(Dx11Device& device, HostHandle context, uint32_t dwords) {
+    return device.GetHost().contexts.Acquire(context, dwords);
+}
+
+uint32_t CommitCommandBuffer(Dx11Device& device, HostHandle context, uint32_t dwords) {
+    return Answer(device.GetHost().contexts.Commit(context, dwords));
+}
+
+uint32_t ReleaseCommandBuffer(Dx11Device& device, HostHandle context) {
+    return Answer(device.GetHost().contexts.Release(context));
+}
+
+uint32_t AddAllocationRef(Dx11Device& device, const mmd::DxxAllocationRef* reference) {
+    if (!IsWhole(device, reference)) return kFailure;
+    AddressNote note{
+        .allocation = reference->allocation,
+        .low = {.value = reference->lowValue, .kind = reference->lowKind, .dword = reference->lowDword},
+        .lastValue = reference->lastValue};
+    if (reference->flags & mmd::DxxAllocationRef::kHasHigh) {
+        note.high = {
+            .value = reference->highValue, .kind = reference->highKind, .dword = reference->highDword};
+    }
+    return Answer(device.GetHost().contexts.Note(reference->context, note));
+}
+
+uint32_t QueryContext(Dx11Device& device, const mmd::DxxContextQuery* query, mmd::DxxContextInfo* info) {
+    if (!IsWhole(device, query) || !IsWhole(device, info)) return kFailure;
+    const auto stream = device.GetHost().contexts.Find(query->context);
+    if (!stream) return kFailure;
+    info->streamStart = stream->start;
+    info->streamAddress = stream->address;
+    return kSuccess;
+}
+
+uint32_t SetContextMode(Dx11Device& device, const mmd::DxxContextMode* mode) {
+    return Answer(IsWhole(device, mode) && device.GetHost().contexts.Find(mode->context).has_value());
+}
+
+uint32_t SendEngineValues(Dx11Device& device, const mmd::DxxEngineValues* values) {
+    if (!IsWhole(device, values) || values->code != mmd::DxxEngineValues::kCode) return kFailure;
+    Contexts::EngineValues changed;
+    const uint32_t* next = values->values;
+    for (uint32_t mask = values->mask; mask != 0; mask &= mask - 1) {
+        changed[static_cast<uint32_t>(std::countr_zero(mask)) + 1] = *next++;
+    }
+    return Answer(device.GetHost().contexts.SetEngineValues(values->context, changed));
+}
+
+uint32_t RegisterEngine(Dx11Device& device, const mmd::DxxEngineRegistration* registration,
+                        mmd::DxxCreatedObject* registered) {
+    if (!IsWhole(device, registration) || !IsWhole(device, registered)) return kFailure;
+    const auto engine = EngineOfType(registration->engine);
+    if (!engine) return kFailure;
+    registered->handle = device.GetHost().contexts.CreateSyncObject(*engine, registration->value);
+    return kSuccess;
+}
+
+uint32_t UnregisterEngine(Dx11Device& device, const mmd::DxxObjectRecord* registration) {
+    return Answer(IsWhole(device, registration) &&
+                  device.GetHost().contexts.DestroySyncObject(registration->handle));
+}
+
+uint32_t CreateSyncObject(Dx11Device& device, mmd::DxxSyncObject* syncObject) {
+    if (!IsWhole(device, syncObject)) return kFailure;
+    syncObject->handle = static_cast<uint32_t>(device.GetHost().contexts.CreateObject());
+    return kSuccess;
+}
+
+uint32_t SignalSyncObject(Dx11Device& device, const mmd::DxxSyncSignal* signal) {
+    return Answer(IsWhole(device, signal));
+}
+
+uint32_t WaitSyncObject(Dx11Device& device, const mmd::DxxSyncWait* wait) {
+    return Answer(IsWhole(device, wait));
+}
+
+uint32_t DestroySyncObject(Dx11Device& device, uint32_t syncObject) {
+    return Answer(device.GetHost().contexts.DestroyObject(syncObject));
+}
+
+// The rest of the host
+
+uint32_t Escape(Dx11Device& device, const mmd::DxxEscapeRecord* escape) {
+    mmd::DxxEscapeHeader header;
+    if (!IsWhole(device, escape) || escape->blockSize < sizeof(header)) return kFailure;
+    const std::span block(static_cast<std::byte*>(escape->block), escape->blockSize);
+    std::memcpy(&header, block.data(), sizeof(header));
+    if (!IsWhole(device, &header) || header.version != mmd::DxxEscapeHeader::kVersion) return kFailure;
+    const EscapeExtras extras{.flags = escape->flag, .word = escape->flags32, .longWord = escape->longWord};
+    header.status = device.GetHost().driver.Answer(header.code, block.subspan(sizeof(header)), extras);
+    std::memcpy(block.data(), &header, sizeof(header));
+    return kSuccess;
+}
+
+uint32_t QueryDeviceState(Dx11Device& device, mmd::DxxDeviceState* state) {
+    if (!IsWhole(device, state)) return kFailure;
+    state->flags = device.state;
+    return kSuccess;
+}
+
+/// A callback that this host doesn't serve.
+template <Callback kWhich>
+uint64_t Unserved(HostHandle handle) {
+    if (const Dx11Device* device = Dx11Host::FindDevice(handle)) {
+        const CallbackScope scope(device->GetHost().journal, kWhich);
+        device->GetHost().journal.Misuse("not served");
+    }
+    return RefusalOf(kWhich);
+}
+
+constexpr size_t kPlaces = sizeof(mmd::DxxRuntimeCallbacks) / sizeof(void*);
+using Places = std::array<void*, kPlaces>;
+
+constexpr Callback CallbackAt(size_t place) {
+    return static_cast<Callback>(kDxxCallbacks + place * sizeof(void*));
+}
+
+template <size_t... kIndices>
+Places UnservedPlaces(std::index_sequence<kIndices...>) {
+    return {reinterpret_cast<void*>(&Unserved<CallbackAt(kIndices)>)...};
+}
+
+mmd::DxxRuntimeCallbacks MakeCallbacks(const FaultPlan& faults) {
+    auto record =
+        std::bit_cast<mmd::DxxRuntimeCallbacks>(UnservedPlaces(std::make_index_sequence<kPlaces>()));
+#define SERVE(name) record.name = Entrance<Callback::Dxx##name, name, Dx11Host::FindDevice>::Call
+    SERVE(Escape);
+    SERVE(QueryDeviceState);
+    SERVE(CreateResource);
+    SERVE(DestroyResource);
+    SERVE(LockAllocation);
+    SERVE(UnlockAllocation);
+    SERVE(CreateContext);
+    SERVE(DestroyContext);
+    SERVE(ReleaseCommandBuffer);
+    SERVE(PrepareCommandBuffer);
+    SERVE(GetCommandBuffer);
+    SERVE(CommitCommandBuffer);
+    SERVE(AddAllocationRef);
+    SERVE(Blt);
+    SERVE(ColorFill);
+    SERVE(QueryContext);
+    SERVE(MakeResident);
+    SERVE(Evict);
+    SERVE(BltOnContext);
+    SERVE(SetContextMode);
+    SERVE(CreateSyncObject);
+    SERVE(SignalSyncObject);
+    SERVE(WaitSyncObject);
+    SERVE(DestroySyncObject);
+    SERVE(RegisterEngine);
+    SERVE(UnregisterEngine);
+    SERVE(SendEngineValues);
+#undef SERVE
+
+    auto places = std::bit_cast<Places>(record);
+    for (size_t i = 1; i < places.size(); ++i) {
+        if (faults.IsMissing(CallbackAt(i))) places[i] = nullptr;
+    }
+    record = std::bit_cast<mmd::DxxRuntimeCallbacks>(places);
+    record.size = sizeof(record);
+    record.reserved4 = 0;
+    return record;
+}
+
+}  // namespace
+}  // namespace sim::dx11
+
+namespace sim {
+
+mmd::DxxRuntimeCallbacks Dx11Callbacks(const FaultPlan& faults) { return dx11::MakeCallbacks(faults); }
+
+}  // namespace sim

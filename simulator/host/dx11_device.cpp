@@ -1,0 +1,163 @@
+#include "simulator/host/dx11_device.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+#include "simulator/host/dx11_host.h"
+
+namespace sim {
+namespace {
+
+struct DxgiFormat {
+    uint32_t format;
+    uint32_t dxgi;
+};
+constexpr DxgiFormat kDxgiFormats[] = {{kNv12, 103},      {kNv12, 106},    {kP010, 104},    {kYuy2, 107},
+                                       {kAyuv, 100},      {kArgb8888, 87}, {kXrgb8888, 88}, {kAbgr8888, 28},
+                                       {kRgb2101010, 24}, {kBytes, 61},    {116, 2},        {113, 10}};
+
+/// An application's decoder buffers, from the first kind on.
+constexpr uint32_t kDecoderBuffers[] = {150, 151, 152, 153, 154, 155, 156};
+
+}  // namespace
+
+uint32_t DxgiFormatOf(uint32_t format) {
+    const auto row = std::ranges::find(kDxgiFormats, format, &DxgiFormat::format);
+    return row == std::end(kDxgiFormats) ? 0 : row->dxgi;
+}
+
+uint32_t FormatOfDxgi(uint32_t dxgi) {
+    const auto row = std::ranges::find(kDxgiFormats, dxgi, &DxgiFormat::dxgi);
+    return row == std::end(kDxgiFormats) ? 0 : row->format;
+}
+
+Dx11Device::Dx11Device(Host& host, HostHandle handle)
+    : host_(host), handle_(handle), graphicsContext_(host.contexts.Create(Engine::Graphics)) {}
+
+void Dx11Device::Open(CreateDxxDevice create, mmd::DxxDeviceArgs& args, mmd::DxxFunctionTable& table) {
+    args.device = handle_;
+    args.context = graphicsContext_;
+    {
+        const LibraryScope scope(host_.journal);
+        result_ = create(&args, &table);
+    }
+    std::memcpy(static_cast<void*>(&table_), &table, std::min<size_t>(table.size, sizeof(table_)));
+}
+
+void Dx11Device::Close() {
+    while (!applicationResources_.empty()) DestroySurface({applicationResources_.back()});
+    // The library gives its own resources back meanwhile.
+    if (table_.device) Call(&mmd::DxxFunctionTable::DestroyDevice);
+    table_.device = nullptr;
+    host_.contexts.Destroy(graphicsContext_);
+}
+
+const mmd::Ticket* Dx11Device::PlaceOf(HostHandle resource) {
+    const std::scoped_lock lock(placesLock_);
+    const auto place = places_.find(resource);
+    return place == places_.end() ? nullptr : place->second.get();
+}
+
+SurfaceHandle Dx11Device::CreateSurface(const SurfaceDescription& description) {
+    const HostScope scope;
+    const auto buffer = std::ranges::find(kDecoderBuffers, description.format);
+    const bool isBuffer = buffer != std::end(kDecoderBuffers);
+    mmd::DxxResourceArguments arguments{.width = description.width,
+                                        .height = description.height,
+                                        .slices = description.count,
+                                        .format = DxgiFormatOf(description.format)};
+    if (isBuffer) arguments.decoderBuffer = static_cast<uint32_t>(buffer - kDecoderBuffers) + 1;
+    if (description.use == Use::DecodeTarget) arguments.bindFlags = mmd::DxxResourceArguments::kDecodes;
+    const HostHandle resource = CreateResource(arguments, {.format = isBuffer ? kBytes : description.format,
+                                                           .width = description.width,
+                                                           .height = description.height});
+    if (resource != 0) applicationResources_.push_back(resource);
+    return {resource};
+}
+
+void Dx11Device::DestroySurface(SurfaceHandle surface) {
+    const HostScope scope;
+    std::erase(applicationResources_, surface.resource);
+    DestroyResource(surface.resource);
+}
+
+HostHandle Dx11Device::CreateResource(mmd::DxxResourceArguments arguments, const MemoryRequest& request) {
+    using Table = mmd::DxxFunctionTable;
+    if (!table_.CreateResource) {
+        host_.journal.Misuse("a resource before there is a device");
+        return 0;
+    }
+    arguments.resource = host_.allocations.CreateResource(arguments.slices);
+    mmd::DxxResourceResult result;
+    if (Call(&Table::CreateResource, &arguments, &result) != 0) {
+        host_.allocations.DestroyResource(arguments.resource);
+        return 0;
+    }
+    {
+        const std::scoped_lock lock(placesLock_);
+        places_[arguments.resource] = std::make_unique<mmd::Ticket>(result.resource);
+    }
+    std::vector<uint32_t> heaps;
+    for (uint32_t i = 0; i < std::min(result.placement.count, mmd::DxxPlacement::kHeaps); ++i) {
+        heaps.push_back(result.placement.heaps[i] - 1);
+    }
+    for (uint32_t slice = 0; slice < arguments.slices; ++slice) {
+        const SurfaceHandle surface{arguments.resource, slice};
+        const mmd::DxxSliceArguments opened{.resource = result.resource,
+                                            .slice = slice,
+                                            .width = arguments.width,
+                                            .height = arguments.height,
+                                            .swizzleModes = 1};
+        mmd::DxxSliceResult room;
+        MemoryRequest wanted = request;
+        if (!heaps.empty()) wanted.heaps = heaps;
+        bool isReady = Call(&Table::OpenSlice, &opened, &room) == 0;
+        wanted.bytes = room.bytes;
+        wanted.alignment = room.alignment;
+        isReady = isReady && host_.allocations.Place(surface, wanted) && SendLayout(surface) == 0;
+        if (!isReady) {
+            DestroyResource(arguments.resource);
+            return 0;
+        }
+    }
+    return arguments.resource;
+}
+
+uint32_t Dx11Device::SendLayout(SurfaceHandle surface) {
+    const mmd::Ticket* const place = PlaceOf(surface.resource);
+    const SurfaceFacts facts = Facts(surface);
+    if (!place) return 1;
+    const uint32_t lumaRows = facts.layout.planes[0].rows;
+    const mmd::DxxSliceLayout layout{.resource = *place,
+                                     .slice = surface.subresource,
+                                     .allocation = facts.allocation,
+                                     .gpuAddress = facts.address,
+                                     .pitch = facts.layout.Pitch(),
+                                     .allRows = facts.layout.Rows(),
+                                     .chromaRow = lumaRows,
+                                     .allocationPitch = facts.layout.Pitch(),
+                                     .allocationNumber = static_cast<uint32_t>(facts.allocation),
+                                     .lumaRows = lumaRows};
+    return Call(&mmd::DxxFunctionTable::SetSliceLayout, &layout);
+}
+
+void Dx11Device::DestroyResource(HostHandle resource) {
+    using Table = mmd::DxxFunctionTable;
+    std::unique_ptr<mmd::Ticket> place;
+    {
+        const std::scoped_lock lock(placesLock_);
+        if (const auto found = places_.find(resource); found != places_.end()) {
+            place = std::move(found->second);
+            places_.erase(found);
+        }
+    }
+    if (place) {
+        const auto slices = static_cast<uint32_t>(host_.allocations.CountSurfaces(resource));
+        for (uint32_t slice = 1; slice < slices; ++slice) Call(&Table::DestroySlice, *place, slice);
+        Call(&Table::DestroyResource, *place);
+    }
+    host_.allocations.DestroyResource(resource);
+}
+
+}  // namespace sim

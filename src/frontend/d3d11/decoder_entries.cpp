@@ -1,0 +1,138 @@
+#include "frontend/d3d11/decoder_entries.h"
+
+#include <algorithm>
+#include <iterator>
+#include <memory>
+#include <new>
+
+#include "decode/codec_profiles.h"
+#include "frontend/announced_work.h"
+#include "frontend/d3d11/dxx_decoder.h"
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/output_view.h"
+#include "frontend/host_result.h"
+#include "module/adapter_core.h"
+#include "power/event_dispatcher.h"
+
+namespace mmd {
+namespace {
+
+using namespace host_result;
+
+/// What the host reserves for its handle of an object: the place for a ticket.
+uint32_t HandleSize(DxxDevice*, const void*) { return sizeof(Ticket); }
+
+/// Applications ask for these like for codecs, but they carry commands.
+constexpr Guid kCommandProfiles[] = {profile::kEncoderCommands, profile::kFirstEncoderCommands,
+                                     profile::kComputeCommands, profile::kShaderTestCommands};
+
+uint32_t CreateDecoder(DxxDevice* device, const DxxDecoderArguments* arguments, Ticket* place) try {
+    if (!device || !arguments || !place) return kInvalidArgument;
+    if (std::ranges::find(kCommandProfiles, arguments->description.profile) != std::end(kCommandProfiles)) {
+        return kFailed;
+    }
+    auto decoder = std::make_unique<DxxDecoder>(*device);
+    uint32_t result = kOk;
+    {
+        const AnnouncedWork work(*device, NoticeKind::DecodeDevice);
+        result = decoder->CreateDecoder(*arguments);
+    }
+    if (result == kOk) *place = device->Hosted().Add(std::move(decoder));
+    return result;
+} catch (const std::bad_alloc&) {
+    return kOutOfMemory;
+}
+
+void DestroyDecoder(DxxDevice*, const Ticket* place) {
+    if (!place) return;
+    const auto decoder = HostedObjects::Take<DxxDecoder>(*place);
+    if (!decoder) return;
+    MmdDeviceBase& device = decoder->Device();
+    device.Adapter().Dispatcher().FlushEventsOf(device);
+    const AnnouncedWork work(device, NoticeKind::DecodeDevice);
+    decoder->ReleaseDecoder();
+}
+
+/// Calls `operation` with the decoder at `place`.
+template <typename Operation>
+uint32_t WithDecoder(const Ticket* place, const Operation& operation) try {
+    auto* const decoder = FindAt<DxxDecoder>(place);
+    return decoder ? operation(*decoder) : kFailed;
+} catch (const std::bad_alloc&) {
+    return kOutOfMemory;
+}
+
+template <typename Frame>
+uint32_t BeginFrame(DxxDevice*, const Ticket* place, const Frame* frame) {
+    return frame ? WithDecoder(place, [&](DxxDecoder& decoder) { return decoder.BeginFrame(*frame); })
+                 : kFailed;
+}
+
+template <typename Buffer>
+uint32_t SubmitBuffers(DxxDevice*, const Ticket* place, uint32_t count, const Buffer* buffers) {
+    if (!buffers && count != 0) return kFailed;
+    return WithDecoder(place,
+                       [&](DxxDecoder& decoder) { return decoder.SubmitBuffers(std::span(buffers, count)); });
+}
+
+uint32_t EndFrame(DxxDevice*, const Ticket* place) {
+    return WithDecoder(place, [](DxxDecoder& decoder) {
+        const AnnouncedWork work(decoder.Device(), NoticeKind::Decoding);
+        return decoder.EndFrame();
+    });
+}
+
+uint32_t Extension(DxxDevice*, const Ticket* place, const DxxDecoderExtension* extension) {
+    return extension ? WithDecoder(place, [&](DxxDecoder& decoder) { return decoder.Extension(*extension); })
+                     : kUnexpected;
+}
+
+uint32_t SetOutputFormat(DxxDevice*, const Ticket* place, const void*, const DxxOutputDescription* output,
+                         uint32_t colourSpace) {
+    if (!output) return kFailed;
+    return WithDecoder(place,
+                       [&](DxxDecoder& decoder) { return decoder.SetOutputFormat(*output, colourSpace); });
+}
+
+uint32_t GetHandle(DxxDevice*, const Ticket* place, Ticket* handle) {
+    if (place && handle) *handle = *place;
+    return kOk;
+}
+
+uint32_t NotImplemented() { return kNotImplemented; }
+
+uint32_t CreateOutputView(DxxDevice* device, const DxxOutputViewArguments* arguments, Ticket* place) try {
+    if (!device || !arguments || !place) return kInvalidArgument;
+    *place = device->Hosted().Add(std::make_unique<DecoderOutputView>(*arguments));
+    return kOk;
+} catch (const std::bad_alloc&) {
+    *place = Ticket::None;
+    return kOutOfMemory;
+}
+
+void DestroyOutputView(DxxDevice*, const Ticket* place) {
+    if (place) HostedObjects::Take<DecoderOutputView>(*place);
+}
+
+}  // namespace
+
+void FillDecoderEntries(DxxFunctionTable& table) {
+    table.GetDecoderSize = HandleSize;
+    table.CreateDecoder = CreateDecoder;
+    table.DestroyDecoder = DestroyDecoder;
+    table.DecoderExtension = Extension;
+    table.DecoderBeginFrame = BeginFrame<DxxFrameArguments>;
+    table.DecoderEndFrame = EndFrame;
+    table.SubmitDecoderBuffers = SubmitBuffers<DxxCompressedBuffer>;
+    table.GetOutputViewSize = HandleSize;
+    table.CreateOutputView = CreateOutputView;
+    table.DestroyOutputView = DestroyOutputView;
+    table.GetDecoderHandle = GetHandle;
+    table.SubmitDecoderBuffers56 = SubmitBuffers<DxxCompressedBuffer56>;
+    table.SetDecoderOutputFormat = SetOutputFormat;
+    table.DecoderNotImplemented = NotImplemented;
+    table.DecoderBeginFrameWithBuffers = BeginFrame<DxxFrameWithBuffers>;
+    table.SubmitDecoderBuffers64 = SubmitBuffers<DxxCompressedBuffer64>;
+}
+
+}  // namespace mmd

@@ -1,0 +1,194 @@
+#include "frontend/d3d11/decoder_queries.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+
+#include "decode/codec_profiles.h"
+#include "decode/decode_caps.h"
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/dxx_formats.h"
+#include "frontend/offered_profiles.h"
+#include "module/adapter_core.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr size_t kMostProfiles = 64;
+
+void GetProfileCount(DxxDevice* device, uint32_t* count) {
+    if (!device || !count) return;
+    *count = static_cast<uint32_t>(
+        std::min(ListProfiles(device->Adapter(), ProfileOrder::Dxx, {}), kMostProfiles));
+}
+
+void GetProfile(DxxDevice* device, uint32_t index, Guid* profile) {
+    if (!device || !profile) return;
+    std::array<Guid, kMostProfiles> profiles;
+    const size_t count = ListProfiles(device->Adapter(), ProfileOrder::Dxx, profiles);
+    if (index < std::min(count, kMostProfiles)) *profile = profiles[index];
+}
+
+bool IsOutputFormat(const DecodeCaps& caps, CodecFlag codec, uint32_t dxgi) {
+    const SurfaceFormat format = SurfaceFormatFromDxgi(dxgi);
+    const auto formats = caps.GetOutputFormats(codec);
+    return format != SurfaceFormat::Invalid && std::ranges::find(formats, format) != formats.end();
+}
+
+void CheckFormat(DxxDevice* device, const Guid* profile, uint32_t format, uint32_t* supported) {
+    if (!device || !profile || !supported) return;
+    const CodecFlag codec = FindCodec(*profile);
+    *supported = codec != CodecFlag::None && IsOutputFormat(device->Adapter().GetDecodeCaps(), codec, format);
+}
+
+/// A bit for the number of each configuration that the stream may have.
+uint64_t ConfigsOf(const DxxDevice& device, const DxxDecoderDescription& description) {
+    const DecodeCaps& caps = device.Adapter().GetDecodeCaps();
+    const CodecFlag codec = FindCodec(description.profile);
+    const bool isPossible =
+        codec != CodecFlag::None && caps.IsSizeSupported(description.width, description.height, codec);
+    return isPossible ? caps.GetSupportedConfigs(codec) : 0;
+}
+
+void GetConfigCount(DxxDevice* device, const DxxDecoderDescription* description, uint32_t* count) {
+    if (device && description && count) {
+        *count = static_cast<uint32_t>(std::popcount(ConfigsOf(*device, *description)));
+    }
+}
+
+void GetConfig(DxxDevice* device, const DxxDecoderDescription* description, uint32_t index,
+               HostDecodeConfig* config) {
+    if (!device || !description || !config) return;
+    uint64_t configs = ConfigsOf(*device, *description);
+    for (; configs != 0 && index > 0; --index) configs &= configs - 1;
+    if (configs == 0) return;
+    const auto found = DecodeCaps::GetDecodeConfig(static_cast<uint32_t>(std::countr_zero(configs)));
+    if (found) *config = *found;
+}
+
+void GetBufferTypeCount(DxxDevice* device, const DxxDecoderDescription* description, uint32_t* count) {
+    if (!device || !description || !count) return;
+    const CodecFlag codec = FindCodec(description->profile);
+    *count = codec == CodecFlag::None
+                 ? 0
+                 : static_cast<uint32_t>(device->Adapter().GetDecodeCaps().GetBufferTypeCount(codec));
+}
+
+void GetBufferInfo(DxxDevice* device, const DxxDecoderDescription* description, uint32_t index,
+                   DxxBufferInfo* info) {
+    constexpr uint32_t kUsage = 3;
+    if (!device || !description || !info) return;
+    const CodecFlag codec = FindCodec(description->profile);
+    if (codec == CodecFlag::None) return;
+    const DecodeBufferRequirements buffers = device->Adapter().GetDecodeCaps().GetBufferRequirements(
+        codec, description->width, description->height);
+    if (index >= buffers.All().size()) return;
+    const DecodeBufferRequirement& buffer = buffers.All()[index];
+    *info = {.type = DecoderBufferFromSurfaceFormat(buffer.kind),
+             .bytes = buffer.Units() * DecodeBufferRequirement::kAlignment,
+             .usage = kUsage};
+}
+
+// The answers of one entry that takes records of several kinds
+
+template <typename Description>
+PictureDescription PictureOf(const Description* description) {
+    if (!description) return {0, 0, SurfaceFormat::Invalid};
+    return {description->width, description->height, SurfaceFormatFromDxgi(description->format)};
+}
+
+CodecFlag CodecOf(const DxxDecoderDescription* description) {
+    return description ? FindCodec(description->profile) : CodecFlag::None;
+}
+
+bool SupportsOutput(const DecodeCaps& caps, CodecFlag codec) {
+    return caps.SupportsOutputScaling(codec) || caps.SupportsFormatConversion(codec);
+}
+
+void Answer(const DecodeCaps& caps, DxxConversionQuery& query) {
+    const CodecFlag codec = CodecOf(query.input);
+    const bool convertsColours = query.inputColourSpace != query.outputColourSpace;
+    if (convertsColours) TracePoint(TraceCategory::Decoding);
+    query.isSupported = query.isSupportedToo =
+        codec != CodecFlag::None && (!convertsColours || codec == CodecFlag::H264) &&
+        caps.IsOutputDescriptionSupported(codec, PictureOf(query.input), PictureOf(query.output));
+}
+
+void Answer(const DecodeCaps& caps, DxxRecommendedOutput& query) {
+    const CodecFlag codec = CodecOf(query.input);
+    if (codec == CodecFlag::None || !query.output) return;
+    query.outputColourSpace = query.colourSpace;
+    const PictureDescription output = caps.RecommendOutputDescription(codec, PictureOf(query.input));
+    query.output->width = output.width;
+    query.output->height = output.height;
+    query.output->format = SurfaceFormatToDxgi(output.format);
+}
+
+void Answer(const DecodeCaps& caps, DxxScalingQuery& query) {
+    const CodecFlag codec = FindCodec(query.profile);
+    query.flags = 0;
+    if (codec == CodecFlag::None || !caps.IsSizeSupported(query.width, query.height, codec)) {
+        query.flags = DxxScalingQuery::kUnknownStream;
+    } else if (SupportsOutput(caps, codec)) {
+        query.flags = DxxScalingQuery::kScales;
+        if (caps.GetDownsamplingRealTimeHint(codec)) query.flags |= DxxScalingQuery::kInRealTime;
+    }
+}
+
+void Answer(const DecodeCaps& caps, DxxOutputFormatQuery& query) {
+    const CodecFlag codec = FindCodec(query.profile);
+    query.isSupported =
+        codec != CodecFlag::None && SupportsOutput(caps, codec) && IsOutputFormat(caps, codec, query.format);
+}
+
+void Answer(const DecodeCaps& caps, DxxDecoderCapsQuery& query) {
+    struct Bit {
+        uint32_t known;
+        uint32_t host;
+    };
+    constexpr Bit kBits[] = {{0x1 | 0x8, 0x1}, {0x2 | 0x10, 0x2}, {0x4 | 0x20, 0x4}, {0x40, 0x8}};
+    const CodecFlag codec = FindCodec(query.profile);
+    query.flags = 0;
+    if (codec == CodecFlag::None) return;
+    const std::array<uint32_t, 3> record = caps.GetDecoderCapsRecord(codec);
+    for (const Bit& bit : kBits) {
+        if (record[0] & bit.known) query.flags |= bit.host;
+    }
+    query.words = {record[1], record[2]};
+}
+
+template <typename Query>
+bool AnswerIf(const DecodeCaps& caps, uint32_t kind, uint32_t size, void* record) {
+    if (kind != Query::kKind) return false;
+    // A longer record may be a newer one. A shorter one has no place for the answer.
+    if (size != sizeof(Query)) TracePoint(TraceCategory::Decoding);
+    if (size >= sizeof(Query)) Answer(caps, *static_cast<Query*>(record));
+    return true;
+}
+
+template <typename... Queries>
+void AnswerAny(const DecodeCaps& caps, uint32_t kind, uint32_t size, void* record) {
+    (AnswerIf<Queries>(caps, kind, size, record) || ...);
+}
+
+void GetCaps(DxxDevice* device, uint32_t kind, uint32_t size, void* record) {
+    if (!device || !record) return TracePoint(TraceCategory::Decoding);
+    AnswerAny<DxxConversionQuery, DxxRecommendedOutput, DxxScalingQuery, DxxOutputFormatQuery,
+              DxxDecoderCapsQuery>(device->Adapter().GetDecodeCaps(), kind, size, record);
+}
+
+}  // namespace
+
+void FillDecoderQueries(DxxFunctionTable& table) {
+    table.GetDecoderProfileCount = GetProfileCount;
+    table.GetDecoderProfile = GetProfile;
+    table.CheckDecoderFormat = CheckFormat;
+    table.GetDecoderConfigCount = GetConfigCount;
+    table.GetDecoderConfig = GetConfig;
+    table.GetDecoderBufferTypeCount = GetBufferTypeCount;
+    table.GetDecoderBufferInfo = GetBufferInfo;
+    table.GetDecoderCaps = GetCaps;
+}
+
+}  // namespace mmd

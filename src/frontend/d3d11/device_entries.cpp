@@ -1,0 +1,77 @@
+// The way in for a Direct3D 11 host.
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <new>
+#include <optional>
+
+#include "frontend/d3d11/decoder_entries.h"
+#include "frontend/d3d11/decoder_queries.h"
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/record_adaptation.h"
+#include "frontend/d3d11/resource_entries.h"
+#include "frontend/host_result.h"
+#include "module/process_state.h"
+
+namespace mmd {
+namespace {
+
+using namespace host_result;
+
+/// The arguments in the library's form; empty when they contradict themselves. The host's callback record has
+/// a size of its own, behind which the rest follows.
+std::optional<DxxDeviceArgs> Adapt(const DxxDeviceArgs& args) {
+    constexpr size_t kCallbacks = offsetof(DxxDeviceArgs, callbacks);
+    constexpr size_t kRest = offsetof(DxxDeviceArgs, recordA);
+    if (args.size < kCallbacks + sizeof(args.callbacks.size)) return {};
+    const size_t callbacks = args.callbacks.size;
+    if (callbacks < sizeof(args.callbacks.size) || args.size < kCallbacks + callbacks) return {};
+
+    auto adapted = ZeroedRecord<DxxDeviceArgs>();
+    const auto* const from = reinterpret_cast<const std::byte*>(&args);
+    auto* const to = reinterpret_cast<std::byte*>(&adapted);
+    std::memcpy(to, from, kCallbacks + std::min(callbacks, sizeof(args.callbacks)));
+    std::memcpy(to + kRest, from + kCallbacks + callbacks,
+                std::min(args.size - kCallbacks - callbacks, sizeof(args) - kRest));
+    adapted.size = sizeof(adapted);
+    adapted.callbacks.size = sizeof(adapted.callbacks);
+    return adapted;
+}
+
+bool HasRequired(const DxxRuntimeCallbacks& callbacks) {
+    constexpr size_t kRequired = 20;
+    std::array<void*, kRequired> required;
+    const auto* const first =
+        reinterpret_cast<const std::byte*>(&callbacks) + offsetof(DxxRuntimeCallbacks, Escape);
+    std::memcpy(required.data(), first, sizeof(required));
+    return std::ranges::find(required, nullptr) == required.end();
+}
+
+void DestroyDevice(DxxDevice* device) { delete device; }
+
+uint32_t CreateDevice(const DxxDeviceArgs& record, DxxFunctionTable& table) {
+    const auto args = Adapt(record);
+    if (!args || !HasRequired(args->callbacks)) return kInvalidArgument;
+    const DxxRuntimeCallbacks callbacks = ProcessState::Get()->dxxHost.Merge(args->callbacks);
+    // The host calls these while the device is still being made.
+    FillResourceEntries(table);
+    std::unique_ptr<DxxDevice> device = DxxDevice::Create(*args, callbacks);
+    if (!device) return kFailed;
+    FillDecoderQueries(table);
+    FillDecoderEntries(table);
+    table.DestroyDevice = DestroyDevice;
+    table.device = device.release();
+    return kOk;
+}
+
+}  // namespace
+}  // namespace mmd
+
+uint32_t MmdDxxCreateDevice(const mmd::DxxDeviceArgs* args, mmd::DxxFunctionTable* table) try {
+    if (!args || !table || !mmd::ProcessState::Get()) return mmd::host_result::kFailed;
+    const mmd::AdaptedOutput adapted(*table);
+    return mmd::CreateDevice(*args, *adapted);
+} catch (const std::bad_alloc&) {
+    return mmd::host_result::kFailed;
+}

@@ -1,0 +1,81 @@
+#include "frontend/d3d11/dxx_blit_module.h"
+
+#include <algorithm>
+
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/dxx_surface.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+/// What lies before the surface begins isn't there for this host.
+DxxBox BoxOf(const SurfaceRect& rect) {
+    const HostRect whole = Truncated(rect);
+    const auto positive = [](int32_t coordinate) { return static_cast<uint32_t>(std::max(coordinate, 0)); };
+    return {.left = positive(whole.left),
+            .top = positive(whole.top),
+            .right = positive(whole.right),
+            .bottom = positive(whole.bottom)};
+}
+
+DxxBltRecord::Side SideOf(const VideoSurface& surface, const DxxBox& box) {
+    const auto& own = static_cast<const DxxVideoSurface&>(surface);
+    return {.allocation = own.ArrayAllocation(), .slice = own.SliceIndex(), .box = &box};
+}
+
+}  // namespace
+
+void DxxBlitModule::EndContext() {
+    if (context_ == 0) return;
+    const DxxObjectRecord record{.handle = context_};
+    device_.Callbacks().DestroyContext(device_.HostDevice(), &record);
+    context_ = 0;
+}
+
+Status DxxBlitModule::Blit(VideoSurface& destination, VideoSurface& source,
+                           const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {
+    return BlitSurface(destination, source, destinationRect, sourceRect);
+}
+
+Status DxxBlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
+                              const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {
+    const DxxBox to = BoxOf(destinationRect), from = BoxOf(sourceRect);
+    const DxxBltRecord record{.destination = SideOf(destination, to), .source = SideOf(source, from)};
+    const auto blt = device_.Callbacks().Blt;
+    return blt && blt(device_.HostDevice(), &record) == 0 ? Status::Ok : Status::Failed;
+}
+
+Status DxxBlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) {
+    const auto& target = static_cast<const DxxVideoSurface&>(surface);
+    const DxxBox box = BoxOf(rect);
+    const auto part = [colour](uint32_t shift) { return static_cast<float>(colour >> shift & 0xFF) / 255; };
+    const DxxFillRecord record{.allocation = target.ArrayAllocation(),
+                               .slice = target.SliceIndex(),
+                               .box = &box,
+                               .colour = {part(16), part(8), part(0), part(24)}};
+    const auto fill = device_.Callbacks().ColorFill;
+    return fill && fill(device_.HostDevice(), &record) == 0 ? Status::Ok : Status::Failed;
+}
+
+bool DxxBlitModule::EnsureContext(const void* data) {
+    if (context_ != 0) return true;
+    const DxxContextRequest request{.commandSize = 32768, .allocationCount = 20, .patchCount = 20};
+    DxxCreatedObject created;
+    if (device_.Callbacks().CreateContext(device_.HostDevice(), &request, &created, data) != 0) return false;
+    context_ = created.handle;
+    return context_ != 0;
+}
+
+Status DxxBlitModule::HostBltEx(const CachedBlt& blt) {
+    const auto copy = device_.Callbacks().BltOnContext;
+    if (!copy || !blt.destination || !blt.source || !EnsureContext(blt.blocks.data())) return Status::Failed;
+    const DxxContextBltRecord record{
+        .second = static_cast<const DxxVideoSurface*>(blt.source)->Allocation(),
+        .first = static_cast<const DxxVideoSurface*>(blt.destination)->Allocation(),
+        .data = {blt.blocks[0].data(), blt.blocks[1].data(), blt.blocks[2].data()},
+        .value = blt.thirdWord};
+    return copy(device_.HostDevice(), context_, &record) == 0 ? Status::Ok : Status::Failed;
+}
+
+}  // namespace mmd

@@ -1,0 +1,208 @@
+#include "frontend/d3d11/dxx_decoder.h"
+
+#include <algorithm>
+#include <new>
+#include <type_traits>
+
+#include "capability/cap_manager_strategy.h"
+#include "decode/codec_profiles.h"
+#include "decode/decode_caps.h"
+#include "decode/decode_stream_info.h"
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/dxx_formats.h"
+#include "frontend/d3d11/output_view.h"
+#include "frontend/decode_device.h"
+#include "frontend/host_result.h"
+#include "gpu/blit_module.h"
+#include "gpu/packet_writer.h"
+#include "gpu/perf_monitor.h"
+#include "module/adapter_core.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+using namespace host_result;
+
+constexpr HostDecoder::NoticeRule kNotices[] = {
+    {Setting::EnableDecodeEvents, NoticeKind::Decoding},
+    {Setting::EnableDecodeCreateDestroyEvents, NoticeKind::DecodeDevice},
+    {Setting::EnableVPEvents, NoticeKind::VideoProcessing},
+};
+
+/// A surface lies in GPU memory during this. It may end earlier than its user thinks.
+class ResidentUse {
+public:
+    ResidentUse(const DxxResidencyModule& residency, EngineKind engine, VideoSurface* surface)
+        : residency_(residency), engine_(engine), surface_(static_cast<DxxVideoSurface*>(surface)) {
+        status_ = Tell(&DxxResidencyModule::MakeResident);
+    }
+    ResidentUse(const ResidentUse&) = delete;
+    ResidentUse& operator=(const ResidentUse&) = delete;
+
+    Status GetStatus() const { return status_; }
+    Status End() { return Tell(&DxxResidencyModule::Evict); }
+
+private:
+    Status Tell(Status (DxxResidencyModule::*operation)(EngineKind, std::span<const ResidentSurface>) const) {
+        const ResidentSurface entry{surface_.Get()};
+        return entry.surface ? (residency_.*operation)(engine_, {&entry, 1}) : Status::Ok;
+    }
+
+    const DxxResidencyModule& residency_;
+    const EngineKind engine_;
+    const Ref<DxxVideoSurface> surface_;
+    Status status_;
+};
+
+/// Where a part of a picture lies, in any form of its description.
+template <typename Buffer>
+BufferRange RangeOf(const Buffer& buffer) {
+    BufferRange range{buffer.dataOffset, buffer.dataSize};
+    if constexpr (std::is_same_v<Buffer, DxxCompressedBuffer>) range.macroblockCount = buffer.macroblockCount;
+    return range;
+}
+
+template <typename Buffer>
+DxxVideoSurface* SurfaceOf(const Buffer& buffer) {
+    auto* const resource = FindAt<DxxVideoSurface>(buffer.resource);
+    if constexpr (std::is_same_v<Buffer, DxxCompressedBuffer>) {
+        return resource ? resource->Slice(buffer.slice) : nullptr;
+    } else {
+        return resource;
+    }
+}
+
+}  // namespace
+
+DxxDecoder::DxxDecoder(DxxDevice& device) : HostDecoder(device, kNotices) {}
+
+DxxDevice& DxxDecoder::Host() const { return static_cast<DxxDevice&>(device_); }
+
+uint32_t DxxDecoder::CreateDecoder(const DxxDecoderArguments& arguments) try {
+    const DxxDecoderDescription& description = arguments.description;
+    const DecodeStreamInfo info{.width = description.width,
+                                .height = description.height,
+                                .format = SurfaceFormatFromDxgi(description.format),
+                                .codec = FindCodec(description.profile)};
+    const Settings& settings = device_.Adapter().GetSettings();
+    const DecodeCaps& caps = device_.Adapter().GetDecodeCaps();
+    if (info.codec == CodecFlag::None) return kInvalidArgument;
+    if (!caps.IsSizeSupported(info.width, info.height, info.codec) || !caps.HasCodec(info.codec)) {
+        return kFailed;
+    }
+    // There is no decoder behind this one.
+    if (info.codec == CodecFlag::Private14) return kOk;
+    if (IsRefused(info)) return kOutOfMemory;
+
+    const uint32_t result =
+        StartDecoder(description.profile, info, settings.IsOn(Setting::EnableMTDecoder), kFailed);
+    if (result != kOk) ReleaseDecoder();
+    return result;
+} catch (const std::bad_alloc&) {
+    ReleaseDecoder();
+    return kOutOfMemory;
+}
+
+uint32_t DxxDecoder::BeginFrame(const DxxFrameArguments& frame) {
+    if (!decoder_) return kFailed;
+    const auto* const view = FindAt<DecoderOutputView>(frame.outputView);
+    DxxVideoSurface* const target = view ? view->Surface() : nullptr;
+    const bool isReady = target && &target->Device() == &device_;
+    decoder_->Session().SetRenderTarget(isReady ? target : nullptr);
+    if (!isReady) return kFailed;
+    const bool fills = device_.Adapter().GetSettings().IsOn(Setting::EnableDXXColorFillBlack);
+    if (fills && target->GetStateFlagA()) FillBlack(*target);
+    device_.GetPerfMonitor().CountPicture();
+    decoder_->Session().BeginFrame();
+    return kOk;
+}
+
+uint32_t DxxDecoder::BeginFrame(const DxxFrameWithBuffers& frame) {
+    if (!decoder_) return kFailed;
+    DecodeSession& session = decoder_->Session();
+    session.ClearExternalBuffers();
+    for (size_t i = 0; i < frame.buffers.size(); ++i) {
+        const auto& [offset, resource] = frame.buffers[i];
+        auto* const buffer = FindAt<DxxVideoSurface>(resource);
+        if (buffer) session.SetExternalBuffer(i, static_cast<uint32_t>(offset), buffer);
+    }
+    return BeginFrame(frame.frame);
+}
+
+/// What applications see of a surface before its first picture is complete.
+void DxxDecoder::FillBlack(DxxVideoSurface& target) {
+    target.SetStateFlagA(false);
+    ResidentUse use(Host().Residency(), EngineKind::Graphics, &target);
+    FillSurface(target, target.GetClearValue());
+    device_.MainWriter()->SubmitAndTime();
+    use.End();
+}
+
+template <typename Buffer>
+uint32_t DxxDecoder::Submit(std::span<const Buffer> buffers) {
+    if (!decoder_) return kFailed;
+    const CompressedBuffersUse use(buffers_);
+    for (const Buffer& buffer : buffers) {
+        DxxVideoSurface* const surface = SurfaceOf(buffer);
+        if (!surface || &surface->Device() != &device_ || !buffers_.Lock(*surface, RangeOf(buffer))) {
+            TracePoint(TraceCategory::Decoding);
+        }
+    }
+    device_.Adapter().Strategy().FlushPowerRequests(device_);
+    return From(decoder_->Session().Execute(buffers_.All()), kFailed);
+}
+
+uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer> buffers) { return Submit(buffers); }
+
+uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer56> buffers) { return Submit(buffers); }
+
+uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer64> buffers) { return Submit(buffers); }
+
+uint32_t DxxDecoder::EndFrame() {
+    if (!decoder_) return kFailed;
+    DecodeSession& session = decoder_->Session();
+    device_.Adapter().Strategy().FlushPowerRequests(device_);
+
+    ResidentUse use(Host().Residency(), session.GetEngine(), session.GetOutputSurface());
+    const Status status = decoder_->EndFrame();
+    const Status evicted = use.End();
+    if (evicted == Status::Ok) session.CompleteFrame();
+    for (const Status step : {use.GetStatus(), status, evicted}) {
+        if (step != Status::Ok) return kFailed;
+    }
+    const bool converts = session.GetLastResult() == Status::Ok && session.NeedsOutputConversion();
+    return converts ? ConvertOutput(session) : kOk;
+}
+
+uint32_t DxxDecoder::ConvertOutput(DecodeSession& session) {
+    ResidentUse use(Host().Residency(), EngineKind::Graphics, session.GetOutputSurface());
+    if (use.GetStatus() != Status::Ok) {
+        TracePoint(TraceCategory::Decoding);
+        return kOk;
+    }
+    const Status status = session.ConvertOutput();
+    if (status == Status::Ok) device_.MainWriter()->SubmitAndTime();
+    use.End();
+    return From(status, kFailed);
+}
+
+uint32_t DxxDecoder::SetOutputFormat(const DxxOutputDescription& description, uint32_t colourSpace) {
+    constexpr uint32_t kUnknownSpaces[] = {10, 11};
+    if (!decoder_ || std::ranges::find(kUnknownSpaces, colourSpace) != std::end(kUnknownSpaces)) {
+        return kFailed;
+    }
+    const PictureDescription picture{description.width, description.height,
+                                     SurfaceFormatFromDxgi(description.format)};
+    return From(decoder_->Session().SetVideoDescription(picture), kFailed);
+}
+
+uint32_t DxxDecoder::Extension(const DxxDecoderExtension& extension) {
+    constexpr uint32_t kReportStatus = 7;
+    if ((extension.function & 0xFF) != kReportStatus || !extension.output) return kUnexpected;
+    if (!decoder_) return kInvalidArgument;
+    const std::span out(static_cast<std::byte*>(extension.output), extension.outputSize);
+    return ReportStatus(out) ? kOk : kFailed;
+}
+
+}  // namespace mmd

@@ -1,0 +1,104 @@
+#include "frontend/d3d11/dxx_device.h"
+
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+#include <new>
+#include <vector>
+
+#include "capability/cap_manager_strategy.h"
+#include "decode/decode_config.h"
+#include "frontend/d3d11/dxx_blit_module.h"
+#include "frontend/d3d11/dxx_gpu_context.h"
+#include "frontend/d3d11/dxx_resource_module.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "power/decode_power_queue.h"
+#include "services/thread_pool.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+struct AdapterLetGo {
+    void operator()(AdapterCore* adapter) const { adapter->LetGo(); }
+};
+
+}  // namespace
+
+std::unique_ptr<DxxDevice> DxxDevice::Create(const DxxDeviceArgs& args,
+                                             const DxxRuntimeCallbacks& callbacks) {
+    if (!args.recordA || !args.recordB) return nullptr;
+    const std::unique_ptr<AdapterCore, AdapterLetGo> adapter(new AdapterCore(StrategyKind::Threaded));
+    if (adapter->Initialize(*args.recordA, *args.recordB) != Status::Ok) return nullptr;
+    auto device = std::make_unique<DxxDevice>(*adapter, args, callbacks);
+    if (device->Init() != Status::Ok) return nullptr;
+    adapter->PowerQueue().AttachDevice(*device);
+    return device;
+}
+
+DxxDevice::DxxDevice(AdapterCore& adapter, const DxxDeviceArgs& args, const DxxRuntimeCallbacks& callbacks)
+    : MmdDeviceBase(adapter, args.device,
+                    {std::make_unique<DxxResourceModule>(*this), std::make_unique<DxxBlitModule>(*this)}),
+      callbacks_(callbacks),
+      graphicsContext_(args.context),
+      engines_(ListedEngines(*args.recordB)) {
+    // This host renames no buffers, and its decoders are made on threads of their own.
+    DecodeConfig start;
+    start.numInputBuffers = 16;
+    start.delayedCreate = true;
+    SetDecodeConfig(
+        DecodeConfig::Load(adapter.GetSettings(), adapter.GetDecodeCaps(), adapter.Info(), start));
+}
+
+DxxDevice::~DxxDevice() {
+    Hosted().EndAll();
+    if (ThreadPool* const pool = Adapter().Pool()) pool->WaitIdle(WorkerKind::Dx11);
+    Adapter().OnDeviceDestroyed(*this);
+    Teardown();
+    static_cast<DxxBlitModule&>(GetBlitModule()).EndContext();
+}
+
+Status DxxDevice::Init() {
+    const Status status = Initialize();
+    Adapter().OnDeviceCreated(*this);
+    return status;
+}
+
+std::unique_ptr<GpuJobContext> DxxDevice::CreateJobContext(EngineKind kind) {
+    return std::make_unique<DxxGpuContext>(*this, kind);
+}
+
+uint32_t DxxDevice::Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
+                           EscapeOptions options) try {
+    std::vector<std::byte> block(sizeof(DxxEscapeHeader) + input.size() + output.size());
+    DxxEscapeHeader header{.code = code};
+    std::memcpy(block.data(), &header, sizeof(header));
+    std::ranges::copy(input, block.begin() + sizeof(header));
+    const auto answer = std::span(block).last(output.size());
+    std::ranges::copy(output, answer.begin());
+
+    if (!Adapter().Info().GetHwFlag431()) {
+        const DxxEscapeRecord record{.block = block.data(),
+                                     .blockSize = static_cast<uint32_t>(block.size()),
+                                     .flag = options.flag,
+                                     .longWord = options.longWord.value_or(0),
+                                     .flags32 = options.word.has_value()};
+        const std::scoped_lock lock(LockOf(NoticeKind::Device));
+        if (const uint32_t result = callbacks_.Escape(HostDevice(), &record); result != 0) return result;
+    }
+    std::memcpy(&header, block.data(), sizeof(header));
+    std::ranges::copy(answer, output.begin());
+    return header.status;
+} catch (const std::bad_alloc&) {
+    constexpr uint32_t kOutOfMemory = 0x8007000E;
+    return kOutOfMemory;
+}
+
+uint32_t DxxDevice::QueryState() const {
+    DxxDeviceState state;
+    callbacks_.QueryDeviceState(HostDevice(), &state);
+    return state.flags;
+}
+
+}  // namespace mmd

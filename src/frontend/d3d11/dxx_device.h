@@ -1,0 +1,45 @@
+#pragma once
+
+#include <memory>
+
+#include "frontend/d3d11/dxx_engines.h"
+#include "frontend/d3d11/dxx_residency.h"
+#include "mmd/dxx_interface.h"
+#include "module/device_base.h"
+
+namespace mmd {
+
+/// The device of the Direct3D 11 front end: one for each device of the host, on an adapter of its own.
+class DxxDevice final : public MmdDeviceBase {
+public:
+    /// Null when the device can't be made. `callbacks` are those that it uses.
+    static std::unique_ptr<DxxDevice> Create(const DxxDeviceArgs& args, const DxxRuntimeCallbacks& callbacks);
+
+    DxxDevice(AdapterCore& adapter, const DxxDeviceArgs& args, const DxxRuntimeCallbacks& callbacks);
+    ~DxxDevice() override;
+
+    const DxxRuntimeCallbacks& Callbacks() const { return callbacks_; }
+    /// The host's own context for graphics.
+    HostHandle GraphicsContext() const { return graphicsContext_; }
+    const DxxEngines& Engines() const { return engines_; }
+    const DxxResidencyModule& Residency() const { return residency_; }
+
+    /// Of the options, the host learns the flag, the long word, and whether there is a word.
+    uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
+                    EscapeOptions options = {}) override;
+
+    bool QueryHostState1() override { return QueryState() & 2; }
+    bool QueryHostState2Bit6() override { return QueryState() & 1; }
+
+private:
+    std::unique_ptr<GpuJobContext> CreateJobContext(EngineKind kind) override;
+    Status Init();
+    uint32_t QueryState() const;
+
+    const DxxRuntimeCallbacks callbacks_;
+    const HostHandle graphicsContext_;
+    const DxxEngines engines_;
+    const DxxResidencyModule residency_{*this};
+};
+
+}  // namespace mmd

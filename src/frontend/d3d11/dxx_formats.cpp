@@ -1,0 +1,75 @@
+#include "frontend/d3d11/dxx_formats.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace mmd {
+namespace {
+
+struct DxgiFormat {
+    uint32_t value;
+    SurfaceFormat format;
+    bool names = true;  ///< the surface format goes by this number
+};
+
+using enum SurfaceFormat;
+constexpr DxgiFormat kDxgiFormats[] = {
+    {2, X32B32G32R32F},
+    {10, R16G16B16A16F},
+    {15, SurfaceFormat::R32G32, false},
+    {16, SurfaceFormat::R32G32, false},
+    {17, SurfaceFormat::R32G32},
+    {18, SurfaceFormat::R32G32, false},
+    {24, RGB2101010},
+    {28, ABGR8888},
+    {29, ABGR8888_SRGB},
+    {42, SurfaceFormat::R32, false},
+    {49, XX88},
+    {61, X8},
+    {87, ARGB8888},
+    {88, XRGB8888},
+    {89, RGB2101010_XR_BIAS},
+    {91, ARGB8888_SRGB},
+    {100, AYUV8888},
+    {103, NV12},
+    {104, P010},
+    {106, NV12, false},
+    {107, YUY2},
+};
+
+constexpr SurfaceFormat kDecoderBuffers[] = {
+    Invalid,
+    PictureParamsData,
+    MacroBlockData,
+    ResidualDifferenceData,
+    DeblockingData,
+    InverseQuantizationData,
+    SliceControlData,
+    BitStreamData,
+    MotionVectorBuffer,
+    FilmGrainBuffer,
+};
+
+}  // namespace
+
+SurfaceFormat SurfaceFormatFromDxgi(uint32_t value) {
+    const auto row = std::ranges::find(kDxgiFormats, value, &DxgiFormat::value);
+    return row == std::end(kDxgiFormats) ? Invalid : row->format;
+}
+
+uint32_t SurfaceFormatToDxgi(SurfaceFormat format) {
+    const auto row = std::ranges::find_if(
+        kDxgiFormats, [format](const DxgiFormat& each) { return each.names && each.format == format; });
+    return row == std::end(kDxgiFormats) ? 0 : row->value;
+}
+
+SurfaceFormat SurfaceFormatFromDecoderBuffer(uint32_t type) {
+    return type < std::size(kDecoderBuffers) ? kDecoderBuffers[type] : Invalid;
+}
+
+uint32_t DecoderBufferFromSurfaceFormat(SurfaceFormat format) {
+    const auto kind = std::ranges::find(kDecoderBuffers, format);
+    return kind == std::end(kDecoderBuffers) ? 0 : static_cast<uint32_t>(kind - kDecoderBuffers);
+}
+
+}  // namespace mmd

@@ -1,0 +1,203 @@
+#include "frontend/d3d11/dxx_gpu_context.h"
+
+#include "frontend/d3d11/dxx_device.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "power/context_clocks.h"
+#include "services/trace.h"
+
+namespace mmd {
+
+HostJobContext::ContextForm DxxGpuContext::FormOf(EngineKind kind) {
+    switch (static_cast<uint32_t>(kind)) {
+        case 0:
+            return ContextForm::None;
+        case 2:
+        case 3:
+        case 7:
+            return ContextForm::Plain;
+        case 4:
+        case 5:
+        case 6:
+        case 9:
+        case 10:
+        case 11:
+            return ContextForm::Encoder;
+        default:
+            return ContextForm::Powered;
+    }
+}
+
+DxxGpuContext::DxxGpuContext(DxxDevice& device, EngineKind kind)
+    : HostJobContext(device, kind, FormOf(kind)) {
+    if (kind == EngineKind::Graphics) context_ = device.GraphicsContext();
+    CreateSyncObject();
+}
+
+DxxGpuContext::~DxxGpuContext() {
+    const auto destroy = Device().Callbacks().DestroySyncObject;
+    if (syncObject_ != 0 && destroy) destroy(device_.HostDevice(), syncObject_);
+    if (kind_ != EngineKind::Graphics) DestroyContext();
+}
+
+const DxxDevice& DxxGpuContext::Device() const { return static_cast<const DxxDevice&>(device_); }
+
+void DxxGpuContext::CreateSyncObject() {
+    const auto create = Device().Callbacks().CreateSyncObject;
+    DxxSyncObject created;
+    const bool canEnd = Device().Callbacks().DestroySyncObject;
+    if (!create || !canEnd || !device_.Adapter().Info().GetHwFlag428()) return;
+    if (create(device_.HostDevice(), &created) == 0) syncObject_ = created.handle;
+}
+
+uint32_t DxxGpuContext::HostEngine() const { return Device().Engines().Of(kind_).id; }
+
+/// Only some engines tell their streams apart.
+bool DxxGpuContext::NeedsStream(bool first) const {
+    constexpr EngineKind kSharedEncoder{20};
+    if (first && kind_ == kSharedEncoder) return false;
+    return form_ != ContextForm::Plain && !IsJpeg();
+}
+
+HostHandle DxxGpuContext::MakeContext(const EngineRequest& request, uint32_t flags) {
+    constexpr EngineKind kWithoutContext{2};
+    if (kind_ == kWithoutContext) return 0;
+    const DxxContextRequest input{.engine = Device().Engines().Of(kind_).type,
+                                  .commandSize = request.commandSize,
+                                  .allocationCount = request.allocationCount,
+                                  .patchCount = request.allocationCount,
+                                  .flags = flags};
+    DxxCreatedObject output;
+    const auto create = Device().Callbacks().CreateContext;
+    return create(device_.HostDevice(), &input, &output, nullptr) == 0 ? output.handle : 0;
+}
+
+void DxxGpuContext::EndContext() {
+    const DxxObjectRecord record{.handle = context_};
+    if (Device().Callbacks().DestroyContext(device_.HostDevice(), &record) != 0) {
+        TracePoint(TraceCategory::Commands);
+    }
+    context_ = 0;
+    DropBuffer();
+}
+
+void DxxGpuContext::RequestClocks() { RequestContextClocks(device_, kind_, ClockRules::Dxx); }
+
+bool DxxGpuContext::MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) {
+    const DxxEngineRegistration input{
+        .engine = Device().Engines().Of(kind_).type, .value = value, .flags = flags};
+    DxxCreatedObject output;
+    const auto create = Device().Callbacks().RegisterEngine;
+    const bool canEnd = Device().Callbacks().UnregisterEngine;
+    if (!create || !canEnd || create(device_.HostDevice(), &input, &output) != 0) return false;
+    syncObject = output.handle;
+    return true;
+}
+
+void DxxGpuContext::EndFence(HostHandle syncObject) {
+    const DxxObjectRecord record{.handle = syncObject};
+    Device().Callbacks().UnregisterEngine(device_.HostDevice(), &record);
+}
+
+bool DxxGpuContext::SendEngineValues(const uint32_t* values, uint32_t mask) {
+    const auto send = Device().Callbacks().SendEngineValues;
+    const DxxEngineValues record{.context = context_, .values = values, .mask = mask};
+    return send && send(device_.HostDevice(), &record) == 0;
+}
+
+EscapeOptions DxxGpuContext::NameEngine() const { return {.longWord = context_}; }
+
+EscapeOptions DxxGpuContext::NameStream(HostHandle syncObject) const {
+    if (!IsTracked()) return NameEngine();
+    return {.word = HostEngine(), .longWord = syncObject};
+}
+
+Status DxxGpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
+    const DxxRuntimeCallbacks& host = Device().Callbacks();
+    DropBuffer();
+    if (HasStream()) {
+        host.PrepareCommandBuffer(device_.HostDevice(), context_, dwords, allocations);
+        buffer_ = static_cast<uint32_t*>(host.GetCommandBuffer(device_.HostDevice(), context_, dwords));
+    }
+    if (!buffer_) {
+        TracePoint(TraceCategory::Commands);
+        return Status::Failed;
+    }
+    capacity_ = dwords;
+    const DxxContextQuery query{.context = context_};
+    DxxContextInfo info;
+    const auto ask = host.QueryContext;
+    if (ask && ask(device_.HostDevice(), &query, &info) != 0) info = {};
+    streamStart_ = info.streamStart;
+    streamAddress_ = info.streamAddress;
+    return Status::Ok;
+}
+
+void DxxGpuContext::Commit() {
+    if (!buffer_) return;
+    Device().Callbacks().CommitCommandBuffer(device_.HostDevice(), context_, pending_);
+    committed_ += pending_;
+    pending_ = 0;
+}
+
+void DxxGpuContext::ReleaseBuffer() {
+    if (HasStream()) Device().Callbacks().ReleaseCommandBuffer(device_.HostDevice(), context_);
+    DropBuffer();
+}
+
+void DxxGpuContext::AddAllocation(const Relocation& relocation) {
+    if (!buffer_) {
+        TracePoint(TraceCategory::Commands);
+        return;
+    }
+    DxxAllocationRef reference{.context = context_,
+                               .allocation = relocation.allocation,
+                               .lastValue = relocation.lastValue,
+                               .lowValue = relocation.lowValue,
+                               .lowKind = relocation.lowKind,
+                               .lowDword = pending_ + relocation.lowDword};
+    if (relocation.highKind != 0) {
+        reference.highValue = relocation.highValue;
+        reference.highKind = relocation.highKind;
+        reference.highDword = pending_ + relocation.highDword;
+        reference.flags = DxxAllocationRef::kHasHigh;
+    }
+    if (Device().Callbacks().AddAllocationRef(device_.HostDevice(), &reference) != 0) {
+        TracePoint(TraceCategory::Commands);
+    }
+}
+
+void DxxGpuContext::AddMarker(uint32_t value) {
+    constexpr uint32_t kMarker = 222;
+    AddAllocation({.lowValue = value, .lowKind = kMarker});
+}
+
+Status DxxGpuContext::SignalSyncObject() {
+    const auto signal = Device().Callbacks().SignalSyncObject;
+    if (!signal || syncObject_ == 0) return Status::Ok;
+    const DxxSyncSignal record{.context = context_, .handle = syncObject_, .value = fenceValue_};
+    if (signal(device_.HostDevice(), &record) != 0) return Status::Failed;
+    ++fenceValue_;
+    return Status::Ok;
+}
+
+Status DxxGpuContext::WaitSyncObject(uint32_t value) {
+    const auto wait = Device().Callbacks().WaitSyncObject;
+    if (!wait || syncObject_ == 0) return Status::Failed;
+    const DxxSyncWait record{.handle = syncObject_, .value = value};
+    return wait(device_.HostDevice(), &record) == 0 ? Status::Ok : Status::Failed;
+}
+
+Status DxxGpuContext::GetFenceValue(uint32_t& value) {
+    value = fenceValue_;
+    return Status::Ok;
+}
+
+void DxxGpuContext::SetMode(uint8_t mode) {
+    if (mode == mode_) return;
+    mode_ = mode;
+    const DxxContextMode record{.context = context_, .mode = mode};
+    if (const auto set = Device().Callbacks().SetContextMode) set(device_.HostDevice(), &record);
+}
+
+}  // namespace mmd

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "module/gpu_job_context.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class DxxDevice;
+class DxxVideoSurface;
+
+/// A surface that an engine is going to use. The host alone knows what the two values mean.
+struct ResidentSurface {
+    const DxxVideoSurface* surface = nullptr;
+    uint32_t value = 0;
+    uint8_t flag = 0;
+};
+
+/// Has the host keep surfaces in GPU memory while an engine works with them. A host without that has them
+/// there always.
+class DxxResidencyModule {
+public:
+    explicit DxxResidencyModule(const DxxDevice& device) : device_(device) {}
+
+    Status MakeResident(EngineKind engine, std::span<const ResidentSurface> surfaces) const;
+    Status Evict(EngineKind engine, std::span<const ResidentSurface> surfaces) const;
+
+private:
+    const DxxDevice& device_;
+};
+
+}  // namespace mmd

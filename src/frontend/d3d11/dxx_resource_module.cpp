@@ -1,0 +1,120 @@
+#include "frontend/d3d11/dxx_resource_module.h"
+
+#include <algorithm>
+
+#include "decode/decode_caps.h"
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/dxx_formats.h"
+#include "frontend/d3d11/dxx_surface.h"
+#include "gpu/heap_type_module.h"
+#include "gpu/surface_layout_policy.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+/// For this flag the host wants only heaps that the adapter is known to have.
+constexpr uint32_t kKnownHeaps = 0x20;
+
+/// Older GPUs have the fields of a layout at other places than requests.
+uint32_t HostSwizzle(const AdapterInfo& info, uint32_t swizzle) {
+    struct Move {
+        uint32_t from, count, to;
+    };
+    constexpr Move kMoves[] = {{0, 1, 16}, {1, 1, 0},  {2, 1, 17},  {3, 1, 7},  {4, 1, 18},
+                               {5, 5, 1},  {10, 5, 8}, {15, 1, 14}, {16, 1, 15}};
+    if (info.GetHwFlag429()) return swizzle;
+    uint32_t moved = 0;
+    for (const auto& [from, count, to] : kMoves) moved |= (swizzle >> from & ((1u << count) - 1)) << to;
+    return moved;
+}
+
+HeapType HeapTypeOf(const SurfaceRequest& request, const HeapTypeModule& heaps) {
+    constexpr uint32_t kNamesHeap = SurfaceRequest::kFixedHeap | SurfaceRequest::kUseHeapType;
+    return request.flags & kNamesHeap ? request.heapType : heaps.DefaultHeapType();
+}
+
+DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request, uint32_t width,
+                         uint32_t height, SurfaceFormat format) {
+    struct FlagRule {
+        uint32_t request;
+        uint32_t host;
+    };
+    constexpr FlagRule kFlagRules[] = {{0x800, 0x10},
+                                       {SurfaceRequest::kExtra, 0x8},
+                                       {SurfaceRequest::kPhysicalAccess, 0x20},
+                                       {SurfaceRequest::kStateFlagB, 0x40}};
+    constexpr uint32_t kAlways = 0x2, kUnusual = 0x1;
+    const bool isLaidOut = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12Stacked;
+    const AdapterInfo& info = device.Adapter().Info();
+
+    DxxCreateRecord record{.format = SurfaceFormatToDxgi(isLaidOut ? SurfaceFormat::NV12 : format),
+                           .width = width,
+                           .height = height,
+                           .usage = request.kind <= 3 ? request.kind : 0,
+                           .flags = kAlways};
+    if (request.kind != 1 && request.kind != 2) record.flags |= kUnusual;
+    for (const FlagRule& rule : kFlagRules) {
+        if (request.flags & rule.request) record.flags |= rule.host;
+    }
+    if (request.flags & SurfaceRequest::kSwizzle) record.swizzle = HostSwizzle(info, request.alignment);
+    if (request.flags & SurfaceRequest::kDefaultSwizzle) {
+        record.swizzle = HostSwizzle(info, SurfaceLayoutPolicy::kDefaultSwizzle);
+    }
+    if (request.flags & SurfaceRequest::kExtra) record.extra = request.extra;
+    return record;
+}
+
+}  // namespace
+
+DxxPlacement PlacementFor(const DxxDevice& device, HeapType heapType, uint32_t requestFlags) {
+    constexpr uint32_t kVisible = 1, kThird = 3, kFourth = 4;
+    const DecodeCaps& caps = device.Adapter().GetDecodeCaps();
+    const bool wantsKnown = requestFlags & kKnownHeaps;
+    const bool isFixed = wantsKnown || requestFlags & SurfaceRequest::kFixedHeap;
+    const HeapPreference preference = HeapTypeModule(device).GetHeapPreference(heapType, isFixed);
+    DxxPlacement placement;
+    for (const uint32_t heap : std::span(preference.heaps).first(preference.count)) {
+        const uint32_t number = heap + 1;
+        const bool isMissing = (number == kThird && !caps.Has(DecodeFeature::ThirdHeap)) ||
+                               (number == kFourth && !caps.Has(DecodeFeature::FourthHeap));
+        if (!wantsKnown || !isMissing) placement.heaps[placement.count++] = number;
+    }
+    if (placement.count == 0) placement.heaps[placement.count++] = kVisible;
+    return placement;
+}
+
+Status DxxResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, uint32_t height,
+                                        SurfaceFormat format, const SurfaceRequest& request) {
+    DxxCreateRecord record = Describe(device_, request, width, height, format);
+    if (record.format == 0) {
+        TracePoint(TraceCategory::Surfaces);
+        return Status::Failed;
+    }
+    const HeapType heapType = HeapTypeOf(request, HeapTypeModule(device_));
+    record.placement = PlacementFor(device_, heapType, request.flags);
+
+    const DxxRuntimeCallbacks& host = device_.Callbacks();
+    DxxCreatedSurface result;
+    if (host.CreateResource(device_.HostDevice(), &record, &result) != 0) return Status::Failed;
+    auto* const created = Find<DxxVideoSurface>(result.surface);
+    if (!created) return Status::Failed;
+    Adopt(*created, width, format, request, heapType);
+    if (created->SetupAllocation() != Status::Ok) {
+        host.DestroyResource(device_.HostDevice(), created->Resource());
+        return Status::Failed;
+    }
+    surface = HostedObjects::Take<VideoSurface>(result.surface).release();
+    return Status::Ok;
+}
+
+void DxxResourceModule::DestroySurface(VideoSurface& surface) {
+    const HostHandle resource = static_cast<DxxVideoSurface&>(surface).Resource();
+    const Ticket ticket = device_.Hosted().Add(std::unique_ptr<VideoSurface>(&surface));
+    device_.Callbacks().DestroyResource(device_.HostDevice(), resource);
+    HostedObjects::Take<VideoSurface>(ticket);  // a host that refuses doesn't call back
+}
+
+}  // namespace mmd

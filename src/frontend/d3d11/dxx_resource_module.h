@@ -1,0 +1,26 @@
+#pragma once
+
+#include "gpu/resource_module.h"
+#include "mmd/dxx_interface.h"
+
+namespace mmd {
+
+class DxxDevice;
+
+/// The host's heaps for a surface that the library asks for with these flags of a `SurfaceRequest`.
+DxxPlacement PlacementFor(const DxxDevice& device, HeapType heapType, uint32_t requestFlags = 0);
+
+/// Has a Direct3D 11 host create surfaces, which calls the library's resource entries on the way.
+class DxxResourceModule final : public ResourceModule {
+public:
+    explicit DxxResourceModule(DxxDevice& device) : device_(device) {}
+
+    Status CreateSurface(VideoSurface*& surface, uint32_t width, uint32_t height, SurfaceFormat format,
+                         const SurfaceRequest& request) override;
+    void DestroySurface(VideoSurface& surface) override;
+
+private:
+    DxxDevice& device_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,164 @@
+#include "frontend/d3d11/dxx_surface.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "frontend/d3d11/dxx_device.h"
+#include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+/// How the host and the GPU number the tile modes.
+struct TileMode {
+    uint32_t host;
+    uint32_t gpu;
+};
+constexpr TileMode kTileModes[] = {
+    {0, 0},  {1, 0},   {2, 2},   {3, 6},   {4, 7},   {5, 8},   {6, 9},   {7, 10},  {8, 3},  {20, 5},
+    {9, 11}, {10, 12}, {11, 13}, {12, 14}, {13, 15}, {14, 16}, {16, 18}, {17, 18}, {18, 1}, {19, 4},
+};
+
+uint32_t TileModeOf(uint32_t hostMode) {
+    const auto row = std::ranges::find(kTileModes, hostMode, &TileMode::host);
+    return row == std::end(kTileModes) || row->gpu == kNoTileMode ? 0 : row->gpu;
+}
+
+/// The host has some fields of a layout word at other places than the GPU.
+constexpr uint32_t LayoutWord(uint32_t word) {
+    return (word & 0xFFFFF) | (word >> 20 & 0x7) << 25 | (word >> 23 & 0x1F) << 20;
+}
+
+}  // namespace
+
+DxxVideoSurface::DxxVideoSurface(DxxDevice& device, const DxxResourceArguments& arguments,
+                                 SurfaceFormat format)
+    : VideoSurface(device, arguments.width, arguments.height, format), arguments_(arguments), array_(*this) {
+    const Settings& settings = device.Adapter().GetSettings();
+    decodes_ = arguments.bindFlags & DxxResourceArguments::kDecodes || arguments.decoderBuffer != 0;
+    shared_ = arguments.secondHandle != 0;
+    underlayCapable_ = arguments.miscFlags & DxxResourceArguments::kUnderlayA &&
+                       arguments.miscFlags & DxxResourceArguments::kUnderlayB;
+    videoFormat_ = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12 ||
+                   format == SurfaceFormat::YUY2 ||
+                   settings.GetValue(Setting::ForceVidMemAccessedPhysically) == 1;
+    if (arguments.slices > 1) slices_.resize(arguments.slices - 1);
+}
+
+DxxVideoSurface::DxxVideoSurface(DxxVideoSurface& array, uint32_t index, uint32_t width, uint32_t height)
+    : VideoSurface(array.device_, width, height, array.format_),
+      arguments_(array.arguments_),
+      array_(array),
+      sliceIndex_(index) {
+    decodes_ = array.decodes_;
+    shared_ = array.shared_;
+    underlayCapable_ = array.underlayCapable_;
+    videoFormat_ = array.videoFormat_;
+}
+
+DxxVideoSurface::~DxxVideoSurface() { ReleaseAllocation(); }
+
+const DxxDevice& DxxVideoSurface::Host() const { return static_cast<const DxxDevice&>(device_); }
+
+DxxVideoSurface* DxxVideoSurface::Slice(uint32_t index) {
+    if (index == 0) return this;
+    return index <= slices_.size() ? slices_[index - 1].get() : nullptr;
+}
+
+DxxVideoSurface* DxxVideoSurface::OpenSlice(uint32_t index, uint32_t width, uint32_t height) {
+    if (index == 0) return this;
+    if (index > slices_.size()) return nullptr;
+    std::unique_ptr<DxxVideoSurface>& slice = slices_[index - 1];
+    slice.reset(new DxxVideoSurface(*this, index, width, height));
+    if (slice->EnsureUnderlayEvents() != Status::Ok) slice.reset();
+    return slice.get();
+}
+
+void DxxVideoSurface::CloseSlice(uint32_t index) {
+    if (index != 0 && index <= slices_.size()) slices_[index - 1].reset();
+}
+
+Status DxxVideoSurface::SetLayout(const DxxSliceLayout& layout) {
+    layout_ = layout;
+    hasMemory_ = true;
+    const Status status = SetupAllocation();
+    SetAccountedSize(uint64_t{layout.allocationPitch} * layout.allRows);
+    return status;
+}
+
+Status DxxVideoSurface::SetupAllocation() {
+    if (!hasMemory_ || width_ == 0 || height_ == 0) return Status::Failed;
+    const bool hasSwizzleModes = device_.Adapter().Info().GetHwFlag429();
+    AllocationLayout layout{.pitch = layout_.pitch,
+                            .height = layout_.lumaRows,
+                            .gpuAddress = layout_.gpuAddress,
+                            .tileSwizzle = layout_.tileSwizzle,
+                            .layoutWordA = LayoutWord(layout_.swizzle),
+                            .layoutWordB = LayoutWord(layout_.secondSwizzle),
+                            .allocation = layout_.allocation,
+                            .placesTiledTargets = !tiledCopy_};
+    if (hasSwizzleModes) {
+        if (layout_.swizzle < kNoSwizzleMode) layout.swizzleMode = layout_.swizzle;
+    } else {
+        layout.tileMode = TileModeOf(layout_.tileMode);
+    }
+    if (IsTwoPlane420(format_)) layout.chromaOffset = uint64_t{layout_.pitch} * layout_.chromaRow;
+    const Status status = BuildPlaneDescriptors(layout);
+    if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
+    return status;
+}
+
+uint32_t DxxVideoSurface::GetTileMode(uint32_t hostMode) const {
+    if (device_.Adapter().Info().GetHwFlag429()) return kNoTileMode;
+    const auto row = std::ranges::find(kTileModes, hostMode, &TileMode::gpu);
+    return row == std::end(kTileModes) ? 0 : row->host;
+}
+
+uint32_t DxxVideoSurface::GetSwizzleMode(uint32_t hostMode) const {
+    if (!device_.Adapter().Info().GetHwFlag429()) return kNoSwizzleMode;
+    return hostMode < kNoSwizzleMode ? hostMode : 0;
+}
+
+Status DxxVideoSurface::Lock(uint32_t flags) {
+    if (!hasMemory_ || locked_) return Status::Failed;
+    if ((flags & kDoNotFlush) == 0) device_.MainWriter()->SubmitAndTime();
+
+    DxxLockRequest request{.allocation = ArrayAllocation(), .slice = sliceIndex_};
+    if (flags & kDiscard) request.flags |= DxxLockRequest::kDiscard;
+    if (flags & kDoNotWait) request.flags |= DxxLockRequest::kDoNotWait;
+    DxxLockedMemory memory;
+    // The host may give fresh memory, and then sets the new layout before it returns.
+    const uint32_t result = Host().Callbacks().LockAllocation(device_.HostDevice(), &request, &memory, flags);
+    if (result != 0 || !memory.data) return flags & kDoNotWait ? Status::Busy : Status::Failed;
+    locked_ = true;
+    SetPlaneCpuAddresses(static_cast<std::byte*>(memory.data));
+    return Status::Ok;
+}
+
+Status DxxVideoSurface::Unlock(uint32_t) {
+    if (!locked_) return Status::Failed;
+    const DxxUnlockRequest request{.allocation = ArrayAllocation(), .slice = sliceIndex_};
+    Host().Callbacks().UnlockAllocation(device_.HostDevice(), &request);
+    ClearPlaneCpuAddresses();
+    locked_ = false;
+    return Status::Ok;
+}
+
+void DxxVideoSurface::AddToResidency() {
+    if (resident_) return;
+    const ResidentSurface entry{this};
+    Host().Residency().MakeResident(EngineKind::Graphics, {&entry, 1});
+    resident_ = true;
+}
+
+void DxxVideoSurface::RemoveFromResidency() {
+    if (!resident_) return;
+    const ResidentSurface entry{this};
+    Host().Residency().Evict(EngineKind::Graphics, {&entry, 1});
+    resident_ = false;
+}
+
+}  // namespace mmd

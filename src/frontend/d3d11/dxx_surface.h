@@ -1,0 +1,65 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "gpu/video_surface.h"
+#include "mmd/dxx_interface.h"
+
+namespace mmd {
+
+class DxxDevice;
+
+/// A surface of a Direct3D 11 host: a resource, or one of its further slices. The host makes the object first
+/// and its memory later, which may also move.
+class DxxVideoSurface final : public VideoSurface {
+public:
+    DxxVideoSurface(DxxDevice& device, const DxxResourceArguments& arguments, SurfaceFormat format);
+    ~DxxVideoSurface() override;
+
+    /// Null when there is no such slice. The resource itself is slice 0.
+    DxxVideoSurface* Slice(uint32_t index);
+    /// Null when the resource has no such slice.
+    DxxVideoSurface* OpenSlice(uint32_t index, uint32_t width, uint32_t height);
+    void CloseSlice(uint32_t index);
+    /// Follows the slice's memory, also while it is locked.
+    Status SetLayout(const DxxSliceLayout& layout);
+
+    HostHandle Resource() const { return arguments_.resource; }
+    const DxxResourceArguments& Arguments() const { return arguments_; }
+    HostHandle Allocation() const { return layout_.allocation; }
+    /// Callbacks that don't name commands know a slice by the allocation of the first one and its index.
+    HostHandle ArrayAllocation() const { return array_.Allocation(); }
+    uint32_t SliceIndex() const { return sliceIndex_; }
+    /// The host has taken memory for a layout of the library's.
+    void SetHasRoom() { tiledCopy_ = true; }
+
+    Status SetupAllocation() override;
+    Status Lock(uint32_t flags) override;
+    Status Unlock(uint32_t hostFlags = 0) override;
+
+    /// This host needs nothing for surfaces that engines share.
+    Status EnsureAuxObject() override { return Status::Ok; }
+    void AddToResidency() override;
+    void RemoveFromResidency() override;
+
+    uint32_t QueryHostInfo6() const override { return layout_.allocationNumber; }
+
+private:
+    /// A further slice.
+    DxxVideoSurface(DxxVideoSurface& array, uint32_t index, uint32_t width, uint32_t height);
+
+    uint32_t GetTileMode(uint32_t hostMode) const override;
+    uint32_t GetSwizzleMode(uint32_t hostMode) const override;
+    const DxxDevice& Host() const;
+
+    const DxxResourceArguments arguments_;
+    const DxxVideoSurface& array_;
+    const uint32_t sliceIndex_ = 0;
+    std::vector<std::unique_ptr<DxxVideoSurface>> slices_;  ///< from the second one on
+    DxxSliceLayout layout_{};
+    bool hasMemory_ = false;
+    bool resident_ = false;
+};
+
+}  // namespace mmd

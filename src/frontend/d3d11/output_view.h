@@ -1,0 +1,31 @@
+#pragma once
+
+#include <memory>
+
+#include "frontend/d3d11/dxx_surface.h"
+#include "mmd/dxx_records.h"
+#include "module/hosted_object.h"
+
+namespace mmd {
+
+/// The object behind a place in the host's memory; null if there is none of this kind.
+template <typename T>
+T* FindAt(const Ticket* place) {
+    return place ? Find<T>(*place) : nullptr;
+}
+
+/// The slice of a resource that an application's decoder writes.
+class DecoderOutputView final : public HostedObject {
+public:
+    explicit DecoderOutputView(const DxxOutputViewArguments& arguments)
+        : resource_(FindAt<DxxVideoSurface>(arguments.resource)), slice_(arguments.slice) {}
+
+    /// Null once the surface is gone.
+    DxxVideoSurface* Surface() const { return resource_ ? resource_->Slice(slice_) : nullptr; }
+
+private:
+    const Ref<DxxVideoSurface> resource_;
+    const uint32_t slice_;
+};
+
+}  // namespace mmd

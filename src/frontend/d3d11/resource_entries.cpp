@@ -1,0 +1,158 @@
+#include "frontend/d3d11/resource_entries.h"
+
+#include <algorithm>
+#include <memory>
+#include <new>
+
+#include "decode/decode_caps.h"
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/dxx_formats.h"
+#include "frontend/d3d11/dxx_resource_module.h"
+#include "frontend/d3d11/dxx_surface.h"
+#include "frontend/d3d11/record_adaptation.h"
+#include "frontend/host_result.h"
+#include "gpu/surface_layout_policy.h"
+#include "module/adapter_core.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+using namespace host_result;
+
+SurfaceFormat FormatOf(const DxxResourceArguments& arguments) {
+    constexpr uint32_t kTiled = DxxResourceArguments::kUnderlayA | DxxResourceArguments::kUnderlayB;
+    SurfaceFormat format = SurfaceFormatFromDxgi(arguments.format);
+    if (format == SurfaceFormat::Invalid) format = SurfaceFormatFromDecoderBuffer(arguments.decoderBuffer);
+    if (format == SurfaceFormat::Invalid && arguments.isBytes == 1) format = SurfaceFormat::X8;
+    const bool isTiled = format == SurfaceFormat::NV12 && (arguments.miscFlags & kTiled) == kTiled;
+    return isTiled ? SurfaceFormat::NV12Tiled : format;
+}
+
+/// Decoders write large pictures where the CPU doesn't see them.
+HeapType TargetHeapOf(const DxxDevice& device, const DxxResourceArguments& arguments) {
+    const HeapType heapType = device.Adapter().GetDecodeCaps().Heaps().target;
+    const bool isLarge = arguments.width >= 3840 && arguments.height >= 2160;
+    return heapType == HeapType::Visible && isLarge ? HeapType::Video : heapType;
+}
+
+uint32_t CreateResource(DxxDevice* device, const DxxResourceArguments* record,
+                        DxxResourceResult* output) try {
+    if (!device || !record || !output) return kFailed;
+    const AdaptedInput arguments(*record);
+    const AdaptedOutput result(*output);
+    const SurfaceFormat format = FormatOf(*arguments);
+    constexpr uint32_t kMostSlices = 2048;
+    if (format == SurfaceFormat::Invalid || arguments->slices > kMostSlices) {
+        TracePoint(TraceCategory::Surfaces);
+        return kFailed;
+    }
+    auto surface = std::make_unique<DxxVideoSurface>(*device, *arguments, format);
+    if (surface->EnsureUnderlayEvents() != Status::Ok) return kFailed;
+
+    result->placement = arguments->placement;
+    result->flags = DxxResourceResult::kCreated;
+    if (surface->IsVideoFormatSurface()) result->flags |= DxxResourceResult::kPhysicalAccess;
+    if (arguments->bindFlags & DxxResourceArguments::kDecodes && IsNv12OrP010(format)) {
+        const HeapType heapType = TargetHeapOf(*device, *arguments);
+        if (heapType == HeapType::Video) surface->SetHeapType(HeapType::GpuOnly);
+        result->placement = PlacementFor(*device, heapType);
+    }
+    result->resource = device->Hosted().Add(std::move(surface));
+    return kOk;
+} catch (const std::bad_alloc&) {
+    TracePoint(TraceCategory::Surfaces);
+    return kFailed;
+}
+
+void DestroyResource(DxxDevice*, Ticket resource) { HostedObjects::Take<DxxVideoSurface>(resource); }
+
+/// Has the host take enough memory for any layout of decode targets, where the library lays them out. False
+/// when there is none.
+bool AskForRoom(DxxVideoSurface& surface, const DxxSliceArguments& arguments, DxxSliceResult& result) {
+    const AdapterCore& adapter = surface.Device().Adapter();
+    const SurfaceLayoutPolicy& policy = surface.Device().Get<SurfaceLayoutPolicy>();
+    const bool applies = adapter.GetSettings().IsOn(Setting::DxxOverrideAllocationSize) &&
+                         IsNv12Layout(surface.GetFormat()) && policy.LaysOutTargets() &&
+                         surface.Arguments().secondHandle == 0;
+    if (!applies) return true;
+    for (const SurfaceFormat format : {SurfaceFormat::NV12Stacked, SurfaceFormat::NV12Tiled}) {
+        TargetLayout layout;
+        if (policy.ComputeNv12Layout(arguments.width, arguments.height, format, layout) != Status::Ok) {
+            TracePoint(TraceCategory::Surfaces);
+            return false;
+        }
+        result.alignment = std::max<uint64_t>(result.alignment, layout.alignment);
+        result.bytes = std::max<uint64_t>(result.bytes, layout.size);
+    }
+    surface.SetHasRoom();
+    return true;
+}
+
+uint32_t OpenSlice(DxxDevice*, const DxxSliceArguments* record, DxxSliceResult* output) try {
+    if (!record || !output) return kFailed;
+    const AdaptedInput arguments(*record);
+    const AdaptedOutput result(*output);
+    result->swizzleModes = arguments->swizzleModes;
+    auto* const resource = Find<DxxVideoSurface>(arguments->resource);
+    DxxVideoSurface* const slice =
+        resource ? resource->OpenSlice(arguments->slice, arguments->width, arguments->height) : nullptr;
+    if (!slice) return kFailed;
+    if (AskForRoom(*slice, *arguments, *result)) return kOk;
+    resource->CloseSlice(arguments->slice);
+    return kFailed;
+} catch (const std::bad_alloc&) {
+    return kFailed;
+}
+
+void DestroySlice(DxxDevice*, Ticket resource, uint32_t slice) {
+    if (auto* const surface = Find<DxxVideoSurface>(resource)) surface->CloseSlice(slice);
+}
+
+uint32_t SetSliceLayout(DxxDevice*, const DxxSliceLayout* record) {
+    if (!record) return kFailed;
+    const AdaptedInput layout(*record);
+    auto* const resource = Find<DxxVideoSurface>(layout->resource);
+    DxxVideoSurface* const slice = resource ? resource->Slice(layout->slice) : nullptr;
+    return slice ? From(slice->SetLayout(*layout), kFailed) : kFailed;
+}
+
+/// What locks answer besides 0 and errors.
+constexpr uint32_t kNotLocked = 1;
+
+uint32_t LockResource(DxxDevice* device, const DxxLockArguments* record, DxxLockedMemory* memory) try {
+    if (!device || !record) return kFailed;
+    const AdaptedInput arguments(*record);
+    auto* const surface = Find<DxxVideoSurface>(arguments->resource);
+    if (!surface || !memory) return kNotLocked;
+    uint32_t flags = 0;
+    if (arguments->flags & DxxLockArguments::kDiscard) flags |= VideoSurface::kDiscard;
+    if (arguments->flags & DxxLockArguments::kDoNotWait) flags |= VideoSurface::kDoNotWait;
+    std::byte* data = nullptr;
+    if (surface->LockCopy(flags, data, memory->pitch) != Status::Ok) return kNotLocked;
+    memory->data = data;
+    return kOk;
+} catch (const std::bad_alloc&) {
+    return kNotLocked;
+}
+
+uint32_t UnlockResource(DxxDevice* device, const DxxLockArguments* record) {
+    if (!device || !record) return kFailed;
+    const AdaptedInput arguments(*record);
+    auto* const surface = Find<DxxVideoSurface>(arguments->resource);
+    return surface && surface->UnlockCopy() == Status::Ok ? kOk : kNotLocked;
+}
+
+}  // namespace
+
+void FillResourceEntries(DxxFunctionTable& table) {
+    table.CreateResource = CreateResource;
+    table.DestroyResource = DestroyResource;
+    table.OpenSlice = OpenSlice;
+    table.DestroySlice = DestroySlice;
+    table.SetSliceLayout = SetSliceLayout;
+    table.LockResource = LockResource;
+    table.UnlockResource = UnlockResource;
+}
+
+}  // namespace mmd

@@ -1,0 +1,95 @@
+#include "frontend/host_decoder.h"
+
+#include "capability/cap_manager_strategy.h"
+#include "decode/codec_profiles.h"
+#include "decode/decode_caps.h"
+#include "frontend/decode_device.h"
+#include "frontend/host_result.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "module/object_registry.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint64_t kStandardDefinition = 768 * 576;
+
+}  // namespace
+
+HostDecoder::HostDecoder(MmdDeviceBase& device, std::span<const NoticeRule> notices)
+    : device_(device), notices_(notices) {
+    ObjectRegistry* const registry = ObjectRegistry::Get();
+    for (const NoticeRule& notice : notices_) {
+        if (registry && HearsOf(notice)) registry->Register(this, &device_, notice.kind);
+    }
+}
+
+HostDecoder::~HostDecoder() {
+    ReleaseDecoder();
+    ObjectRegistry* const registry = ObjectRegistry::Get();
+    for (const NoticeRule& notice : notices_) {
+        if (registry && HearsOf(notice)) registry->Unregister(this, &device_, notice.kind);
+    }
+}
+
+bool HostDecoder::HearsOf(const NoticeRule& notice) const {
+    const Settings& settings = device_.Adapter().GetSettings();
+    return settings.IsOn(Setting::EnableEventDispatcher) && settings.IsOn(notice.setting);
+}
+
+void HostDecoder::OnRegistryNotification(RegistryNotice& notice) {
+    const bool isDecoding = notice.kind == NoticeKind::DecodeDevice || notice.kind == NoticeKind::Decoding;
+    if (isDecoding && notice.device) notice.device->SetEventState(notice);
+}
+
+bool HostDecoder::IsRefused(const DecodeStreamInfo& info) const {
+    const DecodeCaps& caps = device_.Adapter().GetDecodeCaps();
+    if (!caps.Has(DecodeFeature::SkipsDriverQuery) && QueryDecodeEscapeCaps(device_)) return true;
+    constexpr uint64_t kHighDefinition = 1920 * 1088;
+    const uint64_t pixels = uint64_t{info.width} * info.height;
+    const bool isMpeg2 = info.codec == CodecFlag::Mpeg2 || info.codec == CodecFlag::Mpeg2Idct;
+    return isMpeg2 && caps.GetForceMpeg2SdOnly() && pixels > kStandardDefinition && pixels <= kHighDefinition;
+}
+
+uint32_t HostDecoder::StartDecoder(const Guid& profile, const DecodeStreamInfo& info, bool hasThread,
+                                   uint32_t failure) {
+    AdapterCore& adapter = device_.Adapter();
+    const DecodeEnvironment environment{device_, adapter.GetDecodeCaps(), device_.GetDecodeConfig()};
+    std::unique_ptr<DecodeDevice> decoder;
+    if (hasThread) {
+        decoder = std::make_unique<DecodeDeviceMultiThread>(environment);
+    } else {
+        decoder = std::make_unique<DecodeDevice>(environment);
+    }
+    const bool aboveSd = uint64_t{info.width} * info.height > kStandardDefinition;
+    if (adapter.Strategy().OpenDevice(device_, aboveSd) != Status::Ok) return host_result::kFailed;
+
+    decoder_ = std::move(decoder);
+    if (decoder_->Create(info) != Status::Ok) return failure;
+    if (profile == profile::kH264Vendor && decoder_->SetMarkDecoded(true) != Status::Ok) return failure;
+    decoder_->SetHostNotify(true);
+    codec_ = info.codec;
+    profile_ = profile;
+    return host_result::kOk;
+}
+
+void HostDecoder::ReleaseDecoder() {
+    if (!decoder_) return;
+    decoder_->Destroy();
+    decoder_.reset();
+    CapManagerStrategy& strategy = device_.Adapter().Strategy();
+    strategy.CloseDevice(device_);
+    strategy.FlushPowerRequests(device_);
+}
+
+uint32_t HostDecoder::GetFrameCount() const { return decoder_ ? decoder_->Session().GetPictureNumber() : 0; }
+
+bool HostDecoder::ReportStatus(std::span<std::byte> out) {
+    using enum CodecFlag;
+    constexpr uint32_t kReporting =
+        CodecSet(H264, Vc1, Mpeg4Vendor, H264View, H264Stereo, Hevc, HevcMain10, Vp9, Vp9Profile2, Av1);
+    return decoder_ && CodecSet(codec_) & kReporting &&
+           decoder_->Session().ExtensionExecute(out) == Status::Ok;
+}
+
+}  // namespace mmd

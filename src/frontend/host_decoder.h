@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "decode/codec_flag.h"
+#include "frontend/compressed_buffers.h"
+#include "mmd/guid.h"
+#include "module/hosted_object.h"
+#include "module/tracked_object.h"
+#include "services/settings.h"
+
+namespace mmd {
+
+class DecodeDevice;
+class MmdDeviceBase;
+struct DecodeStreamInfo;
+
+/// An application's decoder with its stream: what both hosts' decoders share.
+class HostDecoder : public TrackedObject, public HostedObject {
+public:
+    /// A kind of notice that a decoder hears of while a setting wants it.
+    struct NoticeRule {
+        Setting setting;
+        NoticeKind kind;
+    };
+
+    ~HostDecoder() override;
+
+    MmdDeviceBase& Device() const { return device_; }
+
+    /// Ends the stream, after which nothing can be decoded.
+    void ReleaseDecoder();
+
+    // For those who got hold of it through an extension.
+    const Guid& GetGuid() const { return profile_; }
+    CodecFlag GetId() const { return codec_; }
+    uint32_t GetFrameCount() const;
+
+    void OnRegistryNotification(RegistryNotice& notice) override;
+
+protected:
+    /// The list stays where it is.
+    HostDecoder(MmdDeviceBase& device, std::span<const NoticeRule> notices);
+
+    /// The kernel-mode driver forbids decoders, or pictures of this size.
+    bool IsRefused(const DecodeStreamInfo& info) const;
+    /// 0, or `failure` when the engine won't have the stream. With `hasThread` the decoder is made on a
+    /// thread of its own.
+    uint32_t StartDecoder(const Guid& profile, const DecodeStreamInfo& info, bool hasThread,
+                          uint32_t failure);
+    /// Fills `out` with what the engine says of the last pictures. False for codecs without such reports.
+    bool ReportStatus(std::span<std::byte> out);
+
+    MmdDeviceBase& device_;
+    std::unique_ptr<DecodeDevice> decoder_;
+    CodecFlag codec_ = CodecFlag::None;
+    Guid profile_;
+    CompressedBuffers buffers_;
+
+private:
+    bool HearsOf(const NoticeRule& notice) const;
+
+    const std::span<const NoticeRule> notices_;
+};
+
+}  // namespace mmd

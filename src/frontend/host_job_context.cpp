@@ -1,0 +1,200 @@
+#include "frontend/host_job_context.h"
+
+#include <mutex>
+#include <utility>
+
+#include "capability/cap_manager_strategy.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "module/gpu_job_fence.h"
+#include "power/power_capability.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+enum EscapeCode : uint32_t {
+    kOpenFence = 0x03004D03,
+    kCloseFence = 0x03004E03,
+    kEngineWords = 0x0300AC03,
+};
+
+/// What the kernel-mode driver is to do with the words that it keeps for an engine.
+enum EngineWordsOperation : uint32_t { kSetWords = 0, kSetWord = 1, kQueryWords = 2 };
+
+/// Flags of contexts and fences.
+constexpr uint32_t kOwnContext = 0x80;
+constexpr uint32_t PowerStateFlags(uint32_t handle) { return (handle & 0x1F) << 1; }
+
+constexpr uint32_t EncoderFlags(EngineKind kind) {
+    switch (static_cast<uint32_t>(kind)) {
+        case 6:
+        case 11:
+            return 0x1;
+        case 9:
+            return 0x100;
+        case 10:
+            return 0x40;
+        default:
+            return 0;
+    }
+}
+
+}  // namespace
+
+bool HostJobContext::IsTracked() const { return device_.Adapter().Fences().IsTracked(kind_); }
+
+uint32_t HostJobContext::FlagsFor(const EngineRequest& request) const {
+    if (form_ != ContextForm::Encoder) return kOwnContext;
+    return kOwnContext | PowerStateFlags(request.powerLevel) | EncoderFlags(kind_);
+}
+
+Status HostJobContext::Open(const EngineRequest& request, EngineStream& stream) {
+    stream = {};
+    const bool first = useCount_ == 0;
+    Status status = Status::Ok;
+    if (kind_ != EngineKind::Graphics) {
+        if (first) status = CreateContext(request);
+        if (status == Status::Ok && NeedsStream(first)) status = OpenStream(request, stream);
+        if (status != Status::Ok && first) DestroyContext();
+    }
+    if (status == Status::Ok) ++useCount_;
+    return status;
+}
+
+Status HostJobContext::CreateContext(const EngineRequest& request) {
+    if (form_ == ContextForm::None) return Status::Ok;
+    if (context_ != 0) {  // the host has no way to end one
+        TracePoint(TraceCategory::Commands);
+        return Status::Ok;
+    }
+    uint32_t flags = FlagsFor(request);
+    if (form_ == ContextForm::Powered) {
+        if (const Status status = TakePowerState(); status != Status::Ok) return status;
+        flags |= PowerStateFlags(powerState_);
+    }
+    context_ = MakeContext(request, flags);
+    if (context_ == 0) {
+        TracePoint(TraceCategory::Commands);
+        return Status::Failed;
+    }
+    RequestClocks();
+    return Status::Ok;
+}
+
+void HostJobContext::DestroyContext() {
+    ReleasePowerState();
+    if (context_ != 0) EndContext();
+}
+
+Status HostJobContext::TakePowerState() {
+    const AdapterCore& adapter = device_.Adapter();
+    if (adapter.GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement) ||
+        !QueryPowerEscapeSupport(device_)) {
+        return Status::Ok;
+    }
+    const Status status = RequestContextPowerState(device_, {}, powerState_);
+    if (status == Status::Ok) {
+        adapter.Strategy().AddPowerContext(powerState_);
+    } else {
+        TracePoint(TraceCategory::Commands);
+    }
+    return status;
+}
+
+void HostJobContext::ReleasePowerState() {
+    if (powerState_ != 0) device_.Adapter().Strategy().RemovePowerContext(std::exchange(powerState_, 0));
+}
+
+Status HostJobContext::OpenStream(const EngineRequest& request, EngineStream& stream) {
+    Status status = Status::Failed;
+    if (IsTracked()) {
+        status = CreateFence(FlagsFor(request), stream);
+    } else {
+        EscapeBlock<64> answer{64};
+        if (SendEscape(kOpenFence, {}, answer.Bytes()) == 0) {
+            stream.handle = answer.At<uint32_t>(4);
+            status = Status::Ok;
+        }
+    }
+    if (status != Status::Ok) TracePoint(TraceCategory::Commands);
+    return status;
+}
+
+Status HostJobContext::CreateFence(uint32_t flags, EngineStream& stream) {
+    GpuJobFence& fences = device_.Adapter().Fences();
+    const uint32_t value = fences.NextValue(kind_);
+    HostHandle syncObject = 0;
+    if (!MakeFence(value, flags, syncObject)) {
+        fences.Release(kind_, value);
+        return Status::Failed;
+    }
+    stream = {.handle = value, .syncObject = syncObject};
+    return Status::Ok;
+}
+
+void HostJobContext::Close(const EngineStream& stream) {
+    if (useCount_ == 0) {
+        TracePoint(TraceCategory::Commands);
+        return;
+    }
+    if (HasStream()) ReleaseBuffer();
+    const bool last = --useCount_ == 0;
+    if (kind_ == EngineKind::Graphics) return;
+
+    if (last) ReleasePowerState();
+    const bool fenceEndsWithContext = last && (form_ == ContextForm::Plain || IsJpeg());
+    if (IsTracked()) {
+        EndFence(stream.syncObject);
+        device_.Adapter().Fences().Release(kind_, stream.handle);
+    } else if (stream.handle != 0 && !fenceEndsWithContext && (last || IsContextHealthy())) {
+        const EscapeBlock<64> request{64, stream.handle};
+        if (SendEscape(kCloseFence, request.Bytes(), {}) != 0) TracePoint(TraceCategory::Commands);
+    }
+    if (last) DestroyContext();
+}
+
+void HostJobContext::FlushEngineValues() {
+    if (!device_.UseVcopForClocks()) return;
+    const std::scoped_lock lock(valuesLock_);
+    if (changedValues_ == 0) return;
+    EngineValues changed{};
+    auto* next = changed.data();
+    for (size_t i = 1; i < engineValues_.size(); ++i) {
+        if (changedValues_ >> (i - 1) & 1) *next++ = engineValues_[i];
+    }
+    if (SendEngineValues(changed.data(), changedValues_)) {
+        changedValues_ = 0;
+    } else {
+        TracePoint(TraceCategory::Commands);
+    }
+}
+
+uint32_t HostJobContext::SetEngineWords(uint32_t first, uint32_t second, HostHandle syncObject) {
+    const EscapeBlock<64> request{64, first, second, 0, kSetWords};
+    EscapeBlock<64> answer{64};
+    return device_.Escape(kEngineWords, request.Bytes(), answer.Bytes(), NameStream(syncObject));
+}
+
+uint32_t HostJobContext::SetEngineWord(uint32_t word, HostHandle syncObject) {
+    const EscapeBlock<64> request{64, word, 0, 0, kSetWord};
+    EscapeBlock<64> answer{64};
+    return device_.Escape(kEngineWords, request.Bytes(), answer.Bytes(), NameStream(syncObject));
+}
+
+Status HostJobContext::QueryEngineWords(uint32_t& first, uint32_t& second) {
+    const EscapeBlock<64> request{64, 0, 0, HostEngine(), kQueryWords};
+    EscapeBlock<64> answer{64};
+    if (SendEscape(kEngineWords, request.Bytes(), answer.Bytes()) != 0) return Status::Failed;
+    first = answer.At<uint32_t>(0);
+    second = answer.At<uint32_t>(4);
+    return Status::Ok;
+}
+
+uint32_t HostJobContext::SendEscape(uint32_t code, std::span<const std::byte> input,
+                                    std::span<std::byte> output) {
+    return device_.Escape(code, input, output, NameEngine());
+}
+
+}  // namespace mmd

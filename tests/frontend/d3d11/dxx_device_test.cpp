@@ -1,0 +1,197 @@
+#include "frontend/d3d11/dxx_device.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+#include <thread>
+
+#include "gpu/packet_writer.h"
+#include "gpu/video_surface.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/clip_player.h"
+
+namespace mmd::dxx_device_test {
+namespace {
+
+using Records = sim::Dx11Host::Records;
+using sim::Testbed;
+
+constexpr uint32_t kFailed = 0x80004005, kInvalidArgument = 0x80070057;
+
+const sim::Clip& Film() {
+    static const sim::Clip clip = sim::OpenClip("h264_main.h264");
+    return clip;
+}
+
+/// The film's first picture, as a device decodes it.
+template <typename Device>
+sim::Frame FirstPicture(Device& device) {
+    sim::ClipPlayer player(device, Film());
+    EXPECT_EQ(player.DecodeNext(), 0u);
+    return player.Read(Film().pictures[0]);
+}
+
+/// Older hosts know fewer callbacks, behind which the rest of their arguments follows, and fewer entries.
+void MakeOlder(Records& records, uint32_t callbacks, uint32_t table) {
+    constexpr size_t kCallbacks = offsetof(DxxDeviceArgs, callbacks);
+    constexpr size_t kRest = offsetof(DxxDeviceArgs, recordA);
+    auto* const bytes = reinterpret_cast<std::byte*>(&records.args);
+    std::memmove(bytes + kCallbacks + callbacks, bytes + kRest, sizeof(records.args) - kRest);
+    records.args.size -= static_cast<uint32_t>(sizeof(DxxRuntimeCallbacks)) - callbacks;
+    records.args.callbacks.size = callbacks;
+    records.table.size = table;
+}
+
+TEST(DxxDevice, ServesHostsOfAllAges) {
+    struct Age {
+        sim::Chip chip;
+        uint32_t callbacks, table;
+    };
+    for (const Age& age : {Age{sim::kChip130, 368, 1064},
+                           {sim::kChip130, 328, 1064},
+                           {sim::kChip130, 328, 608},
+                           {sim::kChip143, 240, 608}}) {
+        SCOPED_TRACE(age.callbacks);
+        Testbed bed({.chip = age.chip});
+        sim::Dx11Device& device =
+            bed.OpenDx11([&](Records& records) { MakeOlder(records, age.callbacks, age.table); });
+        ASSERT_TRUE(device) << std::hex << device.Result();
+        EXPECT_EQ(device.Table().size, age.table);
+        EXPECT_TRUE(FirstPicture(device) == FirstPicture(bed.OpenDx9()));
+    }
+}
+
+TEST(DxxDevice, RefusesArgumentsThatContradictThemselves) {
+    struct Case {
+        void (*spoil)(Records& records);
+        uint32_t result;
+    };
+    const Case cases[] = {
+        {[](Records& r) { r.args.size = 35; }, kInvalidArgument},
+        {[](Records& r) { r.args.size = 300; }, kInvalidArgument},
+        {[](Records& r) { r.args.callbacks.size = ~0u; }, kInvalidArgument},
+        {[](Records& r) { r.args.callbacks.size = 0; }, kInvalidArgument},
+        {[](Records& r) { r.args.recordB = nullptr; }, kFailed},
+    };
+    Testbed bed;
+    for (const Case& spoiled : cases) {
+        sim::Dx11Device& device = bed.OpenDx11(spoiled.spoil);
+        EXPECT_FALSE(device);
+        EXPECT_EQ(device.Result(), spoiled.result) << &spoiled - cases;
+    }
+    EXPECT_EQ(MmdDxxCreateDevice(nullptr, nullptr), kFailed);
+}
+
+TEST(DxxDevice, NeedsTheFirstTwentyCallbacksOnly) {
+    constexpr size_t kFirst = 8, kOptional = 168, kEnd = 368;
+    for (size_t offset = kFirst; offset < kEnd; offset += sizeof(void*)) {
+        const auto missing = static_cast<sim::Callback>(sim::kDxxCallbacks + offset);
+        SCOPED_TRACE(sim::NameOf(missing));
+        Testbed bed({.chip = sim::kChip143, .faults = sim::FaultPlan().Without(missing)});
+        sim::Dx11Device& device = bed.OpenDx11();
+        if (offset < kOptional) {
+            EXPECT_EQ(device.Result(), kInvalidArgument);
+        } else {
+            sim::ClipPlayer player(device, Film());
+            EXPECT_EQ(player.DecodeNext(), 0u);
+        }
+    }
+}
+
+TEST(DxxDevice, DecodesIntoTheSlicesOfOneResource) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
+                                  sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146}) {
+        SCOPED_TRACE(chip.family);
+        Testbed bed({.chip = chip});
+        sim::Dx11Device& device = bed.OpenDx11();
+        const sim::Clip::Picture& picture = Film().pictures[0];
+        const sim::SurfaceHandle targets = device.CreateSurface(
+            {.width = picture.width, .height = picture.height, .use = sim::Use::DecodeTarget, .count = 3});
+        sim::VideoDecoder decoder(device, Film().stream, picture.width, picture.height);
+        const auto show = [&](uint32_t slice) {
+            return ReadFrame(device.View({targets.resource, slice}), picture.shownWidth, picture.shownHeight);
+        };
+        const sim::Frame untouched = show(1);
+        ASSERT_EQ(decoder.Decode({targets.resource, 2}, picture.buffers), 0u);
+        const sim::Frame expected = FirstPicture(device);
+        EXPECT_TRUE(show(2) == expected);
+        EXPECT_TRUE(show(1) == untouched);
+        EXPECT_EQ(decoder.Begin({targets.resource, 3}), kFailed) << "no such slice";
+        ASSERT_EQ(decoder.Decode({targets.resource, 0}, picture.buffers), 0u);
+        EXPECT_TRUE(show(0) == expected);
+    }
+}
+
+TEST(DxxDevice, FollowsABufferThatALockHasMoved) {
+    Testbed bed;
+    MmdDeviceBase& device = *bed.OpenDx11().Library();
+    OwnedSurface buffer;
+    ASSERT_EQ(CreateSurface(device, buffer, 256, 1, SurfaceFormat::X8), Status::Ok);
+    const auto write = [&](uint32_t value) {
+        PacketWriter& writer = *device.MainWriter();
+        const HwSurface& plane = *buffer->MainPlane();
+        writer.BeginCommands(500, false);
+        writer.WriteWriteData(plane.allocation, plane.GetGpuAddress(), std::array{value});
+        writer.EndCommands();
+        writer.SubmitAndTime();
+    };
+    bed.gpu.Hold();
+    write(1);
+    const uint64_t before = buffer->MainPlane()->GetGpuAddress();
+    ASSERT_EQ(buffer->Lock(VideoSurface::kDiscard), Status::Ok) << "without waiting";
+    EXPECT_NE(buffer->MainPlane()->GetGpuAddress(), before);
+    std::memset(buffer->MainPlane()->cpuAddress, 0, 256);
+    buffer->Unlock();
+    write(2);
+    ASSERT_EQ(buffer->Lock(0), Status::Ok);
+    uint32_t value = 0;
+    std::memcpy(&value, buffer->MainPlane()->cpuAddress, sizeof(value));
+    EXPECT_EQ(value, 2u);
+    buffer->Unlock();
+}
+
+TEST(DxxDevice, WorksBesideOthersOnSeveralThreads) {
+    Testbed bed({.chip = sim::kChip143});
+    const sim::Frame expected = FirstPicture(bed.OpenDx9());
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 3; ++i) {
+        threads.emplace_back([&] {
+            for (int round = 0; round < 3; ++round) {
+                sim::Dx11Device& device = bed.OpenDx11();
+                EXPECT_TRUE(FirstPicture(device) == expected);
+                bed.CloseDx11(device);
+            }
+        });
+    }
+    EXPECT_TRUE(FirstPicture(bed.OpenDx9()) == expected);
+    for (std::thread& thread : threads) thread.join();
+}
+
+TEST(DxxDevice, HalvesPicturesWhileItDecodesThem) {
+    Testbed bed({.chip = sim::kChip143});
+    sim::Dx11Device& device = bed.OpenDx11();
+    const sim::Frame whole = FirstPicture(device);
+    const sim::Clip::Picture& picture = Film().pictures[0];
+    const uint32_t width = picture.width / 2, height = picture.height / 2;
+    const sim::SurfaceHandle target =
+        device.CreateSurface({.width = width, .height = height, .use = sim::Use::DecodeTarget});
+    sim::VideoDecoder decoder(device, Film().stream, picture.width, picture.height);
+    const Ticket handle{decoder.Handle()};
+    const DxxOutputDescription half{.width = width, .height = height, .format = 103};
+    const auto request = [&](uint32_t colourSpace) {
+        return device.Call(&DxxFunctionTable::SetDecoderOutputFormat, &handle, nullptr, &half, colourSpace);
+    };
+    EXPECT_EQ(request(10), kFailed);
+    ASSERT_EQ(request(0), 0u);
+    ASSERT_EQ(decoder.Decode(target, picture.buffers), 0u);
+    const sim::Frame small = ReadFrame(device.View(target), whole.width / 2, whole.height / 2);
+    for (uint32_t y = 0; y < small.height; y += 7) {
+        for (uint32_t x = 0; x < small.width; ++x) {
+            const uint16_t* const source = &whole.planes[0][2 * y * whole.width + 2 * x];
+            const int mean = (source[0] + source[1] + source[whole.width] + source[whole.width + 1] + 2) / 4;
+            ASSERT_NEAR(small.planes[0][y * small.width + x], mean, 1) << x << ", " << y;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::dxx_device_test
