@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 
@@ -105,10 +106,21 @@ struct DxxFunctionTable {
     uint32_t (*OpenSlice)(DxxDevice* device, const DxxSliceArguments* arguments, DxxSliceResult* result){};
     void (*DestroySlice)(DxxDevice* device, Ticket resource, uint32_t slice){};
     uint32_t (*SetSliceLayout)(DxxDevice* device, const DxxSliceLayout* layout){};
-    Unused unused72[3]{};
+    /// Notices about a resource or a slice. Their records tell more than the library needs.
+    std::array<uint32_t (*)(DxxDevice* device, const void* record), 3> NotifyResource{};
     uint32_t (*LockResource)(DxxDevice* device, const DxxLockArguments* arguments, DxxLockedMemory* memory){};
     uint32_t (*UnlockResource)(DxxDevice* device, const DxxLockArguments* arguments){};
-    Unused unused112[11]{};
+    uint32_t (*GetSupportedEvents)(DxxDevice* device, const void* reserved, DxxEventList* list){};
+    uint32_t (*PostEvent)(DxxDevice* device, const DxxEvent* event, DxxEmptyAnswer* answer){};
+    uint32_t (*NotifyResourceUse)(DxxDevice* device, const DxxResourceNotice* notice,
+                                  DxxEmptyAnswer* answer){};
+    Unused unused136{};
+    uint32_t (*CreateQuery)(DxxDevice* device, DxxQueryArguments* arguments){};
+    void (*DestroyQuery)(DxxDevice* device, Ticket query){};
+    uint32_t (*BeginQuery)(DxxDevice* device, Ticket query){};
+    uint32_t (*EndQuery)(DxxDevice* device, Ticket query){};
+    uint32_t (*GetQueryData)(DxxDevice* device, const DxxQueryData* data, DxxEmptyAnswer* answer){};
+    Unused unused184[2]{};
 
     void (*GetDecoderProfileCount)(DxxDevice* device, uint32_t* count){};
     void (*GetDecoderProfile)(DxxDevice* device, uint32_t index, Guid* profile){};

@@ -146,6 +146,62 @@ struct DxxLockedMemory {
 };
 static_assert(sizeof(DxxLockedMemory) == 16);
 
+// Services: the host calls the library
+
+/// For entries that answer with no more than their result.
+struct DxxEmptyAnswer {
+    uint32_t size = 36;
+    uint32_t reserved4[8]{};
+};
+static_assert(sizeof(DxxEmptyAnswer) == 36);
+
+/// The system's events that the library wants to hear of.
+struct DxxEventList {
+    uint32_t size = 60;
+    uint32_t count = 0;
+    std::array<uint32_t, 5> events{};
+    uint32_t reserved28[8]{};
+};
+static_assert(sizeof(DxxEventList) == 60);
+
+struct DxxEvent {
+    uint32_t size = 48;
+    uint32_t event = 0;
+    const void* data = nullptr;
+    uint64_t reserved16[4]{};
+};
+static_assert(sizeof(DxxEvent) == 48);
+
+/// The host is going to use a resource, or has done so.
+struct DxxResourceNotice {
+    enum Flags : uint32_t { kUses = 0x1, kReleases = 0x2 };
+
+    uint32_t size = 80;
+    uint32_t reserved4 = 0;
+    Ticket resource = Ticket::None;
+    uint32_t flags = 0;
+    uint32_t reserved20[15]{};
+};
+static_assert(sizeof(DxxResourceNotice) == 80);
+
+struct DxxQueryArguments {
+    uint32_t size = 48;
+    uint32_t reserved4[11]{};
+};
+static_assert(sizeof(DxxQueryArguments) == 48);
+
+struct DxxQueryData {
+    static constexpr uint32_t kIsDone = 4;
+
+    uint32_t size = 64;
+    uint32_t reserved4 = 0;
+    Ticket query = Ticket::None;
+    uint32_t* result = nullptr;
+    uint32_t kind = kIsDone;
+    uint32_t reserved28[9]{};
+};
+static_assert(sizeof(DxxQueryData) == 64);
+
 // Decoding: the host calls the library. Objects are named by the place in the host's memory that holds them.
 
 struct DxxDecoderDescription {

@@ -47,10 +47,15 @@ void Dx11Device::Open(CreateDxxDevice create, mmd::DxxDeviceArgs& args, mmd::Dxx
 
 void Dx11Device::Close() {
     while (!applicationResources_.empty()) DestroySurface({applicationResources_.back()});
+    CloseLibrary();
+    host_.contexts.Destroy(graphicsContext_);
+}
+
+void Dx11Device::CloseLibrary() {
+    const HostScope scope;
     // The library gives its own resources back meanwhile.
     if (table_.device) Call(&mmd::DxxFunctionTable::DestroyDevice);
     table_.device = nullptr;
-    host_.contexts.Destroy(graphicsContext_);
 }
 
 const mmd::Ticket* Dx11Device::PlaceOf(HostHandle resource) {

@@ -33,6 +33,8 @@ public:
     HostHandle Handle() const { return handle_; }
     mmd::DxxDevice* Library() const { return table_.device; }
     explicit operator bool() const { return Library() != nullptr; }
+    /// Destroys it, while the application's surfaces and decoders remain.
+    void CloseLibrary();
     /// What the library's export answered.
     uint32_t Result() const { return result_; }
     const mmd::DxxFunctionTable& Table() const { return table_; }

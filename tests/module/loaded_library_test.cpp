@@ -4,7 +4,9 @@
 
 #include "mmd/video_command_records.h"
 #include "simulator/host/adapter_records.h"
+#include "simulator/host/dx11_host.h"
 #include "simulator/host/dx9_host.h"
+#include "simulator/player/clip_player.h"
 
 namespace mmd::loaded_library_test {
 namespace {
@@ -31,6 +33,24 @@ TEST(LoadedLibrary, ServesAdaptersAndLeavesMemoryWhenClosed) {
             EXPECT_TRUE(host.Problems().empty());
         }
         EXPECT_FALSE(sim::LoadedLibrary::IsLoaded(MMD_LIBRARY));
+    }
+}
+
+TEST(LoadedLibrary, DecodesForDirect3D11) {
+    const sim::Clip clip = sim::OpenClip("h264_main.h264");
+    const HostAdapterRecordA a = sim::MakeAdapterRecordA({});
+    const HostAdapterRecordB b = sim::MakeAdapterRecordB({});
+    for (int load = 0; load < 2; ++load) {
+        const sim::LoadedLibrary library(MMD_LIBRARY);
+        const auto create = library.Find<decltype(MmdDxxCreateDevice)>("MmdDxxCreateDevice");
+        ASSERT_TRUE(create) << library.Error();
+        sim::Host host({});
+        sim::Dx11Host dx11(host);
+        sim::Dx11Device& device = dx11.OpenDevice(create, a, b);
+        ASSERT_TRUE(device);
+        EXPECT_EQ(sim::ClipPlayer(device, clip).DecodeNext(), 0u);
+        dx11.CloseDevices();
+        EXPECT_TRUE(host.Problems().empty());
     }
 }
 

@@ -11,6 +11,7 @@
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/record_adaptation.h"
 #include "frontend/d3d11/resource_entries.h"
+#include "frontend/d3d11/service_entries.h"
 #include "frontend/host_result.h"
 #include "module/process_state.h"
 
@@ -56,6 +57,7 @@ uint32_t CreateDevice(const DxxDeviceArgs& record, DxxFunctionTable& table) {
     const DxxRuntimeCallbacks callbacks = ProcessState::Get()->dxxHost.Merge(args->callbacks);
     // The host calls these while the device is still being made.
     FillResourceEntries(table);
+    FillServiceEntries(table);
     std::unique_ptr<DxxDevice> device = DxxDevice::Create(*args, callbacks);
     if (!device) return kFailed;
     FillDecoderQueries(table);

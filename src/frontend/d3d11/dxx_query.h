@@ -1,0 +1,64 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "gpu/video_surface.h"
+#include "module/hosted_object.h"
+#include "platform/sync.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// A word in GPU memory for each query of a device. The first query makes the memory.
+class QuerySlots {
+public:
+    static constexpr size_t kSlots = 1024;
+
+    explicit QuerySlots(MmdDeviceBase& device);
+
+    /// Empty when all slots are taken or there is no memory.
+    std::optional<uint32_t> Take();
+    void GiveBack(uint32_t slot);
+    /// A query with this slot runs, or does no more; the latter tells how many still do.
+    void Start(uint32_t slot);
+    uint32_t Stop(uint32_t slot);
+
+    /// Whether the GPU has finished what the slot stands for. `Status::Busy` while it uses the memory.
+    Status IsDone(uint32_t slot, bool& isDone);
+
+private:
+    Status EnsureMemory();
+
+    MmdDeviceBase& device_;
+    platform::Mutex lock_;  ///< guards everything below
+    OwnedSurface memory_;
+    std::vector<uint32_t> free_;
+    std::vector<uint32_t> running_;
+};
+
+/// An application's question whether earlier work is done.
+class DxxQuery final : public HostedObject {
+public:
+    explicit DxxQuery(QuerySlots& slots) : slots_(slots) {}
+    ~DxxQuery() override;
+
+    /// Fails while the query runs, and when the device has no slot left.
+    Status Begin();
+    /// How many queries still run.
+    uint32_t End();
+    /// Only of a query that has ended.
+    Status GetResult(bool& isDone);
+
+private:
+    enum class State : uint8_t { Idle, Begun, Ended };
+
+    QuerySlots& slots_;
+    State state_ = State::Idle;
+    std::optional<uint32_t> slot_;
+};
+
+}  // namespace mmd

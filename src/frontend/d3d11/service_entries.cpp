@@ -1,0 +1,107 @@
+#include "frontend/d3d11/service_entries.h"
+
+#include <algorithm>
+#include <array>
+#include <new>
+
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/dxx_query.h"
+#include "frontend/d3d11/dxx_surface.h"
+#include "frontend/d3d11/record_adaptation.h"
+#include "frontend/host_result.h"
+#include "gpu/packet_writer.h"
+#include "power/event_dispatcher.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+using namespace host_result;
+
+/// What entries answer that have nothing to do, or have done it.
+constexpr uint32_t kHeard = 1;
+
+uint32_t NotifyResource(DxxDevice* device, const void* record) { return device && record ? kHeard : kFailed; }
+
+uint32_t NotifyResourceUse(DxxDevice* device, const DxxResourceNotice* record, DxxEmptyAnswer* output) {
+    if (!device || !record || !output) return kFailed;
+    const AdaptedInput notice(*record);
+    const AdaptedOutput answer(*output);
+    *answer = {};
+    const auto* const surface = Find<DxxVideoSurface>(notice->resource);
+    if (!surface || !IsNv12Layout(surface->GetFormat())) return kHeard;
+    const bool releases = (notice->flags & DxxResourceNotice::kUses) == 0 &&
+                          (notice->flags & DxxResourceNotice::kReleases) != 0;
+    if (releases) surface->Device().MainWriter()->SubmitAndTime();
+    return kOk;
+}
+
+uint32_t GetSupportedEvents(DxxDevice* device, const void*, DxxEventList* output) {
+    if (!output) return kOk;
+    const AdaptedOutput list(*output);
+    std::array<uint32_t, 1 + std::tuple_size_v<decltype(list->events)>> types{};
+    EventDispatcher::GetSupportedEvents(device, types.data());
+    *list = {.count = types[0]};
+    std::copy(types.begin() + 1, types.end(), list->events.begin());
+    return kOk;
+}
+
+uint32_t PostEvent(DxxDevice* device, const DxxEvent* record, DxxEmptyAnswer* output) {
+    if (!record) return kOk;
+    const AdaptedInput event(*record);
+    EventDispatcher::Post(device, event->event, event->data);
+    if (output) *AdaptedOutput(*output) = {};
+    return kOk;
+}
+
+/// The host's queries are of a kind that no GPU serves.
+uint32_t CreateQuery(DxxDevice*, DxxQueryArguments* arguments) {
+    if (arguments) AdaptedOutput{*arguments};
+    return kFailed;
+}
+
+void DestroyQuery(DxxDevice*, Ticket query) { HostedObjects::Take<DxxQuery>(query); }
+
+uint32_t BeginQuery(DxxDevice*, Ticket ticket) try {
+    auto* const query = Find<DxxQuery>(ticket);
+    if (!query || query->Begin() != Status::Ok) TracePoint(TraceCategory::Decoding);
+    return kHeard;
+} catch (const std::bad_alloc&) {
+    return kHeard;
+}
+
+uint32_t EndQuery(DxxDevice*, Ticket ticket) {
+    auto* const query = Find<DxxQuery>(ticket);
+    return query ? query->End() : 0;
+}
+
+uint32_t GetQueryData(DxxDevice*, const DxxQueryData* record, DxxEmptyAnswer* output) {
+    if (!record) return kFailed;
+    const AdaptedInput data(*record);
+    if (output) *AdaptedOutput(*output) = {};
+    if (data->kind != DxxQueryData::kIsDone) TracePoint(TraceCategory::Decoding);
+    auto* const query = Find<DxxQuery>(data->query);
+    bool isDone = false;
+    if (!query || !data->result || query->GetResult(isDone) != Status::Ok) {
+        TracePoint(TraceCategory::Decoding);
+        return kFailed;
+    }
+    *data->result = isDone;
+    return kOk;
+}
+
+}  // namespace
+
+void FillServiceEntries(DxxFunctionTable& table) {
+    table.NotifyResource.fill(NotifyResource);
+    table.GetSupportedEvents = GetSupportedEvents;
+    table.PostEvent = PostEvent;
+    table.NotifyResourceUse = NotifyResourceUse;
+    table.CreateQuery = CreateQuery;
+    table.DestroyQuery = DestroyQuery;
+    table.BeginQuery = BeginQuery;
+    table.EndQuery = EndQuery;
+    table.GetQueryData = GetQueryData;
+}
+
+}  // namespace mmd
