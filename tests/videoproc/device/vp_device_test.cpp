@@ -133,7 +133,10 @@ TEST(VpDevice, ShowsLightOnEachDisplay) {
 }
 
 TEST(VpDevice, KeepsVideoOnTwoPlanes) {
-    for (const sim::Chip& chip : kScalingChips) {
+    std::vector<sim::Chip> chips(std::begin(kScalingChips), std::end(kScalingChips));
+    chips.push_back(sim::kChip110);
+    chips.back().deviceId = 0x6610;  // gets another pass
+    for (const sim::Chip& chip : chips) {
         FrameBed bed(chip);
         PcomVpDevice device(bed.device, true);
         const OwnedSurface video = bed.MakeNv12(kWidth, kHeight), target = bed.Make(kWidth, kHeight, NV12),
