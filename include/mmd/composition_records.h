@@ -64,7 +64,7 @@ struct CompositionOutput {
     uint32_t size = sizeof(CompositionOutput);
     uint32_t flags = 0;
     CompositionRect target{};
-    std::array<uint32_t, 2> reserved24{};
+    uint64_t surface = 0;  ///< the host's name for it; 0 for the overlay
     const void* lightData = nullptr;
     float rateStrength = 0;
     uint32_t reserved44 = 0;
@@ -153,5 +153,25 @@ struct CompositionRequest {
     uint32_t flags = 0;
 };
 static_assert(sizeof(CompositionRequest) == 8);
+
+enum class CompositionFunction : uint32_t {
+    Open = 1,  ///< `CompositionOpening`, then `CompositionOpened`
+    SetOutput,
+    SetStreams,
+    Blt,
+    Present,
+    WaitIdle,
+    SetSecondStreams,  ///< for the other eye
+};
+
+/// A command with its record.
+struct CompositionCall {
+    uint32_t size = sizeof(CompositionCall);
+    CompositionFunction function{};
+    CompositionResult result{};
+    uint32_t reserved12 = 0;
+    alignas(8) std::array<std::byte, sizeof(CompositionStreams)> record{};
+};
+static_assert(sizeof(CompositionCall) == 25112);
 
 }  // namespace mmd

@@ -27,6 +27,17 @@ private:
     platform::Mutex& recordingLock_;  ///< the host device's
 };
 
+/// The GPU that applications of a host's device get.
+class ZupHostGpu {
+public:
+    explicit ZupHostGpu(MmdDeviceBase& device) : gpu_(ZupRef<ZupDevice>::Adopt(new ZupDevice(device))) {}
+
+    ZupDevice& Gpu() const { return *gpu_.Get(); }
+
+private:
+    const ZupRef<ZupDevice> gpu_;
+};
+
 /// All GPUs belong to one platform, which has this handle.
 inline constexpr uint64_t kZupPlatform = 1;
 ZupStatus ZupGetPlatformInfo(uint64_t platform, const ZupInfoQuery& query);

@@ -17,6 +17,7 @@ enum class ZupStatus : int32_t {
     BuildProgramFailure = -11,
     CompileProgramFailure = -15,
     InvalidValue = -30,
+    InvalidDeviceType = -31,
     InvalidPlatform = -32,
     InvalidDevice = -33,
     InvalidContext = -34,
@@ -39,6 +40,7 @@ enum class ZupStatus : int32_t {
     InvalidOperation = -59,
     InvalidGlobalWorkSize = -63,
     InvalidD3d11Resource = -1007,
+    InvalidDx9Surface = -1011,
 };
 
 /// An object of the compute runtime. It counts its users and keeps the object that it was made from: a use of

@@ -27,15 +27,11 @@ constexpr SurfaceRow kSurfaces[] = {
     {SurfaceFormat::X8, {ZupChannelOrder::R, ZupChannelType::UnormInt8}},
 };
 
-}  // namespace
-
-ZupResult<ZupMemObject> ZupCreateMemFromD3D11Resource(ZupContext* context, VideoSurface* surface,
-                                                      uint64_t resource) {
-    if (!surface || resource == 0) return ZupStatus::InvalidD3d11Resource;
-    if (!context) return ZupStatus::InvalidContext;
-    const auto row = std::ranges::find(kSurfaces, surface->GetFormat(), &SurfaceRow::surface);
+/// Shows all planes, each with the surface's channels or those that are usual for it.
+ZupResult<ZupMemObject> ShareSurface(ZupContext& context, VideoSurface& surface) {
+    const auto row = std::ranges::find(kSurfaces, surface.GetFormat(), &SurfaceRow::surface);
     if (row == std::end(kSurfaces)) return ZupStatus::OutOfResources;
-    auto image = ZupRef<ZupMemObject>::Adopt(new ZupMemObject(*context, *surface));
+    auto image = ZupRef<ZupMemObject>::Adopt(new ZupMemObject(context, surface));
     if (const ZupStatus status = image->AttachSurfacePlanes(); status != ZupStatus::Success) return status;
     for (ZupImagePlane& plane : image->Planes()) {
         const HwSurface& shown = *plane.plane;
@@ -47,8 +43,35 @@ ZupResult<ZupMemObject> ZupCreateMemFromD3D11Resource(ZupContext* context, Video
     }
     image->desc = image->Planes().front().desc;
     image->format = row->image;
-    image->hostResource = resource;
-    ZupMarkSurfacePrivateFlag(surface);
+    ZupMarkSurfacePrivateFlag(&surface);
+    return image;
+}
+
+}  // namespace
+
+ZupResult<ZupMemObject> ZupCreateMemFromD3D11Resource(ZupContext* context, VideoSurface* surface,
+                                                      uint64_t resource) {
+    if (!surface || resource == 0) return ZupStatus::InvalidD3d11Resource;
+    if (!context) return ZupStatus::InvalidContext;
+    ZupResult<ZupMemObject> image = ShareSurface(*context, *surface);
+    if (image.object) image.object->hostResource = resource;
+    return image;
+}
+
+ZupResult<ZupMemObject> ZupCreateMemFromDx9Surface(ZupContext* context, VideoSurface* surface,
+                                                   uint64_t resource, uint64_t flags, uint32_t plane) {
+    if (!context) return ZupStatus::InvalidContext;
+    if (!surface || flags == 0) return ZupStatus::InvalidDx9Surface;
+    const ZupResult<ZupMemObject> all = ShareSurface(*context, *surface);
+    if (!all.object) return all.status;
+    if (plane >= all.object->Planes().size()) return ZupStatus::InvalidValue;
+    const ZupImagePlane& shown = all.object->Planes()[plane];
+    auto image = ZupRef<ZupMemObject>::Adopt(new ZupMemObject(*all.object));
+    image->SetPlane(shown);
+    image->desc = shown.desc;
+    image->format = shown.format;
+    image->flags = flags;
+    image->hostSurfaceInfo = resource;
     return image;
 }
 

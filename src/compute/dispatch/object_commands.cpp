@@ -22,6 +22,9 @@ ZupStatus GetDeviceInfo(const ZupDevice* device, const ZupInfoQuery& query) {
     return device ? device->GetInfo(query) : InvalidValue;
 }
 
+/// Devices belong to the host, however often applications release them.
+ZupStatus KeepDevice(const ZupDevice* device) { return device ? Success : InvalidDevice; }
+
 /// Only the first device counts.
 ZupResult<ZupContext> CreateContext(const void* properties, uint32_t count, ZupDevice* const* devices,
                                     const void* callback, const void* userData) {
@@ -99,8 +102,8 @@ constexpr ZupCommandRow kObjectCommands[] = {
     {0x10001, ZupCall<&ZupGetPlatformInfo>::Run},
     {0x20001, ZupCall<&GetDeviceInfo>::Run},
     {0x30000, ZupRefuse},
-    {0x30001, ZupCall<&ZupRetain<InvalidDevice>>::Run},
-    {0x30002, ZupCall<&ZupRelease<InvalidDevice>>::Run},
+    {0x30001, ZupCall<&KeepDevice>::Run},
+    {0x30002, ZupCall<&KeepDevice>::Run},
     {0x40000, ZupCall<&CreateContext>::Run},
     {0x40001, ZupMakeNothing},
     {0x40002, ZupCall<&ZupRetain<InvalidContext>>::Run},

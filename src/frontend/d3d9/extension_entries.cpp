@@ -5,6 +5,8 @@
 #include <memory>
 #include <new>
 
+#include "frontend/d3d9/composition_command.h"
+#include "frontend/d3d9/compute_command.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/encoder_command.h"
 #include "frontend/d3d9/extension_device.h"
@@ -26,7 +28,9 @@ struct ExtensionKind {
 };
 
 constexpr ExtensionKind kExtensionKinds[] = {
+    {ComputeCommand::kGuid, MakeExtension<ComputeCommand>},
     {EncoderCommand::kGuid, MakeExtension<EncoderCommand>},
+    {CompositionCommand::kGuid, MakeExtension<CompositionCommand>},
 };
 
 /// Null unless the host has such an extension on this device.

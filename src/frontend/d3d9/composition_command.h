@@ -1,0 +1,24 @@
+#pragma once
+
+#include "frontend/d3d9/extension_device.h"
+#include "videoproc/device/composition_session.h"
+
+namespace mmd {
+
+/// The way of a Direct3D 9 application to the video processor that lays streams over each other.
+class CompositionCommand final : public ExtensionDevice {
+public:
+    static constexpr Guid kGuid{0x6CC2F32E, 0x64BC, 0x472A, {0xB1, 0x27, 0x18, 0xEC, 0xAC, 0xE9, 0x42, 0x84}};
+
+    explicit CompositionCommand(MmdDx9Device& device);
+
+    /// The result goes into the command.
+    uint32_t Execute(const HostExtensionBlit& blit) override;
+
+private:
+    CompositionResult Run(CompositionCall& call, const HostExtensionBlit& blit);
+
+    CompositionSession session_;
+};
+
+}  // namespace mmd

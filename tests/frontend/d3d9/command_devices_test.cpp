@@ -1,0 +1,200 @@
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "frontend/d3d9/composition_command.h"
+#include "frontend/d3d9/compute_command.h"
+#include "frontend/d3d9/host_result.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::command_devices_test {
+namespace {
+
+using namespace host_result;
+using enum DeviceEntry;
+
+/// An application with a device for commands of one kind.
+struct Application {
+    explicit Application(const Guid& guid, const sim::Chip& chip = sim::kChip130) : bed({.chip = chip}) {
+        HostExtensionRequest request;
+        request.guid = &guid;
+        EXPECT_EQ(dx9.Call<CreateExtensionDevice>(request), kOk);
+        blit.extension = request.extension;
+    }
+
+    sim::SurfaceHandle Surface(uint32_t format, std::byte value) {
+        const sim::SurfaceHandle surface = dx9.CreateSurface({.width = 32, .height = 16, .format = format});
+        for (size_t plane = 0; plane < (format == sim::kNv12 ? 2 : 1); ++plane)
+            for (uint32_t row = 0; row < 16 / (plane + 1); ++row)
+                std::ranges::fill(dx9.View(surface).Row(plane, row), plane == 0 ? value : std::byte{128});
+        return surface;
+    }
+    uint32_t Send(void* data, std::initializer_list<sim::SurfaceHandle> surfaces = {}) {
+        std::vector<HostVideoSample> samples;
+        for (const sim::SurfaceHandle& surface : surfaces) {
+            samples.emplace_back().resource = surface.resource;
+            samples.back().subresource = surface.subresource;
+        }
+        blit.data = data;
+        blit.samples = samples.data();
+        blit.sampleCount = uint32_t(samples.size());
+        return dx9.Call<ExtensionExecute>(blit);
+    }
+
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    HostExtensionBlit blit;
+};
+
+struct ComputeApplication : Application {
+    ComputeApplication() : Application(ComputeCommand::kGuid) {}
+
+    template <typename Arguments>
+    uint32_t Run(uint32_t command, Arguments& arguments,
+                 std::initializer_list<sim::SurfaceHandle> surfaces = {}) {
+        ComputeEnvelope envelope{
+            .command = command, .arguments = &arguments, .argumentSize = sizeof(arguments)};
+        return Send(&envelope, surfaces);
+    }
+    void* GetGpu() {
+        void* gpu = nullptr;
+        ComputeDeviceList list{.platform = 1, .type = 4, .entries = 1, .devices = &gpu};
+        EXPECT_EQ(Run(list.kCommand, list), kOk);
+        EXPECT_EQ(list.status, 0);
+        return gpu;
+    }
+    void Release(uint32_t command, void* object) {
+        struct {
+            int32_t status = 1;
+            void* object = nullptr;
+        } arguments;
+        arguments.object = object;
+        EXPECT_EQ(Run(command, arguments), kOk);
+        EXPECT_EQ(arguments.status, 0);
+    }
+    void* MakeContext() {
+        void* gpu = GetGpu();
+        struct {
+            void* context = nullptr;
+            const void* properties = nullptr;
+            uint32_t count = 1;
+            void** devices = nullptr;
+            void* callback = nullptr;
+            void* userData = nullptr;
+            int32_t* status = nullptr;
+        } arguments;
+        int32_t status = 1;
+        arguments.devices = &gpu;
+        arguments.status = &status;
+        EXPECT_EQ(Run(0x40000, arguments), kOk);
+        EXPECT_EQ(status, 0);
+        return arguments.context;
+    }
+};
+
+TEST(ComputeCommand, ListsTheGpu) {
+    ComputeApplication app;
+    void* const gpu = app.GetGpu();
+    EXPECT_NE(gpu, nullptr);
+    for (int i = 0; i < 3; ++i) app.Release(0x30002, gpu);  // one time too many
+    EXPECT_EQ(app.GetGpu(), gpu);
+
+    struct Case {
+        ComputeDeviceList list;
+        int32_t status;
+    };
+    void* found = nullptr;
+    uint32_t count = 0;
+    for (Case c : {Case{{.platform = 2, .type = 4, .count = &count}, -32},
+                   {{.platform = 1, .type = 2, .count = &count}, -31},
+                   {{.platform = 1, .type = 4}, -30},
+                   {{.platform = 1, .type = 4, .devices = &found}, -30}}) {
+        EXPECT_EQ(app.Run(c.list.kCommand, c.list), kOk);
+        EXPECT_EQ(c.list.status, c.status);
+    }
+    ComputeAdapterDeviceList list{.platform = 1, .count = &count};
+    EXPECT_EQ(app.Run(list.kCommand, list), kOk);
+    EXPECT_EQ(count, 1u);
+}
+
+TEST(ComputeCommand, SharesSurfaces) {
+    ComputeApplication app;
+    void* const context = app.MakeContext();
+    const sim::SurfaceHandle video = app.Surface(sim::kNv12, std::byte{50});
+    struct Case {
+        void* context;
+        uint64_t flags;
+        uint32_t plane;
+        int32_t status;
+    };
+    for (const auto& [given, flags, plane, wanted] : {Case{context, 1, 0, 0},
+                                                      {context, 1, 1, 0},
+                                                      {context, 1, 2, -30},
+                                                      {context, 0, 0, -1011},
+                                                      {nullptr, 1, 0, -34}}) {
+        int32_t status = 1;
+        ComputeSurfaceImage request{.context = given, .flags = flags, .plane = plane, .status = &status};
+        EXPECT_EQ(app.Run(request.kCommand, request, {video}), kOk);
+        EXPECT_EQ(status, wanted);
+        EXPECT_EQ(request.image != nullptr, wanted == 0);
+        if (request.image) app.Release(0x60004, request.image);
+    }
+    app.Release(0x40003, context);
+}
+
+TEST(ComputeCommand, RefusesBrokenEnvelopes) {
+    ComputeApplication app;
+    ComputeEnvelope envelope{.size = 28, .command = ComputeDeviceList::kCommand};
+    EXPECT_EQ(app.Send(nullptr), kFailed);
+    EXPECT_EQ(app.Send(&envelope), kFailed);
+    envelope.size = sizeof(envelope);
+    EXPECT_EQ(app.Send(&envelope), kFailed);  // no arguments
+    envelope.command = 0x3E80016;
+    EXPECT_EQ(app.Send(&envelope), kOk);
+}
+
+TEST(CompositionCommand, ShowsStreams) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
+        Application app(CompositionCommand::kGuid, chip);
+        const sim::SurfaceHandle target = app.Surface(sim::kXrgb8888, std::byte{0}),
+                                 video = app.Surface(sim::kNv12, std::byte{235});
+        CompositionCall call;
+        const auto run = [&](CompositionFunction function, const auto& record,
+                             std::initializer_list<sim::SurfaceHandle> surfaces = {}) {
+            call.function = function;
+            std::memcpy(call.record.data(), &record, sizeof(record));
+            EXPECT_EQ(app.Send(&call, surfaces), kOk);
+            return call.result;
+        };
+        using enum CompositionFunction;
+        const CompositionOpening opening{.flags = CompositionOpening::kDrawsToHostSurfaces};
+        struct {
+            CompositionOpening opening;
+            CompositionOpened opened;
+        } open{opening, {}};
+        EXPECT_EQ(run(Open, open), CompositionResult::Ok);
+        EXPECT_EQ(run(SetOutput, CompositionOutput{.target = {0, 0, 32, 16}, .surface = 1}, {target}),
+                  CompositionResult::Ok);
+        CompositionStreams streams;
+        streams.count = 1;
+        streams.views[0][0].surface = 1;
+        streams.views[0][0].source = {0, 0, 32, 16};
+        streams.views[0][0].destination = {0, 0, 16, 16};
+        EXPECT_EQ(run(SetStreams, streams), CompositionResult::Invalid) << "without the sample";
+        EXPECT_EQ(run(SetStreams, streams, {video}), CompositionResult::Ok);
+        EXPECT_EQ(run(Blt, CompositionRequest{}), CompositionResult::Ok);
+        const auto row = app.dx9.View(target).Row(0, 8);
+        EXPECT_EQ(row[4 * 8], std::byte{255});
+        EXPECT_EQ(row[4 * 24], std::byte{0});
+        EXPECT_EQ(run(CompositionFunction{99}, CompositionRequest{}), CompositionResult::Invalid);
+        call.size = 20;
+        call.result = CompositionResult::NotSupported;
+        EXPECT_EQ(app.Send(&call), kOk);
+        EXPECT_EQ(call.result, CompositionResult::NotSupported) << "ignored";
+    }
+}
+
+}  // namespace
+}  // namespace mmd::command_devices_test
