@@ -5,7 +5,7 @@
 #include "compute/sharing.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
-#include "frontend/d3d9/host_result.h"
+#include "frontend/host_result.h"
 
 namespace mmd {
 namespace {

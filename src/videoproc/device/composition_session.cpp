@@ -108,6 +108,7 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
 }
 
 CompositionResult CompositionSession::ComposeStereo(VideoSurface& target) {
+    if (ComposedTargetOf(target.GetFormat()) != programs::ComposedTarget::Rgb) return NotSupported;
     const std::array<size_t, 2> views = ViewsFor(outputFlags_);
     for (size_t eye = 0; eye < pictures_.size(); ++eye) {
         if (EnsureSurface(device_, pictures_[eye], target, SurfaceFormat::XRGB8888) != Status::Ok)

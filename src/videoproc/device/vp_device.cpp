@@ -17,6 +17,11 @@ bool ComposesByKernels(const AdapterCore& adapter) {
            adapter.Variant() >= GpuVariant::Gpu143a;
 }
 
+/// Whether programs can reach the picture.
+bool HasPlanes(VideoSurface& surface) {
+    return FindPlane(surface, 0) && (!IsTwoPlane420(surface.GetFormat()) || FindPlane(surface, 1));
+}
+
 /// Some GPUs want another pass behind the kernels, which changes nothing.
 bool NeedsLastPass(const AdapterCore& adapter) {
     constexpr std::array<std::array<uint32_t, 2>, 3> kDeviceIds{
@@ -148,6 +153,10 @@ Status PcomVpDevice::Compose(std::span<const PcomLayer> layers, VideoSurface& ta
     std::vector<PcomLayer> shown(layers.begin(), layers.end());
     Status status = WeaveFields(shown);
     if (status != Status::Ok) return status;
+    const bool areAllThere = HasPlanes(target) && std::ranges::all_of(shown, [](const PcomLayer& layer) {
+                                 return !layer.surface || HasPlanes(*layer.surface);
+                             });
+    if (!areAllThere) return Status::Failed;
     target.ClearPendingFlag(VideoSurface::kWriteUse);
     std::vector<VideoSurface*> pictures;
     for (const PcomLayer& layer : shown) {

@@ -291,6 +291,7 @@ Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposePlace& p
     for (uint32_t plane = 0; plane < colours.size(); ++plane) {
         const auto [left, top, right, bottom] = place.area;
         const auto at = [plane](int32_t pixel) { return pixel >> plane; };
+        if (at(left) == at(right) || at(top) == at(bottom)) continue;  // less than a sample of chroma
         const Status status =
             KernelLaunch(device_, programs::kFillPlane)
                 .Image(*target.GetPlaneResource(plane), plane == 0 ? ZupChannelOrder::R : ZupChannelOrder::RG)

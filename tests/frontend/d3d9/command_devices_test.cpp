@@ -6,7 +6,7 @@
 
 #include "frontend/d3d9/composition_command.h"
 #include "frontend/d3d9/compute_command.h"
-#include "frontend/d3d9/host_result.h"
+#include "frontend/host_result.h"
 #include "simulator/host/testbed.h"
 
 namespace mmd::command_devices_test {

@@ -1,6 +1,7 @@
 #include "videoproc/device/composition_session.h"
 
 #include <gtest/gtest.h>
+#include <random>
 
 #include "videoproc/device/frame_bed.h"
 
@@ -159,6 +160,45 @@ TEST(CompositionSession, ReadsPicturesInMemory) {
     EXPECT_EQ(bed.PixelAt(bed.target, 6, 1), kBlue);
     EXPECT_EQ(bed.PixelAt(bed.target, 1, 1), kRed);
     EXPECT_EQ(bed.PixelAt(bed.target, 6, 6), kRed);
+}
+
+/// Whatever hosts ask for, no command goes wrong on the GPU.
+TEST(CompositionSession, SurvivesAnyStreams) {
+    std::minstd_rand random(7);
+    const auto pick = [&](auto... values) {
+        const std::array all{values...};
+        return all[random() % all.size()];
+    };
+    const auto coordinate = [&] {
+        return pick(0, 1, 7, 16, 31, 48, 64, 65, 200, -3, -70, INT32_MAX, INT32_MIN);
+    };
+    const auto rect = [&] { return CompositionRect{coordinate(), coordinate(), coordinate(), coordinate()}; };
+    for (const sim::Chip& chip : {sim::kChip125, sim::kChip146}) {
+        SessionBed bed(chip);
+        const std::array<VideoSurface*, 4> pictures{&bed.Video(99), &bed.Video(200, SurfaceFormat::YUY2),
+                                                    &bed.Plane(kRed), &bed.Plane(kBlue, 128)};
+        const std::array<VideoSurface*, 2> targets{
+            &bed.target, &bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, SurfaceFormat::NV12))};
+        size_t drawn = 0;
+        for (int frame = 0; frame < 150; ++frame) {
+            const CompositionOutput output{.target = random() % 2 ? kAll : rect()};
+            EXPECT_EQ(bed.session.SetOutput(output, targets[random() % 2]), Ok);
+            for (size_t i = random() % 5 + 1; i > 0; --i) {
+                VideoSurface* const picture = pictures[random() % pictures.size()];
+                const uint32_t kind = PcomLayer::KindOf(*picture) == PcomLayer::Kind::Plane
+                                          ? uint32_t{Stream::kPlane}
+                                          : uint32_t(random() % 2);
+                Stream& stream = bed.Add(picture, rect(), kind);
+                if (random() % 2) stream.source = rect();
+                stream.flags = random() % 8;
+                stream.alpha = uint32_t(random());
+                stream.keyHigh = uint8_t(random());
+            }
+            bed.SetStreams();
+            drawn += bed.session.Blt({}) == Ok;
+        }
+        EXPECT_EQ(drawn, 150u);
+    }
 }
 
 TEST(CompositionSession, CombinesTwoViews) {
