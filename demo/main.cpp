@@ -12,6 +12,7 @@
 #include "instruments.h"
 #include "overlay_show.h"
 #include "picture_file.h"
+#include "simulator/host/dx11_host.h"
 #include "simulator/host/dx9_host.h"
 #include "simulator/host/loaded_library.h"
 #include "simulator/host/testbed.h"
@@ -63,6 +64,7 @@ public:
     Driver(const Driver&) = delete;
     Driver& operator=(const Driver&) = delete;
     ~Driver() {
+        dx11_.CloseDevices();
         dx9_.CloseDevices();
         dx9_.Entries().CloseAdapter(adapter_);
     }
@@ -73,16 +75,27 @@ public:
         return device;
     }
 
+    sim::Dx11Device& OpenDx11Device() {
+        const auto create = library_.Find<decltype(MmdDxxCreateDevice)>("MmdDxxCreateDevice");
+        const auto a = sim::MakeAdapterRecordA(description_);
+        const auto b = sim::MakeAdapterRecordB(description_);
+        sim::Dx11Device& device = dx11_.OpenDevice(create, a, b);
+        if (!device) throw std::runtime_error("the library refuses the Direct3D 11 device");
+        return device;
+    }
+
 private:
     const sim::HostDescription description_;
     const sim::LoadedLibrary library_;
     sim::Host host_{description_};
     sim::Dx9Host dx9_{host_};
+    sim::Dx11Host dx11_{host_};
     mmd::AdapterCore* adapter_ = nullptr;
 };
 
 /// Decodes the film and writes each picture as a file.
-std::vector<sim::Frame> Play(sim::Dx9Device& device, const Film& film, const fs::path& folder) {
+template <typename Device>
+std::vector<sim::Frame> Play(Device& device, const Film& film, const fs::path& folder) {
     fs::create_directories(folder);
     const sim::Clip clip = film.isParsed ? sim::MakeMacroblockClip(sim::DecodeMpeg2(sim::LoadClip(film.clip)))
                                          : sim::OpenClip(film.clip);
@@ -126,6 +139,14 @@ int main() try {
             if (film.isNew != isNew) continue;
             auto frames = Play(device, film, pictures / film.folder);
             if (first.empty()) first = std::move(frames);
+        }
+    }
+
+    std::printf("\nThe first film through Direct3D 11:\n");
+    {
+        Driver driver(MMD_LIBRARY, sim::kChip130);
+        if (Play(driver.OpenDx11Device(), kFilms[0], pictures / "direct3d11") != first) {
+            throw std::runtime_error("it differs from that through Direct3D 9");
         }
     }
 
