@@ -76,11 +76,12 @@ ZupStatus CheckMap(const ZupMemObject& object, uint64_t flags) {
     return isRefused ? ZupStatus::InvalidOperation : ZupStatus::Success;
 }
 
-/// `offset` counts bytes from the start of the object's first plane.
-ZupMapped Map(ZupCommandQueue& queue, ZupMemObject& object, uint64_t offset, bool blocking,
+/// The address is that of the object's first plane.
+ZupMapped Map(ZupCommandQueue& queue, ZupMemObject& object, uint64_t flags, bool blocking,
               const ZupWaitList& wait, uint32_t commandType) {
     if (const ZupStatus status = queue.Flush(); status != ZupStatus::Success) return {nullptr, status};
-    if (object.Planes().empty() || !object.LockForHost()) return {nullptr, ZupStatus::OutOfResources};
+    if (object.Planes().empty() || !object.LockForHost(flags != kZupMapRead))
+        return {nullptr, ZupStatus::OutOfResources};
     const auto command = ZupRef<MapCommand>::Adopt(new MapCommand(object));
     ZupStatus status = command->Init(queue, wait, commandType);
     if (status == ZupStatus::Success) status = ZupSubmit(queue, *command, wait, blocking);
@@ -89,7 +90,7 @@ ZupMapped Map(ZupCommandQueue& queue, ZupMemObject& object, uint64_t offset, boo
         return {nullptr, status};
     }
     ++object.mapCount;
-    return {object.Planes().front().plane->cpuAddress + offset};
+    return {object.HostPlaneOf(object.Planes().front()).data};
 }
 
 ZupStatus CopyRows(ZupCommandQueue* queue, ZupBuiltIn kernel, ZupMemObject* image, ZupMemObject* buffer,
@@ -105,14 +106,14 @@ ZupStatus CopyRows(ZupCommandQueue* queue, ZupBuiltIn kernel, ZupMemObject* imag
 }  // namespace
 
 bool ZupTransferImage(ZupMemObject& image, const ZupImageTransfer& transfer) {
-    if (!image.LockForHost()) return false;
+    if (!image.LockForHost(transfer.host.source != nullptr)) return false;
     uint64_t planeStart = 0;  // in the application's memory
     for (const ZupImagePlane& plane : image.Planes()) {
         const ZupPlaneRect rect = image.ScaleRectToPlane(plane, transfer.origin, transfer.region);
         const uint64_t element = ZupImageElementSize(plane.format), bytes = element * rect.region[0];
         const uint64_t hostPitch = transfer.rowPitch != 0 ? transfer.rowPitch : bytes;
-        const uint64_t pitch = plane.plane->GetPitchInFormat(HwFormat::R8);
-        std::byte* const first = plane.plane->cpuAddress + rect.origin[1] * pitch + rect.origin[0] * element;
+        const auto [data, pitch] = image.HostPlaneOf(plane);
+        std::byte* const first = data + rect.origin[1] * pitch + rect.origin[0] * element;
         for (uint64_t y = 0; y < rect.region[1]; ++y)
             Move(transfer.host, planeStart + hostPitch * y, first + pitch * y, bytes);
         planeStart += transfer.slicePitch != 0 ? transfer.slicePitch : hostPitch * rect.region[1];
@@ -122,8 +123,8 @@ bool ZupTransferImage(ZupMemObject& image, const ZupImageTransfer& transfer) {
 }
 
 bool ZupTransferBuffer(ZupMemObject& buffer, const ZupBufferTransfer& transfer) {
-    if (buffer.Planes().empty() || !buffer.LockForHost()) return false;
-    Move(transfer.host, 0, buffer.Planes().front().plane->cpuAddress + transfer.offset, transfer.size);
+    if (buffer.Planes().empty() || !buffer.LockForHost(transfer.host.source != nullptr)) return false;
+    Move(transfer.host, 0, buffer.HostPlaneOf(buffer.Planes().front()).data + transfer.offset, transfer.size);
     buffer.UnlockForHost();
     return true;
 }
@@ -167,10 +168,10 @@ ZupMapped ZupEnqueueMapImage(ZupCommandQueue* queue, ZupMemObject& image, const 
     if (const ZupStatus status = CheckMap(image, map.flags); status != ZupStatus::Success)
         return {nullptr, status};
     if (!map.rowPitchOut || image.Planes().empty()) return {nullptr, ZupStatus::InvalidValue};
-    const uint64_t pitch = image.Planes().front().plane->GetPitchInFormat(HwFormat::R8);
-    const uint64_t offset = map.origin[1] * pitch + map.origin[0] * ZupImageElementSize(image.format);
-    const ZupMapped mapped = Map(*queue, image, offset, blocking, wait, kMapImage);
+    ZupMapped mapped = Map(*queue, image, map.flags, blocking, wait, kMapImage);
     if (mapped.address) {
+        const uint64_t pitch = image.HostPlaneOf(image.Planes().front()).pitch;
+        mapped.address += map.origin[1] * pitch + map.origin[0] * ZupImageElementSize(image.format);
         *map.rowPitchOut = pitch;
         if (map.slicePitchOut) *map.slicePitchOut = 0;
     }
@@ -184,7 +185,9 @@ ZupMapped ZupEnqueueMapBuffer(ZupCommandQueue* queue, ZupMemObject& buffer, cons
         return {nullptr, ZupStatus::InvalidValue};
     if (const ZupStatus status = CheckMap(buffer, map.flags); status != ZupStatus::Success)
         return {nullptr, status};
-    return Map(*queue, buffer, map.offset, blocking, wait, kMapBuffer);
+    ZupMapped mapped = Map(*queue, buffer, map.flags, blocking, wait, kMapBuffer);
+    if (mapped.address) mapped.address += map.offset;
+    return mapped;
 }
 
 ZupStatus ZupEnqueueUnmap(ZupCommandQueue* queue, ZupMemObject* object, const ZupWaitList& wait) {

@@ -49,7 +49,7 @@ ZupStatus ZupEnqueueCopyBufferToImage(ZupCommandQueue* queue, ZupMemObject* buff
 enum ZupMapFlags : uint64_t { kZupMapRead = 0x1, kZupMapWrite = 0x2, kZupMapInvalidate = 0x4 };
 
 struct ZupMapped {
-    void* address = nullptr;  ///< null when the call fails
+    std::byte* address = nullptr;  ///< null when the call fails
     ZupStatus status = ZupStatus::Success;
 };
 struct ZupImageMap {

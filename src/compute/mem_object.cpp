@@ -86,11 +86,16 @@ ZupPlaneRect ZupMemObject::ScaleRectToPlane(const ZupImagePlane& plane, const ui
     return rect;
 }
 
-bool ZupMemObject::LockForHost() {
+bool ZupMemObject::LockForHost(bool writes) {
     ZupMemObject& root = root_;
-    if (root.lockCount_ == 0) {
+    const std::scoped_lock recording(context_.RecordingLock());
+    if (surface_->IsGpuAccessible()) {
+        uint32_t pitch = 0;
+        const uint32_t use = writes ? 0 : uint32_t{VideoSurface::kReadOnly};
+        if (surface_->LockAllocation(use, root.copy_.data, pitch) != Status::Ok) return false;
+        root.copy_.pitch = pitch;
+    } else if (root.lockCount_ == 0) {
         root.wasLockedBefore_ = surface_->IsLocked();
-        const std::scoped_lock recording(context_.RecordingLock());
         if (!root.wasLockedBefore_ && surface_->Lock(0) != Status::Ok) return false;
     }
     ++root.lockCount_;
@@ -100,7 +105,21 @@ bool ZupMemObject::LockForHost() {
 void ZupMemObject::UnlockForHost() {
     ZupMemObject& root = root_;
     if (root.lockCount_ == 0) return TracePoint(TraceCategory::Compute);
-    if (--root.lockCount_ == 0 && !root.wasLockedBefore_) surface_->Unlock();
+    const bool isLast = --root.lockCount_ == 0;
+    if (root.copy_.data) {
+        const std::scoped_lock recording(context_.RecordingLock());
+        surface_->UnlockAllocation();
+        if (isLast) root.copy_ = {};
+    } else if (isLast && !root.wasLockedBefore_) {
+        surface_->Unlock();
+    }
+}
+
+ZupMemObject::HostPlane ZupMemObject::HostPlaneOf(const ZupImagePlane& plane) const {
+    const auto& [data, pitch] = root_.copy_;
+    if (!data) return {plane.plane->cpuAddress, plane.plane->GetPitchInFormat(HwFormat::R8)};
+    // Chroma follows luma there.
+    return {data + (plane.planeIndex == 0 ? 0 : pitch * surface_->GetHeight()), pitch};
 }
 
 bool ZupMemObject::CanReinterpretFormat(const ZupImageFormat& newFormat) const {

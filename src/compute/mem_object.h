@@ -93,10 +93,16 @@ public:
     /// Makes a buffer of the object, as long as its planes are.
     void BecomeBuffer();
 
-    /// Gives the planes their CPU addresses. Locks of an object and of its views count together; the first
-    /// one waits for the GPU.
-    bool LockForHost();
+    /// Lets the CPU at the planes. Locks of an object and of its views count together; the first one waits
+    /// for the GPU, and the last one brings back what was written to a copy.
+    bool LockForHost(bool writes);
     void UnlockForHost();
+    struct HostPlane {
+        std::byte* data = nullptr;
+        uint64_t pitch = 0;  ///< bytes
+    };
+    /// Only for locked objects.
+    HostPlane HostPlaneOf(const ZupImagePlane& plane) const;
 
     uint32_t mapCount = 0;
 
@@ -125,6 +131,7 @@ private:
     std::array<ZupImagePlane, 3> planes_;
     uint32_t planeCount_ = 0;
     uint32_t lockCount_ = 0;        ///< of the root
+    HostPlane copy_;                ///< of the root: its surface's, if the CPU can't read the surface itself
     bool wasLockedBefore_ = false;  ///< by somebody else, who also unlocks
 };
 

@@ -1,0 +1,53 @@
+#include "compute/host_access.h"
+
+#include <gtest/gtest.h>
+
+#include "compute/compute_bed.h"
+#include "compute/sharing.h"
+
+namespace mmd::host_access_test {
+namespace {
+
+/// Decoded pictures may lie in tiles, which the CPU reads and writes through a copy.
+TEST(HostAccess, ReachesPicturesThroughTheirCopies) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip142, sim::kChip146}) {
+        SCOPED_TRACE(chip.family);
+        ComputeBed bed({.chip = chip});
+        const OwnedSurface surface = bed.MakeSurface(64, 32, SurfaceFormat::NV12);
+        ComputeBed::FillWithNoise(*surface);
+        const std::vector<std::byte> luma = ComputeBed::Read(*surface),
+                                     chroma = ComputeBed::Read(*surface, 1);
+        surface->SetGpuAccessible(true);
+        const auto image = ZupCreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
+        ASSERT_TRUE(image);
+
+        constexpr std::array<uint64_t, 3> kStart{}, kAll{64, 32, 1};
+        std::vector<std::byte> read(64 * 48);
+        const ZupImageTransfer out{
+            .host = {.destination = read.data()}, .origin = kStart.data(), .region = kAll.data()};
+        EXPECT_EQ(ZupEnqueueImageTransfer(&bed.queue, image.Get(), out, true, {}), ZupStatus::Success);
+        EXPECT_TRUE(std::equal(luma.begin(), luma.end(), read.begin()));
+        EXPECT_TRUE(std::equal(chroma.begin(), chroma.end(), read.begin() + 64 * 32));
+
+        for (const uint64_t flags : {kZupMapRead, kZupMapWrite}) {
+            constexpr std::array<uint64_t, 3> kPixel{7, 5, 0}, kOne{1, 1, 1};
+            uint64_t pitch = 0;
+            const ZupMapped mapped = ZupEnqueueMapImage(
+                &bed.queue, *image.Get(),
+                {.flags = flags, .origin = kPixel.data(), .region = kOne.data(), .rowPitchOut = &pitch}, true,
+                {});
+            ASSERT_TRUE(mapped.address);
+            EXPECT_EQ(*mapped.address, luma[64 * 5 + 7]);
+            EXPECT_EQ(mapped.address[pitch], luma[64 * 6 + 7]);
+            *mapped.address = ~luma[64 * 5 + 7];
+            EXPECT_EQ(ZupEnqueueUnmap(&bed.queue, image.Get(), {}), ZupStatus::Success);
+            surface->SetGpuAccessible(false);
+            EXPECT_EQ(ComputeBed::Read(*surface)[64 * 5 + 7] == luma[64 * 5 + 7], flags == kZupMapRead);
+            surface->SetGpuAccessible(true);
+            surface->ClearPendingFlag(VideoSurface::kWriteUse);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::host_access_test
