@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 
 #include "programs/composition.h"
 #include "programs/kernels/kernel.h"
@@ -122,18 +123,18 @@ constexpr Kernel ComposingRow(uint32_t id, std::string_view name, const Composin
 
 inline constexpr uint32_t kFirstComposition = 67, kLastComposition = 139;
 
-/// Null for a kernel that composes otherwise.
-constexpr const ComposingKernel* FindComposition(uint32_t id) {
+/// Empty for a kernel that composes otherwise.
+constexpr std::optional<ComposingKernel> FindComposition(uint32_t id) {
     for (const ComposingKernel& kernel : kComposingKernels) {
-        if (kernel.withCurve == id || kernel.plain == id || kernel.withLight == id) return &kernel;
+        if (kernel.withCurve == id || kernel.plain == id || kernel.withLight == id) return kernel;
     }
-    return nullptr;
+    return {};
 }
 
 constexpr size_t CountComposingRows() {
     size_t count = 0;
     for (uint32_t id = kFirstComposition; id <= kLastComposition; ++id)
-        count += FindComposition(id) != nullptr;
+        count += FindComposition(id).has_value();
     return count;
 }
 
@@ -142,7 +143,7 @@ inline constexpr auto kCompositionKernels = [] {
     size_t next = 0;
     for (uint32_t id = kFirstComposition; id <= kLastComposition; ++id) {
         const auto name = std::ranges::find(kKernelNames, id, &KernelId::id)->name;
-        if (const ComposingKernel* const row = FindComposition(id))
+        if (const std::optional<ComposingKernel> row = FindComposition(id))
             rows[next++] = ComposingRow(id, name, *row);
     }
     return rows;

@@ -8,7 +8,7 @@ namespace {
 
 /// The light of the colour below, or of a picture behind it. Plain kernels know nothing about light.
 LightConversion LightOf(const Arguments& a, size_t index) {
-    const programs::ComposingKernel& kernel = *programs::FindComposition(a.Kernel());
+    const programs::ComposingKernel kernel = *programs::FindComposition(a.Kernel());
     if (a.Kernel() != kernel.withLight) return {};
     const int32_t from = a[programs::kCurveNames[index]], to = a[programs::kOutputCurveName];
     LightConversion light{.from = programs::LightCurve(from), .to = programs::LightCurve(to)};
@@ -77,7 +77,7 @@ private:
         layer.key = {a["minLumaKey"], a["maxLumaKey"]};
     }
 
-    const programs::ComposingKernel& kernel_;
+    const programs::ComposingKernel kernel_;
     const programs::ComposedLayers shown_;
     LayerBlend blend_;
     const Texture target_;

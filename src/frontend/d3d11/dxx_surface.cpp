@@ -13,17 +13,17 @@ namespace mmd {
 namespace {
 
 /// How the host and the GPU number the tile modes.
-struct TileMode {
+struct TileModeNumbers {
     uint32_t host;
     uint32_t gpu;
 };
-constexpr TileMode kTileModes[] = {
+constexpr TileModeNumbers kTileModes[] = {
     {0, 0},  {1, 0},   {2, 2},   {3, 6},   {4, 7},   {5, 8},   {6, 9},   {7, 10},  {8, 3},  {20, 5},
     {9, 11}, {10, 12}, {11, 13}, {12, 14}, {13, 15}, {14, 16}, {16, 18}, {17, 18}, {18, 1}, {19, 4},
 };
 
 uint32_t TileModeOf(uint32_t hostMode) {
-    const auto row = std::ranges::find(kTileModes, hostMode, &TileMode::host);
+    const auto row = std::ranges::find(kTileModes, hostMode, &TileModeNumbers::host);
     return row == std::end(kTileModes) || row->gpu == kNoTileMode ? 0 : row->gpu;
 }
 
@@ -113,7 +113,7 @@ Status DxxVideoSurface::SetupAllocation() {
 
 uint32_t DxxVideoSurface::GetTileMode(uint32_t hostMode) const {
     if (device_.Adapter().Info().GetHwFlag429()) return kNoTileMode;
-    const auto row = std::ranges::find(kTileModes, hostMode, &TileMode::gpu);
+    const auto row = std::ranges::find(kTileModes, hostMode, &TileModeNumbers::gpu);
     return row == std::end(kTileModes) ? 0 : row->host;
 }
 
