@@ -20,7 +20,16 @@ enum class HostCapsQuery : uint32_t {
     DecodeBuffers,
     DecodeConfigCount,
     DecodeConfigs,
-    ExtensionGuidCount = 31,
+    ProcessorGuidCount,
+    ProcessorGuids,
+    ProcessorTargetCount,
+    ProcessorTargets,
+    ProcessorOverlayCount,
+    ProcessorOverlays,
+    ProcessorCaps,
+    ControlRange,
+    FilterRange,
+    ExtensionGuidCount,
     ExtensionGuids,
 };
 

@@ -15,10 +15,33 @@
 
 namespace mmd {
 
+/// The processors that an application may ask for. Each one but the first takes fields apart, with more and
+/// more pictures beside the present one.
+namespace processor {
+inline constexpr Guid kProgressive = "5a54a0c9-c7ec-4bd9-8ede-f3c75dc4393b"_guid;
+inline constexpr Guid kBob = "335aa36e-7884-43a4-9c91-7f87faf3e37e"_guid;
+inline constexpr Guid kWithPrevious = "6e8329ff-b642-418b-bcf0-bcb6591e255f"_guid;
+inline constexpr Guid kWithNeighbours = "552c0dad-ccbc-420b-83c8-74943cf9f1a6"_guid;
+inline constexpr Guid kWithNeighbours2 = "3c5323c1-6fb7-44f5-9081-056bf2ee449d"_guid;
+inline constexpr Guid kWithNeighbours3 = "a491560e-ffe4-4202-9b1d-2dcd004eb9e3"_guid;
+}  // namespace processor
+
+/// The order of a picture's fields, in the lowest byte of a format word. Bits 12 to 14 tell the range of its
+/// values, bits 15 to 17 its matrix.
+enum class HostSampleFormat : uint8_t {
+    Unknown = 0,
+    Progressive = 2,
+    EvenFieldFirst = 3,
+    OddFieldFirst = 4,
+    EvenField = 5,
+    OddField = 6,
+    Overlay = 7,
+};
+
 struct HostVideoDescription {
     uint32_t width = 0;  ///< a private device finds the interface that the application wants here
     uint32_t height = 0;
-    uint32_t extendedFormat = 0;  ///< the low byte tells how fields lie in the samples
+    uint32_t extendedFormat = 0;  ///< a format word
     uint32_t format = 0;
     HostRate inputRate{};
     HostRate outputRate{};
@@ -29,12 +52,33 @@ static_assert(sizeof(HostVideoDescription) == 40);
 /// For `DeviceEntry::CreateExtensionDevice`.
 struct HostExtensionRequest {
     const Guid* guid = nullptr;
-    HostVideoDescription video;
+    HostVideoDescription video{};
     uint32_t targetFormat = 0;
-    uint32_t maxSubstreams = 0;
-    HostHandle extension = 0;  ///< out; 0 when the request fails
+    uint32_t maxSubstreams = 0;  ///< in a question about colour controls, the control
+    HostHandle extension = 0;    ///< out; 0 when the request fails
 };
 static_assert(sizeof(HostExtensionRequest) == 64 && offsetof(HostExtensionRequest, extension) == 56);
+
+/// What a processor can do.
+struct HostProcessorCaps {
+    uint32_t inputPool = 3;  ///< where applications should put its input
+    uint32_t futureSamples = 0;
+    uint32_t pastSamples = 0;
+    uint32_t targetFormat = 0;
+    uint32_t deinterlacing = 0;
+    uint32_t colourControls = 0;
+    uint32_t operations = 0;
+    std::array<uint32_t, 2> filters{};
+};
+static_assert(sizeof(HostProcessorCaps) == 36);
+
+/// The values of a colour control, in steps of 1/65536.
+struct HostControlRange {
+    int32_t least = 0;
+    int32_t most = 0;
+    int32_t usual = 0;
+    int32_t step = 0;
+};
 
 /// For `DeviceEntry::ExtensionEndFrame`.
 struct HostExtensionFrame {
@@ -52,36 +96,45 @@ struct HostExtensionTarget {
 };
 static_assert(sizeof(HostExtensionTarget) == 24);
 
-/// A surface that takes part in a blit.
+/// A picture that takes part in a blit.
 struct HostVideoSample {
     int64_t startTime = 0;
     int64_t endTime = 0;
-    uint32_t format = 0;
-    uint32_t reserved20 = 0;
+    uint32_t format = 0;  ///< a format word
+    uint32_t flags = 0;
     HostHandle resource = 0;
     uint32_t subresource = 0;
-    std::array<uint32_t, 25> reserved36{};
+    HostRect source{};
+    HostRect destination{};
+    std::array<std::array<uint8_t, 4>, 16> palette{};  ///< V, U, Y and alpha
+    uint32_t alpha = 0;                                ///< in steps of 1/65536
 };
-static_assert(sizeof(HostVideoSample) == 136 && offsetof(HostVideoSample, resource) == 24);
+static_assert(sizeof(HostVideoSample) == 136 && offsetof(HostVideoSample, resource) == 24 &&
+              offsetof(HostVideoSample, destination) == 52);
 
 /// For `DeviceEntry::ExtensionExecute`: a blit, or a private device's command.
 struct HostExtensionBlit {
     int64_t targetTime = 0;
     HostHandle extension = 0;
-    HostRect target;
-    uint64_t reserved32 = 0;
-    uint32_t function = 0;  ///< commands only, as are `data` and `repeat`
-    std::array<uint32_t, 9> reserved44{};
+    HostRect target{};
+    std::array<uint32_t, 2> constriction{};  ///< what larger pictures are made smaller for
+    uint32_t function = 0;                   ///< commands only, as are `data` and `repeat`
+    std::array<uint16_t, 4> background{};    ///< V, U, Y and alpha
+    uint32_t format = 0;                     ///< a format word
+    uint32_t flags = 0;
+    std::array<int32_t, 4> colours{};  ///< brightness, contrast, hue, saturation in steps of 1/65536
+    uint32_t alpha = 0;
     void* data = nullptr;
     uint32_t reserved88 = 0;
-    Packed<uint64_t> repeat;  ///< address of a count
+    Packed<uint64_t> repeat{};  ///< address of a count
     std::array<uint32_t, 7> reserved100{};
     const HostVideoSample* samples = nullptr;
     uint32_t sampleCount = 0;
     uint32_t reserved140 = 0;
 };
 static_assert(sizeof(HostExtensionBlit) == 144 && offsetof(HostExtensionBlit, function) == 40);
-static_assert(offsetof(HostExtensionBlit, data) == 80 && offsetof(HostExtensionBlit, repeat) == 92);
+static_assert(offsetof(HostExtensionBlit, colours) == 60 && offsetof(HostExtensionBlit, data) == 80 &&
+              offsetof(HostExtensionBlit, repeat) == 92);
 static_assert(offsetof(HostExtensionBlit, samples) == 128);
 
 }  // namespace mmd

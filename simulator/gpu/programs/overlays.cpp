@@ -87,10 +87,10 @@ public:
         chroma_.Sample(at, span.count, chroma);
         overlayPlace_.Find(span, overlay_, at);
         overlay_.Sample(at, span.count, above);
+        Blend(luma.x, above.x, above.w, span.count);
+        Blend(chroma.x, above.y, above.w, span.count);
+        Blend(chroma.y, above.z, above.w, span.count);
         toRgb_(luma.x, chroma.x, chroma.y, span.count, colour);
-        Blend(colour.x, above.x, above.w, span.count);
-        Blend(colour.y, above.y, above.w, span.count);
-        Blend(colour.z, above.z, above.w, span.count);
         target_.Store(span, colour);
     }
 
@@ -242,15 +242,14 @@ public:
             chroma.x[i] = border_[1];
             chroma.y[i] = border_[2];
         }
-        toRgb_(luma.x, chroma.x, chroma.y, span.count, colour);
         Lane alpha = over_.Find(span, at);
         substream_.SampleTexels(at, span.count, above);
         for (uint32_t i = 0; i < span.count; ++i) alpha[i] *= above.w[i];
-        // Memory has blue first.
-        Blend(colour.x, above.z, alpha, span.count);
-        Blend(colour.y, above.y, alpha, span.count);
-        Blend(colour.z, above.x, alpha, span.count);
-        std::swap(colour.x, colour.z);
+        Blend(luma.x, above.z, alpha, span.count);
+        Blend(chroma.x, above.y, alpha, span.count);
+        Blend(chroma.y, above.x, alpha, span.count);
+        toRgb_(luma.x, chroma.x, chroma.y, span.count, colour);
+        std::swap(colour.x, colour.z);  // memory has blue first
         target_.Store(span.MovedBy(uint32_t(left_), uint32_t(top_)), colour);
     }
 

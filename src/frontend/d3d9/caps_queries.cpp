@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <bit>
+#include <optional>
 #include <span>
+#include <vector>
 
 #include "decode/codec_profiles.h"
 #include "decode/decode_caps.h"
@@ -11,6 +13,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "services/trace.h"
+#include "videoproc/device/caps/processor_caps.h"
 
 namespace mmd {
 namespace {
@@ -93,6 +96,65 @@ uint32_t AnswerForDecoder(const DecodeCaps& caps, const HostCapsRequest& request
     return configs != 0 ? ListConfigs(configs, static_cast<HostDecodeConfig*>(request.data)) : kFailed;
 }
 
+/// The formats as Direct3D names them.
+uint32_t ListFormats(const std::vector<SurfaceFormat>& formats, void* out) {
+    std::ranges::transform(formats, static_cast<uint32_t*>(out), SurfaceFormatToD3dFormat);
+    return kOk;
+}
+
+HostControlRange ToFixed(const ControlRange& range) {
+    const auto fixed = [](float value) { return static_cast<int32_t>(value * 65536); };
+    return {fixed(range.least), fixed(range.most), fixed(range.usual), fixed(range.step)};
+}
+
+uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& request) {
+    using enum HostCapsQuery;
+    constexpr uint32_t kNotSupported = 0x8876086C;
+    if (!request.info || !request.data) return kInvalidArgument;
+    if (request.type == ProcessorGuidCount || request.type == ProcessorGuids) {
+        const auto kinds = ListProcessors(adapter, *static_cast<const HostVideoDescription*>(request.info));
+        if (request.type == ProcessorGuidCount)
+            *static_cast<uint32_t*>(request.data) = static_cast<uint32_t>(kinds.size());
+        else
+            std::ranges::copy(kinds, static_cast<Guid*>(request.data));
+        return kOk;
+    }
+
+    const auto& question = *static_cast<const HostExtensionRequest*>(request.info);
+    const auto processor = question.guid ? FindProcessor(*question.guid) : std::nullopt;
+    if (!processor) return kInvalidArgument;
+    const ProcessorQuery query{*processor, SurfaceFormatFromD3dFormat(question.video.format),
+                               SurfaceFormatFromD3dFormat(question.targetFormat)};
+    const auto count = [&](const std::vector<SurfaceFormat>& formats) {
+        *static_cast<uint32_t*>(request.data) = static_cast<uint32_t>(formats.size());
+        return kOk;
+    };
+    switch (request.type) {
+        case ProcessorTargetCount:
+            return count(ListTargets(adapter, query));
+        case ProcessorTargets:
+            return ListFormats(ListTargets(adapter, query), request.data);
+        case ProcessorOverlayCount:
+            return count(ListOverlays(adapter, query));
+        case ProcessorOverlays:
+            return ListFormats(ListOverlays(adapter, query), request.data);
+        case HostCapsQuery::ProcessorCaps: {
+            const auto caps = DescribeProcessor(adapter, query);
+            *static_cast<HostProcessorCaps*>(request.data) =
+                caps.value_or(HostProcessorCaps{.targetFormat = question.targetFormat});
+            return caps ? kOk : kNotSupported;
+        }
+        case HostCapsQuery::ControlRange: {
+            const auto range = FindControlRange(question.maxSubstreams);
+            if (!range) return kInvalidArgument;
+            *static_cast<HostControlRange*>(request.data) = ToFixed(*range);
+            return kOk;
+        }
+        default:
+            return kInvalidArgument;
+    }
+}
+
 uint32_t AnswerQuery(const AdapterCore& adapter, const HostCapsRequest& request) {
     using enum HostCapsQuery;
     switch (request.type) {
@@ -116,6 +178,16 @@ uint32_t AnswerQuery(const AdapterCore& adapter, const HostCapsRequest& request)
         case DecodeConfigCount:
         case DecodeConfigs:
             return AnswerForDecoder(adapter.GetDecodeCaps(), request);
+        case ProcessorGuidCount:
+        case ProcessorGuids:
+        case ProcessorTargetCount:
+        case ProcessorTargets:
+        case ProcessorOverlayCount:
+        case ProcessorOverlays:
+        case HostCapsQuery::ProcessorCaps:
+        case HostCapsQuery::ControlRange:
+        case FilterRange:
+            return AnswerForProcessor(adapter, request);
         case ExtensionGuidCount:
             if (!request.data) return kInvalidArgument;
             *static_cast<uint32_t*>(request.data) = 0;

@@ -10,6 +10,7 @@
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/encoder_command.h"
 #include "frontend/d3d9/extension_device.h"
+#include "frontend/d3d9/video_process_command.h"
 #include "frontend/host_result.h"
 
 namespace mmd {
@@ -28,6 +29,12 @@ struct ExtensionKind {
 };
 
 constexpr ExtensionKind kExtensionKinds[] = {
+    {processor::kProgressive, MakeExtension<VideoProcessCommand>},
+    {processor::kBob, MakeExtension<VideoProcessCommand>},
+    {processor::kWithPrevious, MakeExtension<VideoProcessCommand>},
+    {processor::kWithNeighbours, MakeExtension<VideoProcessCommand>},
+    {processor::kWithNeighbours2, MakeExtension<VideoProcessCommand>},
+    {processor::kWithNeighbours3, MakeExtension<VideoProcessCommand>},
     {ComputeCommand::kGuid, MakeExtension<ComputeCommand>},
     {EncoderCommand::kGuid, MakeExtension<EncoderCommand>},
     {CompositionCommand::kGuid, MakeExtension<CompositionCommand>},

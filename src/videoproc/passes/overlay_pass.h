@@ -25,7 +25,7 @@ struct OverlayWork {
     const HwSurface& target;
     const HwSurface& luma;
     const HwSurface& chroma;
-    const HwSurface& overlay;  ///< blue first, with alpha
+    const HwSurface& overlay;  ///< AYUV
     SurfaceRect to{};          ///< of both pictures
     ShownPicture video{};
     std::array<uint32_t, 2> chromaSize{};

@@ -21,7 +21,7 @@ struct BlendLayer {
     SurfaceRect to{};
 };
 
-/// Draws a region of an RGB target: a video in two planes, scaled, with an ARGB picture over it. Around the
+/// Draws a region of an RGB target: a video in two planes, scaled, with an AYUV picture over it. Around the
 /// video lies a colour: Y, U and V from the third byte down. A gamma of 0 is the display's.
 Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,
                   const BlendLayer& over, uint32_t borderColour, const CscMatrix& matrix, float gamma = 0);

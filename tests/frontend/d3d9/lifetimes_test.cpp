@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "frontend/host_result.h"
+#include "mmd/extension_records.h"
 #include "mmd/overlay_records.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip.h"
@@ -152,6 +153,44 @@ private:
     HostCreateOverlayRequest create_{
         .picture = {.resource = picture_.resource, .destination = {5, 5, 69, 37}, .source = {0, 0, 64, 32}}};
 };
+
+/// A player shows a picture in its window.
+class ProcessorScene : public Dx9Scene {
+public:
+    ProcessorScene() {
+        Add("processor", [this] { EXPECT_EQ(Destroy(), IsGone("device") ? kInvalidArgument : kOk); });
+        Add("window", [this] { dx9_.DestroySurface(window_); });
+        HostExtensionRequest request{.guid = &processor::kProgressive};
+        EXPECT_EQ(dx9_.Call<CreateExtensionDevice>(request), kOk);
+        extension_ = request.extension;
+        HostExtensionTarget target{extension_, window_.resource};
+        EXPECT_EQ(dx9_.Call<ExtensionSetRenderTarget>(target), kOk);
+    }
+
+    void Step() override {
+        constexpr HostRect kWhole{0, 0, 64, 64};
+        const HostVideoSample sample{.format = static_cast<uint32_t>(HostSampleFormat::Progressive),
+                                     .resource = picture_.resource,
+                                     .source = kWhole,
+                                     .destination = kWhole};
+        HostExtensionBlit blit{
+            .extension = extension_, .target = kWhole, .samples = &sample, .sampleCount = 1};
+        const bool works = !IsGone("device") && !IsGone("processor") && !IsGone("window");
+        EXPECT_EQ(dx9_.Call<ExtensionExecute>(blit) == kOk, works);
+    }
+
+private:
+    uint32_t Destroy() { return dx9_.Call<DestroyExtensionDevice>(extension_); }
+
+    const sim::SurfaceHandle window_ =
+        dx9_.CreateSurface({.width = 64, .height = 64, .format = sim::kXrgb8888});
+    const sim::SurfaceHandle picture_ = dx9_.CreateSurface({.width = 64, .height = 64});
+    HostHandle extension_ = 0;
+};
+
+TEST(Lifetimes, ProcessorsEndInAnyOrder) {
+    DestroyInEveryOrder([] { return std::make_unique<ProcessorScene>(); }, 1);
+}
 
 TEST(Lifetimes, DecodersEndInAnyOrder) {
     for (const char* multiThread : {"0", "1"}) {

@@ -198,9 +198,9 @@ TEST(OverlayPass, ShowsAVideoWithItsBorderBelowAnOverlay) {
             bed.Make(SurfaceFormat::NV12, kWidth, kHeight,
                      [](size_t plane, uint32_t, uint32_t) { return plane == 0 ? 235 : 128; });
         const OwnedSurface overlay =
-            bed.Make(SurfaceFormat::ARGB8888, 8, 8, [](size_t, uint32_t x, uint32_t) {
-                constexpr int kBgra[] = {200, 100, 50, 255};
-                return kBgra[x % 4];
+            bed.Make(SurfaceFormat::AYUV8888, 8, 8, [](size_t, uint32_t x, uint32_t) {
+                constexpr int kGrey[] = {128, 128, 100, 255};
+                return kGrey[x % 4];
             });
         const OwnedSurface target = bed.Make(SurfaceFormat::ARGB8888);
         std::array<std::array<float, 4>, 3> rows;
@@ -223,9 +223,9 @@ TEST(OverlayPass, ShowsAVideoWithItsBorderBelowAnOverlay) {
         bed.device.MainWriter()->SubmitAndTime();
         EXPECT_NEAR(bed.At(*target, 0, 4 * 1, 8), 0, 1);
         EXPECT_EQ(bed.At(*target, 0, 4 * 6, 8), 255);
-        EXPECT_EQ(bed.At(*target, 0, 4 * 12, 8), 200);
-        EXPECT_EQ(bed.At(*target, 0, 4 * 12 + 2, 8), 50);
-        EXPECT_EQ(bed.At(*target, 0, 4 * 19 + 2, 11), 50);
+        EXPECT_EQ(bed.At(*target, 0, 4 * 12, 8), 98);
+        EXPECT_EQ(bed.At(*target, 0, 4 * 12 + 2, 8), 98);
+        EXPECT_EQ(bed.At(*target, 0, 4 * 19 + 2, 11), 98);
         EXPECT_EQ(bed.At(*target, 0, 4 * 20 + 2, 11), 255);
     }
 }

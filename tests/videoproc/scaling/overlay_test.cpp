@@ -56,10 +56,10 @@ TEST(SubstreamBlend, DrawsVideoBorderAndOverlayAtOnce) {
         PictureBed bed(chip);
         const OwnedSurface target = bed.Make(kWidth, kHeight, XRGB8888);
         const OwnedSurface video = bed.Make(kWidth, kHeight, NV12),
-                           over = bed.Make(kWidth, kHeight, ARGB8888);
+                           over = bed.Make(kWidth, kHeight, AYUV8888);
         Fill(bed, *video, {50, 50, 50, 50});
         Fill(bed, *video, {128, 128, 128, 128}, 1);
-        Fill(bed, *over, {250, 150, 50, 128});
+        Fill(bed, *over, {128, 128, 150, 128});
         const SurfaceRect all{0, 0, kWidth, kHeight};
         EXPECT_EQ(BlendToRgb(*target, all, {*video, all, {8, 0, 56, 32}},
                              {*over, {0, 0, 8, 8}, {32, 8, 64, 24}}, 0xFF6E8080, matrix),
@@ -73,8 +73,8 @@ TEST(SubstreamBlend, DrawsVideoBorderAndOverlayAtOnce) {
         };
         expectNear(pixel(4, 16), {110, 110, 110});
         expectNear(pixel(20, 16), {50, 50, 50});
-        expectNear(pixel(40, 16), {150, 100, 50});
-        expectNear(pixel(60, 16), {180, 130, 80});
+        expectNear(pixel(40, 16), {100, 100, 100});
+        expectNear(pixel(60, 16), {130, 130, 130});
         expectNear(pixel(40, 4), {50, 50, 50});
     }
 }

@@ -1,0 +1,106 @@
+#include "frontend/d3d9/video_process_command.h"
+
+#include <algorithm>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "frontend/d3d9/dx9_device.h"
+#include "frontend/d3d9/dx9_surface.h"
+#include "frontend/d3d9/host_rect.h"
+#include "frontend/host_result.h"
+#include "gpu/packet_writer.h"
+#include "gpu/perf_monitor.h"
+#include "services/trace.h"
+#include "videoproc/device/caps/processor_caps.h"
+
+namespace mmd {
+namespace {
+
+using namespace host_result;
+
+constexpr size_t kMostSamples = 16;
+
+float FromFixed(int32_t value) { return static_cast<float>(value) / 65536; }
+
+/// Of colours with 16 bits the upper ones.
+uint32_t PackBackground(const std::array<uint16_t, 4>& colour) {
+    const auto byte = [](uint16_t value) { return static_cast<uint32_t>(value / 257); };
+    const auto& [v, u, y, alpha] = colour;
+    return byte(alpha) << 24 | byte(y) << 16 | byte(u) << 8 | byte(v);
+}
+
+/// Other engines keep off the pictures while a blit reads them.
+class SampleUse {
+public:
+    SampleUse(MmdDeviceBase& device, const std::vector<BltSample>& samples)
+        : context_(device.MainWriter()->Context()), samples_(samples) {
+        for (const BltSample& sample : samples_) context_.ReleaseFirstSync(*sample.surface);
+    }
+    SampleUse(const SampleUse&) = delete;
+    SampleUse& operator=(const SampleUse&) = delete;
+    ~SampleUse() {
+        for (const BltSample& sample : samples_) context_.AcquireSecondSync(*sample.surface);
+    }
+
+private:
+    GpuJobContext& context_;
+    const std::vector<BltSample>& samples_;
+};
+
+}  // namespace
+
+VideoProcessCommand::VideoProcessCommand(MmdDx9Device& device)
+    : ExtensionDevice(device), processor_(device) {}
+
+uint32_t VideoProcessCommand::Create(const HostExtensionRequest& request) {
+    kind_ = FindProcessor(*request.guid).value_or(0);
+    return kOk;
+}
+
+uint32_t VideoProcessCommand::SetRenderTarget(const HostExtensionTarget& target) {
+    VideoSurface* const surface =
+        Dx9VideoSurface::ResolveHostSurface(Device(), target.resource, target.subresource);
+    target_ = surface;
+    return surface ? kOk : kOutOfMemory;
+}
+
+uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blt) {
+    // The application may have destroyed it since it was set.
+    VideoSurface* const target = target_.Get();
+    if (!target || !blt.samples || blt.sampleCount == 0 || blt.sampleCount > kMostSamples) return kFailed;
+
+    std::vector<BltSample> samples;
+    for (const HostVideoSample& sample : std::span(blt.samples, blt.sampleCount)) {
+        VideoSurface* const surface =
+            Dx9VideoSurface::ResolveHostSurface(Device(), sample.resource, sample.subresource);
+        if (!surface) return kFailed;
+        samples.push_back({.start = sample.startTime,
+                           .end = sample.endTime,
+                           .surface = surface,
+                           .source = ToSurfaceRect(sample.source),
+                           .destination = ToSurfaceRect(sample.destination),
+                           .format = PictureFormat(sample.format)});
+    }
+    BltParams params{.target = ToSurfaceRect(blt.target),
+                     .time = blt.targetTime,
+                     .background = PackBackground(blt.background),
+                     .colours = {.brightness = FromFixed(blt.colours[0]),
+                                 .contrast = FromFixed(blt.colours[1]),
+                                 .hue = FromFixed(blt.colours[2]),
+                                 .saturation = FromFixed(blt.colours[3])},
+                     .constriction = blt.constriction,
+                     .format = PictureFormat(blt.format),
+                     .processor = kind_};
+    const SampleUse use(Device(), samples);
+    AddSamples(params, samples);
+
+    PerfMonitor& monitor = Device().GetPerfMonitor();
+    monitor.BeginFrame();
+    const Status status = processor_.Blt(*target, params);
+    monitor.EndFrame();
+    if (status != Status::Ok) TracePoint(TraceCategory::VideoProcessing);
+    return From(status, kFailed);
+}
+
+}  // namespace mmd

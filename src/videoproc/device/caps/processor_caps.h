@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "gpu/surface_format.h"
+#include "mmd/extension_records.h"
+
+namespace mmd {
+
+class AdapterCore;
+
+/// The processor's place among those that applications choose from; empty for other identifiers.
+std::optional<uint32_t> FindProcessor(const Guid& kind);
+
+/// A question about a processor: which one, for which input.
+struct ProcessorQuery {
+    uint32_t processor = 0;
+    SurfaceFormat input{};
+    SurfaceFormat target{};
+};
+
+/// Those for such a video, the best first.
+std::vector<Guid> ListProcessors(const AdapterCore& adapter, const HostVideoDescription& video);
+/// Formats of the output; empty when the processor doesn't take the input.
+std::vector<SurfaceFormat> ListTargets(const AdapterCore& adapter, const ProcessorQuery& query);
+std::vector<SurfaceFormat> ListOverlays(const AdapterCore& adapter, const ProcessorQuery& query);
+
+/// Null when the processor doesn't take the input.
+std::optional<HostProcessorCaps> DescribeProcessor(const AdapterCore& adapter, const ProcessorQuery& query);
+
+/// The values that a colour control takes.
+struct ControlRange {
+    float least = 0;
+    float most = 0;
+    float usual = 0;
+    float step = 0;
+};
+/// 1 brightness, 2 contrast, 4 hue, 8 saturation.
+std::optional<ControlRange> FindControlRange(uint32_t control);
+
+}  // namespace mmd

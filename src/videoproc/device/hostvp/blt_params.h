@@ -1,0 +1,65 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "capability/vq_feature_table.h"
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "mmd/extension_records.h"
+#include "videoproc/common/csc_matrix.h"
+
+namespace mmd {
+
+/// What a format word tells about the values of a picture.
+struct PictureFormat {
+    HostSampleFormat fields{};
+    RgbRange range{};
+    TransferMatrix matrix{};
+
+    PictureFormat() = default;
+    explicit PictureFormat(uint32_t formatWord);
+    bool IsInterlaced() const {
+        return fields != HostSampleFormat::Progressive && fields != HostSampleFormat::Unknown;
+    }
+};
+
+/// One input picture of a blit.
+struct BltSample {
+    int64_t start = 0;
+    int64_t end = 0;
+    VideoSurface* surface = nullptr;
+    SurfaceRect source{};
+    SurfaceRect destination{};
+    PictureFormat format{};
+};
+
+/// Everything that a video processor is told about one picture of its output.
+struct BltParams {
+    SurfaceRect target{};
+    int64_t time = 0;
+    uint32_t background = 0;                                 ///< alpha, Y, U and V from the highest byte down
+    ColourControls colours{.contrast = 0, .saturation = 0};  ///< all 0: none were given
+    std::array<uint32_t, 2> constriction{};
+    PictureFormat format{};  ///< of the output
+    std::vector<BltSample> pictures{};
+    std::vector<BltSample> overlays{};
+    /// A processor's place in the list that applications choose from: how much its deinterlacing needs.
+    uint32_t processor = 0;
+
+    // What follows from the above.
+
+    size_t current = 0;          ///< the picture that is shown
+    uint32_t deinterlacer = 0;   ///< as `processor`, but with the pictures that are there
+    bool assumesFuture = false;  ///< the newest picture counts as the next one, though nobody said so
+    bool showsOddField = false;
+
+    const BltSample& Current() const { return pictures[current]; }
+};
+
+/// Sorts the samples, then finds the present picture, its neighbours and its field.
+void AddSamples(BltParams& params, std::vector<BltSample> samples, uint32_t futureSamples = 0);
+
+}  // namespace mmd

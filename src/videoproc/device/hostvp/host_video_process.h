@@ -1,0 +1,33 @@
+#pragma once
+
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/device/hostvp/blt_params.h"
+#include "videoproc/scaling/scaling_blit.h"
+
+namespace mmd {
+
+/// A video processor of an application: brings a picture and what lies over it onto a target. It keeps what
+/// the next picture of the same size can use.
+class HostVideoProcess {
+public:
+    explicit HostVideoProcess(MmdDeviceBase& device) : device_(device), scaler_(device) {}
+
+    Status Blt(VideoSurface& target, const BltParams& params);
+
+private:
+    /// A picture on its way to the target.
+    struct Picture {
+        VideoSurface* surface = nullptr;
+        SurfaceRect source{};
+    };
+    class Run;
+
+    MmdDeviceBase& device_;
+    ScalingBlit scaler_;
+    OwnedSurface plain_;   ///< the picture in a layout that all programs read
+    OwnedSurface frame_;   ///< made from one field
+    OwnedSurface canvas_;  ///< where overlays come together with the picture
+};
+
+}  // namespace mmd

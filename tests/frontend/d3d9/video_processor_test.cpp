@@ -1,0 +1,234 @@
+// Video processors as an application uses them.
+
+#include <algorithm>
+#include <array>
+#include <functional>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "mmd/extension_records.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::video_processor_test {
+namespace {
+
+constexpr sim::Chip kChips[] = {sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
+                                sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146};
+constexpr uint32_t kXrgb = 22, kAyuv = 0x56555941, kYuy2 = 0x32595559;
+constexpr uint32_t kWidth = 64, kHeight = 32;
+constexpr HostRect kAll{0, 0, kWidth, kHeight};
+
+using Colour = std::array<int, 3>;
+
+/// An application with a processor and a window.
+struct Player {
+    explicit Player(const sim::Chip& chip, const Guid& kind = processor::kProgressive,
+                    uint32_t format = kXrgb)
+        : bed({.chip = chip}), window(dx9.CreateSurface({.width = 128, .height = 96, .format = format})) {
+        HostExtensionRequest request{.guid = &kind};
+        EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+        extension = request.extension;
+        HostExtensionTarget target{extension, window.resource, window.subresource};
+        EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+        blt.extension = extension;
+        blt.target = {0, 0, 128, 96};
+        blt.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
+    }
+
+    /// Every line has its own luma.
+    sim::SurfaceHandle MakeVideo(const std::function<int(uint32_t line)>& luma, int u = 128, int v = 128) {
+        const sim::SurfaceHandle video = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        for (uint32_t y = 0; y < kHeight; ++y)
+            std::ranges::fill(dx9.View(video).Row(0, y), std::byte(luma(y)));
+        for (uint32_t y = 0; y < kHeight / 2; ++y) {
+            const auto row = dx9.View(video).Row(1, y);
+            for (size_t x = 0; x < row.size(); ++x) row[x] = std::byte(x % 2 == 0 ? u : v);
+        }
+        return video;
+    }
+    void Add(sim::SurfaceHandle surface, const HostRect& to,
+             HostSampleFormat fields = HostSampleFormat::Progressive) {
+        samples.push_back({.endTime = 400,
+                           .format = static_cast<uint32_t>(fields),
+                           .resource = surface.resource,
+                           .subresource = surface.subresource,
+                           .source = kAll,
+                           .destination = to});
+    }
+    uint32_t Show() {
+        blt.samples = samples.data();
+        blt.sampleCount = static_cast<uint32_t>(samples.size());
+        return dx9.Call<DeviceEntry::ExtensionExecute>(blt);
+    }
+    /// Red, green and blue.
+    Colour At(uint32_t x, uint32_t y) {
+        const auto row = dx9.View(window).Row(0, y);
+        const auto byte = [&](uint32_t index) { return std::to_integer<int>(row[4 * x + index]); };
+        return {byte(2), byte(1), byte(0)};
+    }
+
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    sim::SurfaceHandle window;
+    HostHandle extension = 0;
+    HostExtensionBlit blt;
+    std::vector<HostVideoSample> samples;
+};
+
+void ExpectNear(const Colour& got, const Colour& wanted, int tolerance = 1) {
+    for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(got[i], wanted[i], tolerance) << "colour " << i;
+}
+
+TEST(VideoProcessor, ShowsPicturesInTheirColoursOnEachGpu) {
+    // Y 120, U 90, V 200 by the matrix of BT.601.
+    constexpr Colour kPicture{236, 77, 44};
+    for (const sim::Chip& chip : kChips)
+        for (const HostRect& place : {HostRect{0, 0, 128, 96}, {32, 32, 96, 64}, {16, 0, 112, 96}}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << place.left);
+            Player player(chip);
+            player.Add(player.MakeVideo([](uint32_t) { return 120; }, 90, 200), place);
+            ASSERT_EQ(player.Show(), 0u);
+            ExpectNear(player.At(64, 48), kPicture);
+            ExpectNear(player.At(static_cast<uint32_t>(place.left), static_cast<uint32_t>(place.top)),
+                       kPicture);
+            ExpectNear(player.At(0, 95), place.left == 0 ? kPicture : Colour{});  // letters' boxes are black
+            ExpectNear(player.At(127, 0), place.left == 0 ? kPicture : Colour{});
+        }
+}
+
+TEST(VideoProcessor, AdjustsColours) {
+    constexpr int32_t kOne = 65536;
+    for (const sim::Chip& chip : kChips) {
+        Player player(chip);
+        player.Add(player.MakeVideo([](uint32_t) { return 100; }, 90, 200), {0, 0, 128, 96});
+        player.blt.colours = {10 * kOne, kOne, 0, 0};  // brighter, without colours
+        ASSERT_EQ(player.Show(), 0u);
+        ExpectNear(player.At(50, 50), {109, 109, 109});
+        player.blt.colours = {0, kOne / 2, 0, 0};
+        ASSERT_EQ(player.Show(), 0u);
+        ExpectNear(player.At(50, 50), {49, 49, 49});
+    }
+}
+
+TEST(VideoProcessor, LaysSubtitlesOverPictures) {
+    for (const sim::Chip& chip : kChips)
+        for (const size_t count : {1u, 2u}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << count);
+            Player player(chip);
+            player.Add(player.MakeVideo([](uint32_t) { return 126; }), {0, 0, 128, 96});
+            const sim::SurfaceHandle text =
+                player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kAyuv});
+            for (uint32_t y = 0; y < kHeight; ++y) {
+                const auto row = player.dx9.View(text).Row(0, y);
+                constexpr std::array kWhite{128, 128, 235, 255};
+                for (size_t x = 0; x < row.size() / 2; ++x) row[x] = std::byte(kWhite[x % 4]);
+            }
+            for (size_t i = 0; i < count; ++i) player.Add(text, {32, 60, 96, 92}, HostSampleFormat::Overlay);
+            ASSERT_EQ(player.Show(), 0u);
+            ExpectNear(player.At(40, 70), {255, 255, 255});
+            ExpectNear(player.At(80, 70), {128, 128, 128});  // the text is transparent there
+            ExpectNear(player.At(20, 20), {128, 128, 128});
+        }
+}
+
+TEST(VideoProcessor, ShowsOneFieldAfterTheOther) {
+    for (const sim::Chip& chip : kChips) {
+        Player player(chip, processor::kBob);
+        const auto video = player.MakeVideo([](uint32_t line) { return line % 2 == 0 ? 60 : 200; });
+        constexpr Colour kEven{51, 51, 51}, kOdd{214, 214, 214};
+        for (const auto& [format, time, wanted] : {std::tuple{HostSampleFormat::EvenFieldFirst, 0, kEven},
+                                                   {HostSampleFormat::EvenFieldFirst, 200, kOdd},
+                                                   {HostSampleFormat::OddFieldFirst, 0, kOdd},
+                                                   {HostSampleFormat::OddFieldFirst, 200, kEven}}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << static_cast<int>(format) << ' ' << time);
+            player.samples.clear();
+            player.Add(video, {0, 0, 128, 96}, format);
+            player.blt.targetTime = time;
+            ASSERT_EQ(player.Show(), 0u);
+            for (const uint32_t line : {0u, 31u, 50u, 95u}) ExpectNear(player.At(9, line), wanted);
+        }
+    }
+}
+
+TEST(VideoProcessor, WritesVideoTargets) {
+    for (const sim::Chip& chip : kChips) {
+        SCOPED_TRACE(chip.family);
+        Player player(chip, processor::kProgressive, sim::kNv12);
+        player.Add(player.MakeVideo([](uint32_t) { return 120; }, 90, 200), {32, 32, 96, 64});
+        ASSERT_EQ(player.Show(), 0u);
+        const auto at = [&](size_t plane, uint32_t x, uint32_t y) {
+            return std::to_integer<int>(player.dx9.View(player.window).Row(plane, y)[x]);
+        };
+        EXPECT_EQ(at(0, 40, 40), 120);
+        EXPECT_NEAR(at(1, 40, 20), 90, 1);
+        EXPECT_NEAR(at(1, 41, 20), 200, 1);
+        EXPECT_NEAR(at(0, 10, 10), 16, 1);
+        EXPECT_NEAR(at(1, 10, 5), 128, 1);
+    }
+}
+
+TEST(VideoProcessor, SurvivesWhatGoesMissing) {
+    Player player(sim::kChip130);
+    EXPECT_NE(player.Show(), 0u) << "no samples";
+    const auto video = player.MakeVideo([](uint32_t) { return 120; });
+    player.Add(video, {10, 10, 10, 20});
+    EXPECT_EQ(player.Show(), 0u) << "nothing to see";
+    player.samples[0].destination = {20, 20, 10, 10};
+    EXPECT_EQ(player.Show(), 0u);
+    player.samples[0].destination = kAll;
+    player.samples.resize(17, player.samples[0]);
+    EXPECT_NE(player.Show(), 0u);
+    player.samples.resize(1);
+    for (const sim::Callback callback : {sim::Callback::CreateResource, sim::Callback::ColorFill}) {
+        player.bed.faults.Fail(callback);
+        player.Show();
+        EXPECT_EQ(player.Show(), 0u);
+    }
+    player.dx9.DestroySurface(player.window);
+    EXPECT_NE(player.Show(), 0u);
+    EXPECT_EQ(player.dx9.Call<DeviceEntry::DestroyExtensionDevice>(player.extension), 0u);
+    EXPECT_NE(player.dx9.Call<DeviceEntry::DestroyExtensionDevice>(player.extension), 0u);
+    EXPECT_NE(player.Show(), 0u);
+    constexpr Guid kUnknown{1, 2, 3, {}};
+    HostExtensionRequest request{.guid = &kUnknown};
+    EXPECT_EQ(player.dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0x80004001u);
+}
+
+TEST(VideoProcessor, TellsWhatItCanDo) {
+    sim::Testbed bed({.chip = sim::kChip141});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    const auto ask = [&](HostCapsQuery type, const void* info, auto& answer) {
+        return dx9.GetCaps({.type = type, .info = info, .data = &answer, .dataSize = sizeof(answer)});
+    };
+    HostVideoDescription video{.extendedFormat = 3, .format = sim::kNv12};
+    uint32_t count = 0;
+    std::array<Guid, 6> kinds{};
+    EXPECT_EQ(ask(HostCapsQuery::ProcessorGuidCount, &video, count), 0u);
+    EXPECT_EQ(ask(HostCapsQuery::ProcessorGuids, &video, kinds), 0u);
+    EXPECT_EQ(count, 2u);
+    EXPECT_EQ(kinds[0], processor::kBob);
+    EXPECT_EQ(kinds[1], processor::kProgressive);
+
+    HostExtensionRequest question{.guid = &processor::kProgressive, .video = video, .targetFormat = kXrgb};
+    std::array<uint32_t, 2> formats{};
+    EXPECT_EQ(ask(HostCapsQuery::ProcessorTargets, &question, formats), 0u);
+    EXPECT_EQ(formats, (std::array{kXrgb, sim::kNv12}));
+    EXPECT_EQ(ask(HostCapsQuery::ProcessorOverlays, &question, formats), 0u);
+    EXPECT_EQ(formats[0], kAyuv);
+    HostProcessorCaps caps;
+    EXPECT_EQ(ask(HostCapsQuery::ProcessorCaps, &question, caps), 0u);
+    EXPECT_EQ(caps.operations, 0x2F7u);
+    EXPECT_EQ(caps.targetFormat, kXrgb);
+    HostControlRange range;
+    question.maxSubstreams = 2;
+    EXPECT_EQ(ask(HostCapsQuery::ControlRange, &question, range), 0u);
+    EXPECT_EQ(range.most, 2 * 65536);
+    question.maxSubstreams = 3;
+    EXPECT_EQ(ask(HostCapsQuery::ControlRange, &question, range), 0x80070057u);
+    // Fields of packed pictures have fewer helpers.
+    question = {.guid = &processor::kWithNeighbours, .video = {.format = kYuy2}};
+    EXPECT_EQ(ask(HostCapsQuery::ProcessorCaps, &question, caps), 0x8876086Cu);
+}
+
+}  // namespace
+}  // namespace mmd::video_processor_test
