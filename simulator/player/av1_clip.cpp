@@ -175,6 +175,7 @@ size_t Av1Clip::TakeHeader(ByteView payload) {
 }
 
 void Av1Clip::TakeTiles(ByteView group) {
+    if (pictures_.empty()) throw std::runtime_error("the clip starts inside a picture");
     Picture& picture = pictures_.back();
     const size_t columns = picture.header.tiles.columns.size();
     for (const ByteView tile : av1::SplitTiles(group, picture.header.tiles)) {

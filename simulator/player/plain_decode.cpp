@@ -183,8 +183,13 @@ std::vector<Frame> DecodeAv1(const std::vector<ByteView>& packets) {
                 const uint32_t half = i > 0, width = (frame.width + half) >> half,
                                height = (frame.height + half) >> half;
                 const auto copy = picture.p.bpc > 8 ? CopyPlane<uint16_t> : CopyPlane<uint8_t>;
-                frame.planes[i] =
-                    copy(picture.data[i], static_cast<int>(picture.stride[half]), width, height);
+                if (picture.data[i]) {
+                    frame.planes[i] =
+                        copy(picture.data[i], static_cast<int>(picture.stride[half]), width, height);
+                } else {
+                    const auto grey = static_cast<uint16_t>(1 << (picture.p.bpc - 1));
+                    frame.planes[i].assign(size_t{width} * height, grey);
+                }
             }
             frames.push_back(std::move(frame));
             dav1d_picture_unref(&picture);

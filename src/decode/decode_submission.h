@@ -19,7 +19,7 @@ enum class DecodeBuffer : uint8_t {
     Residual = 7,
     MacroblockControl = 8,
     Deblocking = 9,
-    Matrices = 10,  ///< scaling lists; AV1: probabilities
+    Matrices = 10,  ///< scaling lists
     Work = 11,
     Target = 12,
     ScaledTarget = 13,

@@ -23,7 +23,7 @@ TEST(Films, EqualAPlainDecode) {
                              "vp9_main.vp9",         "vp9_segments.vp9",         "vp9_sizes.vp9",
                              "vp9_resilient.vp9",    "vp9_ten_bits.vp9",         "av1_main.av1",
                              "av1_grain.av1",        "av1_super_resolution.av1", "av1_matrices.av1",
-                             "av1_ten_bits.av1"}) {
+                             "av1_ten_bits.av1",     "av1_monochrome.av1"}) {
         const Film& film = Film::Get(name);
         bool wasOnDx11 = false;
         for (const sim::Chip& chip : kForms) {

@@ -22,6 +22,7 @@ public:
         config.g_threads = 1;
         config.g_lag_in_frames = settings.lookahead;
         config.rc_end_usage = AOM_Q;
+        config.monochrome = settings.monochrome;
         config.kf_max_dist = settings.keyDistance;
         config.g_bit_depth = bitDepth_ > 8 ? AOM_BITS_10 : AOM_BITS_8;
         config.g_input_bit_depth = static_cast<unsigned>(bitDepth_);

@@ -45,7 +45,8 @@ struct Av1Settings {
     Options options;
     int bitDepth = 8;
     unsigned keyDistance = 9999;
-    unsigned lookahead = 19;       ///< pictures; without any, none is hidden
+    unsigned lookahead = 19;  ///< pictures; without any, none is hidden
+    bool monochrome = false;
     unsigned superResolution = 0;  ///< eighths by which the width is reduced
 };
 /// Packets.

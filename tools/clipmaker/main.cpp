@@ -243,6 +243,11 @@ std::vector<Clip> Clips(const fs::path& folder) {
                             {.options = "cpu-used=4 cq-level=30 enable-qm=1 qm-min=2 qm-max=12 aq-mode=1 "
                                         "enable-chroma-deltaq=1 sb-size=64"});
          }},
+        {"av1_monochrome.av1",
+         [] {
+             return CodeAv1({"AV1 MONOCHROME", TestCard, 320, 180, 8},
+                            {.options = "cpu-used=6 cq-level=30 film-grain-test=1", .monochrome = true});
+         }},
         {"av1_ten_bits.av1",
          [] {
              return CodeAv1({"AV1 TEN BITS", Harbour, 640, 360, 16},

@@ -92,9 +92,12 @@ void DecodeTarget::Store(const PlanarPicture& picture, uint32_t width, uint32_t 
         const PlanarPicture::Plane& plane = picture.planes[i];
         const uint32_t fullWidth = i == 0 ? width : (width + 1) / 2;
         const uint32_t fullHeight = i == 0 || packed_ ? height : (height + 1) / 2;
-        row.resize(std::min(fullWidth, component.columns));
+        row.assign(std::min(fullWidth, component.columns),
+                   static_cast<uint16_t>(1 << (picture.bitDepth - 1)));
         for (uint32_t y = 0; y < std::min(fullHeight, component.rows); ++y) {
-            if (picture.bitDepth > 8) {
+            if (!plane.samples) {
+                // A picture without colours is grey.
+            } else if (picture.bitDepth > 8) {
                 ReadRow<uint16_t>(plane, y, fullWidth, fullHeight, row);
             } else {
                 ReadRow<uint8_t>(plane, y, fullWidth, fullHeight, row);
