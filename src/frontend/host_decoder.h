@@ -30,6 +30,7 @@ public:
     ~HostDecoder() override;
 
     MmdDeviceBase& Device() const { return device_; }
+    bool HasWorker() const override { return true; }
 
     /// Ends the stream, after which nothing can be decoded.
     void ReleaseDecoder();

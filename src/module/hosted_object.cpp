@@ -41,15 +41,24 @@ void HostedObjects::Remove(HostedObject& object) {
     object.older_ = object.newer_ = nullptr;
 }
 
-void HostedObjects::EndAll() {
+template <typename Condition>
+void HostedObjects::EndWhere(Condition condition) {
     for (;;) {
         std::unique_lock lock(lock_);
-        const std::unique_ptr<HostedObject> object(newest_);
+        HostedObject* found = newest_;
+        while (found && !condition(*found)) found = found->older_;
+        const std::unique_ptr<HostedObject> object(found);
         if (!object) return;
         Remove(*object);
         // Its end may bring others here.
         lock.unlock();
     }
+}
+
+void HostedObjects::EndAll() {
+    // A worker may be busy with an object that is still being made, and so is the host's for now.
+    EndWhere([](const HostedObject& object) { return object.HasWorker(); });
+    EndWhere([](const HostedObject&) { return true; });
 }
 
 }  // namespace mmd

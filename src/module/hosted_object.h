@@ -20,6 +20,8 @@ public:
     virtual ~HostedObject();
 
     Ticket GetTicket() const { return ticket_; }
+    /// Whether it may have a thread that works with further objects of the device.
+    virtual bool HasWorker() const { return false; }
 
 private:
     friend class HostedObjects;
@@ -73,10 +75,12 @@ public:
         T* const object = Find<T>(ticket);
         return std::unique_ptr<T>(object && GiveUp(*object) ? object : nullptr);
     }
-    /// Ends what the host has left, the newest first.
+    /// Ends what the host has left: first what has workers, then the newest.
     void EndAll();
 
 private:
+    template <typename Condition>
+    void EndWhere(Condition condition);
     static bool GiveUp(HostedObject& object);
     void Remove(HostedObject& object);  // with lock_ held
 

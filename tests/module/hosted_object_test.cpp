@@ -24,7 +24,10 @@ protected:
             ended += name;
         }
 
+        bool HasWorker() const override { return hasWorker; }
+
         const char name;
+        bool hasWorker = false;
         std::string& ended;
         Ref<Letter> other;
     };
@@ -57,6 +60,11 @@ TEST_F(HostedObjectTest, EndsWithItsOwner) {
     Add('d').other = &Add('e');
     objects.EndAll();
     EXPECT_EQ(ended, "cbaed");
+
+    Add('f').hasWorker = true;
+    Add('g');
+    objects.EndAll();
+    EXPECT_EQ(ended, "cbaedfg") << "the worker might still use the other one";
 }
 
 TEST_F(HostedObjectTest, TicketsNeverStandForAnother) {
