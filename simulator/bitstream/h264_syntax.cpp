@@ -289,7 +289,13 @@ void WriteSequenceSet(ByteList& stream, const SequenceSet& set) {
     out.Flag(set.frameMbsOnly);
     if (!set.frameMbsOnly) out.Flag(set.mbAdaptiveFields);
     out.Flag(set.direct8x8Inference);
-    out.Bits(0, 2);  // no cropping, nothing about the display
+    const bool crops = set.cropRight != 0 || set.cropBottom != 0;
+    out.Flag(crops);
+    if (crops) {
+        const uint32_t unit = set.frameMbsOnly ? 2 : 4;
+        for (const uint32_t edge : {0u, set.cropRight / 2, 0u, set.cropBottom / unit}) out.Unsigned(edge);
+    }
+    out.Flag(false);  // nothing about the display
     out.Close();
     AppendUnit(stream, out.Bytes());
 }

@@ -221,6 +221,25 @@ uint32_t RequestPowerState(DriverState& driver, In in, Out out) {
     return 0;
 }
 
+constexpr size_t kClockLevels = 4;
+
+uint32_t CountClockLevels(DriverState&, In, Out out) {
+    Put(out, 4, kClockLevels);
+    return 0;
+}
+
+/// The highest comes first.
+uint32_t DescribeClockLevels(DriverState& driver, In, Out out) {
+    constexpr size_t kFirst = 20, kSize = 32;
+    Put(out, 8, kClockLevels);
+    for (uint32_t i = 0; i < kClockLevels; ++i) {
+        const uint32_t quarters = kClockLevels - i;
+        Put(out, kFirst + i * kSize, driver.host.clocks.engine * kUnitsPerMHz * quarters / 4);
+        Put(out, kFirst + i * kSize + 4, driver.host.clocks.memory * kUnitsPerMHz * quarters / 4);
+    }
+    return 0;
+}
+
 uint32_t DescribePresentClocks(DriverState& driver, In in, Out out) {
     Put(out, 8, driver.host.clocks.engine * kUnitsPerMHz);
     Put(out, 12, driver.host.clocks.units);
@@ -311,6 +330,8 @@ constexpr Request kRequests[] = {
     {0x00C0001F, 32, 32, PresentClocks<12, 20>},
     {0x00C00028, 36, 36, DescribePowerLevel},
     {0x00C00033, 156, 140, RequestPowerState},
+    {0x00C00035, 20, 8, CountClockLevels},
+    {0x00C00036, 20, 20 + 32 * kClockLevels, DescribeClockLevels},
     {0x00C0003F, 20, 40, PresentClocks<8, 12>},
     {0x00C00066, 20, 36, DescribePresentClocks},
     {0x00C0009B, 20, 772, PresentClocks<20, 60, 1>},

@@ -14,6 +14,7 @@
 #include "module/gpu_job_context.h"
 #include "platform/sync.h"
 #include "power/decode_power_timer.h"
+#include "power/video_load_tracker.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -80,6 +81,9 @@ public:
     /// Whether power management leaves video its full quality.
     bool IsPowerEventStateSet(MmdDeviceBase& device) const;
 
+    /// The clocks for encoders.
+    VideoLoadTracker& Loads() { return loads_; }
+
     /// Keeps the host's power event; shorter data leaves the rest as it was.
     void StoreEventRecord(std::span<const std::byte> record);
     /// The level of video playback that the user's power scheme asks for.
@@ -94,6 +98,7 @@ private:
     std::unique_ptr<DecodePowerTimer> timer_;
     HostRecord<kEventRecordSize> eventRecord_;
     std::atomic<uint32_t> powerValue_ = 0;
+    VideoLoadTracker loads_;
 };
 
 }  // namespace mmd

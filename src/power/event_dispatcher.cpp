@@ -193,6 +193,7 @@ void EventDispatcher::Keep(MmdDeviceBase& device, const Event& event) {
     switch (event.type) {
         case kPowerEvent:
             adapter_.PowerQueue().StoreEventRecord(event.Bytes());
+            adapter_.PowerQueue().Loads().Refresh(device);
             break;
         case kVideoSettingsEvent: {
             VqFeatureTable& features = adapter_.FeatureTable();

@@ -13,7 +13,8 @@ enum class TraceCategory : uint8_t {
     Compute = 18,
     Decoding = 24,
     JpegDecoding = 25,
-    Queuing = 27,          ///< allocation failures while queuing events
+    Queuing = 27,  ///< allocation failures while queuing events
+    Encoding = 28,
     VideoProcessing = 30,  ///< in no group: never recorded
     DisplayPlanes = 38,
     Underlay = 39,
@@ -31,6 +32,7 @@ enum class TraceCategory : uint8_t {
     Bindings = 76,
     Performance = 77,
     CommandScopes = 79,
+    Encoders = 82,  ///< what applications ask of encoders
     Surfaces = 95,
     Objects = 99,
     Arguments = 100,  ///< bad arguments and counts, and the device framework

@@ -26,6 +26,8 @@ public:
     void Put(size_t offset, const T& value) const {
         std::memcpy(bytes_ + offset, &value, sizeof value);
     }
+    /// What lies within this one, or behind it.
+    ClientRecord At(size_t offset) const { return ClientRecord(bytes_ + offset); }
     /// The record whose address lies at `offset`.
     ClientRecord Follow(size_t offset) const { return ClientRecord(Get<void*>(offset)); }
 

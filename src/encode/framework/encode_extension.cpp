@@ -1,6 +1,7 @@
 #include "encode/framework/encode_extension.h"
 
 #include "encode/framework/kel_library_extension.h"
+#include "encode/h264first/h264_extension.h"
 
 namespace mmd {
 
@@ -8,6 +9,8 @@ std::unique_ptr<EncodeExtension> EncodeExtension::Create(MmdDeviceBase& device, 
     switch (interfaceId) {
         case 1:
             return std::make_unique<KelLibraryExtension>(device);
+        case 101:
+            return std::make_unique<QorH264Extension>(device);
         default:
             return nullptr;
     }

@@ -13,6 +13,7 @@
 #include "simulator/player/clip.h"
 #include "simulator/player/clip_file.h"
 #include "simulator/player/video_decoder.h"
+#include "simulator/player/video_encoder.h"
 
 namespace mmd::lifetimes_test {
 namespace {
@@ -190,6 +191,32 @@ private:
 
 TEST(Lifetimes, ProcessorsEndInAnyOrder) {
     DestroyInEveryOrder([] { return std::make_unique<ProcessorScene>(); }, 1);
+}
+
+/// An application that encodes one picture over and over.
+class EncodingScene : public Dx9Scene {
+public:
+    EncodingScene() {
+        Add("encoder", [this] {
+            const uint32_t result = dx9_.Call<DestroyExtensionDevice>(encoder_.Extension());
+            EXPECT_EQ(result, IsGone("device") ? kInvalidArgument : kOk);
+        });
+        Add("source", [this] { dx9_.DestroySurface(source_); });
+    }
+
+    void Step() override {
+        const bool works = !IsGone("device") && !IsGone("encoder");
+        EXPECT_TRUE(IsGone("source") || (encoder_.Encode(source_) == kOk) == works);
+        if (works) encoder_.Take();
+    }
+
+private:
+    sim::VideoEncoder encoder_{dx9_, {.width = 64, .height = 64}};
+    const sim::SurfaceHandle source_ = dx9_.CreateSurface({.width = 64, .height = 64});
+};
+
+TEST(Lifetimes, EncodersEndInAnyOrder) {
+    DestroyInEveryOrder([] { return std::make_unique<EncodingScene>(); }, 2);
 }
 
 TEST(Lifetimes, DecodersEndInAnyOrder) {

@@ -1,0 +1,214 @@
+#include "simulator/gpu/engines/encode_engine.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "simulator/gpu/work.h"
+
+namespace sim {
+namespace {
+
+enum PacketType : uint32_t {
+    kStream = 0x1,
+    kGroup = 0x2,
+    kSession = 0x1000001,
+    kEnd = 0x2000001,
+    kPicture = 0x3000001,
+    kPictureSettings = 0x4000002,
+    kReferences = 0x5000001,
+    kOutput = 0x5000004,
+    kFeedback = 0x5000005,
+    kFlush = 0x5000008,
+};
+
+constexpr uint32_t kNotExecuted = 0x10000001;
+constexpr size_t kRecordBytes = 768, kRecordsStart = 8;
+
+uint64_t AddressIn(std::span<const uint32_t> words, size_t at) {
+    return uint64_t{words[at]} << 32 | words[at + 1];
+}
+
+}  // namespace
+
+void EncodeEngine::CloseContext(uint64_t context) {
+    std::erase_if(streams_, [context](const auto& entry) { return entry.first.first == context; });
+}
+
+void EncodeEngine::Run(Work& work) {
+    const std::vector<EnginePacket> packets = ReadEnginePackets(work);
+    // Other engines begin with other packets.
+    if (packets.empty() || packets[0].type != kStream || packets[0].payload.size() != 1) return;
+    Stream& stream = streams_[{work.GetSubmission().context, packets[0].payload[0]}];
+    Group group;
+    uint32_t end = 0;
+    const auto finish = [&](uint32_t dword) {
+        if (end != 0 && end != dword) {
+            work.Report(FaultKind::BadMessage, end, "a group ends at dword ", dword);
+        }
+        if (group.kind != 0 && group.kind != kPicture) Report(work, group, {});
+    };
+    for (size_t i = 1; i < packets.size(); ++i) {
+        const EnginePacket& packet = packets[i];
+        work.SetPosition(packet.dword);
+        if (packet.type != kGroup) {
+            Take(work, packet, stream, group);
+            continue;
+        }
+        if (packet.payload.size() != 6) {
+            work.Report(FaultKind::BadMessage, packet.payload.size(), "the head of a group");
+            return;
+        }
+        finish(packet.dword);
+        end = packet.payload[0];
+        group = {.position = packet.payload[4], .instance = packet.payload[5]};
+    }
+    finish(static_cast<uint32_t>(work.GetDwords().size()));
+}
+
+void EncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& stream, Group& group) {
+    const std::span<const uint32_t> words = packet.payload;
+    const auto needs = [&](size_t count) {
+        if (words.size() >= count) return true;
+        work.Report(FaultKind::CutPacket, packet.type, "too short for what it is");
+        return false;
+    };
+    group.kind = packet.type == kPicture ? kPicture : std::max<uint32_t>(group.kind, 1);
+    switch (packet.type) {
+        case kReferences:
+            if (needs(2)) group.references = AddressIn(words, 0);
+            break;
+        case kOutput:
+            if (!needs(3)) break;
+            group.output = AddressIn(words, 0);
+            group.outputBytes = words[2];
+            break;
+        case kFeedback:
+            if (!needs(3)) break;
+            group.feedback = AddressIn(words, 0);
+            group.records = words[2];
+            break;
+        case kSession:
+            if (!needs(14)) break;
+            stream = {};
+            stream.properties = {
+                .profile = words[1], .level = words[2], .width = words[4], .height = words[5]};
+            stream.referencePitch = words[6];
+            break;
+        case kPictureSettings:
+            if (needs(27)) stream.properties.references = words[22];
+            break;
+        case kPicture:
+            if (needs(96)) Code(work, packet, stream, group);
+            break;
+        case kFlush:
+            stopped_ = false;
+            left_ = UINT32_MAX;
+            break;
+        default:
+            break;
+    }
+}
+
+void EncodeEngine::Report(Work& work, const Group& group,
+                          std::span<const std::pair<size_t, uint32_t>> words) {
+    if (group.position == UINT32_MAX) return;
+    if (group.position >= group.records) {
+        work.Report(FaultKind::BadMessage, group.position, "no such record");
+        return;
+    }
+    const uint64_t record = group.feedback + kRecordsStart + group.position * kRecordBytes;
+    const std::span<std::byte> bytes = work.Resolve(record, kRecordBytes);
+    if (bytes.empty()) return;
+    std::ranges::fill(bytes, std::byte{0});
+    if (stopped_) work.Store(record, kNotExecuted);
+    for (const auto& [index, value] : words) work.Store(record + 4 * index, value);
+    // The driver looks at this number from other threads.
+    const std::span<std::byte> written = work.Resolve(group.feedback + 4, 4);
+    if (written.empty()) return;
+    std::atomic_ref(*reinterpret_cast<uint32_t*>(written.data()))
+        .store((group.position + 1) % group.records, std::memory_order_release);
+}
+
+void EncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& stream, const Group& group) {
+    if (left_ == 0) stopped_ = true;
+    if (stopped_) return Report(work, group, {});
+    if (left_ != UINT32_MAX) --left_;
+
+    const std::span<const uint32_t> words = packet.payload;
+    const auto complain = [&](uint64_t value, const char* what) {
+        work.Report(FaultKind::BadMessage, value, what);
+    };
+    enum EngineType : uint32_t { kP, kB, kI, kIdr, kDisposable };
+    const uint32_t type = words[16];
+    const H264Coder::Stream& properties = stream.properties;
+    if (type > kDisposable || (type == kIdr) != (words[17] != 0)) return complain(type, "the picture's type");
+    if (properties.width == 0 || properties.height == 0) return complain(0, "a picture before its session");
+
+    H264Coder::Picture picture;
+    picture.isIdr = type == kIdr;
+    picture.isReference = words[20] != 0;
+    picture.insertsHeaders = (words[0] & 1) != 0;
+    picture.idrId = words[18];
+    picture.frameNumber = words[79];
+    picture.order = words[80];
+    picture.type = type == kB                   ? H264Coder::Type::B
+                   : type == kI || type == kIdr ? H264Coder::Type::I
+                                                : H264Coder::Type::P;
+    for (size_t i = 0; i < 4; ++i) {
+        if (words[25 + 2 * i] != 0) picture.lists[0].push_back({words[25 + 2 * i], words[26 + 2 * i]});
+        if (words[45 + 2 * i] != 0) picture.lists[1].push_back({words[45 + 2 * i], words[46 + 2 * i]});
+        const size_t marking = 33 + 3 * i;
+        if (words[marking] != 0)
+            picture.markings.push_back({words[marking], words[marking + 1], words[marking + 2]});
+    }
+
+    const uint64_t luma = AddressIn(words, 7), chroma = AddressIn(words, 9);
+    const uint64_t rows = words[11], pitch = words[12], chromaPitch = words[13];
+    if (rows < properties.height || pitch < properties.width) return complain(rows, "the input is too small");
+    if (luma + rows * pitch != chroma) complain(chroma, "the input's chroma lies elsewhere");
+    picture.input = {work.Resolve(luma, pitch * properties.height),
+                     work.Resolve(chroma, chromaPitch * (properties.height / 2)), pitch, chromaPitch};
+    if (picture.input.luma.empty() || picture.input.chroma.empty()) return;
+
+    const uint64_t codedRows = (properties.height + 15) / 16 * 16;
+    const auto memoryAt = [&](uint32_t lumaOffset, uint32_t chromaOffset) {
+        return PictureMemory{
+            work.Resolve(group.references + lumaOffset, stream.referencePitch * codedRows),
+            work.Resolve(group.references + chromaOffset, stream.referencePitch * codedRows / 2),
+            stream.referencePitch, stream.referencePitch};
+    };
+    const size_t needed = picture.type == H264Coder::Type::I ? 0 : picture.type == H264Coder::Type::B ? 2 : 1;
+    for (size_t i = 0; i < needed; ++i) {
+        const std::span<const uint32_t> reference = words.subspan(53 + 12 * i, 6);
+        const auto kept = stream.kept.find(reference[4]);
+        if (kept == stream.kept.end() || kept->second.frameNumber != reference[2] ||
+            kept->second.order != reference[3]) {
+            return complain(reference[4], "another picture lies where the reference should");
+        }
+        picture.references[i] = memoryAt(reference[4], reference[5]);
+    }
+    picture.coded = memoryAt(words[71], words[72]);
+    if (picture.coded.luma.empty() || picture.coded.chroma.empty()) return;
+    stream.kept[words[71]] = {picture.frameNumber, picture.order};
+
+    const ByteList units = H264Coder::Code(properties, picture);
+    if (units.size() > words[2] || units.size() > group.outputBytes || group.instance > 1) {
+        work.Report(FaultKind::OutputFull, units.size(), "the picture has ", words[2], " bytes");
+        return;
+    }
+    const std::span<std::byte> area =
+        work.Resolve(group.output + uint64_t{group.instance} * group.outputBytes, group.outputBytes);
+    if (area.empty()) return;
+    uint32_t& written = stream.written[group.instance];
+    const uint32_t start = written;
+    for (const std::byte byte : units) {
+        area[written] = byte;
+        written = written + 1 == group.outputBytes ? 0 : written + 1;
+    }
+    const uint32_t reported = type == kDisposable ? uint32_t{kP} : type;
+    const std::array<std::pair<size_t, uint32_t>, 5> answer{
+        {{1, 1}, {3, start}, {4, static_cast<uint32_t>(units.size())}, {6, group.instance}, {15, reported}}};
+    Report(work, group, answer);
+}
+
+}  // namespace sim

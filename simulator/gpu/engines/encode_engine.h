@@ -1,0 +1,49 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <utility>
+
+#include "simulator/gpu/engines/h264_coder.h"
+#include "simulator/gpu/engines/streams.h"
+#include "simulator/gpu/engines/video_engine.h"
+
+namespace sim {
+
+/// The first encode engine: codes H.264 as its packets say, and reports each task in a ring of records. It
+/// keeps what it coded where the driver says, and complains when it is to refer to something else there.
+class EncodeEngine : public VideoEngine {
+public:
+    void Run(Work& work) override;
+    void CloseContext(uint64_t context) override;
+
+    /// After so many pictures the engine answers that it executes nothing, until it is flushed.
+    void StopAfter(uint32_t pictures) { left_ = pictures; }
+
+private:
+    struct Kept {
+        uint32_t frameNumber, order;
+    };
+    struct Stream {
+        H264Coder::Stream properties;
+        size_t referencePitch = 0;
+        std::map<uint32_t, Kept> kept;      // by where it lies
+        std::array<uint32_t, 2> written{};  // of each instance's output
+    };
+    /// What a group of packets is about.
+    struct Group {
+        uint32_t kind = 0, position = 0, instance = 0;
+        uint64_t references = 0, output = 0, feedback = 0;
+        uint32_t outputBytes = 0, records = 0;
+    };
+
+    void Take(Work& work, const EnginePacket& packet, Stream& stream, Group& group);
+    void Code(Work& work, const EnginePacket& packet, Stream& stream, const Group& group);
+    void Report(Work& work, const Group& group, std::span<const std::pair<size_t, uint32_t>> words);
+
+    std::map<std::pair<uint64_t, uint32_t>, Stream> streams_;  // by context and the driver's name
+    std::atomic<uint32_t> left_ = UINT32_MAX;
+    bool stopped_ = false;
+};
+
+}  // namespace sim

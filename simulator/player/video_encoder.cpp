@@ -1,0 +1,149 @@
+#include "simulator/player/video_encoder.h"
+
+#include <array>
+
+#include "mmd/extension_records.h"
+
+namespace sim {
+namespace {
+
+using mmd::operator""_guid;
+constexpr mmd::Guid kEncoders = "84ad67f6-4c21-419a-9f0b-24f0578906c1"_guid;
+constexpr uint32_t kH264 = 101, kVersion = 0x120000;
+
+enum CommandNumber : uint32_t {
+    kExchangeVersions = 1,
+    kCreateSession = 5,
+    kDestroySession = 6,
+    kSetParameters = 12,
+    kEncode = 13,
+    kGetOutputs = 15,
+    kReleaseOutputs = 16,
+};
+
+}  // namespace
+
+VideoEncoder::VideoEncoder(Dx9Device& device, const Properties& properties) : device_(device) {
+    mmd::HostExtensionRequest request;
+    request.guid = &kEncoders;
+    request.video.width = kH264;
+    if (device.Call<mmd::DeviceEntry::CreateExtensionDevice>(request) != 0) return;
+    extension_ = request.extension;
+    ApplicationRecord version(16, {{8, kVersion}}), answer(64);
+    if (Command(kExchangeVersions, &version, &answer) != 0) return;
+
+    ApplicationRecord stream(92, {{4, 6},
+                                  {8, properties.width},
+                                  {12, properties.height},
+                                  {16, properties.profile},
+                                  {20, properties.level},
+                                  {24, 1},
+                                  {28, 30},
+                                  {32, 1},
+                                  {40, 5},
+                                  {52, properties.references},
+                                  {56, properties.longTerm != 0},
+                                  {60, properties.longTerm}});
+    ApplicationRecord callback(24), session(40, {{4, properties.onPicture != nullptr}, {8, 1}});
+    callback.Put(8, properties.context).Put(16, properties.onPicture);
+    session.Put(16, stream.Address()).Put(32, callback.Address());
+    result_ = Command(kCreateSession, &session, nullptr);
+}
+
+VideoEncoder::~VideoEncoder() {
+    if (extension_ != 0) device_.Call<mmd::DeviceEntry::DestroyExtensionDevice>(extension_);
+}
+
+uint32_t VideoEncoder::Command(uint32_t number, ApplicationRecord* in, ApplicationRecord* out,
+                               std::span<const SurfaceHandle> surfaces) {
+    ApplicationRecord command(40, {{0, number}});
+    command.Put(8, session_).Put(24, in ? in->Address() : nullptr).Put(32, out ? out->Address() : nullptr);
+    std::vector<mmd::HostVideoSample> samples(surfaces.size() + 1);
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+        samples[i + 1].resource = surfaces[i].resource;
+        samples[i + 1].subresource = surfaces[i].subresource;
+    }
+    mmd::HostExtensionBlit blit;
+    blit.extension = extension_;
+    blit.data = command.Address();
+    blit.samples = samples.data();
+    blit.sampleCount = static_cast<uint32_t>(samples.size());
+    const uint32_t result = device_.Call<mmd::DeviceEntry::ExtensionExecute>(blit);
+    if (result != 0) return result;
+    if (number == kCreateSession) session_ = command.Get<uint64_t>(8);
+    return command.Get(16);
+}
+
+uint32_t VideoEncoder::SetParameters(ParameterItem item, ApplicationRecord record) {
+    ApplicationRecord items(16, {{0, item}}), in(40, {{8, 1}}), out(64);
+    items.Put(8, record.Address());
+    in.Put(16, items.Address());
+    return Command(kSetParameters, &in, &out);
+}
+
+uint32_t VideoEncoder::Encode(SurfaceHandle picture, const Request& request, uint32_t* frameId) {
+    constexpr uint32_t kLongTerm = 1 << 4, kEnds = 1 << 2, kMayKeep = 1 << 6, kFrame = 1;
+    ApplicationRecord record(72, {{4, kLongTerm | kEnds | kMayKeep},
+                                  {12, kFrame},
+                                  {16, static_cast<uint32_t>(request.type)},
+                                  {28, request.ends},
+                                  {36, request.useOnly.has_value()},
+                                  {40, request.useOnly.value_or(0)},
+                                  {44, request.keepAs.has_value()},
+                                  {48, request.keepAs.value_or(0)},
+                                  {60, 1}});
+    const bool hasPicture = picture.resource != 0;
+    ApplicationRecord items(32, {{0, 1}, {16, 2}}), in(24, {{8, 1u + hasPicture}}), out(64);
+    items.Put(8, record.Address());
+    in.Put(16, items.Address());
+    const uint32_t status = Command(kEncode, &in, &out, std::span(&picture, hasPicture ? 1 : 0));
+    if (frameId) *frameId = out.Get(8);
+    return status;
+}
+
+uint32_t VideoEncoder::Finish() { return Encode({}, {.ends = true}); }
+
+std::vector<VideoEncoder::Output> VideoEncoder::Take() {
+    constexpr uint32_t kMost = 16, kRecordBytes = 56, kWantsPicture = 2;
+    std::vector<std::byte> records(size_t{kMost} * kRecordBytes);
+    std::vector<ApplicationRecord> pictures(kMost, ApplicationRecord(24));
+    for (uint32_t i = 0; i < kMost; ++i) {
+        ApplicationRecord record(kRecordBytes, {{4, kWantsPicture}});
+        record.Put(40, pictures[i].Address());
+        std::memcpy(records.data() + size_t{i} * kRecordBytes, record.Address(), kRecordBytes);
+    }
+    ApplicationRecord in(24, {{8, kMost}}), out(24);
+    out.Put(16, records.data());
+    std::vector<Output> outputs;
+    if (Command(kGetOutputs, &in, &out) != 0) return outputs;
+    for (uint32_t i = 0; i < out.Get(8); ++i) {
+        ApplicationRecord record(kRecordBytes);
+        std::memcpy(record.Address(), records.data() + size_t{i} * kRecordBytes, kRecordBytes);
+        Output& output = outputs.emplace_back(Output{record.Get(8), record.Get(12), pictures[i].Get(8), {}});
+        const auto* const data = record.Get<const std::byte*>(16);
+        if (output.status == 1) output.data.assign(data, data + record.Get(24));
+    }
+    for (const Output& output : outputs) {
+        if (output.status != 1) continue;
+        ApplicationRecord release(16, {{8, output.frameId}}), answer(64);
+        Command(kReleaseOutputs, &release, &answer);
+    }
+    return outputs;
+}
+
+void DrawFrame(const SurfaceView& surface, const Frame& frame) {
+    for (uint32_t y = 0; y < frame.height; ++y) {
+        const auto row = surface.Row(0, y);
+        for (uint32_t x = 0; x < frame.width; ++x) {
+            row[x] = static_cast<std::byte>(frame.planes[0][size_t{y} * frame.width + x]);
+        }
+    }
+    for (uint32_t y = 0; y < frame.height / 2; ++y) {
+        const auto row = surface.Row(1, y);
+        for (uint32_t x = 0; x < frame.width; ++x) {
+            row[x] = static_cast<std::byte>(frame.planes[1 + x % 2][size_t{y} * (frame.width / 2) + x / 2]);
+        }
+    }
+}
+
+}  // namespace sim

@@ -1,0 +1,103 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <initializer_list>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "simulator/bitstream/bits.h"
+#include "simulator/host/dx9_device.h"
+#include "simulator/player/frame.h"
+
+namespace sim {
+
+/// A record of an application's own, made from words at their places.
+class ApplicationRecord {
+public:
+    using Words = std::initializer_list<std::pair<size_t, uint32_t>>;
+
+    explicit ApplicationRecord(uint32_t size, Words words = {}) : bytes_(size) {
+        Put(0, size);
+        for (const auto& [offset, word] : words) Put(offset, word);
+    }
+    template <typename T>
+    ApplicationRecord& Put(size_t offset, const T& value) {
+        std::memcpy(bytes_.data() + offset, &value, sizeof value);
+        return *this;
+    }
+    template <typename T = uint32_t>
+    T Get(size_t offset) const {
+        T value;
+        std::memcpy(&value, bytes_.data() + offset, sizeof value);
+        return value;
+    }
+    void* Address() { return bytes_.data(); }
+
+private:
+    std::vector<std::byte> bytes_;
+};
+
+/// An application that encodes H.264 through the private entries of its video processors. Operations answer
+/// the status that the library leaves in their command; 0 is success.
+class VideoEncoder {
+public:
+    enum class Type : uint32_t { Automatic = 0, Disposable = 1, Idr = 2, I = 3, P = 4, B = 5 };
+    enum Status : uint32_t { kFailed = 0x80000000, kInvalid = 0x80000002, kBusy = 0x80000005 };
+    enum ParameterItem : uint32_t { kPictures = 1, kRate = 2 };
+
+    struct Properties {
+        uint32_t width = 0, height = 0;
+        uint32_t profile = 77, level = 40;
+        uint32_t longTerm = 0;  ///< pictures that can be kept for long
+        uint32_t references = 0;
+        void (*onPicture)(void* context) = nullptr;
+        void* context = nullptr;
+    };
+    struct Request {
+        Type type = Type::Automatic;
+        std::optional<uint32_t> keepAs{};   ///< long-term picture
+        std::optional<uint32_t> useOnly{};  ///< a bit for each long-term picture that may be referred to
+        bool ends = false;                  ///< no picture comes after it
+    };
+    struct Output {
+        uint32_t frameId = 0, status = 0, type = 0;
+        ByteList data;
+    };
+
+    VideoEncoder(Dx9Device& device, const Properties& properties);
+    VideoEncoder(const VideoEncoder&) = delete;
+    VideoEncoder& operator=(const VideoEncoder&) = delete;
+    ~VideoEncoder();
+
+    explicit operator bool() const { return session_ != 0; }
+    /// How its creation went.
+    uint32_t Result() const { return result_; }
+
+    /// Any command to the session, or to the interface itself.
+    uint32_t Command(uint32_t number, ApplicationRecord* in, ApplicationRecord* out,
+                     std::span<const SurfaceHandle> surfaces = {});
+    uint32_t SetParameters(ParameterItem item, ApplicationRecord record);
+    uint32_t Encode(SurfaceHandle picture, const Request& request, uint32_t* frameId = nullptr);
+    uint32_t Encode(SurfaceHandle picture) { return Encode(picture, Request{}); }
+    /// Codes what the encoder keeps back.
+    uint32_t Finish();
+    /// What is ready. The encoder gets its memory back.
+    std::vector<Output> Take();
+
+    mmd::HostHandle Extension() const { return extension_; }
+
+private:
+    Dx9Device& device_;
+    mmd::HostHandle extension_ = 0;
+    uint64_t session_ = 0;
+    uint32_t result_ = kFailed;
+};
+
+/// Writes a picture into a surface of the format NV12.
+void DrawFrame(const SurfaceView& surface, const Frame& frame);
+
+}  // namespace sim

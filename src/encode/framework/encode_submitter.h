@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "module/gpu_job_context.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class HwSurface;
+class MmdDeviceBase;
+class VideoSurface;
+
+/// Where packets name memory: in two dwords, the high half first.
+struct PacketAddress {
+    const HwSurface* plane = nullptr;
+    uint32_t dword = 0;
+};
+
+/// Hands packets to an encode engine. Whoever builds them only fills memory.
+class EncodeSubmitter {
+public:
+    /// How the host is told of the halves of an address.
+    struct AddressKinds {
+        uint32_t low = 174, high = 175;
+    };
+
+    EncodeSubmitter(MmdDeviceBase& device, EngineKind engine, AddressKinds kinds = {174, 175})
+        : device_(device), engine_(engine), kinds_(kinds) {}
+
+    /// Fills the addresses in and sends everything, or nothing. Other engines keep off `surfaces` meanwhile.
+    Status Send(std::span<uint32_t> packets, std::span<const PacketAddress> addresses,
+                std::span<VideoSurface* const> surfaces);
+
+private:
+    MmdDeviceBase& device_;
+    const EngineKind engine_;
+    const AddressKinds kinds_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,448 @@
+#include "encode/h264first/gop_manager.h"
+
+#include <algorithm>
+#include <bit>
+#include <span>
+
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+bool IsDue(uint32_t picture, uint32_t period) { return period != 0 && picture % period == 0; }
+
+bool AddMarking(PictureRecord& record, size_t& count, const Marking& marking) {
+    if (count == record.markings.size()) return false;
+    record.markings[count++] = marking;
+    return true;
+}
+
+/// Which of the remaining counts a picture belongs to.
+size_t CounterOf(PictureType type, bool refreshes) {
+    if (type == PictureType::Idr || type == PictureType::I) return 0;
+    if (type == PictureType::B) return 2;
+    return refreshes ? 3 : 1;
+}
+
+/// Sees what would be coded.
+class PictureCounter final : public PictureSink {
+public:
+    bool Submit(const PictureRecord& picture) override {
+        ++counts[CounterOf(picture.type, picture.refreshRemaining > 0)];
+        return true;
+    }
+
+    std::array<uint32_t, 4> counts{};
+};
+
+}  // namespace
+
+uint32_t QorGopManager::FrameNumberBits(uint32_t bFrames) {
+    if (bFrames == 0) return 0;
+    return static_cast<uint32_t>(std::max(static_cast<int>(std::bit_width(4 * bFrames + 7)), 4) - 4);
+}
+
+QorGopManager::QorGopManager(const Session& session, uint16_t firstIdrId, PictureSink& sink)
+    : session_(session), sink_(&sink), pictureCount_((session.references + 1) * (session.field ? 2 : 1)) {
+    state_.nextIdrId = firstIdrId;
+    const uint64_t mbRows = DivideUp(session.height, session.field ? 32 : 16);
+    const uint64_t pictureBytes = AlignUp(session.pitch * mbRows * 24, 256);
+    uint64_t colocated = AlignUp(AlignUp(DivideUp(DivideUp(session.width, 16), 2), 8) * mbRows, 256);
+    if (session.field) {
+        bottomColocated_ = static_cast<uint32_t>(colocated);
+        colocated *= 2;
+    }
+    for (size_t i = 0; i < state_.dpb.size(); ++i) {
+        const uint64_t luma = colocated + i * pictureBytes;
+        state_.dpb[i].lumaOffset = static_cast<uint32_t>(luma);
+        state_.dpb[i].chromaOffset = static_cast<uint32_t>(luma + session.pitch * mbRows * 16);
+    }
+}
+
+bool QorGopManager::Configure(const GopConfig& config) {
+    if (config.bFrames > 0 && (!session_.allowsB || config.codesInOrder || config.refreshPeriod > 0)) {
+        return false;
+    }
+    if (config.bFrames > kMaxQueue || !Flush(false, false)) return false;
+    config_ = config;
+    if (session_.field) {
+        for (uint32_t* const period : {&config_.bFrames, &config_.idrPeriod, &config_.iPeriod,
+                                       &config_.countingPeriod, &config_.headerPeriod}) {
+            *period += *period % 2;
+        }
+    }
+    state_.recounts = true;
+    return true;
+}
+
+bool QorGopManager::AddPicture(const PictureRequest& request) {
+    if (!CodeDue()) return false;
+    const State before = state_;
+    if (!Take(request)) {
+        state_ = before;
+        return false;
+    }
+    CodeDue();  // what fails now goes first the next time
+    return true;
+}
+
+/// The type that the periods, the application and the stream's start ask for.
+PictureType QorGopManager::ChooseType(PictureRequest& request, bool& recounts) {
+    const uint32_t n = state_.pictures;
+    PictureType type = PictureType::Automatic;
+    if (IsDue(n, config_.headerPeriod)) request.insertsHeaders = request.insertsMoreHeaders = true;
+    const auto startPeriod = [&](PictureType first) {
+        type = first;
+        state_.refreshRemaining = n == 0 ? 0 : config_.refreshPeriod;
+    };
+    if (IsDue(n, config_.iPeriod)) startPeriod(PictureType::I);
+    if (IsDue(n, config_.idrPeriod)) startPeriod(PictureType::Idr);
+
+    const bool isSecondField = session_.field && !IsFirstField();
+    if (request.type != PictureType::Automatic && isSecondField) {
+        state_.pendingType = static_cast<uint32_t>(request.type);
+    } else if (request.type != PictureType::Automatic) {
+        type = request.type;
+        recounts = true;
+    } else if (state_.pendingType != 0) {
+        type = static_cast<PictureType>(state_.pendingType);
+        state_.pendingType = 0;
+        recounts = true;
+    }
+    if (request.endFlagA && (type == PictureType::Automatic || type == PictureType::B)) type = PictureType::P;
+
+    if (config_.counts) {
+        if (state_.recounts) {
+            recounts = recounts || n != 0;
+        } else if (IsDue(n, config_.countingPeriod) && !isSecondField) {
+            recounts = state_.recounts = true;
+        }
+    }
+    if (n == 0) {
+        type = PictureType::Idr;
+        request.insertsHeaders = request.insertsMoreHeaders = true;
+        recounts = true;
+    } else if (session_.field && state_.order == 1) {
+        type = session_.secondFieldIsI ? PictureType::I : PictureType::P;
+    }
+    return type;
+}
+
+bool QorGopManager::Take(const PictureRequest& given) {
+    PictureRequest request = given;
+    if (session_.field && state_.pictures != 0 && request.bottomField != state_.expectsBottom) return false;
+    state_.expectsBottom = !request.bottomField;
+
+    bool recounts = false;
+    const PictureType type = ChooseType(request, recounts);
+    if (type == PictureType::B && config_.bFrames == 0) return false;
+    if (!SetLongTermRequest(request, type)) return false;
+    if (recounts) {
+        if (!LookAhead(request, type)) return false;
+        state_.recounts = false;
+    }
+    if (request.refresh) {
+        const bool isIntra = type == PictureType::Idr || type == PictureType::I;
+        state_.refreshCountdown = isIntra ? 0 : config_.refreshPeriod;
+    }
+
+    const bool isAnchor = type == PictureType::I || type == PictureType::P || type == PictureType::Disposable;
+    bool isTaken = false;
+    if (type == PictureType::Idr) {
+        if (!Flush(false, false)) return false;
+        if (state_.refreshRemaining == 0) state_.order = 0;
+        isTaken = Emit(request, state_.order, type);
+    } else if (type == PictureType::B && state_.queued < kMaxQueue) {
+        isTaken = Queue(request);
+    } else if (!isAnchor && type != PictureType::B && state_.queued < config_.bFrames) {
+        const bool completesPair = session_.field && state_.queued == 0 && state_.order % 2 == 1;
+        isTaken = completesPair ? Emit(request, state_.order, PictureType::P) : Queue(request);
+    } else {
+        // An anchor: the pictures that were waiting for it come right behind it.
+        PictureRequest anchor = request;
+        if (state_.queued != 0) anchor.endFlagA = anchor.endFlagB = false;
+        isTaken = Emit(anchor, state_.order, isAnchor ? type : PictureType::P);
+        if (isTaken && !IsFirstField()) MakeDue(request.endFlagA, request.endFlagB);
+    }
+    ++state_.pictures;
+    ++state_.order;
+    return isTaken;
+}
+
+bool QorGopManager::Queue(const PictureRequest& request) {
+    state_.queue[state_.queued++] = {request, state_.order};
+    return true;
+}
+
+void QorGopManager::MakeDue(bool endFlagA, bool endFlagB) {
+    if (state_.queued == 0) return;
+    const std::span queue(state_.queue.data(), state_.queued);
+    for (Queued& picture : queue) picture.request.endFlagA = picture.request.endFlagB = false;
+    queue.back().request.endFlagA = endFlagA;
+    queue.back().request.endFlagB = endFlagB;
+    state_.due = state_.batch = state_.queued;
+}
+
+bool QorGopManager::CodeDue() {
+    while (state_.due != 0) {
+        const Queued& next = state_.queue[0];
+        const State before = state_;
+        const bool refreshes = state_.refreshRemaining > 0;
+        if (!Emit(next.request, next.order, refreshes ? PictureType::P : next.type)) {
+            state_ = before;
+            return false;
+        }
+        std::shift_left(state_.queue.begin(), state_.queue.begin() + state_.queued, 1);
+        --state_.queued;
+        --state_.due;
+    }
+    return true;
+}
+
+bool QorGopManager::Flush(bool endFlagA, bool endFlagB) {
+    if (!CodeDue()) return false;
+    if (state_.queued == 0) return true;
+    if (session_.field && state_.queued % 2 != 0) return false;
+    // The last frame has nothing to wait for, and the others can refer to it.
+    const std::span queue(state_.queue.data(), state_.queued);
+    const size_t anchors = std::min<size_t>(FieldFactor(), queue.size());
+    MakeDue(endFlagA, endFlagB);
+    std::ranges::rotate(queue, queue.end() - static_cast<ptrdiff_t>(anchors));
+    for (Queued& anchor : queue.first(anchors)) anchor.type = PictureType::P;
+    if (queue.size() > anchors) {
+        for (Queued& anchor : queue.first(anchors)) anchor.request.endFlagA = anchor.request.endFlagB = false;
+        queue.back().request.endFlagA = endFlagA;
+        queue.back().request.endFlagB = endFlagB;
+    }
+    state_.batch = static_cast<uint32_t>(queue.size() - anchors);
+    return CodeDue();
+}
+
+bool QorGopManager::Emit(const PictureRequest& request, uint32_t order, PictureType type) {
+    const bool refreshes = state_.refreshRemaining > 0;
+    if (refreshes) type = PictureType::P;
+    PictureRecord record{.request = request, .field = session_.field, .type = type};
+    record.remaining = state_.remaining;
+    record.refreshRemaining = state_.refreshRemaining;
+    record.colocatedOffset = request.bottomField ? bottomColocated_ : 0;
+    if (type == PictureType::Idr) {
+        record.idrId = state_.nextIdrId++;
+        state_.frames = 0;
+    }
+    record.frameNumber = state_.frames / FieldFactor();
+    record.order = config_.codesInOrder ? 2 * record.frameNumber : order;
+    if (state_.refreshCountdown != 0) {
+        record.refreshFirst = (config_.refreshPeriod - state_.refreshCountdown) * config_.refreshUnits;
+        record.refreshCount = config_.refreshUnits;
+        if (config_.refreshOverlaps && record.refreshFirst != 0) {
+            --record.refreshFirst;
+            ++record.refreshCount;
+        }
+        --state_.refreshCountdown;
+    }
+    if (!Process(record)) return false;
+
+    uint32_t& remaining = state_.remaining[CounterOf(type, refreshes)];
+    if (remaining != 0) --remaining;
+    if (refreshes) --state_.refreshRemaining;
+    return true;
+}
+
+bool QorGopManager::Process(PictureRecord& record) {
+    if (record.type == PictureType::Idr) {
+        for (DpbEntry& entry : state_.dpb) entry.inUse = false;
+        state_.longTermUsed = 0;
+    }
+    References references;
+    if (!SelectReferences(record, references)) return false;
+    const auto refer = [&](size_t index, uint32_t slot) {
+        if (slot == kNone) return;
+        record.references[index] = state_.dpb[slot];
+        record.referenceSlots[index] = slot;
+    };
+    refer(0, references.list0);
+    refer(2, references.list1);
+    if (references.list0 != kNone) {
+        const DpbEntry& first = state_.dpb[references.list0];
+        const uint32_t distance = (record.frameNumber - first.frameNumber) * FieldFactor();
+        if (first.longTermIndex != kNone) {
+            record.list0[0] = {ListChange::kLongTerm, first.longTermIndex};
+        } else if (!references.isLatest) {
+            record.list0[0] = {ListChange::kShortTerm, distance - 1};
+        }
+    }
+
+    const std::span dpb = std::span(state_.dpb).first(std::min<size_t>(pictureCount_, state_.dpb.size()));
+    const auto free = std::ranges::find(dpb, false, &DpbEntry::inUse);
+    if (free == dpb.end()) return false;
+    const auto slot = static_cast<uint32_t>(free - dpb.begin());
+    record.slot = slot;
+    record.lumaOffset = free->lumaOffset;
+    record.chromaOffset = free->chromaOffset;
+    free->longTermIndex = kNone;
+    free->frameId = record.request.frameId;
+    free->bottomField = record.request.bottomField;
+    free->type = record.type;
+    free->frameNumber = record.frameNumber;
+    free->order = record.order;
+
+    size_t markings = 0;
+    if (references.released != kNone) {
+        DpbEntry& released = state_.dpb[references.released];
+        const uint32_t distance = (record.frameNumber - released.frameNumber) * FieldFactor();
+        if (references.unmarks && !AddMarking(record, markings, {Marking::kForget, distance - 1, kNone})) {
+            return false;
+        }
+        released.inUse = false;
+    }
+    if (record.isReference && !MarkLongTerm(record, slot, markings)) return false;
+    if (!sink_->Submit(record)) return false;
+    AfterPicture(record);
+    return true;
+}
+
+void QorGopManager::ShiftAnchors(uint32_t parity, References& references) {
+    if (!session_.allowsB || config_.bFrames == 0 || state_.future[parity] == kNone) return;
+    references.released = state_.past[parity];
+    references.unmarks = config_.bFrames > FieldFactor();
+    state_.past[parity] = state_.future[parity];
+    state_.future[parity] = kNone;
+}
+
+bool QorGopManager::SelectReferences(PictureRecord& record, References& references) {
+    uint32_t parity = state_.parity;
+    record.isReference = true;
+    switch (record.type) {
+        case PictureType::Idr:
+            state_.past = state_.future = {kNone, kNone};
+            state_.lastShortTerm = kNone;
+            state_.parity = 0;
+            return true;
+        case PictureType::I:
+            ShiftAnchors(parity, references);
+            return true;
+        case PictureType::P:
+        case PictureType::Disposable:
+            if (session_.field && state_.frames == 1 && !session_.secondFieldIsI) parity ^= 1;
+            ShiftAnchors(parity, references);
+            if (!state_.longTermSet) {
+                references.list0 = state_.past[parity];
+                references.isLatest = references.list0 == state_.lastShortTerm;
+                return references.list0 != kNone;
+            }
+            for (uint32_t slot = 0; slot < state_.dpb.size(); ++slot) {
+                const DpbEntry& entry = state_.dpb[slot];
+                const bool isAllowed = entry.inUse && entry.longTermIndex != kNone &&
+                                       state_.longTermAllowed >> entry.longTermIndex & 1 &&
+                                       entry.bottomField == (session_.field && parity == 1);
+                const uint32_t best = references.list0;
+                if (isAllowed && (best == kNone || entry.order > state_.dpb[best].order)) {
+                    references.list0 = slot;
+                }
+            }
+            return references.list0 != kNone;
+        case PictureType::B:
+            record.isReference = state_.batch > FieldFactor() && config_.bReferences;
+            references.list0 = state_.past[parity];
+            references.list1 = state_.future[parity];
+            if (record.isReference) {
+                references.released = state_.past[parity];
+                references.unmarks = true;
+            }
+            return references.list0 != kNone && references.list1 != kNone;
+        case PictureType::Automatic:
+            break;
+    }
+    return false;
+}
+
+void QorGopManager::AfterPicture(const PictureRecord& record) {
+    const uint32_t parity = state_.parity;
+    if (record.isReference) {
+        DpbEntry& entry = state_.dpb[record.slot];
+        entry.inUse = true;
+        ++state_.frames;
+        if (entry.longTermIndex == kNone) state_.lastShortTerm = record.slot;
+        uint32_t& past = state_.past[parity];
+        if (!session_.allowsB || config_.bFrames == 0) {
+            if (past != kNone && past != record.slot && state_.dpb[past].longTermIndex == kNone) {
+                state_.dpb[past].inUse = false;
+            }
+            past = record.slot;
+        } else if (record.type != PictureType::B && past != kNone) {
+            state_.future[parity] = record.slot;
+        } else {
+            past = record.slot;
+        }
+    }
+    state_.longTermSet = false;
+    if (session_.field) state_.parity ^= 1;
+}
+
+void QorGopManager::ReleaseShortTerm() {
+    const auto drop = [&](uint32_t& slot) {
+        if (slot != kNone && state_.dpb[slot].longTermIndex == kNone) slot = kNone;
+    };
+    for (DpbEntry& entry : state_.dpb) entry.inUse = entry.inUse && entry.longTermIndex != kNone;
+    drop(state_.lastShortTerm);
+    for (uint32_t& anchor : state_.past) drop(anchor);
+    for (uint32_t& anchor : state_.future) drop(anchor);
+}
+
+bool QorGopManager::SetLongTermRequest(const PictureRequest& request, PictureType type) {
+    if (request.longTermMask) {
+        if (*request.longTermMask == 0) return false;
+        state_.longTermAllowed = *request.longTermMask;
+        state_.longTermSet = true;
+        ReleaseShortTerm();
+    }
+    if (request.longTermIndex) {
+        const uint32_t index = *request.longTermIndex;
+        const bool isAllowed = index < session_.longTermCount && type != PictureType::Disposable &&
+                               (type != PictureType::Idr || index == 0);
+        if (!isAllowed) return false;
+        state_.requestedLongTerm = index;
+    }
+    return true;
+}
+
+bool QorGopManager::MarkLongTerm(PictureRecord& record, uint32_t slot, size_t& markings) {
+    uint32_t index = state_.requestedLongTerm;
+    state_.requestedLongTerm = kNone;
+    if (index == kNone) index = static_cast<uint32_t>(std::countr_one(state_.longTermUsed));
+    if (index >= session_.longTermCount) return true;
+    if (index != 0 && record.type != PictureType::Idr &&
+        !AddMarking(record, markings, {Marking::kLimitLongTerm, kNone, session_.longTermCount})) {
+        return false;
+    }
+    if (!AddMarking(record, markings, {Marking::kKeepThis, kNone, index})) return false;
+    for (DpbEntry& entry : state_.dpb) {
+        if (entry.inUse && entry.longTermIndex == index) entry.inUse = false;
+    }
+    state_.dpb[slot].longTermIndex = index;
+    state_.longTermUsed |= static_cast<uint16_t>(1u << index);
+    state_.longTermAllowed |= static_cast<uint16_t>(1u << index);
+    return true;
+}
+
+/// Plays the coming pictures through, to count them by type.
+bool QorGopManager::LookAhead(const PictureRequest& first, PictureType type) {
+    if (!config_.counts) return true;
+    PictureCounter counter;
+    QorGopManager ahead = *this;
+    ahead.config_.counts = false;
+    ahead.sink_ = &counter;
+    PictureRequest request;
+    request.type = type;
+    request.bottomField = first.bottomField;
+    for (uint32_t i = 0; i < config_.countingPeriod; ++i) {
+        if (!ahead.AddPicture(request)) return false;
+        request.type = PictureType::Automatic;
+        if (session_.field) request.bottomField = !request.bottomField;
+    }
+    state_.remaining = counter.counts;
+    state_.remaining[2] += ahead.state_.queued;
+    return true;
+}
+
+}  // namespace mmd

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "encode/framework/encode_submitter.h"
+#include "encode/h264first/qor_task.h"
+#include "power/video_load_tracker.h"
+
+namespace mmd {
+
+/// The memory that every group of packets names.
+struct EngineBuffers {
+    const HwSurface* references = nullptr;
+    const HwSurface* output = nullptr;
+    uint32_t outputAreaBytes = 0;  ///< of one instance
+    const HwSurface* feedback = nullptr;
+    uint32_t feedbackRecords = 0;
+};
+
+/// Writes the packets of tasks, one group for each task, until they are sent together.
+class QorIbBuilder {
+public:
+    struct Group {
+        TaskKind kind{};
+        /// Whether one of two pictures that are coded side by side needs the other.
+        std::array<uint32_t, 2> dependencies{};
+        uint32_t ringPosition = kNone;
+        uint32_t instance = 0;
+    };
+    struct Options {
+        bool reservesCache = false;
+        /// The clocks that the engine can have; empty where nobody manages them.
+        std::optional<std::array<VideoLoadTracker::Level, 6>> levels{};
+    };
+
+    QorIbBuilder(const EngineBuffers& buffers, Options options) : buffers_(buffers), options_(options) {}
+
+    /// `streamId` is the engine's name for the session.
+    void Begin(uint32_t streamId);
+    /// False: there is no room for all of it, so none was written. A flush has no task.
+    bool WriteGroup(const Group& group, const QorTask* task);
+
+    bool IsEmpty() const { return count_ == kHeaderDwords; }
+    std::span<uint32_t> Packets() { return std::span(words_).first(count_); }
+    std::span<const PacketAddress> Addresses() const { return addresses_; }
+
+private:
+    static constexpr size_t kHeaderDwords = 3;
+
+    bool WriteTask(const QorTask& task);
+    bool WriteStart(const TaskBlocks& blocks);
+    bool WritePicture(const QorTask& task);
+    /// The payload; empty when there is no room for it.
+    std::span<uint32_t> AddPacket(uint32_t type, size_t payloadBytes);
+    /// A packet without a payload.
+    bool AddMark(uint32_t type);
+    bool AddBuffer(uint32_t type, const HwSurface* plane, std::optional<uint32_t> size);
+    std::span<uint32_t> AddBlock(const TaskBlocks& blocks, uint8_t slot);
+    bool AddBlocks(const TaskBlocks& blocks, std::span<const uint8_t> slots);
+    void NameAddress(std::span<uint32_t> payload, size_t offset, const HwSurface* plane);
+
+    const EngineBuffers& buffers_;
+    const Options options_;
+    std::array<uint32_t, 1024> words_;
+    size_t count_ = 0;
+    std::vector<PacketAddress> addresses_;
+};
+
+}  // namespace mmd

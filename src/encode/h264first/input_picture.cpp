@@ -1,0 +1,178 @@
+#include "encode/h264first/input_picture.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <utility>
+
+#include "gpu/blit_module.h"
+#include "gpu/packet_writer.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+/// The bits of a layout word from `from` on, moved to `to`.
+constexpr uint32_t MoveBits(uint32_t word, uint32_t from, uint32_t count, uint32_t to) {
+    return (word >> from & ((1u << count) - 1)) << to;
+}
+
+/// How the engine numbers the tile modes of packed pictures.
+uint8_t TilingCodeOf(uint32_t tileMode) {
+    switch (tileMode) {
+        case 6:
+            return 3;
+        case 7:
+            return 4;
+        case 10:
+            return 7;
+        case 14:
+            return 12;
+        case 15:
+            return 13;
+        default:
+            return static_cast<uint8_t>(tileMode);
+    }
+}
+
+constexpr uint32_t PackCommonBits(uint32_t word) {
+    return MoveBits(word, 25, 2, 8) | MoveBits(word, 20, 5, 10) | MoveBits(word, 12, 3, 15);
+}
+
+}  // namespace
+
+OwnedSurface PictureSurfacePool::Take() {
+    if (!free_.empty()) {
+        OwnedSurface surface = std::move(free_.back());
+        free_.pop_back();
+        return surface;
+    }
+    OwnedSurface surface;
+    constexpr uint32_t kFlags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess;
+    if (CreateSurface(device_, surface, width_, height_, SurfaceFormat::NV12,
+                      {.heapType = heapType_, .flags = kFlags}) != Status::Ok) {
+        return {};
+    }
+    surface->EnsureAuxObject();
+    FillSurface(*surface, surface->GetClearValue());
+    device_.MainWriter()->SubmitAndTime();
+    return surface;
+}
+
+InputPicture& InputPicture::operator=(InputPicture&& other) noexcept {
+    if (this == &other) return *this;
+    Release();
+    source_ = std::exchange(other.source_, nullptr);
+    view_ = other.view_;
+    surface_ = std::exchange(other.surface_, {});
+    copy_ = std::move(other.copy_);
+    map_ = std::exchange(other.map_, {});
+    mapSurface_ = std::move(other.mapSurface_);
+    return *this;
+}
+
+void InputPicture::Release() {
+    if (copy_) source_->copies.Give(std::move(copy_));
+    if (mapSurface_) source_->maps.Give(std::move(mapSurface_));
+    surface_ = {};
+    map_ = {};
+    source_ = nullptr;
+}
+
+Status InputPicture::Take(const Source& source, VideoSurface& surface, PlaneRole view, bool copies) {
+    source_ = &source;
+    view_ = view;
+    surface_ = &surface;
+    if (surface.GetWidth() < source.width || surface.GetHeight() < source.height) return Status::Failed;
+    return copies ? Detach() : Status::Ok;
+}
+
+Status InputPicture::Detach() {
+    VideoSurface* const from = surface_.Get();
+    if (copy_ || !from) return Status::Ok;
+    copy_ = source_->copies.Take();
+    if (!copy_) return Status::Failed;
+    const SurfaceRect whole{0, 0, static_cast<float>(source_->width), static_cast<float>(source_->height)};
+    const Status status = source_->copies.Device().GetBlitModule().Blit(*copy_, *from, whole, whole);
+    if (status != Status::Ok) {
+        source_->copies.Give(std::move(copy_));
+        return status;
+    }
+    source_->copies.Device().MainWriter()->SubmitAndTime();  // before the encoder reads it
+    return Status::Ok;
+}
+
+Status InputPicture::AddMap(const Source& source, uint32_t kind, std::span<const std::byte> values) {
+    if (values.size() != DivideUp(source.width, 16) * DivideUp(source.height, 16)) return Status::Failed;
+    enum Kind : uint32_t { kReplaces = 1, kAdds = 2 };
+    if (kind != kReplaces && kind != kAdds) return Status::Ok;
+    if (map_.kind != 0 && (kind == kAdds || map_.kind == kAdds)) {
+        map_.kind = std::min(map_.kind, kind);
+        std::ranges::transform(map_.values, values, map_.values.begin(), [](std::byte a, std::byte b) {
+            return static_cast<std::byte>(static_cast<uint8_t>(a) + static_cast<uint8_t>(b));
+        });
+        return Status::Ok;
+    }
+    map_.kind = kind;
+    map_.values.assign(values.begin(), values.end());
+    return Status::Ok;
+}
+
+Status InputPicture::Prepare() {
+    if (!Surface()) {
+        copy_ = source_->copies.Take();
+        if (!copy_) return Status::Failed;
+    }
+    if (map_.kind == 0 || mapSurface_) return Status::Ok;
+    OwnedSurface surface = source_->maps.Take();
+    if (!surface || surface->Lock(VideoSurface::kDiscard) != Status::Ok) return Status::Failed;
+    const std::array<uint32_t, 2> header{map_.kind, MapBytes()};
+    std::byte* const to = surface->MainPlane()->cpuAddress;
+    constexpr size_t kCount = 36;
+    const auto count = static_cast<uint32_t>(map_.values.size());
+    std::memset(to, 0, kMapHeader);
+    std::memcpy(to, header.data(), sizeof header);
+    std::memcpy(to + kCount, &count, sizeof count);
+    std::ranges::copy(map_.values, to + kMapHeader);
+    surface->Unlock();
+    mapSurface_ = std::move(surface);
+    return Status::Ok;
+}
+
+InputPicture::Layout InputPicture::GetLayout() const {
+    VideoSurface& surface = *Surface();
+    // A copy holds the field alone.
+    const SurfaceView* const view = surface.GetPlane(copy_ ? PlaneRole::Frame : view_);
+    const SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
+    const HwSurface& luma = *view->GetPlaneResource(0);
+    const HwSurface& first = *frame->GetPlaneResource(0);
+    const uint32_t word = first.layoutWordA;
+    Layout layout{.luma = &luma};
+    if (IsRgb(surface.GetFormat())) {
+        layout.lumaPitch = luma.GetPitchInFormat(HwFormat::R8G8B8A8);
+        layout.chromaPitch = layout.lumaPitch / 2;
+        layout.chromaRow = surface.GetHeight();
+        const SurfaceFormat format = surface.GetFormat();
+        if (format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888) {
+            layout.tiling = TilingCodeOf(first.GetHostTileMode());
+            layout.packed = MoveBits(word, 3, 2, 0) | MoveBits(word, 6, 2, 2) | MoveBits(word, 9, 2, 4) |
+                            MoveBits(word, 0, 2, 6) | PackCommonBits(word);
+        }
+        return layout;
+    }
+    layout.chroma = view->GetPlaneResource(1);
+    layout.lumaPitch = layout.chromaPitch = luma.GetPitchInFormat(HwFormat::R8);
+    const uint64_t distance = frame->GetPlaneResource(1)->offset - first.offset;
+    layout.chromaRow = static_cast<uint32_t>(distance / first.GetPitchInFormat(HwFormat::R8));
+    if (surface.GetFormat() == SurfaceFormat::NV12Tiled ||
+        surface.GetFormat() == SurfaceFormat::NV12Stacked) {
+        layout.layoutClass = 2;
+        layout.tiling = 4;
+        layout.packed = MoveBits(word, 4, 2, 0) | MoveBits(word, 7, 2, 2) | MoveBits(word, 10, 2, 4) |
+                        MoveBits(word, 2, 1, 6) | PackCommonBits(word);
+    }
+    return layout;
+}
+
+}  // namespace mmd

@@ -1,0 +1,94 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "gpu/video_surface.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class HwSurface;
+
+/// Surfaces of one size that go from user to user.
+class PictureSurfacePool {
+public:
+    PictureSurfacePool(MmdDeviceBase& device, uint32_t width, uint32_t height, HeapType heapType)
+        : device_(device), width_(width), height_(height), heapType_(heapType) {}
+
+    MmdDeviceBase& Device() const { return device_; }
+    /// Null when there is no memory.
+    OwnedSurface Take();
+    void Give(OwnedSurface surface) { free_.push_back(std::move(surface)); }
+
+private:
+    MmdDeviceBase& device_;
+    const uint32_t width_, height_;
+    const HeapType heapType_;
+    std::vector<OwnedSurface> free_;
+};
+
+/// Numbers for each macroblock that the application wants the engine to mind.
+struct MacroblockMap {
+    uint32_t kind = 0;  ///< 0: there is none
+    std::vector<std::byte> values;
+};
+
+/// The application's picture on its way to the engine: the surface itself, or a copy where the engine can't
+/// read that or the surface would have to stay as it is for long.
+class InputPicture {
+public:
+    /// What the surfaces of a session have in common.
+    struct Source {
+        PictureSurfacePool& copies;
+        PictureSurfacePool& maps;
+        uint32_t width, height;
+        bool field;
+    };
+    /// The words of a picture's packet that tell where its planes lie.
+    struct Layout {
+        uint32_t chromaRow = 0;
+        uint32_t lumaPitch = 0, chromaPitch = 0;
+        uint8_t layoutClass = 0, tiling = 0;
+        uint32_t packed = 0;
+        const HwSurface* luma = nullptr;
+        const HwSurface* chroma = nullptr;  ///< null for RGB pictures
+    };
+
+    InputPicture() = default;
+    InputPicture(InputPicture&& other) noexcept { *this = std::move(other); }
+    InputPicture& operator=(InputPicture&& other) noexcept;
+    ~InputPicture() { Release(); }
+
+    /// `view` is the frame or the field that the picture is.
+    Status Take(const Source& source, VideoSurface& surface, PlaneRole view, bool copies);
+    Status AddMap(const Source& source, uint32_t kind, std::span<const std::byte> values);
+    explicit operator bool() const { return source_ != nullptr; }
+
+    /// From now on the application may do with its surface what it likes.
+    Status Detach();
+    /// Copies the map to where the engine reads it. A surface that has gone leaves an empty picture.
+    Status Prepare();
+    /// Null before `Prepare` when the surface has gone.
+    VideoSurface* Surface() const { return copy_ ? copy_.get() : surface_.Get(); }
+    /// Of a picture that was prepared.
+    Layout GetLayout() const;
+    const HwSurface* MapPlane() const { return mapSurface_ ? mapSurface_->MainPlane() : nullptr; }
+    uint32_t MapBytes() const { return static_cast<uint32_t>(map_.values.size()) + kMapHeader; }
+
+    void Release();
+
+private:
+    static constexpr uint32_t kMapHeader = 64;
+
+    const Source* source_ = nullptr;
+    PlaneRole view_ = PlaneRole::Frame;
+    Ref<VideoSurface> surface_;
+    OwnedSurface copy_;
+    MacroblockMap map_;
+    OwnedSurface mapSurface_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <iterator>
+
+namespace mmd {
+
+/// What an H.264 level allows.
+struct LevelLimits {
+    uint32_t level = 0;  ///< 0 for one that doesn't exist
+    uint32_t frameMacroblocks = 396;
+    uint32_t storedMacroblocks = 2376;
+    uint32_t bitRate = 10'000'000;
+    uint32_t bufferBits = 10'000'000;
+};
+
+inline constexpr LevelLimits kLevelLimits[] = {
+    {10, 99, 396, 64'000, 174'000},
+    {11, 396, 900, 192'000, 500'000},
+    {12, 396, 2376, 384'000, 1'000'000},
+    {13, 396, 2376, 768'000, 2'000'000},
+    {20, 396, 2376, 2'000'000, 2'000'000},
+    {21, 792, 4752, 4'000'000, 4'000'000},
+    {22, 1620, 8100, 4'000'000, 4'000'000},
+    {30, 1620, 8100, 10'000'000, 10'000'000},
+    {31, 3600, 18000, 14'000'000, 14'000'000},
+    {32, 5120, 20480, 20'000'000, 20'000'000},
+    {40, 8192, 32768, 20'000'000, 25'000'000},
+    {41, 8192, 32768, 50'000'000, 62'500'000},
+    {42, 8704, 34816, 50'000'000, 62'500'000},
+    {50, 22080, 110400, 135'000'000, 135'000'000},
+    {51, 36864, 184320, 240'000'000, 240'000'000},
+    {52, 36864, 184320},
+};
+
+constexpr LevelLimits LimitsOfLevel(uint32_t level) {
+    const auto* const found = std::ranges::find(kLevelLimits, level, &LevelLimits::level);
+    return found == std::end(kLevelLimits) ? LevelLimits{} : *found;
+}
+
+}  // namespace mmd

@@ -1,0 +1,92 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+namespace mmd {
+
+inline constexpr uint32_t kNone = 0xFFFFFFFF;
+
+enum class PictureType : uint32_t { Automatic = 0, Idr = 1, I = 2, P = 3, B = 4, Disposable = 5 };
+
+/// What an application wants of a picture.
+struct PictureRequest {
+    uint32_t frameId = 0;
+    PictureType type = PictureType::Automatic;
+    bool bottomField = false;
+    bool insertsHeaders = false;
+    bool insertsMoreHeaders = false;
+    bool option = false;
+    bool endFlagA = false, endFlagB = false;
+    /// From now on only these long-term pictures may be referred to.
+    std::optional<uint16_t> longTermMask;
+    /// Where to keep the picture for long.
+    std::optional<uint32_t> longTermIndex;
+    std::array<bool, 3> referenceUse{};
+    bool direct = false;  ///< coded by itself, outside of the stream's order
+    bool refresh = false;
+};
+
+/// A picture that later ones may refer to, and where the engine keeps it.
+struct DpbEntry {
+    bool inUse = false;
+    bool bottomField = false;
+    uint32_t frameId = 0;
+    uint32_t lumaOffset = kNone, chromaOffset = kNone;
+    PictureType type{};
+    uint32_t frameNumber = 0;
+    uint32_t order = 0;
+    uint32_t longTermIndex = kNone;
+};
+
+/// How a reference list differs from the usual one.
+struct ListChange {
+    enum Kind : uint32_t { kEnd = 0, kShortTerm = 1, kLongTerm = 2 };
+
+    uint32_t kind = kEnd;
+    uint32_t value = 0;
+};
+
+/// Has the decoder forget or keep a picture.
+struct Marking {
+    enum Operation : uint32_t { kEnd = 0, kForget = 1, kLimitLongTerm = 4, kKeepThis = 6 };
+
+    uint32_t operation = kEnd;
+    uint32_t pictureDifference = 0;
+    uint32_t longTermValue = 0;
+};
+
+/// All that a picture's place in the stream decides.
+struct PictureRecord {
+    PictureRequest request;
+    bool field = false;
+    PictureType type{};
+    uint16_t idrId = 0;
+    bool baseMark = false;
+    bool isReference = false;
+    uint32_t layer = 0;
+    std::array<ListChange, 4> list0{}, list1{};
+    std::array<Marking, 4> markings{};
+    std::array<DpbEntry, 3> references{};  ///< of the first list, none, of the second list
+    std::array<uint32_t, 3> referenceSlots{kNone, kNone, kNone};
+    std::array<uint32_t, 4> layerOffsets{kNone, kNone, kNone, kNone};
+    uint32_t lumaOffset = 0, chromaOffset = 0;
+    uint32_t colocatedOffset = 0;
+    uint32_t slot = kNone;
+    uint32_t frameNumber = 0;
+    uint32_t order = 0;
+    /// Pictures to come of the counting period: I, P, B and those of a refresh.
+    std::array<uint32_t, 4> remaining{};
+    uint32_t refreshRemaining = 0;
+    uint32_t refreshFirst = 0, refreshCount = 0;
+};
+
+class PictureSink {
+public:
+    virtual ~PictureSink() = default;
+    /// False leaves everything as if the picture had never come.
+    virtual bool Submit(const PictureRecord& picture) = 0;
+};
+
+}  // namespace mmd

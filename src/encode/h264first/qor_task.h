@@ -1,0 +1,71 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "encode/h264first/input_picture.h"
+#include "encode/h264first/picture_record.h"
+#include "encode/h264first/task_blocks.h"
+
+namespace mmd {
+
+enum class TaskKind : uint32_t {
+    Start = 1,
+    End = 2,
+    Settings = 3,
+    Picture = 4,
+    PictureParameters = 6,
+    Flush = 7,
+    Control = 8,
+};
+
+/// What became of a task, with what the engine wrote.
+struct QorOutput {
+    enum Status : uint32_t {
+        kDone = 1,
+        kUnknown = 2,
+        kNotExecuted = 3,
+        kFirstClass = 4,
+        kThirdClass = 5,
+        kSecondClass = 6,
+    };
+
+    uint32_t frameId = 0;
+    uint32_t status = kUnknown;
+    std::span<std::byte> data{};
+    std::span<std::byte> secondRegion{};
+    uint32_t pictureType = 0;  ///< 1 IDR, 2 I, 3 P, 4 B
+    uint32_t flags = 0;        ///< three bits of the engine's
+    std::optional<uint32_t> longTermMask{};
+    uint16_t longTermIndex = 0;
+    std::array<uint32_t, 2> statistics{};
+    std::span<const std::byte> feedback{};  ///< as the engine wrote it
+};
+
+/// A piece of work for the engine, with its parameters.
+struct QorTask {
+    void Reset() {
+        blocks.Clear();
+        input.Release();
+        reconstructed = {};
+        references.fill(0);
+        slots.fill(kNone);
+        output.reset();
+    }
+
+    TaskKind kind{};
+    uint32_t frameId = 0;
+    uint32_t instance = 0;
+    TaskBlocks blocks;
+    InputPicture input;
+    Ref<VideoSurface> reconstructed;
+    std::array<uint32_t, 4> references{};  ///< frames that the picture needs
+    std::array<uint32_t, 4> slots{};       ///< its own place among the references, and theirs
+    std::optional<QorOutput> output;
+    std::vector<std::byte> joined, joinedSecond;  ///< output that began again at the start of its area
+};
+
+}  // namespace mmd

@@ -1,0 +1,130 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "encode/framework/completion_worker.h"
+#include "encode/framework/encode_submitter.h"
+#include "encode/framework/qor_encode_config.h"
+#include "encode/h264first/ib_builder.h"
+#include "encode/h264first/qor_task.h"
+#include "platform/files.h"
+
+namespace mmd {
+
+/// Feeds a session's tasks to the first encode engine and collects what it writes. The engine reports in a
+/// ring of records, one for each task. It may have two instances, which code pictures side by side.
+class QorRingEngine {
+public:
+    struct Session {
+        uint32_t width = 0, height = 0;
+        bool field = false;
+        uint32_t references = 1;
+        bool singleInstance = true;
+        bool keepsBlack = false;  ///< a black picture lies behind the references
+        QorEncodeConfig::Amounts amounts{};
+    };
+    /// Where what lies in the reference buffer, in bytes.
+    struct ReferenceLayout {
+        uint32_t pitch = 0;
+        uint32_t regionBytes = 0, blackLuma = 0, blackChroma = 0;
+        /// Where the engine's own regions begin: four of each instance, and then their sizes.
+        std::array<uint32_t, 16> scratch{};
+    };
+
+    QorRingEngine(MmdDeviceBase& device, const Session& session, EngineKind engine);
+    QorRingEngine(const QorRingEngine&) = delete;
+    QorRingEngine& operator=(const QorRingEngine&) = delete;
+    /// Waits for the engine, but not for ever.
+    ~QorRingEngine();
+
+    /// `onPicture` is called whenever the engine has coded one, on a thread of its own.
+    Status Init(uint32_t streamId, std::function<void()> onPicture);
+
+    const ReferenceLayout& References() const { return layout_; }
+    uint32_t OutputPerTask() const { return outputPerTask_; }
+    uint32_t NextFrameId() { return nextFrameId_++; }
+    uint32_t PicturesSubmitted() const { return picturesSubmitted_; }
+
+    /// Tasks that can be added before an output is released.
+    uint32_t FreeTaskCount();
+    /// The next task, to be filled and committed; null while there are as many as can be.
+    QorTask* AcquireTask();
+    /// Sends the task as soon as the engine has room for its output. A failure takes it back, with all that
+    /// it has.
+    Status Commit();
+
+    /// What is ready, the oldest first; without `outputs` it is only counted.
+    Status QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits);
+    /// The application is done with all outputs up to this one.
+    Status Retire(uint32_t frameId);
+    /// Forgets what was not sent and waits for the rest.
+    void Flush();
+
+private:
+    struct Batch {
+        uint32_t count = 0;
+        std::array<uint32_t, 2> dependencies{};
+    };
+
+    Status CreateBuffers();
+    Status CreateReferences();
+    OwnedSurface CreateBuffer(uint64_t bytes);
+
+    QorTask& TaskAt(uint64_t position) { return tasks_[position % tasks_.size()]; }
+    uint32_t FeedbackWord(uint64_t position, size_t index) const;
+    uint32_t IndexWord(size_t index) const;
+    void SetIndexWord(size_t index, uint64_t position);
+    /// How many tasks the engine has completed, counted as all positions.
+    uint64_t Completed() const;
+    bool IsPending(uint64_t position) const;
+    bool IsDone(uint64_t position) const;
+    void RetireUpTo(uint64_t end, bool keepsStatistics);
+    void Reclaim();
+
+    Status Submit();
+    bool Recover(Status& status);
+    /// Empty while the engine must get on first.
+    Batch ChooseBatch();
+    void Pair(Batch& batch);
+    Status Send(Batch& batch);
+    std::optional<QorOutput> ReadOutput(uint64_t position);
+    std::optional<std::span<std::byte>> ReadRegion(uint32_t instance, uint32_t offset, uint32_t size,
+                                                   std::vector<std::byte>& joined);
+
+    MmdDeviceBase& device_;
+    const QorEncodeConfig& config_;
+    const Session session_;
+    const EngineKind engine_;
+    EncodeSubmitter submitter_;
+    const uint32_t outputPerTask_;
+    const uint32_t recordBytes_;
+    uint32_t streamId_ = 0;
+    ReferenceLayout layout_;
+    OwnedSurface output_, feedback_, references_;
+    std::span<std::byte> outputBytes_;
+    std::byte* feedbackBytes_ = nullptr;
+    EngineBuffers buffers_;
+    std::unique_ptr<QorIbBuilder> builder_;
+
+    // Positions only grow: what lies before the first is free, then come tasks that the engine has, or has
+    // completed, and tasks that wait.
+    std::vector<QorTask> tasks_;
+    std::atomic<uint64_t> retired_ = 0;
+    uint64_t submitted_ = 0, head_ = 0;
+    std::optional<uint64_t> stalled_;  ///< a task that the engine would not execute
+    uint32_t nextFrameId_ = 1;
+    uint32_t picturesSubmitted_ = 0;
+    uint32_t lastFence_ = 0;
+    bool alternates_ = false;
+    std::optional<platform::File> statistics_;
+    std::unique_ptr<CompletionWorker> worker_;
+};
+
+}  // namespace mmd

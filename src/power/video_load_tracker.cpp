@@ -1,0 +1,230 @@
+#include "power/video_load_tracker.h"
+
+#include <algorithm>
+#include <mutex>
+#include <span>
+
+#include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "power/decode_power_queue.h"
+#include "services/bytes.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+using Level = VideoLoadTracker::Level;
+
+/// The engines whose clocks rise and fall together. Nobody asks for other engines' clocks here.
+std::optional<size_t> GroupOf(EngineKind engine) {
+    switch (static_cast<uint32_t>(engine)) {
+        case 5:
+            return 1;
+        case 4:
+        case 6:
+        case 9:
+        case 10:
+        case 11:
+            return 0;
+        default:
+            return {};
+    }
+}
+
+/// From a driver's levels, the highest first. There are six of ours however many it has.
+std::array<Level, 6> ChooseLevels(std::span<const Level> offered) {
+    std::array<Level, 6> levels{};
+    const size_t count = offered.size();
+    if (count == 0) return levels;
+    const size_t half = count / 2, middle = std::min((count + 1) / 2, count - 1);
+    for (size_t i = 0; i < 3; ++i) {
+        levels[i] = offered[half > i ? count - 1 - i : half];
+        levels[5 - i] = offered[half > i ? i : middle];
+    }
+    for (Level& level : levels) level.lowestEngine = level.lowestMemory = 0;
+    return levels;
+}
+
+/// The cached table has the bounds first.
+std::array<Level, 9> CachedLevels(const AdapterCore& adapter) {
+    std::array<Level, 9> levels;
+    for (size_t i = 0; i < levels.size(); ++i) {
+        const auto [lowestEngine, lowestMemory] = adapter.CachedClocks(2 * i);
+        const auto [engine, memory] = adapter.CachedClocks(2 * i + 1);
+        levels[i] = {engine, memory, lowestEngine, lowestMemory};
+    }
+    return levels;
+}
+
+/// Empty when the driver refuses.
+std::optional<std::vector<Level>> QueryLevels(MmdDeviceBase& device) {
+    const DriverRequest<20> countRequest(0x00C00035);
+    EscapeBlock<8> countAnswer{4};
+    if (device.EscapeCommand(countRequest.Bytes(), countAnswer.Bytes()) != 0) return {};
+    constexpr uint32_t kMostLevels = 256;
+    const uint32_t count = std::clamp(countAnswer.At<uint32_t>(4), 1u, kMostLevels);
+
+    constexpr size_t kFirst = 20, kSize = 32;
+    const DriverRequest<20> request(0x00C00036);
+    std::vector<std::byte> answer(kFirst + count * kSize);
+    Put(std::span(answer), 0, std::array<uint32_t, 2>{48, 48});
+    if (device.EscapeCommand(request.Bytes(), answer) != 0) return {};
+    std::vector<Level> levels(std::min(At<uint32_t>(answer, 8), count));
+    for (size_t i = 0; i < levels.size(); ++i) levels[i] = At<Level>(answer, kFirst + i * kSize);
+    return levels;
+}
+
+}  // namespace
+
+Status VideoLoadTracker::Open(MmdDeviceBase& device, EngineKind engine, uint32_t demand,
+                              const LoadPolicy& policy, EngineStream& stream) {
+    const PacketWriter* const writer = device.GetEngineWriter(engine);
+    if (!writer || demand > kHighestDemand) return Status::Failed;
+    const std::scoped_lock lock(lock_);
+    if (streams_.size() == kMaxStreams) return Status::Failed;
+    if (!levels_ && policy.isManaged) {
+        if (const Status status = LoadLevels(device); status != Status::Ok) return status;
+    }
+
+    // The level comes first, since the context carries its handle.
+    const std::optional<size_t> group = GroupOf(engine);
+    streams_.push_back({&device, engine, 0, demand, policy});
+    Status status = group && policy.isManaged ? ApplyHighestLevel(device, *group) : Status::Ok;
+    if (status == Status::Ok) {
+        constexpr uint32_t kCommandSize = 4096, kAllocations = 64;
+        const uint32_t level = group ? handles_[*group] : 0;
+        status = writer->Context().Open({kCommandSize, kAllocations, level}, stream);
+    }
+    if (status != Status::Ok) {
+        streams_.pop_back();
+        return status;
+    }
+    streams_.back().handle = stream.handle;
+    return Status::Ok;
+}
+
+void VideoLoadTracker::Close(MmdDeviceBase& device, EngineKind engine, const EngineStream& stream) {
+    const std::scoped_lock lock(lock_);
+    const auto found = std::ranges::find_if(streams_, [&](const Stream& other) {
+        return other.device == &device && other.engine == engine && other.handle == stream.handle;
+    });
+    if (found == streams_.end()) {
+        TracePoint(TraceCategory::Commands);
+        return;
+    }
+    const bool isManaged = found->policy.isManaged;
+    streams_.erase(found);
+    if (const std::optional<size_t> group = GroupOf(engine)) {
+        const auto isInGroup = [&](const Stream& other) { return GroupOf(other.engine) == group; };
+        if (std::ranges::none_of(streams_, isInGroup)) {
+            handles_[*group] = 0;
+        } else if (isManaged && ApplyHighestLevel(device, *group) != Status::Ok) {
+            TracePoint(TraceCategory::Commands);
+        }
+    }
+    if (const PacketWriter* const writer = device.GetEngineWriter(engine)) writer->Context().Close(stream);
+}
+
+Status VideoLoadTracker::SetDemand(MmdDeviceBase& device, const EngineStream& stream, uint32_t demand) {
+    if (demand > kHighestDemand) return Status::Failed;
+    const std::scoped_lock lock(lock_);
+    const auto found = std::ranges::find_if(streams_, [&](const Stream& other) {
+        return other.device == &device && other.handle == stream.handle;
+    });
+    if (found == streams_.end()) return Status::Failed;
+    found->demand = demand;
+    const std::optional<size_t> group = GroupOf(found->engine);
+    return group && found->policy.isManaged ? ApplyHighestLevel(device, *group) : Status::Ok;
+}
+
+void VideoLoadTracker::Refresh(MmdDeviceBase& device) {
+    const std::scoped_lock lock(lock_);
+    for (const size_t group : {1, 0}) {
+        const auto isManaged = [&](const Stream& stream) {
+            return GroupOf(stream.engine) == group && stream.policy.isManaged;
+        };
+        if (std::ranges::any_of(streams_, isManaged)) ApplyHighestLevel(device, group);
+    }
+}
+
+std::optional<std::array<Level, 6>> VideoLoadTracker::Levels(MmdDeviceBase& device) {
+    const std::scoped_lock lock(lock_);
+    if (!levels_) LoadLevels(device);
+    return levels_;
+}
+
+Status VideoLoadTracker::LoadLevels(MmdDeviceBase& device) {
+    std::vector<Level> offered;
+    if (device.UseVcopForClocks()) {
+        const auto cached = CachedLevels(device.Adapter());
+        offered.assign(cached.begin(), cached.end());
+    } else {
+        auto answer = QueryLevels(device);
+        if (!answer) return Status::Failed;
+        offered = std::move(*answer);
+    }
+    if (!offered.empty() && offered[0].lowestEngine != 0 && offered[0].lowestMemory != 0) {
+        std::copy_n(offered.begin(), std::min(offered.size(), size_t{6}), levels_.emplace().begin());
+        return Status::Ok;
+    }
+    if (device.UseVcopForClocks()) {
+        constexpr size_t kMost = 8;
+        const auto used =
+            std::ranges::count_if(offered, [](const Level& level) { return level.engine != 0; });
+        offered.resize(std::min(static_cast<size_t>(used), kMost));
+    }
+    levels_ = ChooseLevels(offered);
+    return Status::Ok;
+}
+
+Status VideoLoadTracker::ApplyHighestLevel(MmdDeviceBase& device, size_t group) {
+    const bool isAtLeisure = device.Adapter().PowerQueue().IsPowerEventStateSet(device);
+    const Stream* most = nullptr;
+    Level highest;
+    for (const Stream& stream : streams_) {
+        if (GroupOf(stream.engine) != group || !levels_) continue;
+        // Displays don't wait.
+        const auto engine = static_cast<uint32_t>(stream.engine);
+        const bool showsLive = engine == 6 || engine == 9 || engine == 11;
+        const Level& level = (*levels_)[isAtLeisure && !showsLive ? 0 : stream.demand + 1];
+        if (most && level.memory <= highest.memory && level.engine <= highest.engine) continue;
+        most = &stream;
+        highest = level;
+    }
+    if (!most || device.UseVcopForClocks()) return Status::Ok;
+    Status status = RequestLevel(device, *most, highest);
+    if (status != Status::Ok) {
+        TracePoint(TraceCategory::Commands);
+        highest.lowestEngine = highest.lowestMemory = 0;
+        status = RequestLevel(device, *most, highest);
+    }
+    return status;
+}
+
+Status VideoLoadTracker::RequestLevel(MmdDeviceBase& device, const Stream& stream, const Level& level) {
+    const size_t group = *GroupOf(stream.engine);
+    const std::array clocks{level.lowestEngine, level.lowestMemory, level.engine, level.memory};
+    if (!stream.policy.perEngine) {
+        DriverRequest<156> request(0x00C00033, {static_cast<uint32_t>(group) + 9, handles_[group], 0});
+        request.Put(36, clocks);
+        EscapeBlock<140> answer{136, 136};
+        if (device.EscapeCommand(request.Bytes(), answer.Bytes()) != 0 || answer.At<uint32_t>(44) != 0) {
+            return Status::Failed;
+        }
+        handles_[group] = answer.At<uint32_t>(12);
+        return Status::Ok;
+    }
+    const auto engine = static_cast<uint32_t>(stream.engine);
+    const uint32_t code = engine == 5 ? 10 : engine == 9 || engine == 11 ? 24 : 9;
+    DriverRequest<148> request(0x00400160, {92, 0, 0, code, 1, engine == 6 || engine == 11 ? 2u : 0u});
+    request.Put(52, clocks);
+    request.Put(72, level.lowestEngine);
+    EscapeBlock<68> answer{64, 64};
+    const PacketWriter* const writer = device.GetEngineWriter(stream.engine);
+    const bool isSent = writer && writer->Context().SendEscape(DriverEscapes::kDriverRequest, request.Bytes(),
+                                                               answer.Bytes()) == 0;
+    return isSent && answer.At<uint32_t>(20) == 0 ? Status::Ok : Status::Failed;
+}
+
+}  // namespace mmd

@@ -1,0 +1,286 @@
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <gtest/gtest.h>
+#include <map>
+#include <memory>
+#include <random>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "simulator/bitstream/h264_syntax.h"
+#include "simulator/bitstream/nal_units.h"
+#include "simulator/gpu/engines/encode_engine.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/plain_decode.h"
+#include "simulator/player/video_encoder.h"
+
+namespace mmd::h264_encoding_test {
+namespace {
+
+using sim::Frame;
+using sim::Testbed;
+using sim::VideoEncoder;
+using Type = VideoEncoder::Type;
+
+constexpr uint32_t kWidth = 320, kHeight = 240;
+
+/// Each block's colour follows one bit of the picture's number, so that pictures have much in common.
+Frame DrawPicture(uint32_t number, uint32_t width = kWidth, uint32_t height = kHeight) {
+    Frame frame{width, height, {}};
+    for (size_t plane = 0; plane < 3; ++plane) {
+        const uint32_t columns = plane == 0 ? width : width / 2, rows = plane == 0 ? height : height / 2;
+        const uint32_t block = plane == 0 ? 32 : 16;
+        for (uint32_t y = 0; y < rows; ++y) {
+            for (uint32_t x = 0; x < columns; ++x) {
+                const uint32_t bit = (x / block + 3 * (y / block)) % 8;
+                frame.planes[plane].push_back(
+                    static_cast<uint16_t>(60 + 20 * plane + (number >> bit & 1) * 90));
+            }
+        }
+    }
+    return frame;
+}
+
+/// An application that encodes pictures and keeps the stream.
+class Film {
+public:
+    Film(sim::Dx9Device& dx9, VideoEncoder::Properties properties = {.width = kWidth, .height = kHeight})
+        : encoder(dx9, properties), dx9_(dx9), properties_(properties) {
+        surface_ = dx9.CreateSurface({.width = properties.width, .height = properties.height});
+    }
+
+    uint32_t Add(const VideoEncoder::Request& request = {}) {
+        const Frame frame = DrawPicture(number_++, properties_.width, properties_.height);
+        sim::DrawFrame(dx9_.View(surface_), frame);
+        uint32_t frameId = 0;
+        const uint32_t status = encoder.Encode(surface_, request, &frameId);
+        if (status == 0) given_[frameId] = frame;
+        Collect();
+        return status;
+    }
+    void Collect() {
+        for (VideoEncoder::Output& output : encoder.Take()) {
+            // It comes again when the library never heard that it was taken.
+            if (output.status != 1 || std::ranges::find(coded_, output.frameId) != coded_.end()) continue;
+            if (output.type == 0 || streams_.empty()) {  // decoders begin anew
+                if (headers_.empty()) headers_ = HeadersOf(output.data);
+                streams_.push_back(headers_);
+            }
+            streams_.back().insert(streams_.back().end(), output.data.begin(), output.data.end());
+            types.push_back(output.type);
+            coded_.push_back(output.frameId);
+        }
+    }
+    /// Whether a decoder shows all pictures that were accepted, in their order.
+    testing::AssertionResult ShowsAll() {
+        if (encoder.Finish() != 0) return testing::AssertionFailure() << "can't finish";
+        Collect();
+        if (coded_.size() != given_.size()) {
+            return testing::AssertionFailure() << coded_.size() << " of " << given_.size() << " pictures";
+        }
+        auto expected = given_.begin();
+        size_t shown = 0;
+        for (const sim::ByteList& stream : streams_) {
+            for (const Frame& frame : sim::DecodeH264(stream)) {
+                if (expected == given_.end()) return testing::AssertionFailure() << "pictures too many";
+                if (frame != expected->second) {
+                    return testing::AssertionFailure() << "picture " << shown << " is another one";
+                }
+                ++expected;
+                ++shown;
+            }
+        }
+        if (expected == given_.end()) return testing::AssertionSuccess();
+        return testing::AssertionFailure() << "only " << shown << " pictures of " << given_.size();
+    }
+
+    VideoEncoder encoder;
+    std::vector<uint32_t> types;  // in coding order: 0 IDR, 1 I, 2 P, 3 B
+
+private:
+    /// The units in front of a picture, which only the first one has.
+    static sim::ByteList HeadersOf(sim::ByteView picture) {
+        sim::ByteList headers;
+        for (const sim::ByteView unit : sim::SplitUnits(picture)) {
+            if (sim::h264::UnitHeader(unit[0]).IsSlice()) break;
+            headers.insert(headers.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
+            headers.insert(headers.end(), unit.begin(), unit.end());
+        }
+        return headers;
+    }
+
+    sim::Dx9Device& dx9_;
+    const VideoEncoder::Properties properties_;
+    sim::ByteList headers_;
+    sim::SurfaceHandle surface_;
+    uint32_t number_ = 0;
+    std::map<uint32_t, Frame> given_;
+    std::vector<uint32_t> coded_;
+    std::vector<sim::ByteList> streams_;
+};
+
+sim::ApplicationRecord PictureSettings(uint32_t idrPeriod, uint32_t bFrames) {
+    constexpr uint32_t kBFrames = 1 << 7;
+    return sim::ApplicationRecord(132, {{4, kBFrames}, {12, 1}, {32, idrPeriod}, {112, bFrames}});
+}
+
+TEST(H264Encoding, GivesThePicturesBack) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141}) {
+        SCOPED_TRACE(chip.family);
+        Testbed bed({.chip = chip});
+        Film film(bed.OpenDx9());
+        ASSERT_TRUE(film.encoder) << film.encoder.Result();
+        for (int i = 0; i < 12; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
+TEST(H264Encoding, PutsPicturesInOrder) {
+    for (const uint32_t bFrames : {1, 2, 5}) {
+        SCOPED_TRACE(bFrames);
+        Testbed bed;
+        Film film(bed.OpenDx9());
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames)), 0u);
+        for (int i = 0; i < 17; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+        EXPECT_TRUE(film.ShowsAll());
+        EXPECT_GT(std::ranges::count(film.types, 3u), 5);
+    }
+}
+
+/// Any mixture of what applications may ask for.
+TEST(H264Encoding, ServesRandomRequests) {
+    for (uint32_t seed = 0; seed < 40; ++seed) {
+        SCOPED_TRACE(seed);
+        std::minstd_rand random(seed);
+        const auto pick = [&](uint32_t count) { return static_cast<uint32_t>(random() >> 8) % count; };
+        Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + pick(2))}}});
+        const uint32_t longTerm = pick(2) * (1 + pick(3));
+        Film film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .longTerm = longTerm});
+        const uint32_t bFrames = longTerm != 0 ? 0 : pick(4);
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(pick(3) * 9, bFrames)),
+                  0u);
+        uint32_t kept = 0;
+        for (int i = 0; i < 30; ++i) {
+            VideoEncoder::Request request;
+            constexpr std::array kTypes{Type::Automatic, Type::Automatic, Type::Automatic, Type::Automatic,
+                                        Type::P,         Type::I,         Type::Idr};
+            request.type = kTypes[pick(kTypes.size())];
+            if (longTerm != 0 && request.type != Type::Idr && pick(4) == 0) {
+                request.keepAs = pick(longTerm);
+            } else if (longTerm != 0 && i > 5 && request.type == Type::P && pick(2) == 0) {
+                request.useOnly = 1u << pick(longTerm);
+            }
+            kept += film.Add(request) == 0;
+        }
+        EXPECT_GT(kept, 15u);
+        EXPECT_TRUE(film.ShowsAll());
+        if (HasFailure()) return;
+    }
+}
+
+/// Whatever the host refuses, a picture is either refused as well or comes out right.
+TEST(H264Encoding, SurvivesRefusalsOfTheHost) {
+    using enum sim::Callback;
+    for (const uint32_t bFrames : {0, 2}) {
+        for (const sim::Callback callback : {AcquireCommandBuffer, DeviceFromHandle, QueryAllocationInfo}) {
+            for (int after = 0; after < 12; ++after) {
+                SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
+                Testbed bed;
+                Film film(bed.OpenDx9());
+                ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames)),
+                          0u);
+                ASSERT_EQ(film.Add(), 0u);
+                bed.faults.Fail(callback, 1, after);
+                for (int i = 0; i < 10; ++i) film.Add();
+                while (bed.faults.TakeFailure(callback)) {
+                }
+                EXPECT_TRUE(film.ShowsAll());
+                if (HasFailure()) return;
+            }
+        }
+    }
+}
+
+TEST(H264Encoding, RecoversAnEngineThatStops) {
+    for (const char* instances : {"1", "2"}) {
+        Testbed bed({.settings = {{"QorForceNumInstances", instances}}});
+        auto owned = std::make_unique<sim::EncodeEngine>();
+        sim::EncodeEngine& engine = *owned;
+        bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
+        Film film(bed.OpenDx9());
+        for (int i = 0; i < 4; ++i) ASSERT_EQ(film.Add(), 0u);
+        engine.StopAfter(1);
+        for (int i = 0; i < 6; ++i) ASSERT_EQ(film.Add(), 0u);
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
+TEST(H264Encoding, ServesManyStreamsAtOnce) {
+    Testbed bed;
+    bed.OpenAdapter();
+    std::vector<sim::Dx9Device*> devices;
+    for (int i = 0; i < 3; ++i) devices.push_back(&bed.OpenDx9());
+    std::vector<std::jthread> threads;
+    for (sim::Dx9Device* const device : devices) {
+        threads.emplace_back([device] {
+            Film first(*device), second(*device, {.width = 176, .height = 144});
+            for (int i = 0; i < 8; ++i) {
+                EXPECT_EQ(first.Add(), 0u);
+                EXPECT_EQ(second.Add(), 0u);
+            }
+            EXPECT_TRUE(first.ShowsAll());
+            EXPECT_TRUE(second.ShowsAll());
+        });
+    }
+}
+
+TEST(H264Encoding, TellsWhenAPictureIsReady) {
+    Testbed bed;
+    std::atomic<int> pictures = 0;
+    const auto count = [](void* context) { ++*static_cast<std::atomic<int>*>(context); };
+    Film film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .onPicture = count, .context = &pictures});
+    for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
+    for (int i = 0; i < 2000 && pictures < 5; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_EQ(pictures, 5);
+    EXPECT_TRUE(film.ShowsAll());
+}
+
+TEST(H264Encoding, RefusesWhatNoStreamCanBe) {
+    struct Case {
+        const char* name;
+        VideoEncoder::Properties properties;
+    };
+    const Case cases[] = {{"too large", {.width = 8192, .height = kHeight}},
+                          {"too small", {.width = 32, .height = 32}},
+                          {"no such profile", {.width = kWidth, .height = kHeight, .profile = 88}},
+                          {"above its level", {.width = 1920, .height = 1080, .level = 31}},
+                          {"too many references", {.width = kWidth, .height = kHeight, .references = 17}}};
+    for (const auto& [name, properties] : cases) {
+        Testbed bed;
+        const VideoEncoder encoder(bed.OpenDx9(), properties);
+        EXPECT_FALSE(encoder) << name;
+        EXPECT_EQ(encoder.Result(), VideoEncoder::kFailed) << name;
+    }
+}
+
+TEST(H264Encoding, IsBusyUntilOutputsAreReleased) {
+    Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    uint32_t status = 0;
+    int accepted = 0;
+    for (; status == 0 && accepted < 100; ++accepted) status = encoder.Encode(surface);
+    EXPECT_EQ(status, VideoEncoder::kBusy);
+    EXPECT_GT(accepted, 8);
+    EXPECT_FALSE(encoder.Take().empty());
+    EXPECT_EQ(encoder.Encode(surface), 0u);
+    const sim::SurfaceHandle small = dx9.CreateSurface({.width = 64, .height = 64});
+    EXPECT_EQ(encoder.Encode(small), VideoEncoder::kFailed) << "a source smaller than the picture";
+}
+
+}  // namespace
+}  // namespace mmd::h264_encoding_test
