@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "mmd/dxx_processor_records.h"
 #include "mmd/dxx_records.h"
 #include "mmd/host_interface.h"
 
@@ -143,23 +144,98 @@ struct DxxFunctionTable {
     uint32_t (*DecoderEndFrame)(DxxDevice* device, const Ticket* decoder){};
     uint32_t (*SubmitDecoderBuffers)(DxxDevice* device, const Ticket* decoder, uint32_t count,
                                      const DxxCompressedBuffer* buffers){};
-    Unused unused312[34]{};
+
+    PrivateSize GetEnumeratorSize{};
+    uint32_t (*CreateEnumerator)(DxxDevice* device, const DxxProcessorContent* content, Ticket* enumerator){};
+    void (*DestroyEnumerator)(DxxDevice* device, const Ticket* enumerator){};
+    void (*CheckProcessorFormat)(DxxDevice* device, const Ticket* enumerator, uint32_t format,
+                                 uint32_t* uses){};
+    void (*GetProcessorCaps)(DxxDevice* device, const Ticket* enumerator, DxxProcessorCaps* caps){};
+    void (*GetRateConversion)(DxxDevice* device, const Ticket* enumerator, uint32_t index,
+                              DxxRateConversion* conversion){};
+    void (*GetCustomRate)(DxxDevice* device, const Ticket* enumerator, uint32_t index, uint32_t rate,
+                          DxxCustomRate* custom){};
+    void (*GetFilterRange)(DxxDevice* device, const Ticket* enumerator, uint32_t filter,
+                           DxxFilterRange* range){};
+
+    PrivateSize GetProcessorSize{};
+    uint32_t (*CreateProcessor)(DxxDevice* device, const DxxProcessorArguments* arguments, Ticket* processor,
+                                HostHandle hostHandle){};
+    void (*DestroyProcessor)(DxxDevice* device, const Ticket* processor){};
+    void (*SetTargetRect)(DxxDevice* device, const Ticket* processor, int32_t enable, const HostRect* rect){};
+    void (*SetBackground)(DxxDevice* device, const Ticket* processor, int32_t isYuv, const float* colour){};
+    void (*SetOutputColourBits)(DxxDevice* device, const Ticket* processor, const uint32_t* bits){};
+    void (*SetAlphaFill)(DxxDevice* device, const Ticket* processor, uint32_t mode, uint32_t stream){};
+    void (*SetConstriction)(DxxDevice* device, const Ticket* processor, int32_t enable, DxxSize size){};
+    void (*SetStereoOutput)(DxxDevice* device, const Ticket* processor, int32_t enable){};
+    uint32_t (*SetOutputExtension)(DxxDevice* device, const Ticket* processor, const Guid* kind,
+                                   uint32_t size, void* data){};
+    uint32_t (*GetOutputExtension)(DxxDevice* device, const Ticket* processor, const Guid* kind,
+                                   uint32_t size, void* data){};
+    void (*SetFrameFormat)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t format){};
+    void (*SetColourBits)(DxxDevice* device, const Ticket* processor, uint32_t stream,
+                          const uint32_t* bits){};
+    void (*SetOutputRate)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t rate,
+                          int32_t repeats, const uint32_t* custom){};
+    void (*SetSourceRect)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable,
+                          const HostRect* rect){};
+    void (*SetDestinationRect)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable,
+                               const HostRect* rect){};
+    void (*SetAlpha)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable,
+                     float alpha){};
+    void (*IgnoredPalette)(){};
+    void (*IgnoredAspectRatio)(){};
+    void (*SetLumaKey)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable, float low,
+                       float high){};
+    void (*SetStereoFormat)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable,
+                            uint32_t format, int32_t leftIsFirst, int32_t baseIsFirst, uint32_t flip,
+                            int32_t offset){};
+    void (*SetAutoProcessing)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable){};
+    void (*SetFilter)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t filter,
+                      int32_t enable, int32_t level){};
+    std::array<uint32_t (*)(), 2> StreamExtension{};
+    uint32_t (*BlitProcessor)(DxxDevice* device, const Ticket* processor, const Ticket* outputView,
+                              uint32_t frame, uint32_t count, const DxxProcessorStream* streams){};
 
     PrivateSize GetOutputViewSize{};
     uint32_t (*CreateOutputView)(DxxDevice* device, const DxxOutputViewArguments* arguments, Ticket* view){};
     void (*DestroyOutputView)(DxxDevice* device, const Ticket* view){};
-    Unused unused608[26]{};
+    PrivateSize GetInputViewSize{};
+    uint32_t (*CreateInputView)(DxxDevice* device, const DxxInputViewArguments* arguments, Ticket* view,
+                                HostHandle hostHandle){};
+    void (*DestroyInputView)(DxxDevice* device, const Ticket* view){};
+    PrivateSize GetProcessorOutputViewSize{};
+    uint32_t (*CreateProcessorOutputView)(DxxDevice* device, const DxxProcessorOutputViewArguments* arguments,
+                                          Ticket* view, HostHandle hostHandle){};
+    void (*DestroyProcessorOutputView)(DxxDevice* device, const Ticket* view){};
+    void (*Ignored656)(){};
+    Unused unused664[19]{};
 
     uint32_t (*GetDecoderHandle)(DxxDevice* device, const Ticket* decoder, Ticket* handle){};
-    Unused unused824[5]{};
+    Unused unused824{};
+    void (*SetRotation)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable,
+                        uint32_t quarters){};
+    Unused unused840[3]{};
     uint32_t (*SubmitDecoderBuffers56)(DxxDevice* device, const Ticket* decoder, uint32_t count,
                                        const DxxCompressedBuffer56* buffers){};
     void (*GetDecoderCaps)(DxxDevice* device, uint32_t kind, uint32_t size, void* record){};
-    Unused unused880{};
+    void (*CheckColourConversion)(DxxDevice* device, const Ticket* enumerator,
+                                  DxxColourConversion* conversion){};
     uint32_t (*SetDecoderOutputFormat)(DxxDevice* device, const Ticket* decoder, const void* ignored,
                                        const DxxOutputDescription* description, uint32_t colourSpace){};
     uint32_t (*DecoderNotImplemented)(){};
-    Unused unused904[8]{};
+    void (*Ignored904)(){};
+    void (*SetOutputColourSpace)(DxxDevice* device, const Ticket* processor, uint32_t space){};
+    void (*SetColourSpace)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t space){};
+    void (*Ignored928)(){};
+    uint32_t (*GetBehaviourHints)(DxxDevice* device, const Ticket* processor, uint32_t width, uint32_t height,
+                                  uint32_t format, uint32_t count, const DxxProcessorStream* streams,
+                                  uint32_t* hints){};
+    Unused unused944{};
+    void (*SetOutputLightData)(DxxDevice* device, const Ticket* processor, uint32_t type, uint32_t size,
+                               const void* data){};
+    void (*SetLightData)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t type,
+                         uint32_t size, const void* data){};
     uint32_t (*DecoderBeginFrameWithBuffers)(DxxDevice* device, const Ticket* decoder,
                                              const DxxFrameWithBuffers* frame){};
     uint32_t (*SubmitDecoderBuffers64)(DxxDevice* device, const Ticket* decoder, uint32_t count,
@@ -171,7 +247,13 @@ static_assert(offsetof(DxxFunctionTable, SetSliceLayout) == 64);
 static_assert(offsetof(DxxFunctionTable, LockResource) == 96);
 static_assert(offsetof(DxxFunctionTable, GetDecoderProfileCount) == 200);
 static_assert(offsetof(DxxFunctionTable, SubmitDecoderBuffers) == 304);
+static_assert(offsetof(DxxFunctionTable, CreateProcessor) == 384);
+static_assert(offsetof(DxxFunctionTable, SetLumaKey) == 528);
+static_assert(offsetof(DxxFunctionTable, BlitProcessor) == 576);
 static_assert(offsetof(DxxFunctionTable, GetOutputViewSize) == 584);
+static_assert(offsetof(DxxFunctionTable, CreateProcessorOutputView) == 640);
+static_assert(offsetof(DxxFunctionTable, SetRotation) == 832);
+static_assert(offsetof(DxxFunctionTable, SetLightData) == 960);
 static_assert(offsetof(DxxFunctionTable, GetDecoderHandle) == 816);
 static_assert(offsetof(DxxFunctionTable, GetDecoderCaps) == 872);
 static_assert(offsetof(DxxFunctionTable, DecoderNotImplemented) == 896);

@@ -9,6 +9,7 @@
 #include "frontend/d3d11/decoder_entries.h"
 #include "frontend/d3d11/decoder_queries.h"
 #include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/processor_entries.h"
 #include "frontend/d3d11/record_adaptation.h"
 #include "frontend/d3d11/resource_entries.h"
 #include "frontend/d3d11/service_entries.h"
@@ -62,6 +63,7 @@ uint32_t CreateDevice(const DxxDeviceArgs& record, DxxFunctionTable& table) {
     if (!device) return kFailed;
     FillDecoderQueries(table);
     FillDecoderEntries(table);
+    FillProcessorEntries(table);
     table.DestroyDevice = DestroyDevice;
     table.device = device.release();
     return kOk;

@@ -1,0 +1,115 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "mmd/host_records.h"
+
+// What a Direct3D 11 host says about the pictures that a video processor shows, and learns about it.
+
+namespace mmd {
+
+struct DxxProcessorContent {
+    uint32_t frameFormat = 0;  ///< 0: whole frames, 1 and 2: fields
+    uint32_t inputRate[2]{};
+    uint32_t inputWidth = 0;
+    uint32_t inputHeight = 0;
+    uint32_t outputRate[2]{};
+    uint32_t outputWidth = 0;
+    uint32_t outputHeight = 0;
+    uint32_t usage = 0;
+};
+static_assert(sizeof(DxxProcessorContent) == 40);
+
+struct DxxProcessorCaps {
+    uint32_t device = 0;
+    uint32_t features = 0;
+    uint32_t filters = 0;
+    uint32_t inputFormats = 0;
+    uint32_t automatic = 0;
+    uint32_t stereo = 0;
+    uint32_t rateConversions = 0;
+    uint32_t streams = 0;
+    uint32_t streamStates = 0;
+};
+static_assert(sizeof(DxxProcessorCaps) == 36);
+
+struct DxxRateConversion {
+    uint32_t pastFrames = 0;
+    uint32_t futureFrames = 0;
+    uint32_t processor = 0;
+    uint32_t telecine = 0;
+    uint32_t customRates = 0;
+};
+
+struct DxxCustomRate {
+    uint32_t rate[2]{};
+    uint32_t outputFrames = 0;
+    uint32_t isInterlaced = 0;
+    uint32_t inputFrames = 0;
+};
+
+struct DxxFilterRange {
+    int32_t least = 0;
+    int32_t most = 0;
+    int32_t usual = 0;
+    float step = 0;
+};
+
+struct DxxColourConversion {
+    uint32_t inputFormat = 0;
+    uint32_t inputColours = 0;
+    uint32_t outputFormat = 0;
+    uint32_t outputColours = 0;
+    uint32_t isSupported = 0;
+};
+
+struct DxxProcessorArguments {
+    const Ticket* enumerator = nullptr;
+    uint32_t rateConversion = 0;
+    uint32_t reserved12 = 0;
+};
+
+struct DxxInputViewArguments {
+    const Ticket* resource = nullptr;
+    const Ticket* enumerator = nullptr;
+    uint32_t fourcc = 0;
+    uint32_t word20 = 0;
+    uint32_t slice = 0;
+    uint32_t count = 0;
+};
+static_assert(sizeof(DxxInputViewArguments) == 32);
+
+struct DxxProcessorOutputViewArguments {
+    const Ticket* resource = nullptr;
+    const Ticket* enumerator = nullptr;
+    uint32_t word16 = 0;
+    uint32_t slice = 0;
+    uint32_t count = 0;
+    uint32_t reserved28 = 0;
+};
+static_assert(sizeof(DxxProcessorOutputViewArguments) == 32);
+
+/// One stream of a blit, with the host's places for its views.
+struct DxxProcessorStream {
+    uint32_t isEnabled = 0;
+    uint32_t outputIndex = 0;
+    uint32_t inputIndex = 0;
+    uint32_t pastFrames = 0;
+    uint32_t futureFrames = 0;
+    uint32_t reserved20 = 0;
+    const Ticket* const* past = nullptr;
+    const Ticket* input = nullptr;
+    const Ticket* const* future = nullptr;
+    const Ticket* const* pastRight = nullptr;
+    const Ticket* inputRight = nullptr;
+    const Ticket* const* futureRight = nullptr;
+};
+static_assert(sizeof(DxxProcessorStream) == 72 && offsetof(DxxProcessorStream, input) == 32);
+
+struct DxxSize {
+    uint32_t width = 0;
+    uint32_t height = 0;
+};
+
+}  // namespace mmd

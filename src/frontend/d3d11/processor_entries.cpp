@@ -1,0 +1,275 @@
+#include "frontend/d3d11/processor_entries.h"
+
+#include <algorithm>
+#include <memory>
+#include <new>
+
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/processor_enumerator.h"
+#include "frontend/d3d11/video_processor.h"
+#include "frontend/host_result.h"
+#include "videoproc/device/caps/processor_caps.h"
+
+namespace mmd {
+namespace {
+
+using namespace host_result;
+using Stream = VideoProcessor::Stream;
+
+/// What the host reserves for its handle of an object: the place for a ticket.
+uint32_t PlaceSize(DxxDevice*, const void*) { return sizeof(Ticket); }
+
+template <typename Object, typename... Arguments>
+uint32_t Make(DxxDevice* device, Ticket* place, const Arguments&... arguments) try {
+    *place = Ticket::None;
+    *place = device->Hosted().Add(std::make_unique<Object>(arguments...));
+    return kOk;
+} catch (const std::bad_alloc&) {
+    return kOutOfMemory;
+}
+
+template <typename Object>
+void Destroy(DxxDevice*, const Ticket* place) {
+    if (place) HostedObjects::Take<Object>(*place);
+}
+
+template <typename Arguments>
+uint32_t CreateView(DxxDevice* device, const Arguments* arguments, Ticket* place, HostHandle /*hostHandle*/) {
+    return device && arguments && place ? Make<ProcessorView>(device, place, *arguments) : kInvalidArgument;
+}
+
+// What an enumerator tells. Records stay as they are where there is nothing to tell.
+
+uint32_t CreateEnumerator(DxxDevice* device, const DxxProcessorContent* content, Ticket* place) {
+    return device && content && place ? Make<ProcessorEnumerator>(device, place, *device, *content) : kFailed;
+}
+
+void CheckFormat(DxxDevice*, const Ticket* place, uint32_t format, uint32_t* uses) {
+    const auto* const enumerator = FindAt<ProcessorEnumerator>(place);
+    if (enumerator && uses) *uses |= enumerator->GetUses(format);
+}
+
+void GetCaps(DxxDevice*, const Ticket* place, DxxProcessorCaps* caps) {
+    const auto* const enumerator = FindAt<ProcessorEnumerator>(place);
+    if (enumerator && caps) *caps = enumerator->GetCaps();
+}
+
+void GetRateConversion(DxxDevice*, const Ticket* place, uint32_t index, DxxRateConversion* conversion) {
+    constexpr uint32_t kNewFrames = 32;
+    constexpr DxxRateConversion kConversions[] = {
+        {.processor = kNewFrames},
+        {.futureFrames = 3, .processor = kNewFrames, .customRates = 1},
+        {.futureFrames = 2, .processor = kNewFrames, .customRates = 1}};
+    if (FindAt<ProcessorEnumerator>(place) && conversion && index < std::size(kConversions))
+        *conversion = kConversions[index];
+}
+
+void GetCustomRate(DxxDevice*, const Ticket* place, uint32_t index, uint32_t /*rate*/,
+                   DxxCustomRate* custom) {
+    constexpr DxxCustomRate kRates[] = {{{1, 1}, 1, 0, 1}, {{5, 2}, 5, 0, 2}, {{2, 1}, 2, 0, 1}};
+    if (FindAt<ProcessorEnumerator>(place) && custom) *custom = kRates[index < std::size(kRates) ? index : 0];
+}
+
+void GetFilterRange(DxxDevice*, const Ticket* place, uint32_t filter, DxxFilterRange* range) {
+    const auto values = filter < 4 ? FindControlRange(1u << filter) : std::nullopt;
+    if (!FindAt<ProcessorEnumerator>(place) || !range || !values) return;
+    const auto steps = [&](float value) { return static_cast<int32_t>(value / values->step); };
+    *range = {steps(values->least), steps(values->most), steps(values->usual), values->step};
+}
+
+void CheckColours(DxxDevice*, const Ticket* place, DxxColourConversion* conversion) {
+    const auto* const enumerator = FindAt<ProcessorEnumerator>(place);
+    if (enumerator && conversion) conversion->isSupported = enumerator->Converts(*conversion);
+}
+
+// The processor and its state. The host calls it enabled only if a switch is 1.
+
+uint32_t CreateProcessor(DxxDevice* device, const DxxProcessorArguments* arguments, Ticket* place,
+                         HostHandle /*hostHandle*/) {
+    return device && arguments && place ? Make<VideoProcessor>(device, place, *device) : kInvalidArgument;
+}
+
+template <typename T>
+std::optional<T> If(int32_t enable, const T& value) {
+    return enable == 1 ? std::optional(value) : std::nullopt;
+}
+std::optional<SurfaceRect> If(int32_t enable, const HostRect* rect) {
+    if (enable != 1 || !rect) return {};
+    return SurfaceRect{static_cast<float>(rect->left), static_cast<float>(rect->top),
+                       static_cast<float>(rect->right), static_cast<float>(rect->bottom)};
+}
+
+/// Stands for entries that change the state, of which nothing is asked but to exist.
+template <typename Change>
+void With(const Ticket* place, const Change& change) {
+    if (auto* const processor = FindAt<VideoProcessor>(place)) change(*processor);
+}
+template <typename Change>
+void WithStream(const Ticket* place, uint32_t index, const Change& change) {
+    auto* const processor = FindAt<VideoProcessor>(place);
+    if (processor && index < processor->streams.size()) change(processor->streams[index]);
+}
+
+void SetTargetRect(DxxDevice*, const Ticket* place, int32_t enable, const HostRect* rect) {
+    With(place, [&](VideoProcessor& processor) { processor.target = If(enable, rect); });
+}
+
+void SetBackground(DxxDevice*, const Ticket* place, int32_t isYuv, const float* colour) {
+    With(place, [&](VideoProcessor& processor) {
+        if (colour) processor.background = {{colour[0], colour[1], colour[2]}, colour[3], isYuv == 1};
+    });
+}
+
+void SetOutputColourBits(DxxDevice*, const Ticket* place, const uint32_t* bits) {
+    With(place, [&](VideoProcessor& processor) {
+        if (bits) processor.colours = {ProcessorColours::Kind::Bits, *bits};
+    });
+}
+
+void SetOutputColourSpace(DxxDevice*, const Ticket* place, uint32_t space) {
+    With(place, [&](VideoProcessor& processor) {
+        processor.colours = {ProcessorColours::Kind::Space, space};
+    });
+}
+
+void SetConstriction(DxxDevice*, const Ticket* place, int32_t enable, DxxSize size) {
+    const bool isEmpty = size.width == 0 || size.height == 0;
+    With(place, [&](VideoProcessor& processor) { processor.constriction = If(isEmpty ? 0 : enable, size); });
+}
+
+void SetStereoOutput(DxxDevice*, const Ticket* place, int32_t enable) {
+    With(place, [&](VideoProcessor& processor) { processor.isStereo = enable == 1; });
+}
+
+void SetColourBits(DxxDevice*, const Ticket* place, uint32_t index, const uint32_t* bits) {
+    WithStream(place, index, [&](Stream& stream) {
+        if (bits) stream.colours = {ProcessorColours::Kind::Bits, *bits};
+    });
+}
+
+void SetColourSpace(DxxDevice*, const Ticket* place, uint32_t index, uint32_t space) {
+    WithStream(place, index, [&](Stream& stream) {
+        stream.colours = {ProcessorColours::Kind::Space, space};
+    });
+}
+
+void SetSourceRect(DxxDevice*, const Ticket* place, uint32_t index, int32_t enable, const HostRect* rect) {
+    WithStream(place, index, [&](Stream& stream) { stream.source = If(enable, rect); });
+}
+
+void SetDestinationRect(DxxDevice*, const Ticket* place, uint32_t index, int32_t enable,
+                        const HostRect* rect) {
+    WithStream(place, index, [&](Stream& stream) { stream.destination = If(enable, rect); });
+}
+
+void SetAlpha(DxxDevice*, const Ticket* place, uint32_t index, int32_t enable, float alpha) {
+    WithStream(place, index, [&](Stream& stream) { stream.alpha = If(enable, alpha); });
+}
+
+void SetLumaKey(DxxDevice*, const Ticket* place, uint32_t index, int32_t enable, float low, float high) {
+    WithStream(place, index, [&](Stream& stream) { stream.key = If(enable, std::array{low, high}); });
+}
+
+void SetStereoFormat(DxxDevice*, const Ticket* place, uint32_t index, int32_t enable, uint32_t format,
+                     int32_t leftIsFirst, int32_t baseIsFirst, uint32_t /*flip*/, int32_t /*offset*/) {
+    WithStream(place, index, [&](Stream& stream) {
+        stream.isStereo = enable == 1;
+        stream.stereoFormat = format;
+        stream.leftIsFirst = leftIsFirst == 1;
+        stream.baseIsFirst = baseIsFirst == 1;
+    });
+}
+
+void SetFilter(DxxDevice*, const Ticket* place, uint32_t index, uint32_t filter, int32_t enable,
+               int32_t level) {
+    WithStream(place, index, [&](Stream& stream) {
+        if (filter < stream.filters.size()) stream.filters[filter] = If(enable, level);
+    });
+}
+
+void SetRotation(DxxDevice*, const Ticket* place, uint32_t index, int32_t enable, uint32_t quarters) {
+    WithStream(place, index, [&](Stream& stream) { stream.rotation = enable == 1 ? quarters % 4 * 90 : 0; });
+}
+
+uint32_t Blit(DxxDevice*, const Ticket* place, const Ticket* output, uint32_t /*frame*/, uint32_t count,
+              const DxxProcessorStream* streams) try {
+    auto* const processor = FindAt<VideoProcessor>(place);
+    if (!processor || (!streams && count != 0)) return kFailed;
+    return processor->Blit(FindAt<ProcessorView>(output), std::span(streams, count));
+} catch (const std::bad_alloc&) {
+    return kOutOfMemory;
+}
+
+uint32_t GetHints(DxxDevice*, const Ticket*, uint32_t, uint32_t, uint32_t, uint32_t,
+                  const DxxProcessorStream*, uint32_t* hints) {
+    constexpr uint32_t kAll = 7;
+    if (hints) *hints = kAll;
+    return kOk;
+}
+
+/// For settings that change nothing yet that the library shows.
+template <typename... Parameters>
+void Ignore(Parameters...) {}
+template <typename... Parameters>
+uint32_t Refuse(Parameters...) {
+    return kFailed;
+}
+
+}  // namespace
+
+void FillProcessorEntries(DxxFunctionTable& table) {
+    table.GetEnumeratorSize = PlaceSize;
+    table.CreateEnumerator = CreateEnumerator;
+    table.DestroyEnumerator = Destroy<ProcessorEnumerator>;
+    table.CheckProcessorFormat = CheckFormat;
+    table.GetProcessorCaps = GetCaps;
+    table.GetRateConversion = GetRateConversion;
+    table.GetCustomRate = GetCustomRate;
+    table.GetFilterRange = GetFilterRange;
+    table.CheckColourConversion = CheckColours;
+
+    table.GetProcessorSize = PlaceSize;
+    table.CreateProcessor = CreateProcessor;
+    table.DestroyProcessor = Destroy<VideoProcessor>;
+    table.SetTargetRect = SetTargetRect;
+    table.SetBackground = SetBackground;
+    table.SetOutputColourBits = SetOutputColourBits;
+    table.SetOutputColourSpace = SetOutputColourSpace;
+    table.SetAlphaFill = Ignore;
+    table.SetConstriction = SetConstriction;
+    table.SetStereoOutput = SetStereoOutput;
+    table.SetOutputExtension = Refuse;
+    table.GetOutputExtension = Refuse;
+    table.SetOutputLightData = Ignore;
+    table.SetFrameFormat = Ignore;
+    table.SetColourBits = SetColourBits;
+    table.SetColourSpace = SetColourSpace;
+    table.SetOutputRate = Ignore;
+    table.SetSourceRect = SetSourceRect;
+    table.SetDestinationRect = SetDestinationRect;
+    table.SetAlpha = SetAlpha;
+    table.SetLumaKey = SetLumaKey;
+    table.SetStereoFormat = SetStereoFormat;
+    table.SetAutoProcessing = Ignore;
+    table.SetFilter = SetFilter;
+    table.SetRotation = SetRotation;
+    table.SetLightData = Ignore;
+    table.StreamExtension = {Refuse, Refuse};
+    table.BlitProcessor = Blit;
+    table.GetBehaviourHints = GetHints;
+
+    table.GetInputViewSize = PlaceSize;
+    table.CreateInputView = CreateView<DxxInputViewArguments>;
+    table.DestroyInputView = Destroy<ProcessorView>;
+    table.GetProcessorOutputViewSize = PlaceSize;
+    table.CreateProcessorOutputView = CreateView<DxxProcessorOutputViewArguments>;
+    table.DestroyProcessorOutputView = Destroy<ProcessorView>;
+
+    table.IgnoredPalette = Ignore;
+    table.IgnoredAspectRatio = Ignore;
+    table.Ignored656 = Ignore;
+    table.Ignored904 = Ignore;
+    table.Ignored928 = Ignore;
+}
+
+}  // namespace mmd

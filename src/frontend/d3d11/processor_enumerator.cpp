@@ -1,0 +1,91 @@
+#include "frontend/d3d11/processor_enumerator.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+#include "capability/cap_manager.h"
+#include "frontend/d3d11/dxx_device.h"
+#include "module/adapter_core.h"
+#include "services/settings.h"
+#include "videoproc/device/caps/processor_caps.h"
+
+namespace mmd {
+namespace {
+
+// DXGI's numbers.
+enum Format : uint32_t {
+    kHalfFloat = 10,
+    kTenBitRgb = 24,
+    kRgba = 28,
+    kRgbaSrgb = 29,
+    kBgra = 87,
+    kBgrx = 88,
+    kTenBitRgbBiased = 89,
+    kBgraSrgb = 91,
+    kNv12 = 103,
+    kP010 = 104,
+    kOpaque420 = 106,
+    kYuy2 = 107,
+};
+constexpr uint32_t kLinear = 1, kFirstYuv = 5, kLastSmallYuv = 9, kPqRgb = 12, kWideRgb = 17, kFirstHlg = 18,
+                   kLastHlg = 19;
+
+bool IsIn(uint32_t value, std::initializer_list<uint32_t> all) {
+    return std::ranges::find(all, value) != all.end();
+}
+bool IsRgb8(uint32_t format) { return IsIn(format, {kRgba, kRgbaSrgb, kBgra, kBgrx, kBgraSrgb}); }
+bool IsTenBitRgb(uint32_t format) { return format == kTenBitRgb || format == kTenBitRgbBiased; }
+bool IsSmallYuv(uint32_t format) { return IsIn(format, {kNv12, kOpaque420, kYuy2}); }
+
+bool HasColours(uint32_t format, uint32_t space, bool isOutput, bool knowsHlg) {
+    if (format == kHalfFloat) return space == kLinear;
+    if (IsTenBitRgb(format)) return IsIn(space, {kPqRgb, kWideRgb}) || (isOutput && space == 0);
+    if (IsRgb8(format)) return space == 0;
+    if (format == kNv12 || (!isOutput && IsSmallYuv(format)))
+        return space >= kFirstYuv && space <= kLastSmallYuv;
+    if (format != kP010) return false;
+    return IsIn(space, {8, 9, 10, 11, 13, 15, 16}) || (knowsHlg && space >= kFirstHlg && space <= kLastHlg);
+}
+
+}  // namespace
+
+bool ProcessorEnumerator::TakesTenBits() const {
+    return !ListTargets(device_.Adapter(), {.input = SurfaceFormat::P010}).empty();
+}
+
+uint32_t ProcessorEnumerator::GetUses(uint32_t format) const {
+    constexpr uint32_t kInput = 1, kBoth = 3;
+    if (format == kP010) return TakesTenBits() ? kBoth : 0;
+    if (format == kHalfFloat || format == kNv12 || IsTenBitRgb(format) || IsRgb8(format)) return kBoth;
+    return IsSmallYuv(format) ? kInput : 0;
+}
+
+DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
+    constexpr uint32_t kRateFeature = 11, kStreams = 16;
+    constexpr uint32_t kPlainFeatures = 66, kLightFeatures = 2114, kMoreFeatures = 160;
+    constexpr uint32_t kColourControls = 15;
+    const AdapterCore& adapter = device_.Adapter();
+    const bool knowsLight = adapter.GetSettings().GetValue(Setting::DX11HdrSupport) == 1;
+    const bool isProgressive = content_.frameFormat == 0;
+    const uint32_t rates = isProgressive ? adapter.Manager().QueryFeature(kRateFeature, 0, false) : 0;
+    return {.device = 25,
+            .features = (knowsLight ? kLightFeatures : kPlainFeatures) | kMoreFeatures,
+            .filters = kColourControls,
+            .rateConversions = 1 + (rates & 1),
+            .streams = kStreams,
+            .streamStates = kStreams};
+}
+
+bool ProcessorEnumerator::Converts(const DxxColourConversion& conversion) const {
+    const auto& [from, fromColours, to, toColours, isSupported] = conversion;
+    const bool knowsHlg = device_.Adapter().GetSettings().GetValue(Setting::EnableHLGSupport) == 1;
+    if (from == kP010 && !TakesTenBits()) return false;
+    if (!HasColours(from, fromColours, false, knowsHlg) || !HasColours(to, toColours, true, knowsHlg))
+        return false;
+    if (from == kP010) return true;
+    if (from == kHalfFloat || IsTenBitRgb(from)) return to == kNv12 || to == kP010;
+    if (IsSmallYuv(from)) return IsRgb8(to) || to == kNv12;
+    return to == kNv12;
+}
+
+}  // namespace mmd

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "frontend/d3d11/processor_views.h"
+#include "mmd/dxx_processor_records.h"
+#include "videoproc/device/vp_device.h"
+
+namespace mmd {
+
+class DxxDevice;
+
+/// What an application says about colours: by bits, or by a number that names a colour space.
+struct ProcessorColours {
+    enum class Kind : uint8_t { None, Bits, Space };
+
+    Kind kind = Kind::None;
+    uint32_t value = 0;
+
+    /// Empty if the application says nothing. Pictures may have to become RGB from 16 to 235.
+    std::optional<PictureColours> Find(bool isYuv, const ProcessorColours& output) const;
+};
+
+/// Shows an application's streams on a surface. What it sets holds for all blits to come.
+class VideoProcessor final : public HostedObject {
+public:
+    static constexpr uint32_t kStreams = 16, kFilters = 8;
+
+    struct Stream {
+        ProcessorColours colours{};
+        std::optional<SurfaceRect> source{};
+        std::optional<SurfaceRect> destination{};
+        std::optional<float> alpha{};
+        std::optional<std::array<float, 2>> key{};
+        std::array<std::optional<int32_t>, kFilters> filters{};
+        uint32_t rotation = 0;  ///< degrees
+        /// How a picture holds the views of both eyes.
+        enum StereoFormat : uint32_t { kSideBySide = 1, kTopAndBottom = 2, kSeparate = 3 };
+        bool isStereo = false;
+        uint32_t stereoFormat = 0;
+        bool leftIsFirst = false;
+        bool baseIsFirst = false;
+    };
+
+    explicit VideoProcessor(DxxDevice& device);
+
+    /// 0, or one of the host's error codes.
+    uint32_t Blit(const ProcessorView* output, std::span<const DxxProcessorStream> shown);
+
+    std::optional<SurfaceRect> target{};
+    std::optional<PcomFrame::Background> background{};
+    ProcessorColours colours{};
+    std::optional<DxxSize> constriction{};
+    bool isStereo = false;
+    std::array<Stream, kStreams> streams{};
+
+private:
+    using Outputs = std::array<VideoSurface*, 2>;
+
+    /// Draws where the compositor can't, or in fewer pixels than the output has.
+    Status ShowIndirectly(const Outputs& outputs, std::span<const DxxProcessorStream> shown);
+    Status Show(const Outputs& outputs, std::span<const DxxProcessorStream> shown,
+                const std::array<float, 2>& scale);
+    /// Empty without a surface.
+    std::optional<PcomStream> MakeStream(const Stream& stream, const DxxProcessorStream& shown,
+                                         const VideoSurface& output, const std::array<float, 2>& scale) const;
+    void SplitViews(const Stream& stream, VideoSurface* other, PcomStream& made) const;
+
+    DxxDevice& device_;
+    PcomVpDevice composer_;
+    std::array<OwnedSurface, 2> intermediates_;
+};
+
+}  // namespace mmd
