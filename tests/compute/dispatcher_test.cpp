@@ -129,7 +129,8 @@ TEST(Dispatcher, RunsAnApplicationsKernels) {
     EXPECT_STREQ(version.data(), "OpenCL 1.2 Vyr-Zup(1.6.0)");
     EXPECT_EQ(app.Call(0x10001, uint64_t{2}, uint32_t{0x901}, uint64_t{26}, version.data(), kNone), -32);
 
-    auto* const gpu = new ZupDevice(app.device);
+    const auto owner = ZupRef<ZupDevice>::Adopt(new ZupDevice(app.device));
+    ZupDevice* const gpu = owner.Get();
     uint64_t threads = 0;
     EXPECT_EQ(app.Call(0x20001, gpu, uint32_t{0x1004}, uint64_t{8}, &threads, kNone), kSuccess);
     EXPECT_EQ(threads, 256u);

@@ -20,7 +20,7 @@ using Stream = VideoProcessor::Stream;
 uint32_t PlaceSize(DxxDevice*, const void*) { return sizeof(Ticket); }
 
 template <typename Object, typename... Arguments>
-uint32_t Make(DxxDevice* device, Ticket* place, const Arguments&... arguments) try {
+uint32_t Make(DxxDevice* device, Ticket* place, Arguments&... arguments) try {
     *place = Ticket::None;
     *place = device->Hosted().Add(std::make_unique<Object>(arguments...));
     return kOk;

@@ -195,18 +195,24 @@ Dx9VideoSurface::~Dx9VideoSurface() {
 Status Dx9VideoSurface::SetupAllocation() {
     if (width_ == 0 || height_ == 0) return Status::Failed;
     const bool hasSwizzleModes = device_.Adapter().Info().GetHwFlag429();
-    if (!allocation_) allocation_ = Query<HostHandle>(kAllocation);
+    if (!allocation_) {
+        const auto allocation = Query<HostHandle>(kAllocation);
+        if (allocation == 0) return Status::Failed;  // another use may ask again
+        allocation_ = allocation;
+    }
 
     AllocationLayout layout{.allocation = *allocation_};
     if (!planesBuilt_) {
         layout.pitch = Query<uint32_t>(kPitch);
         layout.height = Query<uint32_t>(kHeight);
+        if (layout.pitch == 0 || layout.height == 0) return Status::Failed;
         const uint32_t mode = Query<uint32_t>(hasSwizzleModes ? kSwizzleMode : kTileMode);
         if (hasSwizzleModes && mode < kNoSwizzleMode) layout.swizzleMode = mode;
         if (!hasSwizzleModes && mode < kNoTileMode) layout.tileMode = mode;
     }
     if (heapType_ != HeapType::System) {
         layout.gpuAddress = Query<uint64_t>(Host().queriesExtendedHandles ? kExtendedAddress : kAddress);
+        if (layout.gpuAddress == 0) return Status::Failed;  // engines would take it for an address
         layout.tileSwizzle = Query<uint32_t>(kTileSwizzle);
         if (!hasSwizzleModes) {
             layout.layoutWordA = Query<uint32_t>(kLayoutWordA);

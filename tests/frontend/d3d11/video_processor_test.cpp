@@ -1,0 +1,175 @@
+#include "frontend/d3d11/video_processor.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+
+#include "simulator/host/testbed.h"
+
+namespace mmd::video_processor_test {
+namespace {
+
+using Table = DxxFunctionTable;
+using Colour = std::array<int, 3>;  // blue first
+
+constexpr uint32_t kFailed = 0x80004005, kInvalidArgument = 0x80070057;
+constexpr uint32_t kWidth = 64, kHeight = 48;
+constexpr Colour kRed{0, 0, 255}, kWhite{255, 255, 255}, kBlack{};
+
+/// An application that shows video, with the places that the host keeps for it.
+struct Application {
+    explicit Application(const sim::Chip& chip = sim::kChip130) : bed({.chip = chip}) {
+        EXPECT_EQ(device.Call(&Table::CreateEnumerator, &content, &enumerator), 0u);
+        const DxxProcessorArguments arguments{.enumerator = &enumerator};
+        EXPECT_EQ(device.Call(&Table::CreateProcessor, &arguments, &processor, HostHandle{5}), 0u);
+    }
+
+    sim::SurfaceHandle Surface(uint32_t format, uint8_t value, uint32_t count = 1) {
+        const sim::SurfaceHandle first =
+            device.CreateSurface({.width = kWidth, .height = kHeight, .format = format, .count = count});
+        for (uint32_t slice = 0; slice < count; ++slice)
+            for (size_t plane = 0; plane < (format == sim::kNv12 ? 2 : 1); ++plane)
+                for (uint32_t row = 0; row < kHeight / (plane + 1); ++row)
+                    std::ranges::fill(device.View({first.resource, slice}).Row(plane, row),
+                                      std::byte(plane == 0 ? value : 128));
+        return first;
+    }
+    const Ticket* Input(sim::SurfaceHandle surface) {
+        const DxxInputViewArguments arguments{.resource = device.PlaceOf(surface.resource),
+                                              .enumerator = &enumerator,
+                                              .slice = surface.subresource,
+                                              .count = 1};
+        views.push_back(std::make_unique<Ticket>());
+        EXPECT_EQ(device.Call(&Table::CreateInputView, &arguments, views.back().get(), HostHandle{6}), 0u);
+        return views.back().get();
+    }
+    const Ticket* Output(sim::SurfaceHandle surface, uint32_t count = 1) {
+        const DxxProcessorOutputViewArguments arguments{.resource = device.PlaceOf(surface.resource),
+                                                        .enumerator = &enumerator,
+                                                        .slice = surface.subresource,
+                                                        .count = count};
+        views.push_back(std::make_unique<Ticket>());
+        EXPECT_EQ(
+            device.Call(&Table::CreateProcessorOutputView, &arguments, views.back().get(), HostHandle{7}),
+            0u);
+        return views.back().get();
+    }
+    uint32_t Blit(const Ticket* output, const std::vector<const Ticket*>& inputs) {
+        std::vector<DxxProcessorStream> streams;
+        for (const Ticket* const input : inputs) streams.push_back({.isEnabled = 1, .input = input});
+        return device.Call(&Table::BlitProcessor, &processor, output, 0u, uint32_t(streams.size()),
+                           streams.data());
+    }
+    template <typename... Parameters, typename... Arguments>
+    void Set(void (*Table::*entry)(DxxDevice*, const Ticket*, Parameters...), Arguments... arguments) {
+        device.Call(entry, &processor, arguments...);
+    }
+    Colour PixelAt(sim::SurfaceHandle surface, uint32_t x, uint32_t y) {
+        const auto row = device.View(surface).Row(0, y);
+        const auto part = [&](uint32_t i) { return std::to_integer<int>(row[4 * x + i]); };
+        return {part(0), part(1), part(2)};
+    }
+
+    sim::Testbed bed;
+    sim::Dx11Device& device = bed.OpenDx11();
+    const DxxProcessorContent content{.inputWidth = kWidth, .inputHeight = kHeight};
+    Ticket enumerator{}, processor{};
+    std::vector<std::unique_ptr<Ticket>> views;
+};
+
+TEST(VideoProcessor, ShowsStreamsAsTheyAreSet) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        SCOPED_TRACE(chip.family);
+        Application app(chip);
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+        const Ticket *const output = app.Output(screen),
+                            *const video = app.Input(app.Surface(sim::kNv12, 235)),
+                            *const second = app.Input(app.Surface(sim::kNv12, 16));
+        const HostRect inner{8, 0, 56, 48}, corner{40, 32, 64, 48};
+        constexpr float kRedColour[]{1, 0, 0, 1};
+        app.Set(&Table::SetBackground, 0, kRedColour);
+        app.Set(&Table::SetDestinationRect, 0u, 1, &inner);
+        app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+        EXPECT_EQ(app.Blit(output, {video, second}), 0u);
+        EXPECT_EQ(app.PixelAt(screen, 2, 10), kRed);
+        EXPECT_EQ(app.PixelAt(screen, 30, 10), kWhite);
+        EXPECT_EQ(app.PixelAt(screen, 50, 40), kBlack);
+
+        app.Set(&Table::SetDestinationRect, 1u, 2, &corner);  // only 1 switches on
+        app.Set(&Table::SetLumaKey, 1u, 1, 0.0f, 0.5f);
+        app.Set(&Table::SetFilter, 0u, 1u, 1, 0);  // no contrast
+        EXPECT_EQ(app.Blit(output, {video, second}), 0u);
+        EXPECT_EQ(app.PixelAt(screen, 50, 40), kBlack);
+        EXPECT_EQ(app.PixelAt(screen, 2, 10), kRed) << "through the key";
+
+        app.Set(&Table::SetFilter, 0u, 1u, 0, 0);
+        app.Set(&Table::SetConstriction, 1, DxxSize{32, 24});
+        EXPECT_EQ(app.Blit(output, {video}), 0u);
+        EXPECT_EQ(app.PixelAt(screen, 2, 10), kRed);
+        EXPECT_EQ(app.PixelAt(screen, 30, 10), kWhite);
+    }
+}
+
+TEST(VideoProcessor, ShowsEachEyeItsView) {
+    Application app;
+    const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0, 2), video = app.Surface(sim::kNv12, 235);
+    for (uint32_t row = 0; row < kHeight; ++row)
+        std::ranges::fill(app.device.View(video).Row(0, row).subspan(kWidth / 2, kWidth / 2), std::byte{16});
+    constexpr uint32_t kSideBySide = 1;
+    app.Set(&Table::SetStereoFormat, 0u, 1, kSideBySide, 1, 1, 0u, 0);
+    EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
+    EXPECT_EQ(app.PixelAt(screen, 60, 10), kWhite) << "only the first view";
+    app.Set(&Table::SetStereoOutput, 1);
+    EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), kInvalidArgument);
+    EXPECT_EQ(app.Blit(app.Output(screen, 2), {app.Input(video)}), 0u);
+    EXPECT_EQ(app.PixelAt(screen, 60, 10), kWhite);
+    EXPECT_EQ(app.PixelAt({screen.resource, 1}, 20, 10), kBlack);
+}
+
+TEST(VideoProcessor, RefusesWhatIsGone) {
+    Application app;
+    const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 235);
+    const Ticket *const output = app.Output(screen), *const input = app.Input(video);
+    EXPECT_EQ(app.Blit(nullptr, {input}), kInvalidArgument);
+    EXPECT_EQ(app.Blit(output, {nullptr}), kFailed);
+    EXPECT_EQ(app.Blit(output, std::vector(17, input)), kFailed);
+    const HostRect rect{0, 0, 8, 8};
+    app.Set(&Table::SetSourceRect, 16u, 1, &rect);  // there is no such stream
+    app.device.DestroySurface(video);
+    EXPECT_EQ(app.Blit(output, {input}), kFailed);
+    app.device.Call(&Table::DestroyProcessor, &app.processor);
+    EXPECT_EQ(app.Blit(output, {}), kFailed);
+}
+
+TEST(VideoProcessor, TellsWhatItCanDo) {
+    Application app(sim::kChip146);
+    const auto uses = [&](uint32_t format) {
+        uint32_t flags = 0;
+        app.device.Call(&Table::CheckProcessorFormat, &app.enumerator, format, &flags);
+        return flags;
+    };
+    EXPECT_EQ(uses(87), 3u);
+    EXPECT_EQ(uses(106), 1u);
+    EXPECT_EQ(uses(104), 3u);
+    EXPECT_EQ(uses(2), 0u);
+    const auto converts = [&](uint32_t from, uint32_t fromColours, uint32_t to, uint32_t toColours) {
+        DxxColourConversion conversion{from, fromColours, to, toColours, 7};
+        app.device.Call(&Table::CheckColourConversion, &app.enumerator, &conversion);
+        return conversion.isSupported;
+    };
+    EXPECT_EQ(converts(103, 8, 87, 0), 1u);
+    EXPECT_EQ(converts(103, 8, 104, 8), 0u);
+    EXPECT_EQ(converts(104, 13, 24, 12), 1u);
+    EXPECT_EQ(converts(104, 18, 87, 0), 0u);  // unless a setting allows it
+    EXPECT_EQ(converts(87, 0, 87, 0), 0u);
+    DxxFilterRange range;
+    app.device.Call(&Table::GetFilterRange, &app.enumerator, 1u, &range);
+    EXPECT_EQ(range.most, 200);
+    EXPECT_EQ(range.usual, 100);
+    DxxProcessorCaps caps;
+    app.device.Call(&Table::GetProcessorCaps, &app.enumerator, &caps);
+    EXPECT_EQ(caps.streams, 16u);
+    EXPECT_GE(caps.rateConversions, 1u);
+}
+
+}  // namespace
+}  // namespace mmd::video_processor_test
