@@ -1,40 +1,131 @@
 #pragma once
 
+#include <array>
+#include <atomic>
 #include <cstdint>
+#include <memory>
+#include <mutex>
 #include <optional>
+#include <type_traits>
 
-#include "capability/engine/vq_feature.h"
+#include "capability/engine/capability_engine.h"
+#include "capability/provider_features.h"
+#include "mmd/capability_provider.h"
+#include "platform/sync.h"
 #include "services/status.h"
 
 namespace mmd {
 
-class AdapterCore;
-class MmdDeviceBase;
+class ActivityList;
+struct PictureDescription;
 
-/// Decides which video-quality features may run. The base has no engine behind it and answers with defaults.
-class CapManager {
+/// What an adapter knows of video quality: keeps the capability engine, tells it of devices, streams and
+/// events, and answers everybody's questions about features. Any thread may use it; one at a time reaches the
+/// engine.
+class CapManager : private CapabilityEngine::Listener {
 public:
-    virtual ~CapManager() = default;
+    CapManager();
+    CapManager(const CapManager&) = delete;
+    CapManager& operator=(const CapManager&) = delete;
+    ~CapManager() override;
 
-    virtual bool UsesRirEngine(const AdapterCore&) const { return false; }
-    virtual uint32_t QueryFeature(uint32_t /*feature*/, uint32_t defaultValue, bool /*supportQuery*/) {
-        return defaultValue;
-    }
-    virtual Status UpdateAvailableModes(MmdDeviceBase&) { return Status::Ok; }
+    Status Initialize(AdapterCore& adapter);
+    void Shutdown();
+    static bool UsesRirEngine(const AdapterCore& adapter);
 
-    /// A feature's modes: those that run now, that may run now, and that the GPU can run at all. Any thread
-    /// may ask, at any time. Without an engine nothing runs.
-    virtual uint32_t QueryCurrent(VqFeature) const { return 0; }
-    virtual uint32_t QueryAvailable(VqFeature) const { return 0; }
-    virtual uint32_t QuerySupported(VqFeature) const { return 0; }
+    /// A feature's modes: those that run now, that may run now, and that the GPU can run at all. A capability
+    /// provider has a say in the answer. Without an engine nothing runs.
+    uint32_t QueryCurrent(VqFeature feature) const { return Query(feature, current_, false); }
+    uint32_t QueryAvailable(VqFeature feature) const { return Query(feature, available_, true); }
+    uint32_t QuerySupported(VqFeature feature) const { return Query(feature, supported_, true); }
+    /// The provider's answer for modes that the caller puts together.
+    uint32_t QueryFeature(uint32_t providerId, uint32_t value, bool supportQuery) const;
+    /// After each blit: a provider with a table gets what runs now, and the two values as they are.
+    void RefreshFeatureTable(uint32_t valueA, uint32_t valueB);
+
+    /// Whether a feature runs on a level that needs the larger programs.
+    bool CheckFeatureFlags() const;
+    /// Whether pictures are steadied only once they shake.
+    bool TestEngineCapsFlags() const;
+    /// Limits on the device's streams, told to the kernel-mode driver with a surface's layout.
+    uint32_t GetStreamLimitA(MmdDeviceBase& device) const;
+    uint32_t GetStreamLimitB(MmdDeviceBase& device) const;
 
     /// Whether the engine wants host events queued; empty without an engine, which drops them.
-    virtual std::optional<bool> QueuesHostEvents() const { return {}; }
+    virtual std::optional<bool> QueuesHostEvents() const;
     /// Whether the device's pictures may go to an underlay plane; empty without an engine.
-    virtual std::optional<bool> IsUnderlayPossible(MmdDeviceBase&) const { return {}; }
-    /// Limits on the device's streams, told to the kernel-mode driver with a surface's layout.
-    virtual uint32_t GetStreamLimitA(MmdDeviceBase&) const { return 0; }
-    virtual uint32_t GetStreamLimitB(MmdDeviceBase&) const { return 0; }
+    virtual std::optional<bool> IsUnderlayPossible(MmdDeviceBase& device);
+
+    // Devices and their decode streams, each known by the handle that its messages carry.
+    Status OpenDevice(MmdDeviceBase& device, bool aboveSd);
+    Status CloseDevice(MmdDeviceBase& device);
+    Status RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info, uint32_t handle);
+    Status UnregisterDecodeStream(MmdDeviceBase& device, uint32_t handle);
+    Status ResizeDecodeStream(MmdDeviceBase& device, uint32_t width, uint32_t height, uint32_t handle);
+    Status SetDecodeStreamValue(const PictureDescription& output, uint32_t handle);
+    void TouchDecodeStream(MmdDeviceBase& device, uint32_t handle);
+    /// The device goes: afterwards nothing here uses it. The caller holds no lock.
+    void Forget(MmdDeviceBase& device);
+
+    /// Lets `request` work with the engine, alone, and publishes what it decided. A request may answer with a
+    /// status. Without an engine it succeeds and does nothing. It must not call what waits for other threads.
+    template <typename Request>
+    Status WithEngine(Request request) {
+        const std::scoped_lock lock(lock_);
+        if (!engine_) return Status::Ok;
+        Status status = Status::Ok;
+        if constexpr (std::is_void_v<std::invoke_result_t<Request, CapabilityEngine&>>) {
+            request(*engine_);
+        } else {
+            status = request(*engine_);
+        }
+        Publish();
+        return status;
+    }
+
+    // What makes the engine decide anew.
+    virtual Status UpdateAvailableModes(MmdDeviceBase& device);
+    void RefreshModel(MmdDeviceBase& device);
+    void NotifyPowerEvent(MmdDeviceBase& device);
+    void NotifyQmxEvent(MmdDeviceBase& device);
+    void NotifyTargetInfoEvent(MmdDeviceBase& device);
+
+private:
+    /// The engine's answers, for those who ask while it works.
+    struct Published {
+        std::array<std::atomic<uint32_t>, kVqFeatureCount> modes{};
+        std::atomic<uint32_t> pipelineWord = 0;
+
+        void Take(const CmModeState& state);
+        uint32_t operator[](VqFeature feature) const { return modes[static_cast<size_t>(feature)]; }
+    };
+
+    /// As `WithEngine`, unless a setting keeps such requests away from the engine.
+    template <typename Request>
+    Status IfWanted(Request request) {
+        return ignoresRequests_ ? Status::Ok : WithEngine(request);
+    }
+
+    uint32_t Query(VqFeature feature, const Published& modes, bool supportQuery) const;
+    uint32_t LimitFor(uint32_t hostLimit) const;
+    void Publish();
+    Status OnAvailableModesChanged(MmdDeviceBase& device) override;
+    void PostStreamState(MmdDeviceBase& device, CapabilityEngine& engine);
+    void ForceDecodeStreamDescriptor(MmdDeviceBase& device, const DecodeStreamInfo& info);
+
+    AdapterCore* adapter_ = nullptr;
+    std::unique_ptr<ActivityList> streams_;
+    mutable platform::Mutex lock_;  ///< held while the engine works; guards the engine and the choices
+    std::unique_ptr<CapabilityEngine> engine_;
+    bool ignoresRequests_ = false;
+    bool overridesModel_ = false;  ///< the user's choices for which the model was made
+    uint32_t batteryMode_ = 0;
+
+    Published current_;
+    Published available_;
+    Published supported_;
+    std::atomic<bool> isOverridden_ = false;
+    std::array<FeatureTableEntry, kProviderFeatureCount> table_{};  ///< shared with a provider
 };
 
 }  // namespace mmd

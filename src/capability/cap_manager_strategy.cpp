@@ -1,9 +1,262 @@
 #include "capability/cap_manager_strategy.h"
 
-namespace mmd {
+#include <new>
+#include <utility>
 
-std::unique_ptr<CapManagerStrategy> CreateCapManagerStrategy(const Settings&, StrategyKind&) {
-    return std::make_unique<CapManagerStrategy>();
+#include "capability/cap_manager.h"
+#include "capability/engine/stream_descriptions.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "module/object_registry.h"
+#include "services/settings.h"
+#include "services/thread_pool.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr WorkerKind kWorker = WorkerKind::CapabilityRequests;
+constexpr NoticeKind kUnderlayNotices[] = {NoticeKind::UnderlayChange, NoticeKind::UnderlayState};
+
+/// The registry, unless the settings keep underlay notices away from it.
+ObjectRegistry* UnderlayRegistry(const Settings& settings) {
+    const bool enabled =
+        settings.IsOn(Setting::EnableEventDispatcher) && settings.IsOn(Setting::EnableUnderlayEvents);
+    return enabled ? ObjectRegistry::Get() : nullptr;
+}
+
+}  // namespace
+
+class CapManagerStrategy::PostedRequest : public PoolTask {
+public:
+    PostedRequest(CapManager& manager, MmdDeviceBase& device, Request request)
+        : PoolTask(&device), manager_(manager), request_(std::move(request)) {}
+
+    void Run() override try {
+        if (request_(manager_) != Status::Ok) TracePoint(TraceCategory::CapabilityRequests);
+    } catch (const std::bad_alloc&) {
+        TracePoint(TraceCategory::CapabilityRequests);
+    }
+
+private:
+    CapManager& manager_;
+    const Request request_;
+};
+
+StrategyKind ChooseStrategy(const Settings& settings, StrategyKind usual) {
+    const uint32_t forced = settings.GetValue(Setting::CmStrategyDecision);
+    if (forced == Settings::kNotSet) return usual;
+    return forced == static_cast<uint32_t>(StrategyKind::Threaded) ? StrategyKind::Threaded
+                                                                   : StrategyKind::Direct;
+}
+
+/// Without workers every request runs at once.
+CapManagerStrategy::CapManagerStrategy(AdapterCore& adapter, StrategyKind kind)
+    : adapter_(adapter), kind_(adapter.Pool() ? kind : StrategyKind::Direct) {}
+
+Status CapManagerStrategy::Initialize() { return adapter_.Manager().Initialize(adapter_); }
+
+void CapManagerStrategy::Shutdown() {
+    if (kind_ == StrategyKind::Threaded) adapter_.Pool()->PurgeAll(kWorker);
+    adapter_.Manager().Shutdown();
+}
+
+Status CapManagerStrategy::Carry(MmdDeviceBase& device, Waiting waiting, Request request) {
+    CapManager& manager = adapter_.Manager();
+    if (kind_ == StrategyKind::Direct) return request(manager);
+    if (adapter_.GetSettings().IsOn(Setting::CmStrategyTossPoint)) return Status::Ok;
+    ThreadPool& pool = *adapter_.Pool();
+    pool.Push(kWorker, std::make_unique<PostedRequest>(manager, device, std::move(request)));
+    if (waiting == Waiting::Yes) {
+        pool.Flush(kWorker, &device);
+    } else {
+        pool.Wake(kWorker);
+    }
+    return Status::Ok;
+}
+
+void CapManagerStrategy::OnDeviceCreated(MmdDeviceBase& device) {
+    if (ObjectRegistry* const registry = UnderlayRegistry(adapter_.GetSettings())) {
+        for (const NoticeKind kind : kUnderlayNotices) registry->Register(this, &device, kind);
+    }
+}
+
+void CapManagerStrategy::OnDeviceDestroyed(MmdDeviceBase& device) {
+    if (ObjectRegistry* const registry = UnderlayRegistry(adapter_.GetSettings())) {
+        for (const NoticeKind kind : kUnderlayNotices) registry->Unregister(this, &device, kind);
+    }
+    adapter_.Manager().Forget(device);
+    DropRequests(device);
+}
+
+void CapManagerStrategy::DropRequests(MmdDeviceBase& device) {
+    if (kind_ == StrategyKind::Threaded) adapter_.Pool()->Purge(kWorker, &device);
+}
+
+void CapManagerStrategy::OnRegistryNotification(RegistryNotice& notice) {
+    if (!notice.device) {
+        TracePoint(TraceCategory::CapabilityEvents);
+        return;
+    }
+    Carry(*notice.device, Waiting::No, [device = notice.device, state = notice.value](CapManager& manager) {
+        return manager.WithEngine([&](CapabilityEngine& engine) { engine.SetUnderlayState(*device, state); });
+    });
+}
+
+Status CapManagerStrategy::OpenDevice(MmdDeviceBase& device, bool aboveSd) {
+    return Carry(device, Waiting::Yes,
+                 [&device, aboveSd](CapManager& manager) { return manager.OpenDevice(device, aboveSd); });
+}
+
+void CapManagerStrategy::CloseDevice(MmdDeviceBase& device) {
+    Carry(device, Waiting::Yes, [&device](CapManager& manager) { return manager.CloseDevice(device); });
+}
+
+void CapManagerStrategy::FlushPowerRequests(MmdDeviceBase& device) {
+    if (ThreadPool* const pool = adapter_.Pool()) pool->Flush(WorkerKind::Power, &device);
+}
+
+Status CapManagerStrategy::RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info,
+                                                uint32_t handle) {
+    return Carry(device, Waiting::No, [&device, info, handle](CapManager& manager) {
+        return manager.RegisterDecodeStream(device, info, handle);
+    });
+}
+
+void CapManagerStrategy::UnregisterDecodeStream(MmdDeviceBase& device, uint32_t handle) {
+    Carry(device, Waiting::Yes,
+          [&device, handle](CapManager& manager) { return manager.UnregisterDecodeStream(device, handle); });
+}
+
+Status CapManagerStrategy::ResizeDecodeStream(MmdDeviceBase& device, uint32_t width, uint32_t height,
+                                              uint32_t handle) {
+    return Carry(device, Waiting::Yes, [&device, width, height, handle](CapManager& manager) {
+        return manager.ResizeDecodeStream(device, width, height, handle);
+    });
+}
+
+Status CapManagerStrategy::SetDecodeStreamValue(MmdDeviceBase& device, const PictureDescription& output,
+                                                uint32_t handle) {
+    return Carry(device, Waiting::Yes, [output, handle](CapManager& manager) {
+        return manager.SetDecodeStreamValue(output, handle);
+    });
+}
+
+void CapManagerStrategy::TouchDecodeStream(MmdDeviceBase& device, uint32_t handle) {
+    adapter_.Manager().TouchDecodeStream(device, handle);
+}
+
+void CapManagerStrategy::AddPowerContext(uint32_t handle) {
+    adapter_.Manager().WithEngine([&](CapabilityEngine& engine) { return engine.AddPowerContext(handle); });
+}
+
+void CapManagerStrategy::RemovePowerContext(uint32_t handle) {
+    adapter_.Manager().WithEngine(
+        [&](CapabilityEngine& engine) { return engine.RemovePowerContext(handle); });
+}
+
+void CapManagerStrategy::AddHoldReference() {
+    adapter_.Manager().WithEngine([](CapabilityEngine& engine) { engine.AddHoldReference(); });
+}
+
+void CapManagerStrategy::ReleaseHoldReference() {
+    adapter_.Manager().WithEngine([](CapabilityEngine& engine) { engine.ReleaseHoldReference(); });
+}
+
+Status CapManagerStrategy::RequestInitialClocks(MmdDeviceBase& device) {
+    return adapter_.Manager().WithEngine(
+        [&](CapabilityEngine& engine) { return engine.RequestInitialClocks(device); });
+}
+
+Status CapManagerStrategy::SetStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams) {
+    return Carry(device, Waiting::No, [&device, streams](CapManager& manager) {
+        return manager.WithEngine(
+            [&](CapabilityEngine& engine) { return engine.SetStreamInfoDX9(device, streams); });
+    });
+}
+
+Status CapManagerStrategy::SetStreamInfoPCOM(MmdDeviceBase& device, const PcomStreamInfo& info) {
+    return Carry(device, Waiting::No, [&device, info](CapManager& manager) {
+        return manager.WithEngine(
+            [&](CapabilityEngine& engine) { return engine.SetStreamInfoPCOM(device, info); });
+    });
+}
+
+Status CapManagerStrategy::SetStreamInfoDX11(MmdDeviceBase& device, const Dx11StreamDescriptor& streams) {
+    // The demonstration splits the picture by the modes that run, so it waits for them.
+    const bool shows = adapter_.Manager().QueryCurrent(VqFeature::DemoMode) != 0 || streams.outputModeIs2;
+    return Carry(device, shows ? Waiting::Yes : Waiting::No, [&device, streams](CapManager& manager) {
+        return manager.WithEngine(
+            [&](CapabilityEngine& engine) { return engine.SetStreamInfoDX11(device, streams); });
+    });
+}
+
+void CapManagerStrategy::SelectStreamModes(uint32_t stream) {
+    adapter_.Manager().WithEngine([&](CapabilityEngine& engine) { engine.SelectStreamModes(stream); });
+}
+
+void CapManagerStrategy::ClearStreamModes() {
+    adapter_.Manager().WithEngine([](CapabilityEngine& engine) { engine.ClearStreamModes(); });
+}
+
+void CapManagerStrategy::SetOverrideMode(MmdDeviceBase& device, OverrideMode mode) {
+    adapter_.Manager().WithEngine([&](CapabilityEngine& engine) { engine.SetOverrideMode(device, mode); });
+}
+
+void CapManagerStrategy::PauseQueue() {
+    if (kind_ == StrategyKind::Threaded && pauses_++ == 0) adapter_.Pool()->Pause(kWorker);
+}
+
+void CapManagerStrategy::ResumeQueue() {
+    if (kind_ == StrategyKind::Threaded && --pauses_ == 0) adapter_.Pool()->Resume(kWorker);
+}
+
+void CapManagerStrategy::RefreshModel(MmdDeviceBase& device) { adapter_.Manager().RefreshModel(device); }
+
+void CapManagerStrategy::UpdateAvailableModes(MmdDeviceBase& device) {
+    Carry(device, Waiting::No,
+          [&device](CapManager& manager) { return manager.UpdateAvailableModes(device); });
+}
+
+void CapManagerStrategy::NotifyPowerEvent(MmdDeviceBase& device) {
+    Carry(device, Waiting::No, [&device](CapManager& manager) {
+        manager.NotifyPowerEvent(device);
+        return Status::Ok;
+    });
+}
+
+void CapManagerStrategy::NotifyQmxEvent(MmdDeviceBase& device) {
+    Carry(device, Waiting::No, [&device](CapManager& manager) {
+        manager.NotifyQmxEvent(device);
+        return Status::Ok;
+    });
+}
+
+void CapManagerStrategy::NotifyTargetInfoEvent(MmdDeviceBase& device) {
+    Carry(device, Waiting::No, [&device](CapManager& manager) {
+        manager.NotifyTargetInfoEvent(device);
+        return Status::Ok;
+    });
+}
+
+void CapManagerStrategy::NotifyProtectionEvent(MmdDeviceBase& device) {
+    Carry(device, Waiting::No, [&device](CapManager& manager) {
+        return manager.WithEngine([&](CapabilityEngine& engine) { engine.NotifyProtectionEvent(device); });
+    });
+}
+
+void CapManagerStrategy::NotifyHeatPaceEvent(MmdDeviceBase& device, uint32_t engineClock) {
+    Carry(device, Waiting::No, [&device, engineClock](CapManager& manager) {
+        return manager.WithEngine(
+            [&](CapabilityEngine& engine) { engine.NotifyHeatPaceEvent(device, engineClock); });
+    });
+}
+
+void CapManagerStrategy::NotifyPowerPolicyEvent(MmdDeviceBase& device, uint32_t) {
+    Carry(device, Waiting::No, [&device](CapManager& manager) {
+        return manager.WithEngine(
+            [&](CapabilityEngine& engine) { return engine.NotifyPowerPolicyEvent(device); });
+    });
 }
 
 }  // namespace mmd

@@ -4,7 +4,7 @@
 
 #include "decode/av1_probabilities.h"
 #include "decode/decode_caps.h"
-#include "decode/decode_stream_info.h"
+#include "gpu/decode_stream_info.h"
 #include "decode/decoder_factory.h"
 #include "services/bytes.h"
 

@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "decode/codec_flag.h"
+#include "gpu/codec_flag.h"
 #include "mmd/guid.h"
 
 namespace mmd {

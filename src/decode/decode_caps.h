@@ -7,7 +7,8 @@
 #include <optional>
 #include <span>
 
-#include "decode/codec_flag.h"
+#include "gpu/codec_flag.h"
+#include "gpu/decode_stream_info.h"
 #include "gpu/gpu_variant.h"
 #include "gpu/surface_format.h"
 #include "gpu/video_surface.h"
@@ -121,13 +122,6 @@ inline constexpr TargetTiling kPlainTiling{HwFormat::R8, HwFormat::R8G8, 2};
 
 /// Into what smaller pictures the engine can scale while it decodes.
 enum class OutputScaling : uint8_t { None, Half, AnyRatio };
-
-/// The pictures of a stream, as they are coded or as an application wants them.
-struct PictureDescription {
-    uint32_t width = 0;
-    uint32_t height = 0;
-    SurfaceFormat format = SurfaceFormat::NV12;
-};
 
 /// One of the buffers in which an application hands a decoder its input.
 struct DecodeBufferRequirement {

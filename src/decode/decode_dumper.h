@@ -4,10 +4,10 @@
 #include <cstdint>
 #include <span>
 
-#include "decode/codec_flag.h"
 #include "decode/decode_environment.h"
 #include "decode/decode_submission.h"
 #include "decode/host_buffer.h"
+#include "gpu/codec_flag.h"
 
 namespace mmd {
 

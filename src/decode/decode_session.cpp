@@ -8,12 +8,12 @@
 #include "decode/decode_stats_writer.h"
 #include "decode/decode_submitter.h"
 #include "decode/decoder_base.h"
-#include "decode/frame_rate_tracker.h"
 #include "decode/jpeg_decode_submitter.h"
 #include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "power/frame_rate_tracker.h"
 #include "services/trace.h"
 
 namespace mmd {

@@ -6,14 +6,14 @@
 #include <memory>
 #include <span>
 
-#include "decode/codec_flag.h"
 #include "decode/decode_dumper.h"
 #include "decode/decode_environment.h"
 #include "decode/decode_output_converter.h"
-#include "decode/decode_stream_info.h"
 #include "decode/decoder_factory.h"
 #include "decode/host_buffer.h"
 #include "decode/submitter.h"
+#include "gpu/codec_flag.h"
+#include "gpu/decode_stream_info.h"
 #include "module/gpu_job_context.h"
 #include "services/status.h"
 

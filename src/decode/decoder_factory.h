@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "decode/codec_flag.h"
+#include "gpu/codec_flag.h"
 
 namespace mmd {
 

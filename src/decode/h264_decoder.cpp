@@ -5,8 +5,8 @@
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
-#include "decode/decode_stream_info.h"
 #include "decode/decoder_factory.h"
+#include "gpu/decode_stream_info.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/bytes.h"

@@ -6,8 +6,8 @@
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
-#include "decode/decode_stream_info.h"
 #include "decode/decoder_factory.h"
+#include "gpu/decode_stream_info.h"
 #include "services/bytes.h"
 
 namespace mmd {

@@ -4,9 +4,9 @@
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
-#include "decode/decode_stream_info.h"
 #include "decode/decoder_factory.h"
 #include "decode/vc1_size.h"
+#include "gpu/decode_stream_info.h"
 #include "mmd/mpeg2_records.h"
 #include "services/bytes.h"
 

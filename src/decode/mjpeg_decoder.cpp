@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "decode/decode_caps.h"
-#include "decode/decode_stream_info.h"
 #include "decode/decoder_factory.h"
+#include "gpu/decode_stream_info.h"
 #include "gpu/video_surface.h"
 #include "mmd/mjpeg_records.h"
 #include "services/bytes.h"

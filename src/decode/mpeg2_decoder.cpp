@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "decode/decode_caps.h"
-#include "decode/decode_stream_info.h"
 #include "decode/decoder_factory.h"
 #include "decode/mpeg_matrices.h"
+#include "gpu/decode_stream_info.h"
 #include "gpu/video_surface.h"
 #include "services/bytes.h"
 

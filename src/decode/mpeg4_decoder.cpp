@@ -5,8 +5,8 @@
 #include <cstring>
 
 #include "decode/decode_caps.h"
-#include "decode/decode_stream_info.h"
 #include "decode/decoder_factory.h"
+#include "gpu/decode_stream_info.h"
 #include "services/bytes.h"
 
 namespace mmd {

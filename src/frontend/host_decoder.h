@@ -5,8 +5,8 @@
 #include <memory>
 #include <span>
 
-#include "decode/codec_flag.h"
 #include "frontend/compressed_buffers.h"
+#include "gpu/codec_flag.h"
 #include "mmd/guid.h"
 #include "module/hosted_object.h"
 #include "module/tracked_object.h"

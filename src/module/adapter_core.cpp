@@ -109,11 +109,11 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
 
     manager_ = CreateCapManager();
     constexpr uint32_t kSmallestThreadedClass = 50;
-    if (systemInfo_->GetCapabilityClass() < kSmallestThreadedClass || manager_->UsesRirEngine(*this)) {
+    if (systemInfo_->GetCapabilityClass() < kSmallestThreadedClass || CapManager::UsesRirEngine(*this)) {
         strategyKind_ = StrategyKind::Direct;
     }
     strategy_ = CreateStrategy();
-    if (const Status status = strategy_->Initialize(*this); status != Status::Ok) {
+    if (const Status status = strategy_->Initialize(); status != Status::Ok) {
         TracePoint(TraceCategory::Objects);
         return status;
     }
@@ -145,7 +145,7 @@ std::unique_ptr<SystemInfo> AdapterCore::CreateSystemInfo() { return std::make_u
 std::unique_ptr<CapManager> AdapterCore::CreateCapManager() { return std::make_unique<CapManager>(); }
 
 std::unique_ptr<CapManagerStrategy> AdapterCore::CreateStrategy() {
-    return CreateCapManagerStrategy(settings_, strategyKind_);
+    return std::make_unique<CapManagerStrategy>(*this, ChooseStrategy(settings_, strategyKind_));
 }
 
 ActivitySource& AdapterCore::Activity() const { return *powerQueue_; }
@@ -158,11 +158,12 @@ void AdapterCore::OnDeviceCreated(MmdDeviceBase& device) {
 }
 
 void AdapterCore::OnDeviceDestroyed(MmdDeviceBase& device) {
-    // No event or change of power may reach the strategy any more once it has forgotten the device.
+    // Events lead to requests, these to changes of power, and each change to a last request.
     dispatcher_->Unregister(device);
     dispatcher_->PurgeEventsOf(device);
-    powerQueue_->Drain(device);
     strategy_->OnDeviceDestroyed(device);
+    powerQueue_->Drain(device);
+    strategy_->DropRequests(device);
 }
 
 }  // namespace mmd

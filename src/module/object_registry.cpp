@@ -27,8 +27,8 @@ ObjectRegistry::~ObjectRegistry() { attachedRegistry.store(nullptr, std::memory_
 void ObjectRegistry::Register(TrackedObject* owner, MmdDeviceBase* device, NoticeKind kind) {
     if (!device) TracePoint(TraceCategory::Arguments);
     if (!owner) return;
-    const std::scoped_lock lock(lock_);
-    auto& registrations = registrations_[static_cast<uint32_t>(kind)];
+    auto& [kindLock, registrations] = ListenersFor(kind);
+    const std::scoped_lock lock(kindLock);
     // An owner's registrations stay together, so that it gets the notices for its devices in a row.
     const auto last =
         std::ranges::find(registrations.rbegin(), registrations.rend(), owner, &Registration::owner);
@@ -42,15 +42,15 @@ void ObjectRegistry::Register(TrackedObject* owner, MmdDeviceBase* device, Notic
 
 void ObjectRegistry::Unregister(TrackedObject* owner, MmdDeviceBase* device, NoticeKind kind) {
     if (!device) TracePoint(TraceCategory::Arguments);
-    const std::scoped_lock lock(lock_);
-    auto& registrations = registrations_[static_cast<uint32_t>(kind)];
+    auto& [kindLock, registrations] = ListenersFor(kind);
+    const std::scoped_lock lock(kindLock);
     const auto found = std::ranges::find(registrations, Registration{owner, device});
     if (found != registrations.end()) registrations.erase(found);
 }
 
 void ObjectRegistry::Publish(RegistryNotice& notice) {
-    std::unique_lock lock(lock_);
-    const auto& registrations = registrations_[static_cast<uint32_t>(notice.kind)];
+    auto& [kindLock, registrations] = ListenersFor(notice.kind);
+    std::unique_lock lock(kindLock);
     MmdDeviceBase* const concerned = notice.device;
     if (notice.kind == NoticeKind::Device && concerned) {
         const auto found = std::ranges::find(registrations, concerned, &Registration::device);

@@ -38,8 +38,15 @@ private:
         bool operator==(const Registration&) const = default;
     };
 
-    platform::Mutex lock_;
-    std::array<std::vector<Registration>, kNoticeKindCount> registrations_;
+    /// Each kind has its own lock: who hears of one may wait for a device's lock, which a notice of another
+    /// kind gives back.
+    struct Listeners {
+        platform::Mutex lock;
+        std::vector<Registration> registrations;
+    };
+    Listeners& ListenersFor(NoticeKind kind) { return listeners_[static_cast<uint32_t>(kind)]; }
+
+    std::array<Listeners, kNoticeKindCount> listeners_;
 };
 
 }  // namespace mmd

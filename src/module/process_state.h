@@ -6,6 +6,7 @@
 #include "mmd/dxx_interface.h"
 #include "mmd/host_interface.h"
 #include "module/adapter_hw_record.h"
+#include "module/capability_provider.h"
 #include "module/object_registry.h"
 #include "module/ticket_table.h"
 #include "platform/sync.h"
@@ -48,7 +49,7 @@ struct ProcessState {
     LogFolder logFolder;
     ObjectRegistry registry;
     TicketTable tickets;
-    platform::Mutex capabilityLock;
+    CapabilityProvider capabilityProvider;
     EngineIdTable engineIds;
     HostCallbacks host;
     DxxCallbacks dxxHost;

@@ -48,8 +48,8 @@ public:
     TrackedObject& operator=(const TrackedObject&) = delete;
     virtual ~TrackedObject() = default;
 
-    /// Called on the publisher's thread while the registry is locked: it must not register, unregister or
-    /// publish. The answer to a query goes into the notice.
+    /// Called on the publisher's thread while the registry is locked for this kind of notice: it must not
+    /// register or unregister for the kind, nor publish one. The answer to a query goes into the notice.
     virtual void OnRegistryNotification(RegistryNotice& notice) = 0;
 };
 

@@ -239,7 +239,7 @@ void EventDispatcher::NotifyStrategy(MmdDeviceBase& device, const Event& event) 
             strategy.NotifyTargetInfoEvent(device);
             break;
         case kStateEvent:
-            strategy.SendStateReport(device);
+            strategy.NotifyProtectionEvent(device);
             break;
         case kHeatPaceEvent: {
             constexpr uint32_t kClockChange = 64;

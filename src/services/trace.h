@@ -21,6 +21,9 @@ enum class TraceCategory : uint8_t {
     Commands = 41,  ///< command writer, job context and packet writer
     ConstantBlocks = 47,
     HostObjects = 48,  ///< synchronisation objects of the host
+    CapabilityEvents = 49,
+    CapabilityValues = 51,  ///< modes that a provider doesn't know, and limits of streams
+    CapabilityEngine = 55,
     Threads = 56,      ///< queues, threads and events
     System = 57,       ///< sockets, files and the software-counter timer
     Settings = 58,
@@ -37,6 +40,7 @@ enum class TraceCategory : uint8_t {
     Objects = 99,
     Arguments = 100,  ///< bad arguments and counts, and the device framework
     Policies = 101,
+    CapabilityRequests = 104,
 };
 
 inline constexpr uint32_t kTraceCategoryCount = 105;

@@ -70,18 +70,19 @@ private:
             return Status::Ok;
         }
         std::optional<bool> QueuesHostEvents() const override { return adapter.answers_.queuesHostEvents; }
-        std::optional<bool> IsUnderlayPossible(MmdDeviceBase&) const override {
+        std::optional<bool> IsUnderlayPossible(MmdDeviceBase&) override {
             return adapter.answers_.isUnderlayPossible;
         }
 
         RecordingAdapter& adapter;
     };
     struct Strategy : CapManagerStrategy {
-        explicit Strategy(RecordingAdapter& owner) : adapter(owner) {}
+        explicit Strategy(RecordingAdapter& owner)
+            : CapManagerStrategy(owner, StrategyKind::Direct), adapter(owner) {}
         void NotifyPowerEvent(MmdDeviceBase& d) override { adapter.Note("power", d); }
         void NotifyQmxEvent(MmdDeviceBase& d) override { adapter.Note("settings", d); }
         void NotifyTargetInfoEvent(MmdDeviceBase& d) override { adapter.Note("displays", d); }
-        void SendStateReport(MmdDeviceBase& d) override { adapter.Note("state", d); }
+        void NotifyProtectionEvent(MmdDeviceBase& d) override { adapter.Note("state", d); }
         void NotifyHeatPaceEvent(MmdDeviceBase& d, uint32_t clock) override {
             adapter.Note("heat", d, clock);
         }

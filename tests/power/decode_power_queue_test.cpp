@@ -121,7 +121,8 @@ private:
         const uint32_t capabilityClass;
     };
     struct Strategy : CapManagerStrategy {
-        explicit Strategy(int& count) : decisions(count) {}
+        Strategy(AdapterCore& adapter, int& count)
+            : CapManagerStrategy(adapter, StrategyKind::Direct), decisions(count) {}
         void UpdateAvailableModes(MmdDeviceBase&) override { ++decisions; }
         int& decisions;
     };
@@ -129,7 +130,7 @@ private:
         return std::make_unique<Info>(capabilityClass_);
     }
     std::unique_ptr<CapManagerStrategy> CreateStrategy() override {
-        return std::make_unique<Strategy>(decisions);
+        return std::make_unique<Strategy>(*this, decisions);
     }
 
     const uint32_t capabilityClass_;

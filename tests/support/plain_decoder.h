@@ -5,9 +5,9 @@
 #include <memory>
 #include <span>
 
-#include "decode/decode_stream_info.h"
 #include "decode/decoder_factory.h"
 #include "decode/vld_decoder_base.h"
+#include "gpu/decode_stream_info.h"
 
 namespace mmd {
 

@@ -1,8 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
-#include <string_view>
 
 #include "capability/engine/cm_mode_state.h"
 #include "module/adapter_info.h"
@@ -10,17 +8,17 @@
 
 namespace mmd {
 
+class ActivityList;
 class AdapterCore;
 class MmdDeviceBase;
 struct DecisionInputs;
 struct DecodeStreamInfo;
 struct Dx11StreamDescriptor;
 struct PcomStreamInfo;
-struct PictureDescription;
 struct StreamDescriptor;
 struct UserChoices;
 
-/// What the user's or a program's wish for the demonstration does to the modes.
+/// When plain modes take the place of the current ones: while a demonstration runs, never or always.
 enum class OverrideMode : uint32_t { WithDemo = 0, Off = 1, On = 2 };
 
 /// Decides which features of video quality an adapter's GPU supports, which are available at present and
@@ -35,12 +33,20 @@ public:
         virtual Status OnAvailableModesChanged(MmdDeviceBase& device) = 0;
     };
 
+    /// What an engine works with. Its owner keeps all of it alive.
+    struct Environment {
+        AdapterCore& adapter;
+        ActivityList& streams;
+        Listener& listener;
+    };
+
     CapabilityEngine() = default;
     CapabilityEngine(const CapabilityEngine&) = delete;
     CapabilityEngine& operator=(const CapabilityEngine&) = delete;
     virtual ~CapabilityEngine() = default;
 
-    // Devices and their decode streams, each known by the handle that its messages carry.
+    // Devices and their decode streams, each known by the handle that its messages carry. The list of
+    // streams is the owner's; the engine enters and removes them.
     virtual Status OpenDevice(MmdDeviceBase&, bool /*aboveSd*/) { return Status::Ok; }
     virtual Status CloseDevice(MmdDeviceBase&) { return Status::Ok; }
     virtual Status RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info,
@@ -50,11 +56,6 @@ public:
                                       uint32_t /*handle*/) {
         return Status::Ok;
     }
-    /// The stream's pictures come out of the decoder like this.
-    virtual Status SetDecodeStreamValue(const PictureDescription& output, uint32_t handle) = 0;
-    /// A picture was decoded. True: the stream was idle before.
-    virtual bool TouchDecodeStream(MmdDeviceBase& device, uint32_t handle) = 0;
-    virtual uint32_t CountActiveStreams() const { return 0; }
 
     // Video processors that want clocks for what they show.
     virtual void AddHoldReference() = 0;
@@ -103,7 +104,7 @@ public:
     virtual Status UpdateSupportedModes(MmdDeviceBase* device) = 0;
     virtual Status UpdateAvailableModes(MmdDeviceBase& device) = 0;
     virtual Status UpdateCurrentModes(MmdDeviceBase& device) = 0;
-    /// While only decode streams run. True: the device's pictures go past the video processors.
+    /// While only decode streams run. True: the device's pictures may go to an underlay plane.
     virtual bool UpdateDecodeModes(MmdDeviceBase&) { return false; }
     virtual void RefreshCurrentModes(MmdDeviceBase&, bool /*clearStreams*/) {}
     virtual Status ReevaluatePowerState(MmdDeviceBase&) { return Status::Ok; }
@@ -120,7 +121,6 @@ public:
     virtual uint32_t GetHeatPaceEventCount() const { return 0; }
     /// 0: the device has no streams on the underlay; 1, 2: it decodes for it, or not.
     virtual void SetUnderlayState(MmdDeviceBase& device, uint32_t state) = 0;
-    virtual void SendStateReport(MmdDeviceBase& device, std::string_view event, bool force) = 0;
 
     // Clocks in units of 10 kHz.
     virtual Status RequestInitialClocks(MmdDeviceBase& device) = 0;

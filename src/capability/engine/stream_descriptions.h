@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "gpu/surface_format.h"
+#include "gpu/decode_stream_info.h"
 
 namespace mmd {
 
@@ -14,22 +14,13 @@ inline constexpr size_t kDescribedStreams = 16;
 /// How a blit's output is made of colours.
 enum class OutputKind : uint32_t { Yuv = 1, Rgb = 2 };
 
-/// The size and format of a picture that a blit reads.
-struct StreamPicture {
-    uint32_t width = 0;
-    uint32_t height = 0;
-    SurfaceFormat format = SurfaceFormat::Invalid;
-
-    bool operator==(const StreamPicture&) const = default;
-};
-
 /// What a Direct3D 9 blit shows. Values only, since the surfaces may be gone when a worker reads them.
 struct StreamDescriptor {
     uint32_t deinterlaceMode = 0;  ///< a method of `VqFeature::Deinterlace`; 0: progressive
-    StreamPicture main;
+    PictureDescription main;
     OutputKind outputKind = OutputKind::Yuv;
     uint32_t streamCount = 0;
-    std::array<StreamPicture, kDescribedStreams> streams{};
+    std::array<PictureDescription, kDescribedStreams> streams{};
     bool isInternetVideo = false;  ///< the main surface says so
     bool isBypassed = false;       ///< the main surface wants to be shown as it is
     bool isExclusive = false;      ///< the device has the whole screen
@@ -84,25 +75,25 @@ struct PcomStreamInfo {
     bool usesPcom = false;
     bool isStereo = false;
     bool isInterlaced = false;
-    float destinationArea = 0;  ///< in pixels, as the next one
-    float substreamArea = 0;
-    float value = 0;
-    uint32_t word = 0;
+    float destinationArea = 0;  ///< in pixels, as the others
+    float substreamArea = 0;    ///< that further streams cover
+    float thirdArea = 0;
+    float substreamTarget = 0;         ///< that they take on the screen
     uint32_t frameRateConversion = 0;  ///< 0, 2460 or 3060: the rates before and after
 };
 
 /// The streams of the last description, as an engine decides by them.
 struct DecisionInputs {
-    StreamPicture main;
+    PictureDescription main;
     uint32_t streamField = 0;  ///< how many streams; on Direct3D 11 without the main one
-    std::array<StreamPicture, kDescribedStreams> others{};
+    std::array<PictureDescription, kDescribedStreams> others{};
     bool isInterlaced = false;
     uint32_t deinterlaceMode = 0;  ///< the method that the blit asks for
     bool usesPcom = false;
     float destinationArea = 0;
     float substreamArea = 0;
-    float pcomValue = 0;
-    uint32_t pcomWord = 0;
+    float thirdArea = 0;
+    float substreamTarget = 0;
     bool isExclusive = false;
     uint32_t internetVideoMode = 0;  ///< 0, or the kind of output that shows a video from the internet
     bool isStereo = false;
@@ -111,5 +102,10 @@ struct DecisionInputs {
 
     bool operator==(const DecisionInputs&) const = default;
 };
+
+/// Takes over what a description tells of the streams. The rest of the inputs stays.
+void Describe(DecisionInputs& inputs, const StreamDescriptor& streams);
+void Describe(DecisionInputs& inputs, const Dx11StreamDescriptor& streams);
+void Describe(DecisionInputs& inputs, const PcomStreamInfo& info);
 
 }  // namespace mmd

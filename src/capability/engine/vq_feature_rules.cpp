@@ -1,5 +1,7 @@
 #include "capability/engine/vq_feature_rules.h"
 
+#include <iterator>
+
 namespace mmd {
 
 constexpr std::array<VqFeatureRule, kVqFeatureCount> kVqFeatureRules{{
@@ -65,5 +67,26 @@ static_assert([] {
     }
     return true;
 }());
+
+CmModeState ModesOf(const UserChoices& choices) {
+    CmModeState modes;
+    for (const VqFeatureRule& rule : kVqFeatureRules) {
+        if (rule.choice) modes.State(rule.feature, choices.*rule.choice ? rule.modesWhenOn : 0);
+    }
+    constexpr uint32_t kMethods[] = {0, 1, 2, 4, 8, 64};
+    bool isAdaptive = choices.isDeinterlaceAutomatic;
+    if (!isAdaptive && choices.deinterlaceMethod < std::size(kMethods)) {
+        const uint32_t method = kMethods[choices.deinterlaceMethod];
+        modes.State(VqFeature::Deinterlace, method);
+        isAdaptive = (method & kAdaptiveDeinterlacing) != 0;
+    }
+    modes.State(VqFeature::Pulldown, choices.pulldown && isAdaptive);
+    modes.State(VqFeature::ColorRange, choices.dynamicRange != 0);
+
+    constexpr uint32_t kDemonstrations[] = {0, 2, 0, 1};
+    if (choices.demoMode < std::size(kDemonstrations))
+        modes.State(VqFeature::DemoMode, kDemonstrations[choices.demoMode]);
+    return modes;
+}
 
 }  // namespace mmd

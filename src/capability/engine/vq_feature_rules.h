@@ -3,7 +3,7 @@
 #include <array>
 #include <optional>
 
-#include "capability/engine/vq_feature.h"
+#include "capability/engine/cm_mode_state.h"
 #include "capability/sysinfo/user_choices.h"
 #include "mmd/capability_record.h"
 #include "services/settings.h"
@@ -29,5 +29,9 @@ extern const std::array<VqFeatureRule, kVqFeatureCount> kVqFeatureRules;
 inline const VqFeatureRule& RuleOf(VqFeature feature) {
     return kVqFeatureRules[static_cast<size_t>(feature)];
 }
+
+/// The user's choices as modes, each stated, in which both engines agree. An automatic choice of the method
+/// of deinterlacing leaves that one open.
+CmModeState ModesOf(const UserChoices& choices);
 
 }  // namespace mmd

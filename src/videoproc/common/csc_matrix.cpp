@@ -98,10 +98,9 @@ ColourConversion ConversionFor(const VideoSurface& source, RgbRange range, Trans
 }  // namespace
 
 RgbRange RangeFor(const MmdDeviceBase& device, RgbRange wanted) {
-    constexpr uint32_t kRangeFeature = 16;
     const AdapterCore& adapter = device.Adapter();
     const uint32_t users = adapter.FeatureTable().GetDynamicRange();
-    if (users != 0 && (adapter.Manager().QueryFeature(kRangeFeature, 0, false) & 1) != 0)
+    if (users != 0 && (adapter.Manager().QueryCurrent(VqFeature::ColorRange) & 1) != 0)
         return users == 1 ? RgbRange::Studio : RgbRange::Full;
     return wanted == RgbRange::Unspecified ? RgbRange::Full : wanted;
 }

@@ -9,9 +9,8 @@
 namespace mmd {
 
 float GetOutputGamma(const MmdDeviceBase& device) {
-    constexpr uint32_t kGammaFeature = 15;
     const AdapterCore& adapter = device.Adapter();
-    const bool isWanted = (adapter.Manager().QueryFeature(kGammaFeature, 0, false) & 1) != 0;
+    const bool isWanted = (adapter.Manager().QueryCurrent(VqFeature::StaticGamma) & 1) != 0;
     const float usual = isWanted ? 3 * adapter.FeatureTable().GetGammaStrength() + 0.5f : 1;
     const float gamma = adapter.Tweaks().GetFloat("OutputGamma", usual);
     return gamma > 0 ? 1 / gamma : 1;

@@ -96,15 +96,15 @@ Status ScalingBlit::ScaleRgb(VideoSurface& destination, VideoSurface& source, co
 
 bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& to,
                                 const SurfaceRect& from) const {
-    constexpr uint32_t kScalerFeature = 21, kCroppedFeature = 17, kWidth = 1920;
+    constexpr uint32_t kWidth = 1920;
     AdapterCore& adapter = device_.Adapter();
-    CapManager& features = adapter.Manager();
+    const CapManager& features = adapter.Manager();
     const TweakParameters& tweaks = adapter.Tweaks();
-    const bool isUsual = (features.QueryFeature(kScalerFeature, 0, false) & 0x40) != 0;
+    const bool isUsual = (features.QueryCurrent(VqFeature::Scaling) & 0x40) != 0;
     const std::array<float, 2> half{0.5f, 0.5f};
     return tweaks.GetInt64("DirectionalScaler", isUsual) != 0 && RatiosOf(to, from) == half &&
            source.GetWidth() == kWidth && to.top == 0 && from.top == 0 &&
-           (from.right - from.left == kWidth || (features.QueryFeature(kCroppedFeature, 0, false) & 2) != 0 ||
+           (from.right - from.left == kWidth || (features.QueryCurrent(VqFeature::DemoMode) & 2) != 0 ||
             tweaks.GetUInt("DirectionalDemo", 0) == 2);
 }
 

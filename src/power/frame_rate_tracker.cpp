@@ -1,4 +1,4 @@
-#include "decode/frame_rate_tracker.h"
+#include "power/frame_rate_tracker.h"
 
 #include <numeric>
 

@@ -1,0 +1,271 @@
+#include "capability/cap_manager.h"
+
+#include "capability/cap_manager_strategy.h"
+#include "capability/engine/activity_list.h"
+#include "capability/engine/rir_core.h"
+#include "capability/engine/stream_descriptions.h"
+#include "capability/vq_feature_table.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "module/process_state.h"
+#include "power/event_dispatcher.h"
+#include "services/debug_print.h"
+#include "services/settings.h"
+#include "services/trace.h"
+
+namespace mmd {
+
+void CapManager::Published::Take(const CmModeState& state) {
+    for (size_t i = 0; i < modes.size(); ++i)
+        modes[i].store(state[static_cast<VqFeature>(i)], std::memory_order_relaxed);
+    pipelineWord.store(state.pipelineWord, std::memory_order_relaxed);
+}
+
+CapManager::CapManager() = default;
+CapManager::~CapManager() = default;
+
+bool CapManager::UsesRirEngine(const AdapterCore& adapter) {
+    const uint32_t family = adapter.Info().GetFamilyId();
+    const uint32_t revision = adapter.Info().GetRevisionId();
+    return adapter.GetSettings().IsOn(Setting::RIR_ForAllASICs) || family >= 136 ||
+           (family == 135 && revision >= 97 && revision <= 254) || (family == 130 && revision >= 80);
+}
+
+Status CapManager::Initialize(AdapterCore& adapter) {
+    const std::scoped_lock lock(lock_);
+    adapter_ = &adapter;
+    ignoresRequests_ = adapter.GetSettings().IsOn(Setting::Devazizev);
+    streams_ = std::make_unique<ActivityList>(
+        [&adapter](MmdDeviceBase& device) { adapter.Strategy().NotifyPowerEvent(device); });
+    if (UsesRirEngine(adapter))
+        engine_ = std::make_unique<RIRCore>(CapabilityEngine::Environment{adapter, *streams_, *this});
+    return Status::Ok;
+}
+
+void CapManager::Shutdown() {
+    {
+        const std::scoped_lock lock(lock_);
+        engine_.reset();
+    }
+    streams_.reset();
+}
+
+void CapManager::Publish() {
+    current_.Take(engine_->GetCurrentModes());
+    available_.Take(engine_->GetAvailableModes());
+    supported_.Take(engine_->GetSupportedModes());
+    isOverridden_ = engine_->IsOverrideActive();
+}
+
+uint32_t CapManager::Query(VqFeature feature, const Published& modes, bool supportQuery) const {
+    const uint32_t value = modes[feature];
+    if (!ProcessState::Get()->capabilityProvider.IsActive()) return value;
+    const uint32_t id = ProviderIdOf(feature);
+    return id == 0 ? value : QueryFeature(id, value, supportQuery);
+}
+
+uint32_t CapManager::QueryFeature(uint32_t providerId, uint32_t value, bool supportQuery) const {
+    const CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
+    if (!provider.IsActive()) return value;
+    uint32_t answer = MapFeatureValueToProvider(providerId, value);
+    const CapabilityProvider::Registration registration = provider.Get();
+    const bool isOverridden = isOverridden_;
+    if (registration.type == ProviderType::Callback && registration.callback) {
+        answer = registration.callback(registration.context, providerId, answer, isOverridden, supportQuery);
+    } else if (registration.type == ProviderType::Table && !supportQuery && !isOverridden &&
+               providerId >= 1 && providerId <= table_.size()) {
+        answer = std::atomic_ref(const_cast<uint32_t&>(table_[providerId - 1].value)).load();
+    }
+    return MapFeatureValueFromProvider(providerId, answer);
+}
+
+void CapManager::RefreshFeatureTable(uint32_t valueA, uint32_t valueB) {
+    const CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
+    if (!provider.IsActive()) return;
+    const CapabilityProvider::Registration registration = provider.Get();
+    if (registration.type != ProviderType::Table || !registration.tableCallback) return;
+    for (uint32_t id = 1; id <= table_.size(); ++id) {
+        const std::optional<VqFeature> feature = FeatureOfProviderId(id);
+        if (!feature && id != kPipelineWordId) continue;
+        const uint32_t value = feature ? current_[*feature] : current_.pipelineWord.load();
+        std::atomic_ref(table_[id - 1].featureId).store(id);
+        std::atomic_ref(table_[id - 1].value).store(MapFeatureValueToProvider(id, value));
+    }
+    FeatureTableNotice notice{valueB, valueA, table_.data(), kProviderFeatureCount};
+    registration.tableCallback(registration.context, &notice);
+}
+
+bool CapManager::CheckFeatureFlags() const {
+    using enum VqFeature;
+    if ((QueryCurrent(Denoise) & 4) != 0 || (QueryCurrent(DynamicContrast) & 4) != 0) return true;
+    const uint32_t detail = current_[SuperRes] != 0 ? 8 : current_[DetailEnhance];
+    return (QueryFeature(ProviderIdOf(DetailEnhance), detail, false) & 16) != 0;
+}
+
+bool CapManager::TestEngineCapsFlags() const {
+    using enum VqFeature;
+    return (available_[CameraShake] & 2) != 0 && (current_[CameraShake] & 6) == 0 &&
+           (current_[ShakeDetection] & 1) != 0;
+}
+
+uint32_t CapManager::LimitFor(uint32_t hostLimit) const {
+    const uint32_t scaling = QueryCurrent(VqFeature::Scaling);
+    if (scaling > 1) return 0;
+    const uint32_t limit = scaling == 0 ? 2 : 4;
+    if (hostLimit < limit) TracePoint(TraceCategory::CapabilityValues);
+    return limit;
+}
+
+uint32_t CapManager::GetStreamLimitA(MmdDeviceBase& device) const {
+    return LimitFor(device.Adapter().Info().GetHwWord93());
+}
+
+uint32_t CapManager::GetStreamLimitB(MmdDeviceBase& device) const {
+    return LimitFor(device.Adapter().Info().GetHwWord94());
+}
+
+std::optional<bool> CapManager::QueuesHostEvents() const {
+    const std::scoped_lock lock(lock_);
+    return engine_ ? std::optional(engine_->GetHoldCount() != 0) : std::nullopt;
+}
+
+std::optional<bool> CapManager::IsUnderlayPossible(MmdDeviceBase& device) {
+    std::optional<bool> isPossible;
+    WithEngine([&](CapabilityEngine& engine) { isPossible = engine.UpdateDecodeModes(device); });
+    return isPossible;
+}
+
+Status CapManager::OnAvailableModesChanged(MmdDeviceBase& device) {
+    Publish();  // the report asks for them
+    return adapter_->FeatureTable().ReportCapabilities(device);
+}
+
+Status CapManager::OpenDevice(MmdDeviceBase& device, bool aboveSd) {
+    return IfWanted([&](CapabilityEngine& engine) { return engine.OpenDevice(device, aboveSd); });
+}
+
+Status CapManager::CloseDevice(MmdDeviceBase& device) {
+    return IfWanted([&](CapabilityEngine& engine) { return engine.CloseDevice(device); });
+}
+
+Status CapManager::RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info,
+                                        uint32_t handle) {
+    const Status status =
+        IfWanted([&](CapabilityEngine& engine) { return engine.RegisterDecodeStream(device, info, handle); });
+    if (status != Status::Ok || !adapter_->Info().IsUnderlaySupported(device)) return status;
+    ForceDecodeStreamDescriptor(device, info);
+    return IfWanted([&](CapabilityEngine& engine) {
+        engine.UpdateDecodeModes(device);
+        return engine.UpdateCurrentModes(device);
+    });
+}
+
+/// Nothing but the decoder's pictures will be shown, so they are described as a blit of their own.
+void CapManager::ForceDecodeStreamDescriptor(MmdDeviceBase& device, const DecodeStreamInfo& info) {
+    WithEngine([&](CapabilityEngine& engine) { engine.SetUnderlayState(device, 0); });
+    adapter_->Dispatcher().FlushEventsOf(device);  // with no lock held, since events lead here
+    StreamDescriptor streams{.main = {info.width, info.height, info.format}, .streamCount = 1};
+    streams.streams[0] = streams.main;
+    IfWanted([&](CapabilityEngine& engine) { return engine.ForceStreamInfoDX9(device, streams); });
+}
+
+Status CapManager::UnregisterDecodeStream(MmdDeviceBase& device, uint32_t handle) {
+    return IfWanted([&](CapabilityEngine& engine) {
+        const Status status = engine.UnregisterDecodeStream(device, handle);
+        if (status != Status::Ok) return status;
+        engine.UpdateAvailableModes(device);
+        DebugPrint("@CapManager::UnregisterDecodeStream\n");
+        engine.UpdateCurrentModes(device);
+        DebugPrint("CapManager::UnregisterDecodeStream@\n");
+        return status;
+    });
+}
+
+Status CapManager::ResizeDecodeStream(MmdDeviceBase& device, uint32_t width, uint32_t height,
+                                      uint32_t handle) {
+    return IfWanted([&](CapabilityEngine& engine) {
+        if (!streams_->Resize(handle, width, height)) return Status::Failed;
+        const Status status = engine.ReevaluatePowerState(device);
+        if (status == Status::Ok && adapter_->Info().IsUnderlaySupported(device))
+            engine.UpdateDecodeModes(device);
+        engine.MarkStreamInfoDirty();
+        return status;
+    });
+}
+
+Status CapManager::SetDecodeStreamValue(const PictureDescription& output, uint32_t handle) {
+    return WithEngine([&](CapabilityEngine&) {
+        return streams_->SetOutput(handle, output) || ignoresRequests_ ? Status::Ok : Status::Failed;
+    });
+}
+
+void CapManager::TouchDecodeStream(MmdDeviceBase& device, uint32_t handle) {
+    if (streams_->Touch(handle)) adapter_->Strategy().NotifyPowerEvent(device);
+}
+
+void CapManager::Forget(MmdDeviceBase& device) { streams_->Forget(device); }
+
+Status CapManager::UpdateAvailableModes(MmdDeviceBase& device) {
+    return WithEngine([&](CapabilityEngine& engine) { return engine.UpdateAvailableModes(device); });
+}
+
+void CapManager::RefreshModel(MmdDeviceBase& device) {
+    IfWanted([&](CapabilityEngine& engine) {
+        const UserChoices choices = adapter_->FeatureTable().GetUserChoices();
+        overridesModel_ = choices.overridesModel;
+        batteryMode_ = static_cast<uint32_t>(choices.batteryMode);
+        engine.ApplyModel(device);
+        engine.UpdateSupportedModes(&device);
+        engine.UpdateAvailableModes(device);
+        return OnAvailableModesChanged(device);
+    });
+}
+
+void CapManager::PostStreamState(MmdDeviceBase& device, CapabilityEngine& engine) {
+    enum State : uint32_t { kForUnderlay = 1, kNotForUnderlay = 2 };
+    if (adapter_->Info().IsUnderlaySupported(device))
+        engine.SetUnderlayState(device, engine.UpdateDecodeModes(device) ? kForUnderlay : kNotForUnderlay);
+}
+
+void CapManager::NotifyPowerEvent(MmdDeviceBase& device) {
+    IfWanted([&](CapabilityEngine& engine) {
+        engine.NotifyPowerEvent(device);
+        PostStreamState(device, engine);
+    });
+}
+
+void CapManager::NotifyQmxEvent(MmdDeviceBase& device) {
+    IfWanted([&](CapabilityEngine& engine) {
+        const UserChoices choices = adapter_->FeatureTable().GetUserChoices();
+        const auto batteryMode = static_cast<uint32_t>(choices.batteryMode);
+        if (choices.overridesModel != overridesModel_ || batteryMode != batteryMode_) {
+            overridesModel_ = choices.overridesModel;
+            batteryMode_ = batteryMode;
+            engine.ReloadModel();
+            engine.ApplyModel(device);
+        }
+        engine.UpdateSupportedModes(&device);
+        engine.UpdateAvailableModes(device);
+        DebugPrint("@CapManager::NotifyQmxEvent\n");
+        engine.UpdateCurrentModes(device);
+        DebugPrint("CapManager::NotifyQmxEvent@\n");
+        engine.ReevaluatePowerState(device);
+        engine.MarkStreamInfoDirty();
+        PostStreamState(device, engine);
+    });
+}
+
+void CapManager::NotifyTargetInfoEvent(MmdDeviceBase& device) {
+    IfWanted([&](CapabilityEngine& engine) {
+        engine.ApplyModel(device);
+        engine.UpdateSupportedModes(&device);
+        engine.RefreshClockLimits(device);
+        engine.UpdateAvailableModes(device);
+        engine.UpdateDecodeModes(device);
+        DebugPrint("@CapManager::NotifyTargetInfoEvent\n");
+        engine.UpdateCurrentModes(device);
+        DebugPrint("CapManager::NotifyTargetInfoEvent@\n");
+    });
+}
+
+}  // namespace mmd

@@ -1,0 +1,123 @@
+#include "capability/engine/activity_list.h"
+
+#include <algorithm>
+#include <mutex>
+#include <new>
+#include <utility>
+
+#include "platform/clock.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr platform::ms kIdleAfter{30'000};
+constexpr int64_t kIdleTicks = kIdleAfter.count() * (platform::kTicksPerSecond / 1000);
+
+}  // namespace
+
+ActivityList::ActivityList(std::function<void(MmdDeviceBase&)> onIdle) : onIdle_(std::move(onIdle)) {}
+
+ActivityList::Stream* ActivityList::Find(uint32_t handle) {
+    const auto found = std::ranges::find(streams_, handle, &Stream::handle);
+    return found == streams_.end() ? nullptr : &*found;
+}
+
+bool ActivityList::Add(const Stream& stream) try {
+    const std::scoped_lock lock(lock_);
+    if (Find(stream.handle)) return false;
+    streams_.push_back(stream);
+    return true;
+} catch (const std::bad_alloc&) {
+    return false;
+}
+
+bool ActivityList::Remove(uint32_t handle) {
+    const std::scoped_lock lock(lock_);
+    return std::erase_if(streams_, [handle](const Stream& stream) { return stream.handle == handle; }) != 0;
+}
+
+bool ActivityList::Resize(uint32_t handle, uint32_t width, uint32_t height) {
+    const std::scoped_lock lock(lock_);
+    Stream* const stream = Find(handle);
+    if (!stream) return false;
+    stream->coded.width = width;
+    stream->coded.height = height;
+    return true;
+}
+
+bool ActivityList::SetOutput(uint32_t handle, const PictureDescription& output) {
+    const std::scoped_lock lock(lock_);
+    Stream* const stream = Find(handle);
+    if (stream) stream->output = output;
+    return stream != nullptr;
+}
+
+bool ActivityList::Touch(uint32_t handle) {
+    const std::scoped_lock lock(lock_);
+    Stream* const stream = Find(handle);
+    if (!stream) return false;
+    stream->lastPicture = platform::Ticks();
+    if (!isTimerArmed_) {
+        isTimerArmed_ = timer_.Start(kIdleAfter);
+        if (!isTimerArmed_) TracePoint(TraceCategory::System);
+    }
+    return !std::exchange(stream->isActive, true);
+}
+
+void ActivityList::Forget(MmdDeviceBase& device) {
+    {
+        const std::scoped_lock lock(lock_);
+        std::erase_if(streams_, [&device](const Stream& stream) { return stream.device == &device; });
+    }
+    const std::scoped_lock notFiring(firing_);
+}
+
+size_t ActivityList::Count() const {
+    const std::scoped_lock lock(lock_);
+    return streams_.size();
+}
+
+size_t ActivityList::CountActive() const {
+    const std::scoped_lock lock(lock_);
+    return static_cast<size_t>(std::ranges::count(streams_, true, &Stream::isActive));
+}
+
+bool ActivityList::Has(CodecFlag codec) const {
+    const std::scoped_lock lock(lock_);
+    return std::ranges::find(streams_, codec, &Stream::codec) != streams_.end();
+}
+
+std::vector<ActivityList::Stream> ActivityList::Streams() const {
+    const std::scoped_lock lock(lock_);
+    return {streams_.rbegin(), streams_.rend()};
+}
+
+void ActivityList::OnTimer() {
+    const std::scoped_lock firing(firing_);
+    while (MmdDeviceBase* const device = TakeIdle()) onIdle_(*device);
+}
+
+/// The device of a stream whose time is up, which counts as idle from now on. When there is none left, the
+/// timer waits for the next active one.
+MmdDeviceBase* ActivityList::TakeIdle() {
+    const std::scoped_lock lock(lock_);
+    const int64_t now = platform::Ticks();
+    int64_t next = kIdleTicks;
+    bool isAnyActive = false;
+    for (Stream& stream : streams_) {
+        if (!stream.isActive) continue;
+        const int64_t left = stream.lastPicture + kIdleTicks - now;
+        if (left <= 0) {
+            stream.isActive = false;
+            return stream.device;
+        }
+        isAnyActive = true;
+        next = std::min(next, left);
+    }
+    constexpr int64_t kTicksPerMs = platform::kTicksPerSecond / 1000;
+    isTimerArmed_ = isAnyActive && timer_.Start(platform::ms((next + kTicksPerMs - 1) / kTicksPerMs));
+    return nullptr;
+}
+
+}  // namespace mmd

@@ -1,0 +1,41 @@
+#include "capability/engine/level_features.h"
+
+#include <array>
+
+namespace mmd {
+namespace {
+
+using enum VqFeature;
+constexpr std::array kLevelColumns{Deinterlace,     Scaling, Pulldown, StaticGamma, FrameRateConv,
+                                   DynamicContrast, Denoise, DemoMode, CameraShake, DetailEnhance};
+constexpr std::array<std::array<uint8_t, kLevelColumns.size()>, 8> kLevelRows{{
+    {1, 0, 0, 0, 0, 0, 0, 0, 0, 0},
+    {4, 1, 1, 0, 0, 0, 0, 0, 0, 0},
+    {4, 1, 1, 0, 0, 0, 0, 0, 0, 0},
+    {4, 1, 1, 0, 0, 0, 0, 2, 2, 0},
+    {4, 1, 1, 1, 0, 4, 4, 2, 0, 16},
+    {4, 1, 1, 1, 0, 4, 4, 2, 2, 16},
+    {8, 1, 1, 1, 2, 2, 1, 2, 0, 2},
+    {8, 1, 1, 1, 2, 2, 1, 2, 0, 2},
+}};
+
+void AddLevel(CmModeState& modes, size_t level) {
+    for (size_t i = 0; i < kLevelColumns.size(); ++i) modes[kLevelColumns[i]] |= kLevelRows[level][i];
+}
+
+}  // namespace
+
+CmModeState FeaturesOfLevel(int level) {
+    CmModeState modes;
+    if (level >= 0 && level < static_cast<int>(kLevelRows.size()))
+        AddLevel(modes, static_cast<size_t>(level));
+    return modes;
+}
+
+CmModeState FeaturesUpToLevel(int level) {
+    CmModeState modes;
+    for (size_t i = 0; i < kLevelRows.size() && static_cast<int>(i) <= level; ++i) AddLevel(modes, i);
+    return modes;
+}
+
+}  // namespace mmd

@@ -1,0 +1,267 @@
+#include "capability/engine/rir_core.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "capability/engine/activity_list.h"
+#include "capability/vq_feature_table.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "power/decode_power_queue.h"
+#include "power/event_dispatcher.h"
+#include "power/frame_rate_tracker.h"
+#include "services/debug_print.h"
+#include "services/settings.h"
+#include "services/trace.h"
+#include "services/tweak_parameters.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kHzPerMHz = 1'000'000;
+constexpr uint32_t kHzPerClockUnit = 10'000;
+constexpr uint32_t kGenericGpu = 65535;
+
+BandwidthModel ModelFor(const AdapterCore& adapter) {
+    if (adapter.GetSettings().IsOn(Setting::RIR_ForAllASICs)) return {kGenericGpu, kGenericGpu};
+    return {adapter.Info().GetFamilyId(), adapter.Info().GetRevisionId()};
+}
+
+/// What never changes of the GPU's memory.
+BandwidthInputs MemoryOf(const AdapterCore& adapter) {
+    const AdapterInfo& info = adapter.Info();
+    const uint32_t channels = std::max(info.GetHwWord14() == 0 ? 2 : info.GetHwWord14(), 1u);
+    const uint32_t forcedChannels = adapter.GetSettings().GetValue(Setting::RIR_memChannels);
+
+    BandwidthInputs inputs;
+    inputs.memWidthPerChannel = info.GetHwWord8() / channels;
+    inputs.memChannels = forcedChannels != 0 ? forcedChannels : channels;
+    inputs.memSizeMB = static_cast<uint32_t>(info.GetMemorySize() >> 20);
+    inputs.forceLevel = adapter.Tweaks().GetBool("ForceFeatureLevel", false);
+    return inputs;
+}
+
+/// The clock in which a Motion JPEG engine keeps up with pictures of this size.
+uint32_t JpegClockFor(uint32_t width, uint32_t height) {
+    const double pixels = static_cast<double>(uint64_t{width} * height);
+    return static_cast<uint32_t>(std::max((pixels / 13.84 - 198620.0) / 847.0 + 400.0, 0.0));
+}
+
+/// No clock is so high that it doesn't fit.
+uint32_t HzOf(uint32_t clock, uint32_t unit) {
+    return static_cast<uint32_t>(std::min<uint64_t>(uint64_t{clock} * unit, UINT32_MAX));
+}
+
+void Replace(uint32_t& value, uint32_t setting) {
+    if (setting != 0) value = setting;
+}
+
+}  // namespace
+
+RIRCore::RIRCore(const Environment& environment)
+    : adapter_(environment.adapter),
+      streams_(environment.streams),
+      listener_(environment.listener),
+      model_(ModelFor(adapter_)),
+      inputs_(MemoryOf(adapter_)) {
+    const uint32_t print = GetSettings().GetValue(Setting::RIR_DebugPrintRelease);
+    if (static_cast<int32_t>(print) > 0) SetDebugPrintFlags(print);
+}
+
+const Settings& RIRCore::GetSettings() const { return adapter_.GetSettings(); }
+
+bool RIRCore::UsesNewerEngines() const {
+    constexpr uint32_t kFirstFamily = 142;
+    return adapter_.Info().GetFamilyId() >= kFirstFamily;
+}
+
+Status RIRCore::RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info, uint32_t handle) {
+    const PictureDescription pictures{info.width, info.height, info.format};
+    if (!streams_.Add({.handle = handle,
+                       .codec = info.codec,
+                       .device = &device,
+                       .coded = pictures,
+                       .output = pictures}))
+        return Status::Failed;
+
+    DecodePowerQueue& queue = adapter_.PowerQueue();
+    if (info.codec == CodecFlag::MotionJpeg || info.codec == CodecFlag::PipeJpeg) {
+        const bool isCodec = info.codec == CodecFlag::MotionJpeg;
+        const uint32_t usual = isCodec ? 60000 : 30000;
+        if (UsesNewerEngines()) {
+            const uint32_t clock = isCodec ? JpegClockFor(info.width, info.height) : usual;
+            queue.RequestDecodeClocks(device, {.load = clock}, 0, EngineKind::NewJpeg);
+        } else {
+            queue.RequestDecodeClocks(device, {.engine = 38000, .decode = usual}, 0, EngineKind::Jpeg);
+        }
+        return Status::Ok;
+    }
+    constexpr uint32_t kFirstRevisionWithOwnClocks = 110;
+    if (adapter_.Info().GetRevisionId() >= kFirstRevisionWithOwnClocks) {
+        requestsClocks_ = false;
+        queue.RequestDecodeClocks(device, {.engine = 30000, .memory = 70000}, 0, EngineKind::Graphics);
+    }
+    return Status::Ok;
+}
+
+Status RIRCore::UnregisterDecodeStream(MmdDeviceBase&, uint32_t handle) {
+    return streams_.Remove(handle) ? Status::Ok : Status::Failed;
+}
+
+Status RIRCore::RequestInitialClocks(MmdDeviceBase& device) {
+    constexpr uint32_t kClock = 30000;
+    return UsesNewerEngines()
+               ? adapter_.PowerQueue().RequestDecodeClocks(device, {.load = kClock}, 0, EngineKind::NewJpeg)
+               : adapter_.PowerQueue().RequestDecodeClocks(device, {.decode = kClock}, 0, EngineKind::Jpeg);
+}
+
+EngineClocks RIRCore::GetRequiredClocks() const {
+    constexpr uint32_t kUnitsPerMHz = kHzPerMHz / kHzPerClockUnit;
+    return {gpuClockMHz_ * kUnitsPerMHz, memoryClockMHz_ * kUnitsPerMHz};
+}
+
+void RIRCore::RefreshSystemInfo(MmdDeviceBase& device) {
+    AdapterInfo& info = adapter_.Info();
+    info.CheckedQuery122(device);
+
+    const EngineClocks clocks = info.GetClocks(device).value_or(EngineClocks{});
+    inputs_.gpuClockHz = HzOf(clocks.engine, kHzPerClockUnit);
+    inputs_.memClockHz = HzOf(clocks.memory, kHzPerClockUnit);
+    inputs_.gpuEngines = info.GetActiveUnitCount();
+    if (inputs_.gpuClockHz == 0 || inputs_.memClockHz == 0 || inputs_.gpuEngines == 0) {
+        inputs_.gpuClockHz = 300 * kHzPerMHz;
+        inputs_.memClockHz = 1066 * kHzPerMHz;
+        inputs_.gpuEngines = 2;
+    }
+    if (const auto sustained = adapter_.PowerQueue().QuerySustainableClocks(device)) {
+        Replace(inputs_.memClockHz, HzOf(sustained->memory, kHzPerMHz));
+        if (sustained->engine != 0 && sustained->units != 0) {
+            inputs_.gpuClockHz = HzOf(sustained->engine, kHzPerMHz);
+            inputs_.gpuEngines = sustained->units;
+        }
+    }
+    Replace(inputs_.gpuClockHz, GetSettings().GetValue(Setting::RIR_gpuClkHz));
+    Replace(inputs_.memClockHz, GetSettings().GetValue(Setting::RIR_memClkHz));
+    Replace(inputs_.gpuEngines, GetSettings().GetValue(Setting::RIR_gpuEngines));
+}
+
+void RIRCore::NotifyPowerEvent(MmdDeviceBase& device) {
+    RefreshSystemInfo(device);
+    UpdateAvailableModes(device);
+    DebugPrint("@RIRCore::NotifyPowerEvent\n");
+    UpdateCurrentModes(device);
+    DebugPrint("RIRCore::NotifyPowerEvent@\n");
+}
+
+Status RIRCore::NotifyPowerPolicyEvent(MmdDeviceBase& device) {
+    RefreshSystemInfo(device);
+    UpdateAvailableModes(device);
+    DebugPrint("@RIRCore::NotifyPowerPolicyEvent\n");
+    UpdateCurrentModes(device);
+    DebugPrint("RIRCore::NotifyPowerPolicyEvent@\n");
+    return Status::Ok;
+}
+
+void RIRCore::NotifyProtectionEvent(MmdDeviceBase& device) {
+    const bool isProtected = adapter_.Dispatcher().GetFlag();
+    if (std::exchange(shown_.isProtected, isProtected) == isProtected) return;
+    DebugPrint("@RIRCore::NotifyProtectionEvent\n");
+    UpdateCurrentModes(device);
+    DebugPrint("RIRCore::NotifyProtectionEvent@\n");
+}
+
+bool RIRCore::IsVideoQualityAllowed(MmdDeviceBase&) const {
+    const Settings& settings = GetSettings();
+    if (static_cast<int32_t>(settings.GetValue(Setting::Cm_DisableVQOnDX11)) > 0 || shown_.isBypassed)
+        return false;
+    return !asksForPermission_ || settings.GetValue(Setting::Cm_EnableCMOnDX11) == 1 ||
+           adapter_.FeatureTable().GetUserChoices().direct3D11;
+}
+
+/// Pictures a second, as the device decodes them.
+uint32_t RIRCore::CadenceRateOf(MmdDeviceBase& device) const {
+    const uint32_t forced = GetSettings().GetValue(Setting::FrameRateEstimateForceFps);
+    if (forced != Settings::kNotSet) return forced;
+    constexpr uint32_t kRates[] = {60, 30, 30, 60};
+    return kRates[static_cast<size_t>(device.Get<FrameRateTracker>().GetRate())];
+}
+
+void RIRCore::FillCommon(MmdDeviceBase& device, Shown& shown) const {
+    shown.inputs.isStereo = streams_.Has(CodecFlag::H264View) || streams_.Has(CodecFlag::H264Stereo) ||
+                            device.QueryHostState2Bit6();
+    shown.inputs.cadenceRate = CadenceRateOf(device);
+    shown.isProtected = adapter_.Dispatcher().GetFlag();
+}
+
+Status RIRCore::Show(MmdDeviceBase& device, const Shown& shown, const char* operation) {
+    if (shown == shown_) return Status::Ok;
+    shown_ = shown;
+    DebugPrint("@RIRCore::%s\n", operation);
+    UpdateCurrentModes(device);
+    DebugPrint("RIRCore::%s@\n", operation);
+    return Status::Ok;
+}
+
+Status RIRCore::SetStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams) {
+    Shown shown = shown_;
+    Describe(shown.inputs, streams);
+    FillCommon(device, shown);
+    shown.isBypassed = streams.isBypassed;
+    source_ = Source::Direct3D9;
+    return Show(device, shown, "SetStreamInfoDX9");
+}
+
+Status RIRCore::SetStreamInfoPCOM(MmdDeviceBase& device, const PcomStreamInfo& info) {
+    if (source_ == Source::Direct3D11) return Status::Failed;
+    Shown shown = shown_;
+    Describe(shown.inputs, info);
+    FillCommon(device, shown);
+    shown.inputs.isStereo |= info.isStereo;
+    return Show(device, shown, "SetStreamInfoPCOM");
+}
+
+Status RIRCore::SetStreamInfoDX11(MmdDeviceBase& device, const Dx11StreamDescriptor& streams) {
+    KeepStreamModes(streams);
+    Shown shown = shown_;
+    Describe(shown.inputs, streams);
+    FillCommon(device, shown);
+    shown.isBypassed = streams.isBypassed;
+    shown.restrictsLevels = streams.restrictsLevels;
+    shown.takesLevel2 =
+        std::ranges::any_of(streams.streams, [](const auto& stream) { return stream.isBt2020; });
+    source_ = Source::Direct3D11;
+    return Show(device, shown, "SetStreamInfoDX11");
+}
+
+/// Another main stream begins anew with the modes that run.
+void RIRCore::KeepStreamModes(const Dx11StreamDescriptor& streams) {
+    const uint32_t mainStream = std::min<uint32_t>(streams.MainStream(), kDescribedStreams - 1);
+    if (std::exchange(mainStream_, mainStream) != mainStream) {
+        streamModes_ = {};
+        streamModes_[mainStream] = current_;
+    }
+    streamCount_ = std::min<uint32_t>(streams.streamTotal, kDescribedStreams);
+    const uint32_t method = streams.streams[mainStream].deinterlaceMode;
+    for (uint32_t i = 0; i < streamCount_; ++i)
+        streamModes_[i][VqFeature::Deinterlace] = streams.streams[i].isInterlaced ? method : 0;
+}
+
+void RIRCore::SelectStreamModes(uint32_t stream) {
+    if (stream >= kDescribedStreams) {
+        TracePoint(TraceCategory::CapabilityEngine);
+    } else if (stream < streamCount_) {
+        current_ = streamModes_[stream];
+    }
+}
+
+void RIRCore::SetOverrideMode(MmdDeviceBase&, OverrideMode mode) {
+    const uint32_t demo = current_[VqFeature::DemoMode];
+    isOverridden_ = mode == OverrideMode::WithDemo && (demo & 3) != 0;
+    if (isOverridden_) {
+        override_[VqFeature::Deinterlace] = shown_.inputs.isInterlaced;
+        override_[VqFeature::FrameRateConv] = current_[VqFeature::FrameRateConv];
+    }
+    override_[VqFeature::DemoMode] = demo;
+}
+
+}  // namespace mmd

@@ -1,0 +1,121 @@
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "capability/engine/capability_engine.h"
+#include "capability/engine/stream_descriptions.h"
+#include "power/bandwidth_model.h"
+
+namespace mmd {
+
+class Settings;
+
+/// The engine for newer GPUs. It takes the level of features that the bandwidth model finds, cuts it by the
+/// user's choices and the settings, and asks for the clocks that the level needs.
+class RIRCore final : public CapabilityEngine {
+public:
+    explicit RIRCore(const Environment& environment);
+
+    Status RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info,
+                                uint32_t handle) override;
+    Status UnregisterDecodeStream(MmdDeviceBase& device, uint32_t handle) override;
+    void AddHoldReference() override { ++holders_; }
+    void ReleaseHoldReference() override { holders_ -= holders_ != 0; }
+    uint32_t GetHoldCount() const override { return holders_; }
+
+    Status SetStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams) override;
+    Status SetStreamInfoPCOM(MmdDeviceBase& device, const PcomStreamInfo& info) override;
+    Status SetStreamInfoDX11(MmdDeviceBase& device, const Dx11StreamDescriptor& streams) override;
+    Status ForceStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams) override {
+        return SetStreamInfoDX9(device, streams);
+    }
+    void SetDx11VideoQuality(bool on) override { asksForPermission_ = on; }
+    bool IsVideoQualityAllowed(MmdDeviceBase& device) const override;
+
+    void SelectStreamModes(uint32_t stream) override;
+    uint32_t GetMainStreamIndex() const override { return mainStream_; }
+
+    const CmModeState& GetSupportedModes() const override { return supported_; }
+    const CmModeState& GetPcomSupportedModes() const override { return pcomSupported_; }
+    const CmModeState& GetAvailableModes() const override { return available_; }
+    const CmModeState& GetPcomAvailableModes() const override { return pcomAvailable_; }
+    const CmModeState& GetCurrentModes() const override { return isOverridden_ ? override_ : current_; }
+    bool IsOverrideActive() const override { return isOverridden_; }
+    CmModeState ReadUserModes(const UserChoices& choices) const override;
+
+    Status UpdateSupportedModes(MmdDeviceBase* device) override;
+    Status UpdateAvailableModes(MmdDeviceBase& device) override;
+    Status UpdateCurrentModes(MmdDeviceBase& device) override;
+    bool UpdateDecodeModes(MmdDeviceBase&) override { return current_.activeMask != 0; }
+    void SetOverrideMode(MmdDeviceBase& device, OverrideMode mode) override;
+
+    void NotifyPowerEvent(MmdDeviceBase& device) override;
+    Status NotifyPowerPolicyEvent(MmdDeviceBase& device) override;
+    void NotifyProtectionEvent(MmdDeviceBase& device) override;
+    void SetUnderlayState(MmdDeviceBase&, uint32_t state) override { underlayState_ = state; }
+
+    Status RequestInitialClocks(MmdDeviceBase& device) override;
+    EngineClocks GetRequiredClocks() const override;
+    void RefreshClockLimits(MmdDeviceBase& device) override { RefreshSystemInfo(device); }
+
+private:
+    enum class Source : uint8_t { None, Direct3D9, Direct3D11 };
+    /// What blits and the host told of the streams.
+    struct Shown {
+        DecisionInputs inputs;
+        bool isBypassed = false;
+        bool isProtected = false;
+        bool restrictsLevels = false;
+        bool takesLevel2 = false;
+
+        bool operator==(const Shown&) const = default;
+    };
+
+    const Settings& GetSettings() const;
+    bool UsesNewerEngines() const;
+    void RefreshSystemInfo(MmdDeviceBase& device);
+    void FillCommon(MmdDeviceBase& device, Shown& shown) const;
+    uint32_t CadenceRateOf(MmdDeviceBase& device) const;
+    /// Decides anew if something differs from what was shown before.
+    Status Show(MmdDeviceBase& device, const Shown& shown, const char* operation);
+    void KeepStreamModes(const Dx11StreamDescriptor& streams);
+
+    bool HasLimitedLevels() const;
+    int FindLevelCap(MmdDeviceBase& device) const;
+    BestLevel FindCurrentLevel(MmdDeviceBase& device, bool wantsStabilisation, BandwidthTotals& totals);
+    BestLevel FindLevelOfSeveral(BandwidthTotals& totals);
+    void FillSource(MmdDeviceBase& device);
+    void ApplyUserModes(const UserChoices& choices, const CmModeState& user);
+    void RequestSystemClocks(MmdDeviceBase& device, const BandwidthTotals& totals);
+
+    AdapterCore& adapter_;
+    ActivityList& streams_;
+    Listener& listener_;
+    BandwidthModel model_;
+    BandwidthInputs inputs_;
+
+    std::optional<int> availableLevel_;
+    std::optional<int> pcomAvailableLevel_;
+    CmModeState supported_;
+    CmModeState pcomSupported_;
+    CmModeState available_;
+    CmModeState pcomAvailable_;
+    CmModeState current_;
+    CmModeState override_;  ///< in place of the current modes while a demonstration runs
+    std::array<CmModeState, kDescribedStreams> streamModes_;
+    uint32_t mainStream_ = 0;
+    uint32_t streamCount_ = 1;
+
+    Shown shown_;
+    Source source_ = Source::None;
+    bool asksForPermission_ = false;
+    bool isOverridden_ = false;
+    bool requestsClocks_ = true;
+    uint32_t holders_ = 0;
+    uint32_t underlayState_ = 0;
+    uint32_t gpuClockMHz_ = 0;  ///< last asked for
+    uint32_t memoryClockMHz_ = 0;
+};
+
+}  // namespace mmd

@@ -1,0 +1,109 @@
+#include "capability/engine/rir_overrides.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+
+#include "capability/engine/vq_feature_rules.h"
+
+namespace mmd {
+namespace {
+
+using enum VqFeature;
+
+/// What the control panel doesn't show.
+constexpr VqFeature kUntold[] = {
+    Decode1stStream, Decode2ndStream, Scaling,    YUY2ToNV12,     LCDOverdrive, MCOM,
+    YuvPcomShaders,  Smrhd,           DecodeTile, ShakeDetection, SuperRes,     HolisticAdapt};
+
+constexpr std::array kPresetColumns{Deinterlace,   Scaling,         Pulldown,     Denoise,
+                                    DetailEnhance, DynamicContrast, StaticGamma,  MosquitoNR,
+                                    FalseContour,  CameraShake,     FrameRateConv};
+constexpr std::array<std::array<uint8_t, kPresetColumns.size()>, 8> kPresets{{
+    {1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},
+    {4, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0},
+    {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},
+    {4, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0},
+    {4, 1, 1, 1, 1, 1, 1, 0, 0, 2, 0},
+    {8, 1, 1, 1, 2, 1, 1, 2, 2, 0, 0},
+    {8, 1, 1, 1, 2, 1, 1, 2, 2, 2, 0},
+    {8, 1, 1, 1, 2, 1, 1, 2, 2, 0, 2},
+}};
+
+std::optional<uint32_t> ValueOf(const Settings& settings, std::optional<Setting> setting) {
+    if (!setting) return {};
+    const uint32_t value = settings.GetValue(*setting);
+    return value == Settings::kNotSet ? std::nullopt : std::optional(value);
+}
+
+/// Replaces all modes by the set that a setting names, if one does.
+bool TakePreset(const Settings& settings, CmModeState& modes) {
+    const auto preset = ValueOf(settings, Setting::CmMode_FeatureSet);
+    if (!preset) return false;
+    modes = {};
+    if (*preset < kPresets.size()) {
+        for (size_t i = 0; i < kPresetColumns.size(); ++i) modes[kPresetColumns[i]] = kPresets[*preset][i];
+    }
+    return true;
+}
+
+}  // namespace
+
+bool ApplyLevelOverrides(const Settings& settings, CmModeState& modes) {
+    if (TakePreset(settings, modes)) return true;
+    modes[YuvPcomShaders] = ValueOf(settings, Setting::ForceXvYCC).value_or(modes[YuvPcomShaders]);
+    bool isTold = false;
+    for (const VqFeatureRule& rule : kVqFeatureRules) {
+        uint32_t& value = modes[rule.feature];
+        const auto supported = ValueOf(settings, rule.supported);
+        const auto mode = ValueOf(settings, rule.mode);
+        if (supported) value = *supported;
+        if (mode) value = rule.feature == Deinterlace ? *mode : value | *mode;
+        isTold |= (supported || mode) && std::ranges::find(kUntold, rule.feature) == std::end(kUntold);
+    }
+    return isTold;
+}
+
+void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices, const CmModeState& user,
+                           CmModeState& modes) {
+    CmModeState forced;  // what the settings alone support
+    ApplyLevelOverrides(settings, forced);
+
+    const auto modeOf = [&](VqFeature feature) { return ValueOf(settings, RuleOf(feature).mode); };
+    const auto take = [&](VqFeature feature, std::optional<uint32_t> value, bool countsAsActive) {
+        if (value) modes[feature] = *value;
+        if (countsAsActive) modes.activeMask |= modes[feature];
+    };
+    for (const VqFeature feature : {Decode1stStream, Decode2ndStream, YUY2ToNV12, Scaling, MCOM, Deinterlace})
+        take(feature, modeOf(feature), false);
+    if (const auto mode = modeOf(TrueWhite)) take(TrueWhite, mode, true);
+    take(YuvPcomShaders, ValueOf(settings, Setting::ForceXvYCC), false);
+    take(YuvPcomShaders, modeOf(YuvPcomShaders), false);
+
+    const auto limit = [&](uint32_t& value, Setting setting) {
+        if (settings.IsOn(setting)) value = settings.GetValue(setting);
+    };
+    limit(modes.pcomLimits.width, Setting::CmMode_MaximumPCOMResolutionWidth);
+    limit(modes.pcomLimits.height, Setting::CmMode_MaximumPCOMResolutionHeight);
+    limit(modes.pcomLimits.depth, Setting::CmMode_MaximumPCOMResolutionDepth);
+    limit(modes.pcomLimits.frameRate, Setting::CmMode_MaximumPCOMFrameRate);
+
+    for (const VqFeature feature : {DetailEnhance, MosquitoNR, FalseContour, DynamicContrast, Denoise}) {
+        auto value = modeOf(feature);
+        if (!value && choices.*RuleOf(feature).choice && forced[feature] != 0) value = forced[feature];
+        take(feature, value, true);
+    }
+    for (const VqFeature feature :
+         {CameraShake, FrameRateConv, ComprArtifRemov, DeBlock, ColorRange, StaticGamma, BlueStretch,
+          ColorStretch, FleshtoneEnhance, ColorVibrance, Pulldown, LCDOverdrive}) {
+        auto value = modeOf(feature);
+        if (!value && (forced[feature] & user[feature]) == user[feature]) value = user[feature];
+        take(feature, value, feature != Pulldown && feature != LCDOverdrive);
+    }
+    auto demo = modeOf(DemoMode);
+    if (!demo && forced[DemoMode] != 0) demo = user[DemoMode];
+    take(DemoMode, demo, true);
+    TakePreset(settings, modes);
+}
+
+}  // namespace mmd

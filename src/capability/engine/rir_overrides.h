@@ -1,0 +1,17 @@
+#pragma once
+
+#include "capability/engine/cm_mode_state.h"
+
+namespace mmd {
+
+class Settings;
+struct UserChoices;
+
+/// What the settings make of features that a level of the bandwidth model supports. True when the control
+/// panel should hear of it.
+bool ApplyLevelOverrides(const Settings& settings, CmModeState& modes);
+/// What they make of those that run. `user` holds the user's choices as modes.
+void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices, const CmModeState& user,
+                           CmModeState& modes);
+
+}  // namespace mmd

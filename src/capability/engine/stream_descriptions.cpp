@@ -1,0 +1,59 @@
+#include "capability/engine/stream_descriptions.h"
+
+#include <algorithm>
+
+namespace mmd {
+namespace {
+
+/// The host's rectangles may be anything, also not a number.
+uint32_t WholePixels(float from, float to) {
+    constexpr float kMost = 65536;
+    const float length = to - from;
+    return length > 0 ? static_cast<uint32_t>(std::min(length, kMost)) : 0;
+}
+
+PictureDescription PictureOf(const Dx11StreamDescriptor::Stream& stream) {
+    return {WholePixels(stream.source.left, stream.source.right),
+            WholePixels(stream.source.top, stream.source.bottom), stream.format};
+}
+
+}  // namespace
+
+void Describe(DecisionInputs& inputs, const StreamDescriptor& streams) {
+    inputs.main = streams.main;
+    inputs.streamField = streams.streamCount;
+    inputs.others = streams.streams;
+    inputs.isInterlaced = streams.deinterlaceMode != 0;
+    inputs.deinterlaceMode = streams.deinterlaceMode;
+    inputs.internetVideoMode = streams.isInternetVideo ? static_cast<uint32_t>(streams.outputKind) : 0;
+    inputs.isExclusive = streams.isExclusive;
+}
+
+void Describe(DecisionInputs& inputs, const Dx11StreamDescriptor& streams) {
+    const size_t mainIndex = std::min<size_t>(streams.MainStream(), kDescribedStreams - 1);
+    const Dx11StreamDescriptor::Stream& main = streams.streams[mainIndex];
+    inputs.main = PictureOf(main);
+    inputs.streamField = streams.enabledCount - 1;
+    size_t next = 0;
+    for (size_t i = 0; i < std::min<size_t>(streams.streamTotal, kDescribedStreams); ++i) {
+        const Dx11StreamDescriptor::Stream& stream = streams.streams[i];
+        if (i != mainIndex && stream.isEnabled) inputs.others[next++] = PictureOf(stream);
+    }
+    inputs.isInterlaced = main.isInterlaced;
+    inputs.deinterlaceMode = main.deinterlaceMode;
+    if (streams.isInternetVideo) inputs.internetVideoMode = static_cast<uint32_t>(streams.outputKind);
+    inputs.isExclusive = streams.isExclusive;
+}
+
+void Describe(DecisionInputs& inputs, const PcomStreamInfo& info) {
+    inputs.isInterlaced = info.isInterlaced;
+    if (!info.isInterlaced) inputs.deinterlaceMode = 0;
+    inputs.usesPcom = info.usesPcom;
+    inputs.destinationArea = info.destinationArea;
+    inputs.substreamArea = info.substreamArea;
+    inputs.thirdArea = info.thirdArea;
+    inputs.substreamTarget = info.substreamTarget;
+    inputs.frameRateConversion = info.frameRateConversion;
+}
+
+}  // namespace mmd

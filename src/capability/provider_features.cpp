@@ -1,0 +1,83 @@
+#include "capability/provider_features.h"
+
+#include <array>
+
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+using enum VqFeature;
+
+struct ProviderFeature {
+    std::optional<VqFeature> feature{};
+    uint32_t modes = 0;
+};
+constexpr uint32_t kAllModes = 0xFFFFFFFF;
+constexpr uint32_t kDecodeId = 27;
+constexpr uint32_t kAnsweredDecodeClasses = 0x01FFFFFF;
+
+/// In the order of their numbers, from 1 on.
+constexpr std::array<ProviderFeature, kProviderFeatureCount> kProviderFeatures{{
+    {Deinterlace, 0x4F},
+    {Denoise, 3},
+    {Pulldown, 1},
+    {DetailEnhance, 0xF},
+    {ColorVibrance, 1},
+    {FleshtoneEnhance, 1},
+    {DynamicContrast, 1},
+    {TrueWhite, 1},
+    {ComprArtifRemov, 1},
+    {LCDOverdrive, 1},
+    {FrameRateConv, 3},
+    {MCOM, 1},
+    {YuvPcomShaders, 1},
+    {BlueStretch, 1},
+    {StaticGamma, 1},
+    {ColorRange, 1},
+    {DemoMode, 3},
+    {MosquitoNR, 3},
+    {DeBlock, 1},
+    {DecodeTile, 1},
+    {Scaling, 0x3F},
+    {CameraShake, 7},
+    {ShakeDetection, 1},
+    {FalseContour, 3},
+    {{}, 3},
+    {Smrhd, 0},
+    {Decode1stStream, 0x37FFFFFF},
+    {YUY2ToNV12, 1},
+    {{}, kAllModes},
+    {ColorStretch, 1},
+    {HolisticAdapt, 1},
+}};
+
+uint32_t Keep(uint32_t modes, uint32_t value) {
+    if (value != 0 && (value & modes) == 0) TracePoint(TraceCategory::CapabilityValues);
+    return value & modes;
+}
+
+uint32_t ModesOfId(uint32_t id) {
+    return id >= 1 && id <= kProviderFeatureCount ? kProviderFeatures[id - 1].modes : kAllModes;
+}
+
+}  // namespace
+
+std::optional<VqFeature> FeatureOfProviderId(uint32_t id) {
+    return id >= 1 && id <= kProviderFeatureCount ? kProviderFeatures[id - 1].feature : std::nullopt;
+}
+
+uint32_t ProviderIdOf(VqFeature feature) {
+    for (uint32_t id = 1; id <= kProviderFeatureCount; ++id) {
+        if (kProviderFeatures[id - 1].feature == feature) return id;
+    }
+    return 0;
+}
+
+uint32_t MapFeatureValueToProvider(uint32_t id, uint32_t value) { return Keep(ModesOfId(id), value); }
+
+uint32_t MapFeatureValueFromProvider(uint32_t id, uint32_t value) {
+    return Keep(id == kDecodeId ? kAnsweredDecodeClasses : ModesOfId(id), value);
+}
+
+}  // namespace mmd

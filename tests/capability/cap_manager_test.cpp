@@ -1,0 +1,230 @@
+#include "capability/cap_manager.h"
+
+#include <gtest/gtest.h>
+#include <thread>
+
+#include "capability/cap_manager_strategy.h"
+#include "capability/engine/stream_descriptions.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "module/process_state.h"
+#include "platform/clock.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::cap_manager_test {
+namespace {
+
+using enum VqFeature;
+using std::chrono::seconds;
+
+constexpr uint32_t kEngineMessage = 0x00400160;
+constexpr DecodeStreamInfo kFilm{.width = 1920, .height = 1080, .codec = CodecFlag::H264};
+
+StreamDescriptor Picture(uint32_t width, uint32_t height, uint32_t deinterlaceMode = 0) {
+    StreamDescriptor streams{
+        .deinterlaceMode = deinterlaceMode, .main = {width, height, SurfaceFormat::NV12}, .streamCount = 1};
+    streams.streams[0] = streams.main;
+    return streams;
+}
+
+struct Computer {
+    explicit Computer(const sim::HostDescription& description) : bed(description) { SentClocks(); }
+
+    /// Engine, memory, decode clock and the last word of each request since the last call.
+    std::vector<std::array<uint32_t, 4>> SentClocks() {
+        std::vector<std::array<uint32_t, 4>> sent;
+        for (const sim::EscapeCall& escape : bed.journal.escapes) {
+            constexpr size_t kKind = 40, kClocks = 52;
+            uint32_t kind = 0;
+            if (escape.command != kEngineMessage) continue;
+            std::memcpy(&kind, &escape.input[kKind], sizeof(kind));
+            if (kind == 1) std::memcpy(&sent.emplace_back(), &escape.input[kClocks], 16);
+        }
+        bed.journal.escapes.clear();
+        return sent;
+    }
+
+    platform::ManualClock clock;
+    sim::Testbed bed;
+    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    AdapterCore& adapter = device.Adapter();
+    CapManager& manager = adapter.Manager();
+    CapManagerStrategy& strategy = adapter.Strategy();
+};
+
+using Clocks = std::vector<std::array<uint32_t, 4>>;
+
+/// What a blit shows decides about features and clocks, but clocks are asked for only while somebody wants
+/// them.
+TEST(CapManager, GivesAStreamTheFeaturesAndClocksThatItNeeds) {
+    struct Case {
+        sim::Chip chip;
+        uint32_t deinterlacing;  ///< of a large interlaced video
+        bool isRequested;
+    };
+    for (const Case& c :
+         {Case{sim::kChip130, 8, true}, Case{sim::kChip135, 4, true}, Case{sim::kChip141, 8, true},
+          Case{sim::kChip142, 4, true}, Case{sim::kChip143, 4, false}}) {
+        SCOPED_TRACE(c.chip.family);
+        Computer computer({.chip = c.chip});
+        EXPECT_NE(computer.manager.QuerySupported(Deinterlace), 0u);
+        EXPECT_EQ(computer.manager.QueryCurrent(Scaling), 0u) << "nothing is shown yet";
+
+        computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), c.deinterlacing);
+        EXPECT_EQ(computer.manager.QueryCurrent(Scaling), 1u);
+        EXPECT_EQ(computer.SentClocks(), Clocks{}) << "nobody wants clocks";
+
+        computer.strategy.AddHoldReference();
+        computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+        EXPECT_EQ(computer.SentClocks(), Clocks{}) << "the same again";
+        computer.strategy.SetStreamInfoDX9(computer.device, Picture(3840, 2160));
+        const Clocks large = computer.SentClocks();
+        computer.strategy.SetStreamInfoDX9(computer.device, Picture(640, 360));
+        const Clocks small = computer.SentClocks();
+        ASSERT_EQ(large.size(), c.isRequested);
+        ASSERT_EQ(small.size(), c.isRequested);
+        if (!c.isRequested) continue;
+        EXPECT_GE(large[0][0], small[0][0]);
+        EXPECT_GT(large[0][1], small[0][1]);
+        EXPECT_EQ(small[0][3], 640u * 360u);
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 0u) << "progressive";
+    }
+}
+
+TEST(CapManager, AsksForTheClocksOfDecodeEngines) {
+    struct Case {
+        sim::Chip chip;
+        DecodeStreamInfo stream;
+        Clocks sent;
+    };
+    constexpr DecodeStreamInfo kJpeg{.width = 1920, .height = 1080, .codec = CodecFlag::MotionJpeg};
+    constexpr DecodeStreamInfo kSmallJpeg{.width = 640, .height = 360, .codec = CodecFlag::MotionJpeg};
+    const Case cases[] = {
+        {sim::kChip130, kFilm, {}},
+        {sim::ChipFor(135, 110), kFilm, {{30000, 70000, 0, 0}}},
+        {sim::kChip130, kJpeg, {{38000, 0, 60000, 0}}},
+        {sim::kChip142, kJpeg, {{0, 0, 0, 342}}},
+        {sim::kChip142, kSmallJpeg, {{0, 0, 0, 185}}},
+    };
+    for (const Case& c : cases) {
+        Computer computer({.chip = c.chip});
+        EXPECT_EQ(computer.strategy.RegisterDecodeStream(computer.device, c.stream, 7), Status::Ok);
+        EXPECT_EQ(computer.SentClocks(), c.sent) << c.chip.family;
+        EXPECT_EQ(computer.strategy.RegisterDecodeStream(computer.device, c.stream, 7), Status::Failed);
+        computer.strategy.UnregisterDecodeStream(computer.device, 7);
+    }
+}
+
+/// Two active streams at once leave the simplest features. 30 s after its last picture a stream counts no
+/// more.
+TEST(CapManager, FollowsStreamsThatBecomeIdle) {
+    Computer computer({.chip = sim::kChip141});
+    computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+    for (const uint32_t handle : {1u, 2u})
+        ASSERT_EQ(computer.strategy.RegisterDecodeStream(computer.device, kFilm, handle), Status::Ok);
+    const auto deinterlacing = [&] { return computer.manager.QueryCurrent(Deinterlace); };
+    const auto decode = [&](uint32_t handle) {
+        computer.strategy.TouchDecodeStream(computer.device, handle);
+    };
+
+    decode(1);
+    EXPECT_EQ(deinterlacing(), 8u);
+    decode(2);
+    EXPECT_EQ(deinterlacing(), 1u);
+    computer.clock.Advance(seconds(20));
+    decode(1);
+    computer.clock.Advance(seconds(9));
+    EXPECT_EQ(deinterlacing(), 1u);
+    computer.clock.Advance(seconds(1));
+    EXPECT_EQ(deinterlacing(), 8u);
+    decode(2);
+    EXPECT_EQ(deinterlacing(), 1u);
+    computer.strategy.UnregisterDecodeStream(computer.device, 2);
+    EXPECT_EQ(deinterlacing(), 8u);
+}
+
+TEST(CapManager, KeepsRequestsFromTheEngineBySetting) {
+    Computer computer({.chip = sim::kChip141, .settings = {{"Devazizev", "1"}}});
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(computer.strategy.RegisterDecodeStream(computer.device, kFilm, 7), Status::Ok);
+    EXPECT_EQ(computer.strategy.ResizeDecodeStream(computer.device, 64, 64, 7), Status::Ok);
+    computer.strategy.UnregisterDecodeStream(computer.device, 7);
+}
+
+TEST(CapManager, LetsAProviderAnswer) {
+    Computer computer({.chip = sim::kChip141});
+    computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+    CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
+    const auto ask = [&](uint32_t id, uint32_t value) {
+        return computer.manager.QueryFeature(id, value, false);
+    };
+    EXPECT_EQ(ask(2, ~0u), ~0u) << "there is none";
+
+    std::array<uint32_t, 3> asked{};
+    provider.Register({.type = ProviderType::Callback,
+                       .context = &asked,
+                       .callback = [](void* context, uint32_t id, uint32_t value, uint8_t, uint8_t support) {
+                           *static_cast<std::array<uint32_t, 3>*>(context) = {id, value, support};
+                           return ~0u;
+                       }});
+    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 0x4Fu);
+    EXPECT_EQ(asked, (std::array{1u, 8u, 0u}));
+    EXPECT_EQ(computer.manager.QuerySupported(Decode1stStream), 0x01FFFFFFu);
+    EXPECT_EQ(asked[2], 1u);
+    EXPECT_EQ(ask(26, 1), 0u);
+    EXPECT_EQ(ask(32, 5), ~0u) << "a number that nobody knows passes";
+
+    provider.Register({.type = ProviderType::Table, .tableCallback = [](void*, FeatureTableNotice* notice) {
+                           ASSERT_EQ(notice->count, 31u);
+                           EXPECT_EQ(notice->valueA, 1u);
+                           EXPECT_EQ(notice->table[0].featureId, 1u);
+                           EXPECT_EQ(notice->table[0].value, 8u);
+                           notice->table[0].value = 4;
+                       }});
+    computer.manager.RefreshFeatureTable(1, 2);
+    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 4u);
+    EXPECT_EQ(computer.manager.QueryAvailable(Scaling), 1u) << "the table tells what runs, not what may run";
+    provider.Register({});
+    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
+}
+
+/// Decoders, blits, events and changes of power on several devices, some of which come and go.
+TEST(CapManager, ServesDevicesOnManyThreads) {
+    for (const char* strategy : {"2", "3"}) {
+        Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", strategy}}});
+        computer.bed.journal.recording = false;
+        std::atomic<bool> isOver = false;
+        std::vector<std::jthread> threads;
+        for (uint32_t i = 0; i < 3; ++i) {
+            MmdDeviceBase& device = *computer.bed.OpenDx9().Library();
+            threads.emplace_back([&, i] {
+                for (uint32_t n = 1; !isOver; ++n) {
+                    const uint32_t handle = n * 4 + i;
+                    computer.strategy.RegisterDecodeStream(device, kFilm, handle);
+                    computer.strategy.TouchDecodeStream(device, handle);
+                    computer.strategy.PauseQueue();
+                    computer.strategy.SetStreamInfoDX9(device, Picture(64 + n % 5 * 400, 1080, 64));
+                    computer.strategy.ResumeQueue();
+                    computer.strategy.FlushPowerRequests(device);
+                    if (n % 3 != 0) computer.strategy.UnregisterDecodeStream(device, handle);
+                }
+            });
+        }
+        threads.emplace_back([&] {
+            const std::array<std::byte, 1024> data{};
+            while (!isOver) {
+                for (const uint32_t event : {1, 6})
+                    computer.bed.Entries().PostEvent(&computer.device, event, data.data());
+            }
+        });
+        for (int i = 0; i < 10; ++i) {
+            computer.bed.CloseDx9(computer.bed.OpenDx9());
+            computer.clock.Advance(seconds(7));
+        }
+        isOver = true;
+    }
+}
+
+}  // namespace
+}  // namespace mmd::cap_manager_test
