@@ -220,7 +220,7 @@ TEST(Dx9Surface, TellsTheDriverAboutChangesOfItsUnderlayState) {
         const auto allocation = static_cast<uint32_t>(bed.dx9.Facts(handle).allocation);
         const uint32_t linear = chip.family == 141 ? 0 : 9;
         EXPECT_THAT(device.sent.back(),
-                    ElementsAre(128, 2, allocation, 0, 0, 2, linear, 0, 0, 0, 0, 256, 256 * 48, 128, 0));
+                    ElementsAre(128, 2, allocation, 2, 2, 2, linear, 0, 0, 0, 0, 256, 256 * 48, 128, 0));
 
         // The driver knows what it announced itself.
         RegistryNotice notice{.kind = NoticeKind::UnderlayState, .device = &device, .value = 1};
