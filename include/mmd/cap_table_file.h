@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <span>
+
+#include "mmd/capability_record.h"
+
+namespace mmd {
+
+/// The start of "oxqumd6a.cap", in the system's folder. Behind it lie the index and all records, scrambled.
+struct CapTableHeader {
+    static constexpr uint32_t kMagic = 0x02010F01;
+
+    uint32_t unused0 = 0;
+    uint32_t magic = kMagic;
+    uint32_t entrySize = 16;
+    uint32_t recordSize = sizeof(CmCapabilityRecord);
+    uint32_t entryCount = 0;
+    uint32_t recordCount = 0;
+    uint32_t unused24[2] = {};
+};
+static_assert(sizeof(CapTableHeader) == 32);
+
+/// Where the records of a capability class lie.
+struct CapTableEntry {
+    uint32_t capabilityClass = 0;
+    uint32_t first = 0;
+    uint32_t unused8 = 0;
+    uint32_t last = 0;
+};
+static_assert(sizeof(CapTableEntry) == 16);
+
+/// Hides the words of the index and the records, and shows them again.
+class CapTableKey {
+public:
+    void Apply(std::span<std::byte> data) {
+        for (size_t at = 0; at + sizeof key_ <= data.size(); at += sizeof key_) {
+            uint32_t word;
+            std::memcpy(&word, &data[at], sizeof word);
+            word ^= key_;
+            std::memcpy(&data[at], &word, sizeof word);
+            key_ += kStep;
+        }
+    }
+
+private:
+    static constexpr uint32_t kSeed = 0x5C3A91E7, kStep = 0x9E3779B9;
+
+    uint32_t key_ = kSeed;
+};
+
+}  // namespace mmd

@@ -1,0 +1,368 @@
+#include <algorithm>
+#include <bit>
+
+#include "capability/engine/activity_list.h"
+#include "capability/engine/decode_classes.h"
+#include "capability/engine/mode_selector.h"
+#include "capability/engine/record_modes.h"
+#include "capability/engine/stream_descriptions.h"
+#include "capability/model/gpu_facts.h"
+#include "capability/sysinfo/user_choices.h"
+#include "services/settings.h"
+
+namespace mmd {
+namespace {
+
+using Paths = ModeSelector::Paths;
+using Situation = ModeSelector::Situation;
+
+// What a record is for, as its display flags say.
+constexpr uint32_t kShaderDisplays = 7, kPcomDisplay = 8, kStereoDisplay = 16;
+constexpr uint32_t kInternetDisplays[] = {0, 32, 64};  ///< by the kind of output
+
+bool IsForPaths(const CmCapabilityRecord& record, Paths paths) {
+    const uint32_t flags = record.mode.displayFlags, wanted = static_cast<uint32_t>(paths);
+    constexpr uint32_t kOtherDisplays = kShaderDisplays | 32 | 64;
+    return ((wanted & 1) && (flags & kPcomDisplay)) || ((wanted & 2) && (flags & kOtherDisplays));
+}
+
+/// How many pixels the displays take of the memory's bandwidth.
+class DisplayLoad {
+public:
+    explicit DisplayLoad(const GpuFacts& gpu) : isComposed_(gpu.isComposed) {
+        uint64_t largest = 0;
+        for (const GpuFacts::Display& display : gpu.displays) {
+            const uint64_t area = uint64_t{display.width} * display.height;
+            count_ += area != 0;
+            largest = std::max(largest, area);
+        }
+        isScaled_ = count_ == 1 && largest != gpu.desktopArea && !gpu.spansDisplays;
+        pixels_ = isScaled_ ? gpu.desktopArea : count_ * largest;
+    }
+
+    bool IsAllowed(const CmCapabilityRecord& record) const {
+        if (isComposed_ && record.mode.gateWord == 0) return false;
+        const bool isPlain = count_ == 1 && !isScaled_;
+        const uint32_t width = isPlain ? record.features.maxResWidth : record.mode.maxWidth;
+        const uint32_t height = isPlain ? record.features.maxResHeight : record.mode.maxHeight;
+        const bool hasLimit = width != kCapabilityAny && height != kCapabilityAny;
+        return pixels_ <= (hasLimit ? uint64_t{width} * height : 0);
+    }
+
+private:
+    bool isComposed_;
+    bool isScaled_ = false;
+    uint64_t count_ = 0;
+    uint64_t pixels_ = 0;
+};
+
+/// The classes of the streams that are decoded. Those of high definition come first.
+std::vector<uint32_t> ClassesOf(const std::vector<ActivityList::Stream>& streams, bool isInterlaced,
+                                bool isSdShown) {
+    std::vector<uint32_t> classes;
+    for (const ActivityList::Stream& stream : streams)
+        classes.push_back(DecodeClassesOf(stream.codec, stream.coded.width, stream.coded.height));
+    for (size_t i = 0; i < classes.size(); ++i) {
+        if (classes[i] & kHighDefinitionClasses) continue;
+        for (size_t last = classes.size(); last-- > i + 1;) {
+            if (!(classes[last] & kHighDefinitionClasses)) continue;
+            std::swap(classes[i], classes[last]);
+            break;
+        }
+    }
+    for (uint32_t& each : classes) {
+        each &= isInterlaced ? kInterlacedClasses : kProgressiveClasses;
+        if (isSdShown && !(each & kHighDefinitionClasses)) each |= HighDefinitionClassOf(each);
+    }
+    return classes;
+}
+
+/// Judges records by the displays, the power and, once a picture is shown, by the streams.
+class StreamMatch {
+public:
+    StreamMatch(const Situation& situation, const Settings& settings, const DecisionInputs* shown)
+        : situation_(situation), settings_(settings), shown_(shown), load_(situation.gpu) {
+        if (!shown) return;
+        pixels_ = uint64_t{shown->main.width} * shown->main.height;
+        const bool isSd = pixels_ > 0 && pixels_ <= kLargestSdPicture;
+        classes_ = ClassesOf(situation.streams.Streams(), shown->isInterlaced, isSd);
+    }
+
+    bool operator()(const CmCapabilityRecord& record) const {
+        if (situation_.choices.overridesModel) return true;
+        return load_.IsAllowed(record) && (!shown_ || (DecodesStreams(record) && IsForDisplay(record))) &&
+               IsForPower(record.mode.powerState) && IsForRate(record);
+    }
+
+private:
+    bool DecodesStreams(const CmCapabilityRecord& record) const {
+        constexpr uint32_t kAlone = 1, kBesideDecoding = 2, kSmallInternetClass = 1 << 18;
+        const CmFeaturePart& features = record.features;
+        if (classes_.empty()) return (features.decodeType & kAlone) && ShowsPicture(features.decode);
+        if (!(features.decodeType & kBesideDecoding)) return false;
+        constexpr uint64_t kSmallPicture = 235520;
+        const bool isSmallInternet =
+            !shown_->isInterlaced && shown_->internetVideoMode != 0 && pixels_ <= kSmallPicture;
+        if (!(classes_[0] & features.decode) && !(isSmallInternet && (features.decode & kSmallInternetClass)))
+            return false;
+        return classes_.size() < 2 || (classes_[1] & features.decodeSecond);
+    }
+
+    /// A picture that no decoder made.
+    bool ShowsPicture(uint32_t decode) const {
+        constexpr uint32_t kUhd = 0x8000000, kHd = 0x1B2141C0, kHdInterlaced = 0x408E00, kSd = 0x248A1007,
+                           kSdInterlaced = 0x102038;
+        if (pixels_ == 0) return true;
+        if (pixels_ <= kLargestSdPicture) return decode & (shown_->isInterlaced ? kSdInterlaced : kSd);
+        if (pixels_ <= kLargestHdPicture) return decode & (shown_->isInterlaced ? kHdInterlaced : kHd);
+        return pixels_ <= kLargestUhdPicture && !shown_->isInterlaced && (decode & kUhd);
+    }
+
+    bool IsForDisplay(const CmCapabilityRecord& record) const {
+        const uint32_t flags = record.mode.displayFlags, kind = shown_->internetVideoMode;
+        const bool isInternetClass = record.mode.classId == 41 || record.mode.classId == 42;
+        uint32_t needed = shown_->usesPcom ? kPcomDisplay : kShaderDisplays;
+        if (isInternetClass && !settings_.IsOn(Setting::ForceInternetVQ) && (kind == 1 || kind == 2))
+            needed = kInternetDisplays[kind];
+        return (flags & needed) && (!shown_->isStereo || (flags & kStereoDisplay));
+    }
+
+    /// On battery the user decides how much runs.
+    bool IsForPower(uint32_t state) const {
+        enum : uint32_t { Nothing = 0, Everything = 1, SteadyCamera = 2 };
+        if (state == kCapabilityAny) return true;
+        if (situation_.hasFullPower) return state == Everything;
+        switch (situation_.choices.batteryMode) {
+            case UserChoices::BatteryMode::StabilisationOnly:
+                return state == SteadyCamera;
+            case UserChoices::BatteryMode::All:
+                return state == Everything;
+            default:
+                return state == Nothing || (!shown_ && situation_.isExtendedClass && state == SteadyCamera &&
+                                            situation_.choices.cameraShake);
+        }
+    }
+
+    bool IsForRate(const CmCapabilityRecord& record) const {
+        if (record.mode.classId < 58 || record.features.maxFps == 0) return true;
+        const uint32_t forced = settings_.GetValue(Setting::FrameRateEstimateForceFps);
+        return (forced != Settings::kNotSet ? forced : situation_.frameRate) <= record.features.maxFps;
+    }
+
+    const Situation& situation_;
+    const Settings& settings_;
+    const DecisionInputs* shown_;
+    DisplayLoad load_;
+    uint64_t pixels_ = 0;
+    std::vector<uint32_t> classes_;
+};
+
+/// Records that steady the camera run alone: one progressive stream, drawn by shaders.
+bool SteadiesAsWanted(uint32_t wanted, const CmCapabilityRecord& record, const DecisionInputs& shown,
+                      size_t streams) {
+    const uint32_t id = record.mode.classId, shake = record.features.cameraShake;
+    const bool isOlder = (id >= 27 && id <= 34 && id != 31) || id == 41 || id == 42;
+    const bool isNewer = (id >= 37 && id <= 40) || (id >= 43 && id <= 0x0FFFFFFE);
+    if ((!isOlder && !isNewer) || shown.usesPcom || (isOlder && shown.isInterlaced) || streams > 1)
+        return false;
+    return shake == wanted || (isNewer && (shake & 4));
+}
+
+/// Whether the record runs the one feature that rules out others.
+bool FitsWanted(const CmModeState& wanted, const CmCapabilityRecord& record, const DecisionInputs& shown,
+                size_t streams) {
+    const CmFeaturePart& features = record.features;
+    const auto wish = [&](VqFeature feature) { return wanted.IsStated(feature) ? wanted[feature] : 0; };
+    if (const uint32_t shake = wish(VqFeature::CameraShake))
+        return SteadiesAsWanted(shake, record, shown, streams);
+    if (const uint32_t smrhd = wish(VqFeature::Smrhd)) return features.smrhd == smrhd;
+    if (const uint32_t rate = wish(VqFeature::FrameRateConv)) return (features.frameRateConv & rate) != 0;
+    return wish(VqFeature::SuperRes) != 0;
+}
+
+/// How much a record runs. One that steadies the camera in mode 2 goes before one of mode 4.
+struct Rank {
+    uint32_t kind = 0;
+    uint64_t weight = 0;
+
+    bool IsAbove(const Rank& other) const {
+        if (kind == 2 && other.kind == 4) return true;
+        return !(kind == 4 && other.kind == 2) && weight > other.weight;
+    }
+};
+
+Rank RankOf(const CmFeaturePart& features, bool isInterlaced) {
+    const auto value = [](uint32_t word) { return word != kCapabilityAny ? word : 0; };
+    Rank rank;
+    if (isInterlaced)
+        rank.weight = uint64_t{std::bit_floor(value(features.deinterlace))} + value(features.pulldown);
+    rank.weight += value(features.denoise) != 0;
+    rank.weight += value(features.frameRateConv) != 0;
+    for (const auto word :
+         {&CmFeaturePart::scaling, &CmFeaturePart::detailEnhance, &CmFeaturePart::colorVibrance,
+          &CmFeaturePart::dynamicContrast, &CmFeaturePart::fleshtoneEnhance, &CmFeaturePart::trueWhite,
+          &CmFeaturePart::comprArtifRemov, &CmFeaturePart::lcdOverdrive, &CmFeaturePart::blueStretch,
+          &CmFeaturePart::staticGamma, &CmFeaturePart::dynamicRange, &CmFeaturePart::mosquitoNR,
+          &CmFeaturePart::deblock, &CmFeaturePart::decodeTile, &CmFeaturePart::superRes,
+          &CmFeaturePart::colorStretch, &CmFeaturePart::holisticAdapt, &CmFeaturePart::falseContour}) {
+        rank.weight += value(features.*word);
+    }
+    rank.kind = value(features.cameraShake);
+    rank.weight += rank.kind != 0;
+    return rank;
+}
+
+/// The best record of a group: the first of the highest rank.
+struct Best {
+    void Offer(const CmCapabilityRecord& other, const Rank& otherRank) {
+        if (record && !otherRank.IsAbove(rank)) return;
+        record = &other;
+        rank = otherRank;
+    }
+
+    const CmCapabilityRecord* record = nullptr;
+    Rank rank;
+};
+
+/// Old GPUs scale no large pictures in better ways.
+bool HasLargeStream(const std::vector<ActivityList::Stream>& streams, const DecisionInputs& shown) {
+    const auto isLarge = [](uint32_t width, uint32_t height) {
+        return uint64_t{width} * height > kLargestSdPicture;
+    };
+    if (streams.empty()) return isLarge(shown.main.width, shown.main.height);
+    return std::ranges::any_of(streams, [&](const ActivityList::Stream& stream) {
+        return isLarge(stream.coded.width, stream.coded.height);
+    });
+}
+
+EngineClocks ClocksOf(const CmModePart& mode) {
+    const auto clock = [](uint32_t needed) { return needed != kCapabilityAny ? needed : 0; };
+    return {clock(mode.engineClockMHz), clock(mode.memoryClockMHz)};
+}
+
+}  // namespace
+
+std::optional<CmModeState> ModeSelector::Collect(const Collector& collect) const {
+    std::optional<CmModeState> all;
+    for (const Records& table : tables_) {
+        for (const bool areCandidates : {true, false}) {
+            RecordList records;
+            for (const CmCapabilityRecord& record : table) {
+                const bool isCandidate = record.mode.usable != 0;
+                if (isCandidate == areCandidates && record.mode.usable <= 3) records.push_back(&record);
+            }
+            CmModeState modes;
+            if (records.empty() || !collect(records, modes)) continue;
+            if (!all) all.emplace();
+            TakeStated(modes, *all);
+            break;
+        }
+    }
+    return all;
+}
+
+CmModeState ModeSelector::GetSupportedModes(Paths paths, const CmModeState& wanted,
+                                            const GpuFacts& gpu) const {
+    const DisplayLoad load(gpu);
+    const auto collect = [&](const RecordList& records, CmModeState& modes) {
+        if (model_) {
+            TakeModes(model_->SupportedFeatures(), modes);
+            return true;
+        }
+        CmModeState others;
+        bool isAnyCompatible = false, isAnyTaken = false;
+        for (const CmCapabilityRecord* record : records) {
+            if (!IsForPaths(*record, paths) || record->mode.usable == 2) continue;
+            if (paths == Paths::Pcom && !load.IsAllowed(*record)) continue;
+            const bool isCompatible = IsCompatible(wanted, *record);
+            AddModes(*record, isCompatible ? modes : others);
+            isAnyCompatible |= isCompatible;
+            isAnyTaken = true;
+        }
+        if (!isAnyTaken) return false;
+        if (!isAnyCompatible) {
+            modes = others;
+        } else {
+            using enum VqFeature;
+            const bool isProgressive = !(modes[Decode1stStream] & kInterlacedClasses);
+            for (const VqFeature feature : {Decode1stStream, Decode2ndStream, Smrhd})
+                modes[feature] |= others[feature];
+            if (isProgressive) modes[Deinterlace] |= others[Deinterlace];
+        }
+        uint32_t& decode = modes[VqFeature::Decode1stStream];
+        if ((decode & kProgressiveClasses) && !(decode & kInterlacedClasses)) decode |= kInterlacedClasses;
+        return true;
+    };
+    return Collect(collect).value_or(CmModeState{});
+}
+
+CmModeState ModeSelector::GetAvailableModes(Paths paths, const CmModeState& wanted,
+                                            const Situation& situation) const {
+    const StreamMatch match(situation, settings_, nullptr);
+    const auto collect = [&](const RecordList& records, CmModeState& modes) {
+        CmModeState others;
+        bool isAnyCompatible = false, isAnyTaken = false;
+        for (const CmCapabilityRecord* record : records) {
+            if (!IsForPaths(*record, paths) || !match(*record)) continue;
+            const bool isCompatible = IsCompatible(wanted, *record);
+            if (isCompatible || paths == Paths::All) AddModes(*record, modes);
+            if (!isCompatible) AddModes(*record, others);
+            isAnyCompatible |= isCompatible;
+            isAnyTaken = true;
+        }
+        if (!isAnyCompatible) {
+            modes = others;
+        } else if (!(modes[VqFeature::Decode1stStream] & kInterlacedClasses)) {
+            modes[VqFeature::Deinterlace] |= others[VqFeature::Deinterlace];
+        }
+        return isAnyTaken;
+    };
+    return Collect(collect).value_or(CmModeState{});
+}
+
+ModeSelector::Choice ModeSelector::ChooseCurrentModes(const CmModeState& wanted, const DecisionInputs& shown,
+                                                      const Situation& situation) const {
+    const StreamMatch match(situation, settings_, &shown);
+    const auto streams = situation.streams.Streams();
+    Choice choice;
+    const auto collect = [&](const RecordList& records, CmModeState& modes) {
+        Best fitting, compatible, other;
+        for (const CmCapabilityRecord* record : records) {
+            if (!match(*record)) continue;
+            const Rank rank = RankOf(record->features, shown.isInterlaced);
+            if (FitsWanted(wanted, *record, shown, streams.size())) {
+                fitting.Offer(*record, rank);
+            } else {
+                (IsCompatible(wanted, *record) ? compatible : other).Offer(*record, rank);
+            }
+        }
+        const CmCapabilityRecord* best = fitting.record ? fitting.record : compatible.record;
+        if (!best) best = other.record;
+        if (!best) return false;
+        TakeModes(*best, modes);
+        choice.clocks = ClocksOf(best->mode);
+        constexpr uint32_t kFirstStrongFamily = 120;
+        if (situation.gpu.family < kFirstStrongFamily && HasLargeStream(streams, shown))
+            modes[VqFeature::Scaling] = 0;
+        return true;
+    };
+    if (const auto modes = Collect(collect)) {
+        choice.modes = *modes;
+        CutToWanted(wanted, choice.modes);
+    }
+    return choice;
+}
+
+CmModeState ModeSelector::GetSummary() const {
+    CmModeState modes;
+    for (const Records& table : tables_) {
+        for (const CmCapabilityRecord& record : table) {
+            const uint32_t shake = record.features.cameraShake;
+            if (record.mode.usable != 0 && record.mode.usable <= 3 && shake != kCapabilityAny)
+                modes.State(VqFeature::CameraShake, modes[VqFeature::CameraShake] | shake);
+        }
+    }
+    return modes;
+}
+
+}  // namespace mmd

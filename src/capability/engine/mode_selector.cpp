@@ -1,0 +1,91 @@
+#include "capability/engine/mode_selector.h"
+
+#include <algorithm>
+
+#include "capability/engine/record_match.h"
+#include "capability/model/cap_table_file.h"
+#include "capability/model/capability_class.h"
+#include "capability/model/gpu_facts.h"
+#include "capability/sysinfo/user_choices.h"
+#include "services/settings.h"
+
+namespace mmd {
+namespace {
+
+/// Candidates with clocks of their own. The others only help these.
+bool IsChosenAlone(const CmCapabilityRecord& record) {
+    return record.mode.usable == 1 || record.mode.usable == 3;
+}
+bool IsCandidateRecord(const CmCapabilityRecord& record) {
+    return record.mode.usable >= 1 && record.mode.usable <= 3;
+}
+
+}  // namespace
+
+void ModeSelector::Load(const GpuFacts& gpu, const UserChoices& choices) {
+    model_.reset();
+    fileRecords_.clear();
+    class_ = gpu.capabilityClass;
+    const bool wantsModel = settings_.IsOn(Setting::Cm_UseCM2);
+    if (CapabilityClassOf(gpu.family, gpu.revision, gpu.deviceId) != kUnmodelledClass) {
+        if (UsesCapabilityModel(gpu.family, gpu.revision, gpu.deviceId, wantsModel)) {
+            model_ = CmModel::Load(settings_, class_);
+        }
+        if (!model_) fileRecords_ = ReadCapTable(class_, gpu.subvendorId);
+    }
+    ListRecords();
+    if (!choices.overridesModel) Prune(gpu, false);
+}
+
+void ModeSelector::Apply(const GpuFacts& gpu, const UserChoices& choices) {
+    if (model_) model_->Evaluate(gpu, choices.batteryMode == UserChoices::BatteryMode::All);
+    ListRecords();
+    if (!choices.overridesModel) Prune(gpu, true);
+}
+
+void ModeSelector::StepDown(const GpuFacts& gpu, const UserChoices& choices) {
+    if (!model_) return;
+    model_->StepDown(gpu);
+    ListRecords();
+    if (!choices.overridesModel) Prune(gpu, true);
+}
+
+void ModeSelector::ListRecords() {
+    for (Records& table : tables_) table.clear();
+    if (model_) {
+        const auto records = model_->Records();
+        tables_[1].assign(records.begin(), records.end());
+        for (CmCapabilityRecord& record : tables_[1]) record.mode.classId = class_;
+        return;
+    }
+    for (const CmCapabilityRecord& record : fileRecords_)
+        tables_[record.mode.tableKind != 0].push_back(record);
+}
+
+bool ModeSelector::HasCandidates() const {
+    return std::ranges::any_of(tables_, [](const Records& table) {
+        return std::ranges::any_of(table, IsChosenAlone) ||
+               std::ranges::count_if(table, IsCandidateRecord) > 1;
+    });
+}
+
+/// The model has judged clocks and displays by itself. The table file may have nothing that fits the clocks:
+/// what has the bandwidth will do then.
+void ModeSelector::Prune(const GpuFacts& gpu, bool hasDevice) {
+    for (Records& table : tables_) {
+        const RecordMatch match(table, gpu);
+        std::erase_if(table, [&](const CmCapabilityRecord& record) {
+            return !match.IsForHardware(record) || (hasDevice && !match.HasClocks(record));
+        });
+    }
+    if (model_ || HasCandidates()) return;
+    ListRecords();
+    for (Records& table : tables_) {
+        const RecordMatch match(table, gpu);
+        std::erase_if(table, [&](const CmCapabilityRecord& record) {
+            return !match.IsForHardware(record) || (hasDevice && !match.HasBandwidth(record));
+        });
+    }
+}
+
+}  // namespace mmd

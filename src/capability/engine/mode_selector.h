@@ -1,0 +1,86 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "capability/engine/cm_mode_state.h"
+#include "capability/model/cm_model.h"
+#include "mmd/capability_record.h"
+#include "module/adapter_info.h"
+
+namespace mmd {
+
+class ActivityList;
+class Settings;
+struct DecisionInputs;
+struct GpuFacts;
+struct UserChoices;
+
+/// Keeps the use cases of an adapter, from the capability model or from the table file, and tells which
+/// features they offer to the streams that run. Without any use case no feature runs.
+class ModeSelector {
+public:
+    /// Use cases of kernels that compose pictures, of everything else, or of both.
+    enum class Paths : uint32_t { Pcom = 1, Others = 2, All = 3 };
+
+    /// What use cases are judged by while a device works.
+    struct Situation {
+        const GpuFacts& gpu;
+        const UserChoices& choices;
+        const ActivityList& streams;
+        bool hasFullPower = true;     ///< `DecodePowerQueue::IsPowerEventStateSet`
+        bool isExtendedClass = true;  ///< `CapabilityEngine::IsExtendedCapabilityClass`
+        uint32_t frameRate = 0;       ///< of the device's pictures, as estimated
+    };
+
+    /// The modes that run, and the clocks that they need, in MHz. Without clocks the last ones stay.
+    struct Choice {
+        CmModeState modes;
+        std::optional<EngineClocks> clocks;
+    };
+
+    explicit ModeSelector(const Settings& settings) : settings_(settings) {}
+
+    /// Reads the use cases anew and drops those that the GPU can't run. There need not be a device: clocks
+    /// and displays don't count yet.
+    void Load(const GpuFacts& gpu, const UserChoices& choices);
+    /// Judges the use cases by the clocks and displays of a device, too.
+    void Apply(const GpuFacts& gpu, const UserChoices& choices);
+    /// The GPU became slower: takes a feature back in each use case of the model.
+    void StepDown(const GpuFacts& gpu, const UserChoices& choices);
+
+    CmModeState GetSupportedModes(Paths paths, const CmModeState& wanted, const GpuFacts& gpu) const;
+    CmModeState GetAvailableModes(Paths paths, const CmModeState& wanted, const Situation& situation) const;
+    Choice ChooseCurrentModes(const CmModeState& wanted, const DecisionInputs& shown,
+                              const Situation& situation) const;
+    /// The ways to steady the camera that any use case knows.
+    CmModeState GetSummary() const;
+
+    bool HasModel() const { return model_.has_value(); }
+    /// Whether the GPU keeps to a lowest clock, which takes the place of requests for clocks.
+    bool UsesPowerFloor(const GpuFacts& gpu) const { return model_ && model_->UsesPowerFloor(gpu); }
+
+private:
+    using Records = std::vector<CmCapabilityRecord>;
+    using RecordList = std::vector<const CmCapabilityRecord*>;
+    /// Puts what records offer into the modes. False when none took part.
+    using Collector = std::function<bool(const RecordList&, CmModeState&)>;
+
+    void ListRecords();
+    void Prune(const GpuFacts& gpu, bool hasDevice);
+    bool HasCandidates() const;
+
+    /// Asks the candidates of each table, and its plain records if none of these took part.
+    std::optional<CmModeState> Collect(const Collector& collect) const;
+
+    const Settings& settings_;
+    std::optional<CmModel> model_;
+    uint32_t class_ = 0;
+    Records fileRecords_;
+    std::array<Records, 2> tables_;  ///< base and overlay
+};
+
+}  // namespace mmd

@@ -1,0 +1,125 @@
+#include "capability/engine/record_match.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <iterator>
+
+#include "capability/model/gpu_facts.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kUnitsPerMHz = 100, kGddr5 = 32;
+
+bool IsAtLeast(uint64_t value, uint32_t needed) { return needed == kCapabilityAny || value >= needed; }
+
+/// Clocks may miss the demand by a little.
+bool IsClockAtLeast(uint32_t clock, uint32_t neededMHz) {
+    const auto tolerated = static_cast<uint64_t>(static_cast<float>(clock) * 1.025f + 0.5f);
+    return neededMHz == kCapabilityAny || tolerated >= uint64_t{neededMHz} * kUnitsPerMHz;
+}
+
+bool HasFourClocks(uint32_t capabilityClass) {
+    return (capabilityClass >= 27 && capabilityClass <= 30) ||
+           (capabilityClass >= 32 && capabilityClass <= 0x0FFFFFFF);
+}
+
+}  // namespace
+
+RecordMatch::RecordMatch(std::span<const CmCapabilityRecord> table, const GpuFacts& gpu)
+    : gpu_(gpu),
+      namesDevice_(std::ranges::any_of(
+          table, [&](const CmCapabilityRecord& record) { return record.mode.deviceId == gpu.deviceId; })),
+      namesSubvendor_(std::ranges::any_of(table, [&](const CmCapabilityRecord& record) {
+          return record.mode.subvendorId == gpu.subvendorId && gpu.subvendorId != kCapabilityAny;
+      })) {}
+
+bool RecordMatch::IsForPlatform(const CmModePart& mode) const {
+    const uint32_t* needs = mode.platformNeeds;
+    const auto isClockMet = [](uint32_t clock, uint32_t needed) {
+        return needed == kCapabilityAny || clock >= uint64_t{needed} * kUnitsPerMHz;
+    };
+    if (mode.platformKind != 1 && mode.platformKind != 2) return true;
+    if (!IsAtLeast(gpu_.memoryChannels, needs[0])) return false;
+    return mode.platformKind == 2 ||
+           (isClockMet(gpu_.sidePortClock, needs[1]) && IsAtLeast(gpu_.sidePortSize, needs[2]) &&
+            isClockMet(gpu_.linkClock, needs[3]) && IsAtLeast(gpu_.linkWidth, needs[4]));
+}
+
+bool RecordMatch::IsForSystem(uint32_t mask) const {
+    constexpr uint32_t kFirstServicePack = 1 << 16, k32BitOn64Bit = 1 << 30;
+    constexpr uint32_t kSystems[] = {0, 1 << 1, 1 << 3, 1 << 5, 1 << 7, 1 << 9, 1 << 9};
+    if (mask == kCapabilityAny) return true;
+    if (!(mask & kFirstServicePack << (gpu_.servicePack <= 3 ? gpu_.servicePack : 0))) return false;
+    if (gpu_.is32BitOn64Bit && !(mask & k32BitOn64Bit)) return false;
+    return gpu_.systemGeneration < std::size(kSystems) && (mask & kSystems[gpu_.systemGeneration]) != 0;
+}
+
+bool RecordMatch::IsForHardware(const CmCapabilityRecord& record) const {
+    const CmModePart& mode = record.mode;
+    if (mode.deviceId != (namesDevice_ ? gpu_.deviceId : kCapabilityAny) ||
+        mode.subvendorId != (namesSubvendor_ ? gpu_.subvendorId : kCapabilityAny) ||
+        !IsAtLeast(gpu_.memorySize >> 20, mode.minMemoryMB) || !IsForPlatform(mode) ||
+        !IsForSystem(mode.osMask) || !IsAtLeast(gpu_.processorCores, mode.minProcessorCores)) {
+        return false;
+    }
+    constexpr uint32_t kUnitClasses[] = {32, 33, 34, 37, 38, 39, 43, 44, 45, 46};
+    const bool isNewer = mode.classId >= 50 && mode.classId <= 0x0FFFFFFE;
+    const bool isOlder = std::ranges::find(kUnitClasses, mode.classId) != std::end(kUnitClasses);
+    if (!isNewer && !isOlder) return true;
+    return IsAtLeast(gpu_.renderBackends, mode.minRenderBackends) &&
+           IsAtLeast(gpu_.computeUnits, mode.minComputeUnits) &&
+           (isNewer || mode.powerLimit == kCapabilityAny || mode.powerLimit == gpu_.powerLimit);
+}
+
+bool RecordMatch::IsForMemoryType(const CmModePart& mode) const {
+    const bool isTested =
+        mode.platformKind == 0 || mode.platformKind == 2 || (mode.platformKind == 1 && mode.classId >= 13);
+    const uint32_t kind = gpu_.memoryKind.value_or(0);
+    const bool isKnown = std::has_single_bit(kind) && kind <= 128;
+    return mode.memoryTypeMask == kCapabilityAny || !isTested || !isKnown || (mode.memoryTypeMask & kind);
+}
+
+bool RecordMatch::HasClocks(const CmCapabilityRecord& record) const {
+    constexpr uint32_t kInterlacedHd = 0x408E00, kStereoDisplay = 1 << 4;
+    const CmModePart& mode = record.mode;
+    const auto hasHdInterlaced = [](uint32_t decode) {
+        return decode != kCapabilityAny && (decode & kInterlacedHd);
+    };
+    const bool isDemanding =
+        (mode.displayFlags & kStereoDisplay) ||
+        (hasHdInterlaced(record.features.decode) && hasHdInterlaced(record.features.decodeSecond));
+    const EngineClocks current = gpu_.currentClocks.value_or(EngineClocks{});
+    const LevelClocks playback = gpu_.playbackClocks.value_or(LevelClocks{});
+    const LevelClocks highest = gpu_.highestClocks.value_or(LevelClocks{});
+    std::array<uint32_t, 4> clocks{current.engine, current.memory, playback.engine, playback.memory};
+    if (HasFourClocks(mode.classId)) {
+        if (isDemanding) clocks = {highest.engine, highest.memory, highest.video, highest.decode};
+        if (!IsClockAtLeast(clocks[2], mode.thirdClockMHz) || !IsClockAtLeast(clocks[3], mode.fourthClockMHz))
+            return false;
+    }
+    const uint32_t memoryClock = mode.platformKind != 0 ? gpu_.sharedMemoryClock : clocks[1];
+    return IsAtLeast(gpu_.memoryWidth, mode.minMemoryWidth) &&
+           IsClockAtLeast(clocks[0], mode.engineClockMHz) &&
+           IsClockAtLeast(memoryClock, mode.memoryClockMHz) && IsForMemoryType(mode);
+}
+
+bool RecordMatch::HasBandwidth(const CmCapabilityRecord& record) const {
+    const CmModePart& mode = record.mode;
+    const EngineClocks current = gpu_.currentClocks.value_or(EngineClocks{});
+    if (mode.engineClockMHz != kCapabilityAny &&
+        uint64_t{mode.engineClockMHz} * kUnitsPerMHz > current.engine) {
+        return false;
+    }
+    if (mode.memoryClockMHz == kCapabilityAny || mode.minMemoryWidth == kCapabilityAny) return true;
+    const uint64_t width = mode.minMemoryWidth != 0 ? mode.minMemoryWidth : gpu_.memoryWidth;
+    const bool wantsGddr5 = mode.memoryTypeMask != kCapabilityAny && (mode.memoryTypeMask & kGddr5);
+    const uint64_t needed = width * mode.memoryClockMHz * (wantsGddr5 ? 2 : 1);
+    const uint32_t clock = mode.platformKind != 0 ? gpu_.sharedMemoryClock : current.memory;
+    const uint64_t there =
+        uint64_t{gpu_.memoryWidth} * (clock / kUnitsPerMHz) * (gpu_.memoryKind == kGddr5 ? 2 : 1);
+    return there >= needed;
+}
+
+}  // namespace mmd

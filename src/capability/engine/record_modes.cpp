@@ -1,0 +1,141 @@
+#include "capability/engine/record_modes.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+#include "capability/engine/decode_classes.h"
+#include "capability/engine/vq_feature_rules.h"
+
+namespace mmd {
+namespace {
+
+using enum VqFeature;
+
+bool IsWanted(const CmModeState& wanted, VqFeature feature) {
+    return wanted.IsStated(feature) && wanted[feature] != 0;
+}
+
+void TakeSwitches(const CmCapabilityRecord& record, CmModeState& modes) {
+    modes.dwmSupport = record.mode.gateWord == kCapabilityAny || record.mode.gateWord == 1;
+    modes.decodeTypeLow = (record.features.decodeType & 1) != 0;
+    modes.decodeTypeHigh = (record.features.decodeType & 2) != 0;
+}
+
+/// Of several modes, the record's best one runs.
+uint32_t BestOf(uint32_t modes, std::initializer_list<uint32_t> bestFirst) {
+    for (const uint32_t mode : bestFirst) {
+        if (modes & mode) return mode;
+    }
+    return modes;
+}
+
+}  // namespace
+
+void TakeModes(const CmCapabilityRecord& record, CmModeState& modes) {
+    const CmFeaturePart& features = record.features;
+    for (const VqFeatureRule& rule : kVqFeatureRules) {
+        if (rule.recordWord && features.*rule.recordWord != kCapabilityAny)
+            modes.State(rule.feature, features.*rule.recordWord);
+    }
+    const auto take = [](uint32_t& limit, uint32_t value) {
+        if (value != 0) limit = value;
+    };
+    take(modes.pcomLimits.width, features.maxResWidth);
+    take(modes.pcomLimits.height, features.maxResHeight);
+    take(modes.pcomLimits.depth, features.maxResBpp);
+    take(modes.pcomLimits.frameRate, features.maxFps);
+    modes.pipelineWord = record.mode.usable;
+    modes.pipelineId = record.mode.recordKind;
+    TakeSwitches(record, modes);
+}
+
+void AddModes(const CmCapabilityRecord& record, CmModeState& modes) {
+    constexpr uint32_t kBesideDecoding = 2;
+    const CmFeaturePart& features = record.features;
+    for (const VqFeatureRule& rule : kVqFeatureRules) {
+        const bool isDecoding = rule.feature == Decode1stStream || rule.feature == Decode2ndStream;
+        if (!rule.recordWord || features.*rule.recordWord == kCapabilityAny) continue;
+        if (isDecoding && !(features.decodeType & kBesideDecoding)) continue;
+        modes.State(rule.feature, modes[rule.feature] | features.*rule.recordWord);
+    }
+    CmModeState::PcomLimits& limits = modes.pcomLimits;
+    limits.width = std::max(limits.width, features.maxResWidth);
+    limits.height = std::max(limits.height, features.maxResHeight);
+    limits.depth = std::max(limits.depth, features.maxResBpp);
+    limits.frameRate = std::max(limits.frameRate, features.maxFps);
+    if (modes.pipelineWord != 1 && record.mode.usable != 0) modes.pipelineWord = record.mode.usable;
+    TakeSwitches(record, modes);
+}
+
+void TakeStated(const CmModeState& from, CmModeState& modes) {
+    for (const VqFeatureRule& rule : kVqFeatureRules) {
+        if (from.IsStated(rule.feature)) modes.State(rule.feature, from[rule.feature]);
+    }
+    const auto take = [](uint32_t& limit, uint32_t value) {
+        if (value != 0) limit = value;
+    };
+    take(modes.pcomLimits.width, from.pcomLimits.width);
+    take(modes.pcomLimits.height, from.pcomLimits.height);
+    take(modes.pcomLimits.depth, from.pcomLimits.depth);
+    take(modes.pcomLimits.frameRate, from.pcomLimits.frameRate);
+    modes.pipelineWord = from.pipelineWord;
+    modes.pipelineId = from.pipelineId;
+    modes.dwmSupport = from.dwmSupport;
+    modes.decodeTypeLow = from.decodeTypeLow;
+    modes.decodeTypeHigh = from.decodeTypeHigh;
+}
+
+bool IsCompatible(const CmModeState& wanted, const CmCapabilityRecord& record) {
+    const CmFeaturePart& features = record.features;
+    const bool isInterlaced = (features.decode & kInterlacedClasses) != 0;
+    if (isInterlaced && IsWanted(wanted, Deinterlace) && features.deinterlace < wanted[Deinterlace])
+        return false;
+    if (isInterlaced && IsWanted(wanted, Pulldown) && wanted[Pulldown] == 1 && features.pulldown != 1)
+        return false;
+    if (IsWanted(wanted, Denoise) && !(features.denoise & wanted[Denoise])) return false;
+    if (IsWanted(wanted, DetailEnhance) && !(features.detailEnhance & wanted[DetailEnhance])) return false;
+    if (IsWanted(wanted, Scaling) && features.scaling != wanted[Scaling]) return false;
+    if (IsWanted(wanted, CameraShake) && features.cameraShake != wanted[CameraShake] &&
+        ((wanted[CameraShake] & 1) || !(features.cameraShake & 4))) {
+        return false;
+    }
+    return std::ranges::all_of(
+        std::initializer_list<VqFeature>{ColorVibrance, DynamicContrast, FleshtoneEnhance, YUY2ToNV12,
+                                         ComprArtifRemov, BlueStretch, StaticGamma, ColorRange, MosquitoNR,
+                                         DeBlock, DecodeTile, FalseContour, HolisticAdapt, ColorStretch},
+        [&](VqFeature feature) {
+            return !IsWanted(wanted, feature) || wanted[feature] != 1 ||
+                   features.*RuleOf(feature).recordWord == 1;
+        });
+}
+
+void CutToWanted(const CmModeState& wanted, CmModeState& chosen) {
+    const auto isCut = [&](VqFeature feature) { return wanted.IsStated(feature) && chosen[feature] != 0; };
+    chosen.activeMask = 0;
+    if (wanted.IsStated(Deinterlace))
+        chosen[Deinterlace] = std::min(chosen[Deinterlace], wanted[Deinterlace]);
+    for (const VqFeature feature :
+         {Denoise, ColorVibrance, DynamicContrast, FleshtoneEnhance, ComprArtifRemov, FrameRateConv,
+          BlueStretch, StaticGamma, ColorRange, DemoMode, MosquitoNR, DeBlock, FalseContour, SuperRes,
+          HolisticAdapt, ColorStretch}) {
+        if (isCut(feature)) chosen.activeMask |= chosen[feature] &= wanted[feature];
+    }
+    for (const VqFeature feature : {Pulldown, YUY2ToNV12, DecodeTile}) {
+        if (isCut(feature)) chosen[feature] &= wanted[feature];
+    }
+    if (isCut(DetailEnhance)) {
+        chosen[DetailEnhance] = BestOf(chosen[DetailEnhance] & wanted[DetailEnhance], {4, 2});
+        chosen.activeMask |= chosen[DetailEnhance];
+    }
+    if (isCut(Scaling)) chosen[Scaling] = BestOf(chosen[Scaling], {32, 1});
+    if (isCut(Smrhd)) chosen.activeMask |= chosen[Smrhd];
+
+    const bool isSteadied = chosen[CameraShake] == 2 || chosen[CameraShake] == 4;
+    const uint32_t detection = wanted.IsStated(ShakeDetection) && isSteadied ? wanted[ShakeDetection] : 0;
+    chosen.State(ShakeDetection, detection);
+    chosen.activeMask |= detection;
+    if (!IsWanted(wanted, CameraShake)) chosen[CameraShake] = 0;
+    chosen.activeMask |= chosen[CameraShake];
+}
+
+}  // namespace mmd

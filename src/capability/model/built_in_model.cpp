@@ -1,0 +1,385 @@
+#include "capability/model/built_in_model.h"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+#include <span>
+
+#include "capability/model/cm_feature_rules.h"
+#include "capability/model/shader_kinds.h"
+
+namespace mmd {
+namespace {
+
+/// A use case's type, and the feature that sets it apart from others of the type, or 0.
+struct UseCaseRow {
+    uint32_t type;
+    uint32_t special = 0;
+};
+constexpr UseCaseRow kUseCases50[] = {{1},      {1, 12},  {3},     {3, 12}, {10},    {10, 13}, {8},
+                                      {8, 13},  {9},      {9, 13}, {7},     {7, 13}, {5},      {5, 13},
+                                      {6},      {6, 13},  {2},     {2, 12}, {4},     {4, 12},  {11},
+                                      {12, 19}, {10, 19}, {4, 19}, {2, 19}};
+constexpr UseCaseRow kUseCases53[] = {
+    {1},     {1, 12}, {1, 13}, {3}, {3, 12}, {3, 13}, {10},    {10, 13}, {8}, {8, 13}, {9},     {9, 13}, {7},
+    {7, 13}, {5},     {5, 13}, {6}, {6, 13}, {2},     {2, 12}, {2, 13},  {4}, {4, 12}, {4, 13}, {11}};
+constexpr UseCaseRow kUseCases54[] = {{1}, {3}, {7}, {5},  {6},      {1, 12},  {3, 12}, {10},   {8},
+                                      {9}, {2}, {4}, {11}, {12, 19}, {10, 19}, {2, 12}, {4, 12}};
+constexpr UseCaseRow kUseCases56[] = {
+    {1},     {1, 12}, {1, 13}, {3},  {3, 12},  {3, 13},  {10},     {10, 13}, {8},     {8, 13}, {9},
+    {9, 13}, {7},     {7, 13}, {5},  {5, 13},  {6},      {6, 13},  {2},      {2, 12}, {2, 13}, {4},
+    {4, 12}, {4, 13}, {11},    {13}, {13, 12}, {13, 13}, {12, 19}, {10, 19}, {4, 19}, {2, 19}};
+constexpr UseCaseRow kUseCases57[] = {{1}, {3}, {7}, {5}, {6}, {2}, {4}, {10}, {8}, {9}, {11}};
+constexpr UseCaseRow kUseCases58[] = {{1},     {3},     {7},      {5},      {6},      {1, 12}, {3, 12},
+                                      {10},    {8},     {9},      {2},      {4},      {11},    {13},
+                                      {2, 12}, {4, 12}, {13, 12}, {12, 19}, {10, 19}, {4, 19}, {2, 19}};
+
+/// What differs between the classes in what they support.
+struct BuiltInClass {
+    uint32_t capabilityClass;
+    std::span<const UseCaseRow> useCases;
+    uint32_t deinterlace, denoise, detailEnhance, fleshtoneEnhance, blueStretch, mosquitoNR, cameraShake,
+        scaling, trueWhite, smrhd, superRes, holisticAdapt, colorStretch, comprArtifRemov, falseContour,
+        frameRateConv;
+};
+constexpr BuiltInClass kBuiltInClasses[] = {
+    {50, kUseCases50, 79, 3, 7, 1, 1, 1, 3, 33, 1, 0, 7, 1, 1, 1, 3, 2},
+    {51, kUseCases50, 79, 2, 5, 1, 1, 1, 3, 1, 1, 0, 7, 1, 1, 1, 1, 2},
+    {53, kUseCases53, 15, 1, 1, 1, 1, 1, 3, 1, 1, 0, 0, 0, 1, 1, 1, 0},
+    {54, kUseCases54, 15, 1, 3, 1, 1, 2, 6, 1, 1, 0, 0, 0, 1, 0, 2, 1},
+    {56, kUseCases56, 79, 2, 7, 1, 1, 1, 3, 33, 1, 0, 7, 1, 1, 1, 1, 2},
+    {57, kUseCases57, 15, 1, 1, 1, 1, 1, 3, 1, 1, 8, 0, 0, 1, 1, 1, 1},
+    {58, kUseCases58, 15, 1, 7, 0, 0, 0, 6, 1, 0, 0, 0, 0, 0, 0, 0, 2},
+    {59, kUseCases56, 79, 2, 7, 1, 1, 1, 3, 33, 1, 0, 7, 1, 1, 1, 1, 2},
+};
+
+CmCapabilityRecord CeilingOf(const BuiltInClass& row) {
+    return {.mode = {},
+            .features = {.decode = 0x0FFFFFFF,
+                         .decodeSecond = 0x0FFFFFFF,
+                         .deinterlace = row.deinterlace,
+                         .denoise = row.denoise,
+                         .pulldown = 1,
+                         .scaling = row.scaling,
+                         .detailEnhance = row.detailEnhance,
+                         .dynamicContrast = 1,
+                         .fleshtoneEnhance = row.fleshtoneEnhance,
+                         .trueWhite = row.trueWhite,
+                         .comprArtifRemov = row.comprArtifRemov,
+                         .frameRateConv = row.frameRateConv,
+                         .mcom = 1,
+                         .maxResWidth = 8192,
+                         .maxResHeight = 8192,
+                         .maxResBpp = 32,
+                         .maxFps = 60,
+                         .interGfx = 1,
+                         .subTitle = 1,
+                         .blueStretch = row.blueStretch,
+                         .staticGamma = 1,
+                         .smrhd = row.smrhd,
+                         .dynamicRange = 1,
+                         .decodeType = 3,
+                         .demoMode = 3,
+                         .mosquitoNR = row.mosquitoNR,
+                         .deblock = 1,
+                         .cameraShake = row.cameraShake,
+                         .yuy2ToNV12 = 1,
+                         .holisticAdapt = row.holisticAdapt,
+                         .colorStretch = row.colorStretch,
+                         .superRes = row.superRes,
+                         .falseContour = row.falseContour}};
+}
+
+/// The feature sets of class 58. Each comes as a whole.
+struct ScenarioRow {
+    uint32_t dynamicRange, scaling, cameraShake, detailEnhance, demoMode, denoise, pulldown, frameRateConv,
+        staticGamma, deinterlace, dynamicContrast;
+};
+constexpr ScenarioRow kScenarios[] = {
+    {0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0}, {0, 1, 0, 0, 0, 0, 1, 0, 0, 4, 0}, {0, 1, 6, 0, 3, 0, 1, 0, 0, 4, 0},
+    {1, 1, 0, 1, 3, 1, 1, 0, 1, 4, 1}, {1, 1, 6, 1, 3, 1, 1, 0, 1, 4, 1}, {1, 1, 0, 2, 3, 1, 1, 0, 1, 8, 1},
+    {1, 1, 6, 2, 3, 1, 1, 0, 1, 8, 1}, {1, 1, 0, 2, 3, 1, 1, 2, 1, 8, 1},
+};
+
+std::vector<CmScenario> MakeScenarios() {
+    std::vector<CmScenario> scenarios;
+    for (const ScenarioRow& row : kScenarios) {
+        scenarios.push_back({.code = static_cast<uint32_t>(scenarios.size() + 1),
+                             .wanted = {.deinterlace = row.deinterlace,
+                                        .denoise = row.denoise,
+                                        .pulldown = row.pulldown,
+                                        .scaling = row.scaling,
+                                        .detailEnhance = row.detailEnhance,
+                                        .dynamicContrast = row.dynamicContrast,
+                                        .frameRateConv = row.frameRateConv,
+                                        .staticGamma = row.staticGamma,
+                                        .dynamicRange = row.dynamicRange,
+                                        .demoMode = row.demoMode,
+                                        .cameraShake = row.cameraShake,
+                                        .yuy2ToNV12 = 1}});
+    }
+    return scenarios;
+}
+
+/// Measured shaders. The others cost what is usual for their form.
+struct ShaderMetrics {
+    uint32_t kind;
+    uint64_t classes;
+    double aluOps;
+    double textureOps;
+    double registers;
+};
+constexpr ShaderMetrics kMetrics[] = {
+    {3, ~uint64_t{0}, 82, 10, 36},
+    {9, NumberSet({53}), 173, 14, 46},
+    {21, ~uint64_t{0}, 6, 2, 6},
+    {22, NumberSet({57}), 648, 20, 102},
+    {32, NumberSet({53, 54, 56, 58, 59}), 86, 7, 36},
+    {41, NumberSet({53, 54}), 60, 7, 29},
+    {41, NumberSet({50, 51}), 66, 7, 30},
+    {41, NumberSet({56, 58, 59}), 59, 7, 29},
+    {73, NumberSet({50, 51, 53, 54}), 1596, 444, 55},
+    {73, NumberSet({56, 58, 59}), 1517, 443, 111},
+    {96, NumberSet({50, 51, 53}), 7509, 297, 178},
+    {96, NumberSet({56, 59}), 5050, 253, 124},
+    {97, NumberSet({56, 59}), 3687, 257, 110},
+    {105, NumberSet({53, 54}), 111, 9, 12},
+    {260, NumberSet({56, 59}), 746, 93, 24},
+    {260, NumberSet({58}), 756, 93, 24},
+    {260, NumberSet({54}), 782, 93, 24},
+    {260, NumberSet({50, 51}), 786, 93, 24},
+};
+constexpr ShaderMetrics kUsualShader{0, 0, 80, 8, 30};
+constexpr ShaderMetrics kUsualKernel{0, 0, 200, 16, 32};
+
+/// What the streams of a type need. Passes look at a quarter of the picture: most of them work on fields or
+/// on smaller copies.
+struct TypeRow {
+    double pixels;
+    double pictureBytes;
+    double decodeBytes;
+};
+constexpr TypeRow kSd{720 * 576, 737280, 23695000}, kHd{1920 * 1088, 3342300, 140750000},
+    kUhd{3840 * 2160, 14156000, 800099968};
+constexpr TypeRow Beside(const TypeRow& first, const TypeRow& second) {
+    return {first.pixels, first.pictureBytes, first.decodeBytes + second.decodeBytes};
+}
+/// By type, from 1 on.
+constexpr std::array<TypeRow, 13> kTypes{kHd,
+                                         kHd,
+                                         kSd,
+                                         kSd,
+                                         Beside(kHd, kHd),
+                                         Beside(kHd, kSd),
+                                         kHd,
+                                         Beside(kHd, kHd),
+                                         Beside(kHd, kSd),
+                                         kHd,
+                                         Beside(kHd, kHd),
+                                         kSd,
+                                         kUhd};
+
+/// The ways to run a feature, the best first, and how many passes and surfaces each takes.
+struct ValueRow {
+    uint32_t value;
+    uint32_t passes;
+    uint32_t surfaces;
+};
+struct FeatureRow {
+    uint32_t id;
+    uint32_t priority;
+    std::array<ValueRow, 5> values;
+    uint32_t valueCount;
+};
+constexpr FeatureRow kFeatures[] = {
+    {kCmDeinterlace, 1, {{{64, 5, 7}, {8, 2, 6}, {4, 2, 6}, {2, 2, 2}, {1, 2, 2}}}, 5},
+    {kCmPulldown, 2, {{{1, 10, 8}, {0, 0, 0}}}, 2},
+    {kCmDenoise, 3, {{{2, 15, 18}, {1, 2, 3}, {0, 0, 0}}}, 3},
+    {kCmDetail, 4, {{{4, 3, 4}, {2, 2, 3}, {1, 1, 2}, {0, 0, 0}}}, 4},
+    {kCmContrast, 4, {{{1, 5, 6}, {0, 0, 0}}}, 2},
+    {kCmColours, 5, {{{1, 6, 14}, {0, 0, 0}}}, 2},
+    {kCmNoiseAndBlocks, 7, {{{1, 10, 16}, {0, 0, 0}}}, 2},
+    {kCmNoiseAndContour, 7, {{{2, 4, 6}, {1, 4, 6}, {0, 0, 0}}}, 3},
+    {kCmDeblock, 7, {{{1, 10, 16}, {0, 0, 0}}}, 2},
+    {kCmHolistic, 7, {{{1, 7, 8}, {0, 0, 0}}}, 2},
+    {kCmFalseContour, 8, {{{2, 7, 11}, {1, 7, 11}, {0, 0, 0}}}, 3},
+    {kCmScaling, 9, {{{32, 1, 4}, {1, 1, 2}, {0, 1, 1}}}, 3},
+    {kCmCompression, 9, {{{1, 3, 5}, {0, 0, 0}}}, 2},
+    {kCmOutput, 11, {{{1, 1, 0}}}, 1},
+    {kCmStereo, 1, {{{1, 2, 2}}}, 1},
+    {kCmCameraShake, 1, {{{2, 8, 8}, {4, 8, 8}}}, 2},
+    {kCmSuperRes, 1, {{{4, 5, 6}, {2, 5, 6}, {1, 4, 6}}}, 3},
+    {kCmFrameRate, 1, {{{2, 8, 10}, {1, 8, 10}}}, 2},
+};
+
+/// The surface behind the output of classes that keep one for each use case: alone, with a special feature,
+/// and with frame-rate conversion.
+struct SurfaceRow {
+    uint32_t type;
+    uint64_t classes;
+    double plain;
+    double special;
+    double frameRate;
+};
+constexpr double kNone = 0;
+constexpr SurfaceRow kSurfaces[] = {
+    {1, NumberSet({50}), 8355800, 8355800, kNone},
+    {1, NumberSet({51}), 17039000, 17039000, kNone},
+    {2, NumberSet({50}), 8355800, 8355800, 3244000},
+    {2, NumberSet({51}), 17039000, 17039000, 3244000},
+    {3, NumberSet({50}), 8355800, 8355800, kNone},
+    {3, NumberSet({51}), 17039000, 17039000, kNone},
+    {4, NumberSet({50}), 8355800, 8355800, 737280},
+    {4, NumberSet({51}), 17039000, 17039000, 737280},
+    {5, NumberSet({50}), 14365000, 14365000, kNone},
+    {5, NumberSet({51, 54}), 4096, 4096, kNone},
+    {6, NumberSet({50}), 14365000, 14365000, kNone},
+    {6, NumberSet({51, 54}), 6144, 6144, kNone},
+    {7, NumberSet({50, 51, 54}), 14365000, 14365000, kNone},
+    {8, NumberSet({50, 51, 54}), 4096, 4096, kNone},
+    {9, NumberSet({50, 51, 54}), 4096, 4096, kNone},
+    {10, NumberSet({50}), 13730000, 13730000, 3244000},
+    {10, NumberSet({51}), 3244000, 13730000, 3244000},
+    {10, NumberSet({54}), 3244000, 3244000, 3244000},
+    {11, NumberSet({50, 51, 54, 58}), 28465000, kNone, kNone},
+    {12, NumberSet({50, 51, 54}), kNone, kNone, 737280},
+    {12, NumberSet({58}), kNone, kNone, 2852900},
+    {5, NumberSet({58}), 3342300, kNone, kNone},
+    {6, NumberSet({58}), 3342300, kNone, kNone},
+    {7, NumberSet({58}), 3342300, kNone, kNone},
+    {8, NumberSet({58}), 3317800, kNone, kNone},
+    {9, NumberSet({58}), 3317800, kNone, kNone},
+    {10, NumberSet({58}), 3317800, kNone, 3317800},
+    {1, NumberSet({54, 58}), 16384000, 16384000, kNone},
+    {2, NumberSet({54, 58}), 16384000, 16384000, 16384000},
+    {3, NumberSet({54, 58}), 16384000, 16384000, kNone},
+    {4, NumberSet({54, 58}), 16384000, 16384000, 16384000},
+    {13, NumberSet({58}), 16384000, 16384000, kNone},
+};
+
+constexpr bool Has(uint64_t set, uint32_t number) { return (set >> number & 1) != 0; }
+
+class UseCaseMaker {
+public:
+    UseCaseMaker(uint32_t capabilityClass, const UseCaseRow& row, const CmFeaturePart& ceiling)
+        : class_(capabilityClass), row_(row), type_(kTypes[row.type - 1]), ceiling_(ceiling) {}
+
+    CmUseCase Make(uint32_t fixedRate) const {
+        CmUseCase useCase{
+            .type = row_.type, .fixedRate = fixedRate, .decodeBytes = class_ == 57 ? 0 : type_.decodeBytes};
+        for (const FeatureRow& feature : kFeatures) {
+            if (!HasFeature(feature.id) || !IsFeatureEnabled(feature.id, ceiling_)) continue;
+            // The special feature comes first.
+            const uint32_t priority = feature.id == row_.special ? 0 : feature.priority;
+            useCase.features.push_back(
+                {.id = feature.id, .priority = priority, .values = MakeValues(feature)});
+        }
+        SortByPriority(useCase);
+        return useCase;
+    }
+
+private:
+    bool HasFeature(uint32_t id) const {
+        if (id == kCmCameraShake || id == kCmSuperRes || id == kCmFrameRate) return id == row_.special;
+        constexpr uint32_t kStereoType = 11;
+        if (row_.type == kStereoType)
+            return Has(NumberSet({kCmDeinterlace, kCmStereo, kCmScaling, kCmOutput}), id);
+        if (class_ == 57)
+            return Has(NumberSet({kCmDeinterlace, kCmPulldown, kCmDenoise, kCmDetail, kCmContrast, kCmScaling,
+                                  kCmOutput}),
+                       id);
+        const bool isSplit = class_ == 54 || class_ == 58;
+        if (id == kCmNoiseAndContour || id == kCmDeblock) return isSplit;
+        if (id == kCmNoiseAndBlocks || id == kCmFalseContour) return !isSplit;
+        return id != kCmStereo;
+    }
+
+    std::vector<CmValue> MakeValues(const FeatureRow& feature) const {
+        std::vector<CmValue> values;
+        for (const ValueRow& row : std::span(feature.values).first(feature.valueCount)) {
+            if (!IsValueAllowed(feature.id, row.value, ceiling_)) continue;
+            const bool isBest = &row == feature.values.data();
+            values.push_back({.value = row.value,
+                              .priority = static_cast<uint32_t>(values.size() + 1),
+                              .surfaceBytes = SurfaceBytes(feature.id, row),
+                              .passes = MakePasses(feature.id, row.passes, isBest)});
+        }
+        return values;
+    }
+
+    double SurfaceBytes(uint32_t feature, const ValueRow& row) const {
+        constexpr double kPicturesAmongSurfaces = 0.25;
+        if (class_ == 57) return 0;
+        if (class_ == 53 || class_ == 56 || class_ == 59)
+            return row.surfaces * kPicturesAmongSurfaces * type_.pictureBytes;
+        if (feature != kCmOutput) return 0;
+        const auto surface = std::ranges::find_if(kSurfaces, [this](const SurfaceRow& each) {
+            return each.type == row_.type && Has(each.classes, class_);
+        });
+        if (surface == std::end(kSurfaces)) return 0;
+        if (row_.special == kCmFrameRate) return surface->frameRate;
+        return row_.special != 0 ? surface->special : surface->plain;
+    }
+
+    /// The best way to run a feature takes its dearest shaders, which stand last; the others take the first.
+    std::vector<CmPass> MakePasses(uint32_t feature, uint32_t count, bool isBest) const {
+        const uint32_t shaderClass = class_ == 59 ? 56 : class_;
+        std::vector<const ShaderKind*> kinds;
+        for (const ShaderKind& kind : kShaderKinds) {
+            if (Has(kind.features, feature) && Has(kind.classes, shaderClass)) kinds.push_back(&kind);
+        }
+        std::vector<CmPass> passes;
+        if (kinds.empty()) return passes;
+        const size_t first = isBest && kinds.size() > count ? kinds.size() - count : 0;
+        for (size_t i = 0; i < count; ++i) passes.push_back(MakePass(*kinds[(first + i) % kinds.size()]));
+        return passes;
+    }
+
+    CmPass MakePass(const ShaderKind& kind) const {
+        constexpr double kPartOfPicture = 0.25, kGroupSize = 256;
+        const double pixels = type_.pixels * kPartOfPicture;
+        const auto known = std::ranges::find_if(kMetrics, [&](const ShaderMetrics& each) {
+            return each.kind == kind.kind && Has(each.classes, class_);
+        });
+        const ShaderMetrics& usual = kind.isKernel ? kUsualKernel : kUsualShader;
+        const ShaderMetrics& metrics = known != std::end(kMetrics) ? *known : usual;
+        CmPass pass{.isKernel = kind.isKernel,
+                    .aluOps = metrics.aluOps,
+                    .textureOps = metrics.textureOps,
+                    .registers = metrics.registers};
+        pass.traffic.Add(CmExtent::Method::Pixels, pixels * kind.planes);
+        if (kind.isKernel) {
+            pass.groups = pixels / kGroupSize;
+            pass.groupSize = kGroupSize;
+        } else {
+            pass.target.Add(CmExtent::Method::Pixels, pixels);
+        }
+        return pass;
+    }
+
+    uint32_t class_;
+    const UseCaseRow& row_;
+    const TypeRow& type_;
+    const CmFeaturePart& ceiling_;
+};
+
+}  // namespace
+
+std::optional<CmModelData> MakeBuiltInModel(uint32_t capabilityClass) {
+    const auto row = std::ranges::find(kBuiltInClasses, capabilityClass, &BuiltInClass::capabilityClass);
+    if (row == std::end(kBuiltInClasses)) return {};
+    CmModelData data{
+        .capabilityClass = capabilityClass, .ceilings = {CeilingOf(*row)}, .hasClassRules = true};
+    const CmFeaturePart& ceiling = data.ceilings.front().features;
+    const bool hasRates = capabilityClass == 58;
+    if (hasRates) data.scenarios = MakeScenarios();
+    for (const UseCaseRow& useCase : row->useCases) {
+        if (NeedsMissingFeature(useCase.special, ceiling)) continue;
+        const UseCaseMaker maker(capabilityClass, useCase, ceiling);
+        if (hasRates && (useCase.type == 13 || useCase.type == 2)) data.useCases.push_back(maker.Make(60));
+        data.useCases.push_back(maker.Make(hasRates && useCase.type == 13 ? 30 : 0));
+    }
+    return data;
+}
+
+}  // namespace mmd

@@ -1,0 +1,90 @@
+#include "capability/model/capability_class.h"
+
+#include <algorithm>
+#include <iterator>
+#include <span>
+
+namespace mmd {
+namespace {
+
+/// GPUs of one family whose device ids decide.
+struct DeviceRange {
+    uint32_t first;
+    uint32_t last;
+    uint32_t capabilityClass;
+};
+constexpr DeviceRange kDevices95[] = {{38464, 38466, 32}, {38467, 38467, 34}, {38468, 38469, 32},
+                                      {38471, 38474, 32}, {38478, 38479, 32}, {38914, 38915, 35},
+                                      {38916, 38917, 36}};
+constexpr DeviceRange kNewerDevices95[] = {{38914, 38915, 41}, {38916, 38917, 42}, {38918, 38918, 41},
+                                           {38919, 38919, 42}, {38920, 38921, 41}, {38922, 38922, 42}};
+constexpr DeviceRange kDevices105[] = {
+    {39168, 39169, 43}, {39171, 39172, 44}, {39173, 39177, 43}, {39178, 39178, 44}, {39179, 39180, 43},
+    {39181, 39182, 44}, {39183, 39184, 43}, {39187, 39187, 44}, {39191, 39192, 43}, {39193, 39193, 44},
+    {39312, 39313, 45}, {39314, 39315, 46}, {39316, 39318, 45}, {39319, 39320, 46}, {39321, 39321, 43},
+    {39322, 39322, 44}, {39323, 39323, 45}, {39324, 39324, 43}, {39325, 39325, 44}, {39328, 39328, 45},
+    {39330, 39330, 46}, {39332, 39332, 45}};
+constexpr DeviceRange kDevices110[] = {{26129, 26129, 55}, {0, UINT32_MAX, 39}};
+
+/// The GPUs of a family from one revision to another. Where `devices` are given, they tell the class.
+struct ClassRow {
+    uint32_t family;
+    uint32_t firstRevision;
+    uint32_t lastRevision;
+    uint32_t capabilityClass;
+    std::span<const DeviceRange> devices{};
+};
+constexpr uint32_t kOn = UINT32_MAX;
+constexpr ClassRow kClasses[] = {
+    {90, 0, 19, 16},
+    {90, 20, 39, 17},
+    {90, 40, 59, 18},
+    {90, 60, kOn, 19},
+    {91, 0, 19, 16},
+    {91, 20, 39, 17},
+    {91, 40, 59, 18},
+    {91, 60, kOn, 19},
+    {95, 36, 64, 0, kNewerDevices95},
+    {95, 0, kOn, 0, kDevices95},
+    {100, 0, 19, 27},
+    {100, 20, 39, 28},
+    {100, 40, 49, 29},
+    {100, 50, 59, 40},
+    {100, 60, kOn, 30},
+    {105, 0, kOn, 0, kDevices105},
+    {110, 0, 19, 37},
+    {110, 20, 39, 38},
+    {110, 40, 69, 0, kDevices110},
+    {110, 70, kOn, kUnmodelledClass},
+    {120, 20, 39, 50},
+    {120, 40, 59, 51},
+    {120, 60, kOn, 52},
+    {125, 1, 128, 54},
+    {125, 129, 191, 53},
+    {130, 0, 19, kUnmodelledClass},
+    {130, 20, 39, 56},
+    {130, 60, 79, 59},
+    {130, 80, kOn, 56},
+    {135, 1, 64, 58},
+    {135, 97, 254, 58},
+};
+
+}  // namespace
+
+uint32_t CapabilityClassOf(uint32_t family, uint32_t revision, uint32_t deviceId) {
+    const auto row = std::ranges::find_if(kClasses, [=](const ClassRow& each) {
+        return each.family == family && revision >= each.firstRevision && revision <= each.lastRevision;
+    });
+    if (row == std::end(kClasses)) return 0;
+    for (const DeviceRange& range : row->devices) {
+        if (deviceId >= range.first && deviceId <= range.last) return range.capabilityClass;
+    }
+    return row->capabilityClass;
+}
+
+bool UsesCapabilityModel(uint32_t family, uint32_t revision, uint32_t deviceId, bool wantsModel) {
+    const bool isModelled = CapabilityClassOf(family, revision, deviceId) != kUnmodelledClass;
+    return (family >= 120 && isModelled) || wantsModel;
+}
+
+}  // namespace mmd

@@ -1,0 +1,290 @@
+#include "capability/model/class_rules.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+#include "capability/model/cm_pipeline.h"
+#include "capability/model/gpu_facts.h"
+#include "services/settings.h"
+
+namespace mmd {
+namespace {
+
+using Feature = CmFeaturePart;
+
+constexpr uint32_t kGoldDevice = 39140, kWeakFloorDevice = 4874;
+
+void TurnOff(CmFeaturePart& features) {
+    for (const auto word : kFeatureWords) features.*word = 0;
+    features.lcdOverdrive = features.yuvPcomShaders = 0;
+    features.deinterlace = features.dynamicRange = 1;
+}
+
+void SetAll(CmFeaturePart& features, std::initializer_list<uint32_t CmFeaturePart::*> words, uint32_t value) {
+    for (const auto word : words) features.*word = value;
+}
+
+/// What GPUs with a power floor run where there is time for anything.
+void RestoreBasics(CmFeaturePart& features) {
+    SetAll(features,
+           {&Feature::colorStretch, &Feature::denoise, &Feature::detailEnhance, &Feature::fleshtoneEnhance,
+            &Feature::dynamicContrast, &Feature::scaling, &Feature::staticGamma, &Feature::blueStretch},
+           1);
+    features.demoMode = 3;
+}
+
+/// Settings may be -1, which is less than any number.
+int32_t Signed(const Settings& settings, Setting id) { return static_cast<int32_t>(settings.GetValue(id)); }
+uint32_t ValueOr(const Settings& settings, Setting id, uint32_t fallback) {
+    const uint32_t value = settings.GetValue(id);
+    return value != Settings::kNotSet ? value : fallback;
+}
+
+}  // namespace
+
+constexpr std::array<uint32_t CmFeaturePart::*, 23> kFeatureWords{
+    &Feature::deinterlace,   &Feature::denoise,         &Feature::pulldown,        &Feature::scaling,
+    &Feature::detailEnhance, &Feature::colorVibrance,   &Feature::dynamicContrast, &Feature::fleshtoneEnhance,
+    &Feature::trueWhite,     &Feature::comprArtifRemov, &Feature::frameRateConv,   &Feature::blueStretch,
+    &Feature::staticGamma,   &Feature::dynamicRange,    &Feature::demoMode,        &Feature::mosquitoNR,
+    &Feature::deblock,       &Feature::cameraShake,     &Feature::yuy2ToNV12,      &Feature::holisticAdapt,
+    &Feature::colorStretch,  &Feature::superRes,        &Feature::falseContour};
+
+bool ClassRules::IsLateRevision() const { return gpu_.revision >= 97 && gpu_.revision <= 254; }
+
+bool ClassRules::DoesDesktopFit() const {
+    const uint64_t maxDisplay = class_ == 58 ? 8294400 : 4147200;
+    const uint64_t maxDesktop = class_ == 58 ? 49766400 : 24576000;
+    uint32_t active = 0;
+    uint64_t largest = 0, total = 0;
+    for (const GpuFacts::Display& display : gpu_.displays) {
+        const uint64_t area = uint64_t{display.width} * display.height;
+        active += area != 0;
+        largest = std::max(largest, area);
+        total += area;
+    }
+    const bool isScaled = active == 1 && total != gpu_.desktopArea && !gpu_.spansDisplays;
+    if (active == 1) return largest <= (isScaled ? maxDisplay : maxDesktop);
+    return active == 2 && largest <= maxDisplay;
+}
+
+bool ClassRules::HasPowerFloor() const {
+    constexpr uint32_t kDevices[] = {4873, 4874, 4875, 4888, 4891};
+    return class_ == 54 && gpu_.family == 125 &&
+           std::ranges::find(kDevices, gpu_.deviceId) != std::end(kDevices);
+}
+
+bool ClassRules::HasNewerShaders() const {
+    return gpu_.platformGeneration >= 2015 && Signed(settings_, Setting::EnableBigSWVQ) >= 1;
+}
+
+uint32_t ClassRules::GetMaxLevel(uint32_t useCaseType) const {
+    constexpr uint32_t kMaxLevel = 4;
+    if (class_ != 58 || !settings_.IsOn(Setting::CmApplyFixedFeatureSetRules)) return kMaxLevel;
+    const bool isUhd = useCaseType == 13 || useCaseType == 14;
+    if (std::ranges::any_of(gpu_.displays, [](const GpuFacts::Display& display) {
+            return display.width > 2560 || display.height >= 1601;
+        })) {
+        return isUhd ? 0 : 1;
+    }
+    if (IsLateRevision() || gpu_.deviceId == kGoldDevice) return 1;
+    if (gpu_.memoryWidth <= 64) return useCaseType == 4 || useCaseType == 12 ? 2 : 1;
+    if (isUhd) return 1;
+    const bool isStrong = gpu_.memoryFigure >= 3500 && gpu_.memoryWidth >= 128 && gpu_.computeUnits >= 8 &&
+                          gpu_.desktopArea < 2304001;
+    return isStrong && HasNewerShaders() ? 3 : 2;
+}
+
+/// Small GPUs of class 58 run a few features in one way only.
+bool ClassRules::IsConsolidated(const CmFeaturePart& features) const {
+    return class_ == 58 && GetMaxLevel(4) < 3 && HasNewerShaders() && gpu_.revision >= 16 &&
+           gpu_.revision <= 32 && settings_.IsOn(Setting::CmMode_SilverConsolidate) &&
+           features.deinterlace == 0;
+}
+
+void ClassRules::LimitFrameRate(CmCapabilityRecord& record) const {
+    if (class_ != 54 || record.features.frameRateConv == 0) return;
+    const uint32_t needed = ValueOr(settings_, Setting::Cm_MinCUForCorvaleFrc, 6);
+    if (gpu_.computeUnits >= needed && gpu_.deviceId != kWeakFloorDevice) return;
+    record.features.frameRateConv = 0;
+    record.mode.usable = 0;
+}
+
+void ClassRules::ApplyDecodeDeviceRule(CmCapabilityRecord& record) const {
+    const bool isDecodeDevice = gpu_.deviceId == 38995 || gpu_.deviceId == 38998;
+    if (class_ != 53 || gpu_.family != 125 || !isDecodeDevice || gpu_.systemGeneration < 5) return;
+    if (gpu_.is32BitOn64Bit) return;
+    TurnOff(record.features);
+    record.mode.usable = 0;
+}
+
+void ClassRules::AdjustSupported54(CmFeaturePart& features) const {
+    if (!HasPowerFloor() || Signed(settings_, Setting::Cm_ApplyCorvalePowerFloor) <= 0) return;
+    RestoreBasics(features);
+    SetAll(features,
+           {&Feature::mosquitoNR, &Feature::falseContour, &Feature::comprArtifRemov, &Feature::holisticAdapt,
+            &Feature::frameRateConv},
+           0);
+    features.decodeSecond &= ~0x408E00u;
+    features.deinterlace = 15;
+}
+
+void ClassRules::AdjustSupported58(CmFeaturePart& features) const {
+    constexpr uint32_t kForceGamma = 1, kKeepDemo = 2;
+    const uint32_t wishes = settings_.GetValue(Setting::CmCustomizedSetting);
+    const bool isSmall = IsLateRevision() || gpu_.deviceId == kGoldDevice;
+    if (isSmall && !(wishes & kKeepDemo) && features.demoMode && features.cameraShake) {
+        features.demoMode = features.cameraShake = 0;
+    }
+    if ((wishes & kForceGamma) && features.staticGamma == 0) features.staticGamma = 1;
+}
+
+void ClassRules::AdjustSupported(CmCapabilityRecord& record) const {
+    CmFeaturePart& features = record.features;
+    LimitFrameRate(record);
+    const bool hasNewerContrast = (class_ == 56 || class_ == 59) && HasNewerShaders();
+    if (hasNewerContrast && (features.dynamicContrast & 1)) features.dynamicContrast |= 2;
+    if (class_ == 59 && HasNewerShaders() && (features.scaling & 32)) features.scaling |= 64;
+    if (IsConsolidated(features) && features.denoise && features.detailEnhance && features.dynamicContrast) {
+        features.denoise |= 4;
+        features.detailEnhance |= 16;
+        features.dynamicContrast |= 4;
+    }
+    ApplyDecodeDeviceRule(record);
+    if (class_ == 54) AdjustSupported54(features);
+    if (class_ == 58) AdjustSupported58(features);
+}
+
+void ClassRules::ApplyPowerFloor(CmCapabilityRecord& record) const {
+    constexpr uint32_t kLargeDesktop = 4096000, kMediumDesktop = 2304000;
+    CmFeaturePart& features = record.features;
+    if (Signed(settings_, Setting::Cm_DisableCorvaleVQ) > 0) return TurnOff(features);
+    if (Signed(settings_, Setting::Cm_ApplyCorvalePowerFloor) <= 0) return;
+    record.mode.engineClockMHz = record.mode.memoryClockMHz = kCapabilityAny;
+    record.mode.thirdClockMHz = record.mode.fourthClockMHz = kCapabilityAny;
+    const uint32_t kind = record.mode.recordKind, shake = features.cameraShake;
+    const bool isKnown = kind >= 1 && kind <= 12;
+    if (!isKnown && shake == 0) return;
+    TurnOff(features);
+    const bool isSd = kind == 3 || kind == 4 || kind == 12;
+    if (shake != 0) {
+        if (!isSd) return;
+        features.cameraShake = shake;
+        RestoreBasics(features);
+        if (kind == 3) {
+            features.deinterlace = 15;
+            features.pulldown = 1;
+        }
+        return;
+    }
+    switch (kind) {
+        case 4:
+        case 12:
+        case 2:
+        case 8:
+        case 9:
+        case 10:
+            features.demoMode = 3;
+            features.scaling = 1;
+            if (gpu_.desktopArea <= kLargeDesktop) RestoreBasics(features);
+            break;
+        case 5:  // two interlaced streams are too much
+        case 11:
+            record.mode.usable = 0;
+            if (kind == 5) features.decodeSecond = 0;
+            break;
+        default:
+            if (gpu_.desktopArea > kMediumDesktop) {
+                record.mode.usable = 0;
+                break;
+            }
+            if (kind == 3) RestoreBasics(features);
+            features.deinterlace = kind == 3 ? 15 : 7;
+            features.pulldown = 1;
+            features.demoMode = 3;
+    }
+}
+
+bool ClassRules::IsMemoryShort() const {
+    if (settings_.IsOn(Setting::Cm_DisableMemorySizeLimitation) || class_ == 58) return false;
+    uint64_t total = 0;
+    for (const GpuFacts::Display& display : gpu_.displays) total += uint64_t{display.width} * display.height;
+    const uint64_t needed = uint64_t{settings_.GetValue(Setting::Cm_MinimumMemorySizeForVqFeaturesMb)} << 20;
+    return gpu_.memorySize < needed && gpu_.spansDisplays &&
+           total > settings_.GetValue(Setting::Cm_MaximumDesktopAreaForVqFeatures);
+}
+
+void ClassRules::ApplyCommonRules(CmCapabilityRecord& record, const CmPipeline& pipeline) const {
+    constexpr uint32_t kPcomDisplays = 8, kMaxWidth = 9000, kMaxHeight = 6000;
+    CmFeaturePart& features = record.features;
+    pipeline.DropLesserFeatures(features);
+    features.yuvPcomShaders = record.mode.displayFlags == kPcomDisplays && record.mode.gateWord == 0;
+    const GpuFacts::Display& display = gpu_.displays[0];
+    if (features.superRes != 0 && display.width != 0) {
+        record.mode.maxWidth = std::min(display.width, kMaxWidth);
+        record.mode.maxHeight = std::min(display.height, kMaxHeight);
+    }
+    constexpr uint32_t kMethods[][2] = {{2, 3}, {4, 7}, {8, 15}, {64, 79}};
+    for (const auto& [method, mask] : kMethods) {
+        if (features.deinterlace == method) {
+            features.deinterlace = mask;
+            break;
+        }
+    }
+    if (!IsMemoryShort()) return;
+    TurnOff(features);
+    record.mode.usable = 0;
+}
+
+void ClassRules::AdjustUseCase(CmCapabilityRecord& record, const CmPipeline& pipeline) const {
+    CmFeaturePart& features = record.features;
+    const uint32_t kind = record.mode.recordKind;
+    const bool isUhd = kind == 13 || kind == 14;
+    if (class_ == 56 && isUhd) {
+        if (features.denoise & 2) features.denoise = 1;
+        features.holisticAdapt = 0;
+    }
+    ApplyDecodeDeviceRule(record);
+    if (HasPowerFloor()) ApplyPowerFloor(record);
+    ApplyCommonRules(record, pipeline);
+    LimitFrameRate(record);
+    if (class_ == 56 && isUhd) {
+        const uint32_t percent = ValueOr(settings_, Setting::Cm_MemoryLatencyCoefficientTW, 600);
+        record.mode.memoryClockMHz =
+            static_cast<uint32_t>(uint64_t{record.mode.memoryClockMHz} * percent / 100);
+    }
+    if (class_ == 58) {
+        if ((settings_.GetValue(Setting::CmCustomizedSetting) & 1) && !features.staticGamma)
+            features.staticGamma = 1;
+        const bool isFast = kind == 2 && features.maxFps >= 30;
+        if (kind == 11 || isUhd || isFast || features.frameRateConv != 0)
+            record.mode.memoryClockMHz = settings_.GetValue(Setting::Cm_ForceMclkForHighBWStreams);
+    }
+    if (class_ == 59 && HasNewerShaders() && (features.scaling & 32)) features.scaling = 64;
+    if ((class_ == 56 || class_ == 59) && HasNewerShaders() && (features.dynamicContrast & 1))
+        features.dynamicContrast = 2;
+    if (IsConsolidated(features)) {
+        if (features.denoise) features.denoise = 4;
+        if (features.detailEnhance) features.detailEnhance = 16;
+        if (features.dynamicContrast) features.dynamicContrast = 4;
+    }
+}
+
+void ClassRules::Finish(CmCapabilityRecord& record) const {
+    if (class_ != 58) return;
+    const uint32_t kind = record.mode.recordKind;
+    if (kind == 100) {
+        record.features.scaling = record.features.pulldown = 1;
+        record.features.deinterlace = 4;
+    }
+    if (kind == 0 || (kind >= 100 && kind <= 102)) record.features.maxFps = 0;
+}
+
+bool ClassRules::HasGoldRecords() const {
+    const uint64_t width = ValueOr(settings_, Setting::CmForceGoldFeatureMaxDeskWidth, 1920);
+    const uint64_t height = ValueOr(settings_, Setting::CmForceGoldFeatureMaxDeskHeight, 1200);
+    return class_ == 58 && HasNewerShaders() && gpu_.computeUnits >= 8 && gpu_.memoryFigure >= 3500 &&
+           gpu_.memoryWidth >= 128 && gpu_.desktopArea <= width * height;
+}
+
+}  // namespace mmd

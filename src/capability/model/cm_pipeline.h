@@ -1,0 +1,67 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "capability/model/cm_hw_model.h"
+#include "capability/model/cm_model_data.h"
+
+namespace mmd {
+
+class Settings;
+struct GpuFacts;
+
+/// Finds the features of one use case that a GPU runs in the time of a picture.
+class CmPipeline {
+public:
+    /// What all use cases of a model are judged by.
+    struct Conditions {
+        const GpuFacts& gpu;
+        const Settings& settings;
+        uint32_t capabilityClass;
+        const CmFeaturePart& ceiling;
+        std::span<const CmScenario> scenarios;
+    };
+
+    /// The use case outlives the pipeline.
+    explicit CmPipeline(const CmUseCase& useCase) : useCase_(&useCase), choices_(useCase.features.size()) {}
+
+    /// False when the GPU has too little memory for the use case. `level` bounds the scenarios.
+    bool Evaluate(CmHwModel& hardware, const Conditions& conditions, uint32_t level);
+    /// Takes one feature back, the last ones first. False when each runs in its cheapest way.
+    bool StepDown(const CmHwModel& hardware);
+
+    /// The use case with its features and clocks. Null when none of its ways fits.
+    const CmCapabilityRecord* Record() const { return record_ ? &*record_ : nullptr; }
+    uint32_t Type() const { return useCase_->type; }
+    /// Turns off in `features` what is not worth it once a feature before it doesn't run in its best way.
+    void DropLesserFeatures(CmFeaturePart& features) const;
+
+private:
+    struct Choice {
+        size_t value = 0;
+        uint32_t priority = 1;
+    };
+
+    double PictureTime(const Conditions& conditions) const;
+    bool Select(const CmHwModel& hardware, double time, CmFeaturePart& features);
+    bool FitMemory(const CmHwModel& hardware, const GpuFacts& gpu);
+    std::optional<CmCapabilityRecord> TryScenario(const CmHwModel& hardware, double time,
+                                                  const CmScenario& scenario, const Conditions& conditions);
+    CmCapabilityRecord MakeRecord(const CmHwModel& hardware, double time, const CmCost& cost,
+                                  CmFeaturePart features, const Conditions& conditions) const;
+    bool Has(uint32_t feature) const;
+
+    const CmUseCase* useCase_;
+    std::vector<Choice> choices_;  ///< for each feature
+    CmCost cost_;
+    std::optional<CmCapabilityRecord> record_;
+};
+
+/// Scenarios with higher codes run more. The level that a code stands for is 0 to 5.
+uint32_t LevelOfScenario(uint32_t code);
+
+}  // namespace mmd

@@ -1,0 +1,295 @@
+#include "capability/model/model_file.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <map>
+#include <string>
+#include <tinyxml2.h>
+
+#include "capability/model/cm_feature_rules.h"
+#include "platform/files.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+using tinyxml2::XMLElement;
+
+constexpr uint32_t kTwoRatesClass = 58;
+
+/// The number that an attribute begins with. The process's language has no say in how it is written.
+template <typename T>
+std::optional<T> Number(const XMLElement& element, const char* name) {
+    const char* attribute = element.Attribute(name);
+    if (!attribute) return {};
+    std::string_view text = attribute;
+    text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
+    if (text.starts_with('+')) text.remove_prefix(1);
+    T value{};
+    if (std::from_chars(text.data(), text.data() + text.size(), value).ec != std::errc{}) return {};
+    if constexpr (std::is_floating_point_v<T>) {
+        if (!std::isfinite(value)) return {};
+    }
+    return value;
+}
+double Amount(const XMLElement& element, const char* name) {
+    return Number<float>(element, name).value_or(0);
+}
+
+/// Calls `each` for the children of that name until it returns false, which is the result then.
+template <typename Each>
+bool ForEach(const XMLElement& parent, const char* name, Each each) {
+    for (auto* child = parent.FirstChildElement(name); child; child = child->NextSiblingElement(name)) {
+        if (!each(*child)) return false;
+    }
+    return true;
+}
+
+struct FeatureAttribute {
+    const char* name;
+    uint32_t CmFeaturePart::*word;
+};
+constexpr FeatureAttribute kAttributes[] = {
+    {"decode", &CmFeaturePart::decode},
+    {"decodeSecond", &CmFeaturePart::decodeSecond},
+    {"decodeType", &CmFeaturePart::decodeType},
+    {"decodeTile", &CmFeaturePart::decodeTile},
+    {"deinterlace", &CmFeaturePart::deinterlace},
+    {"pulldown", &CmFeaturePart::pulldown},
+    {"detailEnhance", &CmFeaturePart::detailEnhance},
+    {"dynamicContrast", &CmFeaturePart::dynamicContrast},
+    {"colorVibrance", &CmFeaturePart::colorVibrance},
+    {"fleshtoneEnhance", &CmFeaturePart::fleshtoneEnhance},
+    {"blueStretch", &CmFeaturePart::blueStretch},
+    {"staticGamma", &CmFeaturePart::staticGamma},
+    {"mosquitoNR", &CmFeaturePart::mosquitoNR},
+    {"deblock", &CmFeaturePart::deblock},
+    {"cameraShake", &CmFeaturePart::cameraShake},
+    {"scaling", &CmFeaturePart::scaling},
+    {"yuy2ToNV12", &CmFeaturePart::yuy2ToNV12},
+    {"trueWhite", &CmFeaturePart::trueWhite},
+    {"smrhd", &CmFeaturePart::smrhd},
+    {"demoMode", &CmFeaturePart::demoMode},
+    {"superRes", &CmFeaturePart::superRes},
+    {"maxResHeight", &CmFeaturePart::maxResHeight},
+    {"maxResWidth", &CmFeaturePart::maxResWidth},
+    {"maxResBpp", &CmFeaturePart::maxResBpp},
+    {"maxFps", &CmFeaturePart::maxFps},
+    {"interGfx", &CmFeaturePart::interGfx},
+    {"subTitle", &CmFeaturePart::subTitle},
+    {"mcom", &CmFeaturePart::mcom},
+    {"dynamicRange", &CmFeaturePart::dynamicRange},
+    {"comprArtifRemov", &CmFeaturePart::comprArtifRemov},
+    {"frameRateConv", &CmFeaturePart::frameRateConv},
+};
+
+bool ReadCeiling(const XMLElement& element, CmFeaturePart& features) {
+    return std::ranges::all_of(kAttributes, [&](const FeatureAttribute& attribute) {
+        const auto value = Number<uint32_t>(element, attribute.name);
+        features.*attribute.word = value.value_or(0);
+        return value.has_value();
+    });
+}
+
+CmExtent::Method MethodOf(const XMLElement& element, const char* name) {
+    return static_cast<CmExtent::Method>(Number<int32_t>(element, name).value_or(0));
+}
+
+void ReadPlane(const XMLElement& plane, CmPass& pass) {
+    const int32_t access = Number<int32_t>(plane, "typeValue").value_or(0);
+    if (access < 1 || access > 3) return;
+    const double bytes = Amount(plane, "width") * Amount(plane, "height") * Amount(plane, "bytesPerPixel");
+    pass.traffic.Add(MethodOf(plane, "sizeSpecMethod"), bytes * Amount(plane, "count"));
+}
+
+/// A shader draws a rectangle or a list of them; anything else is a kernel. False when the size is missing.
+bool ReadSize(const XMLElement& shader, CmPass& pass) {
+    const bool isList = shader.FirstChildElement("PCOMRectList") != nullptr;
+    const XMLElement* rectangle = shader.FirstChildElement("Rectangle");
+    if (isList || rectangle) {
+        double area = 0;
+        auto method = CmExtent::Method{};
+        for (; rectangle; rectangle = isList ? rectangle->NextSiblingElement("Rectangle") : nullptr) {
+            area += Amount(*rectangle, "dstWidth") * Amount(*rectangle, "dstHeight");
+            method = MethodOf(*rectangle, "destSpecMethod");
+        }
+        pass.target.Add(method, area);
+        return true;
+    }
+    const XMLElement* kernel = shader.FirstChildElement("Kernel");
+    if (!kernel) return false;
+    pass.isKernel = true;
+    pass.groups = Amount(*kernel, "xDim") * Amount(*kernel, "yDim") * Amount(*kernel, "zDim");
+    pass.groupSize = Amount(*kernel, "workGroupSizeX") * Amount(*kernel, "workGroupSizeY") *
+                     Amount(*kernel, "workGroupSizeZ");
+    return true;
+}
+
+void ReadEfficiency(const XMLElement& shader, uint32_t capabilityClass, CmPass& pass) {
+    const XMLElement* efficiency = shader.FirstChildElement("Efficiency");
+    if (!efficiency) return;
+    ForEach(*efficiency, "Hardware", [&](const XMLElement& hardware) {
+        if (Number<uint32_t>(hardware, "capClass").value_or(0) != capabilityClass) return true;
+        if (const double alu = Amount(hardware, "alu")) pass.aluEfficiency = alu;
+        if (const double memory = Amount(hardware, "memory")) pass.memoryEfficiency = memory;
+        return false;
+    });
+}
+
+std::optional<CmPass> ReadPass(const XMLElement& shader, uint32_t capabilityClass) {
+    const XMLElement* metrics = shader.FirstChildElement("ShaderMetrics");
+    CmPass pass;
+    if (!metrics || !ReadSize(shader, pass)) return {};
+    ForEach(shader, "Plane", [&](const XMLElement& plane) {
+        ReadPlane(plane, pass);
+        return true;
+    });
+    pass.aluOps = Amount(*metrics, "nAluOps");
+    pass.textureOps = Amount(*metrics, "nTexOps");
+    if (const double registers = Amount(*metrics, "numVGprs")) pass.registers = registers;
+    ReadEfficiency(shader, capabilityClass, pass);
+    return pass;
+}
+
+/// Reads one class. Shaders and surfaces are read once, however many values name them.
+class ModelReader {
+public:
+    ModelReader(const XMLElement& root, uint32_t capabilityClass) : root_(root) {
+        data_.capabilityClass = capabilityClass;
+    }
+
+    std::optional<CmModelData> Read() {
+        const XMLElement* capClass = FindClass();
+        if (!capClass || !ReadDefinitions()) return {};
+        const bool isRead = ForEach(*capClass, "SupportedFeatures", [this](const XMLElement& element) {
+            return ReadCeiling(element, data_.ceilings.emplace_back().features);
+        });
+        if (!isRead) return {};
+        // Without limits nothing is allowed.
+        if (data_.ceilings.empty()) data_.ceilings.emplace_back();
+        if (!ForEach(*capClass, "Pipeline", [this](const XMLElement& each) { return ReadUseCase(each); })) {
+            return {};
+        }
+        return std::move(data_);
+    }
+
+private:
+    const XMLElement* FindClass() const {
+        const XMLElement* found = nullptr;
+        ForEach(root_, "CapClass", [&](const XMLElement& element) {
+            if (Number<uint32_t>(element, "idValue") == data_.capabilityClass) found = &element;
+            return !found;
+        });
+        return found;
+    }
+
+    bool ReadDefinitions() {
+        const XMLElement* shaders = root_.FirstChildElement("Shaders");
+        const XMLElement* surfaces = root_.FirstChildElement("Surfaces");
+        if (!shaders || !surfaces) return false;
+        const bool areRead =
+            ForEach(*shaders, "Shader",
+                    [this](const XMLElement& shader) {
+                        const auto link = Number<uint32_t>(shader, "linkId");
+                        if (link) passes_.try_emplace(*link, ReadPass(shader, data_.capabilityClass));
+                        return link.has_value();
+                    }) &&
+            ForEach(*surfaces, "Surface", [this](const XMLElement& surface) {
+                const auto link = Number<uint32_t>(surface, "linkId");
+                if (link) surfaces_.try_emplace(*link, Amount(surface, "size"));
+                return link.has_value();
+            });
+        return areRead && !passes_.empty() && !surfaces_.empty();
+    }
+
+    const CmFeaturePart& Ceiling() const { return data_.ceilings.front().features; }
+
+    bool ReadUseCase(const XMLElement& pipeline) {
+        const bool isAccepted = ForEach(pipeline, "CMFeature", [this](const XMLElement& feature) {
+            const auto id = Number<uint32_t>(feature, "idValue");
+            return id && !NeedsMissingFeature(*id, Ceiling());
+        });
+        if (!isAccepted) return true;
+        const int32_t type = Number<int32_t>(pipeline, "idValue").value_or(0);
+        CmUseCase useCase{.type = static_cast<uint32_t>(type)};
+        const bool isRead = type != 0 &&
+                            ForEach(pipeline, "CMFeature",
+                                    [&](const XMLElement& each) { return ReadFeature(each, useCase); }) &&
+                            ForEach(pipeline, "Decode", [&](const XMLElement& decode) {
+                                const auto size = Number<float>(decode, "size");
+                                useCase.decodeBytes = std::max<double>(useCase.decodeBytes, size.value_or(0));
+                                return size.has_value();
+                            });
+        if (!isRead) return false;
+        SortByPriority(useCase);
+        const bool hasTwoRates = data_.capabilityClass == kTwoRatesClass && (type == 13 || type == 14);
+        if (hasTwoRates) {
+            useCase.fixedRate = 60;
+            data_.useCases.push_back(useCase);
+            useCase.fixedRate = 30;
+        }
+        data_.useCases.push_back(std::move(useCase));
+        return true;
+    }
+
+    bool ReadFeature(const XMLElement& element, CmUseCase& useCase) {
+        const uint32_t id = *Number<uint32_t>(element, "idValue");
+        if (!IsFeatureEnabled(id, Ceiling())) return true;
+        CmFeature feature{.id = id, .priority = Number<uint32_t>(element, "priority").value_or(0)};
+        const bool isRead = ForEach(element, "FeatureValue", [&](const XMLElement& value) {
+            const auto mode = Number<uint32_t>(value, "idValue");
+            if (!mode) return false;
+            return !IsValueAllowed(id, *mode, Ceiling()) || ReadValue(value, *mode, feature);
+        });
+        if (isRead) useCase.features.push_back(std::move(feature));
+        return isRead;
+    }
+
+    bool ReadValue(const XMLElement& element, uint32_t mode, CmFeature& feature) {
+        CmValue value{.value = mode, .priority = Number<uint32_t>(element, "priority").value_or(0)};
+        const bool isRead = ForEach(element, "Shader",
+                                    [&](const XMLElement& shader) {
+                                        const auto link = Number<uint32_t>(shader, "linkId");
+                                        const auto pass = link ? passes_.find(*link) : passes_.end();
+                                        if (pass == passes_.end() || !pass->second) return false;
+                                        value.passes.push_back(*pass->second);
+                                        return true;
+                                    }) &&
+                            ForEach(element, "Surface", [&](const XMLElement& surface) {
+                                const auto link = Number<uint32_t>(surface, "linkId");
+                                const auto size = link ? surfaces_.find(*link) : surfaces_.end();
+                                if (size == surfaces_.end()) return false;
+                                value.surfaceBytes += size->second;
+                                return true;
+                            });
+        if (isRead) feature.values.push_back(std::move(value));
+        return isRead;
+    }
+
+    const XMLElement& root_;
+    CmModelData data_;
+    std::map<uint32_t, std::optional<CmPass>> passes_;  ///< empty ones are damaged
+    std::map<uint32_t, double> surfaces_;
+};
+
+}  // namespace
+
+std::optional<CmModelData> ParseModel(std::string_view text, uint32_t capabilityClass) {
+    tinyxml2::XMLDocument document;
+    if (document.Parse(text.data(), text.size()) != tinyxml2::XML_SUCCESS || !document.RootElement())
+        return {};
+    return ModelReader(*document.RootElement(), capabilityClass).Read();
+}
+
+std::optional<CmModelData> ReadModelFile(uint32_t capabilityClass) {
+    constexpr uint64_t kLargestFile = 16 << 20;
+    auto file = platform::File::Open("oxqumd6a.xml", platform::Mode::Read);
+    const uint64_t size = file ? file->Size() : 0;
+    if (size == 0 || size > kLargestFile) return {};
+    std::string text(size, '\0');
+    if (file->Read(std::as_writable_bytes(std::span(text))) != size) return {};
+    return ParseModel(text, capabilityClass);
+}
+
+}  // namespace mmd

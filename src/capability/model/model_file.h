@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+#include "capability/model/cm_model_data.h"
+
+namespace mmd {
+
+/// Reads the class from "oxqumd6a.xml" in the process's folder. Empty when there is no file, it is damaged or
+/// it lacks the class.
+std::optional<CmModelData> ReadModelFile(uint32_t capabilityClass);
+/// The same from the file's text.
+std::optional<CmModelData> ParseModel(std::string_view text, uint32_t capabilityClass);
+
+}  // namespace mmd

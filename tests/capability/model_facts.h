@@ -1,0 +1,30 @@
+#pragma once
+
+#include "capability/model/capability_class.h"
+#include "capability/model/gpu_facts.h"
+
+namespace mmd {
+
+/// A GPU with 8 units at 800 MHz, 2 GiB of GDDR5 and one display of 1920 x 1080.
+inline GpuFacts PlainGpu(uint32_t family, uint32_t revision) {
+    constexpr uint32_t kEngineClock = 80000, kMemoryClock = 120000, kVideoClock = 60000;
+    GpuFacts gpu;
+    gpu.family = family;
+    gpu.revision = revision;
+    gpu.capabilityClass = CapabilityClassOf(family, revision, 0);
+    gpu.computeUnits = 8;
+    gpu.memorySize = uint64_t{2} << 30;
+    gpu.memoryWidth = 128;
+    gpu.memoryKind = 32;
+    gpu.memoryFigure = 4000;
+    gpu.platformGeneration = 2016;
+    gpu.currentClocks = EngineClocks{kEngineClock, kMemoryClock};
+    gpu.playbackClocks = LevelClocks{kEngineClock, kMemoryClock, kVideoClock, kVideoClock};
+    gpu.highestClocks = gpu.playbackClocks;
+    gpu.sustainableClocks = SustainableClocks{.engine = 800, .units = 8, .memory = 1200};
+    gpu.displays[0] = {1920, 1080, 60, 32};
+    gpu.desktopArea = 1920 * 1080;
+    return gpu;
+}
+
+}  // namespace mmd
