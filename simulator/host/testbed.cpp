@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "module/library_entry.h"
+#include "platform/callback_thread.h"
 #include "simulator/host/dx9_host.h"
 
 namespace sim {
@@ -62,6 +63,8 @@ mmd::AdapterCore* Testbed::OpenAdapter() {
     const void* records[] = {nullptr, &recordB};
     mmd::AdapterCore* adapter = Entries().OpenAdapter(nullptr, &recordA, records);
     if (adapter) {
+        // The system tells the adapter about its power on a thread of its own. Tests begin after that.
+        mmd::platform::powerThread.Settle();
         const std::scoped_lock lock(adaptersLock_);
         adapters_.push_back(adapter);
     }

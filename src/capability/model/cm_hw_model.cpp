@@ -11,7 +11,7 @@
 namespace mmd {
 namespace {
 
-constexpr double kHzPerMHz = 1e6, kHzPerClockUnit = 1e4;
+constexpr double kHzPerClockUnit = 1e4;
 constexpr uint32_t kPoorMemoryClass = 58;
 
 struct MemoryKind {

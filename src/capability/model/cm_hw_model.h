@@ -10,6 +10,8 @@ namespace mmd {
 class Settings;
 struct GpuFacts;
 
+inline constexpr double kHzPerMHz = 1e6;
+
 /// What something takes of the GPU.
 struct CmCost {
     double time = 0;  ///< seconds; infinite for what can't run

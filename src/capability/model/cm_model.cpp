@@ -22,7 +22,6 @@ enum RecordKind : uint32_t {
 
 /// Decoding and composing, which every GPU does.
 CmCapabilityRecord MakeBasicRecord(uint32_t width, uint32_t height, double lowestMemoryClock) {
-    constexpr double kHzPerMHz = 1e6;
     CmCapabilityRecord record{.mode = {},
                               .features = {.decode = 0x4FFFFF,
                                            .deinterlace = 1,

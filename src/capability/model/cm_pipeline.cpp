@@ -195,7 +195,6 @@ std::optional<CmCapabilityRecord> CmPipeline::TryScenario(const CmHwModel& hardw
 
 CmCapabilityRecord CmPipeline::MakeRecord(const CmHwModel& hardware, double time, const CmCost& cost,
                                           CmFeaturePart features, const Conditions& conditions) const {
-    constexpr double kHzPerMHz = 1e6;
     const UseCaseType& type = TypeOf(useCase_->type);
     CmCapabilityRecord record{.mode = {}, .features = features};
     record.mode.engineClockMHz = static_cast<uint32_t>(cost.engineCycles / time / kHzPerMHz);
