@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -24,6 +25,42 @@ struct ColourControls {
     bool operator==(const ColourControls&) const = default;
 };
 
+/// How strongly the user's features work: 0 to 100 where nothing else is said.
+struct FeatureStrengths {
+    /// A colour that is stretched, as an angle on the wheel of chroma, and by how much.
+    struct StretchedColour {
+        float angle = 0;
+        float gain = 0;
+
+        bool operator==(const StretchedColour&) const = default;
+    };
+
+    float denoise = 0;
+    float detail = 0;
+    float superResolution = 0;  ///< detail of the enhancement that also scales
+    float colorVibrance = 0;
+    float vibranceScale = 0.25f;  ///< 0 to 1
+    float fleshtone = 0;
+    float mosquitoNoise = 0;
+    float deblocking = 0;
+    float falseContour = 0;
+    float staticGamma = 0;
+    float frameRateConversion = 0.25f;  ///< 0 to 1
+    std::array<StretchedColour, 6> colorStretch{};
+
+    float shakeStrength = 1;
+    float shakeDelay = 1;  ///< pictures
+    float shakeZoom = 95;
+    bool showsShakeBesideOriginal = false;
+    bool showsShakeLogo = false;
+
+    bool correctsChroma = false;
+    float chromaCorrection = 0;
+    bool hidesScalingArtifacts = false;
+
+    bool operator==(const FeatureStrengths&) const = default;
+};
+
 /// An adapter's video-quality features as the control panel sees them. The base knows no features.
 class VqFeatureTable {
 public:
@@ -43,6 +80,7 @@ public:
     virtual Status ReportCapabilities(MmdDeviceBase&) { return Status::Ok; }
     /// What the user chose. Any thread may ask.
     virtual UserChoices GetUserChoices() const { return {}; }
+    virtual FeatureStrengths GetStrengths() const { return {}; }
 
     /// The user's own colours, once he took a preset. They replace those of applications.
     virtual std::optional<ColourControls> GetUserColours() const { return {}; }

@@ -1,0 +1,45 @@
+#include "videoproc/features/feature_settings.h"
+
+#include <algorithm>
+
+#include "capability/cap_manager.h"
+#include "kernels/library/kernel_library.h"
+#include "kernels/shader/pcom_shader_manager.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/tweak_parameters.h"
+
+namespace mmd {
+
+FeatureSettings::FeatureSettings(MmdDeviceBase& device)
+    : device_(device),
+      choices_(device.Adapter().FeatureTable().GetUserChoices()),
+      strengths_(device.Adapter().FeatureTable().GetStrengths()) {}
+
+uint32_t FeatureSettings::Modes(VqFeature feature) const {
+    return device_.Adapter().Manager().QueryCurrent(feature);
+}
+
+bool FeatureSettings::Tuned(std::string_view name, bool fallback) const {
+    return device_.Adapter().Tweaks().GetBool(name, fallback);
+}
+
+uint32_t FeatureSettings::Tuned(std::string_view name, uint32_t fallback) const {
+    return device_.Adapter().Tweaks().GetUInt(name, fallback);
+}
+
+float FeatureSettings::Tuned(std::string_view name, float fallback) const {
+    return device_.Adapter().Tweaks().GetFloat(name, fallback);
+}
+
+bool FeatureSettings::HasKernels(std::initializer_list<uint32_t> kernels) const {
+    const KernelLibrary& library = device_.Get<KernelLibrary>();
+    return std::ranges::all_of(kernels, [&](uint32_t kernel) { return library.IsListed(kernel); });
+}
+
+bool FeatureSettings::HasShaders(std::initializer_list<uint32_t> shaders) const {
+    const PcomShaderManager& manager = device_.Get<PcomShaderManager>();
+    return std::ranges::all_of(shaders, [&](uint32_t shader) { return manager.HasProgram(shader); });
+}
+
+}  // namespace mmd

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <string_view>
+
+#include "capability/engine/vq_feature.h"
+#include "capability/vq_feature_table.h"
+
+namespace mmd {
+
+class MmdDeviceBase;
+
+/// What the features of a blit are told before they work on a picture: what may run now, how the user wants
+/// it, and what developers try out. Each feature has a function that makes plain settings of its own from
+/// this; the feature itself never asks. Made once for each picture.
+class FeatureSettings {
+public:
+    explicit FeatureSettings(MmdDeviceBase& device);
+
+    /// The feature's modes that run now; 0 while it is off.
+    uint32_t Modes(VqFeature feature) const;
+    const UserChoices& Choices() const { return choices_; }
+    const FeatureStrengths& Strengths() const { return strengths_; }
+
+    // Values that a tool of the developers may change.
+    bool Tuned(std::string_view name, bool fallback) const;
+    uint32_t Tuned(std::string_view name, uint32_t fallback) const;
+    float Tuned(std::string_view name, float fallback) const;
+
+    // A feature counts as off on GPUs that lack one of its programs.
+    bool HasKernels(std::initializer_list<uint32_t> kernels) const;
+    bool HasShaders(std::initializer_list<uint32_t> shaders) const;
+
+private:
+    MmdDeviceBase& device_;
+    const UserChoices choices_;
+    const FeatureStrengths strengths_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <optional>
+#include <span>
+#include <type_traits>
+
+#include "gpu/video_surface.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// Two small areas of memory that take turns: the GPU counts into one while the CPU reads the other.
+class ReadbackMemory {
+public:
+    ReadbackMemory(MmdDeviceBase& device, uint32_t bytes) : device_(device), bytes_(bytes) {}
+
+    /// Where the present picture's numbers go. They start as zeros. Null when there is no memory.
+    HwSurface* Target();
+    /// Ends the present picture and copies the numbers of the one before, for which it may have to wait.
+    /// Fails if there was none.
+    Status Next(std::span<std::byte> numbers);
+    /// Nothing that was counted so far comes out.
+    void Reset() { areas_ = {}; }
+
+private:
+    struct Area {
+        OwnedSurface memory;
+        bool isCounted = false;
+    };
+
+    Status Clear(Area& area);
+
+    MmdDeviceBase& device_;
+    const uint32_t bytes_;
+    std::array<Area, 2> areas_;
+    size_t present_ = 0;
+};
+
+/// Numbers that the GPU counts in a picture, and the CPU needs for the next but one:
+///
+///     ComputePass(device, 106).Writes(*counts.Target())...
+///     Status status = counts.Next(last);
+template <typename Numbers>
+class Readback {
+    static_assert(std::is_trivially_copyable_v<Numbers>);
+
+public:
+    explicit Readback(MmdDeviceBase& device) : memory_(device, sizeof(Numbers)) {}
+
+    HwSurface* Target() { return memory_.Target(); }
+    /// Empty for the first picture, and after a failure.
+    std::optional<Numbers> Next() {
+        Numbers numbers{};
+        if (memory_.Next(std::as_writable_bytes(std::span(&numbers, 1))) != Status::Ok) return {};
+        return numbers;
+    }
+    void Reset() { memory_.Reset(); }
+
+private:
+    ReadbackMemory memory_;
+};
+
+}  // namespace mmd

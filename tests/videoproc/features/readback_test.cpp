@@ -1,0 +1,57 @@
+#include "videoproc/features/readback.h"
+
+#include <gtest/gtest.h>
+
+#include "gpu/packet_writer.h"
+#include "gpu/surface_bed.h"
+#include "gpu/surface_lock.h"
+#include "videoproc/launchers/compute_pass.h"
+
+namespace mmd::readback_test {
+namespace {
+
+using Numbers = std::array<uint8_t, 64>;
+
+struct ReadbackBed : SurfaceBed {
+    ReadbackBed() : SurfaceBed({.chip = sim::kChip130}) {
+        EXPECT_EQ(CreateSurface(device, source, 64, 1, SurfaceFormat::X8, {.heapType = HeapType::Visible}),
+                  Status::Ok);
+    }
+
+    /// Lets the GPU write this number everywhere.
+    void Write(uint8_t number) {
+        {
+            const SurfaceLock lock(*source);
+            std::ranges::fill(lock.Bytes(), std::byte{number});
+        }
+        HwSurface* const target = numbers.Target();
+        ASSERT_TRUE(target);
+        EXPECT_EQ(ComputePass(device, 189)
+                      .Constants({{1, {64, 1}}})
+                      .Image(*source->MainPlane(), {HwFormat::R8})
+                      .Target(*target)
+                      .Run({4, 1}, {16, 4}),
+                  Status::Ok);
+        device.MainWriter()->SubmitAndTime();
+    }
+
+    OwnedSurface source;
+    Readback<Numbers> numbers{device};
+};
+
+TEST(Readback, GivesWhatThePictureBeforeCounted) {
+    ReadbackBed bed;
+    const auto next = [&] {
+        const auto numbers = bed.numbers.Next();
+        return numbers ? numbers->back() : -1;
+    };
+    bed.Write(5);
+    EXPECT_EQ(next(), -1);
+    bed.Write(6);
+    EXPECT_EQ(next(), 5);
+    EXPECT_EQ(next(), 6);
+    EXPECT_EQ(next(), -1);
+}
+
+}  // namespace
+}  // namespace mmd::readback_test
