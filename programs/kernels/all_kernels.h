@@ -7,6 +7,7 @@
 #include "programs/kernels/compositions.h"
 #include "programs/kernels/conversions.h"
 #include "programs/kernels/copies.h"
+#include "programs/kernels/hdr.h"
 #include "programs/kernels/nv12_compositions.h"
 #include "programs/kernels/overlays.h"
 #include "programs/kernels/scalers.h"
@@ -16,7 +17,7 @@ namespace programs {
 /// Every declared kernel. A kernel without a row is missing from its program.
 inline constexpr std::span<const Kernel> kAllKernels[] = {
     kBuiltInKernels,    kBlitKernels,   kCompositionKernels, kNv12Kernels,
-    kConversionKernels, kScalerKernels, kOverlayKernels,
+    kConversionKernels, kScalerKernels, kOverlayKernels,     kHdrKernels,
 };
 
 /// Null when the kernel has no row.

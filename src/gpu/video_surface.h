@@ -124,6 +124,9 @@ struct SurfaceRelease {
 /// A surface that the library wanted for itself. It must go before its device does.
 using OwnedSurface = std::unique_ptr<VideoSurface, SurfaceRelease>;
 
+/// Where the chroma of four pixels lies: between them, or where their left ones or the first one are.
+enum class ChromaSiting : uint8_t { Middle, Left, TopLeft };
+
 /// A copy of a surface's picture where the CPU reads it fast.
 class CpuPicture {
 public:
@@ -232,6 +235,8 @@ public:
     bool GetStateFlagB() const { return stateFlagB_; }
     bool IsVideoFormatSurface() const { return videoFormat_; }
     SurfaceBlobSet& Blobs() { return blobs_; }
+    ChromaSiting GetChromaSiting() const { return chromaSiting_; }
+    void SetChromaSiting(ChromaSiting siting) { chromaSiting_ = siting; }
 
     /// The bytes that count as the surface's in the device's statistics.
     void SetAccountedSize(uint64_t size);
@@ -275,6 +280,7 @@ private:
 
     std::array<SurfaceView, 3> views_;  ///< in the order of `PlaneRole`
     SurfaceBlobSet blobs_;
+    ChromaSiting chromaSiting_{};
     uint64_t accountedSize_ = 0;
     OwnedSurface backing_;
     uint32_t backingUses_ = 0;

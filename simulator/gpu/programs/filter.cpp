@@ -53,6 +53,15 @@ uint32_t RowOf(int32_t y, uint32_t height) { return uint32_t(std::clamp(y, 0, in
 
 }  // namespace
 
+PixelRect ClipToReach(const Dispatch& dispatch, PixelRect to, uint32_t across, uint32_t down) {
+    const auto& size = dispatch.block.globalSize;
+    const auto width = int32_t(size[0] * across), height = int32_t(size[1] * down);
+    if (width < to.width || height < to.height)
+        dispatch.work.Report(FaultKind::BadArgument, size[0], "the threads reach ", width, " by ", height,
+                             " pixels of ", to.width, " by ", to.height);
+    return {to.left, to.top, std::clamp(to.width, 0, width), std::clamp(to.height, 0, height)};
+}
+
 FilterTable ReadFilterTable(const Buffer& buffer, uint32_t taps, uint32_t phases) {
     const size_t count = size_t{taps} * phases;
     if (buffer.memory.size() < count * sizeof(float)) return {};

@@ -10,6 +10,18 @@
 
 namespace sim {
 
+struct Dispatch;
+
+struct PixelRect {
+    int32_t left = 0;
+    int32_t top = 0;
+    int32_t width = 0;
+    int32_t height = 0;
+};
+
+/// What the threads of a dispatch, each of which does some pixels, reach of a rectangle. A gap is a fault.
+PixelRect ClipToReach(const Dispatch& dispatch, PixelRect to, uint32_t across, uint32_t down);
+
 /// The taps of a filter in one direction: for each of some places between two texels so many weights. Without
 /// weights the filter is linear.
 struct FilterTable {

@@ -17,6 +17,7 @@ extern const std::span<const ComputeProgram> kConversionKernels;
 extern const std::span<const ComputeProgram> kScalerKernels;
 extern const std::span<const ComputeProgram> kOverlayKernels;
 extern const std::span<const ComputeProgram> kStereoKernels;
+extern const std::span<const ComputeProgram> kHdrKernels;
 extern const std::span<const DrawnProgram> kSurfacePrograms;
 extern const std::span<const DrawnProgram> kCompositionPrograms;
 extern const std::span<const DrawnProgram> kConversionPrograms;
@@ -26,8 +27,9 @@ extern const std::span<const DrawnProgram> kPhaseScalerPrograms;
 extern const std::span<const DrawnProgram> kStereoPrograms;
 
 inline constexpr const std::span<const ComputeProgram>* kComputePrograms[] = {
-    &kBuiltInPrograms, &kBlitKernels,       &kCompositionKernels, &kNv12Kernels,    &kSurfaceShaders,
-    &kScalerPrograms,  &kConversionKernels, &kScalerKernels,      &kOverlayKernels, &kStereoKernels,
+    &kBuiltInPrograms, &kBlitKernels,    &kCompositionKernels, &kNv12Kernels,
+    &kSurfaceShaders,  &kScalerPrograms, &kConversionKernels,  &kScalerKernels,
+    &kOverlayKernels,  &kStereoKernels,  &kHdrKernels,
 };
 
 inline constexpr const std::span<const DrawnProgram>* kDrawnPrograms[] = {

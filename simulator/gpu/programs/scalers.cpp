@@ -23,23 +23,6 @@ namespace {
 using programs::ScalerShader;
 using programs::ScalerWord;
 
-struct PixelRect {
-    int32_t left = 0;
-    int32_t top = 0;
-    int32_t width = 0;
-    int32_t height = 0;
-};
-
-/// What the threads of a dispatch reach of a rectangle. A gap is a fault.
-PixelRect ClipToReach(const Dispatch& dispatch, PixelRect to, uint32_t across, uint32_t down) {
-    const auto& size = dispatch.block.globalSize;
-    const auto width = int32_t(size[0] * across), height = int32_t(size[1] * down);
-    if (width < to.width || height < to.height)
-        dispatch.work.Report(FaultKind::BadArgument, size[0], "the threads reach ", width, " by ", height,
-                             " pixels of ", to.width, " by ", to.height);
-    return {to.left, to.top, std::clamp(to.width, 0, width), std::clamp(to.height, 0, height)};
-}
-
 /// A picture with chroma of half the size in its second plane.
 class PictureScaler {
 public:

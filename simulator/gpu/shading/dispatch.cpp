@@ -77,6 +77,11 @@ std::optional<Arguments::Found> Arguments::Find(std::string_view name) const {
     return found;
 }
 
+bool Arguments::Has(std::string_view name) const {
+    return std::ranges::find(dispatch_.kernel->arguments, name, &programs::Argument::name) !=
+           dispatch_.kernel->arguments.end();
+}
+
 void Arguments::Refuse(std::string_view name, std::string_view reason) const {
     areValid_ = false;
     dispatch_.work.Report(FaultKind::BadArgument, dispatch_.kernel->id, dispatch_.kernel->name, ": ", name,

@@ -40,6 +40,8 @@ public:
     Argument operator[](std::string_view name) const;
     /// An image together with one of the kernel's samplers.
     Texture Sampled(std::string_view name, uint32_t sampler = 0) const;
+    /// Kernels that do nearly the same may lack some arguments.
+    bool Has(std::string_view name) const;
     /// Its id.
     uint32_t Kernel() const { return dispatch_.kernel->id; }
     bool AreValid() const { return areValid_; }

@@ -6,9 +6,8 @@
 
 #include "gpu/blit_module.h"
 #include "gpu/hw_surface.h"
-#include "programs/composition.h"
 #include "videoproc/common/csc_matrix.h"
-#include "videoproc/common/gamut_matrix.h"
+#include "videoproc/common/picture_colours.h"
 
 namespace mmd {
 
@@ -29,14 +28,6 @@ struct PixelRect {
 };
 
 PixelRect Intersect(const PixelRect& first, const PixelRect& second);
-
-/// What the values of a picture mean, or of the display that shows it.
-struct PictureLight {
-    programs::LightCurve curve{};
-    Gamut gamut = Gamut::Unknown;
-
-    bool operator==(const PictureLight&) const = default;
-};
 
 /// A picture or a colour of a frame. Those that come later in a list lie above it.
 struct PcomLayer {

@@ -89,32 +89,6 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
 
 }  // namespace
 
-PictureColours PictureColours::OfSize(float width, float height) {
-    constexpr float kStandardPixels = 768 * 576, kHighPixels = 1920 * 1088;
-    const float pixels = width * height;
-    return {.matrix = pixels > kStandardPixels && pixels <= kHighPixels ? Matrix::Bt709 : Matrix::Bt601};
-}
-
-ColourConversion PictureColours::ToRgb() const {
-    using enum ColourConversion;
-    switch (matrix) {
-        case Matrix::Bt601:
-            return isStudio ? Bt601ToStudioRgb : Bt601ToRgb;
-        case Matrix::Bt709:
-            return isStudio ? Bt709ToStudioRgb : Bt709ToRgb;
-        case Matrix::FullBt601:
-            return isStudio ? FullBt601ToRaisedRgb : FullBt601ToRgb;
-        case Matrix::Bt2020:
-            return isStudio ? Bt2020ToRgb : FullBt2020ToRgb;
-    }
-    return Bt709ToRgb;
-}
-
-PictureLight PictureColours::Light() const {
-    // Applications tell the gamut by the matrix, and only wide ones differ visibly.
-    return {.curve = curve, .gamut = matrix == Matrix::Bt2020 ? Gamut::Bt2020 : Gamut::Bt709};
-}
-
 Status EnsureSurface(MmdDeviceBase& device, OwnedSurface& surface, const VideoSurface& size,
                      SurfaceFormat format) {
     if (surface && surface->GetWidth() == size.GetWidth() && surface->GetHeight() == size.GetHeight() &&

@@ -12,21 +12,6 @@
 
 namespace mmd {
 
-/// How applications name the colours of a picture.
-struct PictureColours {
-    enum class Matrix : uint8_t { Bt601, Bt709, FullBt601, Bt2020 };
-
-    Matrix matrix = Matrix::Bt601;
-    /// Ends at 16 and 235. Of BT.2020 that says how the picture was made, else what RGB it becomes.
-    bool isStudio = false;
-    programs::LightCurve curve{};
-
-    /// What applications mean that say nothing.
-    static PictureColours OfSize(float width, float height);
-    ColourConversion ToRgb() const;
-    PictureLight Light() const;
-};
-
 /// A picture of an application on its way into a frame.
 struct PcomStream {
     struct View {

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+
+#include "programs/composition.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/gamut_matrix.h"
+
+namespace mmd {
+
+/// What the values of a picture mean, or of the display that shows it.
+struct PictureLight {
+    programs::LightCurve curve{};
+    Gamut gamut = Gamut::Unknown;
+
+    bool operator==(const PictureLight&) const = default;
+};
+
+/// How applications name the colours of a picture.
+struct PictureColours {
+    enum class Matrix : uint8_t { Bt601, Bt709, FullBt601, Bt2020 };
+
+    Matrix matrix = Matrix::Bt601;
+    /// Ends at 16 and 235. Of BT.2020 that says how the picture was made, else what RGB it becomes.
+    bool isStudio = false;
+    programs::LightCurve curve{};
+
+    /// What applications mean that say nothing.
+    static PictureColours OfSize(float width, float height);
+    ColourConversion ToRgb() const;
+    PictureLight Light() const;
+};
+
+}  // namespace mmd

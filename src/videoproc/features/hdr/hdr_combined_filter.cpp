@@ -1,0 +1,367 @@
+#include "videoproc/features/hdr/hdr_combined_filter.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+#include <string_view>
+
+#include "gpu/surface_lock.h"
+#include "kernels/library/kernel_library.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "programs/kernels/hdr.h"
+#include "services/settings.h"
+#include "videoproc/common/output_gamma.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/filter_weights.h"
+
+namespace mmd {
+namespace {
+
+using programs::LightControl;
+using programs::LightCurve;
+using enum SurfaceFormat;
+
+constexpr uint32_t kToRgb = 148, kToYuv = 149, kLightToYuv = 150, kTenBitsToYuv = 151, kLinearToRgb = 166,
+                   kLinearToYuv = 167;
+constexpr float kMostRatio = 10;  ///< of the kernels with four taps
+
+using MatrixRows = std::array<std::array<float, 4>, 3>;
+
+MatrixRows RowsOf(const Matrix3& matrix) {
+    MatrixRows rows{};
+    for (size_t i = 0; i < rows.size(); ++i) std::ranges::copy(matrix[i], rows[i].begin());
+    return rows;
+}
+
+/// How many steps of ten bits an element of a plane counts as 1, and what a conversion takes for it.
+float StepsOf(const VideoSurface& surface) { return surface.GetFormat() == P010 ? 65535.0f / 64 : 1020.0f; }
+float StepsOf(ColourConversion conversion) {
+    return conversion == ColourConversion::Bt2020ToRgb || conversion == ColourConversion::RgbToBt2020
+               ? 1023.0f
+               : 1020.0f;
+}
+
+std::span<const float> Flat(const MatrixRows& rows) { return {rows[0].data(), 12}; }
+
+bool IsFull(const PictureColours& yuv) {
+    using enum PictureColours::Matrix;
+    return yuv.matrix == FullBt601 || (yuv.matrix == Bt2020 && !yuv.isStudio);
+}
+
+ColourConversion ToFullRgb(PictureColours colours) {
+    if (colours.matrix != PictureColours::Matrix::Bt2020) colours.isStudio = false;
+    return colours.ToRgb();
+}
+
+std::array<int32_t, 4> Corners(const SurfaceRect& rect) {
+    return {static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top), static_cast<int32_t>(rect.right),
+            static_cast<int32_t>(rect.bottom)};
+}
+
+uint32_t RoundUpTo(uint32_t unit, float value) {
+    return (static_cast<uint32_t>(value) + unit - 1) / unit * unit;
+}
+
+bool IsBright(LightCurve curve) { return curve != LightCurve::Usual; }
+
+LuminanceRange SourceRange(const HdrConversion& conversion) {
+    const LightCurve curve = conversion.sourceColours.curve;
+    if (curve == LightCurve::Hlg) return {0.05f, 1000};
+    const LuminanceRange& told = conversion.stream.range;
+    constexpr float kSmallest = 0.01f;
+    return {told.least, told.most >= kSmallest ? told.most : IsBright(curve) ? 4000.0f : 80.0f};
+}
+
+uint32_t NumberOf(LightCurve curve) { return static_cast<uint32_t>(curve); }
+
+void SetTable(KernelLaunch& launch, const VideoSurface& table) {
+    launch.Image(*table.MainPlane(), ZupChannelOrder::R, ZupChannelType::Float);
+}
+
+/// From four lines of chroma to one between them, for 32 places.
+std::vector<float> ChromaWeights() {
+    constexpr size_t kPlaces = 32;
+    std::vector<float> weights;
+    for (size_t i = 0; i < kPlaces; ++i) {
+        const float t = static_cast<float>(i) / (kPlaces - 1), rest = 1 - t;
+        weights.insert(weights.end(), {rest / 4, rest / 2 + t / 4, t / 2 + rest / 4, t / 4});
+    }
+    return weights;
+}
+
+Status WriteCurve(MmdDeviceBase& device, OwnedSurface& surface, const CurveTable& curve) {
+    Status status = Status::Ok;
+    if (!surface)
+        status = CreateSurface(device, surface, static_cast<uint32_t>(curve.size()), 1, XRGB8888,
+                               {.heapType = HeapType::Dynamic});
+    if (status != Status::Ok) return status;
+    SurfaceLock lock(*surface, VideoSurface::kDiscard);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    std::ranges::copy(std::as_bytes(std::span(curve)), lock.Bytes().begin());
+    return lock.Unlock();
+}
+
+}  // namespace
+
+/// The kernels take many arguments, each of which means the same in all of them.
+struct HdrCombinedFilter::Launch {
+    const HdrCombinedFilter& filter;
+    const HdrConversion& conversion;
+    std::array<float, 2> ratio{};
+    uint32_t kernel = 0;
+    MatrixRows decode{}, encode{}, toDisplay{}, toTarget{};
+    uint32_t linesPerItem = 1;
+    float sourceLines = 0;  ///< that a group reads
+    uint32_t sharedBytes = 0;
+    std::array<uint64_t, 3> size{1, 1, 1}, group{8, 8, 1};
+
+    Launch(const HdrCombinedFilter& owner, const HdrConversion& wanted);
+    Status Run(MmdDeviceBase& device) const;
+
+private:
+    struct Argument {
+        std::string_view name;
+        void (*set)(const Launch&, KernelLaunch&);
+    };
+    static const std::array<Argument, 47> kArguments;
+
+    uint32_t ChooseKernel() const;
+    void ChooseSizes();
+    void FillMatrices();
+    uint32_t Control() const;
+
+    const HwSurface& Source(size_t plane) const { return *FindPlane(conversion.source, plane); }
+    const HwSurface& Target(size_t plane) const { return *FindPlane(conversion.target, plane); }
+    void SetCurve(KernelLaunch& launch, TransferCurve curve) const {
+        SetTable(launch, *filter.curves_[static_cast<size_t>(curve)]);
+    }
+    float LightFactor() const;
+    float Gamma() const;
+};
+
+const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Launch::kArguments{{
+    {"srcImageY", [](auto& a, auto& launch) { launch.Image(a.Source(0), ZupChannelOrder::R); }},
+    {"srcImageUV", [](auto& a, auto& launch) { launch.Image(a.Source(1), ZupChannelOrder::RG); }},
+    {"inputRGB", [](auto& a, auto& launch) { launch.Image(a.Source(0), ZupChannelOrder::RGBA); }},
+    {"dstImageY", [](auto& a, auto& launch) { launch.Image(a.Target(0), ZupChannelOrder::R); }},
+    {"dstImageUV", [](auto& a, auto& launch) { launch.Image(a.Target(1), ZupChannelOrder::RG); }},
+    {"dstImageRGB",
+     [](auto& a, auto& launch) {
+         const bool isBlueFirst = a.Target(0).format == HwFormat::R8G8B8A8;
+         launch.Image(a.Target(0), isBlueFirst ? ZupChannelOrder::BGRA : ZupChannelOrder::RGBA);
+     }},
+
+    {"DePQLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::PqToLight); }},
+    {"PQLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::LightToPq); }},
+    {"ToneLUT", [](auto& a, auto& launch) { SetTable(launch, *a.filter.tones_); }},
+    {"DeGammaLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::GammaToLight); }},
+    {"GammaLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::LightToGamma); }},
+    {"InvHLGLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::HlgToLight); }},
+    {"HLGLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::LightToHlg); }},
+
+    {"pCscMatrixBuf", [](auto& a, auto& launch) { launch.Data(Flat(a.decode)); }},
+    {"pCscOutMatrixBuf", [](auto& a, auto& launch) { launch.Data(Flat(a.encode)); }},
+    {"pCSCMatrix", [](auto& a, auto& launch) { launch.Data(Flat(a.encode)); }},
+    {"pCSCOutMatrix", [](auto& a, auto& launch) { launch.Data(Flat(a.encode)); }},
+    {"pCSCOut1Matrix", [](auto& a, auto& launch) { launch.Data(Flat(a.encode)); }},
+    {"pCSCRGBtoYUV2Matrix", [](auto& a, auto& launch) { launch.Data(Flat(a.encode)); }},
+    {"pGamutMapMatrix", [](auto& a, auto& launch) { launch.Data(Flat(a.toDisplay)); }},
+    {"pQMXSorTwistMatrix", [](auto& a, auto& launch) { launch.Data(Flat(a.toTarget)); }},
+    {"pRgbTwistMatrix", [](auto& a, auto& launch) { launch.Data(Flat(a.toTarget)); }},
+    {"pRGBTwistMatrixBuf", [](auto& a, auto& launch) { launch.Data(Flat(a.toTarget)); }},
+    {"bufferTwistMatrix", [](auto& a, auto& launch) { launch.Data(Flat(a.toTarget)); }},
+    {"bufferTwist1Matrix", [](auto& a, auto& launch) { launch.Data(Flat(a.toTarget)); }},
+    {"pScalingCoefBuf", [](auto& a, auto& launch) { launch.Data(a.filter.weights_); }},
+    {"pScalingCoefUVBuf", [](auto&, auto& launch) { launch.Data(ChromaWeights()); }},
+
+    {"rectSrc", [](auto& a, auto& launch) { launch.Set(Corners(a.conversion.from)); }},
+    {"rectDst", [](auto& a, auto& launch) { launch.Set(Corners(a.conversion.to)); }},
+    {"scalingRatio", [](auto& a, auto& launch) { launch.Set(a.ratio); }},
+    {"deltaSrcY", [](auto& a, auto& launch) { launch.Set(a.sourceLines); }},
+    {"deltaDstY", [](auto& a, auto& launch) { launch.Set(a.linesPerItem); }},
+    {"ldsSizeY", [](auto& a, auto& launch) { launch.Set(a.sharedBytes); }},
+    {"pDataTemp", [](auto& a, auto& launch) { launch.Local(a.sharedBytes); }},
+    {"pDataTempY", [](auto& a, auto& launch) { launch.Local(a.sharedBytes); }},
+    {"pDataTempU", [](auto& a, auto& launch) { launch.Local(a.sharedBytes); }},
+    {"pDataTempV", [](auto& a, auto& launch) { launch.Local(a.sharedBytes); }},
+
+    {"gamma", [](auto& a, auto& launch) { launch.Set(a.Gamma()); }},
+    {"normFactor", [](auto& a, auto& launch) { launch.Set(a.LightFactor()); }},
+    {"lumaOffset", [](auto&, auto& launch) { launch.Set(0.0f); }},  // the matrix has it
+    {"displayMaxLuminance", [](auto& a, auto& launch) { launch.Set(a.conversion.display.range.most); }},
+    {"displayMinLuminance", [](auto& a, auto& launch) { launch.Set(a.conversion.display.range.least); }},
+    {"nonLinearType", [](auto& a, auto& launch) { launch.Set(NumberOf(a.conversion.sourceColours.curve)); }},
+    {"outputGammaType",
+     [](auto& a, auto& launch) { launch.Set(NumberOf(a.conversion.targetColours.curve)); }},
+    {"chromaCositing",
+     [](auto& a,
+        auto&
+            launch) { launch.Set(a.conversion.source.GetChromaSiting() == ChromaSiting::Left ? -0.5f : 0.0f); }},
+    {"dstFormat", [](auto&, auto& launch) { launch.Set(0); }},  // a control bit tells
+    {"kernelControlFlags", [](auto& a, auto& launch) { launch.Set(a.Control()); }},
+}};
+
+HdrCombinedFilter::Launch::Launch(const HdrCombinedFilter& owner, const HdrConversion& wanted)
+    : filter(owner),
+      conversion(wanted),
+      ratio{(wanted.from.right - wanted.from.left) / (wanted.to.right - wanted.to.left),
+            (wanted.from.bottom - wanted.from.top) / (wanted.to.bottom - wanted.to.top)},
+      kernel(ChooseKernel()) {
+    ChooseSizes();
+    FillMatrices();
+}
+
+uint32_t HdrCombinedFilter::Launch::ChooseKernel() const {
+    const SurfaceFormat had = conversion.source.GetFormat(), wanted = conversion.target.GetFormat();
+    const bool isLinear = std::max(ratio[0], ratio[1]) > kMostRatio;
+    const bool toPlanes = IsTwoPlane420(wanted);
+    if (had == P010) {
+        if (toPlanes) return isLinear ? kLinearToYuv : kToYuv;
+        const bool isKnown =
+            wanted == XRGB8888 || wanted == ARGB8888 || wanted == RGB2101010 || wanted == R16G16B16A16F;
+        if (!isKnown) return 0;
+        return isLinear ? kLinearToRgb : kToRgb;
+    }
+    if (!toPlanes || (had != RGB2101010 && had != R16G16B16A16F)) return 0;
+    // The kernel for half floats knows light itself only.
+    return had == R16G16B16A16F && conversion.sourceColours.curve == LightCurve::Linear ? kLightToYuv
+                                                                                        : kTenBitsToYuv;
+}
+
+void HdrCombinedFilter::Launch::ChooseSizes() {
+    const float width = conversion.to.right - conversion.to.left,
+                height = conversion.to.bottom - conversion.to.top;
+    const bool isLinear = kernel == kLinearToRgb || kernel == kLinearToYuv;
+    const bool isRgbSource = kernel == kLightToYuv || kernel == kTenBitsToYuv;
+    linesPerItem = isLinear ? 1 : 4;
+    group = {8, isLinear || isRgbSource ? 8u : 16u, 1};
+    const float lines = std::ceil(height / static_cast<float>(linesPerItem));
+    size = {RoundUpTo(8, std::ceil(width)), RoundUpTo(static_cast<uint32_t>(group[1]), lines), 1};
+    sourceLines = static_cast<float>(group[1] * linesPerItem) * ratio[1] + 3;
+    sharedBytes = isRgbSource ? (static_cast<uint32_t>(std::max(1.0f, ratio[0]) * 64) + 12) * 32
+                              : static_cast<uint32_t>(std::ceil(sourceLines)) * 32;
+}
+
+void HdrCombinedFilter::Launch::FillMatrices() {
+    const auto& [target, source, to, from, sourceColours, targetColours, controls, stream, display, fits,
+                 keeps] = conversion;
+    MmdDeviceBase& device = source.Device();
+    // Colours are adjusted once, on their way to RGB.
+    const ColourConversion toRgb = ToFullRgb(sourceColours), fromRgb = InverseOf(ToFullRgb(targetColours));
+    decode = CscMatrix(device, toRgb, {.application = &controls, .usesUserColours = true}).Rows();
+    for (auto& row : decode)
+        for (size_t i = 0; i < 3; ++i) row[i] *= StepsOf(source) / StepsOf(toRgb);
+    encode = CscMatrix(fromRgb).Rows();
+    for (auto& row : encode)
+        for (float& factor : row) factor *= StepsOf(fromRgb) / StepsOf(target);
+    // Grey has to stay grey, to the last bit.
+    constexpr float kBlack = 64, kGrey = 512;
+    encode[0][3] = IsFull(targetColours) ? 0 : kBlack / StepsOf(target);
+    encode[1][3] = encode[2][3] = kGrey / StepsOf(target);
+
+    const auto sourceToXyz = RgbToXyz(PrimariesOf(sourceColours.Light().gamut));
+    const auto targetToXyz = RgbToXyz(PrimariesOf(targetColours.Light().gamut));
+    const Matrix3 displayToXyz = RgbToXyz(display.primaries).value_or(*targetToXyz);
+    toDisplay = RowsOf(InverseOf(displayToXyz).value_or(kIdentity3) * *sourceToXyz);
+    const bool isBypassed = device.Adapter().GetSettings().GetValue(Setting::HDRQMXSBypass) != 0;
+    toTarget = RowsOf(isBypassed ? kIdentity3 : InverseOf(*targetToXyz).value_or(kIdentity3) * displayToXyz);
+}
+
+float HdrCombinedFilter::Launch::LightFactor() const {
+    constexpr float kPlainWhite = 80, kPeak = 10000;
+    return conversion.fitsColours ? 1 : kPeak / kPlainWhite;
+}
+
+float HdrCombinedFilter::Launch::Gamma() const {
+    constexpr float kPictures = 2.4f;
+    return IsBright(conversion.sourceColours.curve) ? 1 / GetOutputGamma(filter.device_) : kPictures;
+}
+
+uint32_t HdrCombinedFilter::Launch::Control() const {
+    const PictureColours &had = conversion.sourceColours, &wanted = conversion.targetColours;
+    const SurfaceFormat format = conversion.target.GetFormat();
+    uint32_t control = conversion.fitsColours ? LightControl::kFitsColours : 0;
+    if (had.Light().gamut != wanted.Light().gamut) control |= LightControl::kOtherGamut;
+    if (kernel != kLightToYuv && kernel != kTenBitsToYuv) {
+        control |= NumberOf(had.curve) << LightControl::kSourceShift;
+        if (IsFull(had)) control |= LightControl::kFullSource;
+    }
+    if (IsTwoPlane420(format)) {
+        if (format != P010) control |= LightControl::kEightBits;
+        if (IsFull(wanted)) control |= LightControl::kFullTarget;
+        return control;
+    }
+    const bool isPlain = format == XRGB8888 || format == ARGB8888 || wanted.curve == LightCurve::Usual;
+    control |= isPlain ? 1 : 2;
+    if (conversion.keepsTones) control |= LightControl::kKeepsTones;
+    if (format == RGB2101010) control |= LightControl::kTenBits;
+    return control;
+}
+
+Status HdrCombinedFilter::Launch::Run(MmdDeviceBase& device) const {
+    KernelLaunch launch(device, kernel);
+    for (std::string_view name = launch.Next(); !name.empty();) {
+        const auto argument = std::ranges::find(kArguments, name, &Argument::name);
+        if (argument == kArguments.end()) return Status::Failed;
+        argument->set(*this, launch);
+        const std::string_view next = launch.Next();
+        if (next == name) return Status::Failed;  // it wasn't taken
+        name = next;
+    }
+    return launch.Run(size, group);
+}
+
+bool HdrCombinedFilter::IsThere(MmdDeviceBase& device) {
+    return device.Get<KernelLibrary>().IsListed(kToRgb);
+}
+
+Status HdrCombinedFilter::Run(const HdrConversion& conversion) {
+    const auto isEmpty = [](const SurfaceRect& rect) {
+        return !(rect.right > rect.left && rect.bottom > rect.top);
+    };
+    if (isEmpty(conversion.to) || isEmpty(conversion.from)) return Status::Failed;
+    const Launch launch(*this, conversion);
+    if (launch.kernel == 0) return Status::NotSupported;
+    const auto hasPlanes = [](VideoSurface& surface) {
+        return FindPlane(surface, 0) && (!IsTwoPlane420(surface.GetFormat()) || FindPlane(surface, 1));
+    };
+    if (!hasPlanes(conversion.source) || !hasPlanes(conversion.target)) return Status::Failed;
+    Status status = UpdateCurves();
+    if (status == Status::Ok) status = UpdateTones(SourceRange(conversion), conversion.display.range);
+    if (status != Status::Ok) return status;
+    UpdateWeights(launch.ratio[0]);
+    return launch.Run(device_);
+}
+
+Status HdrCombinedFilter::UpdateCurves() {
+    for (size_t i = 0; i < curves_.size(); ++i) {
+        if (curves_[i]) continue;
+        const Status status = WriteCurve(device_, curves_[i], MakeCurve(static_cast<TransferCurve>(i)));
+        if (status == Status::Ok) continue;
+        curves_[i].reset();
+        return status;
+    }
+    return Status::Ok;
+}
+
+Status HdrCombinedFilter::UpdateTones(const LuminanceRange& source, const LuminanceRange& target) {
+    const std::array wanted{source, target};
+    if (toneRanges_ == wanted) return Status::Ok;
+    toneRanges_.reset();
+    const Status status = WriteCurve(device_, tones_, MakeToneCurve(source, target));
+    if (status == Status::Ok) toneRanges_ = wanted;
+    return status;
+}
+
+void HdrCombinedFilter::UpdateWeights(float ratio) {
+    if (ratio == ratio_) return;
+    weights_ = ScalerTaps({.response = SelectScalerResponse(1 / ratio, 0),
+                           .taps = 4,
+                           .phases = 128,
+                           .window = FilterWindow::Growing});
+    ratio_ = ratio;
+}
+
+}  // namespace mmd

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/picture_colours.h"
+#include "videoproc/features/hdr/hdr_metadata.h"
+#include "videoproc/features/hdr/transfer_curves.h"
+
+namespace mmd {
+
+/// A picture on its way to a display with another range or other colours.
+struct HdrConversion {
+    VideoSurface& target;
+    VideoSurface& source;
+    SurfaceRect to{};
+    SurfaceRect from{};
+    PictureColours sourceColours{};
+    PictureColours targetColours{};
+    ColourControls controls{};
+    HdrMetadata stream{};
+    HdrMetadata display{};
+    bool fitsColours = false;  ///< to those that the display has
+    bool keepsTones = true;    ///< 80 nits are white then
+};
+
+/// Scales a picture, brings its light to the range of a display and its colours to the display's, and encodes
+/// it for the target, all by one kernel. Its tables stay for the next picture.
+class HdrCombinedFilter {
+public:
+    explicit HdrCombinedFilter(MmdDeviceBase& device) : device_(device) {}
+    static bool IsThere(MmdDeviceBase& device);
+
+    /// To RGB from P010, or to planes of NV12 and P010 from that and from RGB of ten bits or half floats.
+    /// `NotSupported` for anything else.
+    Status Run(const HdrConversion& conversion);
+
+private:
+    struct Launch;
+
+    Status UpdateCurves();
+    Status UpdateTones(const LuminanceRange& source, const LuminanceRange& target);
+    void UpdateWeights(float ratio);
+
+    MmdDeviceBase& device_;
+    std::array<OwnedSurface, 6> curves_;  ///< by `TransferCurve`
+    OwnedSurface tones_;
+    std::optional<std::array<LuminanceRange, 2>> toneRanges_;  ///< that `tones_` was made for
+    float ratio_ = 0;
+    std::vector<float> weights_;  ///< for that ratio
+};
+
+}  // namespace mmd

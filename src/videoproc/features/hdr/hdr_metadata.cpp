@@ -1,0 +1,79 @@
+#include "videoproc/features/hdr/hdr_metadata.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+
+#include "services/settings.h"
+
+namespace mmd {
+namespace {
+
+using enum SurfaceFormat;
+
+constexpr ColourPrimaries::Place kDaylight{0.3127f, 0.329f};
+constexpr ColourPrimaries kBt709{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, kDaylight};
+constexpr ColourPrimaries kBt2020{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, kDaylight};
+
+/// By the number that the setting has.
+constexpr std::array<HdrMetadata, 6> kDisplays{{
+    {kBt709, {0, 80}},
+    {kBt709, {0, 500}},
+    {kBt2020, {0, 500}},
+    {kBt2020, {0, 10000}},
+    {{{0.68f, 0.32f}, {0.265f, 0.69f}, {0.15f, 0.06f}, kDaylight}, {0, 500}},  // cinemas
+    {{{0.64f, 0.33f}, {0.21f, 0.71f}, {0.15f, 0.06f}, kDaylight}, {0, 500}},   // photographs
+}};
+
+const HdrMetadata& UsualDisplay(SurfaceFormat target) {
+    if (target == R16G16B16A16F) return kDisplays[1];
+    return kDisplays[target == P010 || target == RGB2101010 ? 2 : 0];
+}
+
+std::optional<float> Find(const Settings& settings, Setting setting) {
+    const auto value = static_cast<int32_t>(settings.GetValue(setting));
+    if (value == -1) return {};
+    return static_cast<float>(value);
+}
+
+void Replace(const Settings& settings, Setting setting, float unit, float& value) {
+    if (const auto wanted = Find(settings, setting)) value = *wanted / unit;
+}
+
+}  // namespace
+
+HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat source) {
+    const bool isBright = source == P010 || source == R16G16B16A16F || source == RGB2101010;
+    HdrMetadata metadata = given ? *given : HdrMetadata{.range = {0, isBright ? 4000.0f : 80.0f}};
+    Replace(settings, Setting::SourceMaxMasteringLuminance, 1, metadata.range.most);
+    Replace(settings, Setting::SourceMinMasteringLuminance, 10000, metadata.range.least);
+    return metadata;
+}
+
+HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat target) {
+    const auto type = static_cast<int32_t>(settings.GetValue(Setting::DisplayColorimetryType));
+    const HdrMetadata& usual =
+        type >= 0 ? kDisplays[std::min<size_t>(static_cast<size_t>(type), kDisplays.size() - 1)]
+                  : UsualDisplay(target);
+    HdrMetadata metadata = type < 0 && given ? *given : usual;
+    // Hosts that don't know their display hand over zeros.
+    if (!(metadata.range.most > 0)) metadata.range = usual.range;
+    if (!RgbToXyz(metadata.primaries)) metadata.primaries = usual.primaries;
+
+    Replace(settings, Setting::DisplayMaxLuminance, 1, metadata.range.most);
+    Replace(settings, Setting::DisplayMinLuminance, 10000, metadata.range.least);
+    constexpr float kUnit = 10000;
+    auto& [red, green, blue, white] = metadata.primaries;
+    Replace(settings, Setting::DisplayRedPrimaryX, kUnit, red[0]);
+    Replace(settings, Setting::DisplayRedPrimaryY, kUnit, red[1]);
+    Replace(settings, Setting::DisplayGreenPrimaryX, kUnit, green[0]);
+    Replace(settings, Setting::DisplayGreenPrimaryY, kUnit, green[1]);
+    Replace(settings, Setting::DisplayBluePrimaryX, kUnit, blue[0]);
+    Replace(settings, Setting::DisplayBluePrimaryY, kUnit, blue[1]);
+    Replace(settings, Setting::DisplayWhitePrimaryX, kUnit, white[0]);
+    Replace(settings, Setting::DisplayWhitePrimaryY, kUnit, white[1]);
+    if (!RgbToXyz(metadata.primaries)) metadata.primaries = usual.primaries;
+    return metadata;
+}
+
+}  // namespace mmd

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "gpu/surface_format.h"
+#include "videoproc/common/gamut_matrix.h"
+#include "videoproc/features/hdr/transfer_curves.h"
+
+namespace mmd {
+
+class Settings;
+
+/// What a picture was made for, or what a display can show.
+struct HdrMetadata {
+    ColourPrimaries primaries{};
+    LuminanceRange range{};
+
+    bool operator==(const HdrMetadata&) const = default;
+};
+
+/// The application's metadata, or what is usual for the source's format; settings come before both.
+HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat source);
+/// The same for the display, whose usual values follow from the target's format.
+HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat target);
+
+}  // namespace mmd

@@ -1,0 +1,263 @@
+#include <array>
+#include <cmath>
+#include <gtest/gtest.h>
+
+#include "module/adapter_core.h"
+#include "videoproc/features/hdr/hdr_combined_filter.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::hdr_test {
+namespace {
+
+// The published formulas, in double precision. Light counts nits, colours are red, green and blue.
+using programs::LightCurve;
+using Colour = std::array<double, 3>;
+
+double PqToNits(double code) {
+    const double power = std::pow(code, 1 / 78.84375);
+    return 10000 *
+           std::pow(std::max(power - 0.8359375, 0.0) / (18.8515625 - 18.6875 * power), 1 / 0.1593017578125);
+}
+double NitsToPq(double nits) {
+    const double power = std::pow(nits / 10000, 0.1593017578125);
+    return std::pow((0.8359375 + 18.8515625 * power) / (1 + 18.6875 * power), 78.84375);
+}
+double GammaOf(double light) { return light < 0.018 ? 4.5 * light : 1.099 * std::pow(light, 0.45) - 0.099; }
+double LightOfGamma(double code) {
+    return code < 0.081 ? code / 4.5 : std::pow((code + 0.099) / 1.099, 1 / 0.45);
+}
+double HlgToScene(double code) {
+    constexpr double kA = 0.17883277, kB = 0.28466892, kC = 0.55991073;
+    return code <= 0.5 ? code * code / 3 : (std::exp((code - kC) / kA) + kB) / 12;
+}
+Colour HlgToNits(const Colour& code) {
+    Colour light{HlgToScene(code[0]), HlgToScene(code[1]), HlgToScene(code[2])};
+    const double sum = 0.2627 * light[0] + 0.678 * light[1] + 0.0593 * light[2];
+    for (double& part : light) part *= 1000 * std::pow(sum, 0.2);
+    return light;
+}
+/// Tones for a display from 0 to `most` nits, of pictures from `darkest` to `brightest`.
+double MapTone(double nits, double darkest, double brightest, double most) {
+    const double first = NitsToPq(darkest), range = NitsToPq(brightest) - first;
+    const double top = (NitsToPq(most) - first) / range, bottom = (NitsToPq(0) - first) / range;
+    const double knee = 1.5 * top - 0.5;
+    double value = std::clamp((NitsToPq(nits) - first) / range, 0.0, 1.0);
+    if (value >= knee) {
+        const double t = (value - knee) / (1 - knee);
+        value = (2 * t * t * t - 3 * t * t + 1) * knee + (t * t * t - 2 * t * t + t) * (1 - knee) +
+                (3 * t * t - 2 * t * t * t) * top;
+    }
+    return PqToNits((value + bottom * std::pow(1 - value, 4)) * range + first);
+}
+Colour WideToBt709(const Colour& c) {
+    return {1.6605 * c[0] - 0.5876 * c[1] - 0.0728 * c[2], -0.1246 * c[0] + 1.1329 * c[1] - 0.0083 * c[2],
+            -0.0182 * c[0] - 0.1006 * c[1] + 1.1187 * c[2]};
+}
+
+/// A colour as P010 has it: luma, U and V of ten bits.
+struct TenBits {
+    std::array<int, 3> codes{};
+
+    static TenBits Of(const Colour& rgb) {
+        const double y = 0.2627 * rgb[0] + 0.678 * rgb[1] + 0.0593 * rgb[2];
+        const auto whole = [](double value) { return static_cast<int>(std::lround(value)); };
+        return {{whole(64 + 876 * y), whole(512 + 896 * (rgb[2] - y) / 1.8814),
+                 whole(512 + 896 * (rgb[0] - y) / 1.4746)}};
+    }
+    Colour Rgb() const {
+        const double y = (codes[0] - 64) / 876.0, u = (codes[1] - 512) / 896.0, v = (codes[2] - 512) / 896.0;
+        const double red = y + 1.4746 * v, blue = y + 1.8814 * u;
+        const auto clamp = [](double value) { return std::clamp(value, 0.0, 1.0); };
+        return {clamp(red), clamp((y - 0.2627 * red - 0.0593 * blue) / 0.678), clamp(blue)};
+    }
+};
+
+/// Greys from the darkest on, colours, highlights.
+std::vector<Colour> PatchesInNits() {
+    std::vector<Colour> patches;
+    for (const double grey :
+         {0.0, 0.01, 0.1, 1.0, 5.0, 20.0, 50.0, 80.0, 100.0, 203.0, 500.0, 1000.0, 2000.0, 4000.0})
+        patches.push_back({grey, grey, grey});
+    for (const double light : {20.0, 203.0})
+        for (const Colour& colour :
+             {Colour{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 0}, {0, 1, 1}, {1, 0, 1}, {0.6, 0.35, 0.2}})
+            patches.push_back({light * colour[0], light * colour[1], light * colour[2]});
+    return patches;
+}
+
+constexpr uint32_t kPatch = 16;
+
+struct HdrBed : PictureBed {
+    using PictureBed::PictureBed;
+
+    OwnedSurface MakeP010(const std::vector<TenBits>& patches) {
+        const auto count = static_cast<uint32_t>(patches.size());
+        OwnedSurface picture = Make(kPatch * count, kPatch, SurfaceFormat::P010);
+        for (uint32_t y = 0; y < kPatch; ++y)
+            for (uint32_t x = 0; x < kPatch * count; ++x) {
+                const auto& [luma, u, v] = patches[x / kPatch].codes;
+                Store(*picture, 0, x, y, luma << 6);
+                if (y % 2 == 0) Store(*picture, 1, x, y / 2, (x % 2 == 0 ? u : v) << 6);
+            }
+        return picture;
+    }
+    void Store(const VideoSurface& surface, size_t plane, uint32_t x, uint32_t y, int value) {
+        const auto row = Row(surface, plane, y);
+        row[2 * x] = std::byte(value);
+        row[2 * x + 1] = std::byte(value >> 8);
+    }
+    int LoadWord(const VideoSurface& surface, size_t plane, uint32_t x, uint32_t y) {
+        return At(surface, plane, 2 * x, y) | At(surface, plane, 2 * x + 1, y) << 8;
+    }
+};
+
+constexpr PictureColours kWidePq{PictureColours::Matrix::Bt2020, true, LightCurve::Pq};
+constexpr PictureColours kPlain{PictureColours::Matrix::Bt709};
+
+/// What a plain display shows of a colour, from 0 to 1.
+Colour ShownOf(const TenBits& sample, LightCurve curve, double darkest, double brightest, double most) {
+    Colour light = sample.Rgb();
+    if (curve == LightCurve::Hlg) {
+        light = HlgToNits(light);
+    } else {
+        for (double& part : light) part = curve == LightCurve::Pq ? PqToNits(part) : 80 * LightOfGamma(part);
+    }
+    if (curve != LightCurve::Usual) {
+        const double greatest = std::max({light[0], light[1], light[2], 1e-9});
+        const double factor = MapTone(greatest, darkest, brightest, most) / greatest;
+        for (double& part : light) part *= factor;
+    }
+    light = WideToBt709(light);
+    for (double& part : light)
+        part = GammaOf(std::clamp(part / (curve == LightCurve::Usual ? 80 : most), 0.0, 1.0));
+    return light;
+}
+
+std::vector<TenBits> PatchesOf(LightCurve curve) {
+    std::vector<TenBits> patches;
+    for (Colour colour : PatchesInNits()) {
+        for (double& part : colour)
+            part = curve == LightCurve::Pq ? NitsToPq(part) : std::pow(std::min(part / 1000, 1.0), 0.4);
+        patches.push_back(TenBits::Of(colour));
+    }
+    return patches;
+}
+
+Colour Bt709Of(const Colour& rgb) {
+    const double y = 0.2126 * rgb[0] + 0.7152 * rgb[1] + 0.0722 * rgb[2];
+    return {16 + 219 * y, 128 + 224 * (rgb[2] - y) / 1.8556, 128 + 224 * (rgb[0] - y) / 1.5748};
+}
+
+struct FilterBed : HdrBed {
+    using HdrBed::HdrBed;
+
+    /// Brings a picture to a plain display, as its metadata say.
+    void Convert(VideoSurface& source, VideoSurface& target, const PictureColours& colours,
+                 const HdrMetadata* stream = nullptr, const PictureColours& targetColours = kPlain) {
+        const Settings& settings = device.Adapter().GetSettings();
+        EXPECT_EQ(filter.Run({.target = target,
+                              .source = source,
+                              .to = WholeRect(target),
+                              .from = WholeRect(source),
+                              .sourceColours = colours,
+                              .targetColours = targetColours,
+                              .stream = ChooseStreamMetadata(settings, stream, source.GetFormat()),
+                              .display = ChooseDisplayMetadata(settings, nullptr, SurfaceFormat::XRGB8888),
+                              .fitsColours = true,
+                              .keepsTones = colours.curve == LightCurve::Usual}),
+                  Status::Ok);
+    }
+    /// In steps of 255: red, green and blue, or luma, U and V.
+    Colour At(const VideoSurface& picture, uint32_t x, uint32_t y) {
+        const auto byte = [&](size_t plane, uint32_t column, uint32_t row) {
+            return double(PictureBed::At(picture, plane, column, row));
+        };
+        switch (picture.GetFormat()) {
+            case SurfaceFormat::NV12:
+                return {byte(0, x, y), byte(1, x / 2 * 2, y / 2), byte(1, x / 2 * 2 + 1, y / 2)};
+            case SurfaceFormat::P010:
+                return {LoadWord(picture, 0, x, y) / 256.0, LoadWord(picture, 1, x / 2 * 2, y / 2) / 256.0,
+                        LoadWord(picture, 1, x / 2 * 2 + 1, y / 2) / 256.0};
+            default:
+                return {byte(0, 4 * x + 2, y), byte(0, 4 * x + 1, y), byte(0, 4 * x, y)};
+        }
+    }
+
+    HdrCombinedFilter filter{device};
+};
+
+TEST(HdrCombinedFilter, ShowsAllLightOnPlainDisplays) {
+    constexpr SurfaceFormat kTargets[] = {SurfaceFormat::XRGB8888, SurfaceFormat::NV12, SurfaceFormat::P010};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143, sim::kChip146}) {
+        FilterBed bed(chip);
+        ASSERT_TRUE(HdrCombinedFilter::IsThere(bed.device));
+        for (const LightCurve curve : {LightCurve::Usual, LightCurve::Pq, LightCurve::Hlg}) {
+            const std::vector<TenBits> patches = PatchesOf(curve);
+            const OwnedSurface source = bed.MakeP010(patches);
+            for (const SurfaceFormat format : kTargets) {
+                const bool isRgb = format == SurfaceFormat::XRGB8888;
+                for (const uint32_t divisor : {1u, 2u, isRgb ? 16u : 4u}) {
+                    const OwnedSurface target =
+                        bed.Make(source->GetWidth() / divisor, kPatch / divisor, format);
+                    bed.Convert(*source, *target, {PictureColours::Matrix::Bt2020, true, curve});
+                    for (uint32_t i = 0; i < patches.size(); ++i) {
+                        const bool isHlg = curve == LightCurve::Hlg;
+                        Colour shown = ShownOf(patches[i], curve, isHlg ? 0.05 : 0, isHlg ? 1000 : 4000, 80);
+                        shown =
+                            isRgb ? Colour{255 * shown[0], 255 * shown[1], 255 * shown[2]} : Bt709Of(shown);
+                        const Colour is =
+                            bed.At(*target, (i * kPatch + kPatch / 2) / divisor, kPatch / divisor / 2);
+                        for (size_t part = 0; part < 3; ++part)
+                            EXPECT_NEAR(is[part], shown[part], 1)
+                                << "family " << chip.family << ", curve " << int(curve) << ", format "
+                                << uint32_t(format) << ", 1/" << divisor << ", patch " << i << ", part "
+                                << part;
+                    }
+                }
+            }
+        }
+    }
+}
+
+/// A stream must not be shown by the curve of an earlier one.
+TEST(HdrCombinedFilter, FollowsStreamsThatChange) {
+    FilterBed bed(sim::kChip141);
+    const double nits = 900;
+    const std::vector<TenBits> grey{TenBits::Of({NitsToPq(nits), NitsToPq(nits), NitsToPq(nits)})};
+    const OwnedSurface source = bed.MakeP010(grey),
+                       target = bed.Make(kPatch, kPatch, SurfaceFormat::XRGB8888);
+    for (const double brightest : {1000.0, 4000.0, 10000.0, 1000.0}) {
+        const HdrMetadata stream{.range = {0, static_cast<float>(brightest)}};
+        bed.Convert(*source, *target, kWidePq, &stream);
+        EXPECT_NEAR(bed.At(*target, 8, 8)[1], 255 * ShownOf(grey[0], LightCurve::Pq, 0, brightest, 80)[1], 1)
+            << brightest;
+    }
+}
+
+/// RGB of ten bits and half floats becomes luma and chroma.
+TEST(HdrCombinedFilter, TakesRgb) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        FilterBed bed(chip);
+        const OwnedSurface deep = bed.Make(kPatch, kPatch, SurfaceFormat::RGB2101010),
+                           light = bed.Make(kPatch, kPatch, SurfaceFormat::R16G16B16A16F),
+                           target = bed.Make(kPatch, kPatch, SurfaceFormat::NV12);
+        // 60 % red, 40 % green and 20 % blue, which an unchanged picture keeps.
+        const uint32_t packed = 614 | 409 << 10 | 205 << 20;
+        for (uint32_t y = 0; y < kPatch; ++y)
+            for (uint32_t x = 0; x < 4 * kPatch; ++x)
+                bed.Row(*deep, 0, y)[x] = std::byte(packed >> x % 4 * 8);
+        bed.Convert(*deep, *target, kPlain);
+        const Colour wanted = Bt709Of({0.6, 0.4, 0.2}), is = bed.At(*target, 8, 8);
+        for (size_t part = 0; part < 3; ++part) EXPECT_NEAR(is[part], wanted[part], 1) << part;
+
+        // Light of 80 nits, of at most 4,000.
+        for (uint32_t y = 0; y < kPatch; ++y)
+            for (uint32_t x = 0; x < 8 * kPatch; ++x)
+                bed.Row(*light, 0, y)[x] = std::byte(x % 2 == 0 ? 0 : 0x3C);
+        bed.Convert(*light, *target, {PictureColours::Matrix::Bt709, false, LightCurve::Linear});
+        EXPECT_NEAR(bed.At(*target, 8, 8)[0], 16 + 219 * GammaOf(MapTone(80, 0, 4000, 80) / 80), 1);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::hdr_test
