@@ -1,367 +1,34 @@
 #include "videoproc/jobs/job_executor.h"
 
 #include <algorithm>
-#include <array>
-#include <cstring>
 
 #include "gpu/packet_writer.h"
-#include "kernels/library/kernel_library.h"
-#include "kernels/shader/pcom_shader_manager.h"
 #include "module/device_base.h"
-#include "services/bytes.h"
 #include "services/trace.h"
-#include "videoproc/common/csc_matrix.h"
-#include "videoproc/device/stream_intake.h"
-#include "videoproc/device/vp_device.h"
+#include "videoproc/jobs/job_lists.h"
 #include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/stereo_output.h"
-#include "videoproc/scaling/substream_blend.h"
-#include "videoproc/scaling/surface_blit.h"
+#include "videoproc/scaling/bicubic_scaler.h"
 
 namespace mmd {
 namespace {
 
 using enum JobCondition;
 
-constexpr size_t kMatrixWords = 12;
-
-/// Tools read there which matrix a job used.
-void StoreMatrix(const Job& job, const CscMatrix& matrix) {
-    std::memcpy(job.words.data(), matrix.Rows().data(), kMatrixWords * sizeof(uint32_t));
-}
-
-HwSurface& Plane(const Job& job, size_t surface, size_t plane = 0) { return *FindPlane(job[surface], plane); }
-SurfaceRect WholePlane(const HwSurface& plane) {
-    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
-}
-bool HavePlanes(const Job& job, std::initializer_list<std::array<size_t, 2>> planes) {
-    return std::ranges::all_of(planes, [&](const auto& plane) { return FindPlane(job[plane[0]], plane[1]); });
-}
-
-/// From one whole plane to another.
-Status DrawWhole(const Job& job, const ShaderPass& pass, PassWork work) {
-    work.to = WholePlane(*work.targets[0]);
-    work.from = WholePlane(*work.images[0]);
-    return RunPass(job.device, pass, work);
-}
-
-Status Copy(const Job& job) {
-    constexpr size_t kRotation = 10;
-    const SurfaceRect from = job.NumberRect(0), to = job.NumberRect(5);
-    const BlitOptions options{.rotation = job.words.size() > kRotation && !UsesKernels(job.device)
-                                              ? static_cast<uint32_t>(job.Number(kRotation))
-                                              : 0};
-    Status status = ScalePlane(Plane(job, 0), Plane(job, 1), to, from, options);
-    if (status != Status::Ok || job[1].GetFormat() != SurfaceFormat::NV12 || !FindPlane(job[0], 1))
-        return status;
-    const HwSurface &target = Plane(job, 0, 1), &source = Plane(job, 1, 1);
-    return ScalePlane(target, source, target.ScaleRectToSurface(to), source.ScaleRectToSurface(from),
-                      options);
-}
-
-Status Blend(const Job& job) { return BlendSubstream(job[0], job[1], WholeRect(job[1]), {}); }
-
-/// The older program for it.
-Status BlendDrawn(const Job& job) {
-    constexpr uint32_t kShader = 25;
-    if (!HavePlanes(job, {{0, 1}})) return Status::Failed;
-    const HwSurface &luma = Plane(job, 0), &chroma = Plane(job, 0, 1), &over = Plane(job, 1);
-    const Status status =
-        DrawWhole(job, passes::OverlayOnLuma(kShader), {.targets = {&luma}, .images = {&luma, &over}});
-    if (status != Status::Ok) return status;
-    return RunPass(job.device, passes::OverlayOnChroma(kShader),
-                   {.targets = {&chroma},
-                    .images = {&chroma, &over},
-                    .to = WholePlane(chroma),
-                    .from = WholePlane(over)});
-}
-
-/// The words behind the rectangles: rotation, the application's colours, gamma and the matrix's number.
-struct RgbWords {
-    enum : size_t { kRotation = 10, kColours = 12, kGamma = 16, kConversion = 17, kFilter = 19 };
-
-    explicit RgbWords(const Job& job)
-        : colours{job.Number(kColours), job.Number(kColours + 1), job.Number(kColours + 2),
-                  job.Number(kColours + 3)},
-          conversion(static_cast<uint32_t>(std::clamp(job.Number(kConversion), 0.0f, 255.0f))) {}
-
-    bool IsKnown() const {
-        return conversion <= static_cast<uint32_t>(ColourConversion::RaisedRgbToFullBt601);
-    }
-
-    ColourControls colours;
-    uint32_t conversion;
-};
-
-Status ToRgb(const Job& job) {
-    const RgbWords words(job);
-    if (!words.IsKnown()) return Status::Failed;
-    const CscMatrix matrix(job.device, static_cast<ColourConversion>(words.conversion),
-                           {.application = &words.colours, .usesUserColours = true});
-    const Status status = ConvertToRgb(job[0], job[1], job.NumberRect(5), job.NumberRect(0),
-                                       {.rotation = static_cast<uint32_t>(job.Number(RgbWords::kRotation)),
-                                        .matrix = &matrix,
-                                        .gamma = job.Number(RgbWords::kGamma)});
-    StoreMatrix(job, matrix);
-    return status;
-}
-
-/// The weights that a job names: 1 for cubic ones, 2 for those that suit the ratio.
-Status MakeWeights(const Job& job, uint32_t kind, const SurfaceRect& to, const SurfaceRect& from,
-                   OwnedSurface& weights) {
-    if (kind == 1) return WriteCubicWeights(job.device, weights);
-    if (kind != 2) return Status::Failed;
-    const std::array ratios{(to.right - to.left) / (from.right - from.left),
-                            (to.bottom - to.top) / (from.bottom - from.top)};
-    return WriteFittedWeights(job.device, weights, ratios, 0);
-}
-
-Status ToRgbByWeights(const Job& job) {
-    const RgbWords words(job);
-    if (!words.IsKnown()) return Status::Failed;
-    const CscMatrix matrix(job.device, static_cast<ColourConversion>(words.conversion),
-                           {.application = &words.colours, .ignoresUser = true});
-    const SurfaceRect to = job.NumberRect(5), from = job.NumberRect(0);
-    const float kind = job.Number(RgbWords::kFilter);
-    OwnedSurface weights;
-    Status status = MakeWeights(job, kind == 1 ? 1 : kind == 2 ? 2 : 0, to, from, weights);
-    if (status == Status::Ok)
-        status = ConvertToRgb(job[0], job[1], to, from,
-                              {.isSmooth = true,
-                               .rotation = static_cast<uint32_t>(job.Number(RgbWords::kRotation)),
-                               .weights = weights.get(),
-                               .matrix = &matrix,
-                               .gamma = job.Number(RgbWords::kGamma)});
-    StoreMatrix(job, matrix);
-    return status;
-}
-
-Status ScaleByWeights(const Job& job) {
-    constexpr size_t kFilter = 10;
-    const SurfaceRect to = job.NumberRect(5), from = job.NumberRect(0);
-    OwnedSurface weights;
-    const Status status = MakeWeights(job, static_cast<uint32_t>(job.Number(kFilter)), to, from, weights);
-    if (status != Status::Ok) return status;
-    return ScalePlane(Plane(job, 0), Plane(job, 1), to, from, {.isSmooth = true, .weights = weights.get()});
-}
-
-Status ScaleWholeRgb(const Job& job) {
-    OwnedSurface weights;
-    const Status status = WriteCubicWeights(job.device, weights);
-    if (status != Status::Ok) return status;
-    const HwSurface &target = Plane(job, 0), &source = Plane(job, 1);
-    return ScalePlane(target, source, WholePlane(target), WholePlane(source),
-                      {.isSmooth = true, .weights = weights.get()});
-}
-
-Status Convert(const Job& job) {
-    return FormatConverter(job.device).Convert(job[0], job[1], WholeRect(job[1]), WholeRect(job[1]));
-}
-
-Status FromYuy2(const Job& job) {
-    if (job[1].GetFormat() != SurfaceFormat::YUY2 || !HavePlanes(job, {{0, 1}})) return Status::Failed;
-    const SurfaceRect all = WholeRect(job[1]);
-    return ConvertYuy2ToNv12(Plane(job, 0), Plane(job, 0, 1), Plane(job, 1), all, all);
-}
-
-Status Weave(const Job& job) {
-    const SurfaceRect all = WholeRect(job[0]);
-    return WeaveFields(*job[0].GetPlane(PlaneRole::Frame), *job[1].GetPlane(PlaneRole::Frame),
-                       *job[2].GetPlane(PlaneRole::Frame), all, all);
-}
-
-Status Fill(const Job& job) { return FillPlane(Plane(job, 0), WholePlane(Plane(job, 0)), job.words[0]); }
-
-CscMatrix StandardMatrix(const Job& job) {
-    return CscMatrix(job.device, ColourConversion::Bt601ToRgb, {.usesUserColours = true});
-}
-
-/// The gamma stands where the matrix goes.
-Status BlendWithVideo(const Job& job) {
-    const float gamma = job.Number(0);
-    const CscMatrix matrix = StandardMatrix(job);
-    StoreMatrix(job, matrix);
-    const SurfaceRect video = WholeRect(job[1]), over = WholeRect(job[2]);
-    return BlendToRgb(job[0], WholeRect(job[0]), {job[1], video, video}, {job[2], over, over}, 0, matrix,
-                      gamma);
-}
-
-Status PlanesToRgb(const Job& job) {
-    const float gamma = job.Number(0);
-    const CscMatrix matrix = StandardMatrix(job);
-    StoreMatrix(job, matrix);
-    const SurfaceRect all = WholeRect(job[1]);
-    return ConvertToRgb(job[0], job[1], all, all, {.matrix = &matrix, .gamma = gamma});
-}
-
-Status BlendHistory(const Job& job) {
-    return DrawWhole(job, passes::kBlendHistory,
-                     {.targets = {&Plane(job, 0), &Plane(job, 2)},
-                      .images = {&Plane(job, 2), &Plane(job, 1)},
-                      .constants = FloatConstants({{job.Number(0)}})});
-}
-
-// The steps of the scaler by phases.
-
-Status ScalePhases(const Job& job) {
-    constexpr uint32_t kChromaJob = 65;
-    const bool isChroma = job.id == kChromaJob;
-    if (isChroma && !HavePlanes(job, {{0, 1}, {1, 1}})) return Status::Failed;
-    return DrawWhole(
-        job, isChroma ? passes::kScaleChromaByPhases : passes::kScaleLumaByPhases,
-        {.targets = {&Plane(job, 0, isChroma)}, .images = {&Plane(job, 1, isChroma), &Plane(job, 2)}});
-}
-
-Status Sharpen(const Job& job) {
-    constexpr uint32_t kPackingJob = 64;
-    const HwSurface &target = Plane(job, 0), &luma = Plane(job, 1);
-    const std::vector<ConstantRegister> constants =
-        FloatConstants({{1 / static_cast<float>(luma.width), 1 / static_cast<float>(luma.height)},
-                        {job.Number(0), job.Number(1)}});
-    if (job.id != kPackingJob)
-        return DrawWhole(job, passes::kSharpen,
-                         {.targets = {&target}, .images = {&luma}, .constants = constants});
-    if (!HavePlanes(job, {{1, 1}})) return Status::Failed;
-    return DrawWhole(job, passes::kSharpenToYuy2,
-                     {.targets = {&target}, .images = {&luma, &Plane(job, 1, 1)}, .constants = constants});
-}
-
-StereoPicture ViewsOf(const Job& job) { return {job[0], job[1], job[2], WholePlane(Plane(job, 0))}; }
-
-Status Interleave(const Job& job) {
-    return job.words[0] > 2 ? Status::Failed
-                            : InterleaveViews(ViewsOf(job), static_cast<ViewLayout>(job.words[0]));
-}
-Status Anaglyph(const Job& job) { return MakeAnaglyph(ViewsOf(job)); }
-
-ScalerFilter FilterOf(uint32_t code) {
-    using enum ScalerFilter;
-    constexpr std::array kKnown{Taps22, Taps44, Taps84, Taps88};
-    const auto filter = static_cast<ScalerFilter>(code);
-    return std::ranges::find(kKnown, filter) != kKnown.end() ? filter : Adaptive;
-}
-
-Status ScaleByTaps(const Job& job) {
-    const SurfaceRect from = job.WholeNumberRect(0), to = job.WholeNumberRect(4);
-    const ScalerFilter filter = FilterOf(job.words[8]);
-    PolyphaseScaler scaler(job.device);
-    if (job.words[9] == 0) return scaler.Scale(job[0], job[1], to, from, filter);
-    return scaler.ScaleToRgb(job[0], job[1], to, from, filter, StandardMatrix(job));
-}
-
-/// One plane alone.
-Status ScalePlaneByKernel(const Job& job) {
-    constexpr uint32_t kLumaJob = 355;
-    const SurfaceRect from = job.WholeNumberRect(0), to = job.WholeNumberRect(4);
-    const size_t plane = job.id == kLumaJob ? 0 : 1;
-    return PolyphaseScaler(job.device).ScaleByKernel(job[0], job[1], to, from, plane);
-}
-
-Status DoubleLinesOf(const Job& job) { return DoubleLines(job[0], job[1]); }
-
-/// The target comes last.
-Status DoubleColumnsOf(const Job& job) {
-    const SurfaceRect all = WholeRect(job[0]);
-    const SurfaceRect picture{0, 0, all.bottom, all.right / 2};
-    return DoubleColumns(job[2], job[0], job[1], {0, 0, 2 * all.bottom, all.right}, picture,
-                         StandardMatrix(job), 1);
-}
-
-/// Shows which programs the GPU has.
-Status ReportPrograms(const Job& job) {
-    constexpr uint32_t kPrograms = 357;
-    const auto& shaders = job.device.Get<PcomShaderManager>();
-    const auto& kernels = job.device.Get<KernelLibrary>();
-    for (uint32_t i = 0; i < kPrograms; ++i) {
-        using Words = std::array<uint32_t, sizeof(ProgramReport) / sizeof(uint32_t)>;
-        const std::span<uint32_t, std::tuple_size_v<Words>> place(&job.words[i * std::tuple_size_v<Words>],
-                                                                  std::tuple_size_v<Words>);
-        Words words;
-        std::ranges::copy(place, words.begin());
-        auto report = std::bit_cast<ProgramReport>(words);
-        report.isThere = shaders.HasProgram(i);
-        report.computes = report.isThere && shaders.IsComputeProgram(i);
-        report.draws = report.isThere && !report.computes;
-        report.program = report.isThere ? i : 0;
-        if (report.kernel != 0) report.isThere = report.isKernelThere = kernels.IsListed(report.kernel);
-        std::ranges::copy(std::bit_cast<Words>(report), place.begin());
-    }
-    return Status::Ok;
-}
-
-/// Lays all further pictures over each other. Behind their number, the words describe each as a stream.
-Status Compose(const Job& job) {
-    constexpr size_t kCount = 1, kFirst = 2;
-    const std::span pictures = job.surfaces.subspan(1);
-    const auto streams = std::as_bytes(job.words.subspan(kFirst));
-    if (job.words[kCount] != pictures.size() || streams.size() / sizeof(CompositionStream) < pictures.size())
-        return Status::Failed;
-    std::vector<PcomLayer> layers;
-    for (size_t i = 0; i < pictures.size(); ++i) {
-        CompositionStream stream;
-        ReadRecord(streams.subspan(i * sizeof(stream)), stream);
-        PcomLayer layer = MakeStreamLayer(stream, pictures[i]);
-        const PixelRect all{0, 0, static_cast<int32_t>(job[0].GetWidth()),
-                            static_cast<int32_t>(job[0].GetHeight())};
-        if (layer.ClipTo(all)) layers.push_back(layer);
-    }
-    return PcomVpDevice(job.device, UsesKernels(job.device)).Compose(layers, job[0]);
-}
-
-constexpr JobRow kJobs[] = {
-    {21, WithKernels, 2, 9, Copy},
-    {21, None, 2, 11, Copy},
-    {25, None, 2, 0, BlendDrawn},
-    {26, None, 2, 0, Blend},
-    {27, None, 2, 0, Blend},
-    {39, None, 2, 18, ToRgb},
-    {40, None, 3, 20, ToRgbByWeights},
-    {41, None, 3, 11, ScaleByWeights},
-    {42, None, 2, 0, Convert},
-    {43, None, 2, 0, Convert},
-    {44, None, 3, 0, Weave},
-    {45, None, 1, 1, Fill},
-    {46, None, 3, 12, BlendWithVideo},
-    {47, None, 3, 0, ScaleWholeRgb},
-    {48, None, 3, 1, BlendHistory},
-    {49, None, 3, 0, Convert},
-    {50, None, 2, 0, Convert},
-    {51, None, 2, 0, Convert},
-    {61, None, 2, 12, PlanesToRgb},
-    {62, None, 3, 0, ScalePhases},
-    {63, None, 2, 2, Sharpen},
-    {64, None, 2, 2, Sharpen},
-    {65, None, 3, 0, ScalePhases},
-    {68, None, 3, 1, Interleave},
-    {69, None, 3, 0, Anaglyph},
-    {104, None, 2, 0, FromYuy2},
-    {168, None, 2, 10, ScaleByTaps},
-    {169, None, 2, 10, ScaleByTaps},
-    {170, None, 2, 10, ScaleByTaps},
-    {171, None, 2, 10, ScaleByTaps},
-    {172, None, 2, 10, ScaleByTaps},
-    {173, None, 2, 10, ScaleByTaps},
-    {174, None, 2, 10, ScaleByTaps},
-    {175, None, 2, 10, ScaleByTaps},
-    {176, None, 2, 10, ScaleByTaps},
-    {177, None, 2, 10, ScaleByTaps},
-    {196, None, 2, 0, DoubleLinesOf},
-    {197, None, 3, 0, DoubleColumnsOf},
-    {202, None, 0, 1071, ReportPrograms},
-    {204, None, JobRow::kCounted, 198, Compose},
-    {355, None, 2, 8, ScalePlaneByKernel},
-    {356, None, 2, 8, ScalePlaneByKernel},
-};
-
 bool Serves(const JobRow& row, const Job& job) {
     return row.id == job.id &&
            (row.condition == None || UsesKernels(job.device) == (row.condition == WithKernels));
 }
 
-}  // namespace
+const JobRow* FindRow(const Job& job) {
+    for (const std::span<const JobRow>* const list : kJobLists) {
+        const auto row =
+            std::ranges::find_if(*list, [&](const JobRow& candidate) { return Serves(candidate, job); });
+        if (row != list->end()) return &*row;
+    }
+    return nullptr;
+}
 
-std::span<const JobRow> ListJobs() { return kJobs; }
+}  // namespace
 
 SurfaceRect Job::NumberRect(size_t word) const {
     return {Number(word + 2), Number(word), Number(word + 3), Number(word + 1)};
@@ -375,9 +42,8 @@ SurfaceRect Job::WholeNumberRect(size_t word) const {
 }
 
 Status ExecuteJob(const Job& job) {
-    const auto row =
-        std::ranges::find_if(kJobs, [&](const JobRow& candidate) { return Serves(candidate, job); });
-    if (row == std::end(kJobs)) return Status::Failed;
+    const JobRow* const row = FindRow(job);
+    if (!row) return Status::Failed;
     // Decode targets whose fields lie apart have no frame for a job to work on.
     const auto isUsable = [](VideoSurface* surface) { return surface && FindPlane(*surface, 0); };
     const bool hasSurfaces =

@@ -39,9 +39,6 @@ struct JobRow {
     Status (*run)(const Job&) = nullptr;
 };
 
-/// The first row of a job whose condition holds serves.
-std::span<const JobRow> ListJobs();
-
 /// Runs a job and submits its work. `Failed` for jobs that don't exist or that the GPU has no program for,
 /// and for missing surfaces or words.
 Status ExecuteJob(const Job& job);

@@ -9,6 +9,7 @@
 
 #include "mmd/composition_records.h"
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/jobs/job_lists.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::job_executor_test {
@@ -52,22 +53,23 @@ TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
         JobBed bed(chip);
         const OwnedSurface surface = bed.Plain(NV12, 50, 128);
-        for (const JobRow& row : ListJobs()) {
-            SCOPED_TRACE(row.id);
-            std::vector<VideoSurface*> surfaces(row.surfaces, surface.get());
-            std::vector<uint32_t> words(row.words);
-            const auto run = [&] { return ExecuteJob({bed.device, row.id, surfaces, words}); };
-            if (!surfaces.empty()) {
-                surfaces.pop_back();
+        for (const std::span<const JobRow>* const list : kJobLists)
+            for (const JobRow& row : *list) {
+                SCOPED_TRACE(row.id);
+                std::vector<VideoSurface*> surfaces(row.surfaces, surface.get());
+                std::vector<uint32_t> words(row.words);
+                const auto run = [&] { return ExecuteJob({bed.device, row.id, surfaces, words}); };
+                if (!surfaces.empty()) {
+                    surfaces.pop_back();
+                    EXPECT_EQ(run(), Status::Failed);
+                    surfaces.push_back(nullptr);
+                    EXPECT_EQ(run(), Status::Failed);
+                    surfaces.back() = surface.get();
+                }
+                if (words.empty()) continue;
+                words.pop_back();
                 EXPECT_EQ(run(), Status::Failed);
-                surfaces.push_back(nullptr);
-                EXPECT_EQ(run(), Status::Failed);
-                surfaces.back() = surface.get();
             }
-            if (words.empty()) continue;
-            words.pop_back();
-            EXPECT_EQ(run(), Status::Failed);
-        }
         EXPECT_EQ(bed.Middle(surface), 50);
         for (const uint32_t unknown : {0u, 117u, 357u}) EXPECT_EQ(bed.Run(unknown, {}), Status::Failed);
     }

@@ -1,0 +1,119 @@
+#include "videoproc/features/hdr/hdr_blit.h"
+
+#include <array>
+#include <cstdio>
+#include <string>
+
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/settings.h"
+#include "videoproc/common/debug_text.h"
+
+namespace mmd {
+namespace {
+
+using programs::LightCurve;
+using enum SurfaceFormat;
+
+/// What the setting for tones asks for.
+enum class ToneMode : uint32_t { Off = 0, Display = 3 };
+
+/// Whether pictures of bright displays may go without metadata, or count as such even without a description.
+enum class MetadataCheck : uint32_t { On = 0, Off = 1, AssumesPq = 2 };
+
+ToneMode ToneModeOf(const MmdDeviceBase& device) {
+    return static_cast<ToneMode>(device.Adapter().GetSettings().GetValue(Setting::ToneMapper_Enable));
+}
+MetadataCheck CheckOf(const MmdDeviceBase& device) {
+    return static_cast<MetadataCheck>(
+        device.Adapter().GetSettings().GetValue(Setting::HDRDisableCheckMetaData));
+}
+
+constexpr PictureColours kPlain{PictureColours::Matrix::Bt709};
+constexpr PictureColours kWidePq{PictureColours::Matrix::Bt2020, true, LightCurve::Pq};
+
+/// What pictures of a format usually are.
+PictureColours UsualColours(SurfaceFormat format) {
+    PictureColours colours = format == P010 ? kWidePq : kPlain;
+    if (format == R16G16B16A16F) colours.curve = LightCurve::Linear;
+    return colours;
+}
+
+bool IsWide(const PictureColours& colours) { return colours.matrix == PictureColours::Matrix::Bt2020; }
+
+void ShowMetadata(VideoSurface& target, const HdrConversion& conversion) {
+    const std::string_view work = !conversion.keepsTones   ? "tone+color mapping"
+                                  : conversion.fitsColours ? "clolor mapping only"
+                                                           : "Bypass";
+    DrawDebugText(target, "HDR processing : " + std::string(work), {.x = 10, .y = 250});
+    uint32_t line = 265;
+    const auto print = [&](const char* format, auto... values) {
+        std::array<char, 160> text{};
+        std::snprintf(text.data(), text.size(), format, double{values}...);
+        DrawDebugText(target, text.data(), {.x = 10, .y = line});
+        line += 15;
+    };
+    const auto printAll = [&](const char* range, const HdrMetadata& metadata) {
+        const auto& [red, green, blue, white] = metadata.primaries;
+        print(range, metadata.range.most, metadata.range.least);
+        print("     whitePoint : (%.5f, %.5f), Primary(RGB) : ((%.5f, %.5f), (%.5f, %.5f), (%.5f, %.5f))",
+              white[0], white[1], red[0], red[1], green[0], green[1], blue[0], blue[1]);
+    };
+    printAll("stream metadata used: maxLumina=%.2f, minLumina=%.5f", conversion.stream);
+    printAll("display metadata used: maxLumina=%.2f, minLumina=%.5f", conversion.display);
+}
+
+}  // namespace
+
+bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
+                       const HdrDescriptions& descriptions) const {
+    if (!HdrCombinedFilter::IsThere(device_)) return false;
+    const SurfaceFormat had = source.GetFormat(), wanted = target.GetFormat();
+    const bool toPlanes = IsTwoPlane420(wanted);
+    if (had == RGB2101010 || had == R16G16B16A16F) return toPlanes;
+    if (had != P010) return false;
+    const bool areTold = descriptions.source && descriptions.target;
+    if (toPlanes || wanted == RGB2101010 || wanted == R16G16B16A16F) return areTold;
+    if (wanted != XRGB8888 && wanted != ARGB8888) return false;
+    if (CheckOf(device_) == MetadataCheck::AssumesPq) return true;
+    return areTold && (descriptions.source->curve != LightCurve::Usual || IsWide(*descriptions.source));
+}
+
+Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
+                    const SurfaceRect& from, const HdrDescriptions& descriptions) {
+    const Settings& settings = device_.Adapter().GetSettings();
+    const bool toPlanes = IsTwoPlane420(target.GetFormat());
+    const MetadataCheck check = CheckOf(device_);
+    const auto addressOf = [](const std::optional<HdrMetadata>& metadata) {
+        return metadata ? &*metadata : nullptr;
+    };
+    HdrConversion conversion{
+        .target = target,
+        .source = source,
+        .to = to,
+        .from = from,
+        .sourceColours = descriptions.source.value_or(UsualColours(source.GetFormat())),
+        .targetColours = descriptions.target.value_or(UsualColours(target.GetFormat())),
+        .controls = descriptions.controls,
+        .stream = ChooseStreamMetadata(settings, addressOf(descriptions.stream), source.GetFormat()),
+        .display = ChooseDisplayMetadata(settings, addressOf(descriptions.display), target.GetFormat())};
+    if (!toPlanes && check == MetadataCheck::AssumesPq) conversion.sourceColours = kWidePq;
+
+    const bool isComplete = descriptions.stream && descriptions.display;
+    const bool mayMap = isComplete || !(toPlanes || check == MetadataCheck::On);
+    if (ToneModeOf(device_) == ToneMode::Display && mayMap) {
+        const bool isBright = conversion.sourceColours.curve != LightCurve::Usual;
+        conversion.fitsColours =
+            isBright || IsWide(conversion.sourceColours) ||
+            conversion.sourceColours.Light().gamut != conversion.targetColours.Light().gamut;
+        conversion.keepsTones = !isBright;
+    }
+    const Status status = filter_.Run(conversion);
+    constexpr uint32_t kShowsMetadata = 3;
+    const uint32_t visualizer = settings.GetValue(Setting::EnableVisualizer);
+    if (!toPlanes && visualizer >= kShowsMetadata && visualizer != Settings::kNotSet)
+        ShowMetadata(target, conversion);
+    return status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <optional>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/common/picture_colours.h"
+#include "videoproc/features/hdr/hdr_combined_filter.h"
+#include "videoproc/features/hdr/hdr_metadata.h"
+
+namespace mmd {
+
+/// What applications and hosts tell about light and colours.
+struct HdrDescriptions {
+    std::optional<PictureColours> source{};
+    std::optional<PictureColours> target{};
+    std::optional<HdrMetadata> stream{};
+    std::optional<HdrMetadata> display{};
+    ColourControls controls{};
+};
+
+/// Brings pictures to targets whose light means something else, as far as settings and descriptions allow.
+class HdrBlit {
+public:
+    explicit HdrBlit(MmdDeviceBase& device) : device_(device), filter_(device) {}
+
+    /// Whether the picture needs more than its colours converted, and the GPU can do it.
+    bool IsNeeded(const VideoSurface& target, const VideoSurface& source,
+                  const HdrDescriptions& descriptions) const;
+    Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to, const SurfaceRect& from,
+               const HdrDescriptions& descriptions);
+
+private:
+    MmdDeviceBase& device_;
+    HdrCombinedFilter filter_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <span>
+
+#include "videoproc/jobs/job_executor.h"
+
+namespace mmd {
+
+// Each file of jobs ends with its list. The first row of a job whose condition holds serves.
+extern const std::span<const JobRow> kBlitJobs;
+extern const std::span<const JobRow> kHdrJobs;
+
+inline constexpr const std::span<const JobRow>* kJobLists[] = {
+    &kBlitJobs,
+    &kHdrJobs,
+};
+
+}  // namespace mmd
