@@ -20,9 +20,54 @@ struct LightControl {
     static constexpr uint32_t kFullTarget = 1 << 11;
 };
 
+namespace detail {
+
+/// To RGB, light itself or as plain displays want it.
+constexpr Kernel ScaleLight(uint32_t id, bool hasCurve) {
+    Kernel kernel{
+        .id = id,
+        .name = "FilterPolyphaseCSC44",
+        .arguments = {Read("dataSrc"), Read("dataSrcUV"), Constants("pCoef"), Constants("pCSCMatrix"),
+                      I32("rectSrc", 4), I32("rectDst", 4), F32("scale", 2), F32("gamma"), I32("ldsSizeY"),
+                      I32("deltaDstY"), F32("deltaSrcY"), F32("normFactor"), I32("nonlinearType"),
+                      Local("pDataTemp"), Write("dataDst"), I32("doToneMapping"), F32("hdrMetaData", 8)},
+        .samplers = {KernelSampler::NearestTexel, KernelSampler::LinearTexel}};
+    if (hasCurve) kernel.arguments.Add(Buffer("hdrLut", ValueType::Float));
+    return kernel;
+}
+
+}  // namespace detail
+
 /// Kernels that scale a picture, bring its light and its colours to what a display can show, and encode it
 /// for the target.
 inline constexpr Kernel kHdrKernels[] = {
+    detail::ScaleLight(66, false),
+    detail::ScaleLight(104, true),
+    {.id = 105,
+     .name = "HDRToneMappingRGB",
+     .arguments = {Read("imageSrcRGB"), I32("rectSrc", 4), I32("rectDst", 4), Write("imageDstRGB"),
+                   Constants("pGamutMapMatrix"), F32("displayMaxLuminance"), F32("displayMinLuminance"),
+                   F32("doGamutMapping"), I32("toneMappingType"), I32("toneMappingBypass"), F32("brightness"),
+                   F32("contrast"), F32("saturation"), F32("sourceMaxLum"), Constants("pQMXSMatrix")},
+     .samplers = {KernelSampler::NearestTexel}},
+    {.id = 106,
+     .name = "HistogramAnalysis",
+     .arguments = {Buffer("pHist"), Buffer("pScd"), Buffer("pCdf", ValueType::Float), U32("thresholdBlack"),
+                   U32("thresholdWhite"), F32("thresholdDiff")},
+     .localBytes = 1024},
+    {.id = 107,
+     .name = "GenerateLUT",
+     .arguments = {Buffer("pHdrLut", ValueType::Float), Buffer("pCdf", ValueType::Float), F32("toeY"),
+                   F32("kneeY"), F32("srcMax")}},
+    {.id = 108,
+     .name = "SCDHistogramGraph",
+     .arguments = {Write("frame"), Write("frameUV"), Buffer("pHist"), Buffer("pSCD"), U32("numHisto"),
+                   I32("rangeLow"), I32("rangeHigh"), I32("threshold"), I32("offsetX"), I32("offsetY")},
+     .localBytes = 1024},
+    {.id = 109,
+     .name = "LutGraph",
+     .arguments = {Write("frame"), Write("frameUV"), Buffer("pLut", ValueType::Float), U32("length"),
+                   U32("valueMax"), I32("rangeLow"), I32("rangeHigh"), I32("offsetX"), I32("offsetY")}},
     {.id = 148,
      .name = "HDRCombinedKernel_LUT",
      .arguments = {Read("srcImageY"),

@@ -271,14 +271,13 @@ void ConvertLight(const Dispatch& dispatch) {
     });
 }
 
-constexpr auto kConverters = [] {
-    std::array<ComputeProgram, std::size(programs::kHdrKernels)> all{};
-    for (size_t i = 0; i < all.size(); ++i) all[i] = {programs::kHdrKernels[i].id, ConvertLight};
-    return all;
-}();
+constexpr ComputeProgram kLightConverters[] = {
+    {148, ConvertLight}, {149, ConvertLight}, {150, ConvertLight},
+    {151, ConvertLight}, {166, ConvertLight}, {167, ConvertLight},
+};
 
 }  // namespace
 
-const std::span<const ComputeProgram> kHdrKernels = kConverters;
+const std::span<const ComputeProgram> kHdrKernels = kLightConverters;
 
 }  // namespace sim

@@ -14,6 +14,8 @@ constexpr float kPqM1 = 0.1593017578f, kPqM2 = 78.84375f, kPqC1 = 0.8359375f, kP
 // And of the one that joins a root and a logarithm.
 constexpr float kHlgA = 0.17883277f, kHlgB = 0.28466892f, kHlgC = 0.55991073f;
 
+}  // namespace
+
 float ToLight(LightCurve curve, float value) {
     value = std::max(value, 0.0f);
     switch (curve) {
@@ -47,8 +49,6 @@ float FromLight(LightCurve curve, float light) {
     }
     return light;
 }
-
-}  // namespace
 
 void LightConversion::Apply(Texels& colours, uint32_t count) const {
     if (!IsNeeded()) return;

@@ -8,6 +8,10 @@
 
 namespace sim {
 
+// Between the values of a picture and light, which counts 1 for the most that the curve knows.
+float ToLight(programs::LightCurve curve, float value);
+float FromLight(programs::LightCurve curve, float light);
+
 /// Turns the colours of a picture into those of the display that shows it.
 struct LightConversion {
     programs::LightCurve from{};

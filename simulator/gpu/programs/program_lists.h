@@ -18,6 +18,8 @@ extern const std::span<const ComputeProgram> kScalerKernels;
 extern const std::span<const ComputeProgram> kOverlayKernels;
 extern const std::span<const ComputeProgram> kStereoKernels;
 extern const std::span<const ComputeProgram> kHdrKernels;
+extern const std::span<const ComputeProgram> kHdrStepKernels;
+extern const std::span<const ComputeProgram> kSceneChangePrograms;
 extern const std::span<const DrawnProgram> kSurfacePrograms;
 extern const std::span<const DrawnProgram> kCompositionPrograms;
 extern const std::span<const DrawnProgram> kConversionPrograms;
@@ -27,9 +29,9 @@ extern const std::span<const DrawnProgram> kPhaseScalerPrograms;
 extern const std::span<const DrawnProgram> kStereoPrograms;
 
 inline constexpr const std::span<const ComputeProgram>* kComputePrograms[] = {
-    &kBuiltInPrograms, &kBlitKernels,    &kCompositionKernels, &kNv12Kernels,
-    &kSurfaceShaders,  &kScalerPrograms, &kConversionKernels,  &kScalerKernels,
-    &kOverlayKernels,  &kStereoKernels,  &kHdrKernels,
+    &kBuiltInPrograms, &kBlitKernels,       &kCompositionKernels,  &kNv12Kernels,    &kSurfaceShaders,
+    &kScalerPrograms,  &kConversionKernels, &kScalerKernels,       &kOverlayKernels, &kStereoKernels,
+    &kHdrKernels,      &kHdrStepKernels,    &kSceneChangePrograms,
 };
 
 inline constexpr const std::span<const DrawnProgram>* kDrawnPrograms[] = {

@@ -89,15 +89,6 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
 
 }  // namespace
 
-Status EnsureSurface(MmdDeviceBase& device, OwnedSurface& surface, const VideoSurface& size,
-                     SurfaceFormat format) {
-    if (surface && surface->GetWidth() == size.GetWidth() && surface->GetHeight() == size.GetHeight() &&
-        surface->GetFormat() == format)
-        return Status::Ok;
-    surface.reset();
-    return CreateSurface(device, surface, size.GetWidth(), size.GetHeight(), format);
-}
-
 PcomVpDevice::PcomVpDevice(MmdDeviceBase& device)
     : PcomVpDevice(device, ComposesByKernels(device.Adapter())) {}
 

@@ -42,10 +42,6 @@ struct PcomFrame {
     std::span<const PcomStream> streams{};  ///< the lowest first
 };
 
-/// Makes a surface as large as another one, unless it is already there.
-Status EnsureSurface(MmdDeviceBase& device, OwnedSurface& surface, const VideoSurface& size,
-                     SurfaceFormat format);
-
 /// Lays pictures over each other, for one device after the other.
 class PcomVpDevice {
 public:

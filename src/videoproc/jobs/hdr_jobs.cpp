@@ -1,12 +1,15 @@
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstddef>
 #include <cstring>
 #include <optional>
 
 #include "services/bytes.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
+#include "videoproc/features/hdr/hdr_steps.h"
 #include "videoproc/jobs/job_lists.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -78,9 +81,42 @@ Status FilterLight(const Job& job) {
               .keepsTones = words.keepsTones != 0});
 }
 
+struct ToneWords {
+    uint32_t coloursOnly;
+    std::array<uint32_t, sizeof(HdrRecord) / sizeof(uint32_t)> display;
+    std::array<uint32_t, sizeof(HdrRecord) / sizeof(uint32_t)> stream;
+};
+static_assert(sizeof(ToneWords) == 116);
+
+/// From light in the first surface to the second one.
+Status MapTones(const Job& job) {
+    ToneWords words;
+    ReadRecord(std::as_bytes(job.words), words);
+    return HdrDynamicToneMapper(job.device)
+        .RunToneMapping(job[1], job[0], WholeRect(job[1]), words.coloursOnly != 0, Gamut::Bt2020,
+                        HdrMetadata(std::bit_cast<HdrRecord>(words.stream)),
+                        HdrMetadata(std::bit_cast<HdrRecord>(words.display)));
+}
+
+/// Makes light of the second surface.
+Status ToLight(const Job& job) {
+    constexpr size_t kCurve = 10, kFactor = 11;
+    const uint32_t told = job.words[kCurve];
+    const auto curve = static_cast<programs::LightCurve>(told == 1 || told == 2 ? told : 0);
+    return HdrToRgbF16Converter(job.device)
+        .Run({.target = job[0],
+              .source = job[1],
+              .to = job.WholeNumberRect(4),
+              .from = job.WholeNumberRect(0),
+              .colours = {PictureColours::Matrix::Bt2020, true, curve},
+              .factor = static_cast<float>(static_cast<int32_t>(job.words[kFactor]))});
+}
+
 constexpr uint16_t kFilterWords = sizeof(FilterWords) / sizeof(uint32_t);
 
 constexpr JobRow kHdrRows[] = {
+    {201, JobCondition::None, 2, sizeof(ToneWords) / sizeof(uint32_t), MapTones},
+    {348, JobCondition::None, 2, 12, ToLight},
     {351, JobCondition::None, 2, kFilterWords, FilterLight},
     {352, JobCondition::None, 2, kFilterWords, FilterLight},
     {353, JobCondition::None, 2, kFilterWords, FilterLight},

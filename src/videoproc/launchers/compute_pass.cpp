@@ -14,13 +14,13 @@ namespace mmd {
 namespace {
 
 /// The first constants of every compute program.
-auto DescribeDispatch(const std::array<uint32_t, 2>& groups, const std::array<uint16_t, 2>& threads,
+auto DescribeDispatch(const std::array<uint32_t, 3>& groups, const std::array<uint16_t, 2>& threads,
                       uint32_t sharedBytes) {
     const programs::DispatchBlock block{
-        .globalSize = {groups[0] * threads[0], groups[1] * threads[1], 1},
-        .dimensions = 2,
+        .globalSize = {groups[0] * threads[0], groups[1] * threads[1], groups[2]},
+        .dimensions = groups[2] == 1 ? 2u : 3u,
         .localSize = {threads[0], threads[1], 1},
-        .groups = {groups[0], groups[1], 1},
+        .groups = groups,
         .sharedBytes = sharedBytes,
     };
     using Rows = std::array<std::array<uint32_t, 4>, sizeof(block) / sizeof(ConstantRegister::value)>;
@@ -66,7 +66,9 @@ ComputePass& ComputePass::SharedBytes(uint32_t bytes) {
     return *this;
 }
 
-Status ComputePass::Run(const std::array<uint32_t, 2>& groups, const std::array<uint16_t, 2>& threads) {
+Status ComputePass::Run(const std::array<uint32_t, 2>& groups, const std::array<uint16_t, 2>& threads,
+                        uint32_t layers) {
+    const std::array all{groups[0], groups[1], layers};
     auto& shaders = device_.Get<PcomShaderManager>();
     const CommandScope scope(device_);
     Status status = shaders.BindShader(shader_);
@@ -74,17 +76,17 @@ Status ComputePass::Run(const std::array<uint32_t, 2>& groups, const std::array<
     if (tag_ != 0) device_.MainWriter()->MarkRegisterDirty(tag_);
     if (sharedBytes_ != 0) shaders.SetLocalMemorySize(shader_, sharedBytes_);
 
-    status = WriteConstants(groups, threads);
+    status = WriteConstants(all, threads);
     if (status != Status::Ok) return status;
     BindPlanes(shaders);
-    status = shaders.Dispatch({groups[0], groups[1], 1}, threads);
+    status = shaders.Dispatch(all, threads);
     for (const Buffer& buffer : buffers_)
         if (buffer.isWritten) buffer.plane->SyncCaches();
     for (const TargetPlane& target : targets_) target.plane->SyncCaches();
     return status;
 }
 
-Status ComputePass::WriteConstants(const std::array<uint32_t, 2>& groups,
+Status ComputePass::WriteConstants(const std::array<uint32_t, 3>& groups,
                                    const std::array<uint16_t, 2>& threads) const {
     GpuBlockList& blocks = *device_.MainWriter()->ConstantBlocks();
     Status status = blocks.Write(0, DescribeDispatch(groups, threads, sharedBytes_));

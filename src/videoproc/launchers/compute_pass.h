@@ -36,7 +36,9 @@ public:
     /// Memory that a group of threads shares, if the pass chooses its size.
     ComputePass& SharedBytes(uint32_t bytes);
 
-    Status Run(const std::array<uint32_t, 2>& groups, const std::array<uint16_t, 2>& threads);
+    /// `layers` of groups lie behind each other.
+    Status Run(const std::array<uint32_t, 2>& groups, const std::array<uint16_t, 2>& threads,
+               uint32_t layers = 1);
 
     /// Four bytes of a plane as one number.
     static constexpr PassImage kWords{HwFormat::R32, Reading::Nearest, kAllComponents, NumberClass::Integer};
@@ -57,7 +59,7 @@ private:
         ChannelOrder order;
     };
 
-    Status WriteConstants(const std::array<uint32_t, 2>& groups,
+    Status WriteConstants(const std::array<uint32_t, 3>& groups,
                           const std::array<uint16_t, 2>& threads) const;
     void BindPlanes(const PcomShaderManager& shaders) const;
 

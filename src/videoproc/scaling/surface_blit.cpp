@@ -202,4 +202,13 @@ Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t co
     return status == Status::Ok ? fill(PlaneRole::BottomField, HalfHigh(rect)) : status;
 }
 
+Status EnsureSurface(MmdDeviceBase& device, OwnedSurface& surface, const VideoSurface& size,
+                     SurfaceFormat format) {
+    if (surface && surface->GetWidth() == size.GetWidth() && surface->GetHeight() == size.GetHeight() &&
+        surface->GetFormat() == format)
+        return Status::Ok;
+    surface.reset();
+    return CreateSurface(device, surface, size.GetWidth(), size.GetHeight(), format);
+}
+
 }  // namespace mmd

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "module/adapter_core.h"
-#include "videoproc/features/hdr/hdr_combined_filter.h"
+#include "videoproc/features/hdr/hdr_blit.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::hdr_test {
@@ -257,6 +257,34 @@ TEST(HdrCombinedFilter, TakesRgb) {
         bed.Convert(*light, *target, {PictureColours::Matrix::Bt709, false, LightCurve::Linear});
         EXPECT_NEAR(bed.At(*target, 8, 8)[0], 16 + 219 * GammaOf(MapTone(80, 0, 4000, 80) / 80), 1);
     }
+}
+
+/// The blit finds by itself what a stream needs, at once or in steps.
+TEST(HdrBlit, FollowsSettingsAndDescriptions) {
+    using Settings = decltype(sim::HostDescription::settings);
+    const double nits = 203;
+    const std::vector<TenBits> grey{TenBits::Of({NitsToPq(nits), NitsToPq(nits), NitsToPq(nits)})};
+    const auto shownWith = [&](const Settings& settings) {
+        FilterBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = settings});
+        const OwnedSurface source = bed.MakeP010(grey),
+                           target = bed.Make(kPatch, kPatch, SurfaceFormat::XRGB8888);
+        HdrBlit blit(bed.device);
+        const HdrDescriptions descriptions{.source = kWidePq, .target = kPlain};
+        EXPECT_TRUE(blit.IsNeeded(*target, *source, descriptions));
+        EXPECT_EQ(blit.Run(*target, *source, WholeRect(*target), WholeRect(*source), descriptions),
+                  Status::Ok);
+        return bed.At(*target, 8, 8)[1];
+    };
+    const double mapped = 255 * ShownOf(grey[0], LightCurve::Pq, 0, 4000, 80)[1];
+    EXPECT_NEAR(shownWith({}), mapped, 1);
+    EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}}), mapped, 1.5);
+    EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}, {"ToneMapper_Enable", "1"}}), mapped, 1.5);
+    EXPECT_NEAR(shownWith({{"ToneMapper_Enable", "0"}}), 255, 0);
+    // A picture without anything brighter needs less room above its grey.
+    EXPECT_GT(
+        shownWith({{"HDREnableCombinedFilter", "0"}, {"ToneMapper_Enable", "2"}, {"EnableVisualizer", "88"}}),
+        mapped + 20);
+    EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}, {"ToneMapper_Enable", "0"}}), 255, 0);
 }
 
 }  // namespace

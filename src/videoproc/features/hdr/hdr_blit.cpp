@@ -8,6 +8,7 @@
 #include "module/device_base.h"
 #include "services/settings.h"
 #include "videoproc/common/debug_text.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -16,7 +17,7 @@ using programs::LightCurve;
 using enum SurfaceFormat;
 
 /// What the setting for tones asks for.
-enum class ToneMode : uint32_t { Off = 0, Display = 3 };
+enum class ToneMode : uint32_t { Off = 0, Stream = 1, Picture = 2, Display = 3 };
 
 /// Whether pictures of bright displays may go without metadata, or count as such even without a description.
 enum class MetadataCheck : uint32_t { On = 0, Off = 1, AssumesPq = 2 };
@@ -108,12 +109,48 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
             conversion.sourceColours.Light().gamut != conversion.targetColours.Light().gamut;
         conversion.keepsTones = !isBright;
     }
-    const Status status = filter_.Run(conversion);
+    const bool isAtOnce = toPlanes || settings.GetValue(Setting::HDREnableCombinedFilter) != 0;
+    const Status status = isAtOnce ? filter_.Run(conversion) : RunInSteps(conversion);
     constexpr uint32_t kShowsMetadata = 3;
     const uint32_t visualizer = settings.GetValue(Setting::EnableVisualizer);
     if (!toPlanes && visualizer >= kShowsMetadata && visualizer != Settings::kNotSet)
         ShowMetadata(target, conversion);
     return status;
+}
+
+Status HdrBlit::RunInSteps(const HdrConversion& conversion) {
+    constexpr float kPlainWhite = 125;  // brings 80 nits to 1
+    HdrToRgbF16Converter::Work work{.target = conversion.target,
+                                    .source = conversion.source,
+                                    .to = conversion.to,
+                                    .from = conversion.from,
+                                    .colours = conversion.sourceColours,
+                                    .controls = conversion.controls,
+                                    .factor = kPlainWhite};
+    const ToneMode mode = ToneModeOf(device_);
+    if (mode == ToneMode::Stream || mode == ToneMode::Picture) {
+        work.stream = &conversion.stream;
+        work.display = &conversion.display;
+    }
+    if (mode == ToneMode::Picture) {
+        const Status status = toneMapper_.BuildAdaptiveCurve(work.source, conversion.display, work.curve);
+        if (status != Status::Ok) return status;
+    }
+    if (!conversion.fitsColours) return converter_.Run(work);
+
+    Status status = EnsureSurface(device_, light_, conversion.target, R16G16B16A16F);
+    if (status != Status::Ok) return status;
+    HdrToRgbF16Converter::Work first{.target = *light_,
+                                     .source = work.source,
+                                     .to = work.to,
+                                     .from = work.from,
+                                     .colours = work.colours,
+                                     .controls = work.controls};
+    status = converter_.Run(first);
+    if (status != Status::Ok) return status;
+    return toneMapper_.RunToneMapping(conversion.target, *light_, conversion.to, conversion.keepsTones,
+                                      conversion.sourceColours.Light().gamut, conversion.stream,
+                                      conversion.display);
 }
 
 }  // namespace mmd

@@ -8,6 +8,7 @@
 #include "videoproc/common/picture_colours.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/hdr/hdr_metadata.h"
+#include "videoproc/features/hdr/hdr_steps.h"
 
 namespace mmd {
 
@@ -23,7 +24,8 @@ struct HdrDescriptions {
 /// Brings pictures to targets whose light means something else, as far as settings and descriptions allow.
 class HdrBlit {
 public:
-    explicit HdrBlit(MmdDeviceBase& device) : device_(device), filter_(device) {}
+    explicit HdrBlit(MmdDeviceBase& device)
+        : device_(device), filter_(device), converter_(device), toneMapper_(device) {}
 
     /// Whether the picture needs more than its colours converted, and the GPU can do it.
     bool IsNeeded(const VideoSurface& target, const VideoSurface& source,
@@ -32,8 +34,14 @@ public:
                const HdrDescriptions& descriptions);
 
 private:
+    /// By way of light itself, which only developers ask for.
+    Status RunInSteps(const HdrConversion& conversion);
+
     MmdDeviceBase& device_;
     HdrCombinedFilter filter_;
+    HdrToRgbF16Converter converter_;
+    HdrDynamicToneMapper toneMapper_;
+    OwnedSurface light_;  ///< between both steps
 };
 
 }  // namespace mmd

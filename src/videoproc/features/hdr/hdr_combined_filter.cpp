@@ -12,6 +12,7 @@
 #include "programs/kernels/hdr.h"
 #include "services/settings.h"
 #include "videoproc/common/output_gamma.h"
+#include "videoproc/features/hdr/hdr_matrices.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 #include "videoproc/scaling/filter_weights.h"
@@ -26,34 +27,6 @@ using enum SurfaceFormat;
 constexpr uint32_t kToRgb = 148, kToYuv = 149, kLightToYuv = 150, kTenBitsToYuv = 151, kLinearToRgb = 166,
                    kLinearToYuv = 167;
 constexpr float kMostRatio = 10;  ///< of the kernels with four taps
-
-using MatrixRows = std::array<std::array<float, 4>, 3>;
-
-MatrixRows RowsOf(const Matrix3& matrix) {
-    MatrixRows rows{};
-    for (size_t i = 0; i < rows.size(); ++i) std::ranges::copy(matrix[i], rows[i].begin());
-    return rows;
-}
-
-/// How many steps of ten bits an element of a plane counts as 1, and what a conversion takes for it.
-float StepsOf(const VideoSurface& surface) { return surface.GetFormat() == P010 ? 65535.0f / 64 : 1020.0f; }
-float StepsOf(ColourConversion conversion) {
-    return conversion == ColourConversion::Bt2020ToRgb || conversion == ColourConversion::RgbToBt2020
-               ? 1023.0f
-               : 1020.0f;
-}
-
-std::span<const float> Flat(const MatrixRows& rows) { return {rows[0].data(), 12}; }
-
-bool IsFull(const PictureColours& yuv) {
-    using enum PictureColours::Matrix;
-    return yuv.matrix == FullBt601 || (yuv.matrix == Bt2020 && !yuv.isStudio);
-}
-
-ColourConversion ToFullRgb(PictureColours colours) {
-    if (colours.matrix != PictureColours::Matrix::Bt2020) colours.isStudio = false;
-    return colours.ToRgb();
-}
 
 std::array<int32_t, 4> Corners(const SurfaceRect& rect) {
     return {static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top), static_cast<int32_t>(rect.right),
@@ -111,7 +84,8 @@ struct HdrCombinedFilter::Launch {
     const HdrConversion& conversion;
     std::array<float, 2> ratio{};
     uint32_t kernel = 0;
-    MatrixRows decode{}, encode{}, toDisplay{}, toTarget{};
+    const MatrixRows decode, encode;
+    const DisplayMatrices matrices;
     uint32_t linesPerItem = 1;
     float sourceLines = 0;  ///< that a group reads
     uint32_t sharedBytes = 0;
@@ -129,7 +103,6 @@ private:
 
     uint32_t ChooseKernel() const;
     void ChooseSizes();
-    void FillMatrices();
     uint32_t Control() const;
 
     const HwSurface& Source(size_t plane) const { return *FindPlane(conversion.source, plane); }
@@ -161,18 +134,18 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
     {"InvHLGLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::HlgToLight); }},
     {"HLGLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::LightToHlg); }},
 
-    {"pCscMatrixBuf", [](auto& a, auto& launch) { launch.Data(Flat(a.decode)); }},
-    {"pCscOutMatrixBuf", [](auto& a, auto& launch) { launch.Data(Flat(a.encode)); }},
-    {"pCSCMatrix", [](auto& a, auto& launch) { launch.Data(Flat(a.encode)); }},
-    {"pCSCOutMatrix", [](auto& a, auto& launch) { launch.Data(Flat(a.encode)); }},
-    {"pCSCOut1Matrix", [](auto& a, auto& launch) { launch.Data(Flat(a.encode)); }},
-    {"pCSCRGBtoYUV2Matrix", [](auto& a, auto& launch) { launch.Data(Flat(a.encode)); }},
-    {"pGamutMapMatrix", [](auto& a, auto& launch) { launch.Data(Flat(a.toDisplay)); }},
-    {"pQMXSorTwistMatrix", [](auto& a, auto& launch) { launch.Data(Flat(a.toTarget)); }},
-    {"pRgbTwistMatrix", [](auto& a, auto& launch) { launch.Data(Flat(a.toTarget)); }},
-    {"pRGBTwistMatrixBuf", [](auto& a, auto& launch) { launch.Data(Flat(a.toTarget)); }},
-    {"bufferTwistMatrix", [](auto& a, auto& launch) { launch.Data(Flat(a.toTarget)); }},
-    {"bufferTwist1Matrix", [](auto& a, auto& launch) { launch.Data(Flat(a.toTarget)); }},
+    {"pCscMatrixBuf", [](auto& a, auto& launch) { launch.Data(FlatRows(a.decode)); }},
+    {"pCscOutMatrixBuf", [](auto& a, auto& launch) { launch.Data(FlatRows(a.encode)); }},
+    {"pCSCMatrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.encode)); }},
+    {"pCSCOutMatrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.encode)); }},
+    {"pCSCOut1Matrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.encode)); }},
+    {"pCSCRGBtoYUV2Matrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.encode)); }},
+    {"pGamutMapMatrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.matrices.toDisplay)); }},
+    {"pQMXSorTwistMatrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.matrices.toTarget)); }},
+    {"pRgbTwistMatrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.matrices.toTarget)); }},
+    {"pRGBTwistMatrixBuf", [](auto& a, auto& launch) { launch.Data(FlatRows(a.matrices.toTarget)); }},
+    {"bufferTwistMatrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.matrices.toTarget)); }},
+    {"bufferTwist1Matrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.matrices.toTarget)); }},
     {"pScalingCoefBuf", [](auto& a, auto& launch) { launch.Data(a.filter.weights_); }},
     {"pScalingCoefUVBuf", [](auto&, auto& launch) { launch.Data(ChromaWeights()); }},
 
@@ -208,9 +181,12 @@ HdrCombinedFilter::Launch::Launch(const HdrCombinedFilter& owner, const HdrConve
       conversion(wanted),
       ratio{(wanted.from.right - wanted.from.left) / (wanted.to.right - wanted.to.left),
             (wanted.from.bottom - wanted.from.top) / (wanted.to.bottom - wanted.to.top)},
-      kernel(ChooseKernel()) {
+      kernel(ChooseKernel()),
+      decode(MakeDecodingRows(wanted.source, wanted.sourceColours, wanted.controls)),
+      encode(MakeEncodingRows(wanted.target, wanted.targetColours)),
+      matrices(filter.device_, wanted.sourceColours.Light().gamut, wanted.display.primaries,
+               wanted.targetColours.Light().gamut) {
     ChooseSizes();
-    FillMatrices();
 }
 
 uint32_t HdrCombinedFilter::Launch::ChooseKernel() const {
@@ -244,31 +220,6 @@ void HdrCombinedFilter::Launch::ChooseSizes() {
                               : static_cast<uint32_t>(std::ceil(sourceLines)) * 32;
 }
 
-void HdrCombinedFilter::Launch::FillMatrices() {
-    const auto& [target, source, to, from, sourceColours, targetColours, controls, stream, display, fits,
-                 keeps] = conversion;
-    MmdDeviceBase& device = source.Device();
-    // Colours are adjusted once, on their way to RGB.
-    const ColourConversion toRgb = ToFullRgb(sourceColours), fromRgb = InverseOf(ToFullRgb(targetColours));
-    decode = CscMatrix(device, toRgb, {.application = &controls, .usesUserColours = true}).Rows();
-    for (auto& row : decode)
-        for (size_t i = 0; i < 3; ++i) row[i] *= StepsOf(source) / StepsOf(toRgb);
-    encode = CscMatrix(fromRgb).Rows();
-    for (auto& row : encode)
-        for (float& factor : row) factor *= StepsOf(fromRgb) / StepsOf(target);
-    // Grey has to stay grey, to the last bit.
-    constexpr float kBlack = 64, kGrey = 512;
-    encode[0][3] = IsFull(targetColours) ? 0 : kBlack / StepsOf(target);
-    encode[1][3] = encode[2][3] = kGrey / StepsOf(target);
-
-    const auto sourceToXyz = RgbToXyz(PrimariesOf(sourceColours.Light().gamut));
-    const auto targetToXyz = RgbToXyz(PrimariesOf(targetColours.Light().gamut));
-    const Matrix3 displayToXyz = RgbToXyz(display.primaries).value_or(*targetToXyz);
-    toDisplay = RowsOf(InverseOf(displayToXyz).value_or(kIdentity3) * *sourceToXyz);
-    const bool isBypassed = device.Adapter().GetSettings().GetValue(Setting::HDRQMXSBypass) != 0;
-    toTarget = RowsOf(isBypassed ? kIdentity3 : InverseOf(*targetToXyz).value_or(kIdentity3) * displayToXyz);
-}
-
 float HdrCombinedFilter::Launch::LightFactor() const {
     constexpr float kPlainWhite = 80, kPeak = 10000;
     return conversion.fitsColours ? 1 : kPeak / kPlainWhite;
@@ -286,11 +237,11 @@ uint32_t HdrCombinedFilter::Launch::Control() const {
     if (had.Light().gamut != wanted.Light().gamut) control |= LightControl::kOtherGamut;
     if (kernel != kLightToYuv && kernel != kTenBitsToYuv) {
         control |= NumberOf(had.curve) << LightControl::kSourceShift;
-        if (IsFull(had)) control |= LightControl::kFullSource;
+        if (IsFullRange(had)) control |= LightControl::kFullSource;
     }
     if (IsTwoPlane420(format)) {
         if (format != P010) control |= LightControl::kEightBits;
-        if (IsFull(wanted)) control |= LightControl::kFullTarget;
+        if (IsFullRange(wanted)) control |= LightControl::kFullTarget;
         return control;
     }
     const bool isPlain = format == XRGB8888 || format == ARGB8888 || wanted.curve == LightCurve::Usual;

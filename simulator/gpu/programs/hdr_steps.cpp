@@ -1,0 +1,290 @@
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <span>
+
+#include "simulator/gpu/programs/filter.h"
+#include "simulator/gpu/programs/light.h"
+#include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/programs/to_rgb.h"
+#include "simulator/gpu/shading/dispatch.h"
+
+// The same as one kernel does in `hdr.cpp`, in two steps: to light itself, then to a display. Light counts 1
+// for 10,000 nits between them.
+
+namespace sim {
+namespace {
+
+using programs::LightCurve;
+
+constexpr float kPeak = 10000, kPlainWhite = 80 / kPeak, kHlgPeak = 1000 / kPeak;
+
+float PqOf(float light) { return FromLight(LightCurve::Pq, light); }
+float LightOfPq(float code) { return ToLight(LightCurve::Pq, code); }
+
+// What plain displays expect.
+float GammaOf(float light) {
+    return light < 0.018054f ? 4.5f * light : 1.0992968f * std::pow(light, 0.45f) - 0.0992968f;
+}
+float LightOfGamma(float code) {
+    return code < 0.081243f ? code / 4.5f : std::pow((code + 0.0992968f) / 1.0992968f, 1 / 0.45f);
+}
+
+/// Equal up to a knee, then ever flatter. All are PQ codes.
+float MapTone(float code, float darkest, float brightest, float least, float most) {
+    const float range = std::max(brightest - darkest, 1e-10f);
+    const float top = (most - darkest) / range, bottom = (least - darkest) / range;
+    const float knee = 1.5f * top - 0.5f;
+    float value = std::clamp((code - darkest) / range, 0.0f, 1.0f);
+    if (value >= knee) {
+        const float t = (value - knee) / std::max(1 - knee, 1e-10f), t2 = t * t, t3 = t2 * t;
+        value = (2 * t3 - 3 * t2 + 1) * knee + (t3 - 2 * t2 + t) * (1 - knee) + (3 * t2 - 2 * t3) * top;
+    }
+    return (value + bottom * std::pow(1 - value, 4.0f)) * range + darkest;
+}
+
+/// All parts of a colour change alike.
+template <typename Map>
+void MapTones(std::array<float, 3>& light, const Map& map) {
+    const float greatest = std::max({light[0], light[1], light[2]});
+    if (greatest <= 0) return;
+    const float factor = LightOfPq(map(PqOf(greatest))) / greatest;
+    for (float& part : light) part *= factor;
+}
+
+std::span<float> NumbersOf(const Buffer& buffer) {
+    return {reinterpret_cast<float*>(buffer.memory.data()), buffer.memory.size() / sizeof(float)};
+}
+std::span<uint32_t> CountsOf(const Buffer& buffer) {
+    return {reinterpret_cast<uint32_t*>(buffer.memory.data()), buffer.memory.size() / sizeof(uint32_t)};
+}
+
+bool HoldsLight(const Texture& target) { return target.GetImage().format.number == Number::Float; }
+
+/// Scales a picture with two planes and makes light of it, or what a plain display shows.
+void ScaleToLight(const Dispatch& dispatch) {
+    constexpr uint32_t kPhases = 128, kCurve = 1024;
+    using Corners = std::array<int32_t, 4>;
+    const Arguments a(dispatch);
+    const Texture luma = a["dataSrc"], chroma = a["dataSrcUV"], target = a["dataDst"];
+    const FilterTable taps = ReadFilterTable(a["pCoef"], 4, kPhases);
+    const Corners from = a["rectSrc"], to = a["rectDst"];
+    const std::array<float, 2> step = a["scale"];
+    const std::array<float, 8> codes = a["hdrMetaData"];
+    const int32_t lines = a["deltaDstY"], curve = a["nonlinearType"], mapsTones = a["doToneMapping"];
+    const float factor = a["normFactor"];
+    const std::span<const float> told = a.Has("hdrLut") ? NumbersOf(a["hdrLut"]) : std::span<const float>();
+    ToRgb::Rows rows{};
+    const Buffer matrix = a["pCSCMatrix"];
+    if (!a.AreValid() || matrix.memory.size() < sizeof(rows) || (a.Has("hdrLut") && told.size() < kCurve))
+        return;
+    std::memcpy(&rows, matrix.memory.data(), sizeof(rows));
+    const ToRgb toRgb(rows, 0);
+
+    const PixelRect area =
+        ClipToReach(dispatch, {to[0], to[1], to[2] - to[0], to[3] - to[1]}, 1, uint32_t(lines));
+    const FilterAxis across{float(from[0]), step[0], uint32_t(area.width)};
+    const FilterAxis down{float(from[1]), step[1], uint32_t(area.height)};
+    const FilteredPlane first = FilterPlane(luma, 1, across, taps, down, taps);
+    const FilteredPlane second = FilterPlane(chroma, 2, {across.start / 2, step[0] / 2, across.count}, {},
+                                             {down.start / 2, step[1] / 2, down.count}, {});
+    const auto mapTone = [&](float code) {
+        if (told.empty()) return MapTone(code, codes[1], codes[0], codes[3], codes[2]);
+        return told[size_t(std::clamp(code, 0.0f, 1.0f) * (kCurve - 1) + 0.5f)];
+    };
+    const bool toLight = HoldsLight(target);
+    ForEachBand(uint32_t(area.height), uint32_t(area.width), [&](uint32_t begin, uint32_t end) {
+        Texels colour;
+        for (uint32_t y = begin; y < end; ++y)
+            for (uint32_t x = 0; x < uint32_t(area.width); x += kSpan) {
+                const uint32_t count = std::min(kSpan, uint32_t(area.width) - x);
+                toRgb(first.Row(0, y) + x, second.Row(0, y) + x, second.Row(1, y) + x, count, colour);
+                for (uint32_t i = 0; i < count; ++i) {
+                    std::array<float, 3> light{colour.x[i], colour.y[i], colour.z[i]};
+                    for (float& part : light)
+                        part =
+                            curve == 0 ? LightOfGamma(part) * kPlainWhite : ToLight(LightCurve(curve), part);
+                    if (LightCurve(curve) == LightCurve::Hlg) {
+                        const float scene = 0.2627f * light[0] + 0.678f * light[1] + 0.0593f * light[2];
+                        for (float& part : light) part *= kHlgPeak * std::pow(scene, 0.2f);
+                    }
+                    if (mapsTones != 0) MapTones(light, mapTone);
+                    for (float& part : light)
+                        part = toLight ? part * factor : GammaOf(std::min(part * factor, 1.0f));
+                    colour.x[i] = light[0];
+                    colour.y[i] = light[1];
+                    colour.z[i] = light[2];
+                }
+                target.Store({uint32_t(area.left) + x, uint32_t(area.top) + y, count}, colour);
+            }
+    });
+}
+
+/// Brings light to what a display shows.
+class ShowLight {
+public:
+    explicit ShowLight(const Arguments& a)
+        : source_(a["imageSrcRGB"]),
+          target_(a["imageDstRGB"]),
+          from_(a["rectSrc"]),
+          to_(a["rectDst"]),
+          most_(float(a["displayMaxLuminance"]) / kPeak),
+          least_(float(a["displayMinLuminance"]) / kPeak),
+          brightest_(float(a["sourceMaxLum"]) / kPeak),
+          fitsColours_(float(a["doGamutMapping"]) != 0),
+          keepsTones_(int32_t(a["toneMappingBypass"]) != 0),
+          white_(keepsTones_ ? std::min(most_, brightest_) : most_),
+          toDisplay_(Read(a["pGamutMapMatrix"])),
+          toTarget_(Read(a["pQMXSMatrix"])) {}
+
+    void operator()(const Span& items) const {
+        const auto width = uint32_t(std::max(to_[2] - to_[0], 0)),
+                   height = uint32_t(std::max(to_[3] - to_[1], 0));
+        if (items.x >= width || items.y >= height) return;
+        const Span span{items.x, items.y, std::min(items.count, width - items.x)};
+        Texels colour;
+        source_.Load(span.MovedBy(uint32_t(from_[0]), uint32_t(from_[1])), colour);
+        for (uint32_t i = 0; i < span.count; ++i) {
+            std::array<float, 3> light{colour.x[i], colour.y[i], colour.z[i]};
+            if (!keepsTones_)
+                MapTones(light, [&](float code) {
+                    return MapTone(code, 0, PqOf(brightest_), PqOf(least_), PqOf(most_));
+                });
+            if (fitsColours_) light = Mix(toDisplay_, light);
+            for (float& part : light) part = std::clamp(part, 0.0f, white_);
+            if (fitsColours_) light = Mix(toTarget_, light);
+            for (float& part : light)
+                part =
+                    HoldsLight(target_) ? part / kPlainWhite : GammaOf(std::clamp(part / white_, 0.0f, 1.0f));
+            colour.x[i] = light[0];
+            colour.y[i] = light[1];
+            colour.z[i] = light[2];
+            colour.w[i] = 1;
+        }
+        target_.Store(span.MovedBy(uint32_t(to_[0]), uint32_t(to_[1])), colour);
+    }
+
+private:
+    static ToRgb::Rows Read(const Buffer& buffer) {
+        ToRgb::Rows rows{};
+        if (buffer.memory.size() >= sizeof(rows)) std::memcpy(&rows, buffer.memory.data(), sizeof(rows));
+        return rows;
+    }
+    static std::array<float, 3> Mix(const ToRgb::Rows& rows, const std::array<float, 3>& light) {
+        std::array<float, 3> mixed;
+        for (size_t i = 0; i < mixed.size(); ++i)
+            mixed[i] = rows[i][0] * light[0] + rows[i][1] * light[1] + rows[i][2] * light[2];
+        return mixed;
+    }
+
+    const Texture source_, target_;
+    const std::array<int32_t, 4> from_, to_;
+    const float most_, least_, brightest_;
+    const bool fitsColours_, keepsTones_;
+    const float white_;
+    const ToRgb::Rows toDisplay_, toTarget_;
+};
+
+constexpr uint32_t kLevels = 256;
+
+/// Finds the levels below which the darkest pixels and nearly all lie.
+void AnalyseHistogram(const Dispatch& dispatch) {
+    const Arguments a(dispatch);
+    const std::span counts = CountsOf(a["pHist"]);
+    const std::span marks = NumbersOf(a["pCdf"]);
+    const uint32_t black = a["thresholdBlack"], white = a["thresholdWhite"];
+    if (!a.AreValid() || counts.size() < kLevels || marks.size() < 2) return;
+    std::array<uint32_t, kLevels> all{};
+    for (size_t i = 0; i < counts.size() / kLevels * kLevels; ++i) all[i % kLevels] += counts[i];
+    uint32_t sum = 0, last = 0;
+    std::array<bool, 2> isFound{};
+    for (uint32_t i = 0; i < kLevels; ++i) {
+        sum += all[i];
+        if (all[i] != 0) last = i;
+        for (size_t mark = 0; mark < 2; ++mark) {
+            if (isFound[mark] || sum < (mark == 0 ? black : white)) continue;
+            marks[mark] = float(i);
+            isFound[mark] = true;
+        }
+    }
+    // Zones leave out a few columns at the edge.
+    for (size_t mark = 0; mark < 2; ++mark)
+        if (!isFound[mark]) marks[mark] = float(last);
+}
+
+/// A curve for pictures as bright as this one.
+void MakeCurveOfPicture(const Dispatch& dispatch) {
+    constexpr uint32_t kEntries = 1024;
+    const Arguments a(dispatch);
+    const std::span curve = NumbersOf(a["pHdrLut"]), marks = NumbersOf(a["pCdf"]);
+    const float knee = a["kneeY"], top = a["srcMax"], toe = a["toeY"];
+    if (!a.AreValid() || curve.size() < kEntries || marks.size() < 2) return;
+    const float brightest = std::clamp((marks[1] - 16) / 219, toe, 1.0f);
+    const float end = std::max(brightest, knee);
+    for (uint32_t i = 0; i < kEntries; ++i) {
+        const float code = float(i) / (kEntries - 1);
+        if (code > end)
+            curve[i] = knee + (code - end) / std::max(1 - end, 1e-6f) * (top - knee);
+        else
+            curve[i] = brightest > knee ? MapTone(code, 0, brightest, 0, knee) : code;
+    }
+}
+
+/// Draws a white line on grey for each column of numbers from 0 to 1.
+template <typename ValueOf>
+void DrawGraph(const Arguments& a, uint32_t columns, const ValueOf& valueOf) {
+    constexpr uint32_t kHeight = 256;
+    const Texture luma = a["frame"], chroma = a["frameUV"];
+    const int32_t left = a["offsetX"], top = a["offsetY"];
+    if (!a.AreValid()) return;
+    const bool isDeep = luma.GetImage().format.bits[0] == 16;
+    const float scale = isDeep ? 256.0f : 1;  // they are written as integers
+    for (uint32_t y = 0; y < kHeight; ++y)
+        for (uint32_t x = 0; x < columns; x += kSpan) {
+            const uint32_t count = std::min(kSpan, columns - x);
+            Texels texels{};
+            for (uint32_t i = 0; i < count; ++i)
+                texels.x[i] = (valueOf(x + i) * kHeight > float(kHeight - 1 - y) ? 235.0f : 64.0f) * scale;
+            const Span span{uint32_t(left) + x, uint32_t(top) + y, count};
+            luma.Store(span, texels);
+            texels.x.fill(128 * scale);
+            texels.y.fill(128 * scale);
+            if (y % 2 == 0) chroma.Store({span.x / 2, span.y / 2, (count + 1) / 2}, texels);
+        }
+}
+
+void DrawHistogram(const Dispatch& dispatch) {
+    const Arguments a(dispatch);
+    const std::span counts = CountsOf(a["pHist"]);
+    const int32_t low = a["rangeLow"], high = a["rangeHigh"];
+    if (counts.size() < kLevels) return;
+    std::array<uint32_t, kLevels> all{};
+    for (size_t i = 0; i < counts.size() / kLevels * kLevels; ++i) all[i % kLevels] += counts[i];
+    const uint32_t most = std::max(1u, *std::ranges::max_element(all));
+    DrawGraph(a, kLevels, [&](uint32_t x) {
+        const bool isMark = int32_t(x) == low || int32_t(x) == high;
+        return isMark ? 1.0f : float(all[x]) / float(most);
+    });
+}
+
+void DrawCurve(const Dispatch& dispatch) {
+    const Arguments a(dispatch);
+    const std::span curve = NumbersOf(a["pLut"]);
+    const uint32_t length = a["length"];
+    if (curve.size() < length) return;
+    DrawGraph(a, length, [&](uint32_t x) { return curve[x]; });
+}
+
+constexpr ComputeProgram kStepKernels[] = {
+    {66, ScaleToLight},      {104, ScaleToLight},       {105, RunKernel<ShowLight>},
+    {106, AnalyseHistogram}, {107, MakeCurveOfPicture}, {108, DrawHistogram},
+    {109, DrawCurve},
+};
+
+}  // namespace
+
+const std::span<const ComputeProgram> kHdrStepKernels = kStepKernels;
+
+}  // namespace sim

@@ -1,0 +1,99 @@
+#include "videoproc/features/enhance/scene_change_detector.h"
+
+#include <bit>
+#include <string>
+
+#include "gpu/perf_scope.h"
+#include "gpu/surface_lock.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+#include "services/tweak_parameters.h"
+#include "videoproc/common/debug_text.h"
+#include "videoproc/launchers/compute_pass.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kZonesAcross = 3;
+
+}  // namespace
+
+Status SceneChangeDetector::MakeMemory() {
+    constexpr uint32_t kCounts = kZones * kLevels, kSummary = 3;
+    const auto make = [&](OwnedSurface& memory, uint32_t words) {
+        if (memory) return Status::Ok;
+        Status status =
+            CreateSurface(device_, memory, words, 1, SurfaceFormat::XRGB8888, {.heapType = HeapType::Cached});
+        if (status == Status::Ok) status = FillSurface(*memory, 0);
+        if (status != Status::Ok) memory.reset();
+        return status;
+    };
+    Status status = make(counts_, kCounts);
+    if (status == Status::Ok) status = make(kept_, kCounts);
+    if (status == Status::Ok) status = make(result_, kSummary);
+    for (OwnedSurface& summary : summaries_)
+        if (status == Status::Ok) status = make(summary, kSummary);
+    return status;
+}
+
+Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& area, bool isBright) {
+    constexpr uint32_t kCount = 158, kCountDeep = 199, kCompare = 159, kCompareBright = 200, kTag = 44;
+    constexpr uint32_t kColumns = 32, kLines = 8;  // threads of a group
+    const PerfScope section(device_, 53);
+    const HwSurface* const luma = FindPlane(picture, 0);
+    if (!luma) return Status::Failed;
+    Status status = MakeMemory();
+    if (status != Status::Ok) return status;
+
+    // Four pixels lie in an element.
+    const auto width = static_cast<uint32_t>(area.right - area.left) / 4,
+               height = static_cast<uint32_t>(area.bottom - area.top);
+    const uint32_t zoneWidth = width / kZonesAcross, zoneHeight = height / kZonesAcross;
+    if (zoneWidth == 0 || zoneHeight == 0) return Status::Failed;
+    if (size_ != std::array{width, height}) pictures_ = 0;
+    size_ = {width, height};
+
+    const bool isDeep = picture.GetFormat() == SurfaceFormat::P010;
+    const auto inverse = [](uint32_t size) { return std::bit_cast<uint32_t>(1 / static_cast<float>(size)); };
+    const PassImage pixels{isDeep ? HwFormat::R16G16B16A16 : HwFormat::R8G8B8A8};
+    status = ComputePass(device_, isDeep ? kCountDeep : kCount, kTag)
+                 .Constants({{1, {width, height, 1}},
+                             {2, {inverse(width), inverse(height), std::bit_cast<uint32_t>(1.0f)}},
+                             {3, {zoneWidth}},
+                             {4, {zoneHeight}},
+                             {5, {kZonesAcross}}})
+                 .Image(*luma, pixels)
+                 .Writes(*counts_->MainPlane())
+                 .Run({(zoneWidth + kColumns - 1) / kColumns, (zoneHeight + kLines - 1) / kLines},
+                      {kColumns, kLines}, kZones);
+    if (status != Status::Ok) return status;
+    current_ = 1 - current_;
+    status = ComputePass(device_, isBright ? kCompareBright : kCompare, kTag)
+                 .Writes(*counts_->MainPlane())
+                 .Writes(*kept_->MainPlane())
+                 .Writes(*summaries_[current_]->MainPlane())
+                 .Writes(*summaries_[1 - current_]->MainPlane())
+                 .Writes(*result_->MainPlane())
+                 .Run({kZones, 3}, {kLevels, 1});
+    if (status == Status::Ok) ++pictures_;
+    return status;
+}
+
+Status SceneChangeDetector::GetValue(float& value, VideoSurface* picture) {
+    value = 0;
+    if (pictures_ <= 1) return Status::Ok;
+    {
+        SurfaceLock lock(*result_, VideoSurface::kReadOnly);
+        if (lock.Result() != Status::Ok) return lock.Result();
+        ReadRecord(lock.Bytes(), value);
+    }
+    if (picture && device_.Adapter().Tweaks().GetBool("SceneChangeShown", false))
+        DrawDebugTextOnPlane(device_, *FindPlane(*picture, 0),
+                             "SceneChangeDetectorOut = " + std::to_string(value),
+                             {.x = 6, .y = 44, .foreground = 255});
+    return Status::Ok;
+}
+
+}  // namespace mmd

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// Measures how much the brightness of a picture differs from the one before, zone by zone. All stays with
+/// the GPU until somebody asks.
+class SceneChangeDetector {
+public:
+    static constexpr uint32_t kZones = 9, kLevels = 256;
+
+    explicit SceneChangeDetector(MmdDeviceBase& device) : device_(device) {}
+
+    /// Takes the next picture, of which only the area counts.
+    Status Measure(VideoSurface& picture, const SurfaceRect& area, bool isBright = false);
+    /// From 0 for equal pictures to 1; 0 until there are two of the same size. Waits for the GPU. Developers
+    /// may have the number written into the picture.
+    Status GetValue(float& value, VideoSurface* picture = nullptr);
+
+    // For programs that go on from there; null before the first picture.
+
+    /// How many pixels of each zone have each level.
+    const HwSurface* Histograms() const { return PlaneOf(kept_); }
+    /// The measure comes first.
+    const HwSurface* Result() const { return PlaneOf(result_); }
+
+private:
+    static const HwSurface* PlaneOf(const OwnedSurface& memory) {
+        return memory ? memory->MainPlane() : nullptr;
+    }
+
+    Status MakeMemory();
+
+    MmdDeviceBase& device_;
+    OwnedSurface counts_;  ///< of the present picture; the GPU clears them
+    OwnedSurface kept_;
+    OwnedSurface result_;
+    std::array<OwnedSurface, 2> summaries_;
+    size_t current_ = 0;
+    std::array<uint32_t, 2> size_{};
+    uint32_t pictures_ = 0;  ///< of that size
+};
+
+}  // namespace mmd

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/picture_colours.h"
+
+namespace mmd {
+
+/// As GPU programs take them.
+using MatrixRows = std::array<std::array<float, 4>, 3>;
+
+inline std::span<const float> FlatRows(const MatrixRows& rows) { return {rows[0].data(), 12}; }
+
+bool IsFullRange(const PictureColours& yuv);
+
+/// From the values of a surface's planes to red, green and blue from 0 to 1, adjusted as the user or the
+/// application wants it.
+MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColours& colours,
+                            const ColourControls& controls);
+/// And back to the planes of another surface.
+MatrixRows MakeEncodingRows(const VideoSurface& target, const PictureColours& colours);
+
+/// Light of a picture to that of a display, and from there to the gamut in which the target names colours.
+struct DisplayMatrices {
+    DisplayMatrices(const MmdDeviceBase& device, Gamut source, const ColourPrimaries& display, Gamut target);
+
+    MatrixRows toDisplay;
+    MatrixRows toTarget;
+};
+
+}  // namespace mmd

@@ -1,0 +1,168 @@
+#include "videoproc/features/hdr/hdr_steps.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "gpu/surface_lock.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+#include "services/settings.h"
+#include "videoproc/common/debug_text.h"
+#include "videoproc/common/output_gamma.h"
+#include "videoproc/features/hdr/hdr_matrices.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/filter_weights.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+std::array<int32_t, 4> WholeCorners(const SurfaceRect& rect) {
+    return {static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top), static_cast<int32_t>(rect.right),
+            static_cast<int32_t>(rect.bottom)};
+}
+
+ZupChannelOrder OrderOfRgb(const HwSurface& plane) {
+    return plane.format == HwFormat::R8G8B8A8 ? ZupChannelOrder::BGRA : ZupChannelOrder::RGBA;
+}
+
+Status EnsureNumbers(MmdDeviceBase& device, OwnedSurface& memory, uint32_t width, uint32_t height) {
+    if (memory) return Status::Ok;
+    return CreateSurface(device, memory, width, height, SurfaceFormat::XRGB8888,
+                         {.heapType = HeapType::Cached});
+}
+
+}  // namespace
+
+Status HdrToRgbF16Converter::Run(const Work& work) {
+    constexpr uint32_t kPlain = 66, kWithCurve = 104, kLines = 4, kAcross = 8, kDown = 16;
+    const auto& [target, source, to, from, colours, controls, factor, stream, display, curve] = work;
+    const float width = to.right - to.left, height = to.bottom - to.top;
+    if (!(width > 0 && height > 0 && from.right > from.left && from.bottom > from.top) ||
+        !FindPlane(source, 1) || !FindPlane(target, 0))
+        return Status::Failed;
+    const std::array ratio{(from.right - from.left) / width, (from.bottom - from.top) / height};
+    if (ratio[0] != ratio_) {
+        weights_ = ScalerTaps({.response = SelectScalerResponse(1 / ratio[0], 0),
+                               .taps = 4,
+                               .phases = 128,
+                               .window = FilterWindow::Growing});
+        ratio_ = ratio[0];
+    }
+    std::array<float, 8> codes{};
+    if (stream && display)
+        codes = {PqOfNits(stream->range.most), PqOfNits(stream->range.least), PqOfNits(display->range.most),
+                 PqOfNits(display->range.least)};
+    const bool mapsTones = (stream && display) || curve;
+    const auto sharedSize = (static_cast<uint32_t>(std::max(1.0f, ratio[0]) * 64) + 12) * 64;
+    constexpr float kPictures = 2.4f;
+    const float gamma =
+        colours.curve == programs::LightCurve::Usual ? kPictures : 1 / GetOutputGamma(device_);
+
+    KernelLaunch launch(device_, curve ? kWithCurve : kPlain);
+    launch.Image(*FindPlane(source, 0), ZupChannelOrder::R)
+        .Image(*FindPlane(source, 1), ZupChannelOrder::RG)
+        .Data(weights_)
+        .Data(FlatRows(MakeDecodingRows(source, colours, controls)))
+        .Set(WholeCorners(from), WholeCorners(to), ratio, gamma, sharedSize, kLines, ratio[1] * 64 + 3,
+             factor, static_cast<int32_t>(colours.curve))
+        .Local(sharedSize + 256)
+        .Image(*FindPlane(target, 0), OrderOfRgb(*FindPlane(target, 0)))
+        .Set(static_cast<int32_t>(mapsTones), codes);
+    if (curve) launch.Buffer(*curve->MainPlane());
+    const auto whole = [](float items, uint64_t unit) {
+        return (static_cast<uint64_t>(std::ceil(items)) + unit - 1) / unit * unit;
+    };
+    const Status status =
+        launch.Run({whole(width, kAcross), whole(height / kLines, kDown), 1}, {kAcross, kDown, 1});
+    DrawDebugText(target, "P010ToRGBF16 HDR", {.x = 10, .y = 10, .background = 0xFF0000});
+    return status;
+}
+
+Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrMetadata& display,
+                                                const VideoSurface*& curve) {
+    constexpr uint32_t kAnalyse = 106, kMakeCurve = 107, kEntries = 1024;
+    constexpr float kDarkest = 0.01f, kKnee = 0.94f;
+    Status status = EnsureNumbers(device_, statistics_, 4, 6);
+    if (status == Status::Ok) status = EnsureNumbers(device_, curve_, 4, kEntries);
+    if (status == Status::Ok) status = detector_.Measure(source, WholeRect(source), true);
+    if (status != Status::Ok) return status;
+    const uint32_t percent = source.GetWidth() * source.GetHeight() / 100;
+    status = KernelLaunch(device_, kAnalyse)
+                 .Buffer(*detector_.Histograms())
+                 .Buffer(*detector_.Result())
+                 .Buffer(*statistics_->MainPlane())
+                 .Set(percent, 99 * percent, static_cast<float>(percent) / 2)
+                 .Run({256, 1, 1}, {256, 1, 1});
+    if (status != Status::Ok) return status;
+    status = KernelLaunch(device_, kMakeCurve)
+                 .Buffer(*curve_->MainPlane())
+                 .Buffer(*statistics_->MainPlane())
+                 .Set(PqOfNits(kDarkest), PqOfNits(kKnee * display.range.most), PqOfNits(display.range.most))
+                 .Run({kEntries, 1, 1}, {64, 1, 1});
+    constexpr uint32_t kShowsCurve = 88;
+    if (status == Status::Ok &&
+        device_.Adapter().GetSettings().GetValue(Setting::EnableVisualizer) == kShowsCurve)
+        status = ShowCurve(source);
+    if (status == Status::Ok) curve = curve_.get();
+    return status;
+}
+
+Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
+    constexpr uint32_t kHistogram = 108, kCurve = 109;
+    std::array<float, 2> marks{0, 255};
+    {
+        const SurfaceLock lock(*statistics_, VideoSurface::kReadOnly);
+        ReadRecord(lock.Bytes(), marks);
+    }
+    const HwSurface *const luma = FindPlane(picture, 0), *const chroma = FindPlane(picture, 1);
+    if (!chroma) return Status::Failed;
+    const ZupChannelType type = picture.GetFormat() == SurfaceFormat::P010 ? ZupChannelType::UnsignedInt16
+                                                                           : ZupChannelType::UnsignedInt8;
+    const Status status = KernelLaunch(device_, kHistogram)
+                              .Image(*luma, ZupChannelOrder::R, type)
+                              .Image(*chroma, ZupChannelOrder::RG, type)
+                              .Buffer(*detector_.Histograms())
+                              .Buffer(*detector_.Result())
+                              .Set(SceneChangeDetector::kZones, static_cast<int32_t>(marks[0]),
+                                   static_cast<int32_t>(marks[1]), 0, 16, 64)
+                              .Run({256, 1, 1}, {256, 1, 1});
+    if (status != Status::Ok) return status;
+    return KernelLaunch(device_, kCurve)
+        .Image(*luma, ZupChannelOrder::R, type)
+        .Image(*chroma, ZupChannelOrder::RG, type)
+        .Buffer(*curve_->MainPlane())
+        .Set(1024u, 256u, 0, 255, 0, 768)
+        .Run({1024, 1, 1}, {256, 1, 1});
+}
+
+Status HdrDynamicToneMapper::RunToneMapping(VideoSurface& target, VideoSurface& source,
+                                            const SurfaceRect& area, bool coloursOnly, Gamut gamut,
+                                            const HdrMetadata& stream, const HdrMetadata& display) {
+    constexpr uint32_t kKernel = 105;
+    constexpr float kSmallest = 0.01f, kUsualPeak = 4000, kMostBlack = 0.05f, kPlainWhite = 80;
+    if (!FindPlane(target, 0) || !FindPlane(source, 0)) return Status::Failed;
+    const float brightest = coloursOnly                      ? kPlainWhite
+                            : stream.range.most >= kSmallest ? stream.range.most
+                                                             : kUsualPeak;
+    const bool keepsTones = coloursOnly || display.range.most + 0.5f >= brightest;
+    const SurfaceFormat format = target.GetFormat();
+    const bool isPlain = format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888;
+    const DisplayMatrices matrices(device_, gamut, display.primaries, Gamut::Bt709);
+    constexpr uint32_t kGroup = 8;
+    return KernelLaunch(device_, kKernel)
+        .Image(*FindPlane(source, 0), ZupChannelOrder::RGBA)
+        .Set(WholeCorners(area), WholeCorners(area))
+        .Image(*FindPlane(target, 0), OrderOfRgb(*FindPlane(target, 0)))
+        .Data(FlatRows(matrices.toDisplay))
+        .Set(display.range.most, std::min(display.range.least, kMostBlack), 1.0f, isPlain ? 1 : 2,
+             static_cast<int32_t>(keepsTones), 1.0f, 1.0f, 1.0f, brightest)
+        .Data(FlatRows(matrices.toTarget))
+        .Run(static_cast<uint64_t>(area.right - area.left), static_cast<uint64_t>(area.bottom - area.top),
+             kGroup);
+}
+
+}  // namespace mmd

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/common/picture_colours.h"
+#include "videoproc/features/enhance/scene_change_detector.h"
+#include "videoproc/features/hdr/hdr_metadata.h"
+
+// What the combined filter does at once, in two steps: for developers who want to see what lies between.
+
+namespace mmd {
+
+/// Makes light of a picture with two planes of ten bits, or what a plain display shows.
+class HdrToRgbF16Converter {
+public:
+    explicit HdrToRgbF16Converter(MmdDeviceBase& device) : device_(device) {}
+
+    struct Work {
+        VideoSurface& target;
+        VideoSurface& source;
+        SurfaceRect to{};
+        SurfaceRect from{};
+        PictureColours colours{};
+        ColourControls controls{};
+        float factor = 1;  ///< 1 leaves 10,000 nits at 1, 125 brings 80 there
+        /// Null leaves the tones.
+        const HdrMetadata* stream = nullptr;
+        const HdrMetadata* display = nullptr;
+        const VideoSurface* curve = nullptr;  ///< takes the place of the one that follows from both
+    };
+    Status Run(const Work& work);
+
+private:
+    MmdDeviceBase& device_;
+    float ratio_ = 0;
+    std::vector<float> weights_;  ///< for that ratio
+};
+
+/// Brings light to a display, and finds the curve that suits a picture.
+class HdrDynamicToneMapper {
+public:
+    explicit HdrDynamicToneMapper(MmdDeviceBase& device) : device_(device), detector_(device) {}
+
+    /// The curve stays until the next one is made.
+    Status BuildAdaptiveCurve(VideoSurface& source, const HdrMetadata& display, const VideoSurface*& curve);
+    /// From half floats that lie in the same place.
+    Status RunToneMapping(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                          bool coloursOnly, Gamut gamut, const HdrMetadata& stream,
+                          const HdrMetadata& display);
+
+private:
+    Status ShowCurve(VideoSurface& picture);
+
+    MmdDeviceBase& device_;
+    SceneChangeDetector detector_;
+    OwnedSurface statistics_;
+    OwnedSurface curve_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,31 @@
+#include "videoproc/features/enhance/scene_change_detector.h"
+
+#include <gtest/gtest.h>
+
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::scene_change_detector_test {
+namespace {
+
+TEST(SceneChangeDetector, TellsCutsFromStillPictures) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141}) {
+        PictureBed bed(chip);
+        SceneChangeDetector detector(bed.device);
+        const OwnedSurface scene = bed.MakeNv12(192, 96), other = bed.Make(192, 96, SurfaceFormat::NV12),
+                           small = bed.Make(96, 48, SurfaceFormat::NV12);
+        const auto measure = [&](VideoSurface& picture) {
+            EXPECT_EQ(detector.Measure(picture, WholeRect(picture)), Status::Ok);
+            float value = -1;
+            EXPECT_EQ(detector.GetValue(value), Status::Ok);
+            return value;
+        };
+        EXPECT_EQ(measure(*scene), 0);
+        EXPECT_EQ(measure(*scene), 0);
+        EXPECT_EQ(measure(*other), 1);
+        EXPECT_EQ(measure(*small), 0) << "nothing to compare with";
+        EXPECT_EQ(detector.Measure(*small, {0, 0, 8, 48}), Status::Failed);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::scene_change_detector_test
