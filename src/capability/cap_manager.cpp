@@ -55,6 +55,7 @@ void CapManager::Publish() {
     available_.Take(engine_->GetAvailableModes());
     supported_.Take(engine_->GetSupportedModes());
     isOverridden_ = engine_->IsOverrideActive();
+    isExtendedClass_ = engine_->IsExtendedCapabilityClass();
 }
 
 uint32_t CapManager::Query(VqFeature feature, const Published& modes, bool supportQuery) const {

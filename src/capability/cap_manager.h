@@ -45,6 +45,8 @@ public:
 
     /// Whether a feature runs on a level that needs the larger programs.
     bool CheckFeatureFlags() const;
+    /// Whether the GPU and its system get the newer forms of features that exist twice.
+    bool IsExtendedClass() const { return isExtendedClass_; }
     /// Whether pictures are steadied only once they shake.
     bool TestEngineCapsFlags() const;
     /// Limits on the device's streams, told to the kernel-mode driver with a surface's layout.
@@ -125,6 +127,7 @@ private:
     Published available_;
     Published supported_;
     std::atomic<bool> isOverridden_ = false;
+    std::atomic<bool> isExtendedClass_ = false;
     std::array<FeatureTableEntry, kProviderFeatureCount> table_{};  ///< shared with a provider
 };
 

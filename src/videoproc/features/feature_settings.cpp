@@ -20,6 +20,9 @@ uint32_t FeatureSettings::Modes(VqFeature feature) const {
     return device_.Adapter().Manager().QueryCurrent(feature);
 }
 
+bool FeatureSettings::HasNewPrograms() const { return device_.Adapter().Manager().IsExtendedClass(); }
+bool FeatureSettings::UsesLargePrograms() const { return device_.Adapter().Manager().CheckFeatureFlags(); }
+
 bool FeatureSettings::Tuned(std::string_view name, bool fallback) const {
     return device_.Adapter().Tweaks().GetBool(name, fallback);
 }

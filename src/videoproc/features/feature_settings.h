@@ -23,6 +23,11 @@ public:
     const UserChoices& Choices() const { return choices_; }
     const FeatureStrengths& Strengths() const { return strengths_; }
 
+    /// Whether features that exist twice run in their newer form.
+    bool HasNewPrograms() const;
+    /// Whether fields are made into frames by programs that also clean and sharpen them.
+    bool UsesLargePrograms() const;
+
     // Values that a tool of the developers may change.
     bool Tuned(std::string_view name, bool fallback) const;
     uint32_t Tuned(std::string_view name, uint32_t fallback) const;

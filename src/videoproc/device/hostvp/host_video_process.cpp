@@ -63,6 +63,8 @@ public:
         Picture picture{sample.surface, sample.source};
         Status status = MakePlain(picture);
         if (status == Status::Ok) status = MakeFrame(picture);
+        if (status == Status::Ok)
+            status = processor_.enhancements_.Run(picture.surface, picture.source, params_, target_);
         if (status != Status::Ok) return status;
         if (params_.overlays.empty()) return Place(target_, picture, sample.destination, params_.target);
         if (BlendAtOnce(picture)) return Status::Ok;

@@ -3,6 +3,7 @@
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/device/hostvp/blt_params.h"
+#include "videoproc/device/hostvp/enhancement_pipeline.h"
 #include "videoproc/scaling/scaling_blit.h"
 
 namespace mmd {
@@ -11,7 +12,8 @@ namespace mmd {
 /// the next picture of the same size can use.
 class HostVideoProcess {
 public:
-    explicit HostVideoProcess(MmdDeviceBase& device) : device_(device), scaler_(device) {}
+    explicit HostVideoProcess(MmdDeviceBase& device)
+        : device_(device), enhancements_(device), scaler_(device) {}
 
     Status Blt(VideoSurface& target, const BltParams& params);
 
@@ -24,6 +26,7 @@ private:
     class Run;
 
     MmdDeviceBase& device_;
+    EnhancementPipeline enhancements_;
     ScalingBlit scaler_;
     OwnedSurface plain_;   ///< the picture in a layout that all programs read
     OwnedSurface frame_;   ///< made from one field

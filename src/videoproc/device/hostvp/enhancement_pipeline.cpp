@@ -1,0 +1,81 @@
+#include "videoproc/device/hostvp/enhancement_pipeline.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "services/trace.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+/// The part of the picture that is shown, and as much around it as filters of scalers read.
+SurfaceRect FindArea(const SurfaceRect& source, const VideoSurface& picture) {
+    constexpr float kStep = 4, kAround = 4;
+    const auto first = [](float edge) {
+        return std::max(0.0f, std::floor((edge - kAround) / kStep) * kStep);
+    };
+    const auto last = [](float edge, uint32_t size) {
+        return std::min(static_cast<float>(size), std::ceil((edge + kAround) / kStep) * kStep);
+    };
+    return {first(source.left), first(source.top), last(source.right, picture.GetWidth()),
+            last(source.bottom, picture.GetHeight())};
+}
+
+/// Of a picture that comes from a blit, the processor has already improved all that it wants to.
+bool IsImproved(VideoSurface& picture) {
+    constexpr size_t kBlitRecord = 0;
+    const auto record = picture.Blobs().Blob(kBlitRecord);
+    return !record.empty() && record.front() != std::byte{};
+}
+
+Status CopyPlane(const EnhancementStep& step, size_t index) {
+    const HwSurface *const to = FindPlane(step.to, index), *const from = FindPlane(step.from, index);
+    if (!to || !from) return Status::Failed;
+    const SurfaceRect area = from->ScaleRectToSurface(step.area);
+    return ScalePlane(*to, *from, area, area);
+}
+
+}  // namespace
+
+Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& source, const BltParams& blit,
+                                VideoSurface& target) {
+    if (stages_.empty() || picture->GetFormat() != SurfaceFormat::NV12 || IsImproved(*blit.Current().surface))
+        return Status::Ok;
+    const FeatureSettings settings(device_);
+    const EnhancementChoice choice = ChooseEnhancements(settings, *picture, target);
+    std::vector<EnhancementStage*> active;
+    for (const auto& stage : stages_)
+        if (stage->Prepare({settings, choice, blit})) active.push_back(stage.get());
+
+    const SurfaceRect area = FindArea(source, *picture);
+    for (EnhancementStage* const stage : active) {
+        const Status status = stage->Analyse(*picture, area);
+        if (status != Status::Ok) return status;
+    }
+    VideoSurface* from = picture;
+    for (EnhancementStage* const stage : active) {
+        OwnedSurface& to = work_[from == work_[0].get() ? 1 : 0];
+        Status status = KeepSurface(device_, to, from->GetWidth(), from->GetHeight(), SurfaceFormat::NV12);
+        if (status == Status::Ok) status = RunStage(*stage, {*to, *from, area});
+        if (status != Status::Ok) {
+            TracePoint(TraceCategory::VideoProcessing);
+            return status;
+        }
+        from = to.get();
+    }
+    picture = from;
+    return Status::Ok;
+}
+
+Status EnhancementPipeline::RunStage(EnhancementStage& stage, const EnhancementStep& step) {
+    constexpr size_t kLuma = 0, kChroma = 1;
+    const EnhancedPlanes written = stage.Writes();
+    Status status = Status::Ok;
+    if (written != EnhancedPlanes::All)
+        status = CopyPlane(step, written == EnhancedPlanes::Luma ? kChroma : kLuma);
+    return status == Status::Ok ? stage.Run(step) : status;
+}
+
+}  // namespace mmd
