@@ -9,23 +9,25 @@ namespace mmd {
 
 Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const PacketAddress> addresses,
                              std::span<VideoSurface* const> surfaces) {
+    if (packets.size() > kMostDwords || addresses.size() > kMostAddresses) return Status::Failed;
     PacketWriter& writer = *device_.GetEngineWriter(engine_);
     writer.BeginCommands(static_cast<uint32_t>(packets.size()), false);
     if (!writer.EnsureRoom(packets.size())) {
         writer.AbortCommands();
         return Status::Failed;
     }
-    for (const auto& [plane, dword] : addresses) {
-        const uint64_t address = plane->GetGpuAddress();
-        packets[dword] = static_cast<uint32_t>(address >> 32);
-        packets[dword + 1] = static_cast<uint32_t>(address);
+    for (const auto& [plane, dword, offset] : addresses) {
+        const uint64_t address = plane->GetGpuAddress() + offset;
+        const uint32_t low = dword + !kinds_.lowFirst, high = dword + kinds_.lowFirst;
+        packets[low] = static_cast<uint32_t>(address);
+        packets[high] = static_cast<uint32_t>(address >> 32);
         writer.WriteRelocation({.allocation = plane->allocation,
-                                .lowValue = packets[dword + 1],
+                                .lowValue = packets[low],
                                 .lowKind = kinds_.low,
-                                .lowDword = dword + 1,
-                                .highValue = packets[dword],
+                                .lowDword = low,
+                                .highValue = packets[high],
                                 .highKind = kinds_.high,
-                                .highDword = dword});
+                                .highDword = high});
     }
     writer.WriteDwords(packets);
     writer.EndCommands();

@@ -1,25 +1,12 @@
 #include "encode/framework/qor_encode_config.h"
 
 #include "decode/decode_policy_module.h"
+#include "encode/framework/setting_override.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
-#include "services/settings.h"
 
 namespace mmd {
-namespace {
-
-/// Settings without a value change nothing.
-void Override(const Settings& settings, Setting id, uint32_t& field) {
-    if (const uint32_t value = settings.GetValue(id); value != Settings::kNotSet) field = value;
-}
-
-void Override(const Settings& settings, Setting id, bool& field) {
-    if (const uint32_t value = settings.GetValue(id); value != Settings::kNotSet) field = value != 0;
-}
-
-}  // namespace
-
 QorEncodeConfig::QorEncodeConfig(MmdDeviceBase& device) : caps(device.Adapter().Info()) {
     DecodePolicyModule policy(device);
     policy.Refresh();
@@ -43,7 +30,7 @@ void QorEncodeConfig::ApplySettings(const Settings& settings) {
                                   Setting::QorForceH264Entropy, Setting::QorForceH264Display};
     for (uint32_t mode = 0; mode < EncoderCaps::kModes; ++mode) {
         bool isOn = modes >> mode & 1;
-        Override(settings, kModes[mode], isOn);
+        OverrideBy(settings, kModes[mode], isOn);
         modes = (modes & ~(1u << mode)) | uint32_t{isOn} << mode;
     }
     if (const uint32_t forced = settings.GetValue(Setting::QorForceNumInstances); forced <= 2) {
@@ -51,24 +38,24 @@ void QorEncodeConfig::ApplySettings(const Settings& settings) {
     }
     if (instances == 0) modes = 0;
 
-    Override(settings, Setting::QorDisableTaskSubmission, submitsNothing);
-    Override(settings, Setting::QorMinNumOutputsH264Full, full.outputs);
-    Override(settings, Setting::QorNumFeedbackH264Full, full.feedback);
-    Override(settings, Setting::QorMinNumOutputsH264Entropy, entropy.outputs);
-    Override(settings, Setting::QorNumFeedbackH264Entropy, entropy.feedback);
-    Override(settings, Setting::QorMinNumOutputsH264Display, display.outputs);
-    Override(settings, Setting::QorNumFeedbackH264Display, display.feedback);
-    Override(settings, Setting::QorNumTasksH264Display, displayTasks);
-    Override(settings, Setting::QorRefTilingFormat, referenceTiling);
-    Override(settings, Setting::QorExtraFeedbackSize, extraFeedbackBytes);
-    Override(settings, Setting::QorEnableIBPlayback, playsRecordings);
-    if (!playsRecordings) Override(settings, Setting::QorEnableIBDumping, makesRecordings);
-    Override(settings, Setting::QorTossPoints, tossPoints);
+    OverrideBy(settings, Setting::QorDisableTaskSubmission, submitsNothing);
+    OverrideBy(settings, Setting::QorMinNumOutputsH264Full, full.outputs);
+    OverrideBy(settings, Setting::QorNumFeedbackH264Full, full.feedback);
+    OverrideBy(settings, Setting::QorMinNumOutputsH264Entropy, entropy.outputs);
+    OverrideBy(settings, Setting::QorNumFeedbackH264Entropy, entropy.feedback);
+    OverrideBy(settings, Setting::QorMinNumOutputsH264Display, display.outputs);
+    OverrideBy(settings, Setting::QorNumFeedbackH264Display, display.feedback);
+    OverrideBy(settings, Setting::QorNumTasksH264Display, displayTasks);
+    OverrideBy(settings, Setting::QorRefTilingFormat, referenceTiling);
+    OverrideBy(settings, Setting::QorExtraFeedbackSize, extraFeedbackBytes);
+    OverrideBy(settings, Setting::QorEnableIBPlayback, playsRecordings);
+    if (!playsRecordings) OverrideBy(settings, Setting::QorEnableIBDumping, makesRecordings);
+    OverrideBy(settings, Setting::QorTossPoints, tossPoints);
     power.isManaged = !settings.IsOn(Setting::QorDisableWattlane);
-    Override(settings, Setting::QorDEMEnforceHRD, enforcesHrd);
-    Override(settings, Setting::QorEnableYUVCopy, copiesInput);
-    Override(settings, Setting::QorEnableContextBasedPowerManagement, power.perEngine);
-    Override(settings, Setting::QorForceYUVCopyEnable, copiesAllInput);
+    OverrideBy(settings, Setting::QorDEMEnforceHRD, enforcesHrd);
+    OverrideBy(settings, Setting::QorEnableYUVCopy, copiesInput);
+    OverrideBy(settings, Setting::QorEnableContextBasedPowerManagement, power.perEngine);
+    OverrideBy(settings, Setting::QorForceYUVCopyEnable, copiesAllInput);
     copiesAllInput = copiesAllInput && copiesInput;
     if (const auto path = settings.GetText(TextSetting::QorFWStatsDumpPath)) statisticsPath = *path;
 }

@@ -42,24 +42,6 @@ constexpr uint32_t PackCommonBits(uint32_t word) {
 
 }  // namespace
 
-OwnedSurface PictureSurfacePool::Take() {
-    if (!free_.empty()) {
-        OwnedSurface surface = std::move(free_.back());
-        free_.pop_back();
-        return surface;
-    }
-    OwnedSurface surface;
-    constexpr uint32_t kFlags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess;
-    if (CreateSurface(device_, surface, width_, height_, SurfaceFormat::NV12,
-                      {.heapType = heapType_, .flags = kFlags}) != Status::Ok) {
-        return {};
-    }
-    surface->EnsureAuxObject();
-    FillSurface(*surface, surface->GetClearValue());
-    device_.MainWriter()->SubmitAndTime();
-    return surface;
-}
-
 InputPicture& InputPicture::operator=(InputPicture&& other) noexcept {
     if (this == &other) return *this;
     Release();

@@ -5,30 +5,13 @@
 #include <span>
 #include <vector>
 
+#include "encode/framework/allocation_pool.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
 
 namespace mmd {
 
 class HwSurface;
-
-/// Surfaces of one size that go from user to user.
-class PictureSurfacePool {
-public:
-    PictureSurfacePool(MmdDeviceBase& device, uint32_t width, uint32_t height, HeapType heapType)
-        : device_(device), width_(width), height_(height), heapType_(heapType) {}
-
-    MmdDeviceBase& Device() const { return device_; }
-    /// Null when there is no memory.
-    OwnedSurface Take();
-    void Give(OwnedSurface surface) { free_.push_back(std::move(surface)); }
-
-private:
-    MmdDeviceBase& device_;
-    const uint32_t width_, height_;
-    const HeapType heapType_;
-    std::vector<OwnedSurface> free_;
-};
 
 /// Numbers for each macroblock that the application wants the engine to mind.
 struct MacroblockMap {
@@ -42,8 +25,8 @@ class InputPicture {
 public:
     /// What the surfaces of a session have in common.
     struct Source {
-        PictureSurfacePool& copies;
-        PictureSurfacePool& maps;
+        AllocationPool& copies;
+        AllocationPool& maps;
         uint32_t width, height;
         bool field;
     };

@@ -31,6 +31,12 @@ enum CapsOffset : size_t {
     kRefreshModeCaps = 277,
 };
 
+AllocationPool::Kind PicturesOf(uint32_t width, uint32_t height, HeapType heapType) {
+    constexpr uint32_t kFlags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess;
+    return {
+        .width = width, .height = height, .request = {.heapType = heapType, .flags = kFlags}, .black = true};
+}
+
 bool IsListed(const EncoderCaps::Block& caps, size_t list, uint32_t value) {
     for (uint32_t i = 1; i <= At<uint32_t>(caps, list); ++i) {
         if (At<uint32_t>(caps, list + 4 * i) == value) return true;
@@ -62,7 +68,7 @@ QorSession::QorSession(MmdDeviceBase& device, const Request& request, std::funct
       config_(device.Get<QorEncodeConfig>()),
       request_(request),
       onPicture_(std::move(onPicture)),
-      maps_(device, 1024, 17, HeapType::Dynamic) {}
+      maps_(device, PicturesOf(1024, 17, HeapType::Dynamic)) {}
 
 QorSession::~QorSession() {
     SendEnd();
@@ -156,8 +162,8 @@ bool QorSession::CheckLevel(uint32_t leastReferences) {
 
 Status QorSession::Build(uint16_t firstIdrId) {
     const uint32_t rows = request_.field ? request_.height / 2 : request_.height;
-    copies_.emplace(device_, static_cast<uint32_t>(AlignUp(request_.width, 16)),
-                    static_cast<uint32_t>(AlignUp(rows, 16)), HeapType::HostsChoice);
+    copies_.emplace(device_, PicturesOf(static_cast<uint32_t>(AlignUp(request_.width, 16)),
+                                        static_cast<uint32_t>(AlignUp(rows, 16)), HeapType::HostsChoice));
     source_.emplace(InputPicture::Source{*copies_, maps_, request_.width, request_.height, request_.field});
     engine_ = std::make_unique<QorRingEngine>(
         device_,

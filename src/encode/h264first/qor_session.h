@@ -97,8 +97,8 @@ private:
     bool isOpen_ = false;
 
     // In the order in which they need each other.
-    PictureSurfacePool maps_;
-    std::optional<PictureSurfacePool> copies_;
+    AllocationPool maps_;
+    std::optional<AllocationPool> copies_;
     std::optional<InputPicture::Source> source_;
     std::unique_ptr<QorRingEngine> engine_;
     std::vector<Waiting> waiting_;

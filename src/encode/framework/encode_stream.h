@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+
+#include "module/gpu_job_context.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class MmdDeviceBase;
+
+/// A session's own stream of work on an encode engine; closed with the object.
+class EncodeStream {
+public:
+    EncodeStream(MmdDeviceBase& device, EngineKind engine) : device_(device), engine_(engine) {}
+    EncodeStream(const EncodeStream&) = delete;
+    EncodeStream& operator=(const EncodeStream&) = delete;
+    ~EncodeStream() { Close(); }
+
+    Status Open();
+    void Close();
+
+    EngineKind Engine() const { return engine_; }
+    /// The engine's name for the session.
+    uint32_t Id() const { return stream_.handle; }
+
+    /// Tells the driver how much there is to do, in macroblocks per second, and that there is nothing more.
+    Status SetWorkload(uint32_t load);
+    Status ClearWorkload();
+    void SetBusy(bool busy);
+
+    /// Has the engine signal a new value once it is done with all work so far. `NotSupported`: the host has
+    /// no fences.
+    Status SignalFence(uint32_t& value);
+    /// Sleeps until the engine gets there. Any thread may wait.
+    Status WaitForFence(uint32_t value);
+
+private:
+    GpuJobContext& Context() const;
+
+    MmdDeviceBase& device_;
+    const EngineKind engine_;
+    EngineStream stream_;
+    bool isOpen_ = false;
+};
+
+}  // namespace mmd

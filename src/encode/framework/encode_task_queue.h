@@ -1,0 +1,156 @@
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "platform/clock.h"
+#include "platform/thread.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// How far an engine is with a task.
+enum class TaskProgress : uint32_t {
+    Output,   ///< there was a piece of the stream
+    Done,     ///< nothing more will come
+    Waiting,  ///< the engine has yet to write the next piece
+    Failed,
+};
+
+/// One picture's work for an encode engine: its packets, and what the engine reports about it.
+template <typename Task>
+concept EncodeWork = requires(Task task, std::span<const std::unique_ptr<Task>> inFlight, uint32_t number,
+                              typename Task::Kind kind, typename Task::Output output) {
+    /// Makes the task ready for a new picture.
+    { task.Prepare(number, kind) } -> std::same_as<Status>;
+    /// Completes the packets.
+    { task.Finish() } -> std::same_as<Status>;
+    /// Whether the engine has room for what it will write, besides that of the tasks it has.
+    { task.MayDispatch(inFlight) } -> std::same_as<bool>;
+    { task.PollOutput(output) } -> std::same_as<TaskProgress>;
+    { task.IsIdle() } -> std::same_as<bool>;
+    /// Gives back all that belongs to the picture.
+    {task.Release()};
+};
+
+/// Keeps tasks with their memory for the next pictures.
+template <EncodeWork Task>
+class EncodeTaskPool {
+public:
+    /// `make` answers null when there is no memory.
+    explicit EncodeTaskPool(std::function<std::unique_ptr<Task>()> make) : make_(std::move(make)) {}
+
+    /// A task for a new picture; null when it can't be prepared.
+    std::unique_ptr<Task> Take(typename Task::Kind kind) {
+        std::unique_ptr<Task> task;
+        if (cached_.empty()) {
+            task = make_();
+        } else {
+            task = std::move(cached_.back());
+            cached_.pop_back();
+        }
+        if (!task) return nullptr;
+        if (task->Prepare(nextSequence_, kind) != Status::Ok) {
+            Recycle(std::move(task));
+            return nullptr;
+        }
+        ++nextSequence_;
+        return task;
+    }
+    void Recycle(std::unique_ptr<Task> task) {
+        constexpr size_t kMostCached = 16;
+        task->Release();
+        if (cached_.size() < kMostCached) cached_.push_back(std::move(task));
+    }
+
+private:
+    const std::function<std::unique_ptr<Task>()> make_;
+    std::vector<std::unique_ptr<Task>> cached_;
+    uint32_t nextSequence_ = 1;
+};
+
+/// Hands a session's tasks to its engine, in their order and as soon as the engine has room for their output.
+template <EncodeWork Task>
+class EncodeTaskQueue {
+public:
+    /// `send` gives a finished task to the engine. It may be asked again when it fails.
+    EncodeTaskQueue(EncodeTaskPool<Task>& pool, std::function<Status(Task&)> send)
+        : pool_(pool), send_(std::move(send)) {}
+    EncodeTaskQueue(const EncodeTaskQueue&) = delete;
+    EncodeTaskQueue& operator=(const EncodeTaskQueue&) = delete;
+    ~EncodeTaskQueue() { Reset(); }
+
+    /// A failure means that the task will never run: it is back in its pool, and whatever the session has
+    /// changed for it must be taken back.
+    Status Submit(std::unique_ptr<Task> task) {
+        Status status = task->Finish();
+        if (status != Status::Ok) {
+            pool_.Recycle(std::move(task));
+            return status;
+        }
+        pending_.push_back(std::move(task));
+        status = Dispatch();
+        if (status != Status::Ok) {
+            pool_.Recycle(std::move(pending_.back()));
+            pending_.pop_back();
+        }
+        return status;
+    }
+
+    /// The next piece of the stream, the oldest task's first. `Waiting`: there is none yet.
+    TaskProgress WaitOne(typename Task::Output& output) {
+        if (inFlight_.empty()) Dispatch();
+        while (!inFlight_.empty()) {
+            const TaskProgress progress = inFlight_.front()->PollOutput(output);
+            if (progress == TaskProgress::Done) {
+                pool_.Recycle(std::move(inFlight_.front()));
+                inFlight_.erase(inFlight_.begin());
+            }
+            if (progress == TaskProgress::Done || progress == TaskProgress::Output) Dispatch();
+            if (progress != TaskProgress::Done) return progress;
+        }
+        return TaskProgress::Waiting;
+    }
+
+    /// Forgets all tasks. A busy engine is waited for, but not for ever.
+    void Reset() {
+        for (std::unique_ptr<Task>& task : pending_) pool_.Recycle(std::move(task));
+        pending_.clear();
+        constexpr int64_t kLongestWait = 1000;
+        bool waits = true;
+        for (const std::unique_ptr<Task>& task : inFlight_) {
+            const int64_t start = platform::WallClockMs();
+            while (waits && !task->IsIdle()) {
+                platform::Sleep(platform::ms(1));
+                waits = platform::WallClockMs() - start <= kLongestWait;
+            }
+        }
+        for (std::unique_ptr<Task>& task : inFlight_) pool_.Recycle(std::move(task));
+        inFlight_.clear();
+    }
+
+    size_t PendingCount() const { return pending_.size(); }
+    size_t InFlightCount() const { return inFlight_.size(); }
+
+private:
+    /// Hands over the oldest task that waits, if the engine has room.
+    Status Dispatch() {
+        if (pending_.empty() || !pending_.front()->MayDispatch(inFlight_)) return Status::Ok;
+        inFlight_.reserve(inFlight_.size() + 1);
+        if (const Status status = send_(*pending_.front()); status != Status::Ok) return status;
+        inFlight_.push_back(std::move(pending_.front()));
+        pending_.erase(pending_.begin());
+        return Status::Ok;
+    }
+
+    EncodeTaskPool<Task>& pool_;
+    const std::function<Status(Task&)> send_;
+    std::vector<std::unique_ptr<Task>> pending_, inFlight_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+
+namespace mmd {
+
+class MmdDeviceBase;
+
+/// How a device's decode engine is used to encode HEVC.
+struct HevcEncConfig {
+    explicit HevcEncConfig(MmdDeviceBase& device);
+
+    bool isEnabled = false;
+    bool tellsSwizzleMode = false;  ///< with each picture
+    uint32_t worstCaseOutputs = 8;  ///< pictures for which there is room in the output
+    bool usesModel = false;
+    bool dumpsCommands = false;
+    bool dumpsLog = false;
+    bool fixesChroma = false;
+};
+
+}  // namespace mmd

@@ -1,0 +1,63 @@
+#include <gtest/gtest.h>
+
+#include "encode/framework/kel_encode_config.h"
+#include "encode/framework/qor_encode_config.h"
+#include "module/device_base.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::encode_config_test {
+namespace {
+
+using Settings = decltype(sim::HostDescription::settings);
+
+TEST(KelEncodeConfig, KnowsTheEngineThatEncodes) {
+    struct Case {
+        sim::Chip chip;
+        Settings settings;
+        std::optional<uint32_t> first, third;
+    };
+    const Case cases[] = {
+        {sim::kChip141, {}, 12, {}},
+        {sim::kChip142, {}, 14, 16},
+        {sim::kChip146, {{"KelZam3EncodeInstance", "0"}}, 14, 16},
+        {sim::kChip146, {{"KelZam3EncodeInstance", "1"}}, 21, 23},
+        {sim::kChip142, {{"KelEnableZam", "0"}, {"KelEnableZam2", "0"}, {"KelEnableZam3", "0"}}, 12, {}},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.chip.family);
+        sim::Testbed bed({.chip = c.chip, .settings = c.settings});
+        const auto& config = bed.OpenDx9().Library()->Get<KelEncodeConfig>();
+        const auto engineOf = [&](uint32_t instance) -> std::optional<uint32_t> {
+            const auto engine = config.EngineOf(instance);
+            return engine ? std::optional(static_cast<uint32_t>(*engine)) : std::nullopt;
+        };
+        EXPECT_EQ(engineOf(0), c.first);
+        EXPECT_EQ(engineOf(2), c.third);
+        EXPECT_EQ(engineOf(3), std::nullopt);
+    }
+}
+
+TEST(QorEncodeConfig, LetsSettingsDecide) {
+    struct Case {
+        Settings settings;
+        uint32_t modes;
+        bool plays, records;
+    };
+    const Case cases[] = {
+        {{}, 15, false, false},
+        {{{"QorForceH264SVC", "0"}}, 13, false, false},
+        {{{"QorForceNumInstances", "0"}, {"QorForceH264Full", "1"}}, 0, false, false},
+        {{{"QorEnableIBDumping", "1"}}, 15, false, true},
+        {{{"QorEnableIBPlayback", "1"}, {"QorEnableIBDumping", "1"}}, 15, true, false},
+    };
+    for (const Case& c : cases) {
+        sim::Testbed bed({.settings = c.settings});
+        const auto& config = bed.OpenDx9().Library()->Get<QorEncodeConfig>();
+        EXPECT_EQ(config.modes, c.modes);
+        EXPECT_EQ(config.playsRecordings, c.plays);
+        EXPECT_EQ(config.makesRecordings, c.records);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::encode_config_test
