@@ -351,6 +351,11 @@ KernelDriver::KernelDriver(const HostDescription& description, Journal& journal,
 
 KernelDriver::~KernelDriver() = default;
 
+void KernelDriver::SetDisplays(const std::vector<mmd::platform::DisplayMode>& modes) {
+    const std::scoped_lock lock(lock_);
+    state_->host.displays = modes;
+}
+
 uint32_t KernelDriver::Answer(uint32_t code, In input, Out output, const EscapeExtras& extras) {
     const uint32_t command = code == kDriverRequest && input.size() >= 20 ? Read(input, 8) : 0;
     const uint32_t status = Respond(code, command, extras.stream, input, output);

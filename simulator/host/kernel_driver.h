@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <span>
+#include <vector>
 
 #include "simulator/host/description.h"
 #include "simulator/host/displays.h"
@@ -30,6 +31,9 @@ public:
 
     /// The same for a block that holds the input and, behind it, the output. Only the driver knows where.
     uint32_t Answer(uint32_t code, std::span<std::byte> block, const EscapeExtras& extras);
+
+    /// Displays come and go.
+    void SetDisplays(const std::vector<mmd::platform::DisplayMode>& modes);
 
 private:
     uint32_t Respond(uint32_t code, uint32_t command, HostHandle stream, std::span<const std::byte> input,

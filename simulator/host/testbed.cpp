@@ -12,11 +12,9 @@
 namespace sim {
 namespace {
 
-mmd::platform::Machine MachineOf(HostDescription& description) {
-    mmd::platform::Machine machine = std::move(description.machine);
-    for (const auto& [name, value] : description.settings) machine.SetText(kSettingsKey, name, value);
+void Connect(mmd::platform::Machine& machine, const std::vector<mmd::platform::DisplayMode>& modes) {
     machine.displays.clear();
-    for (const mmd::platform::DisplayMode& mode : description.displays) {
+    for (const mmd::platform::DisplayMode& mode : modes) {
         const auto source = static_cast<uint32_t>(machine.displays.size());
         machine.displays.push_back({.name = "\\\\.\\DISPLAY" + std::to_string(source + 1),
                                     .attached = true,
@@ -24,6 +22,12 @@ mmd::platform::Machine MachineOf(HostDescription& description) {
                                     .current = mode,
                                     .modes = {mode}});
     }
+}
+
+mmd::platform::Machine MachineOf(HostDescription& description) {
+    mmd::platform::Machine machine = std::move(description.machine);
+    for (const auto& [name, value] : description.settings) machine.SetText(kSettingsKey, name, value);
+    Connect(machine, description.displays);
     return machine;
 }
 
@@ -49,6 +53,11 @@ Testbed::Testbed(HostDescription description)
     entries.size = sizeof(entries);
     mmdllInitUMDFuncs(&callbacks, &entries);
     dx9_.SetEntries(entries);
+}
+
+void Testbed::ConnectDisplays(const std::vector<mmd::platform::DisplayMode>& modes) {
+    Connect(Machine(), modes);
+    driver.SetDisplays(modes);
 }
 
 Testbed::~Testbed() {

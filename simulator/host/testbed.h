@@ -55,6 +55,9 @@ public:
         machine_.ChangePower(setting, std::move(data));
     }
 
+    /// The computer has these displays from now on. The host has yet to tell the library.
+    void ConnectDisplays(const std::vector<mmd::platform::DisplayMode>& modes);
+
 private:
     mmd::platform::ScopedMachine machine_;
     Dx9Host dx9_;

@@ -2,6 +2,7 @@
 
 #include "capability/cap_manager_strategy.h"
 #include "capability/engine/activity_list.h"
+#include "capability/engine/cm_core.h"
 #include "capability/engine/rir_core.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/vq_feature_table.h"
@@ -37,8 +38,12 @@ Status CapManager::Initialize(AdapterCore& adapter) {
     ignoresRequests_ = adapter.GetSettings().IsOn(Setting::Devazizev);
     streams_ = std::make_unique<ActivityList>(
         [&adapter](MmdDeviceBase& device) { adapter.Strategy().NotifyPowerEvent(device); });
-    if (UsesRirEngine(adapter))
-        engine_ = std::make_unique<RIRCore>(CapabilityEngine::Environment{adapter, *streams_, *this});
+    const CapabilityEngine::Environment environment{adapter, *streams_, *this};
+    if (UsesRirEngine(adapter)) {
+        engine_ = std::make_unique<RIRCore>(environment);
+    } else {
+        engine_ = std::make_unique<CmCore>(environment);
+    }
     return Status::Ok;
 }
 

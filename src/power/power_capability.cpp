@@ -3,8 +3,37 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "power/decode_power_queue.h"
 
 namespace mmd {
+namespace {
+
+/// What one context of an engine gets. The driver may give it another handle.
+class ContextRequest {
+public:
+    ContextRequest(uint32_t handle, const EngineClocks& clocks)
+        : request_(0x00C00033, {kSetClocks, handle, 3, clocks.engine, clocks.memory}) {
+        request_.Put(72, uint32_t{1});
+    }
+
+    void Put(size_t offset, uint32_t value) { request_.Put(offset, value); }
+    Status Send(MmdDeviceBase& device, uint32_t& handle) const {
+        EscapeBlock<140> answer{136, 136};
+        if (device.EscapeCommand(request_.Bytes(), answer.Bytes()) != 0) return Status::Failed;
+        handle = answer.At<uint32_t>(12);
+        return Status::Ok;
+    }
+
+private:
+    static constexpr uint32_t kSetClocks = 3;
+    DriverRequest<156> request_;
+};
+
+bool HasEngineRequests(const MmdDeviceBase& device) {
+    return device.Adapter().GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement);
+}
+
+}  // namespace
 
 std::optional<std::array<uint32_t, 4>> QueryPowerCapability(DriverEscapes& driver,
                                                             PowerCapability capability) {
@@ -21,15 +50,16 @@ bool QueryPowerEscapeSupport(DriverEscapes& driver) {
 }
 
 Status RequestContextPowerState(MmdDeviceBase& device, const EngineClocks& clocks, uint32_t& handle) {
-    if (device.Adapter().GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement)) return Status::Ok;
-    constexpr uint32_t kCommand = 0x00C00033;
-    constexpr uint32_t kSetClocks = 3;
-    DriverRequest<156> request(kCommand, {kSetClocks, handle, 3, clocks.engine, clocks.memory});
-    request.Put(72, uint32_t{1});
-    EscapeBlock<140> answer{136, 136};
-    if (device.EscapeCommand(request.Bytes(), answer.Bytes()) != 0) return Status::Failed;
-    handle = answer.At<uint32_t>(12);
-    return Status::Ok;
+    return HasEngineRequests(device) ? Status::Ok : ContextRequest(handle, clocks).Send(device, handle);
+}
+
+Status RequestContextPowerFloor(MmdDeviceBase& device, const EngineLevelLimits& limits, uint32_t& handle) {
+    if (HasEngineRequests(device)) return Status::Ok;
+    ContextRequest request(handle, {.engine = limits.lowestEngineClock});
+    request.Put(88, limits.highestVideoClock);
+    request.Put(92, limits.highestDecodeClock);
+    request.Put(96, limits.fewestUnits);
+    return request.Send(device, handle);
 }
 
 }  // namespace mmd

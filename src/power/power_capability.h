@@ -11,6 +11,7 @@ namespace mmd {
 class DriverEscapes;
 class MmdDeviceBase;
 struct EngineClocks;
+struct EngineLevelLimits;
 
 /// What can be asked of the kernel-mode driver's power management.
 enum class PowerCapability : uint32_t {
@@ -28,5 +29,7 @@ bool QueryPowerEscapeSupport(DriverEscapes& driver);
 /// Asks for the clocks of one engine context. Its power state is made with the first request, whose `handle`
 /// is 0. Nothing happens while the settings let clocks be requested engine by engine.
 Status RequestContextPowerState(MmdDeviceBase& device, const EngineClocks& clocks, uint32_t& handle);
+/// The same for bounds of clocks and units.
+Status RequestContextPowerFloor(MmdDeviceBase& device, const EngineLevelLimits& limits, uint32_t& handle);
 
 }  // namespace mmd

@@ -3,13 +3,8 @@
 #include <gtest/gtest.h>
 #include <thread>
 
-#include "capability/cap_manager_strategy.h"
-#include "capability/engine/stream_descriptions.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "engine_computer.h"
 #include "module/process_state.h"
-#include "platform/clock.h"
-#include "simulator/host/testbed.h"
 
 namespace mmd::cap_manager_test {
 namespace {
@@ -17,42 +12,8 @@ namespace {
 using enum VqFeature;
 using std::chrono::seconds;
 
-constexpr uint32_t kEngineMessage = 0x00400160;
-constexpr DecodeStreamInfo kFilm{.width = 1920, .height = 1080, .codec = CodecFlag::H264};
-
-StreamDescriptor Picture(uint32_t width, uint32_t height, uint32_t deinterlaceMode = 0) {
-    StreamDescriptor streams{
-        .deinterlaceMode = deinterlaceMode, .main = {width, height, SurfaceFormat::NV12}, .streamCount = 1};
-    streams.streams[0] = streams.main;
-    return streams;
-}
-
-struct Computer {
-    explicit Computer(const sim::HostDescription& description) : bed(description) { SentClocks(); }
-
-    /// Engine, memory, decode clock and the last word of each request since the last call.
-    std::vector<std::array<uint32_t, 4>> SentClocks() {
-        std::vector<std::array<uint32_t, 4>> sent;
-        for (const sim::EscapeCall& escape : bed.journal.escapes) {
-            constexpr size_t kKind = 40, kClocks = 52;
-            uint32_t kind = 0;
-            if (escape.command != kEngineMessage) continue;
-            std::memcpy(&kind, &escape.input[kKind], sizeof(kind));
-            if (kind == 1) std::memcpy(&sent.emplace_back(), &escape.input[kClocks], 16);
-        }
-        bed.journal.escapes.clear();
-        return sent;
-    }
-
-    platform::ManualClock clock;
-    sim::Testbed bed;
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
-    AdapterCore& adapter = device.Adapter();
-    CapManager& manager = adapter.Manager();
-    CapManagerStrategy& strategy = adapter.Strategy();
-};
-
-using Clocks = std::vector<std::array<uint32_t, 4>>;
+using Computer = EngineComputer;
+using Clocks = EngineComputer::Clocks;
 
 /// What a blit shows decides about features and clocks, but clocks are asked for only while somebody wants
 /// them.

@@ -23,10 +23,12 @@ ActivityList::Stream* ActivityList::Find(uint32_t handle) {
     return found == streams_.end() ? nullptr : &*found;
 }
 
-bool ActivityList::Add(const Stream& stream) try {
+bool ActivityList::Add(MmdDeviceBase& device, const DecodeStreamInfo& info, uint32_t handle) try {
+    const PictureDescription pictures{info.width, info.height, info.format};
     const std::scoped_lock lock(lock_);
-    if (Find(stream.handle)) return false;
-    streams_.push_back(stream);
+    if (Find(handle)) return false;
+    streams_.push_back(
+        {.handle = handle, .codec = info.codec, .device = &device, .coded = pictures, .output = pictures});
     return true;
 } catch (const std::bad_alloc&) {
     return false;

@@ -31,7 +31,7 @@ public:
     explicit ActivityList(std::function<void(MmdDeviceBase&)> onIdle);
 
     /// False for a handle that is in the list, or when memory has run out.
-    bool Add(const Stream& stream);
+    bool Add(MmdDeviceBase& device, const DecodeStreamInfo& info, uint32_t handle);
     bool Remove(uint32_t handle);
     bool Resize(uint32_t handle, uint32_t width, uint32_t height);
     bool SetOutput(uint32_t handle, const PictureDescription& output);

@@ -6,6 +6,7 @@
 #include "capability/engine/mode_selector.h"
 #include "capability/engine/record_modes.h"
 #include "capability/engine/stream_descriptions.h"
+#include "capability/model/capability_class.h"
 #include "capability/model/gpu_facts.h"
 #include "capability/sysinfo/user_choices.h"
 #include "services/settings.h"
@@ -160,12 +161,11 @@ private:
 /// Records that steady the camera run alone: one progressive stream, drawn by shaders.
 bool SteadiesAsWanted(uint32_t wanted, const CmCapabilityRecord& record, const DecisionInputs& shown,
                       size_t streams) {
-    const uint32_t id = record.mode.classId, shake = record.features.cameraShake;
-    const bool isOlder = (id >= 27 && id <= 34 && id != 31) || id == 41 || id == 42;
-    const bool isNewer = (id >= 37 && id <= 40) || (id >= 43 && id <= 0x0FFFFFFE);
-    if ((!isOlder && !isNewer) || shown.usesPcom || (isOlder && shown.isInterlaced) || streams > 1)
-        return false;
-    return shake == wanted || (isNewer && (shake & 4));
+    const uint32_t shake = record.features.cameraShake;
+    const Stabilisation kind = StabilisationOf(record.mode.classId);
+    if (kind == Stabilisation::None || shown.usesPcom || streams > 1) return false;
+    if (kind == Stabilisation::Older && shown.isInterlaced) return false;
+    return shake == wanted || (kind == Stabilisation::Newer && (shake & 4));
 }
 
 /// Whether the record runs the one feature that rules out others.

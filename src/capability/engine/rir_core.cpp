@@ -4,12 +4,11 @@
 #include <utility>
 
 #include "capability/engine/activity_list.h"
-#include "capability/vq_feature_table.h"
+#include "capability/engine/shown_streams.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/decode_power_queue.h"
 #include "power/event_dispatcher.h"
-#include "power/frame_rate_tracker.h"
 #include "services/debug_print.h"
 #include "services/settings.h"
 #include "services/trace.h"
@@ -76,13 +75,7 @@ bool RIRCore::UsesNewerEngines() const {
 }
 
 Status RIRCore::RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info, uint32_t handle) {
-    const PictureDescription pictures{info.width, info.height, info.format};
-    if (!streams_.Add({.handle = handle,
-                       .codec = info.codec,
-                       .device = &device,
-                       .coded = pictures,
-                       .output = pictures}))
-        return Status::Failed;
+    if (!streams_.Add(device, info, handle)) return Status::Failed;
 
     DecodePowerQueue& queue = adapter_.PowerQueue();
     if (info.codec == CodecFlag::MotionJpeg || info.codec == CodecFlag::PipeJpeg) {
@@ -171,24 +164,11 @@ void RIRCore::NotifyProtectionEvent(MmdDeviceBase& device) {
 }
 
 bool RIRCore::IsVideoQualityAllowed(MmdDeviceBase&) const {
-    const Settings& settings = GetSettings();
-    if (static_cast<int32_t>(settings.GetValue(Setting::Cm_DisableVQOnDX11)) > 0 || shown_.isBypassed)
-        return false;
-    return !asksForPermission_ || settings.GetValue(Setting::Cm_EnableCMOnDX11) == 1 ||
-           adapter_.FeatureTable().GetUserChoices().direct3D11;
-}
-
-/// Pictures a second, as the device decodes them.
-uint32_t RIRCore::CadenceRateOf(MmdDeviceBase& device) const {
-    const uint32_t forced = GetSettings().GetValue(Setting::FrameRateEstimateForceFps);
-    if (forced != Settings::kNotSet) return forced;
-    constexpr uint32_t kRates[] = {60, 30, 30, 60};
-    return kRates[static_cast<size_t>(device.Get<FrameRateTracker>().GetRate())];
+    return !shown_.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
 }
 
 void RIRCore::FillCommon(MmdDeviceBase& device, Shown& shown) const {
-    shown.inputs.isStereo = streams_.Has(CodecFlag::H264View) || streams_.Has(CodecFlag::H264Stereo) ||
-                            device.QueryHostState2Bit6();
+    shown.inputs.isStereo = IsStereo(streams_, device);
     shown.inputs.cadenceRate = CadenceRateOf(device);
     shown.isProtected = adapter_.Dispatcher().GetFlag();
 }

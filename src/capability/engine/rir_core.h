@@ -76,7 +76,6 @@ private:
     bool UsesNewerEngines() const;
     void RefreshSystemInfo(MmdDeviceBase& device);
     void FillCommon(MmdDeviceBase& device, Shown& shown) const;
-    uint32_t CadenceRateOf(MmdDeviceBase& device) const;
     /// Decides anew if something differs from what was shown before.
     Status Show(MmdDeviceBase& device, const Shown& shown, const char* operation);
     void KeepStreamModes(const Dx11StreamDescriptor& streams);

@@ -7,6 +7,7 @@
 #include "capability/engine/level_features.h"
 #include "capability/engine/rir_core.h"
 #include "capability/engine/rir_overrides.h"
+#include "capability/engine/shown_streams.h"
 #include "capability/engine/vq_feature_rules.h"
 #include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"

@@ -4,6 +4,7 @@
 #include <array>
 #include <optional>
 
+#include "capability/engine/setting_overrides.h"
 #include "capability/engine/vq_feature_rules.h"
 
 namespace mmd {
@@ -30,15 +31,9 @@ constexpr std::array<std::array<uint8_t, kPresetColumns.size()>, 8> kPresets{{
     {8, 1, 1, 1, 2, 1, 1, 2, 2, 0, 2},
 }};
 
-std::optional<uint32_t> ValueOf(const Settings& settings, std::optional<Setting> setting) {
-    if (!setting) return {};
-    const uint32_t value = settings.GetValue(*setting);
-    return value == Settings::kNotSet ? std::nullopt : std::optional(value);
-}
-
 /// Replaces all modes by the set that a setting names, if one does.
 bool TakePreset(const Settings& settings, CmModeState& modes) {
-    const auto preset = ValueOf(settings, Setting::CmMode_FeatureSet);
+    const auto preset = OverrideOf(settings, Setting::CmMode_FeatureSet);
     if (!preset) return false;
     modes = {};
     if (*preset < kPresets.size()) {
@@ -51,12 +46,12 @@ bool TakePreset(const Settings& settings, CmModeState& modes) {
 
 bool ApplyLevelOverrides(const Settings& settings, CmModeState& modes) {
     if (TakePreset(settings, modes)) return true;
-    modes[YuvPcomShaders] = ValueOf(settings, Setting::ForceXvYCC).value_or(modes[YuvPcomShaders]);
+    modes[YuvPcomShaders] = OverrideOf(settings, Setting::ForceXvYCC).value_or(modes[YuvPcomShaders]);
     bool isTold = false;
     for (const VqFeatureRule& rule : kVqFeatureRules) {
         uint32_t& value = modes[rule.feature];
-        const auto supported = ValueOf(settings, rule.supported);
-        const auto mode = ValueOf(settings, rule.mode);
+        const auto supported = OverrideOf(settings, rule.supported);
+        const auto mode = OverrideOf(settings, rule.mode);
         if (supported) value = *supported;
         if (mode) value = rule.feature == Deinterlace ? *mode : value | *mode;
         isTold |= (supported || mode) && std::ranges::find(kUntold, rule.feature) == std::end(kUntold);
@@ -69,7 +64,7 @@ void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices,
     CmModeState forced;  // what the settings alone support
     ApplyLevelOverrides(settings, forced);
 
-    const auto modeOf = [&](VqFeature feature) { return ValueOf(settings, RuleOf(feature).mode); };
+    const auto modeOf = [&](VqFeature feature) { return OverrideOf(settings, RuleOf(feature).mode); };
     const auto take = [&](VqFeature feature, std::optional<uint32_t> value, bool countsAsActive) {
         if (value) modes[feature] = *value;
         if (countsAsActive) modes.activeMask |= modes[feature];
@@ -77,16 +72,10 @@ void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices,
     for (const VqFeature feature : {Decode1stStream, Decode2ndStream, YUY2ToNV12, Scaling, MCOM, Deinterlace})
         take(feature, modeOf(feature), false);
     if (const auto mode = modeOf(TrueWhite)) take(TrueWhite, mode, true);
-    take(YuvPcomShaders, ValueOf(settings, Setting::ForceXvYCC), false);
+    take(YuvPcomShaders, OverrideOf(settings, Setting::ForceXvYCC), false);
     take(YuvPcomShaders, modeOf(YuvPcomShaders), false);
 
-    const auto limit = [&](uint32_t& value, Setting setting) {
-        if (settings.IsOn(setting)) value = settings.GetValue(setting);
-    };
-    limit(modes.pcomLimits.width, Setting::CmMode_MaximumPCOMResolutionWidth);
-    limit(modes.pcomLimits.height, Setting::CmMode_MaximumPCOMResolutionHeight);
-    limit(modes.pcomLimits.depth, Setting::CmMode_MaximumPCOMResolutionDepth);
-    limit(modes.pcomLimits.frameRate, Setting::CmMode_MaximumPCOMFrameRate);
+    OverrideLimits(settings, modes.pcomLimits);
 
     for (const VqFeature feature : {DetailEnhance, MosquitoNR, FalseContour, DynamicContrast, Denoise}) {
         auto value = modeOf(feature);

@@ -1,0 +1,206 @@
+#include "capability/engine/cm_core.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "capability/engine/activity_list.h"
+#include "capability/engine/decode_classes.h"
+#include "capability/engine/shown_streams.h"
+#include "capability/model/gpu_facts.h"
+#include "capability/vq_feature_table.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "power/decode_power_queue.h"
+#include "services/settings.h"
+#include "services/trace.h"
+
+namespace mmd {
+
+CmCore::CmCore(const Environment& environment)
+    : adapter_(environment.adapter),
+      streams_(environment.streams),
+      listener_(environment.listener),
+      class_(GpuFacts::Read(adapter_, nullptr).capabilityClass),
+      selector_(adapter_.GetSettings()),
+      clocks_(adapter_) {
+    ReloadModel();
+    UpdateSupportedModes(nullptr);
+}
+
+const Settings& CmCore::GetSettings() const { return adapter_.GetSettings(); }
+
+void CmCore::ReloadModel() {
+    const GpuFacts gpu = GpuFacts::Read(adapter_, nullptr);
+    selector_.Load(gpu, adapter_.FeatureTable().GetUserChoices());
+    clocks_.SetPowerFloor(selector_.UsesPowerFloor(gpu));
+}
+
+void CmCore::ApplyModel(MmdDeviceBase& device) {
+    adapter_.Info().CheckedQuery122(device);
+    selector_.Apply(GpuFacts::Read(adapter_, &device), adapter_.FeatureTable().GetUserChoices());
+}
+
+/// A device that comes needs the clocks at once. Only then it shows whether less will do.
+Status CmCore::OpenDevice(MmdDeviceBase& device, bool) {
+    ++openDevices_;
+    Status status = DecidePowerLevel(device, true);
+    if (status == Status::Ok) status = DecidePowerLevel(device, false);
+    if (status != Status::Ok) --openDevices_;
+    return status;
+}
+
+Status CmCore::CloseDevice(MmdDeviceBase& device) {
+    if (openDevices_ == 0) return Status::Ok;
+    --openDevices_;
+    const Status status = DecidePowerLevel(device, false);
+    if (status != Status::Ok) ++openDevices_;
+    return status;
+}
+
+Status CmCore::RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info, uint32_t handle) {
+    if (!streams_.Add(device, info, handle)) return Status::Failed;
+    if (const Status status = DecidePowerLevel(device, false); status != Status::Ok) return status;
+
+    constexpr uint32_t kFirstFamilyWithRequests = 120;
+    const bool isCodec = info.codec == CodecFlag::MotionJpeg;
+    if (adapter_.Info().GetFamilyId() >= kFirstFamilyWithRequests &&
+        (isCodec || info.codec == CodecFlag::PipeJpeg)) {
+        const uint32_t clock = isCodec ? 60000 : 30000;
+        adapter_.PowerQueue().RequestDecodeClocks(device, {.decode = clock}, 0, EngineKind::Jpeg);
+    }
+    return Status::Ok;
+}
+
+Status CmCore::UnregisterDecodeStream(MmdDeviceBase& device, uint32_t handle) {
+    return streams_.Remove(handle) ? DecidePowerLevel(device, false) : Status::Failed;
+}
+
+void CmCore::FillCommon(MmdDeviceBase& device, Shown& shown) const {
+    shown.inputs.isStereo = IsStereo(streams_, device);
+    shown.inputs.cadenceRate = CadenceRateOf(device);
+}
+
+bool CmCore::Show(MmdDeviceBase& device, const Shown& shown, float pixels) {
+    // Small pictures cost so little that their rate doesn't matter.
+    if (pixels <= kLargestHdPicture) shown_.inputs.cadenceRate = shown.inputs.cadenceRate;
+    const bool isFirst = !std::exchange(wasShown_, true);
+    const bool isDirty = std::exchange(isDirty_, false);
+    if (!isFirst && !isDirty && shown == shown_) {
+        RequestNeededClocks(device, needed_);
+        return false;
+    }
+    shown_ = shown;
+    return true;
+}
+
+Status CmCore::Decide(MmdDeviceBase& device) {
+    DecidePowerLevel(device, false);
+    UpdateCurrentModes(device);
+    return Status::Ok;
+}
+
+Status CmCore::SetStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams) {
+    Shown shown{.inputs = shown_.inputs, .source = Source::Direct3D9, .isBypassed = streams.isBypassed};
+    Describe(shown.inputs, streams);
+    FillCommon(device, shown);
+    shown.isProcessed = streams.isBypassed == shown_.isBypassed;
+    if (!Show(device, shown, static_cast<float>(uint64_t{streams.main.width} * streams.main.height)))
+        return Status::Ok;
+    ClearStreamModes();
+    return Decide(device);
+}
+
+Status CmCore::ForceStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams) {
+    MarkStreamInfoDirty();
+    return SetStreamInfoDX9(device, streams);
+}
+
+Status CmCore::SetStreamInfoPCOM(MmdDeviceBase& device, const PcomStreamInfo& info) {
+    if (shown_.source == Source::Direct3D11) return Status::Ok;
+    // What the smaller streams take counts with the next decision only.
+    shown_.inputs.substreamArea = info.substreamArea;
+    shown_.inputs.substreamTarget = info.substreamTarget;
+    Shown shown = shown_;
+    Describe(shown.inputs, info);
+    FillCommon(device, shown);
+    shown.inputs.isStereo |= info.isStereo;
+    if (!Show(device, shown, info.destinationArea)) return Status::Ok;
+    ClearStreamModes();
+    return Decide(device);
+}
+
+Status CmCore::SetStreamInfoDX11(MmdDeviceBase& device, const Dx11StreamDescriptor& streams) {
+    Shown shown{.inputs = shown_.inputs,
+                .source = Source::Direct3D11,
+                .isBypassed = streams.isBypassed,
+                .mainStream = std::min<uint32_t>(streams.MainStream(), kDescribedStreams - 1),
+                .streamCount = std::min<uint32_t>(streams.streamTotal, kDescribedStreams)};
+    Describe(shown.inputs, streams);
+    FillCommon(device, shown);
+    shown.isProcessed = !streams.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
+    const PictureDescription& main = shown.inputs.main;
+    if (!Show(device, shown, static_cast<float>(uint64_t{main.width} * main.height))) return Status::Ok;
+    ClearStreamModes();
+    for (uint32_t i = 0; i < shown.streamCount; ++i) {
+        if (streams.streams[i].isInterlaced)
+            streamModes_[i][VqFeature::Deinterlace] = shown.inputs.deinterlaceMode;
+    }
+    return Decide(device);
+}
+
+bool CmCore::SetDecisionInputs(const DecisionInputs& inputs) {
+    if (inputs.main.width == 0 || inputs.main.height == 0) return false;
+    shown_.inputs = inputs;
+    shown_.isProcessed = true;
+    isOverridden_ = false;
+    return true;
+}
+
+void CmCore::SelectStreamModes(uint32_t stream) {
+    if (stream < shown_.streamCount) current_ = streamModes_[stream];
+}
+
+void CmCore::SetOverrideMode(MmdDeviceBase&, OverrideMode mode) {
+    const uint32_t demo = current_[VqFeature::DemoMode];
+    isOverridden_ = mode == OverrideMode::On || (mode == OverrideMode::WithDemo && (demo & 3) != 0);
+    if (isOverridden_) {
+        override_[VqFeature::Deinterlace] = shown_.inputs.isInterlaced;
+        override_[VqFeature::FrameRateConv] = current_[VqFeature::FrameRateConv];
+    }
+    override_[VqFeature::DemoMode] = demo;
+}
+
+void CmCore::RefreshCurrentModes(MmdDeviceBase& device, bool clearStreams) {
+    if (clearStreams) ClearStreamModes();
+    Decide(device);
+}
+
+void CmCore::NotifyPowerEvent(MmdDeviceBase& device) {
+    DecidePowerLevel(device, false);
+    clocks_.ForgetHistory();
+    UpdateAvailableModes(device);
+    UpdateCurrentModes(device);
+    clocks_.ApplyPowerFloor(device);
+}
+
+Status CmCore::NotifyPowerPolicyEvent(MmdDeviceBase& device) {
+    NotifyPowerEvent(device);
+    UpdateDecodeModes(device);
+    return Status::Ok;
+}
+
+void CmCore::NotifyHeatPaceEvent(MmdDeviceBase& device, uint32_t engineClock) {
+    constexpr uint32_t kUnitsPerMHz = 100, kUnaffectedClass = 53;
+    if (class_ == kUnaffectedClass || clocks_.HasPowerFloor() ||
+        GetSettings().GetValue(Setting::Cm_IgnoreHeatpaceEvents) == 1 || engineClock == 0 ||
+        engineClock / kUnitsPerMHz > clocks_.Granted().engine) {
+        return;
+    }
+    ++heatPaceEvents_;
+    adapter_.Info().CheckedQuery122(device);
+    selector_.StepDown(GpuFacts::Read(adapter_, &device), adapter_.FeatureTable().GetUserChoices());
+    clocks_.ForgetHistory();
+    UpdateCurrentModes(device);
+}
+
+}  // namespace mmd

@@ -1,0 +1,142 @@
+#pragma once
+
+#include <array>
+
+#include "capability/engine/capability_engine.h"
+#include "capability/engine/cm_clocks.h"
+#include "capability/engine/mode_selector.h"
+#include "capability/engine/stream_descriptions.h"
+
+namespace mmd {
+
+class Settings;
+enum class DecodePowerLevel : uint32_t;
+
+/// The engine for older GPUs. It runs the use case that fits the streams, the displays and the user's choices
+/// best, and asks for the power level of the decoder and for the clocks that the use case needs.
+class CmCore final : public CapabilityEngine {
+public:
+    explicit CmCore(const Environment& environment);
+
+    Status OpenDevice(MmdDeviceBase& device, bool aboveSd) override;
+    Status CloseDevice(MmdDeviceBase& device) override;
+    Status RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info,
+                                uint32_t handle) override;
+    Status UnregisterDecodeStream(MmdDeviceBase& device, uint32_t handle) override;
+    void AddHoldReference() override { ++holders_; }
+    void ReleaseHoldReference() override { holders_ -= holders_ != 0; }
+    uint32_t GetHoldCount() const override { return holders_; }
+    Status AddPowerContext(uint32_t context) override;
+    Status RemovePowerContext(uint32_t context) override;
+
+    Status SetStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams) override;
+    Status SetStreamInfoPCOM(MmdDeviceBase& device, const PcomStreamInfo& info) override;
+    Status SetStreamInfoDX11(MmdDeviceBase& device, const Dx11StreamDescriptor& streams) override;
+    Status ForceStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams) override;
+    void MarkStreamInfoDirty() override { isDirty_ = true; }
+    bool SetDecisionInputs(const DecisionInputs& inputs) override;
+    void SetDx11VideoQuality(bool on) override { asksForPermission_ = on; }
+    bool IsVideoQualityAllowed(MmdDeviceBase& device) const override;
+
+    void SelectStreamModes(uint32_t stream) override;
+    uint32_t GetMainStreamIndex() const override { return shown_.mainStream; }
+    void ClearStreamModes() override { streamModes_ = {}; }
+
+    const CmModeState& GetSupportedModes() const override { return supported_; }
+    const CmModeState& GetPcomSupportedModes() const override { return pcomSupported_; }
+    const CmModeState& GetAvailableModes() const override { return available_; }
+    const CmModeState& GetPcomAvailableModes() const override { return pcomAvailable_; }
+    const CmModeState& GetCurrentModes() const override { return isOverridden_ ? override_ : current_; }
+    bool IsOverrideActive() const override { return isOverridden_; }
+    CmModeState GetModelSummary() const override { return selector_.GetSummary(); }
+    uint32_t GetHolisticAdaptOptions() const override { return holisticOptions_; }
+    uint32_t GetFrameRateConversionCode() const override { return shown_.inputs.frameRateConversion; }
+    bool IsStabilisationClass() const override;
+    bool IsExtendedCapabilityClass() const override;
+    CmModeState ReadUserModes(const UserChoices& choices) const override;
+
+    Status UpdateSupportedModes(MmdDeviceBase* device) override;
+    Status UpdateAvailableModes(MmdDeviceBase& device) override;
+    Status UpdateCurrentModes(MmdDeviceBase& device) override;
+    bool UpdateDecodeModes(MmdDeviceBase& device) override;
+    void RefreshCurrentModes(MmdDeviceBase& device, bool clearStreams) override;
+    Status ReevaluatePowerState(MmdDeviceBase& device) override;
+    void SetOverrideMode(MmdDeviceBase& device, OverrideMode mode) override;
+    void ApplyModel(MmdDeviceBase& device) override;
+    void ReloadModel() override;
+
+    void NotifyPowerEvent(MmdDeviceBase& device) override;
+    Status NotifyPowerPolicyEvent(MmdDeviceBase& device) override;
+    void NotifyHeatPaceEvent(MmdDeviceBase& device, uint32_t engineClock) override;
+    uint32_t GetHeatPaceEventCount() const override { return heatPaceEvents_; }
+    void SetUnderlayState(MmdDeviceBase&, uint32_t state) override { underlayState_ = state; }
+
+    Status RequestInitialClocks(MmdDeviceBase& device) override;
+    EngineClocks GetRequiredClocks() const override;
+    Status RequestClocks(MmdDeviceBase& device, EngineClocks clocks) override;
+
+private:
+    enum class Source : uint8_t { None, Direct3D9, Direct3D11 };
+    /// What the last description told.
+    struct Shown {
+        DecisionInputs inputs;
+        Source source = Source::None;
+        bool isBypassed = false;
+        bool isProcessed = true;  ///< the streams may get video quality
+        uint32_t mainStream = 0;
+        uint32_t streamCount = 1;
+
+        bool operator==(const Shown&) const = default;
+    };
+
+    const Settings& GetSettings() const;
+
+    void FillCommon(MmdDeviceBase& device, Shown& shown) const;
+    /// Keeps what is shown now, and tells whether to decide anew. `pixels` is the size of the main picture.
+    bool Show(MmdDeviceBase& device, const Shown& shown, float pixels);
+    Status Decide(MmdDeviceBase& device);
+
+    bool IsProcessed() const;
+    CmModeState WantedModes(const UserChoices& choices) const;
+    ModeSelector::Situation SituationOf(MmdDeviceBase& device, const GpuFacts& gpu,
+                                        const UserChoices& choices) const;
+    void FinishOffered(CmModeState& modes, const CmModeState& user) const;
+    void FinishCurrent(CmModeState& modes, const CmModeState& wanted, const GpuFacts& gpu) const;
+    void ApplyPlatformRules(CmModeState& modes) const;
+    CmModeState ChooseModes(MmdDeviceBase& device);
+
+    /// `isForced`: at least the clocks of normal playback, whatever is shown.
+    Status DecidePowerLevel(MmdDeviceBase& device, bool isForced);
+    DecodePowerLevel FindPowerLevel(MmdDeviceBase& device, bool isForced) const;
+    Status RequestNeededClocks(MmdDeviceBase& device, EngineClocks clocks);
+
+    AdapterCore& adapter_;
+    ActivityList& streams_;
+    Listener& listener_;
+    const uint32_t class_;
+    ModeSelector selector_;
+    CmClocks clocks_;
+
+    CmModeState supported_;
+    CmModeState pcomSupported_;
+    CmModeState available_;
+    CmModeState pcomAvailable_;
+    CmModeState current_;
+    CmModeState override_;  ///< in place of the current modes while a demonstration runs
+    std::array<CmModeState, kDescribedStreams> streamModes_;
+
+    Shown shown_;
+    bool wasShown_ = false;
+    bool isDirty_ = false;  ///< the next description counts as changed
+    bool asksForPermission_ = false;
+    bool isOverridden_ = false;
+    bool hasInitialClocks_ = false;
+    uint32_t openDevices_ = 0;
+    uint32_t holders_ = 0;
+    uint32_t underlayState_ = 0;
+    uint32_t holisticOptions_ = 0;
+    uint32_t heatPaceEvents_ = 0;
+    EngineClocks needed_;  ///< by the current modes, in MHz
+};
+
+}  // namespace mmd

@@ -1,0 +1,232 @@
+// Which use case runs, and what the user, the settings and the platform leave of it.
+
+#include <algorithm>
+#include <iterator>
+
+#include "capability/engine/activity_list.h"
+#include "capability/engine/cm_core.h"
+#include "capability/engine/cm_overrides.h"
+#include "capability/engine/setting_overrides.h"
+#include "capability/engine/shown_streams.h"
+#include "capability/engine/vq_feature_rules.h"
+#include "capability/model/capability_class.h"
+#include "capability/model/gpu_facts.h"
+#include "capability/vq_feature_table.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "power/decode_power_queue.h"
+
+namespace mmd {
+namespace {
+
+using enum VqFeature;
+using Paths = ModeSelector::Paths;
+
+/// The control panel shows these.
+constexpr VqFeature kShownFeatures[] = {Deinterlace,     Pulldown,     DetailEnhance, Denoise,
+                                        DynamicContrast, LCDOverdrive, ColorVibrance, FleshtoneEnhance,
+                                        BlueStretch,     ColorRange,   MosquitoNR,    DeBlock,
+                                        CameraShake,     FalseContour, DemoMode};
+
+/// Off where videos from the internet get no quality.
+constexpr VqFeature kOffOnInternet[] = {
+    ColorVibrance, FleshtoneEnhance, DetailEnhance, Denoise,      DynamicContrast, Pulldown,
+    BlueStretch,   StaticGamma,      MosquitoNR,    DeBlock,      LCDOverdrive,    ColorRange,
+    Scaling,       CameraShake,      SuperRes,      ColorStretch, HolisticAdapt,   FalseContour};
+
+/// A blit never runs a dearer method than it asks for.
+void LimitDeinterlacing(CmModeState& modes, const DecisionInputs& shown) {
+    modes[Deinterlace] = std::min(HighestDeinterlacing(modes[Deinterlace]), shown.deinterlaceMode);
+    if (!(modes[Deinterlace] & kAdaptiveDeinterlacing)) modes[Pulldown] = 0;
+}
+
+/// The shaders of Direct3D 11 can do less on old GPUs.
+void CutForDx11(uint32_t family, CmModeState& modes) {
+    constexpr uint32_t kFirstWithFeatures = 105, kFirstWithAll = 120;
+    if (family < kFirstWithFeatures) {
+        for (const VqFeatureRule& rule : kVqFeatureRules) {
+            if (rule.feature != Deinterlace && rule.feature != DemoMode) modes.State(rule.feature, 0);
+        }
+        modes.pipelineWord = 0;
+    } else if (family < kFirstWithAll) {
+        for (const VqFeature feature : {DynamicContrast, HolisticAdapt, ComprArtifRemov, FleshtoneEnhance})
+            modes[feature] = 0;
+    }
+}
+
+uint32_t ConversionOf(uint32_t rates) {
+    switch (rates) {
+        case 2460:
+            return 3;
+        case 3060:
+            return 2;
+        default:
+            return 0;
+    }
+}
+
+}  // namespace
+
+bool CmCore::IsStabilisationClass() const {
+    constexpr uint32_t kOlderClass = 41, kDevices[] = {0x9806, 0x9808};
+    const Stabilisation kind = StabilisationOf(class_);
+    if (kind != Stabilisation::Older) return kind == Stabilisation::Newer;
+    return class_ == kOlderClass &&
+           std::ranges::find(kDevices, adapter_.Info().GetDeviceIdLow()) != std::end(kDevices);
+}
+
+bool CmCore::IsExtendedCapabilityClass() const {
+    constexpr uint32_t kFirstClass = 50;
+    return class_ >= kFirstClass;
+}
+
+bool CmCore::IsVideoQualityAllowed(MmdDeviceBase&) const {
+    return !shown_.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
+}
+
+CmModeState CmCore::ReadUserModes(const UserChoices& choices) const {
+    CmModeState modes = ModesOf(choices);
+    switch (StabilisationOf(class_)) {
+        case Stabilisation::None:
+            modes.State(CameraShake, 0);
+            break;
+        case Stabilisation::Older:
+            modes.State(CameraShake, choices.cameraShake ? 1 : 0);
+            break;
+        case Stabilisation::Newer:
+            modes.State(CameraShake, choices.cameraShakeLevel ? 2 : 0);
+            break;
+    }
+    return modes;
+}
+
+void CmCore::ApplyPlatformRules(CmModeState& modes) const {
+    constexpr uint32_t kComposingSystem = 5;
+    if (!(class_ >= 37 && class_ <= 39) && class_ < 50) modes[CameraShake] = 0;
+    if (AdapterInfo::GetSystemGeneration() == kComposingSystem) modes[YuvPcomShaders] = 1;
+}
+
+/// Cadences are found only while the deinterlacing adapts.
+void CmCore::FinishOffered(CmModeState& modes, const CmModeState& user) const {
+    ApplySupportOverrides(GetSettings(), modes);
+    modes[Deinterlace] = DeinterlacingUpTo(HighestDeinterlacing(modes[Deinterlace]));
+    const auto isAdaptive = [](uint32_t methods) { return (methods & kAdaptiveDeinterlacing) != 0; };
+    if (!isAdaptive(modes[Deinterlace]) || (user.IsStated(Deinterlace) && !isAdaptive(user[Deinterlace])))
+        modes[Pulldown] = 0;
+    ApplyPlatformRules(modes);
+}
+
+Status CmCore::UpdateSupportedModes(MmdDeviceBase* device) {
+    const GpuFacts gpu = GpuFacts::Read(adapter_, device);
+    const CmModeState user = ReadUserModes(adapter_.FeatureTable().GetUserChoices());
+    pcomSupported_ = selector_.GetSupportedModes(Paths::Pcom, {}, gpu);
+    supported_ = selector_.GetSupportedModes(Paths::All, user, gpu);
+    FinishOffered(pcomSupported_, user);
+    FinishOffered(supported_, user);
+    return Status::Ok;
+}
+
+ModeSelector::Situation CmCore::SituationOf(MmdDeviceBase& device, const GpuFacts& gpu,
+                                            const UserChoices& choices) const {
+    return {.gpu = gpu,
+            .choices = choices,
+            .streams = streams_,
+            .hasFullPower = adapter_.PowerQueue().IsPowerEventStateSet(device),
+            .isExtendedClass = IsExtendedCapabilityClass(),
+            .frameRate = CadenceRateOf(device)};
+}
+
+Status CmCore::UpdateAvailableModes(MmdDeviceBase& device) {
+    const GpuFacts gpu = GpuFacts::Read(adapter_, &device);
+    const UserChoices choices = adapter_.FeatureTable().GetUserChoices();
+    const ModeSelector::Situation situation = SituationOf(device, gpu, choices);
+    const CmModeState user = ReadUserModes(choices);
+    const CmModeState before = available_;
+    available_ = selector_.GetAvailableModes(Paths::All, user, situation);
+    pcomAvailable_ = selector_.GetAvailableModes(Paths::Pcom, user, situation);
+    for (CmModeState* const modes : {&available_, &pcomAvailable_}) {
+        FinishOffered(*modes, user);
+        if (gpu.spansDisplays) (*modes)[LCDOverdrive] = 0;
+    }
+    const bool isNew = std::ranges::any_of(
+        kShownFeatures, [&](VqFeature feature) { return available_[feature] != before[feature]; });
+    return isNew ? listener_.OnAvailableModesChanged(device) : Status::Ok;
+}
+
+CmModeState CmCore::WantedModes(const UserChoices& choices) const {
+    const DecisionInputs& shown = shown_.inputs;
+    CmModeState wanted;
+    if (asksForPermission_ && !choices.direct3D11) {
+        wanted.StateAll();
+        wanted[Deinterlace] = shown.deinterlaceMode;
+    } else {
+        wanted = ReadUserModes(choices);
+        if (!choices.frameRateConv) wanted[FrameRateConv] = ConversionOf(shown.frameRateConversion);
+    }
+    // These GPUs convert rates or add details, not both.
+    if ((class_ == 50 || class_ == 51) && wanted[FrameRateConv] != 0 && wanted[SuperRes] != 0) {
+        wanted.Withdraw(SuperRes);
+        wanted.State(DetailEnhance, 1);
+    }
+    if (shown.internetVideoMode != 0 && !choices.internetVideo) {
+        wanted.State(Deinterlace, 1);
+        for (const VqFeature feature : kOffOnInternet) wanted.State(feature, 0);
+    }
+    if (shown.deinterlaceMode < wanted[Deinterlace]) wanted.State(Deinterlace, shown.deinterlaceMode);
+    return wanted;
+}
+
+void CmCore::FinishCurrent(CmModeState& modes, const CmModeState& wanted, const GpuFacts& gpu) const {
+    ApplyModeOverrides(GetSettings(), wanted, modes);
+    LimitDeinterlacing(modes, shown_.inputs);
+    if (gpu.spansDisplays) modes[LCDOverdrive] = 0;
+    ApplyPlatformRules(modes);
+    if (shown_.source == Source::Direct3D11) CutForDx11(gpu.family, modes);
+}
+
+bool CmCore::IsProcessed() const {
+    return (shown_.isProcessed || asksForPermission_) &&
+           GetSettings().GetValue(Setting::Cm_DisablePostProcessing) != 1;
+}
+
+CmModeState CmCore::ChooseModes(MmdDeviceBase& device) {
+    if (!IsProcessed()) {
+        RequestNeededClocks(device, {});
+        return {};
+    }
+    if (!IsVideoQualityAllowed(device) || !wasShown_) return {};
+
+    const GpuFacts gpu = GpuFacts::Read(adapter_, &device);
+    const UserChoices choices = adapter_.FeatureTable().GetUserChoices();
+    const ModeSelector::Situation situation = SituationOf(device, gpu, choices);
+    const CmModeState wanted = WantedModes(choices);
+    ModeSelector::Choice choice = selector_.ChooseCurrentModes(wanted, shown_.inputs, situation);
+    if (choice.clocks) needed_ = *choice.clocks;
+    RequestNeededClocks(device, needed_);
+
+    CmModeState modes = choice.modes;
+    if (StabilisationOf(class_) == Stabilisation::Older && shown_.inputs.isInterlaced) {
+        DecisionInputs progressive = shown_.inputs;
+        progressive.isInterlaced = false;
+        progressive.deinterlaceMode = 0;
+        modes[CameraShake] = selector_.ChooseCurrentModes(wanted, progressive, situation).modes[CameraShake];
+    }
+    const bool isHolistic = modes.IsStated(HolisticAdapt) && modes[HolisticAdapt] != 0;
+    holisticOptions_ = OverrideOf(GetSettings(), Setting::CmMode_HolisticAdaptOptions)
+                           .value_or(isHolistic ? choices.holisticOptions : 0);
+    FinishCurrent(modes, wanted, gpu);
+    return modes;
+}
+
+Status CmCore::UpdateCurrentModes(MmdDeviceBase& device) {
+    current_ = ChooseModes(device);
+    streamModes_[shown_.mainStream] = current_;
+    return Status::Ok;
+}
+
+bool CmCore::UpdateDecodeModes(MmdDeviceBase& device) {
+    if (!IsProcessed()) RequestNeededClocks(device, {});
+    return false;
+}
+
+}  // namespace mmd

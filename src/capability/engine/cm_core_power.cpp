@@ -1,0 +1,100 @@
+// What the engine asks of the GPU's power management.
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+#include "capability/engine/activity_list.h"
+#include "capability/engine/cm_core.h"
+#include "capability/engine/decode_classes.h"
+#include "capability/engine/shown_streams.h"
+#include "capability/vq_feature_table.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "power/decode_power_queue.h"
+#include "services/settings.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kUnitsPerMHz = 100;
+
+uint64_t AreaOf(const PictureDescription& picture) { return uint64_t{picture.width} * picture.height; }
+
+/// How much of the picture further streams cover.
+float CoverageOf(const DecisionInputs& shown) {
+    return shown.destinationArea == 0 ? 0 : shown.substreamArea * 100 / shown.destinationArea;
+}
+
+}  // namespace
+
+DecodePowerLevel CmCore::FindPowerLevel(MmdDeviceBase& device, bool isForced) const {
+    using enum DecodePowerLevel;
+    const DecisionInputs& shown = shown_.inputs;
+    if (openDevices_ == 0) return None;
+    if (shown.isStereo || IsStereo(streams_, device)) return Highest;
+    const auto streams = streams_.Streams();
+    const auto isLarge = [](const ActivityList::Stream& stream) {
+        return AreaOf(stream.coded) > kLargestSdPicture;
+    };
+    if (shown.isInterlaced && std::ranges::count_if(streams, isLarge) >= 2) return Highest;
+
+    const UserChoices choices = adapter_.FeatureTable().GetUserChoices();
+    if (isForced || adapter_.PowerQueue().IsPowerEventStateSet(device) ||
+        choices.batteryMode != UserChoices::BatteryMode::None || choices.shakeDetection) {
+        return High;
+    }
+    const auto active = std::ranges::count(streams, true, &ActivityList::Stream::isActive);
+    if (active != 1) return active == 0 ? Low : High;
+
+    constexpr uint32_t kLargestDisplays = 1920 * 1200;
+    if (adapter_.Info().GetSixtyHzNormalizedPixelCount(device) > kLargestDisplays) return High;
+    const uint64_t area = AreaOf(std::ranges::find(streams, true, &ActivityList::Stream::isActive)->coded);
+    if (area <= kLargestSdPicture) return Low;
+    const auto mostCoverage = static_cast<int32_t>(GetSettings().GetValue(Setting::Cm_MaxSSCoverage));
+    if (shown.usesPcom && CoverageOf(shown) > static_cast<float>(mostCoverage)) return High;
+    constexpr uint64_t kSmallHdPicture = 1280 * 720;
+    const bool isThrifty = class_ >= 43 && class_ <= 46;
+    return isThrifty && !shown.isInterlaced && area <= kSmallHdPicture ? Low : Middle;
+}
+
+Status CmCore::DecidePowerLevel(MmdDeviceBase& device, bool isForced) {
+    const std::chrono::seconds delay(GetSettings().GetValue(Setting::Cm_PStateDelay));
+    const Status status = adapter_.PowerQueue().Post(device, FindPowerLevel(device, isForced), delay);
+    if (status != Status::Ok) TracePoint(TraceCategory::CapabilityEngine);
+    return status;
+}
+
+Status CmCore::ReevaluatePowerState(MmdDeviceBase& device) { return DecidePowerLevel(device, false); }
+
+Status CmCore::AddPowerContext(uint32_t context) {
+    clocks_.AddContext(context);
+    return Status::Ok;
+}
+
+Status CmCore::RemovePowerContext(uint32_t context) {
+    return clocks_.RemoveContext(context) ? Status::Ok : Status::Failed;
+}
+
+Status CmCore::RequestInitialClocks(MmdDeviceBase& device) {
+    if (std::exchange(hasInitialClocks_, true)) return Status::Ok;
+    return adapter_.PowerQueue().RequestDecodeClocks(device, {.decode = 30000}, 0, EngineKind::Jpeg);
+}
+
+EngineClocks CmCore::GetRequiredClocks() const {
+    const EngineClocks granted = clocks_.Granted();
+    return {granted.engine * kUnitsPerMHz, granted.memory * kUnitsPerMHz};
+}
+
+Status CmCore::RequestClocks(MmdDeviceBase& device, EngineClocks clocks) {
+    return RequestNeededClocks(device, {clocks.engine / kUnitsPerMHz, clocks.memory / kUnitsPerMHz});
+}
+
+/// Small pictures are shown at any clock.
+Status CmCore::RequestNeededClocks(MmdDeviceBase& device, EngineClocks clocks) {
+    constexpr uint64_t kSmallPicture = 105648;
+    return AreaOf(shown_.inputs.main) <= kSmallPicture ? Status::Ok : clocks_.Request(device, clocks);
+}
+
+}  // namespace mmd

@@ -1,0 +1,31 @@
+#include "capability/engine/shown_streams.h"
+
+#include "capability/engine/activity_list.h"
+#include "capability/vq_feature_table.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "power/frame_rate_tracker.h"
+#include "services/settings.h"
+
+namespace mmd {
+
+uint32_t CadenceRateOf(MmdDeviceBase& device) {
+    const uint32_t forced = device.Adapter().GetSettings().GetValue(Setting::FrameRateEstimateForceFps);
+    if (forced != Settings::kNotSet) return forced;
+    constexpr uint32_t kRates[] = {60, 30, 30, 60};
+    return kRates[static_cast<size_t>(device.Get<FrameRateTracker>().GetRate())];
+}
+
+bool IsStereo(const ActivityList& streams, MmdDeviceBase& device) {
+    return streams.Has(CodecFlag::H264View) || streams.Has(CodecFlag::H264Stereo) ||
+           device.QueryHostState2Bit6();
+}
+
+bool AllowsVideoQuality(const AdapterCore& adapter, bool asksForPermission) {
+    const Settings& settings = adapter.GetSettings();
+    if (static_cast<int32_t>(settings.GetValue(Setting::Cm_DisableVQOnDX11)) > 0) return false;
+    return !asksForPermission || settings.GetValue(Setting::Cm_EnableCMOnDX11) == 1 ||
+           adapter.FeatureTable().GetUserChoices().direct3D11;
+}
+
+}  // namespace mmd

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstdint>
+
+namespace mmd {
+
+class ActivityList;
+class AdapterCore;
+class MmdDeviceBase;
+
+/// Pictures a second, as the device decodes them.
+uint32_t CadenceRateOf(MmdDeviceBase& device);
+/// Whether a stream has pictures for both eyes, or the display shows such.
+bool IsStereo(const ActivityList& streams, MmdDeviceBase& device);
+/// `asksForPermission`: the streams come from Direct3D 11, where video quality needs the user's leave.
+bool AllowsVideoQuality(const AdapterCore& adapter, bool asksForPermission);
+
+}  // namespace mmd

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "capability/cap_manager.h"
+#include "capability/cap_manager_strategy.h"
+#include "capability/engine/stream_descriptions.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "platform/clock.h"
+#include "power/event_dispatcher.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd {
+
+inline constexpr DecodeStreamInfo kFilm{.width = 1920, .height = 1080, .codec = CodecFlag::H264};
+
+/// A Direct3D 9 blit of one stream.
+inline StreamDescriptor Picture(uint32_t width, uint32_t height, uint32_t deinterlaceMode = 0) {
+    StreamDescriptor streams{
+        .deinterlaceMode = deinterlaceMode, .main = {width, height, SurfaceFormat::NV12}, .streamCount = 1};
+    streams.streams[0] = streams.main;
+    return streams;
+}
+
+/// A computer whose kernel-mode driver remembers the clocks that it was asked for.
+struct EngineComputer {
+    using Clocks = std::vector<std::array<uint32_t, 4>>;
+
+    explicit EngineComputer(const sim::HostDescription& description) : bed(description) { SentClocks(); }
+
+    /// Engine, memory, decode clock and the last word of each request since the last call.
+    Clocks SentClocks() {
+        constexpr uint32_t kEngineMessage = 0x00400160;
+        constexpr size_t kKind = 40, kClocks = 52;
+        Clocks sent;
+        for (const sim::EscapeCall& escape : bed.journal.escapes) {
+            uint32_t kind = 0;
+            if (escape.command != kEngineMessage) continue;
+            std::memcpy(&kind, &escape.input[kKind], sizeof(kind));
+            if (kind == 1) std::memcpy(&sent.emplace_back(), &escape.input[kClocks], 16);
+        }
+        bed.journal.escapes.clear();
+        return sent;
+    }
+
+    void Post(uint32_t event, std::initializer_list<std::pair<size_t, uint32_t>> words) {
+        std::array<std::byte, 1024> data{};
+        for (const auto& [offset, word] : words) std::memcpy(&data[offset], &word, sizeof(word));
+        bed.Entries().PostEvent(&device, event, data.data());
+        adapter.Dispatcher().FlushEventsOf(device);
+    }
+
+    /// Displays of 1920 x 1080 come or go, and the host tells of it.
+    void SetDisplays(uint32_t count) {
+        constexpr uint32_t kDisplaysEvent = 5;
+        constexpr size_t kFirst = 32, kSize = 64;
+        bed.ConnectDisplays({count, {1920, 1080, 32, 60, false}});
+        std::array<std::byte, 1024> data{};
+        std::memcpy(&data[4], &count, sizeof(count));
+        for (uint32_t i = 0; i < count; ++i) {
+            constexpr std::array<uint32_t, 4> kDisplay{0, 60, 1920, 1080};
+            std::memcpy(&data[kFirst + i * kSize], &kDisplay, sizeof(kDisplay));
+        }
+        bed.Entries().PostEvent(&device, kDisplaysEvent, data.data());
+        adapter.Dispatcher().FlushEventsOf(device);
+    }
+
+    platform::ManualClock clock;
+    sim::Testbed bed;
+    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    AdapterCore& adapter = device.Adapter();
+    CapManager& manager = adapter.Manager();
+    CapManagerStrategy& strategy = adapter.Strategy();
+};
+
+}  // namespace mmd
