@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 
@@ -106,6 +107,20 @@ struct DxxProcessorStream {
     const Ticket* const* futureRight = nullptr;
 };
 static_assert(sizeof(DxxProcessorStream) == 72 && offsetof(DxxProcessorStream, input) == 32);
+
+/// What a stream was made for, or what the display shows: places of colours in steps of 1/50,000, light in nits
+/// or steps of 1/10,000 of one.
+struct DxxLightData {
+    std::array<uint16_t, 2> red{};
+    std::array<uint16_t, 2> green{};
+    std::array<uint16_t, 2> blue{};
+    std::array<uint16_t, 2> white{};
+    uint32_t mostLuminance = 0;
+    uint32_t leastLuminance = 0;
+    uint16_t mostContentLight = 0;
+    uint16_t mostFrameLight = 0;
+};
+static_assert(sizeof(DxxLightData) == 28);
 
 struct DxxSize {
     uint32_t width = 0;

@@ -1,6 +1,8 @@
 #include "frontend/d3d11/processor_entries.h"
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 #include <memory>
 #include <new>
 
@@ -55,13 +57,9 @@ void GetCaps(DxxDevice*, const Ticket* place, DxxProcessorCaps* caps) {
 }
 
 void GetRateConversion(DxxDevice*, const Ticket* place, uint32_t index, DxxRateConversion* conversion) {
-    constexpr uint32_t kNewFrames = 32;
-    constexpr DxxRateConversion kConversions[] = {
-        {.processor = kNewFrames},
-        {.futureFrames = 3, .processor = kNewFrames, .customRates = 1},
-        {.futureFrames = 2, .processor = kNewFrames, .customRates = 1}};
-    if (FindAt<ProcessorEnumerator>(place) && conversion && index < std::size(kConversions))
-        *conversion = kConversions[index];
+    constexpr uint32_t kConversions = 3;
+    const auto* const enumerator = FindAt<ProcessorEnumerator>(place);
+    if (enumerator && conversion && index < kConversions) *conversion = enumerator->GetRateConversion(index);
 }
 
 void GetCustomRate(DxxDevice*, const Ticket* place, uint32_t index, uint32_t /*rate*/,
@@ -86,7 +84,9 @@ void CheckColours(DxxDevice*, const Ticket* place, DxxColourConversion* conversi
 
 uint32_t CreateProcessor(DxxDevice* device, const DxxProcessorArguments* arguments, Ticket* place,
                          HostHandle /*hostHandle*/) {
-    return device && arguments && place ? Make<VideoProcessor>(device, place, *device) : kInvalidArgument;
+    const auto* const enumerator = arguments ? FindAt<ProcessorEnumerator>(arguments->enumerator) : nullptr;
+    return device && enumerator && place ? Make<VideoProcessor>(device, place, *device, *enumerator)
+                                         : kInvalidArgument;
 }
 
 template <typename T>
@@ -191,11 +191,44 @@ void SetRotation(DxxDevice*, const Ticket* place, uint32_t index, int32_t enable
     WithStream(place, index, [&](Stream& stream) { stream.rotation = enable == 1 ? quarters % 4 * 90 : 0; });
 }
 
-uint32_t Blit(DxxDevice*, const Ticket* place, const Ticket* output, uint32_t /*frame*/, uint32_t count,
+void SetFrameFormat(DxxDevice*, const Ticket* place, uint32_t index, uint32_t format) {
+    WithStream(place, index, [&](Stream& stream) { stream.frameFormat = format; });
+}
+
+void SetAutoProcessing(DxxDevice*, const Ticket* place, uint32_t index, int32_t enable) {
+    WithStream(place, index, [&](Stream& stream) { stream.isAutomatic = enable == 1; });
+}
+
+/// What applications tell of light, in the units of streams.
+std::optional<HdrMetadata> ReadLightData(uint32_t type, uint32_t size, const void* data) {
+    constexpr uint32_t kKnownType = 1;
+    DxxLightData told;
+    if (type != kKnownType || size != sizeof(told) || !data) return {};
+    std::memcpy(&told, data, sizeof(told));
+    const auto placeOf = [](const std::array<uint16_t, 2>& place) {
+        constexpr float kUnit = 50000;
+        return ColourPrimaries::Place{static_cast<float>(place[0]) / kUnit,
+                                      static_cast<float>(place[1]) / kUnit};
+    };
+    return HdrMetadata{
+        {placeOf(told.red), placeOf(told.green), placeOf(told.blue), placeOf(told.white)},
+        {static_cast<float>(told.leastLuminance) / 10000, static_cast<float>(told.mostLuminance)}};
+}
+
+void SetOutputLightData(DxxDevice*, const Ticket* place, uint32_t type, uint32_t size, const void* data) {
+    With(place, [&](VideoProcessor& processor) { processor.light = ReadLightData(type, size, data); });
+}
+
+void SetLightData(DxxDevice*, const Ticket* place, uint32_t index, uint32_t type, uint32_t size,
+                  const void* data) {
+    WithStream(place, index, [&](Stream& stream) { stream.light = ReadLightData(type, size, data); });
+}
+
+uint32_t Blit(DxxDevice*, const Ticket* place, const Ticket* output, uint32_t frame, uint32_t count,
               const DxxProcessorStream* streams) try {
     auto* const processor = FindAt<VideoProcessor>(place);
     if (!processor || (!streams && count != 0)) return kFailed;
-    return processor->Blit(FindAt<ProcessorView>(output), std::span(streams, count));
+    return processor->Blit(FindAt<ProcessorView>(output), frame, std::span(streams, count));
 } catch (const std::bad_alloc&) {
     return kOutOfMemory;
 }
@@ -240,8 +273,8 @@ void FillProcessorEntries(DxxFunctionTable& table) {
     table.SetStereoOutput = SetStereoOutput;
     table.SetOutputExtension = Refuse;
     table.GetOutputExtension = Refuse;
-    table.SetOutputLightData = Ignore;
-    table.SetFrameFormat = Ignore;
+    table.SetOutputLightData = SetOutputLightData;
+    table.SetFrameFormat = SetFrameFormat;
     table.SetColourBits = SetColourBits;
     table.SetColourSpace = SetColourSpace;
     table.SetOutputRate = Ignore;
@@ -250,10 +283,10 @@ void FillProcessorEntries(DxxFunctionTable& table) {
     table.SetAlpha = SetAlpha;
     table.SetLumaKey = SetLumaKey;
     table.SetStereoFormat = SetStereoFormat;
-    table.SetAutoProcessing = Ignore;
+    table.SetAutoProcessing = SetAutoProcessing;
     table.SetFilter = SetFilter;
     table.SetRotation = SetRotation;
-    table.SetLightData = Ignore;
+    table.SetLightData = SetLightData;
     table.StreamExtension = {Refuse, Refuse};
     table.BlitProcessor = Blit;
     table.GetBehaviourHints = GetHints;

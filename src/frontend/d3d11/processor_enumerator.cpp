@@ -1,9 +1,11 @@
 #include "frontend/d3d11/processor_enumerator.h"
 
 #include <algorithm>
+#include <array>
 #include <initializer_list>
 
 #include "capability/cap_manager.h"
+#include "capability/vq_feature_table.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "module/adapter_core.h"
 #include "services/settings.h"
@@ -49,6 +51,42 @@ bool HasColours(uint32_t format, uint32_t space, bool isOutput, bool knowsHlg) {
 
 }  // namespace
 
+ProcessorEnumerator::ProcessorEnumerator(DxxDevice& device, const DxxProcessorContent& content)
+    : device_(device), content_(content), deinterlacer_(ChooseDeinterlacer()) {}
+
+uint32_t ProcessorEnumerator::ChooseDeinterlacer() const {
+    if (content_.frameFormat == 0) return 0;
+    // The better ones first, with the mode that each needs.
+    constexpr std::array<std::array<uint32_t, 2>, 5> kDeinterlacers{
+        {{5, 64}, {4, 8}, {3, 4}, {2, 2}, {1, 1}}};
+    const AdapterCore& adapter = device_.Adapter();
+    const uint32_t modes = adapter.Manager().QueryAvailable(VqFeature::Deinterlace);
+    for (const auto& [processor, mode] : kDeinterlacers)
+        if ((modes & mode) != 0 &&
+            DescribeProcessor(adapter, {.processor = processor, .input = SurfaceFormat::NV12}))
+            return processor;
+    return 0;
+}
+
+int64_t ProcessorEnumerator::FrameTime() const {
+    constexpr int64_t kSecond = 10'000'000;
+    const auto& [frames, seconds] = content_.outputRate;
+    return frames == 0 ? 0 : seconds * kSecond / frames;
+}
+
+DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
+    constexpr uint32_t kFields = 30, kNewFrames = 32, kCadences = 511;
+    if (index == 1) return {.futureFrames = 3, .processor = kNewFrames, .customRates = 1};
+    if (index == 2) return {.futureFrames = 2, .processor = kNewFrames, .customRates = 1};
+    if (content_.frameFormat == 0) return {.processor = kNewFrames};
+    const auto caps =
+        DescribeProcessor(device_.Adapter(), {.processor = deinterlacer_, .input = SurfaceFormat::NV12});
+    return {.pastFrames = caps ? caps->pastSamples : 0,
+            .futureFrames = caps ? caps->futureSamples : 0,
+            .processor = kFields,
+            .telecine = kCadences};
+}
+
 bool ProcessorEnumerator::TakesTenBits() const {
     return !ListTargets(device_.Adapter(), {.input = SurfaceFormat::P010}).empty();
 }
@@ -61,17 +99,21 @@ uint32_t ProcessorEnumerator::GetUses(uint32_t format) const {
 }
 
 DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
-    constexpr uint32_t kRateFeature = 11, kStreams = 16;
+    constexpr uint32_t kStreams = 16;
     constexpr uint32_t kPlainFeatures = 66, kLightFeatures = 2114, kMoreFeatures = 160;
     constexpr uint32_t kColourControls = 15;
     const AdapterCore& adapter = device_.Adapter();
     const bool knowsLight = adapter.GetSettings().GetValue(Setting::DX11HdrSupport) == 1;
-    const bool isProgressive = content_.frameFormat == 0;
-    const uint32_t rates = isProgressive ? adapter.Manager().QueryFeature(kRateFeature, 0, false) : 0;
+    uint32_t conversions = 1;
+    if (content_.frameFormat == 0) {
+        const uint32_t modes = adapter.Manager().QueryAvailable(VqFeature::FrameRateConv);
+        const bool areBothWanted = (modes & 2) != 0 && adapter.FeatureTable().GetUserChoices().frameRateConv;
+        conversions += areBothWanted ? 2 : modes & 1;
+    }
     return {.device = 25,
             .features = (knowsLight ? kLightFeatures : kPlainFeatures) | kMoreFeatures,
             .filters = kColourControls,
-            .rateConversions = 1 + (rates & 1),
+            .rateConversions = conversions,
             .streams = kStreams,
             .streamStates = kStreams};
 }

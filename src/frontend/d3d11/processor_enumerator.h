@@ -10,20 +10,26 @@ class DxxDevice;
 /// Tells what video processors can do with an application's content.
 class ProcessorEnumerator final : public HostedObject {
 public:
-    ProcessorEnumerator(DxxDevice& device, const DxxProcessorContent& content)
-        : device_(device), content_(content) {}
+    ProcessorEnumerator(DxxDevice& device, const DxxProcessorContent& content);
 
     /// Bit 0: as input, bit 1: as output. Formats are DXGI's numbers, here and below.
     uint32_t GetUses(uint32_t format) const;
     DxxProcessorCaps GetCaps() const;
+    DxxRateConversion GetRateConversion(uint32_t index) const;
+    /// The best way to bring the content's fields together, as applications choose from; 0 for whole frames.
+    uint32_t Deinterlacer() const { return deinterlacer_; }
+    /// Of the output, in units of 100 ns; 0 if nobody tells.
+    int64_t FrameTime() const;
     /// Whether pictures of one format and colour space can become those of the other.
     bool Converts(const DxxColourConversion& conversion) const;
 
 private:
     bool TakesTenBits() const;
+    uint32_t ChooseDeinterlacer() const;
 
     DxxDevice& device_;
     const DxxProcessorContent content_;
+    const uint32_t deinterlacer_;
 };
 
 }  // namespace mmd

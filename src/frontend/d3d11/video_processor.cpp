@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "capability/cap_manager_strategy.h"
 #include "frontend/announced_work.h"
+#include "frontend/d3d11/blit_notices.h"
 #include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/processor_enumerator.h"
 #include "frontend/host_result.h"
 #include "gpu/packet_writer.h"
 #include "gpu/perf_monitor.h"
@@ -50,6 +53,10 @@ SurfaceRect Scaled(const SurfaceRect& rect, const std::array<float, 2>& scale) {
     return {rect.left * scale[0], rect.top * scale[1], rect.right * scale[0], rect.bottom * scale[1]};
 }
 
+std::span<const Ticket* const> References(const Ticket* const* places, uint32_t count) {
+    return {places, places ? count : 0};
+}
+
 /// The value of a colour control, for which applications choose a number of steps.
 float ControlValue(const VideoProcessor::Stream& stream, uint32_t filter) {
     const ControlRange range = FindControlRange(1u << filter).value_or(ControlRange{});
@@ -73,14 +80,24 @@ std::optional<PictureColours> ProcessorColours::Find(bool isYuv, const Processor
     return colours;
 }
 
-VideoProcessor::VideoProcessor(DxxDevice& device) : device_(device), composer_(device) {}
+VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enumerator)
+    : device_(device), deinterlacer_(enumerator.Deinterlacer()), composer_(device) {
+    CapManagerStrategy& strategy = device.Adapter().Strategy();
+    strategy.ClearStreamModes();
+    strategy.AddHoldReference();
+}
 
-uint32_t VideoProcessor::Blit(const ProcessorView* output, std::span<const DxxProcessorStream> shown) {
+VideoProcessor::~VideoProcessor() { device_.Adapter().Strategy().ReleaseHoldReference(); }
+
+uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
+                              std::span<const DxxProcessorStream> shown) {
     const uint32_t views = isStereo ? 2 : 1;
     if (!output || (isStereo ? output->Count() != views : output->Count() > views)) return kInvalidArgument;
     const Outputs outputs{output->Surface(), isStereo ? output->Surface(1) : nullptr};
     if (!outputs[0] || (isStereo && !outputs[1]) || shown.size() > streams.size()) return kFailed;
 
+    frame_ = frame;
+    const BlitNotices notices(device_, IsAutomatic(shown));
     device_.MainWriter()->SubmitAndTime();
     const AnnouncedWork work(device_, NoticeKind::VideoProcessing);
     for (VideoSurface* const surface : outputs)
@@ -120,33 +137,85 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
 Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessorStream> shown,
                             const std::array<float, 2>& scale) {
     std::vector<PcomStream> made;
+    std::vector<size_t> indices;
     for (size_t i = 0; i < shown.size(); ++i) {
         if (shown[i].isEnabled != 1) continue;
         const auto stream = MakeStream(streams[i], shown[i], *outputs[0], scale);
         if (!stream) return Status::Failed;
         made.push_back(*stream);
+        indices.push_back(i);
     }
     const bool isYuv = IsYuv(outputs[0]->GetFormat());
-    return composer_.PrepareFrame({.outputs = outputs,
-                                   .target = target ? Scaled(*target, scale) : WholeRect(*outputs[0]),
-                                   .colours = colours.Find(isYuv, colours),
-                                   .background = background,
-                                   .streams = made});
+    const PcomFrame frame{.outputs = outputs,
+                          .target = target ? Scaled(*target, scale) : WholeRect(*outputs[0]),
+                          .colours = colours.Find(isYuv, colours),
+                          .display = light,
+                          .background = background,
+                          .streams = made};
+    if (made.size() == 1 && StreamProcess::FillsFrame(made[0], frame))
+        return ProcessOf(indices[0], 0).DrawAlone(made[0], frame);
+    for (size_t i = 0; i < made.size(); ++i)
+        for (size_t view = 0; view < outputs.size() && made[i].views[view].surface; ++view) {
+            const Status status = ProcessOf(indices[i], view).Prepare(made[i], view, frame);
+            if (status != Status::Ok) return status;
+        }
+    return composer_.PrepareFrame(frame);
+}
+
+std::optional<PcomStream::View> VideoProcessor::MakeView(const Ticket* input,
+                                                         std::span<const Ticket* const> past,
+                                                         std::span<const Ticket* const> future,
+                                                         bool isInterlaced) const {
+    const bool tellsTimes = device_.Adapter().GetSettings().GetValue(Setting::EnableDX11Timestamps) == 1;
+    const auto pictureAt = [&](const Ticket* place, int64_t frame) -> std::optional<PcomStream::Picture> {
+        const auto* const view = FindAt<ProcessorView>(place);
+        VideoSurface* const surface = view ? view->Surface() : nullptr;
+        if (!surface) return {};
+        const int64_t period = tellsTimes ? view->FrameTime() / (isInterlaced ? 2 : 1) : 0;
+        return PcomStream::Picture{surface, frame * period, (frame + 1) * period};
+    };
+    const int64_t frame = frame_;
+    const auto present = pictureAt(input, frame);
+    if (!present) return {};
+    PcomStream::View view{.surface = present->surface,
+                          .source = WholeRect(*present->surface),
+                          .start = present->start,
+                          .end = present->end};
+    for (size_t i = 0; i < past.size(); ++i)
+        if (const auto picture = pictureAt(past[i], frame - static_cast<int64_t>(past.size() - i)))
+            view.past.push_back(*picture);
+    for (size_t i = 0; i < future.size(); ++i)
+        if (const auto picture = pictureAt(future[i], frame + 1 + static_cast<int64_t>(i)))
+            view.future.push_back(*picture);
+    return view;
+}
+
+bool VideoProcessor::IsAutomatic(std::span<const DxxProcessorStream> shown) const {
+    bool isAutomatic = true;
+    for (size_t i = 0; i < shown.size(); ++i)
+        if (shown[i].isEnabled != 0) isAutomatic = streams[i].isAutomatic;
+    return isAutomatic;
+}
+
+StreamProcess& VideoProcessor::ProcessOf(size_t stream, size_t view) {
+    std::unique_ptr<StreamProcess>& process = processes_[stream][view];
+    if (!process) process = std::make_unique<StreamProcess>(device_);
+    return *process;
 }
 
 std::optional<PcomStream> VideoProcessor::MakeStream(const Stream& stream, const DxxProcessorStream& shown,
                                                      const VideoSurface& output,
                                                      const std::array<float, 2>& scale) const {
-    const auto surfaceOf = [](const Ticket* place) -> VideoSurface* {
-        const auto* const view = FindAt<ProcessorView>(place);
-        return view ? view->Surface() : nullptr;
-    };
-    VideoSurface* const input = surfaceOf(shown.input);
-    if (!input) return {};
+    const bool isInterlaced = stream.frameFormat != 0;
+    const auto left = MakeView(shown.input, References(shown.past, shown.pastFrames),
+                               References(shown.future, shown.futureFrames), isInterlaced);
+    if (!left) return {};
+    VideoSurface& input = *left->surface;
     PcomStream made{
-        .views = {{{input, stream.source.value_or(WholeRect(*input))}}},
+        .views = {*left},
         .destination = stream.destination ? Scaled(*stream.destination, scale) : WholeRect(output),
-        .colours = stream.colours.Find(IsYuv(input->GetFormat()), colours),
+        .colours = stream.colours.Find(IsYuv(input.GetFormat()), colours),
+        .light = stream.light,
         .controls = {.brightness = ControlValue(stream, 0),
                      .contrast = ControlValue(stream, 1),
                      .hue = ControlValue(stream, 2),
@@ -154,11 +223,22 @@ std::optional<PcomStream> VideoProcessor::MakeStream(const Stream& stream, const
         .alpha = stream.alpha,
         .key = stream.key,
         .rotation = stream.rotation};
-    if (isStereo || stream.isStereo) SplitViews(stream, surfaceOf(shown.inputRight), made);
+    if (stream.source) made.views[0].source = *stream.source;
+    if (isInterlaced) {
+        const bool isSecond = shown.outputIndex == 1, isTopFirst = stream.frameFormat == Stream::kTopFirst;
+        made.fields = isTopFirst ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::OddFieldFirst;
+        made.showsOddField = isSecond == isTopFirst;
+        made.deinterlacer = deinterlacer_;
+    }
+    if (isStereo || stream.isStereo) {
+        const auto right = MakeView(shown.inputRight, References(shown.pastRight, shown.pastFrames),
+                                    References(shown.futureRight, shown.futureFrames), isInterlaced);
+        SplitViews(stream, right ? &*right : nullptr, made);
+    }
     return made;
 }
 
-void VideoProcessor::SplitViews(const Stream& stream, VideoSurface* other, PcomStream& made) const {
+void VideoProcessor::SplitViews(const Stream& stream, const PcomStream::View* other, PcomStream& made) const {
     PcomStream::View left = made.views[0], right = left;
     const SurfaceRect whole = WholeRect(*left.surface);
     const uint32_t format = stream.isStereo ? stream.stereoFormat : 0;
@@ -175,7 +255,8 @@ void VideoProcessor::SplitViews(const Stream& stream, VideoSurface* other, PcomS
         right.source.top += whole.bottom / 2;
         right.source.bottom += whole.bottom / 2;
     } else if (format == Stream::kSeparate && other) {
-        right.surface = other;
+        right = *other;
+        right.source = left.source;
     }
     if (isStereo) {
         if (!stream.leftIsFirst) std::swap(left, right);

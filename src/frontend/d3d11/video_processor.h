@@ -2,16 +2,19 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 
 #include "frontend/d3d11/processor_views.h"
 #include "mmd/dxx_processor_records.h"
+#include "videoproc/device/stream_process.h"
 #include "videoproc/device/vp_device.h"
 
 namespace mmd {
 
 class DxxDevice;
+class ProcessorEnumerator;
 
 /// What an application says about colours: by bits, or by a number that names a colour space.
 struct ProcessorColours {
@@ -43,16 +46,23 @@ public:
         uint32_t stereoFormat = 0;
         bool leftIsFirst = false;
         bool baseIsFirst = false;
+        /// 0: whole frames; else two fields, and which one comes first.
+        enum FrameFormat : uint32_t { kTopFirst = 1, kBottomFirst = 2 };
+        uint32_t frameFormat = 0;
+        bool isAutomatic = false;  ///< the driver may improve pictures as it likes
+        std::optional<HdrMetadata> light{};
     };
 
-    explicit VideoProcessor(DxxDevice& device);
+    VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enumerator);
+    ~VideoProcessor() override;
 
-    /// 0, or one of the host's error codes.
-    uint32_t Blit(const ProcessorView* output, std::span<const DxxProcessorStream> shown);
+    /// 0, or one of the host's error codes. `frame` counts the frames of the output.
+    uint32_t Blit(const ProcessorView* output, uint32_t frame, std::span<const DxxProcessorStream> shown);
 
     std::optional<SurfaceRect> target{};
     std::optional<PcomFrame::Background> background{};
     ProcessorColours colours{};
+    std::optional<HdrMetadata> light{};  ///< of the display
     std::optional<DxxSize> constriction{};
     bool isStereo = false;
     std::array<Stream, kStreams> streams{};
@@ -67,10 +77,18 @@ private:
     /// Empty without a surface.
     std::optional<PcomStream> MakeStream(const Stream& stream, const DxxProcessorStream& shown,
                                          const VideoSurface& output, const std::array<float, 2>& scale) const;
-    void SplitViews(const Stream& stream, VideoSurface* other, PcomStream& made) const;
+    /// One eye's picture with its neighbours; those without a surface are left out.
+    std::optional<PcomStream::View> MakeView(const Ticket* input, std::span<const Ticket* const> past,
+                                             std::span<const Ticket* const> future, bool isInterlaced) const;
+    bool IsAutomatic(std::span<const DxxProcessorStream> shown) const;
+    void SplitViews(const Stream& stream, const PcomStream::View* other, PcomStream& made) const;
+    StreamProcess& ProcessOf(size_t stream, size_t view);
 
     DxxDevice& device_;
+    const uint32_t deinterlacer_;
+    uint32_t frame_ = 0;
     PcomVpDevice composer_;
+    std::array<std::array<std::unique_ptr<StreamProcess>, 2>, kStreams> processes_;
     std::array<OwnedSurface, 2> intermediates_;
 };
 

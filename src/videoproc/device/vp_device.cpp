@@ -89,6 +89,10 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
 
 }  // namespace
 
+bool PcomStream::IsVideo() const {
+    return views[0].surface && PcomLayer::KindOf(*views[0].surface) == PcomLayer::Kind::Video;
+}
+
 PcomVpDevice::PcomVpDevice(MmdDeviceBase& device)
     : PcomVpDevice(device, ComposesByKernels(device.Adapter())) {}
 

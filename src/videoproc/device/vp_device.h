@@ -8,24 +8,41 @@
 #include <vector>
 
 #include "gpu/video_surface.h"
+#include "mmd/extension_records.h"
 #include "videoproc/device/compose_step.h"
+#include "videoproc/features/hdr/hdr_metadata.h"
 
 namespace mmd {
 
 /// A picture of an application on its way into a frame.
 struct PcomStream {
+    struct Picture {
+        VideoSurface* surface = nullptr;
+        int64_t start = 0;
+        int64_t end = 0;
+    };
     struct View {
         VideoSurface* surface = nullptr;
         SurfaceRect source{};
+        int64_t start = 0;
+        int64_t end = 0;
+        std::vector<Picture> past{};  ///< the oldest first
+        std::vector<Picture> future{};
     };
 
     std::array<View, 2> views{};  ///< a second one for the other eye
     SurfaceRect destination{};
     std::optional<PictureColours> colours{};
+    std::optional<HdrMetadata> light{};
     ColourControls controls{};
     std::optional<float> alpha{};
     std::optional<std::array<float, 2>> key{};  ///< luma between these lets through what lies below
     uint32_t rotation = 0;                      ///< clockwise, in degrees
+    HostSampleFormat fields = HostSampleFormat::Progressive;
+    bool showsOddField = false;
+    uint32_t deinterlacer = 0;  ///< its place among those that applications choose from
+
+    bool IsVideo() const;
 };
 
 struct PcomFrame {
@@ -38,6 +55,7 @@ struct PcomFrame {
     std::array<VideoSurface*, 2> outputs{};   ///< a second one for the other eye
     SurfaceRect target{};                     ///< nothing else of the outputs changes
     std::optional<PictureColours> colours{};  ///< of the outputs
+    std::optional<HdrMetadata> display{};
     std::optional<Background> background{};
     std::span<const PcomStream> streams{};  ///< the lowest first
 };

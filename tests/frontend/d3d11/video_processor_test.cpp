@@ -27,7 +27,7 @@ struct Application {
         const sim::SurfaceHandle first =
             device.CreateSurface({.width = kWidth, .height = kHeight, .format = format, .count = count});
         for (uint32_t slice = 0; slice < count; ++slice)
-            for (size_t plane = 0; plane < (format == sim::kNv12 ? 2 : 1); ++plane)
+            for (size_t plane = 0; plane < (format == sim::kArgb8888 ? 1 : 2); ++plane)
                 for (uint32_t row = 0; row < kHeight / (plane + 1); ++row)
                     std::ranges::fill(device.View({first.resource, slice}).Row(plane, row),
                                       std::byte(plane == 0 ? value : 128));
@@ -123,6 +123,62 @@ TEST(VideoProcessor, ShowsEachEyeItsView) {
     EXPECT_EQ(app.Blit(app.Output(screen, 2), {app.Input(video)}), 0u);
     EXPECT_EQ(app.PixelAt(screen, 60, 10), kWhite);
     EXPECT_EQ(app.PixelAt({screen.resource, 1}, 20, 10), kBlack);
+}
+
+/// Bright pictures get as much room on a plain display as their metadata ask for.
+TEST(VideoProcessor, FitsLightToTheDisplay) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        SCOPED_TRACE(chip.family);
+        Application app(chip);
+        constexpr uint32_t kPlain = 0, kStudioPq = 13, kHdr10 = 1;
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+        const Ticket *const output = app.Output(screen), *const video =
+                                                             app.Input(app.Surface(sim::kP010, 120));
+        const auto greyFor = [&](uint32_t brightest) {
+            const DxxLightData light{.mostLuminance = brightest};
+            app.Set(&Table::SetLightData, 0u, kHdr10, uint32_t(sizeof(light)),
+                    static_cast<const void*>(&light));
+            EXPECT_EQ(app.Blit(output, {video}), 0u);
+            return app.PixelAt(screen, 20, 20)[1];
+        };
+        app.Set(&Table::SetOutputColourSpace, kPlain);
+        app.Set(&Table::SetColourSpace, 0u, kStudioPq);
+        const int narrow = greyFor(200), wide = greyFor(4000);
+        EXPECT_GT(narrow, wide + 10);
+        EXPECT_EQ(greyFor(200), narrow);
+        const uint32_t wrongType = 0;
+        app.Set(&Table::SetLightData, 0u, wrongType, 0u, static_cast<const void*>(nullptr));
+        EXPECT_EQ(app.Blit(output, {video}), 0u);
+        EXPECT_EQ(app.PixelAt(screen, 20, 20)[1], wide) << "4,000 nits are usual";
+
+        // The same in a frame with another stream.
+        const HostRect corner{40, 32, 64, 48};
+        app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+        EXPECT_EQ(app.Blit(output, {video, app.Input(app.Surface(sim::kNv12, 16))}), 0u);
+        EXPECT_NEAR(app.PixelAt(screen, 20, 20)[1], wide, 2);
+        EXPECT_EQ(app.PixelAt(screen, 50, 40), kBlack);
+    }
+}
+
+TEST(VideoProcessor, ShowsTheFieldThatIsDue) {
+    Application app;
+    const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 235);
+    for (uint32_t row = 1; row < kHeight; row += 2)
+        std::ranges::fill(app.device.View(video).Row(0, row), std::byte{16});
+    const Ticket *const output = app.Output(screen), *const input = app.Input(video);
+    const DxxProcessorContent content{.frameFormat = 1, .inputWidth = kWidth, .inputHeight = kHeight};
+    ASSERT_EQ(app.device.Call(&Table::CreateEnumerator, &content, &app.enumerator), 0u);
+    const DxxProcessorArguments arguments{.enumerator = &app.enumerator};
+    ASSERT_EQ(app.device.Call(&Table::CreateProcessor, &arguments, &app.processor, HostHandle{5}), 0u);
+    for (const uint32_t format : {1u, 2u}) {
+        app.Set(&Table::SetFrameFormat, 0u, format);
+        for (const uint32_t field : {0u, 1u}) {
+            const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = field, .input = input};
+            EXPECT_EQ(app.device.Call(&Table::BlitProcessor, &app.processor, output, 0u, 1u, &stream), 0u);
+            const bool isTop = (format == 1) == (field == 0);
+            EXPECT_EQ(app.PixelAt(screen, 20, 20), isTop ? kWhite : kBlack) << format << field;
+        }
+    }
 }
 
 TEST(VideoProcessor, RefusesWhatIsGone) {

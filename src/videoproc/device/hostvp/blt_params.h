@@ -10,6 +10,7 @@
 #include "gpu/video_surface.h"
 #include "mmd/extension_records.h"
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/features/hdr/hdr_metadata.h"
 
 namespace mmd {
 
@@ -44,6 +45,8 @@ struct BltParams {
     ColourControls colours{.contrast = 0, .saturation = 0};  ///< all 0: none were given
     std::array<uint32_t, 2> constriction{};
     PictureFormat format{};  ///< of the output
+    /// What else is known about colours and light. It comes before what the format words say.
+    HdrDescriptions light{};
     std::vector<BltSample> pictures{};
     std::vector<BltSample> overlays{};
     /// A processor's place in the list that applications choose from: how much its deinterlacing needs.

@@ -49,14 +49,7 @@ ScalerFilter FindFilter(const MmdDeviceBase& device) {
 class HostVideoProcess::Run {
 public:
     Run(HostVideoProcess& processor, VideoSurface& target, const BltParams& params)
-        : processor_(processor),
-          target_(target),
-          params_(params),
-          matrix_(*params.Current().surface, {.application = &params.colours, .usesUserColours = true},
-                  params.format.range,
-                  params.Current().format.matrix != TransferMatrix::Unspecified
-                      ? params.Current().format.matrix
-                      : params.format.matrix) {}
+        : processor_(processor), target_(target), params_(params), matrix_(FindMatrix(params)) {}
 
     Status Blt() {
         const BltSample& sample = params_.Current();
@@ -72,6 +65,15 @@ public:
     }
 
 private:
+    static CscMatrix FindMatrix(const BltParams& params) {
+        const BltSample& sample = params.Current();
+        const ColourAdjustment adjustment{.application = &params.colours, .usesUserColours = true};
+        if (params.light.source) return {sample.surface->Device(), params.light.source->ToRgb(), adjustment};
+        const TransferMatrix told = sample.format.matrix;
+        return {*sample.surface, adjustment, params.format.range,
+                told != TransferMatrix::Unspecified ? told : params.format.matrix};
+    }
+
     /// Decode targets in a layout of their own, and packed pictures that are to lie in planes.
     Status MakePlain(Picture& picture) {
         const SurfaceFormat format = picture.surface->GetFormat();
@@ -133,6 +135,10 @@ private:
     uint32_t HostColour() const { return params_.background; }
 
     Status Copy(VideoSurface& target, const Picture& picture, const SurfaceRect& to) {
+        HdrBlit& light = processor_.light_;
+        if (light.IsNeeded(target, *picture.surface, params_.light))
+            return light.Run(target, *picture.surface, to, picture.source, params_.light, params_.colours);
+
         const SurfaceFormat had = picture.surface->GetFormat(), wanted = target.GetFormat();
         const ScalerFilter filter = FindFilter(processor_.device_);
         if (IsTwoPlane420(had) && (wanted == XRGB8888 || wanted == ARGB8888) &&

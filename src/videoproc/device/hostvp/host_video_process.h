@@ -4,6 +4,7 @@
 #include "services/status.h"
 #include "videoproc/device/hostvp/blt_params.h"
 #include "videoproc/device/hostvp/enhancement_pipeline.h"
+#include "videoproc/features/hdr/hdr_blit.h"
 #include "videoproc/scaling/scaling_blit.h"
 
 namespace mmd {
@@ -13,7 +14,7 @@ namespace mmd {
 class HostVideoProcess {
 public:
     explicit HostVideoProcess(MmdDeviceBase& device)
-        : device_(device), enhancements_(device), scaler_(device) {}
+        : device_(device), enhancements_(device), scaler_(device), light_(device) {}
 
     Status Blt(VideoSurface& target, const BltParams& params);
 
@@ -28,6 +29,7 @@ private:
     MmdDeviceBase& device_;
     EnhancementPipeline enhancements_;
     ScalingBlit scaler_;
+    HdrBlit light_;
     OwnedSurface plain_;   ///< the picture in a layout that all programs read
     OwnedSurface frame_;   ///< made from one field
     OwnedSurface canvas_;  ///< where overlays come together with the picture

@@ -81,7 +81,7 @@ bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
 }
 
 Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
-                    const SurfaceRect& from, const HdrDescriptions& descriptions) {
+                    const SurfaceRect& from, const HdrDescriptions& descriptions, const ColourControls& controls) {
     const Settings& settings = device_.Adapter().GetSettings();
     const bool toPlanes = IsTwoPlane420(target.GetFormat());
     const MetadataCheck check = CheckOf(device_);
@@ -95,7 +95,7 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
         .from = from,
         .sourceColours = descriptions.source.value_or(UsualColours(source.GetFormat())),
         .targetColours = descriptions.target.value_or(UsualColours(target.GetFormat())),
-        .controls = descriptions.controls,
+        .controls = controls,
         .stream = ChooseStreamMetadata(settings, addressOf(descriptions.stream), source.GetFormat()),
         .display = ChooseDisplayMetadata(settings, addressOf(descriptions.display), target.GetFormat())};
     if (!toPlanes && check == MetadataCheck::AssumesPq) conversion.sourceColours = kWidePq;

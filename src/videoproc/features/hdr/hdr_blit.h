@@ -12,15 +12,6 @@
 
 namespace mmd {
 
-/// What applications and hosts tell about light and colours.
-struct HdrDescriptions {
-    std::optional<PictureColours> source{};
-    std::optional<PictureColours> target{};
-    std::optional<HdrMetadata> stream{};
-    std::optional<HdrMetadata> display{};
-    ColourControls controls{};
-};
-
 /// Brings pictures to targets whose light means something else, as far as settings and descriptions allow.
 class HdrBlit {
 public:
@@ -31,7 +22,7 @@ public:
     bool IsNeeded(const VideoSurface& target, const VideoSurface& source,
                   const HdrDescriptions& descriptions) const;
     Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to, const SurfaceRect& from,
-               const HdrDescriptions& descriptions);
+               const HdrDescriptions& descriptions, const ColourControls& controls = {});
 
 private:
     /// By way of light itself, which only developers ask for.

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <optional>
+
 #include "gpu/surface_format.h"
 #include "videoproc/common/gamut_matrix.h"
+#include "videoproc/common/picture_colours.h"
 #include "videoproc/features/hdr/transfer_curves.h"
 
 namespace mmd {
@@ -14,6 +17,14 @@ struct HdrMetadata {
     LuminanceRange range{};
 
     bool operator==(const HdrMetadata&) const = default;
+};
+
+/// What applications and hosts tell about light and colours.
+struct HdrDescriptions {
+    std::optional<PictureColours> source{};
+    std::optional<PictureColours> target{};
+    std::optional<HdrMetadata> stream{};
+    std::optional<HdrMetadata> display{};
 };
 
 /// The application's metadata, or what is usual for the source's format; settings come before both.

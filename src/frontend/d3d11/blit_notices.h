@@ -1,0 +1,43 @@
+#pragma once
+
+#include "platform/clock.h"
+#include "platform/sync.h"
+#include "platform/timer.h"
+
+namespace mmd {
+
+class MmdDeviceBase;
+
+/// Lowers a device's clocks some time after its last blit. A part of the device.
+class BlitIdleTimer {
+public:
+    explicit BlitIdleTimer(MmdDeviceBase& device);
+
+    void NoteBlit();
+
+private:
+    void OnTimer();
+    platform::ms Limit() const;
+
+    MmdDeviceBase& device_;
+    platform::Mutex lock_;  ///< guards the two below
+    int64_t lastBlit_ = 0;
+    bool isRunning_ = false;
+    platform::Timer timer_;
+};
+
+/// Lives during a blit. What waited for the device's next blit is handled before, and no decision about video
+/// quality comes in between.
+class BlitNotices {
+public:
+    /// `isAutomatic`: the application lets the driver improve its pictures.
+    BlitNotices(MmdDeviceBase& device, bool isAutomatic);
+    BlitNotices(const BlitNotices&) = delete;
+    BlitNotices& operator=(const BlitNotices&) = delete;
+    ~BlitNotices();
+
+private:
+    MmdDeviceBase& device_;
+};
+
+}  // namespace mmd

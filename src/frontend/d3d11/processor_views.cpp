@@ -1,0 +1,12 @@
+#include "frontend/d3d11/processor_views.h"
+
+#include "frontend/d3d11/processor_enumerator.h"
+
+namespace mmd {
+
+int64_t ProcessorView::FrameTimeOf(const Ticket* enumerator) {
+    const auto* const found = FindAt<ProcessorEnumerator>(enumerator);
+    return found ? found->FrameTime() : 0;
+}
+
+}  // namespace mmd

@@ -1,0 +1,89 @@
+#include "videoproc/device/stream_process.h"
+
+#include <utility>
+#include <vector>
+
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+bool Covers(const SurfaceRect& outer, const SurfaceRect& inner) {
+    return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right &&
+           outer.bottom >= inner.bottom;
+}
+
+/// What becomes of a stream that joins others: pictures for plain displays, unless the frame says otherwise.
+PictureColours ColoursFor(const PcomFrame& frame) {
+    return frame.colours.value_or(PictureColours{PictureColours::Matrix::Bt709});
+}
+
+bool IsBright(const std::optional<PictureColours>& colours) {
+    return colours && colours->curve != programs::LightCurve::Usual;
+}
+
+}  // namespace
+
+bool StreamProcess::FillsFrame(const PcomStream& stream, const PcomFrame& frame) {
+    return stream.IsVideo() && !frame.outputs[1] && !stream.alpha && !stream.key && stream.rotation == 0 &&
+           Covers(stream.destination, frame.target);
+}
+
+Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame) {
+    BltParams params{.target = frame.target, .colours = stream.controls};
+    params.light = {stream.colours, frame.colours, stream.light, frame.display};
+    return Run(*frame.outputs[0], stream, 0, std::move(params), stream.views[0].source, stream.destination);
+}
+
+Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& frame) {
+    PcomStream::View& shown = stream.views[view];
+    const bool changesLight = IsBright(stream.colours) && !IsBright(frame.colours);
+    if (!stream.IsVideo() || (stream.fields == HostSampleFormat::Progressive && !changesLight))
+        return Status::Ok;
+    const Status kept = EnsureSurface(device_, picture_, *shown.surface, SurfaceFormat::NV12);
+    if (kept != Status::Ok) return kept;
+    const SurfaceRect whole = WholeRect(*shown.surface);
+    // The frame adjusts the colours.
+    BltParams params{.target = whole};
+    if (changesLight) {
+        // A picture with planes only gets other tones if all is known.
+        const Settings& settings = device_.Adapter().GetSettings();
+        const SurfaceFormat output = frame.outputs[view]->GetFormat();
+        params.light = {stream.colours, ColoursFor(frame), stream.light, frame.display};
+        if (!stream.light)
+            params.light.stream = ChooseStreamMetadata(settings, nullptr, shown.surface->GetFormat());
+        if (!frame.display) params.light.display = ChooseDisplayMetadata(settings, nullptr, output);
+    }
+    const Status status = Run(*picture_, stream, view, std::move(params), whole, whole);
+    if (status != Status::Ok) return status;
+    shown.surface = picture_.get();
+    if (changesLight) stream.colours = ColoursFor(frame);
+    return Status::Ok;
+}
+
+Status StreamProcess::Run(VideoSurface& target, const PcomStream& stream, size_t view, BltParams params,
+                          const SurfaceRect& from, const SurfaceRect& to) {
+    const PcomStream::View& shown = stream.views[view];
+    std::vector<BltSample> samples;
+    const auto add = [&](const PcomStream::Picture& picture) {
+        BltSample sample{.start = picture.start,
+                         .end = picture.end,
+                         .surface = picture.surface,
+                         .source = from,
+                         .destination = to};
+        sample.format.fields = stream.fields;
+        samples.push_back(sample);
+    };
+    for (const PcomStream::Picture& picture : shown.past) add(picture);
+    add({shown.surface, shown.start, shown.end});
+    for (const PcomStream::Picture& picture : shown.future) add(picture);
+    params.time = shown.start;
+    params.processor = stream.deinterlacer;
+    AddSamples(params, std::move(samples), static_cast<uint32_t>(shown.future.size()));
+    params.showsOddField = stream.showsOddField;
+    return process_.Blt(target, params);
+}
+
+}  // namespace mmd

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "videoproc/device/hostvp/host_video_process.h"
+#include "videoproc/device/vp_device.h"
+
+namespace mmd {
+
+/// Makes a video of an application ready for its frame: brings fields together, improves pictures, fits their
+/// light to the display. One for each eye of each stream, as it remembers the pictures before.
+class StreamProcess {
+public:
+    explicit StreamProcess(MmdDeviceBase& device) : device_(device), process_(device) {}
+
+    /// Whether the stream fills its frame alone, so that nothing has to be composed.
+    static bool FillsFrame(const PcomStream& stream, const PcomFrame& frame);
+    Status DrawAlone(const PcomStream& stream, const PcomFrame& frame);
+
+    /// Leaves a picture in the view that can be composed as it is. It lasts until the next one.
+    Status Prepare(PcomStream& stream, size_t view, const PcomFrame& frame);
+
+private:
+    Status Run(VideoSurface& target, const PcomStream& stream, size_t view, BltParams params,
+               const SurfaceRect& from, const SurfaceRect& to);
+
+    MmdDeviceBase& device_;
+    HostVideoProcess process_;
+    OwnedSurface picture_;
+};
+
+}  // namespace mmd
