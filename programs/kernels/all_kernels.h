@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "programs/kernels/adjustments.h"
 #include "programs/kernels/blits.h"
 #include "programs/kernels/compositions.h"
 #include "programs/kernels/conversions.h"
@@ -16,8 +17,8 @@ namespace programs {
 
 /// Every declared kernel. A kernel without a row is missing from its program.
 inline constexpr std::span<const Kernel> kAllKernels[] = {
-    kBuiltInKernels,    kBlitKernels,   kCompositionKernels, kNv12Kernels,
-    kConversionKernels, kScalerKernels, kOverlayKernels,     kHdrKernels,
+    kBuiltInKernels, kBlitKernels,    kCompositionKernels, kNv12Kernels,       kConversionKernels,
+    kScalerKernels,  kOverlayKernels, kHdrKernels,         kAdjustmentKernels,
 };
 
 /// Null when the kernel has no row.

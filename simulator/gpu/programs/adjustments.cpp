@@ -1,6 +1,9 @@
 #include <array>
+#include <cmath>
+#include <numbers>
 
 #include "programs/code_words.h"
+#include "simulator/gpu/programs/filter.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
 
@@ -50,6 +53,89 @@ private:
     const PicturePlace place_;
 };
 
+/// The kernels get the adjustment itself and make the factors of it.
+enum class Adjusted : uint8_t { Luma, Chroma, Words };
+
+template <Adjusted kPart>
+class AdjustByControls {
+public:
+    explicit AdjustByControls(const Arguments& a)
+        : source_(a.Sampled("input")),
+          target_(a["output"]),
+          left_(a["dst_posX"]),
+          top_(a["dst_posY"]),
+          // Eight bits are the upper ones of sixteen.
+          depth_(source_.GetImage().format.bits[0] == 16 ? 65280.0f / 65535 : 1) {
+        const std::array<int32_t, 2> from{a["src_posX"], a["src_posY"]};
+        const std::array<int32_t, 2> fromSize{a["src_width"], a["src_height"]};
+        const std::array<int32_t, 2> toSize{a["dst_width"], a["dst_height"]};
+        for (size_t i = 0; i < 2; ++i) {
+            start_[i] = float(from[i]);
+            step_[i] = float(fromSize[i]) / float(std::max(toSize[i], 1));
+        }
+        contrast_ = a["contrast"];
+        if constexpr (kPart != Adjusted::Chroma) brightness_ = a["brightness"];
+        if constexpr (kPart != Adjusted::Luma) {
+            const float angle = float(a["hue"]) * std::numbers::pi_v<float> / 180;
+            const float strength = contrast_ * float(a["saturation"]);
+            sine_ = std::sin(angle) * strength;
+            cosine_ = std::cos(angle) * strength;
+        }
+        if constexpr (kPart == Adjusted::Words) isUyvy_ = int32_t(a["isUyvy"]) != 0;
+    }
+
+    void operator()(const Span& span) const {
+        Coordinates at;
+        for (uint32_t i = 0; i < span.count; ++i) {
+            at.x[i] = start_[0] + (float(span.x + i) + 0.5f) * step_[0];
+            at.y[i] = start_[1] + (float(span.y) + 0.5f) * step_[1];
+        }
+        Texels texels;
+        source_.SampleTexels(at, span.count, texels);
+        if constexpr (kPart == Adjusted::Luma) {
+            AdjustLuma(texels.x, span.count);
+        } else if constexpr (kPart == Adjusted::Chroma) {
+            AdjustChroma(texels.x, texels.y, span.count);
+        } else if (isUyvy_) {
+            AdjustChroma(texels.x, texels.z, span.count);
+            AdjustLuma(texels.y, span.count);
+            AdjustLuma(texels.w, span.count);
+        } else {
+            AdjustLuma(texels.x, span.count);
+            AdjustLuma(texels.z, span.count);
+            AdjustChroma(texels.y, texels.w, span.count);
+        }
+        target_.Store(span.MovedBy(uint32_t(left_), uint32_t(top_)), texels);
+    }
+
+private:
+    void AdjustLuma(Lane& luma, uint32_t count) const {
+        const float black = 16.0f / 255 * depth_, raised = brightness_ / 255 * depth_;
+        for (uint32_t i = 0; i < count; ++i) luma[i] = (luma[i] - black) * contrast_ + black + raised;
+    }
+    void AdjustChroma(Lane& u, Lane& v, uint32_t count) const {
+        const float middle = 128.0f / 255 * depth_;
+        for (uint32_t i = 0; i < count; ++i) {
+            const float x = u[i] - middle, y = v[i] - middle;
+            u[i] = cosine_ * x + sine_ * y + middle;
+            v[i] = cosine_ * y - sine_ * x + middle;
+        }
+    }
+
+    const Texture source_, target_;
+    const int32_t left_, top_;
+    const float depth_;
+    std::array<float, 2> start_{}, step_{};
+    float brightness_ = 0, contrast_ = 1, sine_ = 0, cosine_ = 1;
+    bool isUyvy_ = false;
+};
+
+constexpr ComputeProgram kControls[] = {
+    {56, RunKernel<AdjustByControls<Adjusted::Luma>>},
+    {57, RunKernel<AdjustByControls<Adjusted::Chroma>>},
+    {58, RunKernel<AdjustByControls<Adjusted::Words>>},
+};
+
 constexpr DrawnProgram kAdjustments[] = {
     {programs::kFirstShader + 36, RunPixels<Adjust<Partner::None>>},
     {programs::kFirstShader + 37, RunPixels<Adjust<Partner::Neighbour>>},
@@ -59,5 +145,6 @@ constexpr DrawnProgram kAdjustments[] = {
 }  // namespace
 
 const std::span<const DrawnProgram> kAdjustmentPrograms = kAdjustments;
+const std::span<const ComputeProgram> kAdjustmentKernels = kControls;
 
 }  // namespace sim

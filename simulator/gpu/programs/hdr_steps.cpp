@@ -19,7 +19,7 @@ namespace {
 
 using programs::LightCurve;
 
-constexpr float kPeak = 10000, kPlainWhite = 80 / kPeak, kHlgPeak = 1000 / kPeak;
+constexpr float kPqMost = 10000, kWhiteShare = 80 / kPqMost, kHlgShare = 1000 / kPqMost;
 
 float PqOf(float light) { return FromLight(LightCurve::Pq, light); }
 float LightOfPq(float code) { return ToLight(LightCurve::Pq, code); }
@@ -105,10 +105,10 @@ void ScaleToLight(const Dispatch& dispatch) {
                     std::array<float, 3> light{colour.x[i], colour.y[i], colour.z[i]};
                     for (float& part : light)
                         part =
-                            curve == 0 ? LightOfGamma(part) * kPlainWhite : ToLight(LightCurve(curve), part);
+                            curve == 0 ? LightOfGamma(part) * kWhiteShare : ToLight(LightCurve(curve), part);
                     if (LightCurve(curve) == LightCurve::Hlg) {
                         const float scene = 0.2627f * light[0] + 0.678f * light[1] + 0.0593f * light[2];
-                        for (float& part : light) part *= kHlgPeak * std::pow(scene, 0.2f);
+                        for (float& part : light) part *= kHlgShare * std::pow(scene, 0.2f);
                     }
                     if (mapsTones != 0) MapTones(light, mapTone);
                     for (float& part : light)
@@ -130,9 +130,9 @@ public:
           target_(a["imageDstRGB"]),
           from_(a["rectSrc"]),
           to_(a["rectDst"]),
-          most_(float(a["displayMaxLuminance"]) / kPeak),
-          least_(float(a["displayMinLuminance"]) / kPeak),
-          brightest_(float(a["sourceMaxLum"]) / kPeak),
+          most_(float(a["displayMaxLuminance"]) / kPqMost),
+          least_(float(a["displayMinLuminance"]) / kPqMost),
+          brightest_(float(a["sourceMaxLum"]) / kPqMost),
           fitsColours_(float(a["doGamutMapping"]) != 0),
           keepsTones_(int32_t(a["toneMappingBypass"]) != 0),
           white_(keepsTones_ ? std::min(most_, brightest_) : most_),
@@ -157,7 +157,7 @@ public:
             if (fitsColours_) light = Mix(toTarget_, light);
             for (float& part : light)
                 part =
-                    HoldsLight(target_) ? part / kPlainWhite : GammaOf(std::clamp(part / white_, 0.0f, 1.0f));
+                    HoldsLight(target_) ? part / kWhiteShare : GammaOf(std::clamp(part / white_, 0.0f, 1.0f));
             colour.x[i] = light[0];
             colour.y[i] = light[1];
             colour.z[i] = light[2];

@@ -20,23 +20,25 @@ extern const std::span<const ComputeProgram> kStereoKernels;
 extern const std::span<const ComputeProgram> kHdrKernels;
 extern const std::span<const ComputeProgram> kHdrStepKernels;
 extern const std::span<const ComputeProgram> kSceneChangePrograms;
+extern const std::span<const ComputeProgram> kAdjustmentKernels;
 extern const std::span<const DrawnProgram> kSurfacePrograms;
 extern const std::span<const DrawnProgram> kCompositionPrograms;
 extern const std::span<const DrawnProgram> kConversionPrograms;
 extern const std::span<const DrawnProgram> kOverlayPrograms;
 extern const std::span<const DrawnProgram> kAdjustmentPrograms;
+extern const std::span<const DrawnProgram> kChromaTablePrograms;
 extern const std::span<const DrawnProgram> kPhaseScalerPrograms;
 extern const std::span<const DrawnProgram> kStereoPrograms;
 
 inline constexpr const std::span<const ComputeProgram>* kComputePrograms[] = {
-    &kBuiltInPrograms, &kBlitKernels,       &kCompositionKernels,  &kNv12Kernels,    &kSurfaceShaders,
-    &kScalerPrograms,  &kConversionKernels, &kScalerKernels,       &kOverlayKernels, &kStereoKernels,
-    &kHdrKernels,      &kHdrStepKernels,    &kSceneChangePrograms,
+    &kBuiltInPrograms, &kBlitKernels,       &kCompositionKernels,  &kNv12Kernels,       &kSurfaceShaders,
+    &kScalerPrograms,  &kConversionKernels, &kScalerKernels,       &kOverlayKernels,    &kStereoKernels,
+    &kHdrKernels,      &kHdrStepKernels,    &kSceneChangePrograms, &kAdjustmentKernels,
 };
 
 inline constexpr const std::span<const DrawnProgram>* kDrawnPrograms[] = {
-    &kSurfacePrograms,    &kCompositionPrograms, &kConversionPrograms, &kOverlayPrograms,
-    &kAdjustmentPrograms, &kPhaseScalerPrograms, &kStereoPrograms,
+    &kSurfacePrograms,    &kCompositionPrograms, &kConversionPrograms,  &kOverlayPrograms,
+    &kAdjustmentPrograms, &kChromaTablePrograms, &kPhaseScalerPrograms, &kStereoPrograms,
 };
 
 }  // namespace sim

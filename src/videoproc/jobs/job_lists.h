@@ -8,10 +8,12 @@ namespace mmd {
 
 // Each file of jobs ends with its list. The first row of a job whose condition holds serves.
 extern const std::span<const JobRow> kBlitJobs;
+extern const std::span<const JobRow> kColourJobs;
 extern const std::span<const JobRow> kHdrJobs;
 
 inline constexpr const std::span<const JobRow>* kJobLists[] = {
     &kBlitJobs,
+    &kColourJobs,
     &kHdrJobs,
 };
 

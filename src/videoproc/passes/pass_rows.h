@@ -93,7 +93,6 @@ inline constexpr ShaderPass kYuy2ToChroma{
     21, 0, Centre, {In(R8G8B8A8, LinearIfScaled, kYuy2Chroma)}, {kPairOut}};
 inline constexpr ShaderPass kDivideChroma{50, 0, Centre, {kBytePairs}, {kWordOut, kWordOut}};
 inline constexpr ShaderPass kNv12ToYuy2{51, 0, Centre, {kFilteredPlane, kBytePairs}, {kWordOut}};
-inline constexpr ShaderPass kMergeChroma{30, 19, Corner, {kWord, In(R8G8, Nearest, kTwice)}, {kWordOut}};
 
 // Scaling by weights that lie in a surface.
 
@@ -106,14 +105,15 @@ inline constexpr ShaderPass kSharpenToYuy2{64, 0, Corner, {kPlane, In(R8G8, Line
 
 // Colour adjustment: of luma, of chroma, of packed pictures.
 
-inline constexpr ShaderPass kAdjustLuma{36, 0, Centre, {In(R8, LinearIfScaled)}, {kByteOut}};
-inline constexpr PassImage kPairsIfScaled = In(R8G8, LinearIfScaled);
-inline constexpr ShaderPass kAdjustChroma{37, 0, Centre, {kPairsIfScaled, kPairsIfScaled}, {kPairOut}};
+inline constexpr PassImage kOwnIfScaled = In(None, LinearIfScaled);
+inline constexpr ShaderPass kAdjustLuma{36, 0, Centre, {kOwnIfScaled}, {kOwnOut}};
+inline constexpr ShaderPass kAdjustChroma{37, 0, Centre, {kOwnIfScaled, kOwnIfScaled}, {kOwnOut}};
 inline constexpr ShaderPass kAdjustWords{38, 0, Corner, {kWord}, {kWordOut}};
 constexpr ShaderPass RemapChroma(uint32_t shader) {  // 30, 53 or 54
     const PassImage table = In(R8G8, Nearest, kTwice);
-    if (shader == 53) return {shader, 0, Corner, {kWord, kWord, table}, {kWordOut}};
-    return {shader, 0, Corner, {kWord, table, kWord}, {kWordOut}};
+    if (shader == 30) return {shader, 19, Corner, {kWord, table}, {kWordOut}};
+    if (shader == 53) return {shader, 26, Corner, {kWord, kWord, table}, {kWordOut}};
+    return {shader, 19, Corner, {kWord, table, kWord}, {kWordOut}};
 }
 
 // Deinterlacing. The fields are the present one, the one before and the next one; a map of motion, or two,

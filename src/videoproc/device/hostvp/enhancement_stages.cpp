@@ -1,12 +1,13 @@
 #include <utility>
 
 #include "videoproc/device/hostvp/enhancement_pipeline.h"
+#include "videoproc/features/enhance/chroma_remapper.h"
 
 namespace mmd {
 namespace {
 
 template <typename... Stages>
-EnhancementStages Make([[maybe_unused]] MmdDeviceBase& device) {
+EnhancementStages Make(MmdDeviceBase& device) {
     EnhancementStages stages;
     (stages.push_back(std::make_unique<Stages>(device)), ...);
     return stages;
@@ -14,6 +15,6 @@ EnhancementStages Make([[maybe_unused]] MmdDeviceBase& device) {
 
 }  // namespace
 
-EnhancementStages MakeEnhancementStages(MmdDeviceBase& device) { return Make<>(device); }
+EnhancementStages MakeEnhancementStages(MmdDeviceBase& device) { return Make<ChromaRemapper>(device); }
 
 }  // namespace mmd

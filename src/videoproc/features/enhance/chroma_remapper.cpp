@@ -1,0 +1,145 @@
+#include "videoproc/features/enhance/chroma_remapper.h"
+
+#include <cstring>
+
+#include "gpu/packet_writer.h"
+#include "gpu/perf_scope.h"
+#include "gpu/surface_lock.h"
+#include "module/device_base.h"
+#include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+ChromaChange ReadChange(const FeatureSettings& settings) {
+    constexpr float kPercent = 0.01f;
+    const float vivid = settings.Strengths().colorVibrance * kPercent;
+    const float skin = settings.Strengths().fleshtone * kPercent;
+    const auto tuned = [&](std::string_view name, float usual) { return settings.Tuned(name, usual); };
+    return {.isVivid = (settings.Modes(VqFeature::ColorVibrance) & 1) != 0,
+            .vividness = {.red = tuned("VividRed", vivid),
+                          .green = tuned("VividGreen", vivid),
+                          .blue = tuned("VividBlue", vivid),
+                          .yellow = tuned("VividYellow", vivid),
+                          .inner = tuned("VividInner", 0.1f),
+                          .outer = tuned("VividOuter", vivid)},
+            .pullsHues = (settings.Modes(VqFeature::FleshtoneEnhance) & 1) != 0,
+            .pull = {.centre = {tuned("SkinU", 20), tuned("SkinV", 20)},
+                     .width = tuned("SkinWidth", 0.67f),
+                     .strength = tuned("SkinStrength", skin),
+                     .distance = tuned("SkinDistance", 0.2f),
+                     .sharpness = tuned("SkinSharpness", 8.8f),
+                     .snap = tuned("SkinSnap", 0),
+                     .hues = {tuned("SkinHueAbove", 4), tuned("SkinHueBelow", 6)}}};
+}
+
+Status WriteTable(VideoSurface& surface, std::span<const std::byte, kChromaTableBytes> bytes) {
+    constexpr size_t kRow = size_t{kChromaTableSide} * 2;
+    SurfaceLock lock(surface);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    const size_t pitch = surface.MainPlane()->pitch * size_t{2};
+    const std::span<std::byte> memory = lock.Bytes();
+    for (size_t row = 0; row < kChromaTableSide; ++row)
+        std::memcpy(memory.subspan(row * pitch, kRow).data(), &bytes[row * kRow], kRow);
+    return lock.Unlock();
+}
+
+}  // namespace
+
+Status RemapChroma(MmdDeviceBase& device, ChromaProgram program, const ChromaPlanes& planes,
+                   const SurfaceRect& area, const std::array<float, 5>& blueWhites) {
+    constexpr uint32_t kBlueWhitesTag = 26;
+    if (program == ChromaProgram::Both) device.MainWriter()->MarkRegisterDirty(kBlueWhitesTag);
+    const auto& [low, high, distance, blue, red] = blueWhites;
+    const auto constants = FloatConstants({{low, high, distance, blue}, {red}});
+    const auto pass = passes::RemapChroma(static_cast<uint32_t>(program));
+    PassWork work{.targets = {&planes.target}, .to = area, .from = area, .constants = constants};
+    switch (program) {
+        case ChromaProgram::ByTable:
+            work.images = {&planes.source, &planes.table};
+            work.constants = {};
+            break;
+        case ChromaProgram::BlueWhites:
+            work.images = {&planes.source, &planes.luma, &planes.table};
+            break;
+        case ChromaProgram::Both:
+            work.images = {&planes.source, &planes.table, &planes.luma};
+            break;
+    }
+    return RunPass(device, pass, work);
+}
+
+ChromaRemapper::~ChromaRemapper() {
+    if (next_) next_->isStopped = true;
+}
+
+bool ChromaRemapper::Prepare(const EnhancementRequest& request) {
+    const FeatureSettings& settings = request.settings;
+    if (!request.choice.remapsChroma) return false;
+    const ChromaChange change = ReadChange(settings);
+    const bool usesTable = change.isVivid || change.pullsHues;
+    const auto hasProgram = [&](ChromaProgram program) {
+        return settings.HasShaders({static_cast<uint32_t>(program)});
+    };
+    ChromaProgram program = usesTable ? ChromaProgram::ByTable : ChromaProgram::BlueWhites;
+    // Newer GPUs only know the table.
+    if (usesTable && (settings.Modes(VqFeature::BlueStretch) & 1) != 0 && hasProgram(ChromaProgram::Both))
+        program = ChromaProgram::Both;
+    if (!hasProgram(program)) return false;
+    Use({program,
+         change,
+         {settings.Tuned("BlueWhitesFrom", 0.5859375f), settings.Tuned("BlueWhitesTo", 0.75f),
+          settings.Tuned("BlueWhitesDistance", 0.2f), settings.Tuned("BlueWhitesBlue", 0.6f),
+          settings.Tuned("BlueWhitesRed", 0.7f)}});
+    return true;
+}
+
+void ChromaRemapper::Use(const ChromaRemapSettings& settings) {
+    const bool isNew = settings.change != settings_.change;
+    settings_ = settings;
+    if (isNew) StartTable();
+}
+
+void ChromaRemapper::StartTable() {
+    if (next_) next_->isStopped = true;
+    next_ = std::make_shared<Table>();
+    const auto work = [table = next_, change = settings_.change] {
+        table->isReady = FillChromaTable(change, table->bytes, table->isStopped);
+        return 0u;
+    };
+    worker_ = platform::NativeThread::Start(work);
+    if (!worker_) work();
+}
+
+Status ChromaRemapper::LoadTable() {
+    if (!table_) {
+        const Status status = CreateSurface(device_, table_, kChromaTableSide, kChromaTableSide,
+                                            SurfaceFormat::XX88, {.heapType = HeapType::Upload});
+        if (status != Status::Ok) return status;
+        const auto same = std::make_unique<Table>();
+        FillChromaTable({}, same->bytes, same->isStopped);
+        const Status written = WriteTable(*table_, same->bytes);
+        if (written != Status::Ok) {
+            table_.reset();
+            return written;
+        }
+    }
+    if (!next_ || !next_->isReady) return Status::Ok;
+    const Status status = WriteTable(*table_, next_->bytes);
+    if (status == Status::Ok) next_.reset();
+    return status;
+}
+
+Status ChromaRemapper::Run(const EnhancementStep& step) {
+    constexpr uint32_t kSection = 35;
+    const PerfScope section(device_, kSection);
+    const Status status = LoadTable();
+    if (status != Status::Ok) return status;
+    const HwSurface &target = *FindPlane(step.to, 1), &source = *FindPlane(step.from, 1);
+    return RemapChroma(device_, settings_.program,
+                       {target, source, *table_->MainPlane(), *FindPlane(step.from, 0)},
+                       target.ScaleRectToSurface(step.area), settings_.blueWhites);
+}
+
+}  // namespace mmd

@@ -1,0 +1,109 @@
+#include "videoproc/features/enhance/chroma_table.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace mmd {
+namespace {
+
+/// Blue and red parts of a colour, from -1 to 1.
+struct Chroma {
+    float u = 0;
+    float v = 0;
+};
+
+class Vividness {
+public:
+    explicit Vividness(const ChromaChange::Vividness& change)
+        : red_(1 + 1.5f * change.red),
+          green_(1 + 0.5f * change.green),
+          blue_(1 + 2.5f * change.blue),
+          yellow_(1 + 1.5f * change.yellow),
+          inner_(std::max(change.inner * change.inner, 1e-6f)) {
+        const float outer = 0.55f + 0.1f * change.outer;
+        outer_ = std::max(outer * outer, inner_ * 1.001f);
+    }
+
+    float GainOf(const Chroma& colour) const {
+        const auto [u, v] = colour;
+        const float distance = u * u + v * v;
+        float wanted = (u >= 0 ? blue_ : yellow_) * u * u + (v >= 0 ? red_ : green_) * v * v;
+        if (u < 0 && v >= 0) wanted += (red_ + yellow_ - 2) * u * v;
+        float damping = 0;
+        if (distance <= inner_)
+            damping = distance / inner_ / 2;
+        else if (distance < outer_)
+            damping = (outer_ - distance) / (outer_ - inner_) / 2;
+        return wanted / (damping * (distance - wanted) + wanted + 1e-10f);
+    }
+
+private:
+    float red_, green_, blue_, yellow_;
+    float inner_, outer_ = 0;  // squares of distances from grey
+};
+
+class HuePull {
+public:
+    explicit HuePull(const ChromaChange::Pull& change)
+        : change_(change),
+          centre_(
+              std::atan2((change.centre[1] - 20 + 154 - 128) * kRedScale, change.centre[0] - 20 + 112 - 128)),
+          width_(2 * change.width / std::numbers::pi_v<float>),
+          strength_(change.strength > 0.5f ? 1.4f + 0.8f * (change.strength - 0.5f)
+                                           : 2.8f * change.strength) {}
+
+    Chroma Move(const Chroma& colour) const {
+        const float red = colour.v * kRedScale;
+        const float hue = std::atan2(red, colour.u);
+        if (!(std::abs(hue - centre_) < width_)) return colour;
+        const float distance = std::hypot(colour.u, red);
+        const float beside = (distance - change_.distance) * change_.sharpness;
+        const float weight = std::max(0.0f, 1 - beside * beside);
+        const float pull = weight * strength_, way = (hue - centre_) / width_;
+        float moved = width_ * pull * way * way * way + (1 - pull) * (hue - centre_) + centre_;
+        if (change_.snap > 0 && weight > 0) moved = change_.hues[hue >= centre_ ? 0 : 1];
+        return {std::cos(moved) * distance, std::sin(moved) * distance / kRedScale};
+    }
+
+private:
+    static constexpr float kRedScale = 0.7692308f;  // hues lie evenly then
+
+    const ChromaChange::Pull change_;
+    const float centre_, width_, strength_;
+};
+
+std::byte ToByte(float value) { return std::byte(static_cast<uint8_t>(std::clamp(value, 0.0f, 255.0f))); }
+
+}  // namespace
+
+bool FillChromaTable(const ChromaChange& change, std::span<std::byte, kChromaTableBytes> table,
+                     const std::atomic<bool>& isStopped) {
+    const Vividness vividness(change.vividness);
+    const HuePull pull(change.pull);
+    for (uint32_t u = 0; u < kChromaTableSide; ++u) {
+        if (isStopped) return false;
+        for (uint32_t v = 0; v < kChromaTableSide; ++v) {
+            auto first = static_cast<float>(u), second = static_cast<float>(v);
+            if (change.isVivid) {
+                constexpr float kMiddle = 127.5f;
+                const Chroma colour{first / kMiddle - 1, second / kMiddle - 1};
+                const float gain = vividness.GainOf(colour);
+                first = (gain * colour.u + 1) * kMiddle;
+                second = (gain * colour.v + 1) * kMiddle;
+            }
+            if (change.pullsHues) {
+                constexpr float kMiddle = 128;
+                const Chroma moved = pull.Move({first / kMiddle - 1, second / kMiddle - 1});
+                first = (moved.u + 1) * kMiddle;
+                second = (moved.v + 1) * kMiddle;
+            }
+            const size_t at = 2 * (size_t{kChromaTableSide} * u + v);
+            table[at] = ToByte(first);
+            table[at + 1] = ToByte(second);
+        }
+    }
+    return true;
+}
+
+}  // namespace mmd

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "capability/vq_feature_table.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// Copies a picture in YUV with its colours adjusted, unscaled. Both surfaces have the same format: two
+/// planes, or packed pixels.
+Status AdjustColours(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
+                     const SurfaceRect& from, const ColourControls& colours);
+
+// The parts of it, for one plane. Rectangles count its elements.
+Status AdjustLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                  const SurfaceRect& from, const ColourControls& colours);
+Status AdjustChroma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                    const SurfaceRect& from, const ColourControls& colours);
+Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                          const SurfaceRect& from, const ColourControls& colours);
+
+}  // namespace mmd

@@ -1,0 +1,54 @@
+#include "videoproc/features/enhance/proc_amp.h"
+
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::proc_amp_test {
+namespace {
+
+using enum SurfaceFormat;
+
+struct Case {
+    SurfaceFormat format;
+    size_t plane;
+    uint32_t byte;  ///< of the picture's column 8
+    int part;       ///< 0 luma, 1 and 2 chroma
+};
+constexpr Case kCases[] = {{NV12, 0, 8, 0},  {NV12, 1, 8, 1},  {NV12, 1, 9, 2},  {P010, 0, 17, 0},
+                           {P010, 1, 17, 1}, {P010, 1, 19, 2}, {YUY2, 0, 16, 0}, {YUY2, 0, 17, 1},
+                           {YUY2, 0, 19, 2}, {UYVY, 0, 17, 0}, {UYVY, 0, 16, 1}, {UYVY, 0, 18, 2}};
+
+TEST(ProcAmp, AdjustsAllPartsOfEachLayout) {
+    // Brighter, and with the colours turned by 90 degrees and half as strong.
+    constexpr ColourControls kTurned{.brightness = 10, .contrast = 1.5f, .hue = 90, .saturation = 0.5f};
+    constexpr std::array kHad{100, 90, 200};
+    constexpr std::array kWanted{152, 182, 157};  // 126 + 16 + 10, 128 + 0.75 * 72, 128 + 0.75 * 38
+    for (const sim::Chip& chip :
+         {sim::kChip110, sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146}) {
+        PictureBed bed(chip);
+        for (const Case& part : kCases) {
+            SCOPED_TRACE(testing::Message()
+                         << chip.family << ' ' << static_cast<int>(part.format) << ' ' << part.part);
+            const OwnedSurface source = bed.Make(64, 32, part.format), target = bed.Make(64, 32, part.format);
+            ASSERT_EQ(FillSurface(*target, 0), Status::Ok);
+            for (const Case& own : kCases) {
+                if (own.format != part.format) continue;
+                const uint32_t step = own.part == 0 ? own.format == NV12 ? 1 : 2 : own.format == NV12 ? 2 : 4;
+                for (uint32_t y = 0; y < 32u >> own.plane; ++y) {
+                    const auto row = bed.Row(*source, own.plane, y);
+                    for (size_t x = own.byte % step; x < row.size(); x += step)
+                        row[x] = std::byte(kHad[static_cast<size_t>(own.part)]);
+                }
+            }
+            const SurfaceRect area{8, 4, 40, 20};
+            ASSERT_EQ(AdjustColours(*target, *source, area, area, kTurned), Status::Ok);
+            EXPECT_NEAR(bed.At(*target, part.plane, part.byte, 6), kWanted[static_cast<size_t>(part.part)],
+                        1);
+            EXPECT_LT(bed.At(*target, part.plane, part.byte % 4, 1), 17) << "outside";
+        }
+        const OwnedSurface rgb = bed.Make(64, 32, XRGB8888);
+        EXPECT_EQ(AdjustColours(*rgb, *rgb, {0, 0, 8, 8}, {0, 0, 8, 8}, {}), Status::Failed);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::proc_amp_test
