@@ -18,6 +18,8 @@ public:
     DxxRateConversion GetRateConversion(uint32_t index) const;
     /// The best way to bring the content's fields together, as applications choose from; 0 for whole frames.
     uint32_t Deinterlacer() const { return deinterlacer_; }
+    /// What the application uses its pictures for.
+    bool WantsQuality() const { return content_.usage == 2; }
     /// Of the output, in units of 100 ns; 0 if nobody tells.
     int64_t FrameTime() const;
     /// Whether pictures of one format and colour space can become those of the other.

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "capability/cap_manager_strategy.h"
+#include "capability/engine/stream_descriptions.h"
 #include "frontend/announced_work.h"
 #include "frontend/d3d11/blit_notices.h"
 #include "frontend/d3d11/dxx_device.h"
@@ -11,6 +12,7 @@
 #include "frontend/host_result.h"
 #include "gpu/packet_writer.h"
 #include "gpu/perf_monitor.h"
+#include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
 #include "services/settings.h"
 #include "videoproc/device/caps/processor_caps.h"
@@ -53,6 +55,20 @@ SurfaceRect Scaled(const SurfaceRect& rect, const std::array<float, 2>& scale) {
     return {rect.left * scale[0], rect.top * scale[1], rect.right * scale[0], rect.bottom * scale[1]};
 }
 
+/// The mode of the feature that a deinterlacer belongs to.
+uint32_t DeinterlacingOf(uint32_t deinterlacer) {
+    constexpr std::array<uint32_t, 6> kModes{0, 1, 2, 4, 8, 64};
+    return deinterlacer < kModes.size() ? kModes[deinterlacer] : 0;
+}
+
+/// Whether the colour space, whatever kind it is, has the colours of ultra-high definition.
+bool IsWideSpace(uint32_t space) { return space == 3 || (space >= 10 && space <= 17); }
+
+void PlaceChroma(VideoSurface& picture, const ProcessorColours& colours) {
+    const auto siting = colours.Siting();
+    if (siting && IsTwoPlane420(picture.GetFormat())) picture.SetChromaSiting(*siting);
+}
+
 std::span<const Ticket* const> References(const Ticket* const* places, uint32_t count) {
     return {places, places ? count : 0};
 }
@@ -80,8 +96,18 @@ std::optional<PictureColours> ProcessorColours::Find(bool isYuv, const Processor
     return colours;
 }
 
+std::optional<ChromaSiting> ProcessorColours::Siting() const {
+    if (kind == Kind::None) return {};
+    const bool isLeft = kind == Kind::Bits || (value >= 6 && value <= 11) || value == 13;
+    if (isLeft) return ChromaSiting::Left;
+    return value == 15 || value == 16 || value == 18 ? ChromaSiting::TopLeft : ChromaSiting::Middle;
+}
+
 VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enumerator)
-    : device_(device), deinterlacer_(enumerator.Deinterlacer()), composer_(device) {
+    : device_(device),
+      deinterlacer_(enumerator.Deinterlacer()),
+      wantsQuality_(enumerator.WantsQuality()),
+      composer_(device) {
     CapManagerStrategy& strategy = device.Adapter().Strategy();
     strategy.ClearStreamModes();
     strategy.AddHoldReference();
@@ -98,18 +124,37 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
 
     frame_ = frame;
     const BlitNotices notices(device_, IsAutomatic(shown));
+    Describe(*outputs[0], shown);
     device_.MainWriter()->SubmitAndTime();
     const AnnouncedWork work(device_, NoticeKind::VideoProcessing);
     for (VideoSurface* const surface : outputs)
         if (surface) surface->AddToResidency();
     device_.GetPerfMonitor().BeginFrame();
+    const uint32_t mode = device_.Adapter().GetSettings().GetValue(Setting::DX11_1_VpBltMode);
     const bool isDirect =
         !constriction && ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other;
-    const Status status = isDirect ? Show(outputs, shown, {1, 1}) : ShowIndirectly(outputs, shown);
+    const Status status = mode != 0  ? CopyFirst(*outputs[0], shown, mode)
+                          : isDirect ? Show(outputs, shown, {1, 1})
+                                     : ShowIndirectly(outputs, shown);
     device_.GetPerfMonitor().EndFrame();
     for (VideoSurface* const surface : outputs)
         if (surface) surface->RemoveFromResidency();
     return status == Status::Ok ? kOk : kFailed;
+}
+
+Status VideoProcessor::CopyFirst(VideoSurface& output, std::span<const DxxProcessorStream> shown,
+                                 uint32_t mode) {
+    constexpr uint32_t kParts = 1, kWhole = 2;
+    const auto* const view = shown.empty() ? nullptr : FindAt<ProcessorView>(shown[0].input);
+    VideoSurface* const input = view ? view->Surface() : nullptr;
+    if (!input || (mode != kParts && mode != kWhole)) return Status::Failed;
+    const Stream& stream = streams[0];
+    const Status status = mode == kWhole
+                              ? BlitSurface(output, *input)
+                              : BlitSurface(output, *input, stream.destination.value_or(WholeRect(output)),
+                                            stream.source.value_or(WholeRect(*input)));
+    device_.MainWriter()->SubmitAndTime();
+    return status;
 }
 
 Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const DxxProcessorStream> shown) {
@@ -145,6 +190,8 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         made.push_back(*stream);
         indices.push_back(i);
     }
+    for (VideoSurface* const output : outputs)
+        if (output) PlaceChroma(*output, colours);
     const bool isYuv = IsYuv(outputs[0]->GetFormat());
     const PcomFrame frame{.outputs = outputs,
                           .target = target ? Scaled(*target, scale) : WholeRect(*outputs[0]),
@@ -152,13 +199,18 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
                           .display = light,
                           .background = background,
                           .streams = made};
-    if (made.size() == 1 && StreamProcess::FillsFrame(made[0], frame))
+    CapManagerStrategy& strategy = device_.Adapter().Strategy();
+    if (made.size() == 1 && StreamProcess::FillsFrame(made[0], frame)) {
+        strategy.SelectStreamModes(static_cast<uint32_t>(indices[0]));
         return ProcessOf(indices[0], 0).DrawAlone(made[0], frame);
-    for (size_t i = 0; i < made.size(); ++i)
+    }
+    for (size_t i = 0; i < made.size(); ++i) {
+        strategy.SelectStreamModes(static_cast<uint32_t>(indices[i]));
         for (size_t view = 0; view < outputs.size() && made[i].views[view].surface; ++view) {
             const Status status = ProcessOf(indices[i], view).Prepare(made[i], view, frame);
             if (status != Status::Ok) return status;
         }
+    }
     return composer_.PrepareFrame(frame);
 }
 
@@ -190,6 +242,45 @@ std::optional<PcomStream::View> VideoProcessor::MakeView(const Ticket* input,
     return view;
 }
 
+void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const {
+    Dx11StreamDescriptor described;
+    described.streamTotal = static_cast<uint32_t>(shown.size());
+    described.outputKind = IsYuv(output.GetFormat()) ? OutputKind::Yuv : OutputKind::Rgb;
+    described.outputModeIs2 = wantsQuality_;
+    for (size_t i = 0; i < shown.size(); ++i) {
+        const auto* const view = FindAt<ProcessorView>(shown[i].input);
+        VideoSurface* const surface = view ? view->Surface() : nullptr;
+        if (shown[i].isEnabled != 1 || !surface) continue;
+        const Stream& stream = streams[i];
+        const SurfaceMarks marks(*surface);
+        const SurfaceRect source = stream.source.value_or(WholeRect(*surface));
+        const SurfaceRect to = stream.destination.value_or(target.value_or(WholeRect(output)));
+        described.streams[i] = {
+            .isEnabled = true,
+            .source = {source.left, source.top, source.right, source.bottom},
+            .format = surface->GetFormat(),
+            .deinterlaceMode = stream.frameFormat == 0 ? 0 : DeinterlacingOf(deinterlacer_),
+            .isInterlaced = stream.frameFormat != 0,
+            .isMarked = marks.isDecoded,
+            .flag = stream.isAutomatic,
+            .isBt2020 = IsWideSpace(stream.colours.value)};
+        ++described.enabledCount;
+        described.isInternetVideo |= marks.isInternetVideo;
+        described.isBypassed |= marks.isReady;
+        described.restrictsLevels |= marks.isRestricted;
+        Dx11StreamDescriptor::Group& group = marks.isDecoded ? described.marked : described.others;
+        ++group.count;
+        const auto size = [](float from, float end) {
+            return static_cast<uint32_t>(std::max(end - from, 0.0f));
+        };
+        const uint32_t area = size(to.left, to.right) * size(to.top, to.bottom);
+        if (area <= group.largestArea) continue;
+        group.largestArea = area;
+        group.largestIndex = static_cast<uint32_t>(i);
+    }
+    device_.Adapter().Strategy().SetStreamInfoDX11(device_, described);
+}
+
 bool VideoProcessor::IsAutomatic(std::span<const DxxProcessorStream> shown) const {
     bool isAutomatic = true;
     for (size_t i = 0; i < shown.size(); ++i)
@@ -211,6 +302,7 @@ std::optional<PcomStream> VideoProcessor::MakeStream(const Stream& stream, const
                                References(shown.future, shown.futureFrames), isInterlaced);
     if (!left) return {};
     VideoSurface& input = *left->surface;
+    PlaceChroma(input, stream.colours);
     PcomStream made{
         .views = {*left},
         .destination = stream.destination ? Scaled(*stream.destination, scale) : WholeRect(output),

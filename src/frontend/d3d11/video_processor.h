@@ -25,6 +25,8 @@ struct ProcessorColours {
 
     /// Empty if the application says nothing. Pictures may have to become RGB from 16 to 235.
     std::optional<PictureColours> Find(bool isYuv, const ProcessorColours& output) const;
+    /// Where pictures with such colours have their chroma; empty if the application says nothing.
+    std::optional<ChromaSiting> Siting() const;
 };
 
 /// Shows an application's streams on a surface. What it sets holds for all blits to come.
@@ -70,6 +72,8 @@ public:
 private:
     using Outputs = std::array<VideoSurface*, 2>;
 
+    /// Shows the first stream as it is, for developers: by its rectangles, or all of it.
+    Status CopyFirst(VideoSurface& output, std::span<const DxxProcessorStream> shown, uint32_t mode);
     /// Draws where the compositor can't, or in fewer pixels than the output has.
     Status ShowIndirectly(const Outputs& outputs, std::span<const DxxProcessorStream> shown);
     Status Show(const Outputs& outputs, std::span<const DxxProcessorStream> shown,
@@ -83,9 +87,12 @@ private:
     bool IsAutomatic(std::span<const DxxProcessorStream> shown) const;
     void SplitViews(const Stream& stream, const PcomStream::View* other, PcomStream& made) const;
     StreamProcess& ProcessOf(size_t stream, size_t view);
+    /// Tells the capability manager what is shown.
+    void Describe(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
 
     DxxDevice& device_;
     const uint32_t deinterlacer_;
+    const bool wantsQuality_;  ///< and not speed
     uint32_t frame_ = 0;
     PcomVpDevice composer_;
     std::array<std::array<std::unique_ptr<StreamProcess>, 2>, kStreams> processes_;

@@ -16,6 +16,7 @@ struct EnhancementChoice {
         bool removesFalseContours = false;
 
         bool IsOn() const { return removesBlocks || removesMosquitoNoise || removesFalseContours; }
+        bool operator==(const Adaptation&) const = default;
     };
 
     bool denoisesOverTime = false;  ///< by shaders, after the frame was made
@@ -33,6 +34,8 @@ struct EnhancementChoice {
     // What `enhancesDetail` cleans before, on GPUs without `adaptation`.
     bool removesBlocksFirst = false;
     bool removesMosquitoNoiseFirst = false;
+
+    bool operator==(const EnhancementChoice&) const = default;
 };
 
 /// What may run now on a picture that is shown on this target.
