@@ -25,6 +25,8 @@ enum class ClientStatus : uint32_t {
     Busy = 0x80000005,
     UnsupportedVersion = 0x80000007,
     ArrayTooSmall = 0x80000008,
+    NotAllowed = 0x80000009,
+    NoSuchProperty = 0x40000000,
 };
 
 /// An encoder interface of its own numbers and records. The destructor ends what the application has left.

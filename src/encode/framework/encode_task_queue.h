@@ -134,6 +134,8 @@ public:
         inFlight_.clear();
     }
 
+    /// Whether the engine would get the task at once.
+    bool HasRoomFor(const Task& task) const { return pending_.empty() && task.MayDispatch(inFlight_); }
     size_t PendingCount() const { return pending_.size(); }
     size_t InFlightCount() const { return inFlight_.size(); }
 

@@ -1,0 +1,298 @@
+#include "encode/framework/encode_session.h"
+
+#include <algorithm>
+#include <array>
+
+#include "encode/framework/hevc_encode_config.h"
+#include "encode/framework/kel_encode_config.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kSessionBufferBytes = 0x20000;
+
+EncodeSubmitter::AddressKinds AddressKindsOf(PacketEngine engine) {
+    if (engine == PacketEngine::DecodeOwn) return {.low = 88, .high = 113};
+    return {};
+}
+
+bool WritesLog(MmdDeviceBase& device, PacketEngine engine) {
+    if (engine == PacketEngine::DecodeOwn) return device.Get<HevcEncConfig>().dumpsLog;
+    return device.Get<KelEncodeConfig>().logDumpEnabled;
+}
+
+/// Some engines code certain pictures from copies only.
+bool CopiesInput(MmdDeviceBase& device, const EncodeSession::Place& place, uint32_t usage) {
+    constexpr uint32_t kSecondInstance = 2;
+    if (place.packets == PacketEngine::KelB) return usage != 0;
+    if (place.packets != PacketEngine::KelC || usage != 1) return false;
+    return place.instance == kSecondInstance || !device.Get<KelEncodeConfig>().extendedModes;
+}
+
+}  // namespace
+
+struct EncodeSession::Run {
+    Run(EncodeSession& session, uint32_t width, uint32_t height)
+        : copies(session.device_, width, height),
+          pool([this] { return std::make_unique<EncodeTask>(*context); }),
+          queue(pool, [&session](EncodeTask& task) { return session.Send(task); }) {}
+
+    OwnedSurface sessionBuffer;
+    EncodeRings rings;
+    TuningTable table;
+    InputCopies copies;
+    bool copiesInput = false;
+    std::optional<EncodeTask::Context> context;
+    std::optional<CompletionWorker> worker;
+    uint64_t promisedRecords = 0;  ///< by all tasks that were sent
+    EncodeTaskPool<EncodeTask> pool;
+    EncodeTaskQueue<EncodeTask> queue;
+};
+
+std::optional<EncodeSession::Place> EncodeSession::PlaceOf(MmdDeviceBase& device, uint32_t instance) {
+    const auto& config = device.Get<KelEncodeConfig>();
+    const std::optional<EngineKind> engine = config.EngineOf(instance);
+    if (!engine) return {};
+    const PacketEngine packets = config.generationB   ? PacketEngine::KelB
+                                 : config.generationC ? PacketEngine::KelC
+                                 : config.generationD ? PacketEngine::KelD
+                                                      : PacketEngine::Decode;
+    return Place{.packets = packets, .engine = *engine, .instance = instance};
+}
+
+EncodeSession::EncodeSession(MmdDeviceBase& device, const Interface& description, const Place& place)
+    : device_(device),
+      interface_(description),
+      place_(place),
+      dialect_(PacketDialect::Of(place.packets)),
+      memory_(device, place.packets, description.codesHevc),
+      properties_(description.properties),
+      rates_(description.rates, properties_, device.Get<KelEncodeConfig>().option121Supported),
+      stream_(device, place.engine),
+      submitter_(device, place.engine, AddressKindsOf(place.packets)) {
+    properties_.Sent() = description.sentAtFirst;
+    if (description.logName && WritesLog(device, place.packets))
+        log_.emplace(description.logName, place.packets);
+}
+
+EncodeSession::~EncodeSession() { Stop(); }
+
+Status EncodeSession::Open(std::function<void()> onPicture) {
+    onPicture_ = std::move(onPicture);
+    if (!device_.GetEngineWriter(place_.engine)) return Status::Failed;
+    return stream_.Open();
+}
+
+ClientStatus EncodeSession::SetSurface(uint32_t property, VideoSurface* surface) {
+    const Ref<VideoSurface> ref(surface);
+    return properties_.Set(property,
+                           {.type = PropertyType::Handle, .value = static_cast<uint64_t>(ref.GetTicket())});
+}
+
+VideoSurface* EncodeSession::SurfaceOf(uint8_t property) const {
+    return Find<VideoSurface>(static_cast<Ticket>(properties_.Wide(property)));
+}
+
+bool EncodeSession::IsDue(ConfigPart part) {
+    if (properties_.Sent().Has(part)) return false;
+    properties_.Sent().Add(part);
+    return true;
+}
+
+uint32_t EncodeSession::PictureBytes(uint64_t bytes, uint32_t pictures) const {
+    constexpr uint64_t kMostOutput = 0x4000000, kStep = 256;
+    const uint64_t share = kMostOutput / std::max(pictures, 1u) / kStep * kStep;
+    return static_cast<uint32_t>(std::min(share, AlignUp(bytes, kStep)));
+}
+
+Status EncodeSession::CreateReferences(uint64_t bytes) {
+    return CreateEngineBuffer(device_, references_, bytes, memory_.references);
+}
+
+Status EncodeSession::Start() {
+    const uint32_t width = properties_.Value(interface_.width), height = properties_.Value(interface_.height);
+    auto run = std::make_unique<Run>(*this, width, height);
+    Status status = CreateEngineBuffer(device_, run->sessionBuffer, kSessionBufferBytes, memory_.session);
+    if (status == Status::Ok) status = run->rings.Create(device_, RingSizes(), memory_);
+    if (status == Status::Ok && interface_.tuning) {
+        run->copiesInput = CopiesInput(device_, place_, properties_.Value(interface_.tuning->usage));
+        status = run->table.Load(device_, properties_, *interface_.tuning, memory_.table, run->copiesInput);
+    }
+    if (status != Status::Ok) return status;
+    run->context.emplace(EncodeTask::Context{.dialect = dialect_,
+                                             .rings = run->rings,
+                                             .sessionBuffer = run->sessionBuffer->MainPlane(),
+                                             .streamId = stream_.Id(),
+                                             .log = log_ ? &*log_ : nullptr});
+    if (onPicture_) {
+        EncodeRings& rings = run->rings;
+        run->worker.emplace([&rings](uint64_t records) { return rings.Written() >= records; },
+                            [this](uint64_t) { onPicture_(); });
+        if (!run->worker->Start()) return Status::OutOfMemory;
+    }
+
+    run_ = std::move(run);
+    status = BeginStream();
+    if (status == Status::Ok) {
+        properties_.SetRunning(true);
+        if (interface_.sessionWord) stream_.SetBusy(properties_.Value(*interface_.sessionWord) != 0);
+        status = StartEngine();
+    }
+    if (status != Status::Ok) {
+        EndRun();
+        return status;
+    }
+    if (place_.packets != PacketEngine::DecodeOwn) stream_.SetWorkload(Workload());
+    return Status::Ok;
+}
+
+Status EncodeSession::StartEngine() {
+    if (place_.packets == PacketEngine::DecodeOwn) return SendUntracked(Packet::StartSession);
+    std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Start);
+    if (!task) return Status::Failed;
+    task->Packets().Write(Packet::StartSession);
+    Write(*task);
+    return run_->queue.Submit(std::move(task));
+}
+
+uint32_t EncodeSession::Workload() const {
+    constexpr uint32_t kMacroblock = 16, kTreeBlock = 64;
+    const uint32_t step = interface_.codesHevc ? kTreeBlock : kMacroblock;
+    const uint64_t blocks = DivideUp(properties_.Value(interface_.width), step) *
+                            DivideUp(properties_.Value(interface_.height), step) * (step / kMacroblock) *
+                            (step / kMacroblock);
+    const uint32_t numerator = properties_.Value(interface_.rates.numerator);
+    const uint32_t denominator = properties_.Value(interface_.rates.denominator);
+    return static_cast<uint32_t>(blocks * numerator / denominator);
+}
+
+void EncodeSession::Stop() {
+    if (!run_) return;
+    if (place_.packets == PacketEngine::DecodeOwn) {
+        SendUntracked(Packet::EndSession);
+    } else {
+        run_->queue.Reset();
+        if (std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::End)) {
+            WriteRings(task->Packets());
+            task->Packets().Write(Packet::EndSession);
+            run_->queue.Submit(std::move(task));
+        }
+        stream_.ClearWorkload();
+    }
+    EndRun();
+}
+
+void EncodeSession::EndRun() {
+    run_->queue.Reset();
+    run_.reset();
+    references_.reset();
+    properties_.SetRunning(false);
+    properties_.Sent() = interface_.sentAtFirst;
+}
+
+Status EncodeSession::Encode(uint32_t& number) {
+    std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Picture);
+    if (!task) return Status::Failed;
+    number = task->Number();
+    const ConfigParts sent = properties_.Sent();
+    KeepState();
+    const Status status = Submit(std::move(task));
+    if (status != Status::Ok) {
+        RestoreState();
+        properties_.Sent() = sent;
+    }
+    return status;
+}
+
+Status EncodeSession::ChooseInput(EncodeTask& task) {
+    VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
+    if (!picture || picture->GetWidth() < properties_.Value(interface_.width) ||
+        picture->GetHeight() < properties_.Value(interface_.height)) {
+        return Status::Failed;
+    }
+    task.input = picture;
+    if (!run_->copiesInput && run_->queue.HasRoomFor(task)) return Status::Ok;
+    task.copy = run_->copies.Make(*picture, run_->copiesInput ? SurfaceFormat::NV12 : picture->GetFormat());
+    task.input = task.copy.Surface();
+    return task.input ? Status::Ok : Status::Failed;
+}
+
+Status EncodeSession::Submit(std::unique_ptr<EncodeTask> task) {
+    Status status = ChooseInput(*task);
+    if (status == Status::Ok) {
+        Write(*task);
+        status = task->Packets().Result();
+    }
+    // Nobody keeps the other surfaces for a task that waits.
+    if (status == Status::Ok && task->usesOthers && !run_->queue.HasRoomFor(*task)) status = Status::Busy;
+    if (status != Status::Ok) {
+        run_->pool.Recycle(std::move(task));
+        return status;
+    }
+    return run_->queue.Submit(std::move(task));
+}
+
+void EncodeSession::Write(EncodeTask& task) {
+    IbBuilder& packets = task.Packets();
+    WriteConfiguration(packets);
+    if (interface_.tuning) {
+        if (IsDue(ConfigPart::TuningTable)) run_->table.WriteChoice(packets);
+        run_->table.WriteTable(packets);
+    }
+    const bool isPicture = task.GetKind() == EncodeTask::Kind::Picture;
+    if (isPicture) WriteHeaders(task);
+    rates_.Write(packets, task.picture.layer, task.picture.type == 0);
+    WriteRings(packets);
+    if (!isPicture) return;
+    WritePicture(task);
+    packets.Write(Packet::Encode);
+}
+
+void EncodeSession::WriteRings(IbBuilder& packets) const {
+    const EncodeRings& rings = run_->rings;
+    const EncodeRings::Sizes& sizes = rings.GetSizes();
+    if (place_.packets == PacketEngine::DecodeOwn) {
+        packets.Write(Packet::FeedbackRing, {rings.Feedback(), sizes.records});
+        packets.Write(Packet::OutputRing, {rings.Output(), rings.OutputBytes()});
+        return;
+    }
+    const uint32_t recordBytes = dialect_.FeedbackBytes();
+    packets.Write(Packet::FeedbackRing, {1, rings.Feedback(), sizes.records, recordBytes});
+    if (sizes.recordBytes > recordBytes) {
+        constexpr uint32_t kFirstSection = 0x8000001, kSecondSection = 0x8000002;
+        const auto [first, second] = dialect_.FeedbackSections();
+        packets.Write(Packet::FeedbackSections, {kFirstSection, first, kSecondSection, second});
+    }
+    packets.Write(Packet::OutputRing, {1, rings.Output(), rings.OutputBytes(), 0});
+}
+
+Status EncodeSession::Send(EncodeTask& task) {
+    IbBuilder& packets = task.Packets();
+    const std::span surfaces(&task.input, task.input ? 1 : 0);
+    const Status status = submitter_.Send(packets.Words(), packets.Addresses(), surfaces);
+    if (status != Status::Ok) return status;
+    run_->promisedRecords += task.ExpectedRecords();
+    if (run_->worker && task.GetKind() == EncodeTask::Kind::Picture)
+        run_->worker->Push(run_->promisedRecords);
+    return Status::Ok;
+}
+
+Status EncodeSession::SendUntracked(Packet work) {
+    IbBuilder packets(dialect_);
+    packets.Begin(run_->sessionBuffer->MainPlane(), stream_.Id(), 0, 0);
+    packets.Write(work);
+    const Status status = packets.Finish();
+    return status == Status::Ok ? submitter_.Send(packets.Words(), packets.Addresses(), {}) : status;
+}
+
+TaskProgress EncodeSession::Poll(EncodeOutput& output) { return run_->queue.WaitOne(output); }
+
+VideoSurface* EncodeSession::UseSurface(EncodeTask& task, uint8_t property) const {
+    VideoSurface* const surface = SurfaceOf(property);
+    if (surface) task.usesOthers = true;
+    return surface;
+}
+
+}  // namespace mmd

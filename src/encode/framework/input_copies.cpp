@@ -1,0 +1,51 @@
+#include "encode/framework/input_copies.h"
+
+#include <algorithm>
+
+#include "gpu/blit_module.h"
+#include "gpu/packet_writer.h"
+#include "module/device_base.h"
+
+namespace mmd {
+
+InputCopy& InputCopy::operator=(InputCopy&& other) noexcept {
+    if (this == &other) return *this;
+    Release();
+    pool_ = other.pool_;
+    surface_ = std::move(other.surface_);
+    return *this;
+}
+
+void InputCopy::Release() {
+    if (surface_) pool_->Give(std::move(surface_));
+}
+
+InputCopy InputCopies::Make(VideoSurface& picture, SurfaceFormat format) {
+    AllocationPool& pool = PoolFor(format, picture.GetStateFlagB());
+    InputCopy copy(pool, pool.Take());
+    if (!copy) return {};
+    const SurfaceRect whole{0, 0, static_cast<float>(std::min(width_, picture.GetWidth())),
+                            static_cast<float>(std::min(height_, picture.GetHeight()))};
+    if (device_.GetBlitModule().Blit(*copy.Surface(), picture, whole, whole) != Status::Ok) return {};
+    device_.MainWriter()->SubmitAndTime();  // before the encoder reads it
+    return copy;
+}
+
+AllocationPool& InputCopies::PoolFor(SurfaceFormat format, bool isMarked) {
+    for (const Pool& pool : pools_) {
+        if (pool.format == format && pool.isMarked == isMarked) return *pool.surfaces;
+    }
+    const uint32_t mark = isMarked ? uint32_t{SurfaceRequest::kStateFlagB} : 0;
+    const AllocationPool::Kind kind{
+        .width = width_,
+        .height = height_,
+        .format = format,
+        .request = {.heapType = HeapType::Visible,
+                    .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle | mark,
+                    .alignment = 1,
+                    .extra = 256}};
+    pools_.push_back({format, isMarked, std::make_unique<AllocationPool>(device_, kind)});
+    return *pools_.back().surfaces;
+}
+
+}  // namespace mmd
