@@ -8,7 +8,9 @@
 #include "programs/kernels/compositions.h"
 #include "programs/kernels/conversions.h"
 #include "programs/kernels/copies.h"
+#include "programs/kernels/fields.h"
 #include "programs/kernels/hdr.h"
+#include "programs/kernels/noise.h"
 #include "programs/kernels/nv12_compositions.h"
 #include "programs/kernels/overlays.h"
 #include "programs/kernels/scalers.h"
@@ -17,8 +19,8 @@ namespace programs {
 
 /// Every declared kernel. A kernel without a row is missing from its program.
 inline constexpr std::span<const Kernel> kAllKernels[] = {
-    kBuiltInKernels, kBlitKernels,    kCompositionKernels, kNv12Kernels,       kConversionKernels,
-    kScalerKernels,  kOverlayKernels, kHdrKernels,         kAdjustmentKernels,
+    kBuiltInKernels, kBlitKernels, kCompositionKernels, kNv12Kernels,  kConversionKernels, kScalerKernels,
+    kOverlayKernels, kHdrKernels,  kAdjustmentKernels,  kFieldKernels, kNoiseKernels,
 };
 
 /// Null when the kernel has no row.

@@ -21,6 +21,9 @@ extern const std::span<const ComputeProgram> kHdrKernels;
 extern const std::span<const ComputeProgram> kHdrStepKernels;
 extern const std::span<const ComputeProgram> kSceneChangePrograms;
 extern const std::span<const ComputeProgram> kAdjustmentKernels;
+extern const std::span<const ComputeProgram> kFieldKernels;
+extern const std::span<const ComputeProgram> kFiveFieldShaders;
+extern const std::span<const ComputeProgram> kNoisePrograms;
 extern const std::span<const DrawnProgram> kSurfacePrograms;
 extern const std::span<const DrawnProgram> kCompositionPrograms;
 extern const std::span<const DrawnProgram> kConversionPrograms;
@@ -29,16 +32,20 @@ extern const std::span<const DrawnProgram> kAdjustmentPrograms;
 extern const std::span<const DrawnProgram> kChromaTablePrograms;
 extern const std::span<const DrawnProgram> kPhaseScalerPrograms;
 extern const std::span<const DrawnProgram> kStereoPrograms;
+extern const std::span<const DrawnProgram> kDrawnNoisePrograms;
+extern const std::span<const DrawnProgram> kFieldPrograms;
 
 inline constexpr const std::span<const ComputeProgram>* kComputePrograms[] = {
-    &kBuiltInPrograms, &kBlitKernels,       &kCompositionKernels,  &kNv12Kernels,       &kSurfaceShaders,
-    &kScalerPrograms,  &kConversionKernels, &kScalerKernels,       &kOverlayKernels,    &kStereoKernels,
-    &kHdrKernels,      &kHdrStepKernels,    &kSceneChangePrograms, &kAdjustmentKernels,
+    &kBuiltInPrograms,  &kBlitKernels,       &kCompositionKernels,  &kNv12Kernels,       &kSurfaceShaders,
+    &kScalerPrograms,   &kConversionKernels, &kScalerKernels,       &kOverlayKernels,    &kStereoKernels,
+    &kHdrKernels,       &kHdrStepKernels,    &kSceneChangePrograms, &kAdjustmentKernels, &kFieldKernels,
+    &kFiveFieldShaders, &kNoisePrograms,
 };
 
 inline constexpr const std::span<const DrawnProgram>* kDrawnPrograms[] = {
     &kSurfacePrograms,    &kCompositionPrograms, &kConversionPrograms,  &kOverlayPrograms,
     &kAdjustmentPrograms, &kChromaTablePrograms, &kPhaseScalerPrograms, &kStereoPrograms,
+    &kDrawnNoisePrograms, &kFieldPrograms,
 };
 
 }  // namespace sim

@@ -10,11 +10,13 @@ namespace mmd {
 extern const std::span<const JobRow> kBlitJobs;
 extern const std::span<const JobRow> kColourJobs;
 extern const std::span<const JobRow> kHdrJobs;
+extern const std::span<const JobRow> kDeinterlacingJobs;
 
 inline constexpr const std::span<const JobRow>* kJobLists[] = {
     &kBlitJobs,
     &kColourJobs,
     &kHdrJobs,
+    &kDeinterlacingJobs,
 };
 
 }  // namespace mmd

@@ -120,31 +120,35 @@ constexpr ShaderPass RemapChroma(uint32_t shader) {  // 30, 53 or 54
 // lie before them.
 
 inline constexpr ShaderPass kBob{5, 14, Corner, {kWord}, {kWordOut, kWordOut}};
-inline constexpr ShaderPass kDeinterlaceByOneField{28, 15, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
+inline constexpr ShaderPass kDeinterlaceByOneField{28, 15, Corner, {kWord, kWord}, {kWordOut, kWordOut}, 1};
 inline constexpr ShaderPass kDeinterlaceLuma{
-    1, 16, Corner, {kWord, kWord, kWord, kWord, kWord}, {kWordOut, kWordOut, kWordOut}};
+    1, 16, Corner, {kWord, kWord, kWord, kWord, kWord}, {kWordOut, kWordOut, kWordOut}, 2};
 inline constexpr ShaderPass kDeinterlaceChroma{3,
                                                16,
                                                Corner,
                                                {kWordBgr, kWordBgr, kWordBgr, kWordBgr, kWordBgr},
-                                               {kWordBgrOut, kWordBgrOut, kWordBgrOut}};
+                                               {kWordBgrOut, kWordBgrOut, kWordBgrOut},
+                                               2};
 inline constexpr ShaderPass kDeinterlaceByEdges{22,
                                                 17,
                                                 Corner,
                                                 {kWordBgr, kWordBgr, kWordBgr, kWordBgr, kWordBgr},
-                                                {kWordBgrOut, kWordBgrOut, kWordBgrOut}};
-inline constexpr ShaderPass kUpdateMotion{70, 29, Corner, {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut}};
+                                                {kWordBgrOut, kWordBgrOut, kWordBgrOut},
+                                                2};
+inline constexpr ShaderPass kUpdateMotion{70, 29, Corner, {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut}, 1};
 
 // The same into whole frames.
 
 inline constexpr ShaderPass kBobToFrame{21, 14, Centre, {In(R8G8B8A8, Linear)}, {kWordOut}};
-inline constexpr ShaderPass kOneFieldToFrame{29, 15, Corner, {kWord, kWord}, {kWordOut}};
-inline constexpr ShaderPass kLumaToFrame{2, 16, Corner, {kWord, kWord, kWord, kWord}, {kWordOut, kWordOut}};
+inline constexpr ShaderPass kOneFieldToFrame{29, 15, Corner, {kWord, kWord}, {kWordOut}, 1};
+inline constexpr ShaderPass kLumaToFrame{2, 16, Corner, {kWord, kWord, kWord, kWord}, {kWordOut, kWordOut},
+                                         1};
 inline constexpr ShaderPass kChromaToFrame{
-    4, 16, Corner, {kWordBgr, kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut, kWordBgrOut}};
+    4, 16, Corner, {kWordBgr, kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut, kWordBgrOut}, 1};
 inline constexpr ShaderPass kEdgesToFrame{
-    23, 17, Corner, {kWordBgr, kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut, kWordBgrOut}};
-inline constexpr ShaderPass kUpdateFrameMotion{71, 29, Corner, {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut}};
+    23, 17, Corner, {kWordBgr, kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut, kWordBgrOut}, 1};
+inline constexpr ShaderPass kUpdateFrameMotion{71, 29, Corner, {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut},
+                                               1};
 
 // Noise and detail.
 

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "programs/kernels/kernel.h"
+
+namespace programs {
+
+/// Filters over time. Each number of the rectangle counts words; an item does four of them.
+inline constexpr Kernel kNoiseKernels[] = {
+    {.id = 152,
+     .name = "FieldDenoiseOCL",
+     .arguments = {Read("inputPrev"), Read("inputCurr"), Write("dstref"), I32("rect", 4), F32("c0"),
+                   F32("c1"), F32("c2"), I32("isOddField"), I32("nextLine")}},
+    {.id = 153,
+     .name = "DenoiseOCL",
+     .arguments = {Read("inputPrev"), Read("inputCurr"), Write("dstRef"), Write("dstOut"), I32("rect", 4),
+                   F32("c0"), F32("c1"), F32("c2")}},
+};
+
+}  // namespace programs

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+
+#include "simulator/gpu/shading/draw.h"
+#include "simulator/gpu/shading/texture.h"
+#include "simulator/gpu/views/buffer.h"
+
+namespace sim {
+
+/// A plane as rows of bytes, whatever elements it is bound in.
+class ByteRows {
+public:
+    ByteRows() = default;
+    explicit ByteRows(const Image& image)
+        : first_(reinterpret_cast<uint8_t*>(image.memory.data())),
+          pitch_(image.pitch),
+          elementBytes_(std::max<uint32_t>(image.format.bytes, 1)),
+          width_(image.width * elementBytes_),
+          height_(image.memory.empty() ? 0 : image.height) {}
+    explicit ByteRows(const Texture& texture) : ByteRows(texture.GetImage()) {}
+    /// Memory in which rows of `pitch` bytes follow each other.
+    ByteRows(const Buffer& buffer, uint32_t pitch)
+        : first_(reinterpret_cast<uint8_t*>(buffer.memory.data())),
+          pitch_(pitch),
+          width_(pitch),
+          height_(pitch == 0 ? 0 : uint32_t(buffer.memory.size() / pitch)) {}
+
+    uint32_t Width() const { return width_; }
+    uint32_t Height() const { return height_; }
+    uint32_t ElementBytes() const { return elementBytes_; }
+    bool Has(int64_t row) const { return row >= 0 && row < int64_t{height_}; }
+    /// The nearest row that there is.
+    uint8_t* operator[](int64_t row) const {
+        return first_ + size_t{pitch_} * size_t(std::clamp<int64_t>(row, 0, int64_t{height_} - 1));
+    }
+    /// The byte of this column, or the nearest one of the row.
+    int At(int64_t column, int64_t row) const {
+        return (*this)[row][std::clamp<int64_t>(column, 0, int64_t{width_} - 1)];
+    }
+
+private:
+    uint8_t* first_ = nullptr;
+    uint32_t pitch_ = 0;
+    uint32_t elementBytes_ = 1;
+    uint32_t width_ = 0;
+    uint32_t height_ = 0;
+};
+
+/// The element of `image` that an unscaled draw reads for the first pixel of a span.
+inline Span FindElement(const PicturePlace& place, const Texture& image, const Span& span) {
+    Coordinates at;
+    place.Find({span.x, span.y, 1}, image, at);
+    constexpr float kRounding = 1.0f / 512;
+    const auto element = [](float part, uint32_t size) {
+        return uint32_t(std::max(part * float(size) + kRounding, 0.0f));
+    };
+    return {element(at.x[0], image.Width()), element(at.y[0], image.Height()), span.count};
+}
+
+}  // namespace sim

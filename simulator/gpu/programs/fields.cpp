@@ -1,0 +1,349 @@
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+
+#include "programs/code_words.h"
+#include "simulator/gpu/programs/byte_rows.h"
+#include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/shading/draw.h"
+
+// Frames from fields: the lines that a field lacks come from its own or from its neighbours in time.
+
+namespace sim {
+namespace fields {
+namespace {
+
+enum class Method : uint8_t { Mean, Previous, Motion, Edges, MapOnly };
+
+/// What lies around one missing line, as bytes.
+struct MissingLine {
+    const uint8_t* above = nullptr;  // of the present field
+    const uint8_t* below = nullptr;
+    const uint8_t* previous = nullptr;  // the same line in the neighbouring fields
+    const uint8_t* next = nullptr;
+    std::array<const uint8_t*, 2> maps{};  // of the motion in the two fields before
+    uint8_t* newMap = nullptr;
+    uint8_t* line = nullptr;
+    uint32_t width = 0;
+};
+
+uint8_t Mean(int a, int b) { return uint8_t((a + b + 1) / 2); }
+
+/// How far the neighbouring fields differ.
+uint8_t Motion(const MissingLine& m, uint32_t x) {
+    constexpr int kStrength = 8;
+    return uint8_t(std::min(kStrength * std::abs(m.previous[x] - m.next[x]), 255));
+}
+
+/// Along the direction in which the lines above and below differ least.
+uint8_t AlongEdge(const MissingLine& m, uint32_t x) {
+    int above = m.above[x], below = m.below[x];
+    if (x == 0 || x + 1 >= m.width) return Mean(above, below);
+    for (const int side : {-1, 1}) {
+        const int a = m.above[int(x) + side], b = m.below[int(x) - side];
+        if (std::abs(a - b) >= std::abs(above - below)) continue;
+        above = a;
+        below = b;
+    }
+    return Mean(above, below);
+}
+
+template <Method kMethod>
+void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
+    constexpr int kStill = 16, kMoving = 128;
+    for (uint32_t x = first; x < last; ++x) {
+        if constexpr (kMethod == Method::Mean) {
+            m.line[x] = Mean(m.above[x], m.below[x]);
+        } else if constexpr (kMethod == Method::Previous) {
+            const int old = m.previous[x];
+            const bool fits = std::abs(old - m.above[x]) <= kStill || std::abs(old - m.below[x]) <= kStill;
+            m.line[x] = fits ? m.previous[x] : Mean(m.above[x], m.below[x]);
+        } else if constexpr (kMethod == Method::MapOnly) {
+            m.newMap[x] = Motion(m, x);
+        } else {
+            const uint8_t motion = Motion(m, x);
+            const int moving = std::min<int>(std::max({motion, m.maps[0][x], m.maps[1][x]}), kMoving);
+            const int still = Mean(m.previous[x], m.next[x]);
+            const int spread = kMethod == Method::Edges ? AlongEdge(m, x) : Mean(m.above[x], m.below[x]);
+            m.newMap[x] = motion;
+            m.line[x] = uint8_t((still * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving);
+        }
+    }
+}
+
+constexpr bool NeedsPrevious(Method method) { return method != Method::Mean; }
+constexpr bool NeedsMotion(Method method) { return method > Method::Previous; }
+
+/// A work item is an element of a line of the field.
+template <Method kMethod>
+class DeinterlaceByKernel {
+public:
+    explicit DeinterlaceByKernel(const Arguments& a) {
+        const bool isBob = kMethod == Method::Mean;
+        present_ = ByteRows(a[isBob ? "inputYUV" : "inputCurr"]);
+        if (NeedsPrevious(kMethod)) previous_ = ByteRows(a["inputPrev"]);
+        if (NeedsMotion(kMethod)) {
+            next_ = ByteRows(a["inputNext"]);
+            maps_ = {ByteRows(a["inputPrevMM"]), ByteRows(a["inputCurrMM"])};
+            newMap_ = ByteRows(a["inputCurrNewMM"]);
+        }
+        if (kMethod != Method::MapOnly) {
+            const bool isMa1 = kMethod == Method::Previous;
+            frame_ = ByteRows(a[isBob ? "outputYUV" : "output"]);
+            to_ = {a[isMa1 ? "dst_posX" : "dstX"], a[isMa1 ? "dst_posY" : "dstY"]};
+        }
+        const std::array<int32_t, 4> rect = a["rect"];
+        left_ = uint32_t(std::max(rect[0], 0));
+        top_ = uint32_t(std::max(rect[1], 0));
+        width_ = uint32_t(std::max(rect[2], 0));
+        lines_ = uint32_t(std::max(rect[3], 0)) / 2;
+        isOdd_ = uint32_t(a["isOddField"]) != 0;
+        step_ = a["nextLine"];
+        isInterleaved_ = uint32_t(a["interleavedFields"]) != 0;
+    }
+
+    void operator()(const Span& span) const {
+        if (span.y >= lines_) return;
+        const uint32_t bytes = present_.ElementBytes();
+        const uint32_t first = left_ + bytes * span.x;
+        const uint32_t last = std::min({first + bytes * span.count, left_ + width_, present_.Width()});
+        if (first >= last) return;
+        const int64_t y = top_ + span.y;
+        // An odd field has the line below the missing one.
+        const int64_t other = std::clamp<int64_t>(isOdd_ ? y - 1 : y + 1, 0, LinesOf(present_) - 1);
+        MissingLine missing{.above = LineOf(present_, isOdd_ ? other : y, isOdd_),
+                            .below = LineOf(present_, isOdd_ ? y : other, isOdd_),
+                            .width = present_.Width()};
+        if (NeedsPrevious(kMethod)) missing.previous = LineOf(previous_, y, !isOdd_);
+        if (NeedsMotion(kMethod)) {
+            if (!newMap_.Has(y)) return;
+            missing.next = LineOf(next_, y, !isOdd_);
+            missing.maps = {maps_[0][y], maps_[1][y]};
+            missing.newMap = newMap_[y];
+        }
+        if (kMethod == Method::MapOnly) return Fill<kMethod>(missing, first, last);
+
+        const int64_t line = 2 * (int64_t(to_[1]) + span.y);
+        const int64_t shift = int64_t(to_[0]) - left_;
+        if (!frame_.Has(line + 1) || last + shift > frame_.Width()) return;
+        missing.line = frame_[line + (isOdd_ ? 0 : 1)] + shift;
+        Fill<kMethod>(missing, first, last);
+        std::memcpy(frame_[line + (isOdd_ ? 1 : 0)] + shift + first, LineOf(present_, y, isOdd_) + first,
+                    last - first);
+    }
+
+private:
+    int64_t LinesOf(const ByteRows& field) const { return std::max(field.Height() / step_, 1u); }
+    /// Images of fields that lie in frames cover the frame.
+    const uint8_t* LineOf(const ByteRows& field, int64_t line, bool isOdd) const {
+        return field[line * step_ + (isInterleaved_ && isOdd ? 1 : 0)];
+    }
+
+    ByteRows present_, previous_, next_, newMap_, frame_;
+    std::array<ByteRows, 2> maps_{};
+    std::array<float, 2> to_{};
+    uint32_t left_ = 0, top_ = 0, width_ = 0, lines_ = 0, step_ = 1;
+    bool isOdd_ = false, isInterleaved_ = false;
+};
+
+/// A texel is a word of a line. Images: maps of motion, the present field, the one before and the next one.
+template <Method kMethod>
+class DeinterlaceByDrawing {
+public:
+    explicit DeinterlaceByDrawing(const DrawArguments& a) {
+        constexpr bool kHasMaps = kMethod == Method::Motion || kMethod == Method::Edges;
+        if constexpr (kMethod == Method::Previous) {
+            previous_ = ByteRows(a.Sampled(0));
+            named_ = a.Sampled(1);
+        } else if constexpr (kMethod == Method::MapOnly) {
+            named_ = a.Sampled(1);
+            previous_ = ByteRows(*named_);
+            next_ = ByteRows(a.Sampled(2));
+            newMap_ = ByteRows(a.Target(0));
+        } else {
+            maps_ = {ByteRows(a.Sampled(0)), ByteRows(a.Sampled(1))};
+            named_ = a.Sampled(2);
+            previous_ = ByteRows(a.Sampled(3));
+            next_ = ByteRows(a.Sampled(4));
+            newMap_ = ByteRows(a.Target(2));
+        }
+        present_ = ByteRows(*named_);
+        if (kMethod != Method::MapOnly) {
+            missing_ = ByteRows(a.Target(0));
+            own_ = ByteRows(a.Target(1));
+        }
+        static_assert(kHasMaps || kMethod == Method::Previous || kMethod == Method::MapOnly);
+        place_ = a.PlaceOf(0);
+        isOdd_ = a.Input(0).origin[3] < 0;
+    }
+
+    void operator()(const Span& span) const {
+        constexpr uint32_t kBytes = 4;
+        const Span from = FindElement(place_, *named_, span);
+        const uint32_t first = kBytes * from.x,
+                       last = std::min(first + kBytes * span.count, present_.Width());
+        if (first >= last) return;
+        const int64_t y = from.y, other = isOdd_ ? y - 1 : y + 1;
+        MissingLine missing{.above = present_[isOdd_ ? other : y],
+                            .below = present_[isOdd_ ? y : other],
+                            .previous = previous_[y],
+                            .next = next_.Height() != 0 ? next_[y] : nullptr,
+                            .width = present_.Width()};
+        if (NeedsMotion(kMethod)) missing.newMap = newMap_[y];
+        if (kMethod == Method::MapOnly) return Fill<kMethod>(missing, first, last);
+        if (NeedsMotion(kMethod)) missing.maps = {maps_[0][y], maps_[1][y]};
+        const int64_t shift = int64_t{kBytes} * span.x - first;
+        missing.line = missing_[span.y] + shift;
+        Fill<kMethod>(missing, first, last);
+        std::memcpy(own_[span.y] + shift + first, present_[y] + first, last - first);
+    }
+
+private:
+    ByteRows present_, previous_, next_, newMap_, missing_, own_;
+    std::array<ByteRows, 2> maps_{};
+    std::optional<Texture> named_;
+    PicturePlace place_;
+    bool isOdd_ = false;
+};
+
+/// The same into a whole frame, one line of it at a time. The map has the lines of a frame, too: each field
+/// keeps its motion on its own lines.
+template <Method kMethod, uint32_t kParityRegister>
+class DeinterlaceToFrame {
+public:
+    explicit DeinterlaceToFrame(const DrawArguments& a) {
+        constexpr bool kWritesFrame = kMethod != Method::MapOnly;
+        if (kMethod == Method::Previous) {
+            previous_ = ByteRows(a.Sampled(0));
+            named_ = a.Sampled(1);
+        } else {
+            map_ = ByteRows(a.Sampled(0));
+            named_ = a.Sampled(1);
+            previous_ = ByteRows(a.Sampled(kWritesFrame ? 2 : 1));
+            next_ = ByteRows(a.Sampled(kWritesFrame ? 3 : 2));
+            newMap_ = ByteRows(a.Target(kWritesFrame ? 1 : 0));
+        }
+        if (kWritesFrame) frame_ = ByteRows(a.Target(0));
+        present_ = ByteRows(*named_);
+        place_ = a.PlaceOf(0);
+        isOdd_ = a.Constant(kParityRegister)[1] != 0;
+    }
+
+    void operator()(const Span& span) const {
+        constexpr uint32_t kBytes = 4;
+        const Span from = FindElement(place_, *named_, span);
+        const uint32_t first = kBytes * from.x,
+                       last = std::min(first + kBytes * span.count, present_.Width());
+        if (first >= last) return;
+        const int64_t y = from.y, other = isOdd_ ? y - 1 : y + 1;
+        const bool isOwn = span.y % 2 == (isOdd_ ? 1 : 0);
+        const int64_t shift = int64_t{kBytes} * span.x - first;
+        MissingLine missing{.above = present_[isOdd_ ? other : y],
+                            .below = present_[isOdd_ ? y : other],
+                            .previous = previous_[y],
+                            .next = next_.Height() != 0 ? next_[y] : nullptr,
+                            .width = present_.Width()};
+        std::array<uint8_t, kBytes * kSpan> unused;
+        if (NeedsMotion(kMethod)) {
+            if (isOwn) {
+                missing.newMap = newMap_[span.y];
+                Fill<Method::MapOnly>(missing, first, last);
+            } else {
+                std::memcpy(newMap_[span.y] + first, map_[span.y] + first, last - first);
+                missing.newMap = unused.data() - first;
+                missing.maps = {map_[2 * y], map_[2 * y + 1]};
+            }
+        }
+        if (kMethod == Method::MapOnly) return;
+        if (isOwn) {
+            std::memcpy(frame_[span.y] + shift + first, present_[y] + first, last - first);
+        } else {
+            missing.line = frame_[span.y] + shift;
+            Fill<kMethod>(missing, first, last);
+        }
+    }
+
+private:
+    ByteRows present_, previous_, next_, map_, newMap_, frame_;
+    std::optional<Texture> named_;
+    PicturePlace place_;
+    bool isOdd_ = false;
+};
+
+/// Counts words of a field that show combs between the lines of its neighbours: with either of them, and with
+/// the later one; and words where those differ.
+void CountCombs(const Dispatch& dispatch) {
+    constexpr int kComb = 400, kMoving = 20;
+    constexpr uint32_t kBytes = 4;
+    const Arguments a(dispatch);
+    const ByteRows previous(a["prev_"]), current(a["curr_"]), next(a["next_"]);
+    const int32_t width = a["width"], lines = a["height"];
+    const uint32_t areOdd = a["isOddField"];
+    const Buffer output = a["output"];
+    std::array<uint32_t, 3> counts;
+    if (!a.AreValid() || output.memory.size() < sizeof(counts)) return;
+    std::memcpy(counts.data(), output.memory.data(), sizeof(counts));
+
+    const uint32_t words = std::min(uint32_t(std::max(width, 0)), current.Width()) / kBytes;
+    const uint32_t first = areOdd != 0 ? 1 : 0;
+    std::array<std::atomic<uint32_t>, 3> sums{};
+    ForEachBand(uint32_t(std::max(lines, 0)), words, [&](uint32_t begin, uint32_t end) {
+        std::array<uint32_t, 3> part{};
+        for (uint32_t y = begin; y < end; ++y) {
+            // The present line lies between two of the neighbours.
+            const uint8_t* const line = current[2 * y + 1 - first];
+            const int64_t above = first != 0 ? 2 * int64_t{y} - 1 : 2 * int64_t{y}, below = above + 2;
+            if (!previous.Has(above) || !previous.Has(below)) continue;
+            const auto isComb = [&](const ByteRows& field, uint32_t x) {
+                return (line[x] - field[above][x]) * (line[x] - field[below][x]) > kComb;
+            };
+            for (uint32_t word = 0; word < words; ++word) {
+                bool withPrevious = false, withNext = false, moves = false;
+                for (uint32_t x = kBytes * word; x < kBytes * (word + 1); ++x) {
+                    withPrevious |= isComb(previous, x);
+                    withNext |= isComb(next, x);
+                    moves |= std::abs(previous[above][x] - next[above][x]) > kMoving;
+                }
+                part[0] += withPrevious && withNext && moves ? 1 : 0;
+                part[1] += moves ? 1 : 0;
+                part[2] += withNext ? 1 : 0;
+            }
+        }
+        for (size_t i = 0; i < part.size(); ++i) sums[i] += part[i];
+    });
+    for (size_t i = 0; i < counts.size(); ++i) counts[i] += sums[i];
+    std::memcpy(output.memory.data(), counts.data(), sizeof(counts));
+}
+
+constexpr ComputeProgram kDeinterlacingKernels[] = {
+    {28, CountCombs},
+    {52, RunKernel<DeinterlaceByKernel<Method::Mean>>},
+    {53, RunKernel<DeinterlaceByKernel<Method::Motion>>},
+    {54, RunKernel<DeinterlaceByKernel<Method::MapOnly>>},
+    {55, RunKernel<DeinterlaceByKernel<Method::Edges>>},
+    {142, RunKernel<DeinterlaceByKernel<Method::Previous>>},
+    {143, RunKernel<DeinterlaceByKernel<Method::Motion>>},
+};
+
+constexpr DrawnProgram kDeinterlacingDraws[] = {
+    {programs::kFirstShader + 1, RunPixels<DeinterlaceByDrawing<Method::Motion>>},
+    {programs::kFirstShader + 2, RunPixels<DeinterlaceToFrame<Method::Motion, 4>>},
+    {programs::kFirstShader + 3, RunPixels<DeinterlaceByDrawing<Method::Motion>>},
+    {programs::kFirstShader + 4, RunPixels<DeinterlaceToFrame<Method::Motion, 4>>},
+    {programs::kFirstShader + 22, RunPixels<DeinterlaceByDrawing<Method::Edges>>},
+    {programs::kFirstShader + 23, RunPixels<DeinterlaceToFrame<Method::Edges, 5>>},
+    {programs::kFirstShader + 28, RunPixels<DeinterlaceByDrawing<Method::Previous>>},
+    {programs::kFirstShader + 29, RunPixels<DeinterlaceToFrame<Method::Previous, 0>>},
+    {programs::kFirstShader + 70, RunPixels<DeinterlaceByDrawing<Method::MapOnly>>},
+    {programs::kFirstShader + 71, RunPixels<DeinterlaceToFrame<Method::MapOnly, 4>>},
+};
+
+}  // namespace
+}  // namespace fields
+
+const std::span<const ComputeProgram> kFieldKernels = fields::kDeinterlacingKernels;
+const std::span<const DrawnProgram> kFieldPrograms = fields::kDeinterlacingDraws;
+
+}  // namespace sim

@@ -1,0 +1,163 @@
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstdlib>
+#include <cstring>
+
+#include "programs/code_words.h"
+#include "simulator/gpu/programs/byte_rows.h"
+#include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/shading/shader_arguments.h"
+
+// Frames from five fields. Work items are words of a field's line; all memory has the pitch of the frame.
+
+namespace sim {
+namespace five_fields {
+namespace {
+
+uint32_t Word(const ShaderArguments& a, uint32_t place) {
+    return std::bit_cast<uint32_t>(a.Constant(place, 1)[0]);
+}
+
+/// The bytes of a line that a span covers.
+struct Part {
+    Part(const Span& span, const ByteRows& field)
+        : first(4 * span.x), last(std::min(first + 4 * span.count, field.Width())) {}
+    bool IsEmpty(const Span& span, const ByteRows& field) const {
+        return first >= last || !field.Has(span.y);
+    }
+
+    uint32_t first, last;
+};
+
+/// Its own lines, and the mean of those for the missing ones.
+class SpreadField {
+public:
+    explicit SpreadField(const ShaderArguments& a)
+        : field_(a.Loaded(0)),
+          frame_(a.Memory(12), 4 * Word(a, 4)),
+          copy_(a.Memory(13), 4 * Word(a, 4)),
+          isOdd_(Word(a, 5) != 0) {}
+
+    void operator()(const Span& span) const {
+        const Part part(span, field_);
+        if (part.IsEmpty(span, field_) || !frame_.Has(2 * int64_t{span.y} + 1)) return;
+        const uint8_t* const line = field_[span.y];
+        const uint8_t* const other = field_[isOdd_ ? int64_t{span.y} - 1 : int64_t{span.y} + 1];
+        for (const ByteRows* const target : {&frame_, &copy_}) {
+            uint8_t* const own = (*target)[2 * int64_t{span.y} + (isOdd_ ? 1 : 0)];
+            uint8_t* const missing = (*target)[2 * int64_t{span.y} + (isOdd_ ? 0 : 1)];
+            std::memcpy(own + part.first, line + part.first, part.last - part.first);
+            for (uint32_t x = part.first; x < part.last; ++x)
+                missing[x] = uint8_t((line[x] + other[x] + 1) / 2);
+        }
+    }
+
+private:
+    const ByteRows field_, frame_, copy_;
+    const bool isOdd_;
+};
+
+/// Where nothing moves, the missing lines are those of the neighbouring fields.
+class JoinLuma {
+public:
+    explicit JoinLuma(const ShaderArguments& a)
+        : fields_{ByteRows(a.Loaded(0)), ByteRows(a.Loaded(1)), ByteRows(a.Loaded(2)), ByteRows(a.Loaded(3)),
+                  ByteRows(a.Loaded(4))},
+          frame_(a.Memory(12), 4 * Word(a, 16)),
+          spread_(a.Memory(13), 4 * Word(a, 16)),
+          motion_(a.Memory(14), Word(a, 16)),
+          last_(a.Memory(15), 4 * Word(a, 16)),
+          next_(a.Memory(16), 4 * Word(a, 16)),
+          isOdd_((Word(a, 17) & 1) != 0),
+          hasHistory_((Word(a, 17) & 8) == 0) {}
+
+    void operator()(const Span& span) const {
+        const auto& [present, previous, beforeLast, next, afterNext] = fields_;
+        const Part part(span, present);
+        const int64_t y = span.y, missing = 2 * y + (isOdd_ ? 0 : 1);
+        if (part.IsEmpty(span, present) || !frame_.Has(2 * y + 1) || !motion_.Has(y)) return;
+        for (uint32_t x = part.first; x < part.last; ++x) {
+            const int before = previous[y][x], after = next[y][x], now = present[y][x];
+            const int moves =
+                std::min(8 * std::max({std::abs(before - after), std::abs(now - beforeLast[y][x]),
+                                       std::abs(now - afterNext[y][x])}),
+                         255);
+            const int counts = std::min(hasHistory_ ? std::max<int>(moves, last_[y][x]) : moves, kMoving);
+            frame_[missing][x] = uint8_t(
+                ((before + after + 1) / 2 * (kMoving - counts) + spread_[missing][x] * counts + kMoving / 2) /
+                kMoving);
+            next_[y][x] = uint8_t(moves);
+            uint8_t& shared = motion_[y][x / 4];
+            shared = uint8_t(x % 4 == 0 ? counts : std::max<int>(shared, counts));
+        }
+    }
+
+private:
+    static constexpr int kMoving = 128;
+
+    const std::array<ByteRows, 5> fields_;
+    const ByteRows frame_, spread_, motion_, last_, next_;
+    const bool isOdd_, hasHistory_;
+};
+
+/// Follows the motion of luma, of which two lines belong to one of chroma.
+class JoinChroma {
+public:
+    explicit JoinChroma(const ShaderArguments& a)
+        : present_(a.Loaded(0)),
+          previous_(a.Loaded(1)),
+          next_(a.Loaded(2)),
+          frame_(a.Memory(12), 4 * Word(a, 8)),
+          motion_(a.Memory(13), Word(a, 9)),
+          isOdd_(Word(a, 10) != 0) {}
+
+    void operator()(const Span& span) const {
+        constexpr int kMoving = 128;
+        const Part part(span, present_);
+        const int64_t y = span.y;
+        if (part.IsEmpty(span, present_) || !frame_.Has(2 * y + 1)) return;
+        const uint8_t *const line = present_[y], *const other = present_[isOdd_ ? y - 1 : y + 1];
+        std::memcpy(frame_[2 * y + (isOdd_ ? 1 : 0)] + part.first, line + part.first, part.last - part.first);
+        uint8_t* const missing = frame_[2 * y + (isOdd_ ? 0 : 1)];
+        for (uint32_t x = part.first; x < part.last; ++x) {
+            const int moves = std::max(motion_[2 * y][x / 4], motion_[2 * y + 1][x / 4]);
+            const int still = (previous_[y][x] + next_[y][x] + 1) / 2, spread = (line[x] + other[x] + 1) / 2;
+            missing[x] = uint8_t((still * (kMoving - moves) + spread * moves + kMoving / 2) / kMoving);
+        }
+    }
+
+private:
+    const ByteRows present_, previous_, next_, frame_, motion_;
+    const bool isOdd_;
+};
+
+/// How many pixels differ by how much from the field after the next one, in steps of eight.
+void CountChanges(const Dispatch& dispatch) {
+    const ShaderArguments a(dispatch.bindings);
+    const ByteRows present(a.Loaded(0)), later(a.Loaded(1));
+    const Buffer counts = a.Memory(12);
+    std::array<uint32_t, 32> sums;
+    if (!a.AreValid() || counts.memory.size() < sizeof(sums)) return;
+    std::memcpy(sums.data(), counts.memory.data(), sizeof(sums));
+    for (uint32_t y = 0; y < std::min(present.Height(), later.Height()); ++y)
+        for (uint32_t x = 0; x < std::min(present.Width(), later.Width()); ++x)
+            ++sums[uint32_t(std::abs(present[y][x] - later[y][x])) / 8];
+    std::memcpy(counts.memory.data(), sums.data(), sizeof(sums));
+}
+
+constexpr ComputeProgram kPrograms[] = {
+    {programs::kFirstShader + 98, RunShader<SpreadField>},
+    {programs::kFirstShader + 99, RunShader<SpreadField>},
+    {programs::kFirstShader + 100, RunShader<JoinLuma>},
+    {programs::kFirstShader + 101, RunShader<JoinLuma>},
+    {programs::kFirstShader + 102, RunShader<JoinChroma>},
+    {programs::kFirstShader + 103, CountChanges},
+};
+
+}  // namespace
+}  // namespace five_fields
+
+const std::span<const ComputeProgram> kFiveFieldShaders = five_fields::kPrograms;
+
+}  // namespace sim

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "gpu/blit_module.h"
+#include "gpu/hw_surface.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// What makes the lines that a plane of a field lacks.
+enum class DeintProgram : uint8_t {
+    Bob,           ///< from the lines around them
+    MA1,           ///< from the field before, where it fits
+    MA2,           ///< from both neighbouring fields, where nothing moves
+    MA2UV,         ///< the same for pairs of chroma
+    CAF7Y,         ///< as MA2, but along edges
+    UpdateMotion,  ///< none: only follows what moves
+};
+
+/// One plane of all fields and maps that a program works on. Null where it needs none.
+struct DeintPlanes {
+    const HwSurface* present = nullptr;
+    const HwSurface* previous = nullptr;
+    const HwSurface* next = nullptr;
+    // A byte for each one of a field's line: how much it moves.
+    std::array<const HwSurface*, 2> maps{};  ///< of the field before the last one, and of the last one
+    const HwSurface* newMap = nullptr;
+    // The frame: both its fields, or itself where they can't be reached. Its map then has the lines of a
+    // frame, and is `newMap` alone.
+    const HwSurface* missing = nullptr;
+    const HwSurface* own = nullptr;
+    const HwSurface* frame = nullptr;
+};
+
+/// Elements of a plane and lines of a field.
+struct FieldArea {
+    SurfaceRect from{};
+    SurfacePoint to{};
+};
+
+bool HasDeintProgram(MmdDeviceBase& device, DeintProgram program, bool intoFrame);
+/// By a kernel or by drawing, as the GPU does these things.
+Status RunDeintProgram(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
+                       const FieldArea& area, bool isOdd);
+/// By a kernel, which needs both fields of the frame.
+Status RunDeintKernel(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
+                      const FieldArea& area, bool isOdd);
+
+}  // namespace mmd

@@ -1,0 +1,234 @@
+#include "videoproc/features/enhance/denoiser.h"
+
+#include <algorithm>
+
+#include "gpu/perf_scope.h"
+#include "services/bytes.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kFieldKernel = 152, kFrameKernel = 153;
+
+/// How much a new value counts, by its difference to the old one in parts of 255.
+struct Weights {
+    float slope = 0;
+    float offset = 1;
+    float least = 1;
+};
+constexpr Weights kCopy{};  // keeps nothing of the old value
+
+/// Differences of 1.5 steps count a tenth, those from `threshold` steps on count whole.
+Weights WeightsFor(float threshold) {
+    constexpr float kNoise = 1.5f, kLeast = 0.1f;
+    const float slope = (1 - kLeast) / (threshold - kNoise);
+    return {slope * 255, kLeast - slope * kNoise, kLeast};
+}
+
+/// `middle` belongs to the usual level of 0.64.
+float ThresholdOf(float level, float middle) {
+    constexpr float kLowest = 2, kHighest = 32, kUsual = 0.64f;
+    const float part = std::clamp(level, 0.0f, 1.0f);
+    return part > kUsual ? middle + (part - kUsual) / (1 - kUsual) * (kHighest - middle)
+                         : kLowest + part / kUsual * (middle - kLowest);
+}
+
+constexpr float kMiddle = 10;
+
+float MiddleForFields(const HwSurface& luma) {
+    const uint64_t pixels = uint64_t{luma.width} * luma.height;
+    return pixels > 768 * 576 && pixels <= 1920 * 1088 ? kMiddle : 15;
+}
+
+/// One plane of the pictures that a filter reads and writes. Without a target only the history changes.
+struct FilterPlanes {
+    const HwSurface& history;
+    const HwSurface& current;
+    const HwSurface& last;
+    const HwSurface* target = nullptr;
+};
+
+Status RunFilterKernel(MmdDeviceBase& device, const FilterPlanes& planes, const Weights& weights) {
+    constexpr uint32_t kWordsPerItem = 4, kGroup = 8;
+    const HwSurface& current = planes.current;
+    KernelLaunch launch(device, planes.target ? kFrameKernel : kFieldKernel);
+    const auto image = [&](const HwSurface& plane) {
+        launch.Image(plane, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8);
+    };
+    image(planes.last);
+    image(current);
+    image(planes.history);
+    if (planes.target) image(*planes.target);
+    const uint32_t words = current.GetWidthInFormat(HwFormat::R8G8B8A8);
+    launch.Set(std::array{0, 0, static_cast<int32_t>(words), static_cast<int32_t>(current.height)});
+    launch.Set(weights.slope, weights.offset, weights.least);
+    if (!planes.target)
+        launch.Set(int32_t{current.role == PlaneRole::BottomField}, current.role == PlaneRole::Frame ? 1 : 2);
+    return launch.Run(DivideUp(words, kWordsPerItem), current.height, kGroup);
+}
+
+Status DrawFilter(MmdDeviceBase& device, const FilterPlanes& planes, const Weights& weights) {
+    const HwSurface& current = planes.current;
+    const auto all = [](float value) { return std::array{value, value, value, value}; };
+    const auto constants = FloatConstants({all(weights.slope), all(weights.offset), all(weights.least)});
+    const auto lines = static_cast<float>(current.height);
+    PassWork work{.targets = {&planes.history},
+                  .images = {&current, &planes.last},
+                  .to = {0, 0, static_cast<float>(current.width), lines},
+                  .constants = constants,
+                  .step = {{-2 / lines, 2 / lines, -1 / lines, 1 / lines}}};
+    work.from = work.to;
+    if (planes.target) work.targets = {planes.target, &planes.history};
+    return RunPass(device, planes.target ? passes::kDenoiseWithHistory : passes::kDenoise, work);
+}
+
+/// Pictures with chroma in pairs.
+struct FilterPictures {
+    SurfaceView& history;
+    SurfaceView& current;
+    SurfaceView& last;
+    SurfaceView* target = nullptr;
+};
+
+Status RunFilter(MmdDeviceBase& device, const FilterPictures& pictures, const Weights& weights) {
+    const auto run = UsesKernels(device) ? RunFilterKernel : DrawFilter;
+    for (size_t i = 0; i < 2; ++i) {
+        const HwSurface *const history = pictures.history.GetPlaneResource(i),
+                               *const current = pictures.current.GetPlaneResource(i),
+                               *const last = pictures.last.GetPlaneResource(i),
+                               *const target =
+                                   pictures.target ? pictures.target->GetPlaneResource(i) : nullptr;
+        if (!history || !current || !last || (pictures.target && !target)) return Status::Failed;
+        const Status status = run(device, {*history, *current, *last, target}, weights);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+SurfaceView& FrameOf(const OwnedSurface& surface) { return *surface->GetPlane(PlaneRole::Frame); }
+
+/// Whether the same pixels of both surfaces can be filtered from one into the other.
+bool FitsTarget(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& frame,
+                const SurfaceRect& from) {
+    return target.GetFormat() == frame.GetFormat() && target.GetWidth() == frame.GetWidth() &&
+           target.GetHeight() == frame.GetHeight() && to == from && to == WholeRect(target);
+}
+
+}  // namespace
+
+DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const MmdDeviceBase& device) {
+    constexpr uint32_t kOn = 1, kByBlocks = 2, kHolistic = 1;
+    const uint32_t modes = settings.Modes(VqFeature::Denoise);
+    const bool hasPrograms = UsesKernels(device) ? settings.HasKernels({kFieldKernel, kFrameKernel})
+                                                 : settings.HasShaders({31, 32});
+    const bool isOn = settings.Tuned("Denoise", (modes & kOn) != 0) &&
+                      !settings.Tuned("DenoiseByBlocks", (modes & kByBlocks) != 0);
+    const float tuned = settings.Tuned("DenoiseLevel", -1.0f);
+    const bool measures =
+        settings.Tuned("MeasureNoise", (settings.Modes(VqFeature::HolisticAdapt) & kHolistic) != 0);
+    return {.isOn = isOn && hasPrograms,
+            .measures = measures && tuned < 0 && settings.HasShaders({127, 128, 129}),
+            .level = tuned >= 0 ? tuned : settings.Strengths().denoise / 100};
+}
+
+void Denoiser::Restart() {
+    fieldCount_ = 0;
+    present_ = nullptr;
+    isFrameValid_ = false;
+}
+
+float Denoiser::LevelFor(const DenoiseSettings& settings) const {
+    return settings.measures ? noise_.Level().value_or(settings.level) : settings.level;
+}
+
+Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& settings) {
+    const PerfScope section(device_, 24);
+    isFrameValid_ = false;
+    SurfaceView* const next = window.At(1);
+    const bool follows = present_ && window.At(-1) == present_;
+    present_ = window.At(0);
+    const HwSurface* const luma = next ? next->GetPlaneResource(0) : nullptr;
+    if (!follows || !settings.isOn || !luma || !IsNv12Layout(next->Surface().GetFormat())) {
+        fieldCount_ = 0;
+        return Status::Ok;
+    }
+    // Every second field has the same lines.
+    if (settings.measures && next->Role() != PlaneRole::BottomField) noise_.Measure(*luma);
+    if (fields_[0] && (fields_[0]->GetWidth() != luma->width || fields_[0]->GetHeight() != luma->height))
+        fieldCount_ = 0;
+    Status status = Status::Ok;
+    for (OwnedSurface& field : fields_)
+        if (status == Status::Ok)
+            status = KeepSurface(device_, field, luma->width, luma->height, SurfaceFormat::NV12);
+    if (status != Status::Ok) return status;
+
+    if (fieldCount_ == 0) {
+        for (OwnedSurface& field : fields_) {
+            status = RunFilter(device_, {FrameOf(field), *next, FrameOf(field)}, kCopy);
+            if (status != Status::Ok) return status;
+        }
+        fieldCount_ = 1;
+        return Status::Ok;
+    }
+    // The field before the last one has the same lines.
+    const Weights weights = WeightsFor(ThresholdOf(LevelFor(settings), MiddleForFields(*luma)));
+    status = RunFilter(device_, {FrameOf(fields_[0]), *next, FrameOf(fields_[1])}, weights);
+    if (status != Status::Ok) return status;
+    std::ranges::rotate(fields_, fields_.begin() + 1);
+    constexpr uint32_t kAllReplaced = 4;
+    fieldCount_ = std::min(fieldCount_ + 1, kAllReplaced);
+    if (fieldCount_ == kAllReplaced)
+        for (int i = 0; i < 3; ++i) window.At(i - 1) = &FrameOf(fields_[static_cast<size_t>(i)]);
+    return Status::Ok;
+}
+
+bool Denoiser::HasHistory(VideoSurface& frame, const DenoiseSettings& settings) {
+    fieldCount_ = 0;
+    SurfaceView* const picture = frame.GetPlane(PlaneRole::Frame);
+    const HwSurface* const luma = picture ? picture->GetPlaneResource(0) : nullptr;
+    if (!settings.isOn || !luma || !IsNv12Layout(frame.GetFormat())) {
+        isFrameValid_ = false;
+        return false;
+    }
+    if (settings.measures) noise_.Measure(*luma);
+    if (frame_ && (frame_->GetWidth() != frame.GetWidth() || frame_->GetHeight() != frame.GetHeight()))
+        isFrameValid_ = false;
+    if (KeepSurface(device_, frame_, frame.GetWidth(), frame.GetHeight(), SurfaceFormat::NV12) !=
+        Status::Ok) {
+        isFrameValid_ = false;
+        return false;
+    }
+    if (isFrameValid_) return true;
+    isFrameValid_ = RunFilter(device_, {FrameOf(frame_), *picture, FrameOf(frame_)}, kCopy) == Status::Ok;
+    return false;
+}
+
+VideoSurface* Denoiser::DenoiseFrame(VideoSurface& frame, const DenoiseSettings& settings) {
+    const PerfScope section(device_, 24);
+    if (!HasHistory(frame, settings)) return nullptr;
+    SurfaceView& history = FrameOf(frame_);
+    const Weights weights = WeightsFor(ThresholdOf(LevelFor(settings), kMiddle));
+    const Status status = RunFilter(device_, {history, *frame.GetPlane(PlaneRole::Frame), history}, weights);
+    return status == Status::Ok ? frame_.get() : nullptr;
+}
+
+Status Denoiser::DenoiseFrame(VideoSurface& target, const SurfaceRect& to, VideoSurface& frame,
+                              const SurfaceRect& from, const DenoiseSettings& settings) {
+    SurfaceView* const result = target.GetPlane(PlaneRole::Frame);
+    if (!result || !FitsTarget(target, to, frame, from)) {
+        VideoSurface* const denoised = DenoiseFrame(frame, settings);
+        return denoised ? BlitSurface(target, *denoised, to, from) : Status::NotSupported;
+    }
+    const PerfScope section(device_, 24);
+    if (!HasHistory(frame, settings)) return Status::NotSupported;
+    SurfaceView& history = FrameOf(frame_);
+    const Weights weights = WeightsFor(ThresholdOf(LevelFor(settings), kMiddle));
+    return RunFilter(device_, {history, *frame.GetPlane(PlaneRole::Frame), history, result}, weights);
+}
+
+}  // namespace mmd

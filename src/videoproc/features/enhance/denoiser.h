@@ -1,0 +1,55 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "videoproc/features/enhance/field_window.h"
+#include "videoproc/features/enhance/noise_estimator.h"
+
+namespace mmd {
+
+class FeatureSettings;
+
+struct DenoiseSettings {
+    bool isOn = false;
+    bool measures = false;  ///< the noise of the stream decides, not the level
+    float level = 0;        ///< 0 to 1
+};
+DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const MmdDeviceBase& device);
+
+/// Averages what stands still over time: each picture of a stream with those before. One object for a stream.
+class Denoiser {
+public:
+    explicit Denoiser(MmdDeviceBase& device) : device_(device), noise_(device) {}
+
+    /// Before fields become frames: takes the field that comes next. Once it has followed the stream for some
+    /// fields, those around the present one are replaced by denoised ones.
+    Status DenoiseFields(FieldWindow& window, const DenoiseSettings& settings);
+    /// The denoised frame, which the next call changes; null as long as there is nothing to compare with.
+    VideoSurface* DenoiseFrame(VideoSurface& frame, const DenoiseSettings& settings);
+    /// The same into a part of a target. `NotSupported` if there is nothing to compare with.
+    Status DenoiseFrame(VideoSurface& target, const SurfaceRect& to, VideoSurface& frame,
+                        const SurfaceRect& from, const DenoiseSettings& settings);
+
+    /// How noisy the stream was found, 0 to 1.
+    float NoiseLevel() const { return noise_.Level().value_or(0); }
+    /// What follows is another stream.
+    void Restart();
+
+private:
+    /// Whether the frame before is there to compare with. If not, this one is kept for the next.
+    bool HasHistory(VideoSurface& frame, const DenoiseSettings& settings);
+    float LevelFor(const DenoiseSettings& settings) const;
+
+    MmdDeviceBase& device_;
+    NoiseEstimator noise_;
+
+    std::array<OwnedSurface, 3> fields_;  ///< denoised; the oldest first
+    const SurfaceView* present_ = nullptr;
+    uint32_t fieldCount_ = 0;  ///< 0: those that are kept are of no use
+
+    OwnedSurface frame_;
+    bool isFrameValid_ = false;
+};
+
+}  // namespace mmd

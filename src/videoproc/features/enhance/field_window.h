@@ -1,0 +1,25 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+
+#include "gpu/video_surface.h"
+
+namespace mmd {
+
+struct BltParams;
+
+/// Five fields that follow each other in time, around the present one. Those that nobody has are null.
+struct FieldWindow {
+    std::array<SurfaceView*, 5> fields{};
+    bool isOdd = false;  ///< the present field has the odd lines
+
+    /// `distance` counts fields from the present one on, which is 0.
+    SurfaceView* At(int distance) const { return fields[static_cast<size_t>(distance + 2)]; }
+    SurfaceView*& At(int distance) { return fields[static_cast<size_t>(distance + 2)]; }
+};
+
+/// The fields around the one that a blit shows.
+FieldWindow FindFields(const BltParams& params);
+
+}  // namespace mmd

@@ -1,0 +1,82 @@
+#include "videoproc/features/enhance/noise_estimator.h"
+
+#include <algorithm>
+
+#include "gpu/perf_scope.h"
+#include "services/bytes.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/compute_pass.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kNoiseTag = 36;
+
+/// The strength that suits a mean difference in steps of 255, moved a little each time.
+float FollowNoise(float level, float measured) {
+    constexpr float kLeast = 0.7f, kMost = 2.8f, kWeakest = 0.32f, kPace = 2.0f / 11;
+    const float strength = (std::clamp(measured, kLeast, kMost) - kLeast) / (kMost - kLeast);
+    return level + kPace * (std::max(strength, kWeakest) - level);
+}
+
+}  // namespace
+
+Status NoiseEstimator::Measure(const HwSurface& luma) {
+    const PerfScope section(device_, 49);
+    const OwnedSurface& kept = pictures_[0];
+    if (!kept || kept->GetWidth() != luma.width || kept->GetHeight() != luma.height) {
+        count_ = 0;
+        levels_.Reset();
+    }
+    Status status = Status::Ok;
+    for (OwnedSurface* const surface : {&pictures_[0], &pictures_[1], &differences_})
+        if (status == Status::Ok)
+            status = KeepSurface(device_, *surface, luma.width, luma.height, SurfaceFormat::X8);
+    if (status == Status::Ok) status = KeepSurface(device_, rows_, 8 * luma.height, 1, SurfaceFormat::X8);
+    if (status != Status::Ok) return status;
+
+    const HwSurface& current = *pictures_[count_ % 2]->MainPlane();
+    const HwSurface& last = *pictures_[(count_ + 1) % 2]->MainPlane();
+    const SurfaceRect all{0, 0, static_cast<float>(luma.width), static_cast<float>(luma.height)};
+    status = ScalePlane(current, luma, all, all);
+    if (status != Status::Ok || ++count_ < 2) return status;
+    status = Compare(current, last);
+    if (status != Status::Ok) return status;
+    if (const auto measured = levels_.Next()) level_ = FollowNoise(level_, measured->front());
+    return Status::Ok;
+}
+
+Status NoiseEstimator::Compare(const HwSurface& current, const HwSurface& last) {
+    const HwSurface* const level = levels_.Target();
+    if (!level) return Status::Failed;
+    const std::array<uint32_t, 4> size{current.width, current.height};
+    const HwSurface &differences = *differences_->MainPlane(), &rows = *rows_->MainPlane();
+    constexpr std::array<uint16_t, 2> kThreads{256, 1};
+    constexpr uint32_t kPixelsAcross = 250, kLines = 8;
+    Status status = ComputePass(device_, 127, kNoiseTag)
+                        .Constants({{0, size}, {2, size}})
+                        .Image(current)
+                        .Image(last)
+                        .Writes(differences)
+                        .Run({static_cast<uint32_t>(DivideUp(size[0], kPixelsAcross)),
+                              static_cast<uint32_t>(DivideUp(size[1], kLines))},
+                             kThreads);
+    if (status == Status::Ok)
+        status = ComputePass(device_, 128, kNoiseTag)
+                     .Constants({{0, size}, {2, size}})
+                     .Image(current)
+                     .Image(last)
+                     .Writes(differences)
+                     .Writes(rows)
+                     .Run({1, size[1]}, kThreads);
+    if (status == Status::Ok)
+        status = ComputePass(device_, 129, kNoiseTag)
+                     .Constants({{1, {size[1]}}})
+                     .Reads(rows)
+                     .Writes(*level)
+                     .Run({1, 1}, kThreads);
+    return status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,46 @@
+#include "videoproc/features/enhance/temporal_blend.h"
+
+#include "gpu/perf_scope.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+
+std::optional<float> ReadTemporalBlend(const FeatureSettings& settings) {
+    if ((settings.Modes(VqFeature::LCDOverdrive) & 1) == 0 ||
+        !settings.HasShaders({passes::kBlendHistory.shader}))
+        return {};
+    return settings.Choices().lrtcCoefficient / 100;
+}
+
+Status TemporalBlend::Blend(VideoSurface& picture, float weight) {
+    const PerfScope section(device_, 28);
+    if (!history_ || history_->GetWidth() != picture.GetWidth() ||
+        history_->GetHeight() != picture.GetHeight() || history_->GetFormat() != picture.GetFormat()) {
+        isValid_ = false;
+        history_.reset();
+        const Status status =
+            CreateSurface(device_, history_, picture.GetWidth(), picture.GetHeight(), picture.GetFormat());
+        if (status != Status::Ok) return status;
+    }
+    if (!isValid_) {
+        const Status status = BlitSurface(*history_, picture);
+        isValid_ = status == Status::Ok;
+        return status;
+    }
+    const auto constants = FloatConstants({{weight}});
+    for (size_t i = 0; const HwSurface* const plane = FindPlane(picture, i); ++i) {
+        const HwSurface& history = *FindPlane(*history_, i);
+        PassWork work{.targets = {plane, &history},
+                      .images = {&history, plane},
+                      .to = {0, 0, static_cast<float>(plane->width), static_cast<float>(plane->height)},
+                      .constants = constants};
+        work.from = work.to;
+        const Status status = RunPass(device_, passes::kBlendHistory, work);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+}  // namespace mmd

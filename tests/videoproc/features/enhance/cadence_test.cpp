@@ -1,0 +1,126 @@
+#include <gtest/gtest.h>
+#include <set>
+#include <string>
+
+#include "videoproc/features/enhance/cadence_detector.h"
+#include "videoproc/features/enhance/field_bed.h"
+
+namespace mmd::cadence_test {
+namespace {
+
+/// `fields` at the end, unclear ones before.
+CadenceHistory HistoryOf(std::string_view fields) {
+    CadenceHistory history;
+    history.fill('x');
+    std::ranges::copy(fields, history.end() - static_cast<ptrdiff_t>(fields.size()));
+    return history;
+}
+std::string Repeated(std::string_view cycle, size_t fields) {
+    std::string all;
+    for (size_t i = 0; i < fields; ++i) all += cycle[i % cycle.size()];
+    return all;
+}
+
+TEST(CadencePatterns, FindCycleAndRun) {
+    EXPECT_EQ(MatchCadence(HistoryOf("")), CadenceMatch{});
+    EXPECT_EQ(MatchCadence(HistoryOf(Repeated("pn", 24))), (CadenceMatch{1, 1, 24}));
+    EXPECT_EQ(MatchCadence(HistoryOf(Repeated("np", 24))), (CadenceMatch{1, 2, 24}));
+    EXPECT_EQ(MatchCadence(HistoryOf(Repeated("pnopn", 30))), (CadenceMatch{2, 1, 30}));
+    EXPECT_EQ(MatchCadence(HistoryOf(Repeated("pnopn", 127))).runLength, 100u);
+    EXPECT_EQ(MatchCadence(HistoryOf(Repeated("nooop", 20))), (CadenceMatch{6, 2, 20}));
+    EXPECT_EQ(MatchCadence(HistoryOf(Repeated("pnopn", 14))), CadenceMatch{});
+}
+
+TEST(CadencePatterns, GoOnFromKnownWindowsAlone) {
+    // All windows that the cycles hold, and what may follow them.
+    constexpr std::string_view kCycles[] = {"pn",           "pnopn", "pnpnpnpnoo", "pnpnopnopn",
+                                            "pnpnopnpnpno", "pnooo", "pnoooopnoo", "pnoooooopnooooo"};
+    std::set<std::string> previous, next;
+    for (const std::string_view cycle : kCycles)
+        for (size_t start = 0; start < cycle.size(); ++start) {
+            const std::string all = Repeated(cycle, 60).substr(start, 15);
+            const CadenceHistory history = HistoryOf(all);
+            if (AcceptsPreviousSymbol(history, 'p')) previous.insert(all.substr(5));
+            if (AcceptsNextSymbol(history, 'n')) next.insert(all.substr(5));
+            EXPECT_FALSE(AcceptsRepeatSymbol(history, 'x') || AcceptsPreviousSymbol(history, 'n'));
+        }
+    EXPECT_EQ(previous.size(), 18u);
+    EXPECT_EQ(next.size(), 18u);
+    EXPECT_TRUE(AcceptsRepeatSymbol(HistoryOf("pnpnpnpnpn"), 'o'));
+    EXPECT_FALSE(AcceptsRepeatSymbol(HistoryOf("pnpnpnpnp"), 'o'));
+}
+
+/// Film of 24 pictures a second as fields: each picture lasts for three of them, then for two.
+int FilmPictureOf(int field) { return field / 5 * 2 + (field % 5 >= 3 ? 1 : 0); }
+
+struct FilmBed : FieldBed {
+    using FieldBed::FieldBed;
+
+    /// The camera pans over stripes.
+    OwnedSurface Pan(std::array<int, 2> times) {
+        OwnedSurface picture = Make(kWidth, kHeight, SurfaceFormat::NV12);
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < kHeight >> plane; ++y) {
+                const std::span row = Row(*picture, plane, y);
+                for (uint32_t x = 0; x < kWidth; ++x) {
+                    const auto place = static_cast<float>(x + 7 * static_cast<uint32_t>(times[y % 2]));
+                    row[x] =
+                        std::byte(std::lround(120 + 80 * std::sin(place / 6 + static_cast<float>(y) / 40)));
+                }
+            }
+        return picture;
+    }
+    /// Two fields that follow each other.
+    OwnedSurface Pair(int index) { return Pan({FilmPictureOf(2 * index), FilmPictureOf(2 * index + 1)}); }
+
+    static constexpr uint32_t kWidth = 512, kHeight = 96;
+};
+
+TEST(CadenceDetector, WeavesFilmToTheBit) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141}) {
+        FilmBed bed(chip);
+        CadenceDetector detector(bed.device);
+        const OwnedSurface frame = bed.Make(FilmBed::kWidth, FilmBed::kHeight, SurfaceFormat::NV12);
+        std::array<OwnedSurface, 3> pictures{bed.Pair(0), bed.Pair(1), bed.Pair(2)};
+        int woven = 0, wrong = 0, locked = 0;
+        constexpr int kFields = 250;
+        for (int field = 2; field < kFields; ++field) {
+            const FieldWindow window =
+                FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, field % 2 != 0);
+            detector.Detect(window);
+            const bool isLocked = detector.Match().runLength == kLongestRun;
+            locked += isLocked ? 1 : 0;
+            if (isLocked && detector.Partner() != FilmPartner::None) {
+                ++woven;
+                EXPECT_EQ(detector.WeaveFields(*frame, window), Status::Ok);
+                wrong +=
+                    bed.Likeness(*frame, *bed.Pan({FilmPictureOf(field), FilmPictureOf(field)})) < 99 ? 1 : 0;
+            }
+            if (field % 2 == 0) continue;
+            std::ranges::rotate(pictures, pictures.begin() + 1);
+            pictures[2] = bed.Pair(field / 2 + 2);
+        }
+        EXPECT_GT(locked, 100) << chip.family;
+        EXPECT_EQ(woven, locked);
+        EXPECT_EQ(wrong, 0);
+        EXPECT_EQ(detector.Match().type, kCadence32);
+        EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+    }
+}
+
+TEST(CadenceDetector, LeavesVideoAlone) {
+    FilmBed bed(sim::kChip130);
+    CadenceDetector detector(bed.device);
+    for (int i = 1; i < 30; ++i) {
+        const auto film = [&](int index) { return bed.Pan({2 * index, 2 * index + 1}); };
+        const std::array<OwnedSurface, 3> pictures{film(i - 1), film(i), film(i + 1)};
+        for (const bool isOdd : {false, true})
+            detector.Detect(
+                FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd));
+        EXPECT_EQ(detector.Match().type, 0u);
+        EXPECT_EQ(detector.Partner(), FilmPartner::None);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::cadence_test

@@ -1,0 +1,169 @@
+#include "videoproc/features/enhance/deint_stage.h"
+
+#include <gtest/gtest.h>
+
+#include "videoproc/device/hostvp/blt_params.h"
+#include "videoproc/features/enhance/field_bed.h"
+
+namespace mmd::deint_stage_test {
+namespace {
+
+using enum DeintMode;
+
+constexpr uint32_t kWidth = 130, kHeight = 96;  // not all of it in whole words
+
+/// Three pictures of the scene, six fields.
+struct Scene {
+    Scene(FieldBed& bed, bool isMoving, uint32_t width = kWidth, uint32_t height = kHeight)
+        : pictures{bed.Film(width, height, {0, 1}, isMoving), bed.Film(width, height, {2, 3}, isMoving),
+                   bed.Film(width, height, {4, 5}, isMoving)} {
+        for (int i = 0; i < 2; ++i)
+            truth[static_cast<size_t>(i)] = bed.Film(width, height, {2 + i, 2 + i}, isMoving);
+    }
+    FieldWindow Around(bool isOdd) const {
+        return FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd);
+    }
+
+    std::array<OwnedSurface, 3> pictures;
+    std::array<OwnedSurface, 2> truth;
+};
+
+struct DeintStageTest : testing::TestWithParam<sim::Chip> {
+    FieldBed bed{GetParam()};
+    DeintStage stage{bed.device};
+};
+INSTANTIATE_TEST_SUITE_P(Gpus, DeintStageTest,
+                         testing::Values(sim::kChip110, sim::kChip130, sim::kChip141, sim::kChip143,
+                                         sim::kChip146));
+
+TEST_P(DeintStageTest, KeepsStillScenesWholeAndMovingOnesFreeOfCombs) {
+    const Scene still(bed, false), moving(bed, true);
+    const OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    const auto run = [&](const Scene& scene, DeintMode mode, bool isOdd) {
+        const FieldWindow window = scene.Around(isOdd);
+        stage.Restart();
+        EXPECT_EQ(stage.Choose(mode, window), mode);
+        EXPECT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
+        return bed.Likeness(*frame, *scene.truth[isOdd]);
+    };
+    for (const bool isOdd : {false, true}) {
+        EXPECT_LT(run(still, Bob, isOdd), 30);
+        for (const DeintMode mode : {MA1, MA2, CAF7Y}) {
+            EXPECT_GT(run(still, mode, isOdd), mode == MA1 ? 40 : 98) << int(mode);
+            EXPECT_GT(bed.Likeness(*frame, *still.truth[isOdd], 1), mode == MA1 ? 50 : 98);
+        }
+        const float woven = bed.Likeness(*moving.pictures[1], *moving.truth[isOdd]);
+        const float bob = run(moving, Bob, isOdd);
+        EXPECT_LT(woven, 26);
+        for (const DeintMode mode : {MA2, CAF7Y}) {
+            EXPECT_GT(run(moving, mode, isOdd), std::max(woven, bob) + 3) << int(mode) << isOdd;
+        }
+    }
+}
+
+TEST_P(DeintStageTest, FollowsMotionThroughOtherFramesSizesAndABusyGpu) {
+    const Scene small(bed, true), large(bed, true, 200, 112);
+    const auto show = [&](DeintStage& with, const Scene& scene, bool isOdd) {
+        OwnedSurface frame =
+            bed.Make(scene.truth[0]->GetWidth(), scene.truth[0]->GetHeight(), SurfaceFormat::NV12);
+        EXPECT_EQ(with.Deinterlace(MA2, *frame, scene.Around(isOdd)), Status::Ok);
+        return frame;
+    };
+    bed.bed.gpu.Hold();
+    const OwnedSurface first = show(stage, small, false), second = show(stage, small, true);
+    const OwnedSurface other = show(stage, large, false), again = show(stage, small, false);
+    bed.device.MainWriter()->SubmitAndTime();
+    bed.bed.gpu.Release();
+
+    DeintStage fresh(bed.device);
+    EXPECT_EQ(bed.Likeness(*show(fresh, small, false), *first), 99);
+    EXPECT_EQ(bed.Likeness(*first, *again), 99);
+    // What moved a field ago is remembered, however the frame was made.
+    EXPECT_EQ(bed.Likeness(*show(fresh, small, true), *second), 99);
+    fresh.Restart();
+    EXPECT_EQ(fresh.UpdateMotion(MA2, small.Around(false)), Status::Ok);
+    EXPECT_EQ(bed.Likeness(*show(fresh, small, true), *second), 99);
+    EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+}
+
+TEST(DeintStage, FiveFieldsKeepStillScenesAndForgetMotion) {
+    FieldBed bed(sim::kChip130);
+    DeintStage stage(bed.device);
+    for (const uint32_t width : {kWidth, 900u}) {  // there are programs for large pictures
+        const uint32_t height = width == kWidth ? kHeight : 600;
+        const Scene still(bed, false, width, height), moving(bed, true, width, height);
+        const OwnedSurface frame = bed.Make(width, height, SurfaceFormat::NV12);
+        const auto run = [&](const Scene& scene, int picture) {
+            const bool isOdd = picture % 2 != 0;
+            EXPECT_EQ(stage.Choose(FiveFields, scene.Around(isOdd)), FiveFields);
+            EXPECT_EQ(stage.Deinterlace(FiveFields, *frame, scene.Around(isOdd)), Status::Ok);
+            return bed.Likeness(*frame, *scene.truth[isOdd]);
+        };
+        EXPECT_EQ(run(still, 0), 99);
+        EXPECT_EQ(bed.Likeness(*frame, *still.truth[0], 1), 99);
+        for (int i = 1; i < 7; ++i)
+            EXPECT_GT(run(moving, i), bed.Likeness(*moving.pictures[1], *moving.truth[i % 2]) + 3);
+        run(still, 7);
+        run(still, 8);
+        EXPECT_EQ(run(still, 9), 99);
+    }
+    EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+}
+
+TEST(DeintStage, DoesWhatFormatAndFieldsAllow) {
+    FieldBed bed(sim::kChip130);
+    const DeintStage stage(bed.device);
+    const auto choose = [&](SurfaceFormat format, bool hasNext) {
+        const OwnedSurface a = bed.Make(64, 32, format), b = bed.Make(64, 32, format);
+        return stage.Choose(CAF7Y, FieldBed::Around({a.get(), b.get(), hasNext ? a.get() : nullptr}, true));
+    };
+    EXPECT_EQ(choose(SurfaceFormat::NV12, true), CAF7Y);
+    EXPECT_EQ(choose(SurfaceFormat::NV12, false), MA1);
+    EXPECT_EQ(choose(SurfaceFormat::YUY2, true), MA1);
+    EXPECT_EQ(choose(SurfaceFormat::P010, true), None);
+}
+
+TEST(FieldWindow, PutsTheFieldsOfABlitInOrder) {
+    FieldBed bed(sim::kChip130);
+    std::array<OwnedSurface, 3> surfaces;
+    BltParams params;
+    for (OwnedSurface& surface : surfaces) {
+        surface = bed.Make(64, 32, SurfaceFormat::NV12);
+        params.pictures.push_back({.surface = surface.get()});
+    }
+    params.current = 1;
+    struct Case {
+        std::array<HostSampleFormat, 3> formats;
+        bool isOdd;
+        std::array<std::pair<size_t, PlaneRole>, 5> fields;
+    };
+    using enum HostSampleFormat;
+    using enum PlaneRole;
+    const Case cases[] = {
+        {{EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
+         false,
+         {{{0, TopField}, {0, BottomField}, {1, TopField}, {1, BottomField}, {2, TopField}}}},
+        {{EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
+         true,
+         {{{0, BottomField}, {1, TopField}, {1, BottomField}, {2, TopField}, {2, BottomField}}}},
+        {{OddFieldFirst, OddFieldFirst, OddFieldFirst},
+         true,
+         {{{0, BottomField}, {0, TopField}, {1, BottomField}, {1, TopField}, {2, BottomField}}}},
+        {{EvenFieldFirst, OddFieldFirst, EvenFieldFirst},
+         false,
+         {{{0, BottomField}, {1, BottomField}, {1, TopField}, {2, TopField}, {2, BottomField}}}},
+    };
+    for (const Case& c : cases) {
+        for (size_t i = 0; i < 3; ++i) params.pictures[i].format.fields = c.formats[i];
+        params.showsOddField = c.isOdd;
+        const FieldWindow window = FindFields(params);
+        EXPECT_EQ(window.isOdd, c.isOdd);
+        for (size_t i = 0; i < 5; ++i)
+            EXPECT_EQ(window.fields[i], surfaces[c.fields[i].first]->GetPlane(c.fields[i].second)) << i;
+    }
+    params.current = 0;
+    EXPECT_EQ(FindFields(params).At(-2), nullptr);
+}
+
+}  // namespace
+}  // namespace mmd::deint_stage_test

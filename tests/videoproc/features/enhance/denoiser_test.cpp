@@ -1,0 +1,174 @@
+#include "videoproc/features/enhance/denoiser.h"
+
+#include <gtest/gtest.h>
+#include <random>
+
+#include "gpu/surface_lock.h"
+#include "videoproc/features/enhance/block_denoiser.h"
+#include "videoproc/features/enhance/deint_stage.h"
+#include "videoproc/features/enhance/field_bed.h"
+#include "videoproc/features/enhance/temporal_blend.h"
+#include "videoproc/features/kept_surface.h"
+
+namespace mmd::denoiser_test {
+namespace {
+
+constexpr uint32_t kWidth = 132, kHeight = 96;
+constexpr DenoiseSettings kUsual{.isOn = true, .level = 0.64f};
+
+struct DenoiserBed : FieldBed {
+    using FieldBed::FieldBed;
+
+    void AddNoise(const VideoSurface& picture, float strength = 4) {
+        std::normal_distribution<float> noise(0, strength);
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < picture.GetHeight() >> plane; ++y)
+                for (std::byte& value : Row(picture, plane, y).first(picture.GetWidth()))
+                    value = std::byte(
+                        std::clamp(std::to_integer<int>(value) + int(std::lround(noise(random))), 0, 255));
+    }
+    OwnedSurface Noisy(int time, bool isMoving, float strength = 4, uint32_t width = kWidth) {
+        OwnedSurface picture = Film(width, kHeight, {time, time}, isMoving);
+        AddNoise(*picture, strength);
+        return picture;
+    }
+
+    std::mt19937 random{7};
+};
+
+struct DenoiserTest : testing::TestWithParam<sim::Chip> {
+    DenoiserBed bed{GetParam()};
+    Denoiser denoiser{bed.device};
+};
+INSTANTIATE_TEST_SUITE_P(Gpus, DenoiserTest,
+                         testing::Values(sim::kChip110, sim::kChip130, sim::kChip141, sim::kChip143));
+
+TEST_P(DenoiserTest, StrongerLevelsLeaveLessNoiseInStillScenes) {
+    const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, false);
+    float last = 0;
+    for (const float level : {0.0f, 0.64f, 1.0f}) {
+        denoiser.Restart();
+        float noisy = 0, denoised = 0;
+        for (int i = 0; i < 9; ++i) {
+            const OwnedSurface picture = bed.Noisy(i, false);
+            VideoSurface* const result = denoiser.DenoiseFrame(*picture, {.isOn = true, .level = level});
+            EXPECT_EQ(result != nullptr, i != 0);
+            noisy = bed.Likeness(*picture, *truth);
+            if (result) denoised = bed.Likeness(*result, *truth);
+        }
+        EXPECT_GT(denoised, std::max(last, noisy - 0.1f)) << level;
+        last = denoised + 0.5f;
+        EXPECT_GT(denoised, noisy + (level > 0 ? 1.5f : -0.1f));
+    }
+}
+
+TEST_P(DenoiserTest, LeavesWhatMovesAndFillsTargets) {
+    OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    const SurfaceRect all = WholeRect(*target);
+    for (int i = 0; i < 5; ++i) {
+        const OwnedSurface picture = bed.Noisy(i, true);
+        const OwnedSurface truth = bed.Film(kWidth, kHeight, {i, i}, true);
+        const Status status = denoiser.DenoiseFrame(*target, all, *picture, all, kUsual);
+        EXPECT_EQ(status, i == 0 ? Status::NotSupported : Status::Ok);
+        if (i < 2) continue;
+        EXPECT_GT(bed.Likeness(*target, *truth), bed.Likeness(*picture, *truth));
+    }
+    // Another size has another history.
+    const OwnedSurface wide = bed.Noisy(0, false, 4, 200);
+    EXPECT_EQ(denoiser.DenoiseFrame(*wide, kUsual), nullptr);
+    ASSERT_TRUE(denoiser.DenoiseFrame(*wide, kUsual));
+    EXPECT_EQ(bed.Likeness(*denoiser.DenoiseFrame(*wide, kUsual), *wide), 99);
+    EXPECT_EQ(denoiser.DenoiseFrame(*wide, {}), nullptr);
+    EXPECT_EQ(denoiser.DenoiseFrame(*wide, kUsual), nullptr);
+    EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+}
+
+TEST_P(DenoiserTest, HandsDenoisedFieldsToTheDeinterlacer) {
+    const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, false);
+    std::array<OwnedSurface, 8> pictures;
+    for (OwnedSurface& picture : pictures) picture = bed.Noisy(0, false, 2);
+    DeintStage stage(bed.device);
+    const OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    const auto deinterlace = [&](const FieldWindow& window) {
+        stage.Restart();
+        EXPECT_EQ(stage.Deinterlace(DeintMode::MA2, *frame, window), Status::Ok);
+        return bed.Likeness(*frame, *truth);
+    };
+    int calls = 0;
+    for (size_t i = 1; i + 1 < pictures.size(); ++i)
+        for (const bool isOdd : {false, true}) {
+            const FieldWindow window =
+                FieldBed::Around({pictures[i - 1].get(), pictures[i].get(), pictures[i + 1].get()}, isOdd);
+            FieldWindow denoised = window;
+            EXPECT_EQ(denoiser.DenoiseFields(denoised, kUsual), Status::Ok);
+            EXPECT_EQ(denoised.fields != window.fields, ++calls >= 5);
+            if (calls < 12) continue;
+            EXPECT_GT(deinterlace(denoised), deinterlace(window) + 1);
+        }
+    // A field is left out.
+    FieldWindow window = FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, true);
+    const FieldWindow before = window;
+    EXPECT_EQ(denoiser.DenoiseFields(window, kUsual), Status::Ok);
+    EXPECT_EQ(window.fields, before.fields);
+}
+
+TEST(NoiseEstimator, TellsHowNoisyAStreamIs) {
+    DenoiserBed bed(sim::kChip130);
+    float last = 0;
+    for (const float strength : {0.0f, 1.5f, 3.0f}) {
+        NoiseEstimator noise(bed.device);
+        for (int i = 0; i < 24; ++i) {
+            const OwnedSurface picture = bed.Noisy(i, true, strength);
+            EXPECT_EQ(noise.Measure(*picture->MainPlane()), Status::Ok);
+            EXPECT_EQ(noise.Level().has_value(), i > 1);
+            // What the GPU counts while it lags isn't lost.
+            if (i == 10) bed.bed.gpu.Hold();
+            if (i == 11) bed.bed.gpu.Release();
+        }
+        EXPECT_GT(*noise.Level(), last + 0.05f);
+        last = *noise.Level();
+    }
+    EXPECT_GT(last, 0.9f);
+}
+
+TEST(BlockDenoiser, StrongerLevelsLeaveLessNoise) {
+    DenoiserBed bed(sim::kChip130);
+    const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, false);
+    const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    OwnedSurface vectors;
+    ASSERT_EQ(KeepSurface(bed.device, vectors, 64, 1), Status::Ok);
+    const BlockMotion motion{*vectors->MainPlane(), 4};
+    float last = 0;
+    for (const float level : {0.0f, 0.5f, 1.0f}) {
+        BlockDenoiser denoiser(bed.device);
+        for (int i = 0; i < 6; ++i)
+            EXPECT_EQ(denoiser.Denoise(*target, *bed.Noisy(0, false), level, &motion), Status::Ok);
+        const float likeness = bed.Likeness(*target, *truth);
+        EXPECT_GT(likeness, last + 0.3f) << level;
+        last = likeness;
+    }
+    const OwnedSurface picture = bed.Noisy(0, false);
+    EXPECT_EQ(BlockDenoiser(bed.device).Denoise(*target, *picture, 1, nullptr), Status::Ok);
+    EXPECT_EQ(bed.Likeness(*target, *picture), 99);
+    EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+}
+
+TEST(TemporalBlend, LetsTheLastPictureShineThrough) {
+    FieldBed bed(sim::kChip110);
+    TemporalBlend blend(bed.device);
+    const auto show = [&](uint32_t value, uint32_t width) {
+        const OwnedSurface picture = bed.Make(width, 16, SurfaceFormat::XRGB8888);
+        EXPECT_EQ(FillSurface(*picture, value * 0x010101), Status::Ok);
+        EXPECT_EQ(blend.Blend(*picture, 0.25f), Status::Ok);
+        return bed.At(*picture, 0, 4, 8);
+    };
+    EXPECT_EQ(show(200, 32), 200);
+    EXPECT_EQ(show(100, 32), 175);
+    EXPECT_NEAR(show(100, 32), 156, 1);
+    EXPECT_EQ(show(100, 64), 100);
+    blend.Restart();
+    EXPECT_EQ(show(40, 64), 40);
+}
+
+}  // namespace
+}  // namespace mmd::denoiser_test

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+#include "videoproc/features/enhance/field_window.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd {
+
+/// A still scene with fine texture, through which a bright square moves.
+struct FieldBed : PictureBed {
+    using PictureBed::PictureBed;
+
+    static constexpr int kSpeed = 6;  // pixels from field to field
+    static constexpr int kSquare = 24;
+
+    static std::byte SceneAt(int component, int x, int y, int time, bool isMoving) {
+        const int left = 20 + kSpeed * time;
+        if (isMoving && x >= left && x < left + kSquare && y >= 24 && y < 24 + kSquare)
+            return std::byte{component == 0 ? uint8_t{230} : uint8_t{90}};
+        // Chroma changes slowly, luma from line to line.
+        const auto across = static_cast<float>(x), down = static_cast<float>(y);
+        const float texture = component == 0 ? 20 * std::sin(across) + (y % 2 == 0 ? 8.0f : -8.0f) : 0;
+        return std::byte(std::lround(110 + texture + 30 * std::sin(across / 30 + down / 17)));
+    }
+
+    /// The scene as film sees it at the times of the even and the odd lines.
+    OwnedSurface Film(uint32_t width, uint32_t height, std::array<int, 2> times, bool isMoving,
+                      SurfaceFormat format = SurfaceFormat::NV12) {
+        OwnedSurface picture = Make(width, height, format);
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < height >> plane; ++y)
+                for (uint32_t x = 0; x < width; ++x) {
+                    const int column = static_cast<int>(plane == 0 ? x : x / 2 * 2);
+                    const int line = static_cast<int>(y << plane), time = times[y % 2];
+                    Row(*picture, plane, y)[x] =
+                        SceneAt(plane == 0 ? 0 : 1 + static_cast<int>(x % 2), column, line, time, isMoving);
+                }
+        return picture;
+    }
+
+    /// The fields around one of the second of three pictures, whose even lines come first.
+    static FieldWindow Around(std::array<VideoSurface*, 3> pictures, bool isOdd) {
+        FieldWindow window{.isOdd = isOdd};
+        for (size_t i = 0; i < window.fields.size(); ++i) {
+            const size_t field = i + (isOdd ? 1 : 0);
+            if (VideoSurface* const picture = pictures[field / 2])
+                window.fields[i] =
+                    picture->GetPlane(field % 2 == 0 ? PlaneRole::TopField : PlaneRole::BottomField);
+        }
+        return window;
+    }
+
+    std::vector<std::byte> Bytes(const VideoSurface& picture, size_t plane) {
+        device.MainWriter()->SubmitAndTime();
+        std::vector<std::byte> bytes;
+        for (uint32_t y = 0; y < picture.GetHeight() >> plane; ++y) {
+            const auto row = Row(picture, plane, y).first(picture.GetWidth());
+            bytes.insert(bytes.end(), row.begin(), row.end());
+        }
+        return bytes;
+    }
+    /// How near both pictures are, in dB; 99 for equal ones.
+    float Likeness(const VideoSurface& a, const VideoSurface& b, size_t plane = 0) {
+        const auto first = Bytes(a, plane), second = Bytes(b, plane);
+        double sum = 0;
+        for (size_t i = 0; i < first.size(); ++i) {
+            const int error = std::to_integer<int>(first[i]) - std::to_integer<int>(second[i]);
+            sum += error * error;
+        }
+        if (sum == 0) return 99;
+        return static_cast<float>(10 * std::log10(255.0 * 255 * static_cast<double>(first.size()) / sum));
+    }
+};
+
+}  // namespace mmd
