@@ -9,6 +9,7 @@
 #include <string>
 #include <string_view>
 
+#include "mmd/vq_feature_records.h"
 #include "platform/text.h"
 
 namespace sim {
@@ -23,6 +24,9 @@ struct DriverState {
     Displays* displays = nullptr;
     HostHandle stream = 0;  ///< of the device that is asking
     std::array<float, 5> colours{100, 100, 100, 100, 100};
+    /// The control panel: the rows that the library offers, and what the user made of them.
+    std::vector<mmd::FeatureEntry> features;
+    std::vector<mmd::FeatureState> choices;
 };
 
 namespace {
@@ -109,6 +113,47 @@ uint32_t Zeros(DriverState&, In, Out out) {
     return 0;
 }
 
+/// Keeps the rows of the control panel. The user's choices last; new rows begin with their defaults.
+uint32_t KeepFeatures(DriverState& driver, In in, Out) {
+    using mmd::FeatureEntry, mmd::FeatureState;
+    if (in.size() != mmd::VqEscapes::kHeader + Read(in, 12) * sizeof(FeatureEntry)) return kRequestRefused;
+    driver.features.clear();
+    for (size_t at = mmd::VqEscapes::kHeader; at < in.size(); at += sizeof(FeatureEntry)) {
+        const auto& entry = driver.features.emplace_back(Read<FeatureEntry>(in, at));
+        if (std::ranges::find(driver.choices, entry.name, &FeatureState::name) != driver.choices.end())
+            continue;
+        driver.choices.push_back({.name = entry.name,
+                                  .enabled = entry.isOnByDefault,
+                                  .value = entry.value,
+                                  .choice = entry.choice});
+    }
+    return 0;
+}
+
+uint32_t SetChoice(DriverState& driver, In in, Out) {
+    const auto state = Read<mmd::FeatureState>(in, mmd::VqEscapes::kHeader);
+    const auto choice = std::ranges::find(driver.choices, state.name, &mmd::FeatureState::name);
+    if (choice == driver.choices.end()) return kRequestRefused;
+    *choice = state;
+    return 0;
+}
+
+/// In the order of the rows. Before there are any, nothing can be told.
+uint32_t TellChoices(DriverState& driver, In, Out out) {
+    if (driver.features.empty()) return kRequestRefused;
+    size_t at = mmd::VqEscapes::kHeader;
+    uint32_t count = 0;
+    for (const mmd::FeatureEntry& entry : driver.features) {
+        if (at + sizeof(mmd::FeatureState) > out.size()) break;
+        const auto choice = std::ranges::find(driver.choices, entry.name, &mmd::FeatureState::name);
+        std::memcpy(out.data() + at, &*choice, sizeof(*choice));
+        at += sizeof(*choice);
+        ++count;
+    }
+    Put(out, 8, count);
+    return 0;
+}
+
 /// Every driver request begins with the same frame, which counts the parameters behind it, but not the items
 /// of a list behind those.
 bool HasRequestFrame(In request, size_t size) {
@@ -125,10 +170,16 @@ struct Request {
     size_t inputSize;
     size_t outputSize;
     uint32_t (*answer)(DriverState& driver, In in, Out out);
-    size_t itemSize = 0;  ///< of a list behind the input
+    size_t itemSize = 0;        ///< of a list behind the input
+    size_t outputItemSize = 0;  ///< and behind the output
 
-    bool Takes(size_t size) const {
-        return size == inputSize || (itemSize != 0 && size > inputSize && (size - inputSize) % itemSize == 0);
+    bool Takes(size_t size) const { return Fits(size, inputSize, itemSize); }
+    bool Gives(size_t size) const {
+        return outputSize == kNoAnswer || Fits(size, outputSize, outputItemSize);
+    }
+
+    static bool Fits(size_t size, size_t least, size_t item) {
+        return size == least || (item != 0 && size > least && (size - least) % item == 0);
     }
 };
 
@@ -301,6 +352,11 @@ constexpr Request kEscapes[] = {
     {0x06001203, 16, kNoAnswer, Accept},  // full screen
     {0x06001303, 32, 32, CountFlips},
     {0x06001403, 148, 32, Zeros<4, 8, 12>},  // a flip
+    {mmd::VqEscapes::kCapabilities, 64, 32, Accept},
+    {mmd::VqEscapes::kNames, 68, 68, Accept, sizeof(mmd::VqName)},
+    {mmd::VqEscapes::kEntries, 68, 68, KeepFeatures, sizeof(mmd::FeatureEntry)},
+    {mmd::VqEscapes::kSetState, 132, 68, SetChoice},
+    {mmd::VqEscapes::kStates, 68, 68, TellChoices, 0, sizeof(mmd::FeatureState)},
     {0x08000103, 64, 140, Zeros<0, 4, 8>},
 };
 
@@ -324,6 +380,7 @@ constexpr Request kRequests[] = {
      }},
     {0x00400160, 148, 68, Zeros<20>},  // engine clocks
     {0x00A00004, 52, 2340, DescribeColours},
+    {0x00A00005, 52, kNoAnswer, SetColours, 32},
     {0x00A00008, 52, kNoAnswer, SetColours, 32},
     {0x00C00001, 28, 28, DescribePowerManagement},
     {0x00C00003, 20, 24, PresentClocks<12, 20>},
@@ -376,11 +433,36 @@ uint32_t KernelDriver::Answer(uint32_t code, Out block, const EscapeExtras& extr
     const auto rows = isRequest ? std::span<const Request>(kRequests) : std::span<const Request>(kEscapes);
     size_t inputSize = block.size();
     for (const Request& row : rows) {
-        const bool fits = row.outputSize == kNoAnswer ? row.inputSize <= block.size()
-                                                      : row.inputSize + row.outputSize == block.size();
-        if (row.code == key && fits) inputSize = row.inputSize;
+        if (row.code != key) continue;
+        if (row.outputSize == kNoAnswer) {
+            if (row.inputSize <= block.size()) inputSize = row.inputSize;
+        } else if (row.outputItemSize != 0 && block.size() > row.inputSize) {
+            inputSize = row.inputSize;
+        } else if (block.size() >= row.outputSize && row.Takes(block.size() - row.outputSize)) {
+            inputSize = block.size() - row.outputSize;
+        }
     }
     return Answer(code, block.first(inputSize), block.subspan(inputSize), extras);
+}
+
+void KernelDriver::Choose(std::string_view row, const UserChoice& choice) {
+    mmd::VqName name{};
+    std::ranges::copy(row.substr(0, name.size()), name.begin());
+    const std::scoped_lock lock(lock_);
+    const auto state = std::ranges::find(state_->choices, name, &mmd::FeatureState::name);
+    if (state == state_->choices.end()) return journal_.Misuse("a choice that the control panel lacks");
+    state->enabled = choice.isOn;
+    state->level = choice.level;
+    state->value = choice.value;
+    state->choice = choice.option;
+}
+
+std::optional<mmd::FeatureEntry> KernelDriver::FindFeature(std::string_view row) {
+    mmd::VqName name{};
+    std::ranges::copy(row.substr(0, name.size()), name.begin());
+    const std::scoped_lock lock(lock_);
+    const auto entry = std::ranges::find(state_->features, name, &mmd::FeatureEntry::name);
+    return entry == state_->features.end() ? std::nullopt : std::optional(*entry);
 }
 
 uint32_t KernelDriver::Respond(uint32_t code, uint32_t command, HostHandle stream, In input, Out output) {
@@ -388,8 +470,7 @@ uint32_t KernelDriver::Respond(uint32_t code, uint32_t command, HostHandle strea
     const uint32_t key = isRequest ? command : code;
     const auto rows = isRequest ? std::span<const Request>(kRequests) : std::span<const Request>(kEscapes);
     const auto row = std::ranges::find_if(rows, [&](const Request& candidate) {
-        return candidate.code == key && candidate.Takes(input.size()) &&
-               (candidate.outputSize == output.size() || candidate.outputSize == kNoAnswer);
+        return candidate.code == key && candidate.Takes(input.size()) && candidate.Gives(output.size());
     });
     if (row == rows.end() || (isRequest && !HasRequestFrame(input, row->inputSize))) {
         std::array<char, 96> text;

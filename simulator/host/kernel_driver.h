@@ -4,9 +4,12 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
+#include <string_view>
 #include <vector>
 
+#include "mmd/vq_feature_records.h"
 #include "simulator/host/description.h"
 #include "simulator/host/displays.h"
 #include "simulator/host/faults.h"
@@ -15,6 +18,14 @@
 namespace sim {
 
 struct DriverState;
+
+/// What a user makes of a row of the control panel. Which parts count depends on the row.
+struct UserChoice {
+    bool isOn = false;
+    uint32_t level = 0;
+    float value = 0;
+    uint32_t option = 0;  ///< a bit
+};
 
 /// The kernel-mode half of the display driver. Both front ends' escapes end here.
 class KernelDriver {
@@ -34,6 +45,11 @@ public:
 
     /// Displays come and go.
     void SetDisplays(const std::vector<mmd::platform::DisplayMode>& modes);
+
+    /// The user chooses. The library hears of it with the host's next event about video settings.
+    void Choose(std::string_view row, const UserChoice& choice);
+    /// What the control panel shows of a row, if the library offered it.
+    std::optional<mmd::FeatureEntry> FindFeature(std::string_view row);
 
 private:
     uint32_t Respond(uint32_t code, uint32_t command, HostHandle stream, std::span<const std::byte> input,

@@ -61,6 +61,7 @@ void CapManager::Publish() {
     supported_.Take(engine_->GetSupportedModes());
     isOverridden_ = engine_->IsOverrideActive();
     isExtendedClass_ = engine_->IsExtendedCapabilityClass();
+    isStabilisationClass_ = engine_->IsStabilisationClass();
 }
 
 uint32_t CapManager::Query(VqFeature feature, const Published& modes, bool supportQuery) const {

@@ -53,6 +53,9 @@ public:
     uint32_t GetStreamLimitA(MmdDeviceBase& device) const;
     uint32_t GetStreamLimitB(MmdDeviceBase& device) const;
 
+    /// Whether the GPU steadies pictures with the programs of older ones.
+    bool IsStabilisationClass() const { return isStabilisationClass_; }
+
     /// Whether the engine wants host events queued; empty without an engine, which drops them.
     virtual std::optional<bool> QueuesHostEvents() const;
     /// Whether the device's pictures may go to an underlay plane; empty without an engine.
@@ -128,6 +131,7 @@ private:
     Published supported_;
     std::atomic<bool> isOverridden_ = false;
     std::atomic<bool> isExtendedClass_ = false;
+    std::atomic<bool> isStabilisationClass_ = false;
     std::array<FeatureTableEntry, kProviderFeatureCount> table_{};  ///< shared with a provider
 };
 

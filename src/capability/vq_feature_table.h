@@ -76,6 +76,11 @@ public:
     virtual void PublishFeatures(MmdDeviceBase&) {}
     virtual void BroadcastStreamState(MmdDeviceBase&) {}
 
+    // What video processors tell the control panel.
+    virtual void SetMotionDetectStatus(MmdDeviceBase&, bool /*isMoving*/) {}
+    /// The control panel asked for a sign of life of the demonstration.
+    virtual void AcknowledgeVideoProbe(MmdDeviceBase&) {}
+
     /// Tells the kernel-mode driver which features the control panel may offer.
     virtual Status ReportCapabilities(MmdDeviceBase&) { return Status::Ok; }
     /// What the user chose. Any thread may ask.

@@ -4,6 +4,7 @@
 
 #include "capability/cap_manager.h"
 #include "capability/cap_manager_strategy.h"
+#include "capability/features/listed_feature_table.h"
 #include "capability/system_info.h"
 #include "capability/vq_feature_table.h"
 #include "decode/decode_caps.h"
@@ -137,7 +138,7 @@ void AdapterCore::CreateBackgroundServices() try {
 }
 
 std::unique_ptr<VqFeatureTable> AdapterCore::CreateFeatureTable() {
-    return std::make_unique<VqFeatureTable>(settings_);
+    return CreateListedFeatureTable(settings_);
 }
 
 std::unique_ptr<SystemInfo> AdapterCore::CreateSystemInfo() { return std::make_unique<SystemInfo>(); }

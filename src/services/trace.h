@@ -40,6 +40,7 @@ enum class TraceCategory : uint8_t {
     Objects = 99,
     Arguments = 100,  ///< bad arguments and counts, and the device framework
     Policies = 101,
+    FeatureTables = 103,
     CapabilityRequests = 104,
 };
 

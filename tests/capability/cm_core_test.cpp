@@ -162,7 +162,7 @@ TEST(CmCore, LetsSettingsDecide) {
         {{"CmMode_FeatureSet", "5"}, DetailEnhance, 2, 2},
         {{"CmSupp_Deinterlace", "2"}, Deinterlace, 3, 64},
         {{"CmMode_Deinterlace", "4"}, Deinterlace, 79, 4},
-        {{"CmSupp_Denoise", "4"}, Denoise, 4, 0},
+        {{"CmSupp_Denoise", "4"}, Denoise, 4, 2},
         {{"CmMode_Denoise", "4"}, Denoise, 6, 4},
         {{"CmMode_LCDOverdrive", "1"}, LCDOverdrive, 1, 1},
         {{"Cm_DisablePostProcessing", "1"}, Deinterlace, 79, 0},

@@ -1,0 +1,106 @@
+#include "capability/features/listed_feature_table.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "capability/cap_manager.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "module/object_registry.h"
+
+namespace mmd {
+namespace {
+
+/// A block with a list behind its header. `countAt` is the place of the number of items.
+template <typename Item>
+std::vector<std::byte> BlockOf(std::span<const Item> items, size_t countAt) {
+    std::vector<std::byte> block(VqEscapes::kHeader + items.size_bytes());
+    const auto size = static_cast<uint32_t>(block.size() - sizeof(uint32_t));
+    Put(block, 0, size);
+    Put(block, 4, size);
+    Put(block, countAt, static_cast<uint32_t>(items.size()));
+    std::ranges::copy(std::as_bytes(items), block.begin() + VqEscapes::kHeader);
+    return block;
+}
+
+bool Send(MmdDeviceBase& device, uint32_t code, std::span<const std::byte> block) {
+    EscapeBlock<VqEscapes::kHeader> answer{VqEscapes::kHeader - 4};
+    return device.Escape(code, block, answer.Bytes()) == 0;
+}
+
+}  // namespace
+
+Status ListedFeatureTable::Build(AdapterCore& adapter) {
+    const std::scoped_lock lock(work_);
+    adapter_ = &adapter;
+    Renew();
+    return Status::Ok;
+}
+
+void ListedFeatureTable::Renew() {
+    const Answers answers = MakeAnswers();
+    const std::scoped_lock lock(answersLock_);
+    answers_ = answers;
+}
+
+float ListedFeatureTable::GetGammaStrength() const {
+    constexpr float kWeakest = 50, kRange = 300;
+    return (Read(&Answers::strengths).staticGamma - kWeakest) / kRange;
+}
+
+void ListedFeatureTable::ReadFeatureStates(MmdDeviceBase& device) {
+    const std::scoped_lock lock(work_);
+    const std::span<FeatureState> states = rows_.States();
+    const EscapeBlock<VqEscapes::kHeader> request{VqEscapes::kHeader - 4};
+    std::vector<std::byte> answer = BlockOf(std::span<const FeatureState>(states), 8);
+    if (device.Escape(VqEscapes::kStates, request.Bytes(), answer) != 0) return;
+
+    const size_t count = std::min<size_t>(At<uint32_t>(answer, 8), states.size());
+    for (size_t i = 0; i < count; ++i) {
+        const auto read = At<FeatureState>(answer, VqEscapes::kHeader + i * sizeof(FeatureState));
+        const auto state = std::ranges::find(states, read.name, &FeatureState::name);
+        if (state != states.end()) *state = read;
+    }
+    OnStatesRead(device);
+    Renew();
+}
+
+bool ListedFeatureTable::SendState(MmdDeviceBase& device, VqRow row) {
+    return Send(device, VqEscapes::kSetState,
+                BlockOf(std::span<const FeatureState>(&rows_.StateOf(row), 1), 8));
+}
+
+Status ListedFeatureTable::Publish(MmdDeviceBase& device) {
+    const std::scoped_lock lock(work_);
+    rows_.BeginOffer();
+    Offer(device);
+    Renew();
+
+    const std::span<const FeatureEntry> entries = rows_.Entries();
+    std::vector<VqName> names(entries.size());
+    std::ranges::transform(entries, names.begin(), &FeatureEntry::name);
+    const bool isSent = Send(device, VqEscapes::kNames, BlockOf(std::span<const VqName>(names), 8)) &&
+                        Send(device, VqEscapes::kEntries, BlockOf(entries, 12));
+    return isSent ? Status::Ok : Status::Failed;
+}
+
+void ListedFeatureTable::PublishFeatures(MmdDeviceBase& device) {
+    // The engine's lock comes first, as when the engine itself reports.
+    adapter_->Manager().WithEngine([&](CapabilityEngine&) { Publish(device); });
+}
+
+Status ListedFeatureTable::ReportCapabilities(MmdDeviceBase& device) { return Publish(device); }
+
+void ListedFeatureTable::BroadcastStreamState(MmdDeviceBase& device) {
+    enum State : uint32_t { kForUnderlay = 1, kNotForUnderlay = 2 };
+    ObjectRegistry* const registry = ObjectRegistry::Get();
+    if (!registry || !adapter_->Info().IsUnderlaySupported(device)) return;
+    const bool isPossible = adapter_->Manager().IsUnderlayPossible(device).value_or(false);
+    RegistryNotice notice{.kind = NoticeKind::UnderlayChange,
+                          .device = &device,
+                          .value = isPossible ? kForUnderlay : kNotForUnderlay};
+    registry->Publish(notice);
+}
+
+}  // namespace mmd

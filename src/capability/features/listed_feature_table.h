@@ -1,0 +1,69 @@
+#pragma once
+
+#include <memory>
+
+#include "capability/features/vq_feature_list.h"
+#include "capability/vq_feature_table.h"
+#include "platform/sync.h"
+
+namespace mmd {
+
+/// A table whose rows the kernel-mode driver shows in the control panel. What the user chooses there arrives
+/// with an event of the host; until then the settings hold.
+class ListedFeatureTable : public VqFeatureTable {
+public:
+    Status Build(AdapterCore& adapter) override;
+
+    void ReadFeatureStates(MmdDeviceBase& device) override;
+    void PublishFeatures(MmdDeviceBase& device) override;
+    void BroadcastStreamState(MmdDeviceBase& device) override;
+    Status ReportCapabilities(MmdDeviceBase& device) override;
+
+    UserChoices GetUserChoices() const override { return Read(&Answers::choices); }
+    FeatureStrengths GetStrengths() const override { return Read(&Answers::strengths); }
+    std::optional<ColourControls> GetUserColours() const override { return Read(&Answers::colours); }
+    uint32_t GetDynamicRange() const override { return Read(&Answers::choices).dynamicRange; }
+    float GetGammaStrength() const override;
+
+protected:
+    struct Answers {
+        UserChoices choices;
+        FeatureStrengths strengths;
+        std::optional<ColourControls> colours;
+    };
+
+    ListedFeatureTable(const Settings& settings, VqRow first, VqRow last)
+        : VqFeatureTable(settings), rows_(settings, first, last) {}
+
+    /// Marks the rows that the GPU can run at all, and those that it may run now.
+    virtual void Offer(MmdDeviceBase& device) = 0;
+    /// What the rows amount to.
+    virtual Answers MakeAnswers() const = 0;
+    virtual void OnStatesRead(MmdDeviceBase&) {}
+
+    AdapterCore& Adapter() const { return *adapter_; }
+    /// Publishes new answers after a change of the rows.
+    void Renew();
+    /// Lets the driver know of a state that the library changed.
+    bool SendState(MmdDeviceBase& device, VqRow row);
+
+    platform::Mutex work_;  ///< guards all but the answers; nobody holds it who then asks the engine
+    VqFeatureList rows_;
+
+private:
+    template <typename T>
+    T Read(T Answers::*part) const {
+        const std::scoped_lock lock(answersLock_);
+        return answers_.*part;
+    }
+    Status Publish(MmdDeviceBase& device);
+
+    AdapterCore* adapter_ = nullptr;
+    mutable platform::Mutex answersLock_;  ///< nothing is called while it is held
+    Answers answers_;
+};
+
+/// The table of presets, or the detailed one where the settings keep presets away.
+std::unique_ptr<VqFeatureTable> CreateListedFeatureTable(const Settings& settings);
+
+}  // namespace mmd

@@ -1,0 +1,93 @@
+#include "capability/features/vq_feature_list.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kChangeable = 3;  ///< the first two attributes
+constexpr uint32_t kStretchByColour = 9;
+constexpr uint32_t kStretchAll = 10;
+
+/// Either all colours are stretched at once, or each as the user wants it.
+uint32_t AttributesOf(const VqRowRule& rule, const Settings& settings) {
+    if (settings.IsOn(Setting::ColorUseAdvancedControls)) return rule.attributes;
+    if (rule.group == kStretchByColour) return rule.attributes & ~kChangeable;
+    return rule.group == kStretchAll ? rule.attributes | kChangeable : rule.attributes;
+}
+
+FeatureEntry EntryFor(const VqRowRule& rule, const Settings& settings) {
+    const uint32_t attributes = AttributesOf(rule, settings);
+    const uint32_t usual = settings.GetValue(rule.usual);
+    FeatureEntry entry{
+        .group = rule.group, .category = rule.category, .scope = rule.scope, .kind = rule.kind};
+    std::ranges::copy(rule.name, entry.name.begin());
+    entry.flags = (attributes & 0xF) << FeatureEntry::kFirstAttribute |
+                  static_cast<uint32_t>(rule.type) << FeatureEntry::kValueType |
+                  (attributes >> 4 & 1) << FeatureEntry::kLastAttribute;
+    entry.isOnByDefault = usual != 0;
+    if (rule.type == VqValueType::Choice) {
+        entry.choice = usual;
+        entry.choices = rule.range.choices;
+    } else {
+        entry.minimum = rule.range.minimum;
+        entry.maximum = rule.range.maximum;
+        entry.step = rule.range.step;
+        entry.value = static_cast<float>(static_cast<int32_t>(usual));
+    }
+    return entry;
+}
+
+}  // namespace
+
+VqFeatureList::VqFeatureList(const Settings& settings, VqRow first, VqRow last)
+    : settings_(settings), first_(first) {
+    for (size_t row = static_cast<size_t>(first); row <= static_cast<size_t>(last); ++row) {
+        const FeatureEntry& entry =
+            entries_.emplace_back(EntryFor(RuleOf(static_cast<VqRow>(row)), settings));
+        states_.push_back({.name = entry.name,
+                           .enabled = entry.isOnByDefault,
+                           .value = entry.value,
+                           .choice = entry.choice});
+    }
+}
+
+void VqFeatureList::BeginOffer() {
+    for (FeatureEntry& entry : entries_) entry.flags &= ~uint32_t{kOffered};
+}
+
+void VqFeatureList::Set(VqRow first, VqRow last, uint32_t flag, bool isSet) {
+    for (size_t row = static_cast<size_t>(first); row <= static_cast<size_t>(last); ++row) {
+        const bool isKeptAway =
+            flag == kSupported && settings_.IsOn(RuleOf(static_cast<VqRow>(row)).notAvailable);
+        uint32_t& flags = EntryOf(static_cast<VqRow>(row)).flags;
+        flags = isSet && !isKeptAway ? flags | flag : flags & ~flag;
+    }
+}
+
+void VqFeatureList::SetAttribute(VqRow first, VqRow last, uint32_t attribute, bool isSet) {
+    Set(first, last, 1u << (FeatureEntry::kFirstAttribute + attribute), isSet);
+}
+
+void VqFeatureList::SetChoices(VqRow row, uint32_t choices, uint32_t usual) {
+    EntryOf(row).choices = choices;
+    EntryOf(row).choice = usual;
+}
+
+float VqFeatureList::Value(VqRow row) const {
+    const FeatureEntry& entry = EntryOf(row);
+    const float value = StateOf(row).value;
+    if (value == 0 || (value >= entry.minimum && value <= entry.maximum)) return value;
+    TracePoint(TraceCategory::FeatureTables);
+    return value > entry.maximum ? entry.maximum : entry.minimum;
+}
+
+std::optional<uint32_t> VqFeatureList::Choice(VqRow row) const {
+    const uint32_t choice = StateOf(row).choice;
+    return choice == 0 ? std::nullopt : std::optional(static_cast<uint32_t>(std::countr_zero(choice)));
+}
+
+}  // namespace mmd

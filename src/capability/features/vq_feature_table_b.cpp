@@ -1,0 +1,242 @@
+#include "capability/features/vq_feature_table_b.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "capability/cap_manager.h"
+#include "capability/features/vq_settings_block.h"
+#include "capability/system_info.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "platform/process.h"
+
+namespace mmd {
+
+/// What a preset amounts to: levels of sharpness and colour, and the colours of the picture as a whole.
+struct VqFeatureTableB::Mixture {
+    uint32_t sharpness = 0;
+    uint32_t colour = 0;
+    bool isSteadied = false;
+    bool isSmoothed = false;  ///< by more frames
+    float brightness = 0;
+    float saturation = 100;
+    float contrast = 100;
+};
+
+namespace {
+
+using enum VqRow;
+
+/// The strengths of a level; the features are off where they are 0.
+struct SharpnessLevel {
+    float denoise;
+    float mosquitoNoise;
+    float falseContour;
+    float detail;
+};
+constexpr SharpnessLevel kSharpness[] = {
+    {0, 0, 0, 0}, {64, 10, 10, 10}, {80, 30, 30, 30}, {80, 100, 100, 60}};
+
+struct ColourLevel {
+    float scale;
+    float strength;
+};
+constexpr ColourLevel kColours[] = {{0, 0}, {0.16f, 105}, {0.25f, 112}, {0.36f, 120}};
+
+constexpr uint32_t kDefaultPreset = 1;
+constexpr uint32_t kOwnMixture = 1 << 7;
+constexpr uint32_t kDeinterlaceMethod = 4;
+
+template <typename Level, size_t kCount>
+const Level& LevelOf(const Level (&levels)[kCount], uint32_t level) {
+    return levels[std::min<size_t>(level, kCount - 1)];
+}
+
+bool IsDesktopCompositor() {
+    return platform::CurrentProcess().imagePath.find("dwm.exe") != std::string::npos;
+}
+
+}  // namespace
+
+VqFeatureTableB::VqFeatureTableB(const Settings& settings)
+    : ListedFeatureTable(settings, CQSupport, BatteryAllVQ), isCompositor_(IsDesktopCompositor()) {}
+
+void VqFeatureTableB::Offer(MmdDeviceBase&) {
+    const CapManager& manager = Adapter().Manager();
+    const auto offer = [&](VqRow row, auto isGranted) {
+        rows_.Support(row, isGranted([&](VqFeature feature) { return manager.QuerySupported(feature); }));
+        rows_.MakeAvailable(row,
+                            isGranted([&](VqFeature feature) { return manager.QueryAvailable(feature); }));
+    };
+    offer(DemoMode, [](auto modes) { return modes(VqFeature::DemoMode) != 0; });
+    offer(QuorlVideo, [](auto modes) { return modes(VqFeature::CameraShake) != 0; });
+    offer(Slidara, [](auto modes) { return modes(VqFeature::FrameRateConv) != 0; });
+    offer(Sharpness, [](auto modes) {
+        return modes(VqFeature::Denoise) != 0 || modes(VqFeature::MosquitoNR) != 0 ||
+               modes(VqFeature::FalseContour) != 0 || modes(VqFeature::DetailEnhance) != 0;
+    });
+    offer(Color, [](auto modes) {
+        return modes(VqFeature::DynamicContrast) != 0 || (modes(VqFeature::ColorStretch) & 1) != 0 ||
+               (modes(VqFeature::ColorVibrance) & 1) != 0;
+    });
+    offer(Brightness, [](auto) { return true; });
+    offer(Preset, [](auto) { return true; });
+    rows_.SetChoices(Preset, 0xFF, kDefaultPreset);
+    rows_.Support(VideoProbe, true);
+
+    constexpr uint32_t kFirstClassWithout = 56;
+    const bool keepsOnBattery = Adapter().GetSystemInfo().GetCapabilityClass() < kFirstClassWithout &&
+                                Adapter().Info().GetDisplayPowerFlag();
+    offer(BatteryAllVQ,
+          [=](auto modes) { return keepsOnBattery && (modes(VqFeature::CameraShake) & 2) != 0; });
+    rows_.SupportAnyway(CQSupport);
+    rows_.SupportAnyway(CQUpdate);
+    rows_.Support(CQProcess0, CQProfile4, true);
+}
+
+void VqFeatureTableB::OnStatesRead(MmdDeviceBase& device) {
+    hasUserStates_ = true;
+    if (isCompositor_) PushColourAdjustments(device);
+}
+
+bool VqFeatureTableB::IsDefaultPreset() const {
+    return !hasUserStates_ || rows_.StateOf(Preset).choice == kDefaultPreset;
+}
+
+VqFeatureTableB::Mixture VqFeatureTableB::ChosenMixture() const {
+    constexpr Mixture kPresets[] = {
+        {},
+        {.sharpness = 1, .colour = 1},
+        {.sharpness = 1, .colour = 1, .saturation = 103, .contrast = 110},
+        {.sharpness = 3, .colour = 3, .brightness = -3, .saturation = 108, .contrast = 108},
+        {.sharpness = 2, .colour = 2, .brightness = -10, .saturation = 107, .contrast = 110},
+        {.sharpness = 3, .colour = 3, .isSteadied = true},
+        {.sharpness = 2, .colour = 2, .brightness = 7, .saturation = 112, .contrast = 96},
+        {},
+    };
+    if (rows_.StateOf(Preset).choice == kOwnMixture) {
+        return {.sharpness = rows_.StateOf(Sharpness).level,
+                .colour = rows_.StateOf(Color).level,
+                .isSteadied = rows_.IsEnabled(QuorlVideo),
+                .isSmoothed = rows_.IsEnabled(Slidara),
+                .brightness = rows_.Value(Brightness)};
+    }
+    const uint32_t preset = rows_.Choice(Preset).value_or(0);
+    return preset < std::size(kPresets) ? kPresets[preset] : Mixture{};
+}
+
+ListedFeatureTable::Answers VqFeatureTableB::MakeAnswers() const {
+    const VqSettingsBlock block = VqSettingsBlock::From(settings_);
+    const bool isDefault = IsDefaultPreset();
+    UserChoices choices{
+        .deinterlaceMethod = block.deinterlaceMethod <= 5 ? block.deinterlaceMethod : 0,
+        .isDeinterlaceAutomatic = block.deinterlaceMethod == Settings::kNotSet,
+        .pulldown = settings_.GetValueOrDefault(Setting::Pulldown3to2, Setting::DeintPulldown_DEF) != 0,
+        .dynamicRange = block.dynamicRange <= 2 ? block.dynamicRange : 0,
+        .demoMode = rows_.IsEnabled(DemoMode) || (!hasUserStates_ && block.demoMode != 0),
+        .batteryMode =
+            rows_.IsEnabled(BatteryAllVQ) ? UserChoices::BatteryMode::All : UserChoices::BatteryMode::None,
+        .denoise = block.Has(VqSettingsBlock::kDenoise),
+        .detail = block.Has(VqSettingsBlock::kDetail),
+        .colorVibrance = block.Has(VqSettingsBlock::kColorVibrance),
+        .fleshtone = block.Has(VqSettingsBlock::kFleshtone),
+        .dynamicContrast = block.Has(VqSettingsBlock::kDynamicContrast),
+        .staticGamma = block.Has(VqSettingsBlock::kStaticGamma),
+        .blueStretch = block.Has(VqSettingsBlock::kBlueStretch),
+        .mosquitoNoise = block.Has(VqSettingsBlock::kMosquitoNoise),
+        .deblocking = block.Has(VqSettingsBlock::kDeblocking),
+        .cameraShake = rows_.IsEnabled(QuorlVideo),
+        .falseContour = settings_.IsOn(Setting::FalseContour_ENABLE_DEF),
+        .frameRateConv = rows_.IsEnabled(Slidara),
+        .overridesModel = block.Has(VqSettingsBlock::kOverridesModel),
+        .internetVideo = !isDefault || settings_.GetValue(Setting::InternetVideo_DEF) == 1,
+        .direct3D11 = !isDefault || settings_.GetValue(Setting::W7VideoExperience_ENABLE_DEF) == 1,
+        .isDefaultPreset = isDefault,
+        .profileFlag = isDefault};
+    const auto usualAngle = settings_.IsOn(Setting::ColorUseAdvancedControls)
+                                ? 0
+                                : static_cast<int32_t>(settings_.GetValue(Setting::ColorStretchAngle_DEF));
+    FeatureStrengths strengths{
+        .denoise = static_cast<float>(block.denoiseStrength),
+        .detail = static_cast<float>(block.detailStrength),
+        .colorVibrance = static_cast<float>(block.vibranceStrength),
+        .mosquitoNoise = static_cast<float>(block.mosquitoStrength),
+        .falseContour = static_cast<float>(settings_.GetValue(Setting::FalseContourStrength_DEF)),
+        .staticGamma = static_cast<float>(block.staticGamma),
+        .frameRateConversion = 1};
+
+    std::optional<ColourControls> colours;
+    if (hasUserStates_) {
+        const Mixture mixture = ChosenMixture();
+        const auto& sharpness = LevelOf(kSharpness, mixture.sharpness);
+        const auto& colour = LevelOf(kColours, mixture.colour);
+        choices.deinterlaceMethod = kDeinterlaceMethod;
+        choices.isDeinterlaceAutomatic = choices.pulldown = true;
+        choices.denoise = choices.detail = choices.mosquitoNoise = choices.falseContour =
+            mixture.sharpness != 0;
+        choices.dynamicContrast = choices.colorVibrance = choices.colorStretch = mixture.colour != 0;
+        choices.cameraShake = mixture.isSteadied;
+        choices.frameRateConv = mixture.isSmoothed;
+        strengths.denoise = sharpness.denoise;
+        strengths.mosquitoNoise = sharpness.mosquitoNoise;
+        strengths.falseContour = sharpness.falseContour;
+        strengths.detail = sharpness.detail;
+        strengths.vibranceScale = colour.scale;
+        strengths.colorVibrance = colour.strength;
+        strengths.colorStretch.fill({static_cast<float>(usualAngle), colour.strength});
+
+        choices.brightness = mixture.brightness;
+        choices.contrast = mixture.contrast / 100;
+        choices.saturation = mixture.saturation / 100;
+        if (!isDefault) colours = {choices.brightness, choices.contrast, choices.hue, choices.saturation};
+    }
+    choices.cameraShakeLevel = choices.cameraShake;
+    choices.superResolution = choices.detail;
+    strengths.superResolution = strengths.detail / 10;
+    return {choices, strengths, colours};
+}
+
+void VqFeatureTableB::AcknowledgeVideoProbe(MmdDeviceBase& device) {
+    enum VideoProbeLevel : uint32_t { kAsked = 1, kAnswered = 2 };
+    const std::scoped_lock lock(work_);
+    if (rows_.StateOf(VideoProbe).level != kAsked) return;
+    rows_.StateOf(VideoProbe).level = kAnswered;
+    SendState(device, VideoProbe);
+}
+
+void VqFeatureTableB::PushColourAdjustments(MmdDeviceBase& device) const {
+    constexpr uint32_t kRead = 0x00A00004, kWrite = 0x00A00005;
+    constexpr size_t kFirstRecord = 40, kRecord = 36, kFirstItem = 52, kItem = 32, kCount = 32;
+    EscapeBlock<2340> displays{2336};
+    if (device.EscapeCommand(DriverRequest<52>(kRead).Bytes(), displays.Bytes()) != 0) return;
+
+    const Mixture mixture = ChosenMixture();
+    const struct {
+        uint32_t kind;
+        float change;  ///< from the display's usual value
+    } adjustments[] = {
+        {0, mixture.brightness}, {3, mixture.saturation - 100}, {1, mixture.contrast - 100}, {2, 0}};
+    DriverRequest<kFirstItem + std::size(adjustments) * kItem> request(kWrite);
+    uint32_t count = 0;
+    for (const auto& [kind, change] : adjustments) {
+        const size_t record = kFirstRecord + kind * kRecord;
+        if (displays.At<uint32_t>(record + 24) == 0) continue;
+        const float value =
+            std::max(displays.At<float>(record),
+                     std::min(displays.At<float>(record + 8) + change, displays.At<float>(record + 4)));
+        const size_t item = kFirstItem + count++ * kItem;
+        request.Put(item, static_cast<uint32_t>(kItem));
+        request.Put(item + 4, kind);
+        request.Put(item + 12, value);
+    }
+    if (count == 0) return;
+    const size_t size = kFirstItem + count * kItem;
+    request.Put(0, static_cast<uint32_t>(size - 4));
+    request.Put(20, 32u);
+    request.Put(kCount, count);
+    EscapeBlock<4> answer;
+    device.EscapeCommand(std::span(request.Bytes()).first(size), answer.Bytes());
+}
+
+}  // namespace mmd

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+#include "mmd/vq_feature_records.h"
+#include "services/settings.h"
+
+namespace mmd {
+
+/// The rows of the control panel, by their names there.
+enum class VqRow : uint8_t {
+#define MMD_VQ_ROW(name, ...) name,
+#include "capability/features/vq_rows.inc"
+#undef MMD_VQ_ROW
+};
+inline constexpr size_t kVqRowCount = 81;
+
+struct VqRowRule {
+    struct Range {
+        float minimum = 0;
+        float maximum = 0;
+        float step = 0;
+        uint32_t choices = 0;
+    };
+
+    std::string_view name;
+    uint32_t group;
+    uint32_t category;
+    uint32_t scope;
+    uint32_t attributes;
+    VqValueType type;
+    int32_t kind;
+    Setting notAvailable;  ///< keeps the row away unless it is 0
+    Setting usual;         ///< holds the default
+    Range range;
+};
+
+const VqRowRule& RuleOf(VqRow row);
+
+}  // namespace mmd
