@@ -192,6 +192,7 @@ Status CapManager::ResizeDecodeStream(MmdDeviceBase& device, uint32_t width, uin
                                       uint32_t handle) {
     return IfWanted([&](CapabilityEngine& engine) {
         if (!streams_->Resize(handle, width, height)) return Status::Failed;
+        engine.SendStateReport(device, "a stream has another size", ReportSubject::Streams);
         const Status status = engine.ReevaluatePowerState(device);
         if (status == Status::Ok && adapter_->Info().IsUnderlaySupported(device))
             engine.UpdateDecodeModes(device);
@@ -237,6 +238,7 @@ void CapManager::PostStreamState(MmdDeviceBase& device, CapabilityEngine& engine
 void CapManager::NotifyPowerEvent(MmdDeviceBase& device) {
     IfWanted([&](CapabilityEngine& engine) {
         engine.NotifyPowerEvent(device);
+        engine.SendStateReport(device, "the power changes", ReportSubject::Anything);
         PostStreamState(device, engine);
     });
 }
@@ -257,6 +259,7 @@ void CapManager::NotifyQmxEvent(MmdDeviceBase& device) {
         engine.UpdateCurrentModes(device);
         DebugPrint("CapManager::NotifyQmxEvent@\n");
         engine.ReevaluatePowerState(device);
+        engine.SendStateReport(device, "the user's choices change", ReportSubject::Anything);
         engine.MarkStreamInfoDirty();
         PostStreamState(device, engine);
     });

@@ -7,15 +7,16 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-MonitorTool::MonitorTool(mmd::MonitorMessageKind kind)
+MonitorTool::MonitorTool(mmd::MonitorMessageKind kind, uint32_t address, uint16_t port)
     : kind_(kind), socket_(socket(AF_INET, SOCK_DGRAM, 0)) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = kAddress;
-    socklen_t size = sizeof(address);
-    EXPECT_EQ(bind(socket_, reinterpret_cast<sockaddr*>(&address), size), 0);
-    getsockname(socket_, reinterpret_cast<sockaddr*>(&address), &size);
-    port_ = ntohs(address.sin_port);
+    sockaddr_in own{};
+    own.sin_family = AF_INET;
+    own.sin_addr.s_addr = address;
+    own.sin_port = htons(port);
+    socklen_t size = sizeof(own);
+    EXPECT_EQ(bind(socket_, reinterpret_cast<sockaddr*>(&own), size), 0);
+    getsockname(socket_, reinterpret_cast<sockaddr*>(&own), &size);
+    port_ = ntohs(own.sin_port);
 }
 
 MonitorTool::~MonitorTool() { close(socket_); }

@@ -11,12 +11,14 @@
 /// Listens where the library sends reports to, as a performance tool does.
 class MonitorTool {
 public:
-    explicit MonitorTool(mmd::MonitorMessageKind kind);
+    static constexpr uint32_t kAddress = 0x0100007F;  ///< as the settings have it
+
+    /// Without a port, a free one is taken.
+    explicit MonitorTool(mmd::MonitorMessageKind kind, uint32_t address = kAddress, uint16_t port = 0);
     MonitorTool(const MonitorTool&) = delete;
     MonitorTool& operator=(const MonitorTool&) = delete;
     ~MonitorTool();
 
-    static constexpr uint32_t kAddress = 0x0100007F;  ///< as the settings have it
     uint16_t Port() const { return port_; }
 
     /// The next datagram that has arrived, as it is.

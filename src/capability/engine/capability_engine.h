@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "capability/engine/cm_mode_state.h"
 #include "module/adapter_info.h"
@@ -20,6 +21,9 @@ struct UserChoices;
 
 /// When plain modes take the place of the current ones: while a demonstration runs, never or always.
 enum class OverrideMode : uint32_t { WithDemo = 0, Off = 1, On = 2 };
+
+/// What a report to a watching tool is about. The settings may limit reports to streams.
+enum class ReportSubject : uint8_t { Anything, Streams };
 
 /// Decides which features of video quality an adapter's GPU supports, which are available at present and
 /// which run for the streams shown, and asks for the clocks that they take. An engine has no lock: its owner
@@ -121,6 +125,9 @@ public:
     virtual uint32_t GetHeatPaceEventCount() const { return 0; }
     /// 0: the device has no streams on the underlay; 1, 2: it decodes for it, or not.
     virtual void SetUnderlayState(MmdDeviceBase& device, uint32_t state) = 0;
+
+    /// Tells a watching tool what the engine knows. `event` says what has happened.
+    virtual void SendStateReport(MmdDeviceBase&, std::string_view /*event*/, ReportSubject) {}
 
     // Clocks in units of 10 kHz.
     virtual Status RequestInitialClocks(MmdDeviceBase& device) = 0;

@@ -22,7 +22,8 @@ CmCore::CmCore(const Environment& environment)
       listener_(environment.listener),
       class_(GpuFacts::Read(adapter_, nullptr).capabilityClass),
       selector_(adapter_.GetSettings()),
-      clocks_(adapter_) {
+      clocks_(adapter_),
+      exporter_(SystemStateExporter::Create(adapter_.GetSettings())) {
     ReloadModel();
     UpdateSupportedModes(nullptr);
 }
@@ -59,6 +60,7 @@ Status CmCore::CloseDevice(MmdDeviceBase& device) {
 
 Status CmCore::RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info, uint32_t handle) {
     if (!streams_.Add(device, info, handle)) return Status::Failed;
+    SendStateReport(device, "a stream begins", ReportSubject::Streams);
     if (const Status status = DecidePowerLevel(device, false); status != Status::Ok) return status;
 
     constexpr uint32_t kFirstFamilyWithRequests = 120;
@@ -72,7 +74,9 @@ Status CmCore::RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInf
 }
 
 Status CmCore::UnregisterDecodeStream(MmdDeviceBase& device, uint32_t handle) {
-    return streams_.Remove(handle) ? DecidePowerLevel(device, false) : Status::Failed;
+    if (!streams_.Remove(handle)) return Status::Failed;
+    SendStateReport(device, "a stream ends", ReportSubject::Streams);
+    return DecidePowerLevel(device, false);
 }
 
 void CmCore::FillCommon(MmdDeviceBase& device, Shown& shown) const {
@@ -81,6 +85,7 @@ void CmCore::FillCommon(MmdDeviceBase& device, Shown& shown) const {
 }
 
 bool CmCore::Show(MmdDeviceBase& device, const Shown& shown, float pixels) {
+    ++descriptions_;
     // Small pictures cost so little that their rate doesn't matter.
     if (pixels <= kLargestHdPicture) shown_.inputs.cadenceRate = shown.inputs.cadenceRate;
     const bool isFirst = !std::exchange(wasShown_, true);
@@ -89,6 +94,7 @@ bool CmCore::Show(MmdDeviceBase& device, const Shown& shown, float pixels) {
         RequestNeededClocks(device, needed_);
         return false;
     }
+    if (exporter_) changes_ = ListChanges(shown_.inputs, shown.inputs);
     shown_ = shown;
     return true;
 }
@@ -96,6 +102,7 @@ bool CmCore::Show(MmdDeviceBase& device, const Shown& shown, float pixels) {
 Status CmCore::Decide(MmdDeviceBase& device) {
     DecidePowerLevel(device, false);
     UpdateCurrentModes(device);
+    SendStateReport(device, changes_, ReportSubject::Anything);
     return Status::Ok;
 }
 
@@ -201,6 +208,16 @@ void CmCore::NotifyHeatPaceEvent(MmdDeviceBase& device, uint32_t engineClock) {
     selector_.StepDown(GpuFacts::Read(adapter_, &device), adapter_.FeatureTable().GetUserChoices());
     clocks_.ForgetHistory();
     UpdateCurrentModes(device);
+    SendStateReport(device, "the GPU became slower", ReportSubject::Anything);
+}
+
+void CmCore::SetUnderlayState(MmdDeviceBase& device, uint32_t state) {
+    underlayState_ = state;
+    SendStateReport(device, "the underlay changes", ReportSubject::Anything);
+}
+
+void CmCore::SendStateReport(MmdDeviceBase& device, std::string_view event, ReportSubject subject) {
+    if (exporter_ && exporter_->Wants(subject)) exporter_->Send(device, DescribeState(device), event);
 }
 
 }  // namespace mmd

@@ -1,11 +1,14 @@
 #pragma once
 
 #include <array>
+#include <memory>
+#include <string>
 
 #include "capability/engine/capability_engine.h"
 #include "capability/engine/cm_clocks.h"
 #include "capability/engine/mode_selector.h"
 #include "capability/engine/stream_descriptions.h"
+#include "capability/engine/system_state_exporter.h"
 
 namespace mmd {
 
@@ -69,7 +72,8 @@ public:
     Status NotifyPowerPolicyEvent(MmdDeviceBase& device) override;
     void NotifyHeatPaceEvent(MmdDeviceBase& device, uint32_t engineClock) override;
     uint32_t GetHeatPaceEventCount() const override { return heatPaceEvents_; }
-    void SetUnderlayState(MmdDeviceBase&, uint32_t state) override { underlayState_ = state; }
+    void SetUnderlayState(MmdDeviceBase& device, uint32_t state) override;
+    void SendStateReport(MmdDeviceBase& device, std::string_view event, ReportSubject subject) override;
 
     Status RequestInitialClocks(MmdDeviceBase& device) override;
     EngineClocks GetRequiredClocks() const override;
@@ -109,6 +113,7 @@ private:
     Status DecidePowerLevel(MmdDeviceBase& device, bool isForced);
     DecodePowerLevel FindPowerLevel(MmdDeviceBase& device, bool isForced) const;
     Status RequestNeededClocks(MmdDeviceBase& device, EngineClocks clocks);
+    SystemState DescribeState(MmdDeviceBase& device) const;
 
     AdapterCore& adapter_;
     ActivityList& streams_;
@@ -116,6 +121,7 @@ private:
     const uint32_t class_;
     ModeSelector selector_;
     CmClocks clocks_;
+    const std::unique_ptr<SystemStateExporter> exporter_;  ///< null without a watching tool
 
     CmModeState supported_;
     CmModeState pcomSupported_;
@@ -136,6 +142,8 @@ private:
     uint32_t underlayState_ = 0;
     uint32_t holisticOptions_ = 0;
     uint32_t heatPaceEvents_ = 0;
+    uint32_t descriptions_ = 0;
+    std::string changes_;  ///< by the last description, for reports
     EngineClocks needed_;  ///< by the current modes, in MHz
 };
 

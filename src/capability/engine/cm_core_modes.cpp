@@ -102,7 +102,8 @@ CmModeState CmCore::ReadUserModes(const UserChoices& choices) const {
 
 void CmCore::ApplyPlatformRules(CmModeState& modes) const {
     constexpr uint32_t kComposingSystem = 5;
-    if (!(class_ >= 37 && class_ <= 39) && class_ < 50) modes[CameraShake] = 0;
+    const bool isFastEnough = (class_ >= 37 && class_ <= 39) || class_ >= 50;
+    if (!isFastEnough && !adapter_.Info().GetHwWord23Bit16()) modes[CameraShake] = 0;
     if (AdapterInfo::GetSystemGeneration() == kComposingSystem) modes[YuvPcomShaders] = 1;
 }
 
@@ -222,6 +223,32 @@ Status CmCore::UpdateCurrentModes(MmdDeviceBase& device) {
     current_ = ChooseModes(device);
     streamModes_[shown_.mainStream] = current_;
     return Status::Ok;
+}
+
+SystemState CmCore::DescribeState(MmdDeviceBase& device) const {
+    const GpuFacts gpu = GpuFacts::Read(adapter_, &device);
+    const UserChoices choices = adapter_.FeatureTable().GetUserChoices();
+    SystemState state{.shown = shown_.inputs,
+                      .streams = streams_.Streams(),
+                      .source = static_cast<uint32_t>(shown_.source),
+                      .modelVersion = selector_.HasModel() ? 2u : 1u,
+                      .descriptions = descriptions_,
+                      .heatPaceEvents = heatPaceEvents_,
+                      .underlayState = underlayState_,
+                      .requested = clocks_.Granted(),
+                      .supported = supported_,
+                      .pcomSupported = pcomSupported_,
+                      .available = available_,
+                      .pcomAvailable = pcomAvailable_,
+                      .current = current_,
+                      .wanted = ReadUserModes(choices),
+                      .useCase = selector_.DescribeMode(current_.pipelineId)};
+    state.otherSupported = selector_.GetSupportedModes(Paths::Others, state.wanted, gpu);
+    state.otherAvailable =
+        selector_.GetAvailableModes(Paths::Others, state.wanted, SituationOf(device, gpu, choices));
+    FinishOffered(state.otherSupported, state.wanted);
+    FinishOffered(state.otherAvailable, state.wanted);
+    return state;
 }
 
 bool CmCore::UpdateDecodeModes(MmdDeviceBase& device) {

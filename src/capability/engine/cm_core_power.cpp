@@ -94,7 +94,13 @@ Status CmCore::RequestClocks(MmdDeviceBase& device, EngineClocks clocks) {
 /// Small pictures are shown at any clock.
 Status CmCore::RequestNeededClocks(MmdDeviceBase& device, EngineClocks clocks) {
     constexpr uint64_t kSmallPicture = 105648;
-    return AreaOf(shown_.inputs.main) <= kSmallPicture ? Status::Ok : clocks_.Request(device, clocks);
+    if (AreaOf(shown_.inputs.main) <= kSmallPicture) return Status::Ok;
+    const EngineClocks before = clocks_.Granted();
+    const Status status = clocks_.Request(device, clocks);
+    const EngineClocks now = clocks_.Granted();
+    if (now.engine != before.engine || now.memory != before.memory)
+        SendStateReport(device, "other clocks", ReportSubject::Anything);
+    return status;
 }
 
 }  // namespace mmd

@@ -30,31 +30,23 @@ bool IsForPaths(const CmCapabilityRecord& record, Paths paths) {
 /// How many pixels the displays take of the memory's bandwidth.
 class DisplayLoad {
 public:
-    explicit DisplayLoad(const GpuFacts& gpu) : isComposed_(gpu.isComposed) {
-        uint64_t largest = 0;
-        for (const GpuFacts::Display& display : gpu.displays) {
-            const uint64_t area = uint64_t{display.width} * display.height;
-            count_ += area != 0;
-            largest = std::max(largest, area);
-        }
-        isScaled_ = count_ == 1 && largest != gpu.desktopArea && !gpu.spansDisplays;
-        pixels_ = isScaled_ ? gpu.desktopArea : count_ * largest;
-    }
+    explicit DisplayLoad(const GpuFacts& gpu)
+        : isComposed_(gpu.isComposed),
+          isPlain_(gpu.CountDisplays() == 1 && !gpu.HasScaledDesktop()),
+          pixels_(gpu.HasScaledDesktop() ? gpu.desktopArea : gpu.CountDisplays() * gpu.GetLargestDisplay()) {}
 
     bool IsAllowed(const CmCapabilityRecord& record) const {
         if (isComposed_ && record.mode.gateWord == 0) return false;
-        const bool isPlain = count_ == 1 && !isScaled_;
-        const uint32_t width = isPlain ? record.features.maxResWidth : record.mode.maxWidth;
-        const uint32_t height = isPlain ? record.features.maxResHeight : record.mode.maxHeight;
+        const uint32_t width = isPlain_ ? record.features.maxResWidth : record.mode.maxWidth;
+        const uint32_t height = isPlain_ ? record.features.maxResHeight : record.mode.maxHeight;
         const bool hasLimit = width != kCapabilityAny && height != kCapabilityAny;
         return pixels_ <= (hasLimit ? uint64_t{width} * height : 0);
     }
 
 private:
     bool isComposed_;
-    bool isScaled_ = false;
-    uint64_t count_ = 0;
-    uint64_t pixels_ = 0;
+    bool isPlain_;
+    uint64_t pixels_;
 };
 
 /// The classes of the streams that are decoded. Those of high definition come first.
@@ -140,7 +132,7 @@ private:
                 return state == Everything;
             default:
                 return state == Nothing || (!shown_ && situation_.isExtendedClass && state == SteadyCamera &&
-                                            situation_.choices.cameraShake);
+                                            situation_.gpu.hasOwnProcessor);
         }
     }
 
@@ -351,6 +343,18 @@ ModeSelector::Choice ModeSelector::ChooseCurrentModes(const CmModeState& wanted,
         CutToWanted(wanted, choice.modes);
     }
     return choice;
+}
+
+CmModeState ModeSelector::DescribeMode(uint32_t pipelineId) const {
+    CmModeState modes;
+    for (const Records& table : tables_) {
+        const auto record = std::ranges::find_if(
+            table, [=](const CmCapabilityRecord& each) { return each.mode.recordKind == pipelineId; });
+        if (record == table.end()) continue;
+        TakeModes(*record, modes);
+        break;
+    }
+    return modes;
 }
 
 CmModeState ModeSelector::GetSummary() const {

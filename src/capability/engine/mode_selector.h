@@ -59,6 +59,9 @@ public:
     /// The ways to steady the camera that any use case knows.
     CmModeState GetSummary() const;
 
+    /// The use case of this number as it is, or nothing.
+    CmModeState DescribeMode(uint32_t pipelineId) const;
+
     bool HasModel() const { return model_.has_value(); }
     /// Whether the GPU keeps to a lowest clock, which takes the place of requests for clocks.
     bool UsesPowerFloor(const GpuFacts& gpu) const { return model_ && model_->UsesPowerFloor(gpu); }

@@ -93,7 +93,7 @@ bool RecordMatch::HasClocks(const CmCapabilityRecord& record) const {
     const EngineClocks current = gpu_.currentClocks.value_or(EngineClocks{});
     const LevelClocks playback = gpu_.playbackClocks.value_or(LevelClocks{});
     const LevelClocks highest = gpu_.highestClocks.value_or(LevelClocks{});
-    std::array<uint32_t, 4> clocks{current.engine, current.memory, playback.engine, playback.memory};
+    std::array<uint32_t, 4> clocks{current.engine, current.memory, playback.video, playback.decode};
     if (HasFourClocks(mode.classId)) {
         if (isDemanding) clocks = {highest.engine, highest.memory, highest.video, highest.decode};
         if (!IsClockAtLeast(clocks[2], mode.thirdClockMHz) || !IsClockAtLeast(clocks[3], mode.fourthClockMHz))

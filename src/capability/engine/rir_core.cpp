@@ -5,6 +5,7 @@
 
 #include "capability/engine/activity_list.h"
 #include "capability/engine/shown_streams.h"
+#include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/decode_power_queue.h"
@@ -62,7 +63,8 @@ RIRCore::RIRCore(const Environment& environment)
       streams_(environment.streams),
       listener_(environment.listener),
       model_(ModelFor(adapter_)),
-      inputs_(MemoryOf(adapter_)) {
+      inputs_(MemoryOf(adapter_)),
+      exporter_(SystemStateExporter::Create(adapter_.GetSettings())) {
     const uint32_t print = GetSettings().GetValue(Setting::RIR_DebugPrintRelease);
     if (static_cast<int32_t>(print) > 0) SetDebugPrintFlags(print);
 }
@@ -76,6 +78,7 @@ bool RIRCore::UsesNewerEngines() const {
 
 Status RIRCore::RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info, uint32_t handle) {
     if (!streams_.Add(device, info, handle)) return Status::Failed;
+    SendStateReport(device, "a stream begins", ReportSubject::Streams);
 
     DecodePowerQueue& queue = adapter_.PowerQueue();
     if (info.codec == CodecFlag::MotionJpeg || info.codec == CodecFlag::PipeJpeg) {
@@ -97,8 +100,10 @@ Status RIRCore::RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamIn
     return Status::Ok;
 }
 
-Status RIRCore::UnregisterDecodeStream(MmdDeviceBase&, uint32_t handle) {
-    return streams_.Remove(handle) ? Status::Ok : Status::Failed;
+Status RIRCore::UnregisterDecodeStream(MmdDeviceBase& device, uint32_t handle) {
+    if (!streams_.Remove(handle)) return Status::Failed;
+    SendStateReport(device, "a stream ends", ReportSubject::Streams);
+    return Status::Ok;
 }
 
 Status RIRCore::RequestInitialClocks(MmdDeviceBase& device) {
@@ -161,6 +166,33 @@ void RIRCore::NotifyProtectionEvent(MmdDeviceBase& device) {
     DebugPrint("@RIRCore::NotifyProtectionEvent\n");
     UpdateCurrentModes(device);
     DebugPrint("RIRCore::NotifyProtectionEvent@\n");
+    SendStateReport(device, "protection changes", ReportSubject::Anything);
+}
+
+void RIRCore::SetUnderlayState(MmdDeviceBase& device, uint32_t state) {
+    underlayState_ = state;
+    SendStateReport(device, "the underlay changes", ReportSubject::Anything);
+}
+
+void RIRCore::SendStateReport(MmdDeviceBase& device, std::string_view event, ReportSubject subject) {
+    if (!exporter_ || !exporter_->Wants(subject)) return;
+    exporter_->Send(device,
+                    {.shown = shown_.inputs,
+                     .streams = streams_.Streams(),
+                     .source = static_cast<uint32_t>(source_),
+                     .descriptions = descriptions_,
+                     .underlayState = underlayState_,
+                     .requested = {gpuClockMHz_, memoryClockMHz_},
+                     .isProtected = shown_.isProtected,
+                     .supported = supported_,
+                     .pcomSupported = supported_,
+                     .otherSupported = supported_,
+                     .available = available_,
+                     .pcomAvailable = available_,
+                     .otherAvailable = available_,
+                     .current = current_,
+                     .wanted = ReadUserModes(adapter_.FeatureTable().GetUserChoices())},
+                    event);
 }
 
 bool RIRCore::IsVideoQualityAllowed(MmdDeviceBase&) const {
@@ -174,11 +206,14 @@ void RIRCore::FillCommon(MmdDeviceBase& device, Shown& shown) const {
 }
 
 Status RIRCore::Show(MmdDeviceBase& device, const Shown& shown, const char* operation) {
+    ++descriptions_;
     if (shown == shown_) return Status::Ok;
+    const std::string changes = exporter_ ? ListChanges(shown_.inputs, shown.inputs) : std::string();
     shown_ = shown;
     DebugPrint("@RIRCore::%s\n", operation);
     UpdateCurrentModes(device);
     DebugPrint("RIRCore::%s@\n", operation);
+    SendStateReport(device, changes, ReportSubject::Streams);
     return Status::Ok;
 }
 

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <array>
+#include <memory>
 #include <optional>
 
 #include "capability/engine/capability_engine.h"
 #include "capability/engine/stream_descriptions.h"
+#include "capability/engine/system_state_exporter.h"
 #include "power/bandwidth_model.h"
 
 namespace mmd {
@@ -53,7 +55,8 @@ public:
     void NotifyPowerEvent(MmdDeviceBase& device) override;
     Status NotifyPowerPolicyEvent(MmdDeviceBase& device) override;
     void NotifyProtectionEvent(MmdDeviceBase& device) override;
-    void SetUnderlayState(MmdDeviceBase&, uint32_t state) override { underlayState_ = state; }
+    void SetUnderlayState(MmdDeviceBase& device, uint32_t state) override;
+    void SendStateReport(MmdDeviceBase& device, std::string_view event, ReportSubject subject) override;
 
     Status RequestInitialClocks(MmdDeviceBase& device) override;
     EngineClocks GetRequiredClocks() const override;
@@ -93,6 +96,7 @@ private:
     Listener& listener_;
     BandwidthModel model_;
     BandwidthInputs inputs_;
+    const std::unique_ptr<SystemStateExporter> exporter_;  ///< null without a watching tool
 
     std::optional<int> availableLevel_;
     std::optional<int> pcomAvailableLevel_;
@@ -113,6 +117,7 @@ private:
     bool requestsClocks_ = true;
     uint32_t holders_ = 0;
     uint32_t underlayState_ = 0;
+    uint32_t descriptions_ = 0;
     uint32_t gpuClockMHz_ = 0;  ///< last asked for
     uint32_t memoryClockMHz_ = 0;
 };

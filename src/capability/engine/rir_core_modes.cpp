@@ -8,6 +8,7 @@
 #include "capability/engine/rir_core.h"
 #include "capability/engine/rir_overrides.h"
 #include "capability/engine/shown_streams.h"
+#include "capability/engine/system_csv.h"
 #include "capability/engine/vq_feature_rules.h"
 #include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
@@ -153,6 +154,10 @@ Status RIRCore::UpdateCurrentModes(MmdDeviceBase& device) {
     current_.pipelineWord = best.passed;
     streamModes_[mainStream_] = current_;
     RequestSystemClocks(device, totals);
+    if (GetSettings().IsOn(Setting::RIR_ExportEnable)) {
+        const AdapterInfo& info = adapter_.Info();
+        WriteSystemCsv(info.GetFamilyId(), info.GetRevisionId(), info.GetHwWord4(), inputs_);
+    }
     DebugPrint("Exit UpdateCurrentModes\n\n");
     return Status::Ok;
 }

@@ -1,5 +1,8 @@
 #include "capability/model/gpu_facts.h"
 
+#include <algorithm>
+#include <ranges>
+
 #include "capability/model/capability_class.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -22,6 +25,8 @@ void ReadDisplays(GpuFacts& facts, const AdapterInfo& info, const MmdDeviceBase&
     facts.areaAt60Hz = info.GetSixtyHzNormalizedPixelCount(device);
     facts.spansDisplays = info.GetDesktopSpanFlag(device);
 }
+
+uint64_t AreaOf(const GpuFacts::Display& display) { return uint64_t{display.width} * display.height; }
 
 }  // namespace
 
@@ -56,6 +61,7 @@ GpuFacts GpuFacts::Read(const AdapterCore& adapter, MmdDeviceBase* device) {
         .servicePack = AdapterInfo::GetServicePackMajor(),
         .platformGeneration = info.GetHwWord96(),
         .processorCores = info.GetHwWord21(),
+        .hasOwnProcessor = info.GetHwWord23Bit16(),
         .is32BitOn64Bit = AdapterInfo::IsWow64Process(),
         .isOnBattery = adapter.Dispatcher().IsStateWordClear(),
         .playbackLevel = adapter.Dispatcher().GetPowerValue()};
@@ -70,6 +76,19 @@ GpuFacts GpuFacts::Read(const AdapterCore& adapter, MmdDeviceBase* device) {
     facts.isHybrid = info.HasSwitchableGraphics(*device);
     ReadDisplays(facts, info, *device);
     return facts;
+}
+
+size_t GpuFacts::CountDisplays() const {
+    return static_cast<size_t>(
+        std::ranges::count_if(displays, [](const Display& display) { return AreaOf(display) != 0; }));
+}
+
+uint64_t GpuFacts::GetLargestDisplay() const {
+    return std::ranges::max(displays | std::views::transform(AreaOf));
+}
+
+bool GpuFacts::HasScaledDesktop() const {
+    return CountDisplays() == 1 && GetLargestDisplay() != desktopArea && !spansDisplays;
 }
 
 }  // namespace mmd

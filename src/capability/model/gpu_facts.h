@@ -60,6 +60,7 @@ struct GpuFacts {
     uint32_t servicePack = 0;
     uint32_t platformGeneration = 0;  ///< a year
     uint32_t processorCores = 0;
+    bool hasOwnProcessor = false;  ///< of the GPU's own maker
     bool is32BitOn64Bit = false;
     bool isComposed = false;  ///< the desktop is
     bool isHybrid = false;    ///< a second GPU can take over
@@ -71,6 +72,11 @@ struct GpuFacts {
     uint32_t desktopArea = 0;  ///< pixels
     uint32_t areaAt60Hz = 0;   ///< as if each display were drawn 60 times a second
     bool spansDisplays = false;
+
+    size_t CountDisplays() const;
+    uint64_t GetLargestDisplay() const;  ///< pixels
+    /// The only display shows the desktop smaller or larger than it is.
+    bool HasScaledDesktop() const;
 };
 
 }  // namespace mmd

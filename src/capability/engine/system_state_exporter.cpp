@@ -1,0 +1,384 @@
+#include "capability/engine/system_state_exporter.h"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+#include <span>
+#include <utility>
+
+#include "capability/engine/report_text.h"
+#include "capability/model/gpu_facts.h"
+#include "capability/vq_feature_table.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "platform/desktop.h"
+#include "power/decode_power_queue.h"
+#include "services/monitor_client.h"
+#include "services/settings.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+using enum VqFeature;
+
+constexpr uint32_t kUnitsPerMHz = 100;
+
+/// Codecs as the tool numbers them, with their classes of streams: standard and high definition, each
+/// interlaced and progressive, and ultra high definition.
+struct ReportedCodec {
+    const char* name;
+    uint32_t flags;  ///< of `CodecFlag`
+    std::array<uint32_t, 5> classes{};
+};
+constexpr ReportedCodec kCodecs[] = {
+    {"H.264", 0x2, {0x8, 0x1, 0x200, 0x40}},
+    {"VC-1", 0x4, {0x10, 0x2, 0x400, 0x80}},
+    {"MPEG-2", 0x9, {0x20, 0x4, 0x800, 0x100}},
+    {"MPEG-4 ASP", 0x2010, {0x2000, 0x1000, 0x8000, 0x4000}},
+    {"H.264 MVC", 0x1080, {0, 0x20000, 0, 0x10000}},
+    {"WMV9", 0x200, {0x100000, 0x80000, 0x400000, 0x200000}},
+    {"Unknown", 0x10000, {0, 0x4000000, 0, 0x2000000}},
+    {"H264 Performance", 0x20, {0, 0, 0, 0, 0x8000000}},
+    {"MJPEG", 0x400, {0, 0x800000, 0, 0x1000000}},
+    {"Unknown", 0x20000},
+    {"Unknown", 0x100000},
+    {"Unknown", 0x200000},
+    {"Unknown", 0x400000},
+};
+
+/// By the classes that a codec has, a bit for each.
+constexpr const char* kSupportNames[] = {
+    "None",      "SDi",         "SDp",         "SDi/p",         "HDi",       "HDi + SDi",
+    "HDi + SDp", "HDi + SDi/p", "HDp",         "HDp + SDi",     "HDp + SDp", "HDp + SDi/p",
+    "HDi/p",     "HDi/p + SDi", "HDi/p + SDp", "HDi/p + SDi/p", "UHDp"};
+
+/// A feature as the tool calls it; with a bit, whether the mode has that.
+struct ReportedFeature {
+    const char* name;
+    VqFeature feature;
+    uint32_t bit = 0;
+};
+constexpr ReportedFeature kFirstFeatures[] = {
+    {"deinterlacing", Deinterlace},
+    {"denoise", Denoise},
+    {"pulldown", Pulldown},
+    {"scaling", Scaling},
+    {"detailEnhancement", DetailEnhance},
+    {"colorVibrance", ColorVibrance},
+    {"dynamicContrast", DynamicContrast},
+    {"fleshtoneEnhancement", FleshtoneEnhance},
+    {"blueStretch", BlueStretch},
+    {"staticGamma", StaticGamma},
+    {"yuvOverlay", YuvPcomShaders},
+};
+constexpr ReportedFeature kMiddleFeatures[] = {
+    {"demoModeFullscreen", DemoMode, 1}, {"demoModeSplitscreen", DemoMode, 2},
+    {"mosquitoNR", MosquitoNR},          {"deBlocking", DeBlock},
+    {"thirdPartyFilters", Smrhd},
+};
+constexpr ReportedFeature kLastFeatures[] = {
+    {"imageStabilization", CameraShake},
+    {"superResolution", SuperRes},
+    {"colorStretch", ColorStretch},
+    {"holisticAdaptivity", HolisticAdapt},
+    {"falseContour", FalseContour},
+    {"comprArtifRemov", ComprArtifRemov},
+    {"trueWhite", TrueWhite},
+    {"yuy2ToNv12", YUY2ToNV12},
+    {"lcdOverdrive", LCDOverdrive},
+    {"frameRateConv", FrameRateConv},
+    {"colorRange", ColorRange},
+    {"shakeDetection", ShakeDetection},
+};
+
+void AddFeatures(ReportText& report, const CmModeState& modes, std::span<const ReportedFeature> features) {
+    for (const auto& [name, feature, bit] : features)
+        report.Add(name, bit == 0 ? modes[feature] : (modes[feature] & bit) != 0);
+}
+
+uint64_t LargestOutput(const CmModeState& modes) {
+    return uint64_t{modes.pcomLimits.width} * modes.pcomLimits.height;
+}
+
+void AddDecoding(ReportText& report, const CmModeState& modes, VqFeature stream, size_t number) {
+    report.Open("streamDecodeSupport", number);
+    size_t count = 0;
+    for (const ReportedCodec& codec : kCodecs) {
+        size_t support = 0;
+        for (size_t i = 0; i < codec.classes.size(); ++i)
+            support |= size_t{(modes[stream] & codec.classes[i]) != 0} << i;
+        if (!modes.decodeTypeHigh || support == 0) continue;
+        report.Open("codecs", count++);
+        report.Add("name", codec.name);
+        report.Add("support", kSupportNames[support]);
+        report.Close();
+    }
+    report.Add("numSupportedCodecs", count);
+    report.Close();
+}
+
+void AddModes(ReportText& report, const char* name, const CmModeState& modes, uint32_t underlayState) {
+    report.Open(name);
+    AddDecoding(report, modes, Decode1stStream, 0);
+    AddDecoding(report, modes, Decode2ndStream, 1);
+    AddFeatures(report, modes, kFirstFeatures);
+    report.Add("dwmSupport", modes.dwmSupport);
+    AddFeatures(report, modes, kMiddleFeatures);
+    report.Add({{"maxPcomResSize", LargestOutput(modes)}, {"maxFPS", modes.pcomLimits.frameRate}});
+    AddFeatures(report, modes, kLastFeatures);
+    report.Add("underlayState", underlayState);
+    report.Close();
+}
+
+constexpr std::pair<const char*, CmModeState SystemState::*> kModes[] = {
+    {"pcomSupported", &SystemState::pcomSupported},
+    {"nonPcomSupported", &SystemState::otherSupported},
+    {"pcomAvailable", &SystemState::pcomAvailable},
+    {"nonPcomAvailable", &SystemState::otherAvailable},
+    {"current", &SystemState::current},
+    {"allSupported", &SystemState::supported},
+    {"allAvailable", &SystemState::available},
+    {"qmxSettings", &SystemState::wanted},
+    {"currentRecord", &SystemState::useCase},
+};
+
+void AddStreams(ReportText& report, const SystemState& state) {
+    constexpr size_t kMostStreams = 4;
+    const size_t count = std::min(state.streams.size(), kMostStreams);
+    report.Open("decodeInfo");
+    report.Add({{"frameNumber", state.descriptions}, {"numHardwareDecodeStreams", count}});
+    for (size_t i = 0; i < count; ++i) {
+        const ActivityList::Stream& stream = state.streams[i];
+        const auto* const codec = std::ranges::find_if(kCodecs, [&](const ReportedCodec& each) {
+            return (each.flags & static_cast<uint32_t>(stream.codec)) != 0;
+        });
+        report.Open("hardwareDecodeStreamInfo", i);
+        report.Add({{"width", stream.coded.width},
+                    {"height", stream.coded.height},
+                    {"codec", static_cast<uint64_t>(codec - std::begin(kCodecs))},
+                    {"interlaced", state.shown.isInterlaced}});
+        report.Add("name", codec != std::end(kCodecs) ? codec->name : "Unknown");
+        report.Close();
+    }
+    report.Close();
+}
+
+uint32_t CodeOf(DecodePowerLevel level) {
+    switch (level) {
+        case DecodePowerLevel::None:
+            return 0;
+        case DecodePowerLevel::High:
+            return 1;
+        case DecodePowerLevel::Middle:
+            return 2;
+        case DecodePowerLevel::Low:
+            return 3;
+        case DecodePowerLevel::Highest:
+            return 4;
+    }
+    return 5;
+}
+
+uint64_t SizeOfDesktop(const GpuFacts& gpu) {
+    uint64_t pixels = 0;
+    size_t rest = kDisplayTargetCount;
+    for (const platform::Display& display : platform::Displays()) {
+        if (rest-- == 0) break;
+        pixels += uint64_t{display.current.width} * display.current.height;
+    }
+    return pixels != 0 ? pixels : gpu.desktopArea;
+}
+
+std::string DriverText(MmdDeviceBase& device, const char* name, const char* subkey) {
+    std::array<std::byte, 256> text{};
+    if (!Settings::ReadDriverValue(device, name, text, subkey)) return {};
+    return reinterpret_cast<const char*>(text.data());
+}
+
+/// How much of the picture further streams cover, in percent.
+uint64_t CoverageOf(const DecisionInputs& shown) {
+    const float coverage = shown.substreamArea * 100 / shown.destinationArea;
+    return coverage > 0 && coverage < 1e6f ? static_cast<uint64_t>(coverage) : 0;
+}
+
+uint64_t WholeMHz(uint32_t clock) { return clock / kUnitsPerMHz; }
+
+void AddGpu(ReportText& report, const GpuFacts& gpu, const SystemState& state) {
+    const EngineClocks now = gpu.currentClocks.value_or(EngineClocks{});
+    const LevelClocks playback = gpu.playbackClocks.value_or(LevelClocks{});
+    const SustainableClocks sustained = gpu.sustainableClocks.value_or(SustainableClocks{});
+    report.Add({{"asicID", gpu.family},
+                {"deviceID", gpu.deviceId},
+                {"asicRevision", gpu.revision},
+                {"memSize", gpu.memorySize >> 20},
+                {"memWidth", gpu.memoryWidth},
+                {"sClk", WholeMHz(now.engine)},
+                {"mClk", WholeMHz(now.memory)},
+                {"vClk", WholeMHz(playback.video)},
+                {"dClk", WholeMHz(playback.decode)},
+                {"sustainableSClk", sustained.engine},
+                {"sustainableCUs", sustained.units},
+                {"lastRequestedSClock", state.requested.engine},
+                {"lastRequestedMClock", state.requested.memory},
+                {"memoryType", gpu.memoryKind.value_or(0)},
+                {"cpuCoresNum", gpu.processorCores},
+                {"umaChannelNumber", gpu.memoryChannels},
+                {"maxHTLinkWidth", gpu.linkWidth},
+                {"umaClock", WholeMHz(gpu.sharedMemoryClock)},
+                {"sidePortClock", WholeMHz(gpu.sidePortClock)},
+                {"htLinkFreq", WholeMHz(gpu.linkClock)},
+                {"sidePortSize", gpu.sidePortSize}});
+}
+
+void AddSituation(ReportText& report, MmdDeviceBase& device, const GpuFacts& gpu, const SystemState& state) {
+    const AdapterCore& adapter = device.Adapter();
+    const CmModeState& current = state.current;
+    const uint64_t coverage = CoverageOf(state.shown);
+    constexpr uint32_t kLargestDisplays = 1920 * 1200;
+    const bool isFrugal = gpu.areaAt60Hz <= kLargestDisplays &&
+                          coverage < adapter.GetSettings().GetValue(Setting::Cm_MaxSSCoverage);
+    report.Add({{"powerPolicy", static_cast<uint8_t>(gpu.playbackLevel)},
+                {"perfMode", adapter.PowerQueue().IsPowerEventStateSet(device)},
+                {"currentPowerState", CodeOf(adapter.PowerQueue().GetCurrentLevel())},
+                {"paStatus", current.pipelineWord},
+                {"lowPowerStateCapable", isFrugal},
+                {"pcomSupport", state.shown.usesPcom},
+                {"usingPcom", state.shown.usesPcom},
+                {"dwmState", gpu.isComposed},
+                {"slsEnabled", gpu.spansDisplays},
+                {"inExlusiveMode", state.shown.isExclusive},
+                {"overlaysInUse", adapter.Info().GetOverlaysInUse(device)},
+                {"activeWimContexts", adapter.Info().GetActiveDecodeContexts(device)},
+                {"isStereoEnabled", state.shown.isStereo},
+                {"desktopSize", SizeOfDesktop(gpu)},
+                {"sixtyHzNormalizedPixelCount", gpu.areaAt60Hz},
+                {"maxPcomResSize", LargestOutput(current)},
+                {"substreamSize", coverage},
+                {"maxFPS", current.pcomLimits.frameRate},
+                {"rbNum", gpu.renderBackends},
+                {"simdNum", gpu.computeUnits},
+                {"isVyrCPU", gpu.hasOwnProcessor},
+                {"capClass", gpu.capabilityClass},
+                {"internetVideoMode", state.shown.internetVideoMode},
+                {"key", current.pipelineId}});
+    for (size_t i = 0; i < gpu.displays.size(); ++i) {
+        report.Add("desktopWidth", gpu.displays[i].width, i);
+        report.Add("desktopHeight", gpu.displays[i].height, i);
+    }
+    report.Add({{"isCloneMode", gpu.HasScaledDesktop()},
+                {"streamWidth", state.shown.main.width},
+                {"streamHeight", state.shown.main.height},
+                {"isProtected", state.isProtected}});
+}
+
+void AddClocks(ReportText& report, const GpuFacts& gpu) {
+    const EngineClocks now = gpu.currentClocks.value_or(EngineClocks{});
+    const LevelClocks playback = gpu.playbackClocks.value_or(LevelClocks{});
+    const LevelClocks highest = gpu.highestClocks.value_or(LevelClocks{});
+    report.Add({{"sClkWIM", WholeMHz(now.engine)},
+                {"sClkMax", WholeMHz(highest.engine)},
+                {"mClkWIM", WholeMHz(now.memory)},
+                {"mClkMax", WholeMHz(highest.memory)},
+                {"vClkWIM", WholeMHz(playback.video)},
+                {"dClkWIM", WholeMHz(playback.decode)},
+                {"sClkMVC", WholeMHz(highest.engine)},
+                {"mClkMVC", WholeMHz(highest.memory)},
+                {"vClkMVC", WholeMHz(highest.video)},
+                {"dClkMVC", WholeMHz(highest.decode)}});
+}
+
+void AddPlatform(ReportText& report, MmdDeviceBase& device, const GpuFacts& gpu, const SystemState& state) {
+    const AdapterInfo& info = device.Adapter().Info();
+    report.Add({{"driverInstance", device.SerialNumber()},
+                {"os", gpu.systemGeneration},
+                {"servicePack", gpu.servicePack},
+                {"isInterlaced", state.shown.isInterlaced},
+                {"subsystemVendorID", gpu.subvendorId},
+                {"processId", info.GetProcessId()}});
+    report.Add("processPath", info.GetProcessImagePath());
+    report.Add("driverVersion", DriverText(device, "ReleaseVersion", nullptr));
+    report.Add("deviceDescription", DriverText(device, "Device Description", "Settings"));
+    report.Add("cTDP", gpu.powerLimit);
+}
+
+void AddVersions(ReportText& report, MmdDeviceBase& device, const SystemState& state) {
+    const AdapterCore& adapter = device.Adapter();
+    const FirmwareInfo firmware = adapter.Info().GetFirmwareInfo();
+    constexpr uint32_t kModel = 2;
+    report.Add("biosVersion", firmware.version);
+    report.Add("biosDate", firmware.date);
+    report.Add("biosPartNumber", firmware.partNumber);
+    report.Add({{"numHeatPaceEvents", state.heatPaceEvents},
+                {"cmVersion", state.modelVersion},
+                {"dxVersion", state.source},
+                {"isEnforceSmoothPlayback", !adapter.FeatureTable().GetUserChoices().overridesModel},
+                {"pipelineId", state.modelVersion == kModel ? state.current.pipelineId : 0}});
+}
+
+}  // namespace
+
+std::unique_ptr<SystemStateExporter> SystemStateExporter::Create(const Settings& settings) {
+    constexpr uint16_t kPort = 1234;
+    if (!settings.IsOn(Setting::GeneratePAMessages)) return nullptr;
+    auto link = RealTimeMonitorClient::Create(settings.GetValue(Setting::MmpaSocketAddress), kPort,
+                                              MonitorMessageKind::SystemState);
+    if (!link) {
+        TracePoint(TraceCategory::CapabilityEngine);
+        return nullptr;
+    }
+    const bool wantsAll = static_cast<int32_t>(settings.GetValue(Setting::GenerateTarvexMessages)) < 1;
+    return std::unique_ptr<SystemStateExporter>(new SystemStateExporter(std::move(link), wantsAll));
+}
+
+SystemStateExporter::SystemStateExporter(std::unique_ptr<RealTimeMonitorClient> link, bool wantsAll)
+    : link_(std::move(link)), wantsAll_(wantsAll) {}
+
+SystemStateExporter::~SystemStateExporter() = default;
+
+void SystemStateExporter::Send(MmdDeviceBase& device, const SystemState& state, std::string_view event) {
+    constexpr uint32_t kVersion = 14;
+    const GpuFacts gpu = GpuFacts::Read(device.Adapter(), &device);
+    ReportText report;
+    report.Open("caps");
+    report.Add("version", kVersion);
+    report.Open("systemInfo");
+    AddGpu(report, gpu, state);
+    AddSituation(report, device, gpu, state);
+    AddClocks(report, gpu);
+    AddPlatform(report, device, gpu, state);
+    const size_t eventPlace = report.Text().size();
+    AddVersions(report, device, state);
+    report.Close();
+    AddStreams(report, state);
+    for (const auto& [name, modes] : kModes) AddModes(report, name, state.*modes, state.underlayState);
+    report.Close();
+    if (report.Text() == last_) return;
+
+    ReportText what;
+    what.Add("eventDescription", event);
+    last_ = report.Text();
+    std::string text = last_;
+    text.insert(eventPlace, what.Text());
+    if (!link_->Send(std::as_bytes(std::span(text.c_str(), text.size() + 1))))
+        TracePoint(TraceCategory::CapabilityEngine);
+}
+
+std::string ListChanges(const DecisionInputs& before, const DecisionInputs& now) {
+    std::string changes = "shown";
+    const auto list = [&](const char* name, auto... values) {
+        if (((before.*values != now.*values) || ...)) changes.append(", ").append(name);
+    };
+    using Inputs = DecisionInputs;
+    list("picture", &Inputs::main);
+    list("other streams", &Inputs::streamField, &Inputs::others);
+    list("deinterlacing", &Inputs::isInterlaced, &Inputs::deinterlaceMode);
+    list("composition", &Inputs::usesPcom, &Inputs::destinationArea, &Inputs::thirdArea);
+    list("exclusive mode", &Inputs::isExclusive);
+    list("internet video", &Inputs::internetVideoMode);
+    list("stereo", &Inputs::isStereo);
+    list("frame rate", &Inputs::frameRateConversion, &Inputs::cadenceRate);
+    return changes;
+}
+
+}  // namespace mmd

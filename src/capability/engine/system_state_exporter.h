@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "capability/engine/activity_list.h"
+#include "capability/engine/capability_engine.h"
+#include "capability/engine/cm_mode_state.h"
+#include "capability/engine/stream_descriptions.h"
+#include "module/adapter_info.h"
+
+namespace mmd {
+
+class MmdDeviceBase;
+class RealTimeMonitorClient;
+class Settings;
+
+/// What an engine knows of the streams, and what it decided.
+struct SystemState {
+    DecisionInputs shown{};
+    std::vector<ActivityList::Stream> streams{};
+    uint32_t source = 0;        ///< of the last description: 1 Direct3D 9, 2 Direct3D 11
+    uint32_t modelVersion = 0;  ///< 2: the use cases come from the model, 1: from the table file
+    uint32_t descriptions = 0;  ///< until now
+    uint32_t heatPaceEvents = 0;
+    uint32_t underlayState = 0;
+    EngineClocks requested{};  ///< in MHz
+    bool isProtected = false;
+
+    CmModeState supported{};
+    CmModeState pcomSupported{};
+    CmModeState otherSupported{};  ///< on paths that compose nothing
+    CmModeState available{};
+    CmModeState pcomAvailable{};
+    CmModeState otherAvailable{};
+    CmModeState current{};
+    CmModeState wanted{};   ///< by the user
+    CmModeState useCase{};  ///< that runs, before anything was cut
+};
+
+/// Tells a tool that watches an engine what it knows, whenever that changes.
+class SystemStateExporter {
+public:
+    /// Null unless the settings ask for reports.
+    static std::unique_ptr<SystemStateExporter> Create(const Settings& settings);
+    ~SystemStateExporter();
+
+    bool Wants(ReportSubject subject) const { return subject == ReportSubject::Streams || wantsAll_; }
+    /// `event` says what has happened.
+    void Send(MmdDeviceBase& device, const SystemState& state, std::string_view event);
+
+private:
+    SystemStateExporter(std::unique_ptr<RealTimeMonitorClient> link, bool wantsAll);
+
+    const std::unique_ptr<RealTimeMonitorClient> link_;
+    const bool wantsAll_;
+    std::string last_;  ///< without its event
+};
+
+/// Names what a new description changes.
+std::string ListChanges(const DecisionInputs& before, const DecisionInputs& now);
+
+}  // namespace mmd

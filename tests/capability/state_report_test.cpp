@@ -1,0 +1,97 @@
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sstream>
+#include <unistd.h>
+
+#include "engine_computer.h"
+#include "support/monitor_tool.h"
+
+namespace mmd::state_report_test {
+namespace {
+
+using testing::HasSubstr;
+
+/// The tool's port is always the same, so each test program has an address of its own.
+uint32_t OwnAddress() { return 0x7F | static_cast<uint32_t>(getpid()) << 8; }
+
+struct WatchedComputer {
+    explicit WatchedComputer(const sim::Chip& chip, std::string streamsOnly = "0")
+        : computer({.chip = chip,
+                    .settings = {{"GeneratePAMessages", "1"},
+                                 {"MmpaSocketAddress", std::to_string(OwnAddress())},
+                                 {"GenerateTarvexMessages", streamsOnly}}}) {
+        while (tool.TakeMessage()) {
+        }
+    }
+
+    /// The last report since the last call; empty if there was none.
+    std::string TakeReport() {
+        std::string last;
+        while (auto report = tool.TakeMessage()) last = *report;
+        return last;
+    }
+
+    static constexpr uint16_t kPort = 1234;
+    MonitorTool tool{MonitorMessageKind::SystemState, OwnAddress(), kPort};
+    EngineComputer computer;
+};
+
+TEST(StateReports, TellWhatTheEngineKnowsAndDecides) {
+    for (const sim::Chip& chip : {sim::ChipFor(130, 20), sim::kChip141}) {
+        SCOPED_TRACE(chip.family);
+        WatchedComputer watched(chip);
+        EngineComputer& computer = watched.computer;
+        ASSERT_EQ(computer.strategy.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
+        const std::string stream = watched.TakeReport();
+        EXPECT_TRUE(stream.starts_with("caps{version:14;systemInfo{asicID:" + std::to_string(chip.family)));
+        EXPECT_THAT(stream, HasSubstr("eventDescription:a stream begins;"));
+        EXPECT_THAT(stream, HasSubstr("numHardwareDecodeStreams:1;hardwareDecodeStreamInfo0{width:1920;"
+                                      "height:1080;codec:0;interlaced:0;name:H.264;}}pcomSupported{"));
+
+        computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 8));
+        const std::string shown = watched.TakeReport();
+        EXPECT_THAT(shown, HasSubstr("eventDescription:shown, picture, other streams, deinterlacing"));
+        EXPECT_THAT(shown, HasSubstr("streamWidth:1920;streamHeight:1080;"));
+        EXPECT_THAT(shown.substr(shown.find("}current{")), HasSubstr("deinterlacing:8;"));
+        EXPECT_EQ(std::ranges::count(shown, '{'), std::ranges::count(shown, '}'));
+
+        computer.strategy.NotifyPowerEvent(computer.device);
+        watched.TakeReport();
+        computer.strategy.NotifyPowerEvent(computer.device);
+        EXPECT_EQ(watched.TakeReport(), "") << "nothing is new";
+    }
+}
+
+TEST(StateReports, MayBeLimitedToStreams) {
+    WatchedComputer watched(sim::ChipFor(130, 20), "1");
+    EngineComputer& computer = watched.computer;
+    computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 8));
+    EXPECT_EQ(watched.TakeReport(), "");
+    ASSERT_EQ(computer.strategy.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
+    EXPECT_NE(watched.TakeReport(), "");
+}
+
+TEST(StateReports, FollowDecisionsInAFile) {
+    const std::string folder = testing::TempDir() + "system_csv_" + std::to_string(getpid());
+    std::filesystem::create_directory(folder);
+    sim::HostDescription description{.chip = sim::kChip141, .settings = {{"RIR_ExportEnable", "1"}}};
+    description.machine.temporaryDirectory = folder;
+    {
+        EngineComputer computer(description);
+        for (const uint32_t width : {1920, 1280})
+            computer.strategy.SetStreamInfoDX9(computer.device, Picture(width, 720));
+    }
+    std::ostringstream text;
+    text << std::ifstream(folder + "/sys.csv", std::ios::binary).rdbuf();
+    std::filesystem::remove_all(folder);
+    const std::string block =
+        "******************************************\r\n0000, 0001,\r\n0002,141,\r\n0003,0,\r\n0004,0,\r\n"
+        "0005,32,\r\n0006,8,\r\n0007,1750,\r\n0008,0,\r\n0009,4096,\r\n000A,1200,\r\n000B,16,\r\n"
+        "000C,1920,\r\n000D,1080,\r\n000E,60,\r\n \r\n";
+    EXPECT_EQ(text.str(), block + block);
+}
+
+}  // namespace
+}  // namespace mmd::state_report_test
