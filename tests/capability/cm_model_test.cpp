@@ -1,10 +1,14 @@
 #include "capability/model/cm_model.h"
 
-#include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "capability/model/cap_table_file.h"
 #include "capability/model/model_file.h"
+#include "capability_files.h"
+#include "engine_computer.h"
 #include "model_facts.h"
 #include "support/loaded_settings.h"
 
@@ -32,27 +36,16 @@ TEST(CmModel, FindsUseCasesThatFitTheGpu) {
     }
 }
 
-/// A table with two records for class 51 and one for class 52.
-std::vector<std::byte> TableFile() {
-    CmCapabilityRecord records[3];
-    for (uint32_t i = 0; i < 3; ++i) {
-        records[i].mode.engineClockMHz = 100 * (i + 1);
-        records[i].mode.subvendorId = i == 1 ? 7 : kCapabilityAny;
-    }
-    CapTableEntry index[] = {{51, 0, 0, 1}, {52, 2, 0, 2}};
-    const CapTableHeader header{.entryCount = 2, .recordCount = 3};
-    CapTableKey key;
-    key.Apply(std::as_writable_bytes(std::span(index)));
-    key.Apply(std::as_writable_bytes(std::span(records)));
-    std::vector<std::byte> file(sizeof header + sizeof index + sizeof records);
-    std::memcpy(file.data(), &header, sizeof header);
-    std::memcpy(file.data() + sizeof header, index, sizeof index);
-    std::memcpy(file.data() + sizeof header + sizeof index, records, sizeof records);
-    return file;
+/// Two records for class 51 and one for class 52.
+std::vector<std::byte> SmallTable() {
+    std::vector<CmCapabilityRecord> records(3);
+    for (uint32_t i = 0; i < 3; ++i) records[i].mode.engineClockMHz = 100 * (i + 1);
+    records[1].mode.subvendorId = 7;
+    return TableFile({{51, 0, 0, 1}, {52, 2, 0, 2}}, records);
 }
 
 TEST(CapTable, HasRecordsForClassAndMaker) {
-    const std::vector<std::byte> file = TableFile();
+    const std::vector<std::byte> file = SmallTable();
     EXPECT_EQ(ParseCapTable(file, 51, 7).size(), 2u);
     EXPECT_EQ(ParseCapTable(file, 51, 8).size(), 1u);
     ASSERT_EQ(ParseCapTable(file, 52, 8).size(), 1u);
@@ -62,7 +55,7 @@ TEST(CapTable, HasRecordsForClassAndMaker) {
 }
 
 TEST(CapTable, DamagedFilesHaveNoRecords) {
-    const std::vector<std::byte> file = TableFile();
+    const std::vector<std::byte> file = SmallTable();
     for (size_t size = 0; size < file.size(); ++size) {
         EXPECT_TRUE(ParseCapTable(std::span(file).first(size), kAnyCapabilityClass, 7).empty());
     }
@@ -77,6 +70,50 @@ TEST(ModelFile, DamagedTextsHaveNoModel) {
     for (const char* text : {"", "<", "<a", "<a/>", "<a><b></a>", "no markup", "\xFF\xFE<a/>"}) {
         EXPECT_FALSE(ParseModel(text, 51)) << text;
     }
+    const std::string_view whole = kModelText;
+    EXPECT_TRUE(ParseModel(whole, 56));
+    EXPECT_FALSE(ParseModel(whole, 55)) << "another class";
+    for (size_t size = 0; size < whole.size(); ++size) EXPECT_FALSE(ParseModel(whole.substr(0, size), 56));
+}
+
+/// An adapter opens and decodes whatever its files hold. Without use cases no feature runs.
+TEST(CapabilityFiles, NeverStopAnAdapter) {
+    const std::string folder = testing::TempDir() + "capability_files_" + std::to_string(getpid());
+    std::filesystem::create_directory(folder);
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(folder);
+    const auto table = TableFile({{37, 0, 0, 0}}, {PlainRecord()});
+    const auto model = std::as_bytes(std::span(kModelText, sizeof(kModelText) - 1));
+
+    struct Case {
+        sim::Chip chip;
+        const char* file;
+        std::span<const std::byte> whole;
+        uint32_t deinterlacing;
+    };
+    for (const Case& c : {Case{sim::kChip110, "oxqumd6a.cap", table, 8},
+                          Case{sim::ChipFor(130, 20), "oxqumd6a.xml", model, 8}}) {
+        const auto deinterlacingWith = [&](std::span<const std::byte> content) {
+            std::ofstream(c.file, std::ios::binary)
+                .write(reinterpret_cast<const char*>(content.data()), static_cast<long>(content.size()));
+            sim::HostDescription description{.chip = c.chip, .settings = {{"Cm_UseCM2", "2"}}};
+            if (c.chip.family == 110) description.settings.clear();
+            description.machine.systemDirectory = folder;
+            EngineComputer computer(description);
+            EXPECT_EQ(computer.strategy.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
+            computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+            return computer.manager.QueryCurrent(VqFeature::Deinterlace);
+        };
+        EXPECT_EQ(deinterlacingWith(c.whole), c.deinterlacing) << c.file;
+        for (size_t at = 0; at < c.whole.size(); at += 1 + c.whole.size() / 20) {
+            EXPECT_EQ(deinterlacingWith(c.whole.first(at)), 0u) << at;
+            std::vector<std::byte> damaged(c.whole.begin(), c.whole.end());
+            damaged[at] ^= std::byte{0x55};
+            deinterlacingWith(damaged);
+        }
+    }
+    std::filesystem::current_path(before);
+    std::filesystem::remove_all(folder);
 }
 
 }  // namespace

@@ -23,6 +23,7 @@ public:
     /// the class, or the file is damaged.
     static std::optional<CmModel> Load(const Settings& settings, uint32_t capabilityClass);
 
+    CmModel(const Settings& settings, CmModelData data);
     CmModel(CmModel&&) = default;
     CmModel& operator=(CmModel&&) = default;
 
@@ -40,8 +41,6 @@ public:
     bool UsesPowerFloor(const GpuFacts& gpu) const;
 
 private:
-    CmModel(const Settings& settings, CmModelData data);
-
     ClassRules RulesFor(const GpuFacts& gpu) const;
     void NarrowSupported(const ClassRules& rules);
     uint32_t LevelFor(const GpuFacts& gpu, bool hasAllFeatures, const ClassRules& rules, uint32_t type) const;

@@ -1,0 +1,82 @@
+#include "capability/capability_files.h"
+
+#include <chrono>
+#include <gtest/gtest.h>
+#include <random>
+
+#include "capability/model/cap_table_file.h"
+#include "capability/model/cm_model.h"
+#include "capability/model/model_file.h"
+#include "capability/model_facts.h"
+#include "support/loaded_settings.h"
+
+// Reads model and table files with random changes, and judges use cases by whatever they say. Each round
+// depends on its number alone.
+
+namespace mmd::capability_files_test {
+namespace {
+
+constexpr std::chrono::milliseconds kTime(400);
+
+template <typename Round>
+void RepeatForAWhile(Round round) {
+    const auto end = std::chrono::steady_clock::now() + kTime;
+    for (uint32_t number = 0; std::chrono::steady_clock::now() < end; ++number) {
+        SCOPED_TRACE(number);
+        std::mt19937 random(number);
+        round(random);
+    }
+}
+
+/// Puts other numbers in place of some, moves a piece or loses the end.
+std::string Spoil(std::string text, std::mt19937& random) {
+    constexpr const char* kNumbers[] = {"0",   "-1",  "4294967295", "99999999999", "1e38", "1e-38",
+                                        "nan", "0.5", "2147483648", "65536",       "",     "56"};
+    const auto place = [&] { return random() % (text.size() + 1); };
+    for (uint32_t changes = 1 + random() % 4; changes > 0; --changes) {
+        const size_t quote = text.find("=\"", place());
+        const size_t end = quote == text.npos ? text.npos : text.find('"', quote + 2);
+        if (random() % 4 != 0 && end != text.npos) {
+            text.replace(quote + 2, end - quote - 2, kNumbers[random() % std::size(kNumbers)]);
+        } else if (const std::string piece = text.substr(place(), random() % 200); random() % 2 == 0) {
+            text.insert(place(), piece);
+        } else {
+            text.erase(place(), random() % 40);
+        }
+    }
+    if (random() % 8 == 0) text.resize(place());
+    return text;
+}
+
+TEST(ModelFiles, MayHoldAnything) {
+    const Settings settings;
+    const GpuFacts gpu = PlainGpu(130, 20);
+    ASSERT_TRUE(ParseModel(kModelText, gpu.capabilityClass));
+    uint32_t accepted = 0;
+    RepeatForAWhile([&](std::mt19937& random) {
+        auto data = ParseModel(Spoil(kModelText, random), gpu.capabilityClass);
+        if (!data) return;
+        ++accepted;
+        CmModel model(settings, std::move(*data));
+        model.Evaluate(gpu, random() % 2 == 0);
+        model.StepDown(gpu);
+        model.Evaluate(gpu, false);
+    });
+    EXPECT_GT(accepted, 0u);
+}
+
+TEST(TableFiles, MayHoldAnything) {
+    const std::vector<std::byte> whole =
+        TableFile({{37, 0, 0, 1}, {56, 2, 0, 2}}, {PlainRecord(), PlainRecord(), PlainRecord()});
+    RepeatForAWhile([&](std::mt19937& random) {
+        std::vector<std::byte> file = whole;
+        for (uint32_t changes = 1 + random() % 4; changes > 0; --changes)
+            file[random() % (random() % 2 == 0 ? 80 : file.size())] = static_cast<std::byte>(random());
+        if (random() % 4 == 0) file.resize(random() % file.size());
+        for (const uint32_t capabilityClass : {37u, 56u, kAnyCapabilityClass})
+            EXPECT_LE(ParseCapTable(file, capabilityClass, 7).size(), 3u);
+    });
+}
+
+}  // namespace
+}  // namespace mmd::capability_files_test
