@@ -1,5 +1,6 @@
 #include "decode/decode_session.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "capability/cap_manager_strategy.h"
@@ -22,11 +23,13 @@ namespace {
 /// Returns once the engine has done what came with the buffer.
 void WaitForEngine(VideoSurface& buffer) { const SurfaceLock lock(buffer, VideoSurface::kDoNotFlush); }
 
-/// In the record that the submitter keeps with each target.
+/// In the record that the submitter keeps with each target. What others knew of its last picture is over.
 void MarkDecoded(VideoSurface& target) {
-    constexpr size_t kStatusBlob = 0, kDecoded = 0;
+    constexpr size_t kStatusBlob = 0, kDecoded = 0, kOfOthers = 2;
     const std::span<std::byte> status = target.Blobs().Blob(kStatusBlob);
-    if (!status.empty()) status[kDecoded] = std::byte{1};
+    if (status.empty()) return;
+    status[kDecoded] = std::byte{1};
+    std::ranges::fill(status.subspan(kOfOthers), std::byte{0});
 }
 
 }  // namespace

@@ -17,7 +17,11 @@ void FrameRateTracker::CountFrame() {
         intervals_[next_] = interval;
         next_ = (next_ + 1) % kIntervals;
     }
-    Follow(kIntervals / std::accumulate(intervals_.begin(), intervals_.end(), 0.0f));
+    Follow(FramesPerSecond());
+}
+
+float FrameRateTracker::FramesPerSecond() const {
+    return kIntervals / std::accumulate(intervals_.begin(), intervals_.end(), 0.0f);
 }
 
 void FrameRateTracker::Follow(float framesPerSecond) {

@@ -19,6 +19,8 @@ public:
     /// A picture was decoded just now.
     void CountFrame();
     Rate GetRate() const { return rate_; }
+    /// Of the last pictures.
+    float FramesPerSecond() const;
 
 private:
     void Follow(float framesPerSecond);

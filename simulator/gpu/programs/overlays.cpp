@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "programs/code_words.h"
+#include "simulator/gpu/programs/filter.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/programs/to_rgb.h"
 #include "simulator/gpu/shading/draw.h"
@@ -12,15 +13,20 @@
 namespace sim {
 namespace {
 
-void Blend(Lane& below, const Lane& above, const Lane& alpha, uint32_t count) {
-    for (uint32_t i = 0; i < count; ++i) below[i] += (above[i] - below[i]) * alpha[i];
+/// `factor` brings what lies above to the depth of what lies below.
+void Blend(Lane& below, const Lane& above, const Lane& alpha, uint32_t count, float factor = 1) {
+    for (uint32_t i = 0; i < count; ++i) below[i] += (factor * above[i] - below[i]) * alpha[i];
 }
 
 /// Onto luma or chroma that the target holds. The overlay's texels begin with what belongs there.
 class OverlayOnPlane {
 public:
     explicit OverlayOnPlane(const DrawArguments& a)
-        : below_(a.Sampled(0)), overlay_(a.Sampled(1)), target_(a.Target(0)), place_(a.PlaceOf(0)) {}
+        : below_(a.Sampled(0)),
+          overlay_(a.Sampled(1)),
+          target_(a.Target(0)),
+          place_(a.PlaceOf(0)),
+          factor_(FactorBetweenDepths(overlay_, below_)) {}
 
     void operator()(const Span& span) const {
         Coordinates at;
@@ -28,14 +34,15 @@ public:
         below_.Load(span, colour);
         place_.Find(span, overlay_, at);
         overlay_.Sample(at, span.count, above);
-        Blend(colour.x, above.x, above.w, span.count);
-        Blend(colour.y, above.y, above.w, span.count);
+        Blend(colour.x, above.x, above.w, span.count, factor_);
+        Blend(colour.y, above.y, above.w, span.count, factor_);
         target_.Store(span, colour);
     }
 
 private:
     const Texture below_, overlay_, target_;
     const PicturePlace place_;
+    const float factor_;
 };
 
 /// Onto packed 4:2:2. The overlay has luma, U, alpha and V.
@@ -111,15 +118,16 @@ public:
           top_(a["dstRectTop"]),
           fromLeft_(a["srcRectLeft"]),
           fromTop_(a["srcRectTop"]),
-          isChroma_(below_.GetImage().format.bits[1] != 0) {}
+          isChroma_(below_.GetImage().format.bits[1] != 0),
+          factor_(FactorBetweenDepths(substream_, below_)) {}
 
     void operator()(const Span& span) const {
         const Span at = span.MovedBy(uint32_t(left_), uint32_t(top_));
         Texels colour, above;
         below_.Load(at, colour);
         Read(span, above);
-        Blend(colour.x, isChroma_ ? above.y : above.z, above.w, span.count);
-        if (isChroma_) Blend(colour.y, above.x, above.w, span.count);
+        Blend(colour.x, isChroma_ ? above.y : above.z, above.w, span.count, factor_);
+        if (isChroma_) Blend(colour.y, above.x, above.w, span.count, factor_);
         target_.Store(at, colour);
     }
 
@@ -139,6 +147,7 @@ private:
     const Texture below_, target_, substream_;
     const int32_t left_, top_, fromLeft_, fromTop_;
     const bool isChroma_;
+    const float factor_;
 };
 
 /// The same over two pixels of packed 4:2:2.

@@ -50,10 +50,10 @@ inline constexpr ShaderPass kAnaglyph{69, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
 inline constexpr ShaderPass kBlendHistory{48, 0, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
 /// An overlay with alpha over what the target holds. GPUs up to family 125 also have it as 25.
 constexpr ShaderPass OverlayOnLuma(uint32_t shader = 26) {
-    return {shader, 0, Centre, {In(R8, Nearest, kFirst), In(R8G8B8A8, Linear, kBlueFirst)}, {kByteOut}, 1};
+    return {shader, 0, Centre, {In(None, Nearest, kFirst), In(R8G8B8A8, Linear, kBlueFirst)}, {kOwnOut}, 1};
 }
 constexpr ShaderPass OverlayOnChroma(uint32_t shader = 26) {
-    return {shader, 0, Centre, {In(R8G8, Nearest, kPair), In(R8G8B8A8, Linear, {Y, X, Z, W})}, {kPairOut}, 1};
+    return {shader, 0, Centre, {In(None, Nearest, kPair), In(R8G8B8A8, Linear, {Y, X, Z, W})}, {kOwnOut}, 1};
 }
 inline constexpr ShaderPass kOverlayOnYuy2{27,         0, Centre, {kWord, In(R8G8B8A8, Linear, {Z, Y, W, X})},
                                            {kWordOut}, 1};

@@ -68,9 +68,9 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
                       const SurfacePoint& to) {
     const PerfScope section(video.Device(), 32);
     const bool isPacked = video.GetFormat() == SurfaceFormat::YUY2;
-    if ((!isPacked && video.GetFormat() != SurfaceFormat::NV12) || !FindPlane(video, 0) ||
-        !substream.MainPlane())
-        return Status::Failed;
+    const bool hasPlanes =
+        video.GetFormat() == SurfaceFormat::NV12 || video.GetFormat() == SurfaceFormat::P010;
+    if ((!isPacked && !hasPlanes) || !FindPlane(video, 0) || !substream.MainPlane()) return Status::Failed;
     const HwSurface& over = *substream.MainPlane();
     if (UsesKernels(video.Device())) return BlendByKernels(video, over, from, to);
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "services/trace.h"
+#include "videoproc/device/hostvp/blit_record.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 
@@ -23,13 +24,6 @@ SurfaceRect FindArea(const SurfaceRect& source, const VideoSurface& picture) {
             last(source.bottom, picture.GetHeight())};
 }
 
-/// Of a picture that comes from a blit, the processor has already improved all that it wants to.
-bool IsImproved(VideoSurface& picture) {
-    constexpr size_t kBlitRecord = 0;
-    const auto record = picture.Blobs().Blob(kBlitRecord);
-    return !record.empty() && record.front() != std::byte{};
-}
-
 Status CopyPlane(const EnhancementStep& step, size_t index) {
     const HwSurface *const to = FindPlane(step.to, index), *const from = FindPlane(step.from, index);
     if (!to || !from) return Status::Failed;
@@ -41,7 +35,8 @@ Status CopyPlane(const EnhancementStep& step, size_t index) {
 
 Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& source, const BltParams& blit,
                                 VideoSurface& target) {
-    if (stages_.empty() || picture->GetFormat() != SurfaceFormat::NV12 || IsImproved(*blit.Current().surface))
+    if (stages_.empty() || picture->GetFormat() != SurfaceFormat::NV12 ||
+        ComesFromBlit(*blit.Current().surface))
         return Status::Ok;
     const FeatureSettings settings(device_);
     const EnhancementChoice choice = ChooseEnhancements(settings, *picture, target);

@@ -5,9 +5,16 @@
 
 #include "capability/cap_manager.h"
 #include "gpu/packet_writer.h"
+#include "gpu/perf_scope.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/settings.h"
+#include "services/tweak_parameters.h"
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/device/hostvp/blit_record.h"
+#include "videoproc/device/hostvp/blit_texts.h"
+#include "videoproc/features/enhance/proc_amp.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/substream_blend.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -17,30 +24,22 @@ namespace {
 using enum SurfaceFormat;
 
 bool IsEmpty(const SurfaceRect& rect) { return !(rect.right > rect.left && rect.bottom > rect.top); }
+bool IsPlainRgb(SurfaceFormat format) { return format == XRGB8888 || format == ARGB8888; }
 
-/// A surface of the processor's own, made anew when another size or format is needed.
-Status EnsureSurface(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                     SurfaceFormat format) {
-    if (surface && surface->GetWidth() == width && surface->GetHeight() == height &&
-        surface->GetFormat() == format)
-        return Status::Ok;
-    surface.reset();
-    return CreateSurface(device, surface, width, height, format);
-}
-
-/// The filter that the device's pictures are scaled with.
-ScalerFilter FindFilter(const MmdDeviceBase& device) {
-    constexpr uint32_t kScalerFeature = 21;
-    const AdapterCore& adapter = device.Adapter();
-    const uint32_t feature = adapter.Manager().QueryFeature(kScalerFeature, 0, false);
+/// The filter that the device's pictures are scaled with. `isForced`: some filter has to be there.
+ScalerFilter FindFilter(const MmdDeviceBase& device, bool isForced) {
     using enum ScalerFilter;
-    if ((feature & 0x60) != 0) return Adaptive;
+    const AdapterCore& adapter = device.Adapter();
+    const uint32_t modes =
+        adapter.Tweaks().GetUInt("ScalerModes", adapter.Manager().QueryCurrent(VqFeature::Scaling));
+    if ((modes & 0x60) != 0) return Adaptive;
     constexpr std::array<std::pair<uint32_t, ScalerFilter>, 4> kBits{
         {{0x10, Taps88}, {0x8, Taps84}, {0x4, Taps44}, {0x2, Taps22}}};
     for (const auto& [bit, filter] : kBits)
-        if ((feature & bit) != 0) return filter;
+        if ((modes & bit) != 0) return filter;
     // These have no program for the plain filter.
-    return adapter.Variant() >= GpuVariant::Gpu143a ? Taps44 : None;
+    if (adapter.Variant() < GpuVariant::Gpu143a) return None;
+    return (modes & 1) != 0 || isForced ? Taps44 : Taps22;
 }
 
 }  // namespace
@@ -49,46 +48,37 @@ ScalerFilter FindFilter(const MmdDeviceBase& device) {
 class HostVideoProcess::Run {
 public:
     Run(HostVideoProcess& processor, VideoSurface& target, const BltParams& params)
-        : processor_(processor), target_(target), params_(params), matrix_(FindMatrix(params)) {}
+        : processor_(processor), target_(target), params_(params), matrix_(FindMatrix(target, params)) {}
 
     Status Blt() {
+        if (!IsPictureShown()) return Compose({});
         const BltSample& sample = params_.Current();
         Picture picture{sample.surface, sample.source};
-        Status status = MakePlain(picture);
-        if (status == Status::Ok) status = MakeFrame(picture);
+        Status status = MakeFrame(picture);
         if (status == Status::Ok)
             status = processor_.enhancements_.Run(picture.surface, picture.source, params_, target_);
         if (status != Status::Ok) return status;
-        if (params_.overlays.empty()) return Place(target_, picture, sample.destination, params_.target);
-        if (BlendAtOnce(picture)) return Status::Ok;
+        if (!params_.overlays.empty() && BlendAtOnce(picture)) return Status::Ok;
         return Compose(picture);
     }
 
 private:
-    static CscMatrix FindMatrix(const BltParams& params) {
-        const BltSample& sample = params.Current();
+    static CscMatrix FindMatrix(const VideoSurface& target, const BltParams& params) {
         const ColourAdjustment adjustment{.application = &params.colours, .usesUserColours = true};
-        if (params.light.source) return {sample.surface->Device(), params.light.source->ToRgb(), adjustment};
-        const TransferMatrix told = sample.format.matrix;
-        return {*sample.surface, adjustment, params.format.range,
-                told != TransferMatrix::Unspecified ? told : params.format.matrix};
+        if (params.light.source) return {target.Device(), params.light.source->ToRgb(), adjustment};
+        const PictureFormat had = params.pictures.empty() ? PictureFormat() : params.Current().format;
+        return {params.pictures.empty() ? target : *params.Current().surface, adjustment, params.format.range,
+                had.matrix != TransferMatrix::Unspecified ? had.matrix : params.format.matrix};
     }
-
-    /// Decode targets in a layout of their own, and packed pictures that are to lie in planes.
-    Status MakePlain(Picture& picture) {
-        const SurfaceFormat format = picture.surface->GetFormat();
-        const bool isTiled = format == NV12Tiled || format == NV12Stacked;
-        const bool isPacked =
-            format == YUY2 && (!params_.overlays.empty() || IsTwoPlane420(target_.GetFormat()));
-        if (!isTiled && !isPacked) return Status::Ok;
-        const Status status = EnsureSurface(processor_.device_, processor_.plain_,
-                                            picture.surface->GetWidth(), picture.surface->GetHeight(), NV12);
-        return status == Status::Ok ? Replace(picture, *processor_.plain_) : status;
+    bool IsPictureShown() const {
+        return !params_.pictures.empty() && !IsEmpty(params_.Current().destination) &&
+               !IsEmpty(params_.Current().source);
     }
-    Status Replace(Picture& picture, VideoSurface& surface) {
-        const Status status = BlitSurface(surface, *picture.surface);
-        picture.surface = &surface;
-        return status;
+    /// RGB comes out adjusted by its matrix.
+    bool AdjustsYuv() const {
+        constexpr ColourControls kNotGiven{.contrast = 0, .saturation = 0};
+        return !IsRgb(target_.GetFormat()) && params_.colours != kNotGiven &&
+               params_.colours != ColourControls{};
     }
 
     /// The field that is due, with lines between its own.
@@ -99,7 +89,7 @@ private:
         if (!sample.format.IsInterlaced() || params_.deinterlacer == 0 || !field) return Status::Ok;
         const uint32_t width = picture.surface->GetWidth(), height = picture.surface->GetHeight();
         const Status status =
-            EnsureSurface(processor_.device_, processor_.frame_, width, height, picture.surface->GetFormat());
+            KeepSurface(processor_.device_, processor_.frame_, width, height, picture.surface->GetFormat());
         if (status != Status::Ok) return status;
         VideoSurface& frame = *processor_.frame_;
         const SurfaceRect lines{0, 0, static_cast<float>(width), static_cast<float>(height / 2)};
@@ -107,59 +97,10 @@ private:
         return ScalePlanes(*frame.GetPlane(PlaneRole::Frame), *field, WholeRect(frame), lines);
     }
 
-    /// Fills the area around the picture and puts it there.
-    Status Place(VideoSurface& target, const Picture& picture, const SurfaceRect& to,
-                 const SurfaceRect& area) {
-        const Status status = FillAround(target, to, area);
-        return status == Status::Ok ? Copy(target, picture, to) : status;
-    }
-
-    Status FillAround(VideoSurface& target, const SurfaceRect& inner, const SurfaceRect& outer) {
-        const bool isYuv = !IsRgb(target.GetFormat());
-        const uint32_t colour = isYuv ? HostColour() : matrix_.ConvertPacked(params_.background);
-        const SurfaceRect bands[] = {
-            {outer.left, outer.top, outer.right, std::min(inner.top, outer.bottom)},
-            {outer.left, std::max(inner.bottom, outer.top), outer.right, outer.bottom},
-            {outer.left, std::max(inner.top, outer.top), std::min(inner.left, outer.right),
-             std::min(inner.bottom, outer.bottom)},
-            {std::max(inner.right, outer.left), std::max(inner.top, outer.top), outer.right,
-             std::min(inner.bottom, outer.bottom)},
-        };
-        for (const SurfaceRect& band : bands) {
-            if (IsEmpty(band)) continue;
-            const Status status = FillSurfaceRect(target, band, colour);
-            if (status != Status::Ok) return status;
-        }
-        return Status::Ok;
-    }
-    uint32_t HostColour() const { return params_.background; }
-
-    Status Copy(VideoSurface& target, const Picture& picture, const SurfaceRect& to) {
-        HdrBlit& light = processor_.light_;
-        if (light.IsNeeded(target, *picture.surface, params_.light))
-            return light.Run(target, *picture.surface, to, picture.source, params_.light, params_.colours);
-
-        const SurfaceFormat had = picture.surface->GetFormat(), wanted = target.GetFormat();
-        const ScalerFilter filter = FindFilter(processor_.device_);
-        if (IsTwoPlane420(had) && (wanted == XRGB8888 || wanted == ARGB8888) &&
-            (!to.HasSizeOf(picture.source) || filter != ScalerFilter::None)) {
-            const Status status =
-                processor_.scaler_.ScaleToRgb(target, *picture.surface, to, picture.source, matrix_, filter);
-            if (status == Status::Ok) return status;
-        }
-        if (IsTwoPlane420(had) && IsTwoPlane420(wanted) && !to.HasSizeOf(picture.source)) {
-            const Status status =
-                processor_.scaler_.Scale(target, *picture.surface, to, picture.source, filter);
-            if (status == Status::Ok) return status;
-        }
-        return BlitSurface(target, *picture.surface, to, picture.source, {.matrix = &matrix_});
-    }
-
     /// One overlay and nothing special: a single draw does all.
     bool BlendAtOnce(const Picture& picture) {
-        const SurfaceFormat format = target_.GetFormat();
-        if (params_.overlays.size() != 1 || (format != XRGB8888 && format != ARGB8888) ||
-            !IsTwoPlane420(picture.surface->GetFormat()) ||
+        if (params_.overlays.size() != 1 || !IsPlainRgb(target_.GetFormat()) ||
+            !IsNv12Layout(picture.surface->GetFormat()) ||
             params_.overlays[0].surface->GetFormat() != AYUV8888)
             return false;
         const BltSample& overlay = params_.overlays[0];
@@ -176,20 +117,102 @@ private:
                           matrix_) == Status::Ok;
     }
 
-    /// Picture and overlays meet on a surface of the picture's kind, which then goes to the target.
+    /// Puts the picture on the target, with the background around it. Overlays meet it there if they can, or
+    /// else on a surface of the picture's kind, which then goes to the target.
     Status Compose(const Picture& picture) {
+        const SurfaceFormat had = picture.surface ? picture.surface->GetFormat() : target_.GetFormat();
+        const SurfaceFormat wanted = target_.GetFormat();
+        const bool blendsThere = had == wanted && TakesOverlays(wanted) && !AdjustsYuv();
+        if (params_.overlays.empty() || blendsThere) return Fill(target_, picture);
+
         const auto even = [](uint32_t size) { return size + size % 2; };
-        Status status = EnsureSurface(processor_.device_, processor_.canvas_, even(target_.GetWidth()),
-                                      even(target_.GetHeight()), NV12);
+        Status status = KeepSurface(processor_.device_, processor_.canvas_, even(target_.GetWidth()),
+                                    even(target_.GetHeight()), TakesOverlays(had) ? had : NV12);
         if (status != Status::Ok) return status;
         VideoSurface& canvas = *processor_.canvas_;
-        status = Place(canvas, picture, params_.Current().destination, params_.target);
+        status = Fill(canvas, picture);
+        return status == Status::Ok ? Copy(target_, {&canvas, params_.target}, params_.target) : status;
+    }
+    static bool TakesOverlays(SurfaceFormat format) {
+        return format == NV12 || format == YUY2 || format == P010;
+    }
+
+    Status Fill(VideoSurface& surface, const Picture& picture) {
+        const SurfaceRect to = picture.surface ? params_.Current().destination : SurfaceRect{};
+        Status status = FillAround(surface, to);
+        if (status == Status::Ok && picture.surface) status = Copy(surface, picture, to);
         for (const BltSample& overlay : params_.overlays) {
             if (status != Status::Ok) return status;
-            status = BlendSubstream(canvas, *overlay.surface, overlay.source,
+            status = BlendSubstream(surface, *overlay.surface, overlay.source,
                                     {overlay.destination.left, overlay.destination.top});
         }
-        return status == Status::Ok ? Copy(target_, {&canvas, params_.target}, params_.target) : status;
+        return status;
+    }
+
+    Status FillAround(VideoSurface& surface, const SurfaceRect& inner) {
+        const SurfaceRect& outer = params_.target;
+        const uint32_t colour = BackgroundFor(surface.GetFormat());
+        if (IsEmpty(inner)) return FillSurfaceRect(surface, outer, colour);
+        const SurfaceRect bands[] = {
+            {outer.left, outer.top, outer.right, std::min(inner.top, outer.bottom)},
+            {outer.left, std::max(inner.bottom, outer.top), outer.right, outer.bottom},
+            {outer.left, std::max(inner.top, outer.top), std::min(inner.left, outer.right),
+             std::min(inner.bottom, outer.bottom)},
+            {std::max(inner.right, outer.left), std::max(inner.top, outer.top), outer.right,
+             std::min(inner.bottom, outer.bottom)},
+        };
+        for (const SurfaceRect& band : bands) {
+            if (IsEmpty(band)) continue;
+            const Status status = FillSurfaceRect(surface, band, colour);
+            if (status != Status::Ok) return status;
+        }
+        return Status::Ok;
+    }
+    uint32_t BackgroundFor(SurfaceFormat format) const {
+        if (!IsRgb(format)) return params_.background;
+        if (format == R16G16B16A16F)
+            return CscMatrix(ColourConversion::Bt709ToRgb).ConvertPacked(params_.background);
+        return matrix_.ConvertPacked(params_.background);
+    }
+
+    Status Copy(VideoSurface& target, Picture picture, const SurfaceRect& to) {
+        HdrBlit& light = processor_.light_;
+        if (light.IsNeeded(target, *picture.surface, params_.light))
+            return light.Run(target, *picture.surface, to, picture.source, params_.light, params_.colours);
+
+        const bool isScaled = !to.HasSizeOf(picture.source);
+        if (&target == &target_ && AdjustsYuv()) {
+            if (!isScaled && picture.surface->GetFormat() == target.GetFormat())
+                return AdjustColours(target, *picture.surface, to, picture.source, params_.colours);
+            const Status status = Adjust(picture);
+            if (status != Status::Ok) return status;
+        }
+        if (ScaleWell(target, picture, to, isScaled) == Status::Ok) return Status::Ok;
+        return BlitSurface(target, *picture.surface, to, picture.source, {.matrix = &matrix_});
+    }
+    Status Adjust(Picture& picture) {
+        VideoSurface &source = *picture.surface, *&adjusted = picture.surface;
+        const Status status = KeepSurface(processor_.device_, processor_.adjusted_, source.GetWidth(),
+                                          source.GetHeight(), source.GetFormat());
+        if (status != Status::Ok) return status;
+        adjusted = processor_.adjusted_.get();
+        return AdjustColours(*adjusted, source, picture.source, picture.source, params_.colours);
+    }
+    /// With the best filter there is. Fails where plain copies do.
+    Status ScaleWell(VideoSurface& target, const Picture& picture, const SurfaceRect& to, bool isScaled) {
+        const SurfaceFormat had = picture.surface->GetFormat(), wanted = target.GetFormat();
+        ScalingBlit& scaler = processor_.scaler_;
+        const Settings& settings = processor_.device_.Adapter().GetSettings();
+        const bool isForced = settings.IsOn(Setting::ToneMapper_Enable) || params_.light.stream;
+        const ScalerFilter filter = FindFilter(processor_.device_, isForced);
+        if (IsTwoPlane420(had) && IsPlainRgb(wanted) && (isScaled || filter != ScalerFilter::None))
+            return scaler.ScaleToRgb(target, *picture.surface, to, picture.source, matrix_, filter);
+        if (!isScaled) return Status::NotSupported;
+        if (IsTwoPlane420(had) && IsTwoPlane420(wanted))
+            return scaler.Scale(target, *picture.surface, to, picture.source, filter);
+        if (IsPlainRgb(had) && had == wanted)
+            return scaler.ScaleRgb(target, *picture.surface, to, picture.source);
+        return Status::NotSupported;
     }
 
     HostVideoProcess& processor_;
@@ -200,15 +223,30 @@ private:
 
 Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     const auto hasPicture = [](const BltSample& sample) { return sample.surface != nullptr; };
-    if (params.pictures.empty() || !std::ranges::all_of(params.pictures, hasPicture) ||
+    if (!std::ranges::all_of(params.pictures, hasPicture) ||
         !std::ranges::all_of(params.overlays, hasPicture))
         return Status::Failed;
     if (IsEmpty(params.target)) return Status::Ok;
-    const BltSample& sample = params.Current();
-    if (IsEmpty(sample.destination) || IsEmpty(sample.source)) return Status::Ok;
-    const Status status = Run(*this, target, params).Blt();
+
+    const PerfMarkerScope marker(device_);
+    target.ClearPendingFlag(VideoSurface::kReadUse | VideoSurface::kWriteUse);
+    for (const std::vector<BltSample>* const samples : {&params.pictures, &params.overlays})
+        for (const BltSample& sample : *samples) sample.surface->ClearPendingFlag(VideoSurface::kReadUse);
+
+    BltParams readable = params;
+    Status status = Status::Ok;
+    if (!params.pictures.empty()) status = samples_.Replace(readable, WantsPlanes(target, params));
+    if (status == Status::Ok) status = Run(*this, target, readable).Blt();
+    if (status == Status::Ok) RecordBlit(target, params);
+    ShowBlit(target, params);
     if (status == Status::Ok) device_.MainWriter()->SubmitAndTime();
     return status;
+}
+
+bool HostVideoProcess::WantsPlanes(const VideoSurface& target, const BltParams& params) const {
+    const bool isPackedTarget = target.GetFormat() == YUY2;
+    return !isPackedTarget && (!params.overlays.empty() || IsTwoPlane420(target.GetFormat()) ||
+                               (device_.Adapter().Manager().QueryCurrent(VqFeature::YUY2ToNV12) & 1) != 0);
 }
 
 }  // namespace mmd

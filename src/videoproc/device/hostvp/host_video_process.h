@@ -4,6 +4,7 @@
 #include "services/status.h"
 #include "videoproc/device/hostvp/blt_params.h"
 #include "videoproc/device/hostvp/enhancement_pipeline.h"
+#include "videoproc/device/hostvp/sample_copies.h"
 #include "videoproc/features/hdr/hdr_blit.h"
 #include "videoproc/scaling/scaling_blit.h"
 
@@ -14,7 +15,7 @@ namespace mmd {
 class HostVideoProcess {
 public:
     explicit HostVideoProcess(MmdDeviceBase& device)
-        : device_(device), enhancements_(device), scaler_(device), light_(device) {}
+        : device_(device), samples_(device), enhancements_(device), scaler_(device), light_(device) {}
 
     Status Blt(VideoSurface& target, const BltParams& params);
 
@@ -26,13 +27,17 @@ private:
     };
     class Run;
 
+    /// Whether packed pictures must lie in planes for this blit.
+    bool WantsPlanes(const VideoSurface& target, const BltParams& params) const;
+
     MmdDeviceBase& device_;
+    SampleCopies samples_;
     EnhancementPipeline enhancements_;
     ScalingBlit scaler_;
     HdrBlit light_;
-    OwnedSurface plain_;   ///< the picture in a layout that all programs read
-    OwnedSurface frame_;   ///< made from one field
-    OwnedSurface canvas_;  ///< where overlays come together with the picture
+    OwnedSurface frame_;     ///< made from one field
+    OwnedSurface canvas_;    ///< where overlays come together with the picture
+    OwnedSurface adjusted_;  ///< the picture in other colours, where it isn't scaled yet
 };
 
 }  // namespace mmd

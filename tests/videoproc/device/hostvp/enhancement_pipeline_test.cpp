@@ -3,6 +3,7 @@
 #include <string>
 
 #include "gpu/blit_module.h"
+#include "videoproc/device/hostvp/blit_record.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::enhancement_pipeline_test {
@@ -77,7 +78,7 @@ TEST(EnhancementPipeline, RunsStagesInTheirOrderAndCopiesWhatTheyLeave) {
 
 TEST(EnhancementPipeline, LeavesPicturesAloneThatCameFromABlit) {
     PipelineBed bed(sim::kChip130);
-    bed.picture->Blobs().SetBlob(0, std::array<std::byte, 24>{std::byte{1}});
+    RecordBlit(*bed.picture, {});
     std::string log;
     EnhancementStages stages;
     stages.push_back(std::make_unique<FillStage>(log, 'a', EnhancedPlanes::All, 20));

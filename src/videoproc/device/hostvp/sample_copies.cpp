@@ -1,0 +1,72 @@
+#include "videoproc/device/hostvp/sample_copies.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "gpu/perf_scope.h"
+#include "videoproc/common/debug_text.h"
+#include "videoproc/device/hostvp/blit_record.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+using enum SurfaceFormat;
+
+bool IsTiled(SurfaceFormat format) { return format == NV12Tiled || format == NV12Stacked; }
+
+}  // namespace
+
+Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
+    const auto needsCopy = [&](const BltSample& sample) {
+        const SurfaceFormat format = sample.surface->GetFormat();
+        return IsTiled(format) || (wantsPlanes && format == YUY2);
+    };
+    std::vector<Copy> last = std::exchange(copies_, {});
+    copies_.reserve(params.pictures.size());
+    for (size_t i = 0; i < params.pictures.size(); ++i) {
+        BltSample& sample = params.pictures[i];
+        // One field alone needs no neighbours.
+        if ((i != params.current && params.deinterlacer < 2) || !needsCopy(sample)) continue;
+        auto copy = std::ranges::find_if(last, [&](const Copy& made) {
+            return made.surface && sample.start != 0 && made.start == sample.start &&
+                   made.source.Get() == sample.surface;
+        });
+        const bool isReady = copy != last.end();
+        if (!isReady) copy = std::ranges::find_if(last, [](const Copy& made) { return !!made.surface; });
+        copies_.push_back(copy != last.end() ? std::move(*copy) : Copy{});
+        if (!isReady) {
+            const Status status = Fill(copies_.back(), sample);
+            if (status != Status::Ok) {
+                copies_.pop_back();
+                return status;
+            }
+        }
+        sample.surface = copies_.back().surface.get();
+    }
+    return Status::Ok;
+}
+
+Status SampleCopies::Fill(Copy& copy, const BltSample& sample) const {
+    constexpr uint32_t kPackedSection = 3;
+    VideoSurface& source = *sample.surface;
+    copy.source = &source;
+    copy.start = sample.start;
+    Status status = KeepSurface(device_, copy.surface, source.GetWidth(), source.GetHeight(), NV12);
+    if (status != Status::Ok) return status;
+    CopyBlitRecord(*copy.surface, source);
+    if (!IsTiled(source.GetFormat())) {
+        const PerfScope section(device_, kPackedSection);
+        const SurfaceRect all = WholeRect(source);
+        return ConvertYuy2ToNv12(*FindPlane(*copy.surface, 0), *FindPlane(*copy.surface, 1),
+                                 *FindPlane(source, 0), all, all);
+    }
+    status = BlitSurface(*copy.surface, source);
+    if (status == Status::Ok && !UsesKernels(device_))
+        DrawDebugText(*copy.surface, "DeTiling", {.x = 10, .y = 30});
+    return status;
+}
+
+}  // namespace mmd

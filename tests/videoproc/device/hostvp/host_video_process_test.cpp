@@ -1,0 +1,215 @@
+#include "videoproc/device/hostvp/host_video_process.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "videoproc/device/hostvp/blit_record.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::host_video_process_test {
+namespace {
+
+using enum SurfaceFormat;
+using Colour = std::array<int, 3>;
+
+constexpr std::array kPicture{120, 90, 200}, kText{60, 150, 100};
+constexpr ColourControls kAdjusted{.brightness = 10, .contrast = 1.2f, .hue = 30, .saturation = 0.8f};
+
+int ByteOf(float value) { return static_cast<int>(std::lround(std::clamp(value, 0.0f, 255.0f))); }
+
+Colour Adjust(const Colour& yuv, const ColourControls& by) {
+    const float angle = by.hue * std::numbers::pi_v<float> / 180, strength = by.contrast * by.saturation;
+    const float u = static_cast<float>(yuv[1]) - 128, v = static_cast<float>(yuv[2]) - 128;
+    return {ByteOf((static_cast<float>(yuv[0]) - 16) * by.contrast + 16 + by.brightness),
+            ByteOf((std::cos(angle) * u + std::sin(angle) * v) * strength + 128),
+            ByteOf((std::cos(angle) * v - std::sin(angle) * u) * strength + 128)};
+}
+/// BT.601, blue first.
+Colour ToRgb(const Colour& yuv) {
+    const float y = 1.164f * (static_cast<float>(yuv[0]) - 16);
+    const float u = static_cast<float>(yuv[1]) - 128, v = static_cast<float>(yuv[2]) - 128;
+    return {ByteOf(y + 2.017f * u), ByteOf(y - 0.392f * u - 0.813f * v), ByteOf(y + 1.596f * v)};
+}
+
+struct BlitBed : PictureBed {
+    using PictureBed::PictureBed;
+
+    /// What a pixel of an even column consists of: a place in a plane for each part.
+    static std::array<std::array<uint32_t, 2>, 3> PartsOf(SurfaceFormat format, uint32_t x) {
+        switch (format) {
+            case NV12:
+                return {{{0, x}, {1, x}, {1, x + 1}}};
+            case P010:
+                return {{{0, 2 * x + 1}, {1, 2 * x + 1}, {1, 2 * x + 3}}};
+            case YUY2:
+                return {{{0, 2 * x}, {0, 2 * x + 1}, {0, 2 * x + 3}}};
+            case UYVY:
+                return {{{0, 2 * x + 1}, {0, 2 * x}, {0, 2 * x + 2}}};
+            default:
+                return {{{0, 4 * x}, {0, 4 * x + 1}, {0, 4 * x + 2}}};
+        }
+    }
+    Colour PixelAt(const VideoSurface& surface, uint32_t x, uint32_t y) {
+        Colour colour{};
+        for (size_t i = 0; i < 3; ++i) {
+            const auto [plane, byte] = PartsOf(surface.GetFormat(), x)[i];
+            colour[i] = At(surface, plane, byte, plane == 0 ? y : y / 2);
+        }
+        return colour;
+    }
+    OwnedSurface Paint(SurfaceFormat format, const Colour& colour) {
+        OwnedSurface surface = Make(kWidth, kHeight, format);
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; x += 2) {
+                const auto parts = PartsOf(format, x);
+                for (size_t i = 0; i < 3; ++i)
+                    if (parts[i][0] == 0 || y % 2 == 0)
+                        Row(*surface, parts[i][0], parts[i][0] == 0 ? y : y / 2)[parts[i][1]] =
+                            std::byte(colour[i]);
+                const uint32_t next = format == P010 ? 2 * x + 3 : format == NV12 ? x + 1 : parts[0][1] + 2;
+                Row(*surface, 0, y)[next] = std::byte(colour[0]);
+            }
+        return surface;
+    }
+    /// The left half is text.
+    OwnedSurface MakeText() {
+        OwnedSurface text = Make(kWidth, kHeight, AYUV8888);
+        for (uint32_t y = 0; y < kHeight; ++y) {
+            const auto row = Row(*text, 0, y);
+            const std::array pixel{kText[2], kText[1], kText[0], 255};
+            for (size_t i = 0; i < row.size() / 2; ++i) row[i] = std::byte(pixel[i % 4]);
+        }
+        return text;
+    }
+
+    static constexpr uint32_t kWidth = 64, kHeight = 32;
+};
+
+struct Way {
+    SurfaceFormat from;
+    SurfaceFormat to;
+};
+constexpr Way kWays[] = {{NV12, XRGB8888}, {NV12, NV12}, {NV12, P010},     {YUY2, XRGB8888}, {YUY2, YUY2},
+                         {YUY2, NV12},     {P010, P010}, {P010, XRGB8888}, {UYVY, XRGB8888}, {UYVY, UYVY}};
+
+TEST(HostVideoProcess, ShowsTheSameColoursWhateverTheWay) {
+    const SurfaceRect all{0, 0, BlitBed::kWidth, BlitBed::kHeight};
+    for (const sim::Chip& chip : kScalingChips) {
+        BlitBed bed(chip);
+        const OwnedSurface text = bed.MakeText();
+        for (const auto& [from, to] : kWays) {
+            if (from == P010 && to == XRGB8888 && chip.family < 141) continue;
+            const OwnedSurface picture = bed.Paint(from, kPicture);
+            const OwnedSurface target = bed.Make(128, 96, to);
+            HostVideoProcess process(bed.device);
+            for (const SurfaceRect& place : {SurfaceRect{32, 32, 96, 64}, SurfaceRect{16, 16, 112, 80}})
+                for (const bool isAdjusted : {false, true})
+                    for (const size_t texts : {0u, 1u, 2u}) {
+                        SCOPED_TRACE(testing::Message() << chip.family << ' ' << GetSurfaceFormatName(from)
+                                                        << " to " << GetSurfaceFormatName(to) << " at "
+                                                        << place.left << ' ' << isAdjusted << ' ' << texts);
+                        BltParams params{.target = {0, 0, 128, 96}, .background = 0xFF108080};
+                        if (isAdjusted) params.colours = kAdjusted;
+                        std::vector<BltSample> samples{
+                            {.surface = picture.get(), .source = all, .destination = place}};
+                        samples.back().format.fields = HostSampleFormat::Progressive;
+                        for (size_t i = 0; i < texts; ++i) {
+                            samples.push_back(
+                                {.surface = text.get(), .source = all, .destination = {48, 60, 112, 92}});
+                            samples.back().format.fields = HostSampleFormat::Overlay;
+                        }
+                        AddSamples(params, samples);
+                        // Nobody blends onto this layout, and new GPUs don't read it.
+                        if (from == UYVY && (texts != 0 || (to != UYVY && chip.family >= 143))) continue;
+                        const Status status = process.Blt(*target, params);
+                        EXPECT_EQ(status, Status::Ok);
+                        if (status != Status::Ok) continue;
+                        const auto expect = [&](uint32_t x, uint32_t y, Colour wanted) {
+                            if (isAdjusted) wanted = Adjust(wanted, kAdjusted);
+                            if (IsRgb(to)) wanted = ToRgb(wanted);
+                            const Colour got = bed.PixelAt(*target, x, y);
+                            for (size_t i = 0; i < 3; ++i)
+                                EXPECT_NEAR(got[i], wanted[i], 3) << x << ' ' << y << " part " << i;
+                        };
+                        expect(40, 40, kPicture);
+                        expect(90, 60, kPicture);
+                        if (texts != 0) expect(56, 70, kText);
+                    }
+        }
+    }
+}
+
+struct FilmBed : BlitBed {
+    using BlitBed::BlitBed;
+
+    BltParams Show(VideoSurface* picture, const SurfaceRect& from, const SurfaceRect& to) {
+        BltParams params{.target = {0, 0, 128, 96}, .background = 0xFF509040};
+        std::vector<BltSample> samples;
+        if (picture)
+            samples.push_back(
+                {.start = 40, .end = 80, .surface = picture, .source = from, .destination = to});
+        for (BltSample& sample : samples) sample.format.fields = HostSampleFormat::Progressive;
+        AddSamples(params, samples);
+        return params;
+    }
+};
+
+TEST(HostVideoProcess, FillsWhatNoPictureCovers) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
+        for (const SurfaceFormat format : {XRGB8888, NV12}) {
+            FilmBed bed(chip);
+            const OwnedSurface picture = bed.Paint(NV12, kPicture), target = bed.Make(128, 96, format);
+            const OwnedSurface text = bed.MakeText();
+            HostVideoProcess process(bed.device);
+            const SurfaceRect all{0, 0, 64, 32};
+            for (BltParams params :
+                 {bed.Show(nullptr, {}, {}), bed.Show(picture.get(), all, {10, 10, 10, 20}),
+                  bed.Show(picture.get(), all, {20, 20, 10, 10})}) {
+                ASSERT_EQ(FillSurface(*target, 0), Status::Ok);
+                params.overlays.push_back(
+                    {.surface = text.get(), .source = all, .destination = {48, 60, 112, 92}});
+                ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+                const auto wanted = [&](const Colour& yuv) { return format == NV12 ? yuv : ToRgb(yuv); };
+                for (size_t i = 0; i < 3; ++i) {
+                    EXPECT_NEAR(bed.PixelAt(*target, 10, 90)[i], wanted({0x50, 0x90, 0x40})[i], 2);
+                    EXPECT_NEAR(bed.PixelAt(*target, 56, 70)[i], wanted(kText)[i], 3);
+                }
+            }
+        }
+}
+
+TEST(HostVideoProcess, MarksWhatItMade) {
+    FilmBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Paint(NV12, kPicture), target = bed.Make(128, 96, NV12);
+    HostVideoProcess process(bed.device);
+    EXPECT_FALSE(ComesFromBlit(*target));
+    for (uint32_t blit = 1; blit < 13; ++blit) {
+        ASSERT_EQ(process.Blt(*target, bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96})), Status::Ok);
+        EXPECT_EQ(ReadBlitRecord(*target).blits, std::min(blit, 10u));
+    }
+}
+
+TEST(HostVideoProcess, CopiesPackedPicturesOnceForAsLongAsTheyAreShown) {
+    FilmBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Paint(YUY2, kPicture), other = bed.Paint(YUY2, kText);
+    SampleCopies copies(bed.device);
+    const auto copyOf = [&](VideoSurface& source, int64_t start) {
+        BltParams params = bed.Show(&source, {0, 0, 64, 32}, {0, 0, 128, 96});
+        params.pictures[0].start = start;
+        EXPECT_EQ(copies.Replace(params, true), Status::Ok);
+        return bed.PixelAt(*params.pictures[0].surface, 8, 8);
+    };
+    EXPECT_EQ(copyOf(*picture, 40), kPicture);
+    bed.Row(*picture, 0, 8)[16] = std::byte{55};
+    EXPECT_EQ(copyOf(*picture, 40), kPicture) << "it was ready";
+    EXPECT_EQ(copyOf(*picture, 80)[0], 55) << "the next picture in this surface";
+    EXPECT_EQ(copyOf(*other, 80), kText);
+    EXPECT_EQ(copyOf(*picture, 0)[0], 55);
+    bed.Row(*picture, 0, 8)[16] = std::byte{66};
+    EXPECT_EQ(copyOf(*picture, 0)[0], 66) << "nobody says when it is shown";
+}
+
+}  // namespace
+}  // namespace mmd::host_video_process_test
