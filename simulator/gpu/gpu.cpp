@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "simulator/gpu/engines/decode_engine.h"
-#include "simulator/gpu/engines/encode_engine.h"
 #include "simulator/gpu/engines/jpeg_engine.h"
+#include "simulator/gpu/engines/packet_encode_engine.h"
 #include "simulator/gpu/engines/stream_check.h"
 #include "simulator/gpu/relocations.h"
 
@@ -15,7 +15,7 @@ Gpu::Gpu(const GpuModel& model) : model_(model), clock_(model.clockHz), commandP
     for (auto& engine : engines_) engine = std::make_unique<StreamCheck>();
     engines_[size_t(Engine::Decode)] = std::make_unique<DecodeEngine>();
     engines_[size_t(Engine::Jpeg)] = std::make_unique<JpegEngine>();
-    engines_[size_t(Engine::Packets)] = std::make_unique<EncodeEngine>();
+    engines_[size_t(Engine::Packets)] = std::make_unique<PacketEncodeEngine>();
 }
 
 uint64_t Gpu::Submit(Submission submission) {

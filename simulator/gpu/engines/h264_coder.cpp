@@ -10,62 +10,11 @@
 namespace sim {
 namespace {
 
-constexpr uint32_t kBlock = 16, kCountBits = 16;
-
-/// The samples of one macroblock in the order in which streams store them.
-using Macroblock = std::array<uint8_t, 384>;
-
-uint8_t SampleAt(std::span<const std::byte> plane, size_t offset) {
-    return offset < plane.size() ? std::to_integer<uint8_t>(plane[offset]) : uint8_t{0};
-}
-
-/// What lies behind the picture's edge repeats it.
-Macroblock Load(const PictureMemory& picture, uint32_t column, uint32_t row, uint32_t width,
-                uint32_t height) {
-    Macroblock block;
-    uint8_t* next = block.data();
-    for (uint32_t y = 0; y < kBlock; ++y) {
-        const size_t line = std::min(row * kBlock + y, height - 1) * picture.lumaPitch;
-        for (uint32_t x = 0; x < kBlock; ++x) {
-            *next++ = SampleAt(picture.luma, line + std::min(column * kBlock + x, width - 1));
-        }
-    }
-    for (uint32_t plane = 0; plane < 2; ++plane) {
-        for (uint32_t y = 0; y < kBlock / 2; ++y) {
-            const size_t line = std::min(row * kBlock / 2 + y, height / 2 - 1) * picture.chromaPitch;
-            for (uint32_t x = 0; x < kBlock / 2; ++x) {
-                const uint32_t at = std::min(column * kBlock / 2 + x, width / 2 - 1);
-                *next++ = SampleAt(picture.chroma, line + 2 * at + plane);
-            }
-        }
-    }
-    return block;
-}
-
-void Store(const Macroblock& block, const PictureMemory& picture, uint32_t column, uint32_t row) {
-    const uint8_t* next = block.data();
-    const auto put = [&](std::span<std::byte> plane, size_t offset) {
-        if (offset < plane.size()) plane[offset] = std::byte{*next};
-        ++next;
-    };
-    for (uint32_t y = 0; y < kBlock; ++y) {
-        for (uint32_t x = 0; x < kBlock; ++x) {
-            put(picture.luma, (row * kBlock + y) * picture.lumaPitch + column * kBlock + x);
-        }
-    }
-    for (uint32_t plane = 0; plane < 2; ++plane) {
-        for (uint32_t y = 0; y < kBlock / 2; ++y) {
-            for (uint32_t x = 0; x < kBlock / 2; ++x) {
-                put(picture.chroma,
-                    (row * kBlock / 2 + y) * picture.chromaPitch + column * kBlock + 2 * x + plane);
-            }
-        }
-    }
-}
+constexpr uint32_t kH264Block = 16, kCountBits = 16;
 
 void WriteHeaders(ByteList& out, const H264Coder::Stream& stream) {
-    const uint32_t columns = (stream.width + kBlock - 1) / kBlock,
-                   rows = (stream.height + kBlock - 1) / kBlock;
+    const uint32_t columns = (stream.width + kH264Block - 1) / kH264Block,
+                   rows = (stream.height + kH264Block - 1) / kH264Block;
     h264::SequenceSet sequence;
     sequence.profile = std::min(stream.profile, 77u);
     sequence.level = stream.level;
@@ -73,8 +22,8 @@ void WriteHeaders(ByteList& out, const H264Coder::Stream& stream) {
     sequence.referenceFrames = stream.references;
     sequence.widthInMbs = columns;
     sequence.heightInMapUnits = rows;
-    sequence.cropRight = columns * kBlock - stream.width;
-    sequence.cropBottom = rows * kBlock - stream.height;
+    sequence.cropRight = columns * kH264Block - stream.width;
+    sequence.cropBottom = rows * kH264Block - stream.height;
     h264::WriteSequenceSet(out, sequence);
     BitWriter set;
     set.Bits(0x68, 8);
@@ -139,37 +88,13 @@ ByteList H264Coder::Code(const Stream& stream, const Picture& picture) {
     if (picture.insertsHeaders) WriteHeaders(units, stream);
     BitWriter out;
     WriteSliceHeader(out, picture);
-    const uint32_t columns = (stream.width + kBlock - 1) / kBlock,
-                   rows = (stream.height + kBlock - 1) / kBlock;
-    constexpr std::array<uint32_t, 3> kStoredSamples{30, 48, 25};  // by `Type`
-    uint32_t skipped = 0;
-    for (uint32_t row = 0; row < rows; ++row) {
-        for (uint32_t column = 0; column < columns; ++column) {
-            const Macroblock block = Load(picture.input, column, row, stream.width, stream.height);
-            Store(block, picture.coded, column, row);
-            const auto reference = [&](size_t list) {
-                return Load(picture.references[list], column, row, columns * kBlock, rows * kBlock);
-            };
-            if (picture.type != Type::I) {
-                Macroblock prediction = reference(0);
-                if (picture.type == Type::B) {
-                    std::ranges::transform(prediction, reference(1), prediction.begin(), [](int a, int b) {
-                        return static_cast<uint8_t>((a + b + 1) / 2);
-                    });
-                }
-                if (prediction == block) {
-                    ++skipped;
-                    continue;
-                }
-                out.Unsigned(std::exchange(skipped, 0));
-            }
-            out.Unsigned(kStoredSamples[static_cast<size_t>(picture.type)]);
-            while (out.Position() % 8 != 0) out.Bits(0, 1);
-            for (const uint8_t sample : block) out.Bits(sample, 8);
-        }
-    }
-    if (skipped != 0) out.Unsigned(skipped);
-    out.Close();
+    const H264Macroblocks blocks{.type = picture.type,
+                                 .width = stream.width,
+                                 .height = stream.height,
+                                 .input = picture.input,
+                                 .coded = picture.coded,
+                                 .references = picture.references};
+    blocks.Write(out);
     AppendUnit(units, out.Bytes());
     return units;
 }

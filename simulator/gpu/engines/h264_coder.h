@@ -5,20 +5,14 @@
 #include <vector>
 
 #include "simulator/bitstream/bits.h"
+#include "simulator/gpu/engines/h264_stream.h"
 
 namespace sim {
 
-/// A picture in GPU memory: luma rows, and rows of interleaved chroma samples.
-struct PictureMemory {
-    std::span<std::byte> luma, chroma;
-    size_t lumaPitch = 0, chromaPitch = 0;
-};
-
-/// Codes H.264 pictures without loss: a macroblock that equals its prediction is skipped, all others are
-/// stored as samples. So a wrong reference, order or frame number spoils what decoders show.
+/// Codes H.264 pictures without loss, with headers of its own.
 class H264Coder {
 public:
-    enum class Type : uint32_t { P = 0, B = 1, I = 2 };
+    using Type = H264Macroblocks::Type;
 
     struct Stream {
         uint32_t profile = 66, level = 10;

@@ -1,0 +1,262 @@
+#include "simulator/gpu/engines/h264_stream.h"
+
+#include <algorithm>
+#include <memory>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "simulator/gpu/engines/cabac_encoder.h"
+
+namespace sim {
+namespace {
+
+constexpr uint32_t kMacroblock = 16;
+
+/// The samples of one macroblock in the order in which streams store them.
+using Samples = std::array<uint8_t, 384>;
+enum class Kind : uint8_t { Outside, Skipped, Stored, Continued };
+struct Neighbours {
+    Kind left, above;
+};
+
+/// Calls `take` with the plane and the place of each sample.
+template <typename Take>
+void ForSamples(uint32_t column, uint32_t row, const Take& take) {
+    for (uint32_t y = 0; y < kMacroblock; ++y) {
+        for (uint32_t x = 0; x < kMacroblock; ++x) take(0u, column * kMacroblock + x, row * kMacroblock + y);
+    }
+    for (uint32_t plane = 1; plane < 3; ++plane) {
+        for (uint32_t y = 0; y < kMacroblock / 2; ++y) {
+            for (uint32_t x = 0; x < kMacroblock / 2; ++x) {
+                take(plane, column * kMacroblock / 2 + x, row * kMacroblock / 2 + y);
+            }
+        }
+    }
+}
+
+uint8_t H264SampleAt(const PictureMemory& picture, uint32_t plane, uint32_t x, uint32_t y) {
+    const std::span<std::byte> samples = plane == 0 ? picture.luma : picture.chroma;
+    const size_t offset =
+        plane == 0 ? y * picture.lumaPitch + x : y * picture.chromaPitch + 2 * x + plane - 1;
+    return offset < samples.size() ? std::to_integer<uint8_t>(samples[offset]) : uint8_t{0};
+}
+
+Samples LoadSamples(const PictureMemory& picture, uint32_t column, uint32_t row, uint32_t width,
+                    uint32_t height) {
+    Samples block;
+    uint8_t* next = block.data();
+    ForSamples(column, row, [&](uint32_t plane, uint32_t x, uint32_t y) {
+        const uint32_t half = plane > 0;
+        *next++ =
+            H264SampleAt(picture, plane, std::min(x, (width >> half) - 1), std::min(y, (height >> half) - 1));
+    });
+    return block;
+}
+
+/// What lies left of the macroblock, continued.
+Samples ContinueSamples(const PictureMemory& picture, uint32_t column, uint32_t row) {
+    Samples block;
+    uint8_t* next = block.data();
+    ForSamples(column, row, [&](uint32_t plane, uint32_t, uint32_t y) {
+        *next++ = H264SampleAt(picture, plane, column * (plane == 0 ? kMacroblock : kMacroblock / 2) - 1, y);
+    });
+    return block;
+}
+
+void StoreSamples(const Samples& block, const PictureMemory& picture, uint32_t column, uint32_t row) {
+    const uint8_t* next = block.data();
+    ForSamples(column, row, [&](uint32_t plane, uint32_t x, uint32_t y) {
+        const std::span<std::byte> samples = plane == 0 ? picture.luma : picture.chroma;
+        const size_t offset =
+            plane == 0 ? y * picture.lumaPitch + x : y * picture.chromaPitch + 2 * x + plane - 1;
+        if (offset < samples.size()) samples[offset] = std::byte{*next};
+        ++next;
+    });
+}
+
+/// How macroblocks get into the stream.
+class Entropy {
+public:
+    virtual ~Entropy() = default;
+    virtual void Skip(Neighbours around) = 0;
+    virtual void Store(Neighbours around, const Samples& block) = 0;
+    virtual void Continue(Neighbours around) = 0;
+    virtual void EndBlock(bool isLast) = 0;
+};
+
+class PlainEntropy final : public Entropy {
+public:
+    PlainEntropy(BitWriter& out, H264Macroblocks::Type type) : out_(out), type_(type) {}
+
+    void Skip(Neighbours) override { ++skipped_; }
+    void Store(Neighbours, const Samples& block) override {
+        constexpr uint32_t kStored = 25;
+        WriteType(kStored);
+        while (out_.Position() % 8 != 0) out_.Bits(0, 1);
+        for (const uint8_t sample : block) out_.Bits(sample, 8);
+    }
+    void Continue(Neighbours around) override {
+        constexpr uint32_t kContinued = 2, kChromaToo = 1;
+        WriteType(kContinued);
+        out_.Unsigned(kChromaToo);
+        out_.Signed(0);
+        // No coefficients; how that is said depends on how many the neighbours have.
+        const auto count = [](Kind kind) { return kind == Kind::Stored ? 16 : 0; };
+        int expected = count(around.left) + count(around.above);
+        if (around.left != Kind::Outside && around.above != Kind::Outside) expected = (expected + 1) / 2;
+        if (expected >= 8) {
+            out_.Bits(3, 6);
+        } else {
+            const uint32_t ones = expected < 2 ? 1 : expected < 4 ? 2 : 4;
+            out_.Bits((1u << ones) - 1, ones);
+        }
+    }
+    void EndBlock(bool isLast) override {
+        if (!isLast) return;
+        if (skipped_ != 0) out_.Unsigned(skipped_);
+        out_.Close();
+    }
+
+private:
+    void WriteType(uint32_t type) {
+        constexpr std::array<uint32_t, 3> kFirstIntra{5, 23, 0};
+        if (type_ != H264Macroblocks::Type::I) out_.Unsigned(std::exchange(skipped_, 0));
+        out_.Unsigned(kFirstIntra[static_cast<size_t>(type_)] + type);
+    }
+
+    BitWriter& out_;
+    const H264Macroblocks::Type type_;
+    uint32_t skipped_ = 0;
+};
+
+class ArithmeticEntropy final : public Entropy {
+public:
+    ArithmeticEntropy(BitWriter& out, bool isIntra, uint32_t table)
+        : out_(out), coder_(out), isIntra_(isIntra) {
+        struct Line {
+            int slope, offset;
+        };
+        constexpr Line kSkip[3][3] = {
+            {{23, 33}, {23, 2}, {21, 0}}, {{22, 25}, {34, 0}, {16, 0}}, {{29, 16}, {25, 0}, {14, 0}}};
+        constexpr Line kIsIntra[3] = {{1, 9}, {-2, 9}, {-10, 51}};
+        constexpr Line kIntra[] = {{20, -15},  {2, 54},  {3, 74},  {-28, 127},
+                                   {-23, 104}, {-6, 53}, {-1, 54}, {7, 51}};
+        constexpr Line kIntraInP[3][4] = {{{5, 57}, {-13, 78}, {-11, 65}, {1, 62}},
+                                          {{2, 65}, {-6, 71}, {-13, 79}, {5, 52}},
+                                          {{26, 16}, {-4, 85}, {-24, 102}, {5, 57}}};
+        constexpr Line kHasCoefficients[4][4] = {{{-17, 123}, {-12, 115}, {-16, 122}, {-11, 115}},
+                                                 {{-7, 92}, {-5, 89}, {-7, 96}, {-13, 108}},
+                                                 {{0, 80}, {-5, 89}, {-7, 94}, {-4, 92}},
+                                                 {{11, 80}, {5, 76}, {2, 84}, {5, 78}}};
+        constexpr Line kChroma[] = {{-9, 83}, {4, 86}, {0, 97}, {-7, 72}};
+        const auto of = [](Line line) { return CabacContext::OfH264(line.slope, line.offset, 0); };
+        const size_t set = std::min(table, 2u);
+        std::ranges::transform(kSkip[set], skip_.begin(), of);
+        isIntraContext_ = of(kIsIntra[set]);
+        if (isIntra) {
+            std::ranges::transform(kIntra, type_.begin(), of);
+        } else {
+            std::ranges::transform(kIntraInP[set], type_.begin(), of);
+        }
+        std::ranges::transform(kHasCoefficients[isIntra ? 0 : set + 1], coefficients_.begin(), of);
+        std::ranges::transform(kChroma, chroma_.begin(), of);
+        quantiser_ = of({0, 41});
+    }
+
+    void Skip(Neighbours around) override { coder_.Bit(skip_[CodedAround(around)], true); }
+    void Store(Neighbours around, const Samples& block) override {
+        BeginType(around);
+        coder_.End(true);
+        for (const uint8_t sample : block) out_.Bits(sample, 8);
+        coder_.Restart();
+    }
+    void Continue(Neighbours around) override {
+        BeginType(around);
+        coder_.End(false);
+        const std::array<size_t, 4> places =
+            isIntra_ ? std::array<size_t, 4>{3, 4, 6, 7} : std::array<size_t, 4>{1, 2, 3, 3};
+        for (size_t i = 0; i < 4; ++i) coder_.Bit(type_[places[i]], i == 3);
+        const size_t alike = (around.left == Kind::Continued) + (around.above == Kind::Continued);
+        coder_.Bit(chroma_[alike], true);
+        coder_.Bit(chroma_[3], false);
+        coder_.Bit(quantiser_, false);
+        const auto counts = [](Kind kind) { return kind == Kind::Outside || kind == Kind::Stored; };
+        coder_.Bit(coefficients_[counts(around.left) + 2 * counts(around.above)], false);
+    }
+    void EndBlock(bool isLast) override { coder_.End(isLast); }
+
+private:
+    static size_t CodedAround(Neighbours around) {
+        const auto counts = [](Kind kind) { return kind == Kind::Stored || kind == Kind::Continued; };
+        return size_t{counts(around.left)} + counts(around.above);
+    }
+    void BeginType(Neighbours around) {
+        if (!isIntra_) {
+            coder_.Bit(skip_[CodedAround(around)], false);
+            coder_.Bit(isIntraContext_, true);
+        }
+        coder_.Bit(type_[isIntra_ ? CodedAround(around) : 0], true);
+    }
+
+    BitWriter& out_;
+    CabacEncoder coder_;
+    const bool isIntra_;
+    std::array<CabacContext, 3> skip_;
+    CabacContext isIntraContext_, quantiser_;
+    std::array<CabacContext, 8> type_;
+    std::array<CabacContext, 4> coefficients_, chroma_;
+};
+
+}  // namespace
+
+void H264Macroblocks::Write(BitWriter& out) const {
+    const std::unique_ptr<Entropy> entropy =
+        isArithmetic ? std::unique_ptr<Entropy>(
+                           std::make_unique<ArithmeticEntropy>(out, type == Type::I, arithmeticTable))
+                     : std::make_unique<PlainEntropy>(out, type);
+    const uint32_t columns = (width + kMacroblock - 1) / kMacroblock,
+                   rows = (height + kMacroblock - 1) / kMacroblock;
+    std::vector<Kind> above(columns, Kind::Outside);
+    const auto predict = [&](uint32_t column, uint32_t row) {
+        const auto load = [&](size_t list) {
+            return LoadSamples(references[list], column, row, columns * kMacroblock, rows * kMacroblock);
+        };
+        Samples prediction = load(0);
+        if (type == Type::B) {
+            std::ranges::transform(prediction, load(1), prediction.begin(),
+                                   [](int a, int b) { return static_cast<uint8_t>((a + b + 1) / 2); });
+        }
+        return prediction;
+    };
+    const auto isFull = [&](uint32_t column, uint32_t row) {
+        constexpr size_t kStoredBytes = sizeof(Samples) + 8, kContinuedBytes = 2;
+        const size_t left = size_t{rows - row} * columns - column;
+        return out.Position() / 8 + kStoredBytes + left * kContinuedBytes > mostBytes;
+    };
+    for (uint32_t row = 0; row < rows; ++row) {
+        Kind left = Kind::Outside;
+        for (uint32_t column = 0; column < columns; ++column) {
+            const Neighbours around{left, above[column]};
+            Samples block = LoadSamples(input, column, row, width, height);
+            const bool mayContinue = column > 0 && !(constrainedIntra && left == Kind::Skipped);
+            const Samples continued = mayContinue ? ContinueSamples(coded, column, row) : Samples{};
+            if (type != Type::I && predict(column, row) == block) {
+                left = Kind::Skipped;
+                entropy->Skip(around);
+            } else if (mayContinue && (continued == block || isFull(column, row))) {
+                left = Kind::Continued;
+                entropy->Continue(around);
+                block = continued;
+            } else {
+                left = Kind::Stored;
+                entropy->Store(around, block);
+            }
+            above[column] = left;
+            StoreSamples(block, coded, column, row);
+            entropy->EndBlock(row + 1 == rows && column + 1 == columns);
+        }
+    }
+}
+
+}  // namespace sim

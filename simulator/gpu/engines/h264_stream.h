@@ -1,0 +1,31 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "simulator/bitstream/bits.h"
+#include "simulator/gpu/engines/picture_memory.h"
+
+namespace sim {
+
+/// The macroblocks of a picture with one slice. One that equals its prediction is skipped, one that continues
+/// the picture from the left is coded as such, all others are stored as samples. So a wrong reference, order
+/// or frame number spoils what decoders show.
+struct H264Macroblocks {
+    enum class Type : uint32_t { P = 0, B = 1, I = 2 };
+
+    Type type = Type::I;
+    uint32_t width = 0, height = 0;  // what lies behind these edges repeats them
+    PictureMemory input, coded;
+    std::array<PictureMemory, 2> references;  // those that the type needs
+    bool isArithmetic = false;                // the slice has quantiser 0 then; not for B pictures
+    uint32_t arithmeticTable = 0;
+    bool constrainedIntra = false;
+    /// When the output has no room for all samples, what is left continues from the left.
+    size_t mostBytes = SIZE_MAX;
+
+    /// Appends them to the slice's header and closes the unit. `coded` gets what a decoder shows.
+    void Write(BitWriter& out) const;
+};
+
+}  // namespace sim

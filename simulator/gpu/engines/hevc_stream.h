@@ -1,0 +1,30 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "simulator/bitstream/bits.h"
+#include "simulator/gpu/engines/picture_memory.h"
+
+namespace sim {
+
+/// The blocks of a picture with one slice, whose quantiser is 0. Each block of 32 x 32 samples gets one
+/// colour, its mean. In pictures that aren't intra one that equals the reference is skipped, so a wrong
+/// reference or order spoils what decoders show.
+struct HevcBlocks {
+    bool isIntra = true;
+    uint32_t width = 0, height = 0;            // whole blocks of 64 and 16 samples
+    uint32_t shownWidth = 0, shownHeight = 0;  // what lies behind these edges repeats them
+    bool hasTenBits = false;                   // in the upper bits of two bytes each
+    PictureMemory input, coded, reference;
+    bool usesOtherTable = false;
+    uint32_t mergeCandidates = 5;
+    bool tellsQuantiser = false;
+    std::array<int32_t, 2> chromaQuantiser{};  // offsets of Cb, Cr
+    bool constrainedIntra = false;
+
+    /// Appends them to the slice's header and closes the unit. `coded` gets what a decoder shows.
+    void Write(BitWriter& out) const;
+};
+
+}  // namespace sim

@@ -1,0 +1,495 @@
+#include "simulator/gpu/engines/packet_encode_engine.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <optional>
+#include <vector>
+
+#include "simulator/bitstream/hevc_syntax.h"
+#include "simulator/bitstream/nal_units.h"
+#include "simulator/gpu/engines/h264_stream.h"
+#include "simulator/gpu/engines/hevc_stream.h"
+#include "simulator/gpu/engines/slice_header.h"
+#include "simulator/gpu/work.h"
+
+namespace sim {
+
+/// The numbers of the packets that the engine acts on; 0: there is none.
+struct PacketEncodeEngine::Dialect {
+    bool isDecode = false, isOwn = false;
+    uint32_t headerUnit = 0, sliceHeader = 0, picture = 0, references = 0;
+    uint32_t output = 0, feedback = 0, feedbackSections = 0;
+    uint32_t codingTools = 0, deblocking = 0, rateMethod = 0, rateOptions = 0;
+    uint32_t end = 0, encode = 0;
+};
+
+namespace {
+
+using Dialect = PacketEncodeEngine::Dialect;
+using Stream = PacketEncodeEngine::Stream;
+
+/// Numbers that mean the same to all engines.
+enum PacketNumber : uint32_t {
+    kSessionPacket = 1,
+    kTaskPacket = 2,
+    kFrameSizePacket = 3,
+    kLayersPacket = 4,
+    kH264Options = 0x200002,
+    kH264References = 0x200003,
+    kSubmission = 0x30000001,
+    kAnalysisOutput = 0x17,
+    kAnalyse = 0x100000A,
+};
+
+constexpr Dialect kEncodeDialect{.headerUnit = 10,
+                                 .sliceHeader = 11,
+                                 .picture = 15,
+                                 .references = 17,
+                                 .output = 18,
+                                 .feedback = 21,
+                                 .feedbackSections = 22,
+                                 .codingTools = 0x100002,
+                                 .deblocking = 0x100003,
+                                 .end = 0x1000002,
+                                 .encode = 0x1000003};
+constexpr Dialect kEarlyEncodeDialect{.headerUnit = 32,
+                                      .sliceHeader = 10,
+                                      .picture = 11,
+                                      .references = 13,
+                                      .output = 14,
+                                      .feedback = 16,
+                                      .feedbackSections = 17,
+                                      .codingTools = 0x100002,
+                                      .deblocking = 0x100003,
+                                      .end = 0x1000002,
+                                      .encode = 0x1000003};
+constexpr Dialect kDecodeDialect{.isDecode = true,
+                                 .headerUnit = 19,
+                                 .sliceHeader = 11,
+                                 .picture = 12,
+                                 .references = 16,
+                                 .output = 17,
+                                 .feedback = 18,
+                                 .feedbackSections = 20,
+                                 .codingTools = 7,
+                                 .deblocking = 14,
+                                 .rateMethod = 8,
+                                 .rateOptions = 13,
+                                 .end = 0x8000002,
+                                 .encode = 0x8000003};
+constexpr Dialect kOwnDialect{.isDecode = true,
+                              .isOwn = true,
+                              .sliceHeader = 12,
+                              .picture = 13,
+                              .references = 18,
+                              .output = 19,
+                              .feedback = 20,
+                              .codingTools = 7,
+                              .deblocking = 15,
+                              .rateMethod = 8,
+                              .end = 0x8000002,
+                              .encode = 0x8000003};
+
+uint64_t AddressAt(std::span<const uint32_t> words, size_t at) {
+    return uint64_t{words[at]} << 32 | words[at + 1];
+}
+
+/// One run of the engine: a picture, or the begin or end of a session.
+class EncodeRun {
+public:
+    EncodeRun(Work& work, const Dialect& dialect, Stream& stream)
+        : work_(work), dialect_(dialect), stream_(stream) {}
+
+    void Take(const EnginePacket& packet);
+    void Code();
+    /// Finds nothing.
+    void Analyse() const;
+    void Report();
+
+private:
+    struct Feedback {
+        uint64_t address = 0;
+        uint32_t records = 0, bytes = 0;
+    };
+    struct Output {
+        uint64_t address = 0;
+        uint32_t bytes = 0;
+    };
+    struct Place {
+        uint64_t luma = 0, chroma = 0;
+    };
+    struct Pictures {
+        PictureMemory input, coded, reference;
+    };
+
+    void Complain(uint64_t value, const char* what) const {
+        work_.Report(FaultKind::BadMessage, value, what);
+    }
+    void TakeFrameSize(std::span<const uint32_t> words);
+    void TakeHeaderUnit(std::span<const uint32_t> words);
+    void TakeCodingTools(std::span<const uint32_t> words);
+    std::optional<Place> PlaceOf(size_t slot) const;
+    PictureMemory MemoryAt(const Place& place) const;
+    void CodeH264(BitWriter& out, const SliceHeaderPacket& header, const Pictures& pictures,
+                  bool isIntra) const;
+    void CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const Pictures& pictures,
+                  bool isIntra) const;
+    void Put(uint32_t most);
+
+    Work& work_;
+    const Dialect& dialect_;
+    Stream& stream_;
+    uint32_t number_ = 0, records_ = 0;
+    std::span<const uint32_t> slice_, picture_, pool_;
+    uint64_t analysis_ = 0;
+    uint32_t field_ = 0;
+    bool fieldsAreStacked_ = false;
+    ByteList units_;
+    Feedback feedback_;
+    Output output_;
+    std::optional<std::pair<uint32_t, uint32_t>> coded_;  // where in the ring, and how many bytes
+};
+
+void EncodeRun::Take(const EnginePacket& packet) {
+    const std::span<const uint32_t> words = packet.payload;
+    const auto is = [&](uint32_t type, size_t needed) {
+        if (type == 0 || packet.type != type) return false;
+        if (words.size() < needed) work_.Report(FaultKind::CutPacket, type, "too short for what it is");
+        return words.size() >= needed;
+    };
+    const size_t first = dialect_.isOwn ? 0 : 1;
+    if (is(kTaskPacket, 3)) {
+        if (words[0] != 4 * (work_.GetDwords().size() - packet.dword))
+            Complain(words[0], "the task's length");
+        number_ = words[1];
+        records_ = words[2];
+    } else if (is(kFrameSizePacket, 6)) {
+        TakeFrameSize(words);
+    } else if (is(kLayersPacket, 1)) {
+        stream_.layers = words[0];
+    } else if (is(kH264Options, 3)) {
+        stream_.isArithmetic = words[0] != 0;
+        stream_.constrainedIntra = words[1] != 0;
+        stream_.arithmeticTable = words[2];
+    } else if (is(kH264References, 3)) {
+        field_ = words[0];
+        fieldsAreStacked_ = words[packet.payload.size() > 4 ? 2 : 1] == 1;
+    } else if (is(dialect_.codingTools, 6)) {
+        TakeCodingTools(words);
+    } else if (is(dialect_.deblocking, 6)) {
+        stream_.deblocks = words[1] == 0;
+        if (dialect_.isDecode) {
+            stream_.chromaQuantiser = {static_cast<int32_t>(words[4]), static_cast<int32_t>(words[5])};
+        }
+    } else if (is(dialect_.rateMethod, 1) || is(dialect_.rateOptions, 1)) {
+        stream_.tellsQuantiser |= words[0] != 0;
+    } else if (is(dialect_.headerUnit, 2)) {
+        TakeHeaderUnit(words);
+    } else if (is(dialect_.sliceHeader, 48)) {
+        slice_ = words;
+    } else if (is(dialect_.picture, 11)) {
+        picture_ = words;
+    } else if (is(dialect_.references, 2)) {
+        pool_ = words;
+    } else if (!dialect_.isDecode && is(kAnalysisOutput, 4)) {
+        analysis_ = AddressAt(words, 2);
+    } else if (is(dialect_.output, 3)) {
+        output_ = {AddressAt(words, first), words[first + 2]};
+    } else if (is(dialect_.feedback, 3)) {
+        constexpr uint32_t kOwnRecordBytes = 384;
+        feedback_ = {AddressAt(words, first), words[first + 2], dialect_.isOwn ? kOwnRecordBytes : words[4]};
+    } else if (is(dialect_.feedbackSections, 5)) {
+        feedback_.bytes += words[1] + words[3];
+    }
+}
+
+void EncodeRun::TakeFrameSize(std::span<const uint32_t> words) {
+    const size_t first = dialect_.isDecode && !dialect_.isOwn ? 0 : 1;
+    stream_.width = words[first];
+    stream_.height = words[first + 1];
+    stream_.paddingRight = words[first + 2];
+    stream_.paddingBottom = words[first + 3];
+    if (dialect_.isOwn && words.size() > 7) stream_.referencePitch = words[7];
+}
+
+void EncodeRun::TakeCodingTools(std::span<const uint32_t> words) {
+    stream_.constrainedIntra = words[3] != 0;
+    stream_.arithmeticTable = words[dialect_.isOwn ? 5 : 4];
+}
+
+void EncodeRun::TakeHeaderUnit(std::span<const uint32_t> words) {
+    const uint32_t bytes = words[1];
+    const std::span<const uint32_t> packed = words.subspan(2);
+    if (bytes > 4 * packed.size()) return Complain(bytes, "a header unit is cut");
+    const size_t start = units_.size();
+    for (uint32_t i = 0; i < bytes; ++i) {
+        units_.push_back(static_cast<std::byte>(packed[i / 4] >> (24 - 8 * (i % 4))));
+    }
+    // HEVC blocks are coded as the sets say.
+    hevc::ParameterSets sets;
+    for (const ByteView unit : SplitUnits(ByteView(units_).subspan(start))) {
+        if (slice_.empty() && unit.size() > 2) sets.Take(unit);
+    }
+    if (const hevc::SequenceSet* sequence = sets.FindSequence(0)) {
+        stream_.hasTenBits = sequence->bitDepthLumaMinus8 == 2;
+    }
+    if (const hevc::PictureSet* picture = sets.FindPicture(0)) {
+        stream_.tellsQuantiser = picture->qpDelta;
+        stream_.chromaQuantiser = {picture->cbQpOffset, picture->crQpOffset};
+    }
+}
+
+std::optional<EncodeRun::Place> EncodeRun::PlaceOf(size_t slot) const {
+    const size_t count = dialect_.isDecode ? 6 : 5, entry = count + 1 + 2 * slot;
+    if (pool_.size() <= entry + 1 || slot >= pool_[count]) return std::nullopt;
+    const uint64_t pool = AddressAt(pool_, 0);
+    return Place{pool + pool_[entry], pool + pool_[entry + 1]};
+}
+
+PictureMemory EncodeRun::MemoryAt(const Place& place) const {
+    const size_t bytes = stream_.hasTenBits ? 2 : 1;
+    const size_t pitch = bytes * (dialect_.isOwn ? stream_.referencePitch : pool_[dialect_.isDecode ? 4 : 3]);
+    return {work_.Resolve(place.luma, pitch * stream_.height),
+            work_.Resolve(place.chroma, pitch * stream_.height / 2), pitch, pitch};
+}
+
+void EncodeRun::Code() {
+    if (slice_.empty() || picture_.empty() || pool_.empty())
+        return Complain(0, "a picture without all it needs");
+    if (stream_.width == 0 || stream_.height == 0) return Complain(0, "a picture before its size");
+    // What the engine is told about the picture, and where the addresses stand.
+    const bool isOwn = dialect_.isOwn;
+    const size_t code = isOwn ? 11 : 0, most = isOwn ? 0 : 1, pitches = isOwn ? 7 : 6;
+    constexpr uint32_t kIntra = 2;
+    const bool isIntra = picture_[code] == kIntra;
+
+    const size_t bytes = stream_.hasTenBits ? 2 : 1;
+    const uint32_t shownRows = stream_.height - stream_.paddingBottom;
+    const uint64_t luma = AddressAt(picture_, most + 1), chroma = AddressAt(picture_, most + 3);
+    if (chroma == 0) return Complain(0, "an input without chroma");
+    size_t pitch = picture_[pitches] * bytes;
+    size_t chromaPitch = picture_[pitches + 1] * bytes * (dialect_.isDecode ? 1 : 2);
+    size_t lumaStart = 0, chromaStart = 0;
+    if (field_ != 0) {
+        const size_t second = field_ - 1;
+        lumaStart = second * pitch * (fieldsAreStacked_ ? shownRows : 1);
+        chromaStart = second * chromaPitch * (fieldsAreStacked_ ? shownRows / 2 : 1);
+        if (!fieldsAreStacked_) {
+            pitch *= 2;
+            chromaPitch *= 2;
+        }
+    }
+    const size_t shownBytes = bytes * (stream_.width - stream_.paddingRight);
+    const PictureMemory input{
+        work_.Resolve(luma + lumaStart, pitch * (shownRows - 1) + shownBytes),
+        work_.Resolve(chroma + chromaStart, chromaPitch * (shownRows / 2 - 1) + shownBytes), pitch,
+        chromaPitch};
+    if (input.luma.empty() || input.chroma.empty()) return;
+
+    std::optional<Place> target, source;
+    if (isOwn) {
+        const uint64_t pool = AddressAt(pool_, 0);
+        target = {pool + picture_[14], pool + picture_[16]};
+        if (picture_[12] != UINT32_MAX) source = {pool + picture_[12], pool + picture_[13]};
+    } else {
+        const size_t slots = dialect_.isDecode ? 10 : 9;
+        if (picture_.size() > slots + 1) {
+            target = PlaceOf(picture_[slots + 1]);
+            source = PlaceOf(picture_[slots]);
+        }
+    }
+    if (!target || (!isIntra && !source)) return Complain(picture_[code], "a picture without its place");
+    const PictureMemory coded = MemoryAt(*target);
+    const PictureMemory reference = isIntra ? PictureMemory{} : MemoryAt(*source);
+    if (coded.luma.empty() || coded.chroma.empty() || (!isIntra && reference.luma.empty())) return;
+
+    const SliceHeaderPacket header(slice_, dialect_.isDecode);
+    BitWriter out;
+    if (header.IsH264()) {
+        CodeH264(out, header, {input, coded, reference}, isIntra);
+    } else {
+        CodeHevc(out, header, {input, coded, reference}, isIntra);
+    }
+    AppendUnit(units_, out.Bytes());
+    Put(picture_[most]);
+}
+
+void EncodeRun::CodeH264(BitWriter& out, const SliceHeaderPacket& header, const Pictures& pictures,
+                         bool isIntra) const {
+    constexpr int32_t kToQuantiser0 = -26;
+    header.Write(out, [&](SliceHeaderPacket::Gap gap) {
+        if (gap == SliceHeaderPacket::Gap::FirstMacroblock) return out.Unsigned(0);
+        if (gap == SliceHeaderPacket::Gap::MacroblockQuantiser) return out.Signed(kToQuantiser0);
+        Complain(static_cast<uint64_t>(gap), "a gap that slices of H.264 don't have");
+    });
+    while (stream_.isArithmetic && out.Position() % 8 != 0) out.Flag(true);
+    const H264Macroblocks blocks{.type = isIntra ? H264Macroblocks::Type::I : H264Macroblocks::Type::P,
+                                 .width = stream_.width - stream_.paddingRight,
+                                 .height = stream_.height - stream_.paddingBottom,
+                                 .input = pictures.input,
+                                 .coded = pictures.coded,
+                                 .references = {pictures.reference},
+                                 .isArithmetic = stream_.isArithmetic,
+                                 .arithmeticTable = stream_.arithmeticTable,
+                                 .constrainedIntra = stream_.constrainedIntra,
+                                 .mostBytes = picture_[1] - std::min<size_t>(units_.size() + 4, picture_[1])};
+    blocks.Write(out);
+}
+
+void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const Pictures& pictures,
+                         bool isIntra) const {
+    constexpr int32_t kToQuantiser0 = -26;
+    using Gap = SliceHeaderPacket::Gap;
+    size_t begin = 0, end = 0;  // of the part that only the first slice of a picture has
+    header.Write(out, [&](Gap gap) {
+        switch (gap) {
+            case Gap::FirstSegment:
+                return out.Flag(true);
+            case Gap::Address:
+                return;
+            case Gap::Begin:
+                begin = out.Position();
+                return;
+            case Gap::Quantiser:
+                end = out.Position();
+                return out.Signed(kToQuantiser0);
+            case Gap::SampleOffsets:
+                return out.Bits(0, 2);
+            case Gap::LoopFilter:
+                if (stream_.deblocks) out.Flag(true);
+                return;
+            default:
+                return Complain(static_cast<uint64_t>(gap), "a gap that slices of HEVC don't have");
+        }
+    });
+    uint32_t candidates = 0;
+    if (!isIntra) {
+        BitWriter slice;
+        BitReader bits(out.Bytes());
+        bits.Skip(begin);
+        slice.Copy(bits, end - begin);
+        const bool hasLongOrders = stream_.layers == 4 && !dialect_.isOwn;
+        candidates = ReadMergeCandidates(slice.Bytes(), end - begin, hasLongOrders ? 5 : 4,
+                                         1u << (std::clamp(stream_.layers, 1u, 4u) - 1));
+        if (candidates == 0) return Complain(0, "a slice header of another length");
+    }
+    out.Close();
+    const HevcBlocks blocks{.isIntra = isIntra,
+                            .width = stream_.width,
+                            .height = stream_.height,
+                            .shownWidth = stream_.width - stream_.paddingRight,
+                            .shownHeight = stream_.height - stream_.paddingBottom,
+                            .hasTenBits = stream_.hasTenBits,
+                            .input = pictures.input,
+                            .coded = pictures.coded,
+                            .reference = pictures.reference,
+                            .usesOtherTable = (stream_.arithmeticTable & 1) != 0,
+                            .mergeCandidates = candidates,
+                            .tellsQuantiser = stream_.tellsQuantiser,
+                            .chromaQuantiser = stream_.chromaQuantiser,
+                            .constrainedIntra = stream_.constrainedIntra};
+    blocks.Write(out);
+}
+
+void EncodeRun::Put(uint32_t most) {
+    const auto bytes = static_cast<uint32_t>(units_.size());
+    if (bytes > most || bytes > output_.bytes) {
+        return work_.Report(FaultKind::OutputFull, bytes, "the picture has ", most, " bytes");
+    }
+    const std::span<std::byte> ring = work_.Resolve(output_.address, output_.bytes);
+    if (ring.empty()) return;
+    uint32_t& written = stream_.written;
+    if (written >= ring.size()) written = 0;
+    const size_t straight = std::min(units_.size(), ring.size() - written);
+    std::copy_n(units_.begin(), straight, ring.begin() + written);
+    std::copy(units_.begin() + static_cast<std::ptrdiff_t>(straight), units_.end(), ring.begin());
+    coded_ = {written, bytes};
+    written = static_cast<uint32_t>((written + units_.size()) % ring.size());
+}
+
+void EncodeRun::Analyse() const {
+    if (analysis_ == 0) return Complain(0, "no place for the result");
+    std::ranges::fill(work_.ResolveRest(analysis_), std::byte{0});
+}
+
+void EncodeRun::Report() {
+    if (records_ == 0 || feedback_.records == 0) return;
+    constexpr uint64_t kReadIndex = 0, kWriteIndex = 4, kRecords = 8;
+    const uint32_t index = work_.Load<uint32_t>(feedback_.address + kWriteIndex).value_or(0);
+    if (index >= feedback_.records) return Complain(index, "no such record");
+    const uint32_t next = (index + 1) % feedback_.records;
+    if (next == work_.Load<uint32_t>(feedback_.address + kReadIndex))
+        return Complain(index, "too many records");
+    const uint64_t record = feedback_.address + kRecords + uint64_t{index} * feedback_.bytes;
+    const std::span<std::byte> bytes = work_.Resolve(record, feedback_.bytes);
+    if (bytes.empty()) return;
+    std::ranges::fill(bytes, std::byte{0});
+    const auto put = [&](size_t word, uint32_t value) { work_.Store(record + 4 * word, value); };
+    put(0, number_);
+    put(1, 1);
+    put(2, 1);
+    if (coded_) {
+        put(4, 1);
+        put(5, coded_->first);
+        put(6, coded_->second);
+    }
+    constexpr size_t kOwnMicroseconds = 78, kOwnMode = 79;
+    if (dialect_.isOwn) {
+        put(kOwnMicroseconds, 1000);
+        put(kOwnMode, 1);
+    }
+    work_.Store(feedback_.address + kWriteIndex, next);
+}
+
+const Dialect* DialectOf(std::span<const uint32_t> session) {
+    constexpr uint32_t kVersionD = 0x1000D, kVersionB = 0x1000C, kVersionC = 0x1000E,
+                       kVersionDecode = 0x10003;
+    if (session.size() < 3) return nullptr;
+    if (session[0] == kVersionD || session[0] == kVersionC) return &kEncodeDialect;
+    if (session[0] == kVersionB) return &kEarlyEncodeDialect;
+    if (session[0] == 0 && session[1] == kVersionDecode) return &kDecodeDialect;
+    return session[1] == 0 ? &kOwnDialect : nullptr;
+}
+
+}  // namespace
+
+void PacketEncodeEngine::CloseContext(uint64_t context) {
+    first_.CloseContext(context);
+    std::erase_if(streams_, [context](const auto& entry) { return entry.first.first == context; });
+}
+
+void PacketEncodeEngine::Run(Work& work) {
+    const std::vector<EnginePacket> packets = ReadEnginePackets(work);
+    size_t start = 0;
+    if (!packets.empty() && packets[0].type == kSubmission) {
+        if (packets[0].payload.size() != 2 || packets[0].payload[1] != 4 * work.GetDwords().size()) {
+            work.Report(FaultKind::BadMessage, packets[0].type, "the submission's length");
+        }
+        start = 1;
+    }
+    if (start >= packets.size() || packets[start].type != kSessionPacket) return;
+    const EnginePacket& session = packets[start];
+    if (session.payload.size() == 1) return first_.Run(work);
+    const Dialect* const dialect = DialectOf(session.payload);
+    if (!dialect) return work.Report(FaultKind::BadMessage, session.payload[0], "no such version");
+    const std::pair key{work.GetSubmission().context, AddressAt(session.payload, dialect->isDecode ? 2 : 1)};
+    EncodeRun run(work, *dialect, streams_[key]);
+    for (const EnginePacket& packet : std::span(packets).subspan(start + 1)) {
+        work.SetPosition(packet.dword);
+        if (packet.type == dialect->encode) {
+            if (left_ != UINT32_MAX && left_ != 0) --left_;
+            if (left_ == 0) return;
+            run.Code();
+        } else if (packet.type == dialect->end) {
+            streams_[key] = {};
+        } else if (packet.type == kAnalyse) {
+            run.Analyse();
+        } else {
+            run.Take(packet);
+        }
+    }
+    run.Report();
+}
+
+}  // namespace sim

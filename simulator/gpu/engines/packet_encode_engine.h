@@ -1,0 +1,43 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <utility>
+
+#include "simulator/gpu/engines/encode_engine.h"
+#include "simulator/gpu/engines/streams.h"
+#include "simulator/gpu/engines/video_engine.h"
+
+namespace sim {
+
+/// The encode engines behind the first one, and the decode engine where it encodes. They code H.264 and HEVC
+/// with the headers that the driver writes, and keep what they coded where the driver says. Work for the
+/// first engine goes there.
+class PacketEncodeEngine : public VideoEngine {
+public:
+    void Run(Work& work) override;
+    void CloseContext(uint64_t context) override;
+
+    /// After so many pictures the engine stops: it reports nothing any more.
+    void StopAfter(uint32_t pictures) { left_ = pictures; }
+
+    struct Dialect;
+    /// What the engine knows of a session, from one task to the next.
+    struct Stream {
+        uint32_t width = 0, height = 0, paddingRight = 0, paddingBottom = 0, referencePitch = 0;
+        uint32_t layers = 1;
+        bool isArithmetic = false;
+        uint32_t arithmeticTable = 0;
+        bool constrainedIntra = false, tellsQuantiser = false, hasTenBits = false;
+        std::array<int32_t, 2> chromaQuantiser{};
+        bool deblocks = true;
+        uint32_t written = 0;  // where the next output goes
+    };
+
+private:
+    EncodeEngine first_;
+    std::map<std::pair<uint64_t, uint64_t>, Stream> streams_;  // by context and the session's buffer
+    std::atomic<uint32_t> left_ = UINT32_MAX;
+};
+
+}  // namespace sim

@@ -1,0 +1,63 @@
+#include "simulator/gpu/engines/slice_header.h"
+
+#include <bit>
+
+namespace sim {
+namespace {
+
+constexpr uint32_t kEncodeCopies = 1, kDecodeCopies = 2;
+
+uint32_t ReadCandidates(BitReader in, size_t bits, uint32_t orderBits, uint32_t referenceSets,
+                        bool hasLongTerm) {
+    in.Unsigned();
+    in.Skip(orderBits);
+    if (in.Flag()) {
+        in.Skip(static_cast<size_t>(std::bit_width(referenceSets - 1)));
+    } else {
+        in.Skip(1);
+        if (in.Unsigned() != 0 || in.Unsigned() != 0) return 0;
+    }
+    if (hasLongTerm) {
+        for (uint32_t left = in.Unsigned(); left > 0 && in.Position() < bits; --left) {
+            in.Skip(orderBits + 1);
+            if (in.Flag()) in.Unsigned();
+        }
+    }
+    const bool hasOwnCount = in.Flag();
+    in.Skip(1);
+    const uint32_t fewer = in.Unsigned();
+    return !hasOwnCount && fewer < 5 && in.Position() == bits ? 5 - fewer : 0;
+}
+
+}  // namespace
+
+SliceHeaderPacket::SliceHeaderPacket(std::span<const uint32_t> payload, bool usesDecodeCodes)
+    : payload_(payload), copies_(usesDecodeCodes ? kDecodeCopies : kEncodeCopies) {}
+
+SliceHeaderPacket::Gap SliceHeaderPacket::GapOf(uint32_t code) const {
+    struct Known {
+        uint32_t encode, decode;
+        Gap gap;
+    };
+    constexpr uint32_t kNone = UINT32_MAX;
+    constexpr Known kKnown[] = {{kFirstMacroblock, kNone, Gap::FirstMacroblock},
+                                {0x20001, kNone, Gap::MacroblockQuantiser},
+                                {0x10000, 1, Gap::Begin},
+                                {0x10001, 3, Gap::FirstSegment},
+                                {0x10002, 4, Gap::Address},
+                                {0x10003, 5, Gap::Quantiser},
+                                {0x10004, kNone, Gap::SampleOffsets},
+                                {0x10005, kNone, Gap::LoopFilter}};
+    for (const auto& [encode, decode, gap] : kKnown) {
+        if (code == (copies_ == kDecodeCopies ? decode : encode)) return gap;
+    }
+    return Gap::Unknown;
+}
+
+uint32_t ReadMergeCandidates(ByteView slice, size_t bits, uint32_t orderBits, uint32_t referenceSets) {
+    // The engine isn't told whether there are long-term references. Only one way fits the header's length.
+    const uint32_t plain = ReadCandidates(BitReader(slice), bits, orderBits, referenceSets, false);
+    return plain != 0 ? plain : ReadCandidates(BitReader(slice), bits, orderBits, referenceSets, true);
+}
+
+}  // namespace sim

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "simulator/bitstream/bits.h"
+
+namespace sim {
+
+/// A slice's header as drivers send it: bits, with steps that say what comes next.
+class SliceHeaderPacket {
+public:
+    enum class Gap : uint8_t {
+        FirstMacroblock,
+        MacroblockQuantiser,
+        FirstSegment,
+        Address,
+        Begin,
+        Quantiser,
+        SampleOffsets,
+        LoopFilter,
+        Unknown,
+    };
+
+    SliceHeaderPacket(std::span<const uint32_t> payload, bool usesDecodeCodes);
+
+    bool IsH264() const { return payload_[kBitWords + 2] == kFirstMacroblock; }
+
+    /// Copies the header's bits and calls `fill` for each gap.
+    template <typename Fill>
+    void Write(BitWriter& out, const Fill& fill) const {
+        size_t word = 0;
+        for (size_t step = kBitWords; step + 1 < kWords; step += 2) {
+            const uint32_t code = payload_[step], bits = payload_[step + 1];
+            if (code == 0) return;
+            if (code != copies_) {
+                fill(GapOf(code));
+                continue;
+            }
+            for (uint32_t left = bits; left > 0 && word < kBitWords; ++word) {
+                const uint32_t taken = left < 32 ? left : 32;
+                out.Bits(payload_[word] >> (32 - taken), taken);
+                left -= taken;
+            }
+        }
+    }
+
+private:
+    static constexpr size_t kBitWords = 16, kWords = 48;
+    static constexpr uint32_t kFirstMacroblock = 0x20000;
+
+    Gap GapOf(uint32_t code) const;
+
+    const std::span<const uint32_t> payload_;
+    const uint32_t copies_;
+};
+
+/// How many vectors to choose from the slices of an HEVC picture offer; 0 when the header can't be read.
+/// `slice` begins with the slice's type.
+uint32_t ReadMergeCandidates(ByteView slice, size_t bits, uint32_t orderBits, uint32_t referenceSets);
+
+}  // namespace sim

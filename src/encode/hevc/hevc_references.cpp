@@ -1,0 +1,233 @@
+#include "encode/hevc/hevc_references.h"
+
+#include <algorithm>
+
+#include "encode/hevc/hevc_layers.h"
+
+namespace mmd {
+
+uint32_t HevcReferences::Settings::KeptPictures() const {
+    const uint32_t shortTerm = HevcLayers::Of(layers).shortTermPictures;
+    return longTermSlots + (isOwnInterface ? std::min(shortTerm, 2u) : shortTerm);
+}
+
+uint32_t HevcReferences::LayerAt(uint32_t position) const {
+    return position == 0 ? 0 : HevcLayers::Of(settings_.layers).positions[position - 1].layer;
+}
+
+void HevcReferences::Release(int8_t& slot) {
+    if (slot >= 0) state_.slots[static_cast<size_t>(slot)].isUsed = false;
+    slot = -1;
+}
+
+void HevcReferences::ReleasePattern() {
+    for (int8_t& slot : state_.pattern) Release(slot);
+}
+
+void HevcReferences::ReleaseLongTerm(uint32_t keptMask) {
+    for (uint32_t i = 0; i < kMostLongTerm; ++i) {
+        if ((keptMask >> i & 1) == 0) Release(state_.longTerm[i]);
+    }
+}
+
+Status HevcReferences::Decide(const Request& request, Picture& picture) {
+    picture = {};
+    if (request.keepAs) {
+        if (*request.keepAs >= settings_.longTermSlots || request.type == Request::kOtherPredicted) {
+            return Status::NotSupported;
+        }
+        state_.keepAs = request.keepAs;
+    }
+    switch (request.type) {
+        case Request::kIdr:
+            state_.idrIsDue = true;
+            picture.kind = settings_.isOwnInterface ? 0 : 1;
+            break;
+        case Request::kIntra:
+            picture.kind = 0;
+            break;
+        case Request::kOtherPredicted:
+            picture.kind = settings_.isOwnInterface ? 1 : 2;
+            break;
+        default:
+            picture.kind = 1;
+            break;
+    }
+    if (request.longTermMask) {
+        if (!settings_.keepsLongTerm) ReleaseLongTerm(*request.longTermMask);
+        ReleasePattern();
+    }
+
+    picture.startsPeriod = IsIntraDue(request);
+    const bool refreshes = settings_.refreshMode != 0 && !state_.idrIsDue && state_.pictures != 0;
+    const bool isReference =
+        LayerAt(state_.position) == 0 || LayerAt(state_.position) + 1 < state_.activeLayers;
+    bool isKept = isReference;
+    if (picture.startsPeriod && !refreshes) {
+        const bool isIdr = state_.idrIsDue || (settings_.idrInterval != 0 && state_.idrCounter == 0);
+        picture.kind = 0;
+        picture.type = isIdr ? HevcPictureType::Idr : HevcPictureType::RandomAccess;
+        BeginAnew(isIdr);
+        if (settings_.isOwnInterface) isKept = true;
+    } else {
+        const bool isFirstLayer = LayerAt(state_.position) == 0;
+        picture.type = isFirstLayer  ? HevcPictureType::Trailing
+                       : isReference ? HevcPictureType::LayerReference
+                                     : HevcPictureType::LayerTop;
+    }
+    picture.layer = LayerAt(state_.position);
+    if (picture.layer == 0) state_.activeLayers = std::clamp(request.activeLayers, 1u, settings_.layers);
+    picture.order = state_.anchorOrder + state_.position;
+
+    ChooseReference(request, picture);
+    ReleaseUnneeded(picture);
+    ListLongTerm(picture);
+    picture.slot = FreeSlot();
+    state_.slots[picture.slot] = {.isUsed = isKept, .order = picture.order};
+    if (isKept) Keep(picture);
+    ChooseRefresh(picture);
+    Advance(request, picture);
+    return Status::Ok;
+}
+
+bool HevcReferences::IsIntraDue(const Request& request) {
+    if (state_.pictures == 0) return true;
+    if (state_.idrIsDue && LayerAt(state_.position) == 0) {
+        state_.wasRequested = true;
+        return true;
+    }
+    if (settings_.intraByNumber) return request.number - state_.lastIntraNumber >= settings_.numberPeriod;
+    if (settings_.intraPeriod == 0 || state_.periodCounter != 0) return false;
+    state_.wasRequested = false;
+    return true;
+}
+
+/// The picture becomes the anchor of a new pattern, and nothing before it is needed any more.
+void HevcReferences::BeginAnew(bool isIdr) {
+    ReleaseLongTerm(0);
+    ReleasePattern();
+    const auto patternLength = static_cast<uint32_t>(HevcLayers::Of(settings_.layers).positions.size());
+    if (isIdr) {
+        state_.anchorOrder = 0;
+    } else {
+        state_.anchorOrder += settings_.isOwnInterface ? state_.position : patternLength;
+    }
+    state_.position = 0;
+}
+
+void HevcReferences::ChooseReference(const Request& request, Picture& picture) {
+    if (picture.type == HevcPictureType::Idr || picture.type == HevcPictureType::RandomAccess) return;
+    const HevcLayers::Position& position = HevcLayers::Of(settings_.layers).positions[state_.position - 1];
+    const int8_t usual = state_.pattern[position.reference];
+    if (usual >= 0) {
+        // Decoders must not be told to keep what they don't have.
+        const bool hasAnchor = state_.pattern[0] >= 0;
+        picture.set = hasAnchor ? position.set : static_cast<uint32_t>(position.setWithoutAnchor);
+        if (picture.kind != 0) picture.reference = static_cast<uint32_t>(usual);
+        return;
+    }
+    if (picture.kind == 0) return;
+    const bool chooses = settings_.keepsLongTerm && request.longTermMask;
+    std::optional<uint32_t> latest;
+    for (uint32_t i = 0; i < settings_.longTermSlots; ++i) {
+        const int8_t slot = state_.longTerm[i];
+        if (slot < 0 || (chooses && (*request.longTermMask >> i & 1) == 0)) continue;
+        const uint32_t order = state_.slots[static_cast<size_t>(slot)].order;
+        if (latest && order < state_.slots[*picture.reference].order) continue;
+        latest = i;
+        picture.reference = static_cast<uint32_t>(slot);
+    }
+    if (!latest) picture.kind = 0;
+    if (request.longTermMask) picture.longTermReference = latest;
+}
+
+void HevcReferences::ReleaseUnneeded(const Picture& picture) {
+    for (int8_t& slot : state_.pattern) {
+        if (slot < 0) continue;
+        const uint32_t distance = picture.order - state_.slots[static_cast<size_t>(slot)].order;
+        const auto& sets = HevcLayers::Of(settings_.layers).sets;
+        const bool isNeeded = picture.set && std::ranges::find(sets[*picture.set].distances, distance) !=
+                                                 sets[*picture.set].distances.end();
+        if (!isNeeded) Release(slot);
+    }
+}
+
+void HevcReferences::ListLongTerm(Picture& picture) const {
+    for (const int8_t slot : state_.longTerm) {
+        if (slot < 0) continue;
+        picture.longTerm[picture.longTermCount++] = {state_.slots[static_cast<size_t>(slot)].order,
+                                                     picture.reference == static_cast<uint32_t>(slot)};
+    }
+    std::ranges::sort(std::span(picture.longTerm).first(picture.longTermCount), std::ranges::greater(),
+                      &HevcSliceRecord::LongTerm::order);
+}
+
+uint32_t HevcReferences::FreeSlot() const {
+    const auto free = std::ranges::find(state_.slots, false, &State::Slot::isUsed);
+    return static_cast<uint32_t>(free - state_.slots.begin());
+}
+
+void HevcReferences::Keep(Picture& picture) {
+    const auto slot = static_cast<int8_t>(picture.slot);
+    if (!state_.keepAs || picture.layer != 0) {
+        state_.pattern[state_.position] = slot;
+        return;
+    }
+    Release(state_.longTerm[*state_.keepAs]);
+    state_.longTerm[*state_.keepAs] = slot;
+    picture.longTermIndex = state_.keepAs;
+    state_.keepAs.reset();
+}
+
+void HevcReferences::ChooseRefresh(Picture& picture) {
+    const auto& [mode, period] = std::pair(settings_.refreshMode, settings_.refreshPeriod);
+    constexpr uint32_t kRefresh = 2, kOnce = 1, kThenIdr = 2;
+    const uint32_t intraPeriod = settings_.intraPeriod;
+    const uint32_t length = intraPeriod != 0 && intraPeriod <= period ? intraPeriod : period;
+    uint32_t step = state_.periodCounter;
+    bool refreshes = mode != 0;
+    if (intraPeriod == 0) step = state_.pictures % period;
+    if (mode == kOnce) {
+        refreshes = !state_.wasRequested && (intraPeriod == 0 ? state_.pictures < length : step < length);
+    } else if (mode == kThenIdr) {
+        if (state_.idrIsDue) state_.wasRequested = false;
+        if (length < intraPeriod && (step + 1) % intraPeriod == 0) state_.idrIsDue = true;
+    }
+    if (refreshes) {
+        const uint32_t each = settings_.columns / length;
+        picture.refresh = {.mode = kRefresh, .first = each * step, .count = each};
+        if ((step + 1) % length == 0 && settings_.columns % length != 0) {
+            picture.refresh.count = settings_.columns - picture.refresh.first - 1;
+        }
+    }
+    // The loop filter mixes a column with the next.
+    if (settings_.deblocks || settings_.isOwnInterface) ++picture.refresh.count;
+}
+
+void HevcReferences::Advance(const Request& request, const Picture& picture) {
+    if (picture.startsPeriod) {
+        if (settings_.intraByNumber) state_.lastIntraNumber = request.number;
+        if (picture.type == HevcPictureType::Idr) {
+            state_.idrIsDue = false;
+            state_.idrCounter = state_.periodCounter = 0;
+        }
+        if (settings_.idrInterval != 0) state_.idrCounter = (state_.idrCounter + 1) % settings_.idrInterval;
+    }
+    if (!settings_.intraByNumber && settings_.intraPeriod != 0) {
+        state_.periodCounter = (state_.periodCounter + 1) % settings_.intraPeriod;
+    }
+    ++state_.pictures;
+
+    const size_t last = HevcLayers::Of(settings_.layers).positions.size();
+    if (state_.position == last) {
+        for (size_t i = 0; i < last; ++i) Release(state_.pattern[i]);
+        std::swap(state_.pattern[0], state_.pattern[last]);
+        state_.anchorOrder = picture.order;
+        state_.position = 0;
+    }
+    do {
+        ++state_.position;
+    } while (LayerAt(state_.position) >= state_.activeLayers);
+}
+
+}  // namespace mmd
