@@ -169,8 +169,8 @@ void EncodeRun::Take(const EnginePacket& packet) {
     } else if (is(kLayersPacket, 1)) {
         stream_.layers = words[0];
     } else if (is(kH264Options, 3)) {
-        stream_.isArithmetic = words[0] != 0;
-        stream_.constrainedIntra = words[1] != 0;
+        stream_.constrainedIntra = words[0] != 0;
+        stream_.isArithmetic = words[1] != 0;
         stream_.arithmeticTable = words[2];
     } else if (is(kH264References, 3)) {
         field_ = words[0];

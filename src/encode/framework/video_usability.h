@@ -26,12 +26,12 @@ struct VideoUsability {
         uint32_t ticksMinus1 = 0;  ///< HEVC: from one order count to the next
     };
 
-    std::optional<AspectRatio> aspectRatio;
-    std::optional<uint32_t> overscan;
-    std::optional<Signal> signal;
-    std::optional<ChromaLocation> chromaLocation;
-    std::optional<std::array<uint32_t, 4>> displayWindow;  ///< HEVC: left, right, top, bottom
-    std::optional<Timing> timing;
+    std::optional<AspectRatio> aspectRatio{};
+    std::optional<uint32_t> overscan{};
+    std::optional<Signal> signal{};
+    std::optional<ChromaLocation> chromaLocation{};
+    std::optional<std::array<uint32_t, 4>> displayWindow{};  ///< HEVC: left, right, top, bottom
+    std::optional<Timing> timing{};
 
     bool HasAny() const {
         return aspectRatio || overscan || signal || chromaLocation || displayWindow || timing;

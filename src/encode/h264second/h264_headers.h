@@ -22,7 +22,7 @@ struct H264SetRecord {
     bool arithmeticCoding = false;
     bool implicitWeights = false;
     bool constrainedIntra = false;
-    VideoUsability usability;
+    VideoUsability usability{};
 };
 
 /// What the slices of one picture say.
@@ -36,12 +36,12 @@ struct H264SliceRecord {
     uint32_t order = 0;
     /// The reference, unless it is the frame just before: a long-term index, or how many numbers back
     /// minus 1.
-    std::optional<uint32_t> longTermReference;
+    std::optional<uint32_t> longTermReference{};
     uint32_t shortTermReference = 0;
     /// A frame that decoders forget: how many numbers back minus 1.
-    std::optional<uint32_t> forgotten;
+    std::optional<uint32_t> forgotten{};
     /// The picture's own long-term index, and the limit that it sets; 0: none.
-    std::optional<uint32_t> longTermIndex;
+    std::optional<uint32_t> longTermIndex{};
     uint32_t longTermLimit = 0;
     uint32_t arithmeticTable = 0;
     bool deblockingDisabled = false;

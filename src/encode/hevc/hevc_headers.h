@@ -28,7 +28,7 @@ struct HevcSetRecord {
     bool filtersAcrossSlices = false, deblockingDisabled = false;
     int32_t betaOffsetDiv2 = 0, tcOffsetDiv2 = 0;
     uint32_t log2MergeLevelMinus2 = 0;
-    VideoUsability usability;
+    VideoUsability usability{};
 };
 
 enum class HevcPictureType : uint32_t {
@@ -51,7 +51,7 @@ struct HevcSliceRecord {
     bool isIntra = true;
     uint32_t layer = 0;
     uint32_t order = 0;
-    std::optional<uint32_t> set;          ///< of the sequence's; none: decoders keep no picture but these
+    std::optional<uint32_t> set{};        ///< of the sequence's; none: decoders keep no picture but these
     std::array<LongTerm, 16> longTerm{};  ///< the latest first
     uint32_t longTermCount = 0;
     uint32_t arithmeticTable = 0;
