@@ -5,7 +5,9 @@
 
 #include "programs/kernels/adjustments.h"
 #include "programs/kernels/blits.h"
+#include "programs/kernels/colours.h"
 #include "programs/kernels/compositions.h"
+#include "programs/kernels/contrast.h"
 #include "programs/kernels/conversions.h"
 #include "programs/kernels/copies.h"
 #include "programs/kernels/fields.h"
@@ -19,8 +21,9 @@ namespace programs {
 
 /// Every declared kernel. A kernel without a row is missing from its program.
 inline constexpr std::span<const Kernel> kAllKernels[] = {
-    kBuiltInKernels, kBlitKernels, kCompositionKernels, kNv12Kernels,  kConversionKernels, kScalerKernels,
-    kOverlayKernels, kHdrKernels,  kAdjustmentKernels,  kFieldKernels, kNoiseKernels,
+    kColourKernels,     kContrastKernels,   kBuiltInKernels, kBlitKernels,    kCompositionKernels,
+    kNv12Kernels,       kConversionKernels, kScalerKernels,  kOverlayKernels, kHdrKernels,
+    kAdjustmentKernels, kFieldKernels,      kNoiseKernels,
 };
 
 /// Null when the kernel has no row.

@@ -24,6 +24,8 @@ extern const std::span<const ComputeProgram> kAdjustmentKernels;
 extern const std::span<const ComputeProgram> kFieldKernels;
 extern const std::span<const ComputeProgram> kFiveFieldShaders;
 extern const std::span<const ComputeProgram> kNoisePrograms;
+extern const std::span<const ComputeProgram> kContrastShaders;
+extern const std::span<const ComputeProgram> kColourShaders;
 extern const std::span<const DrawnProgram> kSurfacePrograms;
 extern const std::span<const DrawnProgram> kCompositionPrograms;
 extern const std::span<const DrawnProgram> kConversionPrograms;
@@ -34,18 +36,19 @@ extern const std::span<const DrawnProgram> kPhaseScalerPrograms;
 extern const std::span<const DrawnProgram> kStereoPrograms;
 extern const std::span<const DrawnProgram> kDrawnNoisePrograms;
 extern const std::span<const DrawnProgram> kFieldPrograms;
+extern const std::span<const DrawnProgram> kLumaDraws;
 
 inline constexpr const std::span<const ComputeProgram>* kComputePrograms[] = {
-    &kBuiltInPrograms,  &kBlitKernels,       &kCompositionKernels,  &kNv12Kernels,       &kSurfaceShaders,
-    &kScalerPrograms,   &kConversionKernels, &kScalerKernels,       &kOverlayKernels,    &kStereoKernels,
-    &kHdrKernels,       &kHdrStepKernels,    &kSceneChangePrograms, &kAdjustmentKernels, &kFieldKernels,
-    &kFiveFieldShaders, &kNoisePrograms,
+    &kColourShaders,     &kContrastShaders, &kBuiltInPrograms,  &kBlitKernels,       &kCompositionKernels,
+    &kNv12Kernels,       &kSurfaceShaders,  &kScalerPrograms,   &kConversionKernels, &kScalerKernels,
+    &kOverlayKernels,    &kStereoKernels,   &kHdrKernels,       &kHdrStepKernels,    &kSceneChangePrograms,
+    &kAdjustmentKernels, &kFieldKernels,    &kFiveFieldShaders, &kNoisePrograms,
 };
 
 inline constexpr const std::span<const DrawnProgram>* kDrawnPrograms[] = {
-    &kSurfacePrograms,    &kCompositionPrograms, &kConversionPrograms,  &kOverlayPrograms,
-    &kAdjustmentPrograms, &kChromaTablePrograms, &kPhaseScalerPrograms, &kStereoPrograms,
-    &kDrawnNoisePrograms, &kFieldPrograms,
+    &kLumaDraws,       &kSurfacePrograms,    &kCompositionPrograms, &kConversionPrograms,
+    &kOverlayPrograms, &kAdjustmentPrograms, &kChromaTablePrograms, &kPhaseScalerPrograms,
+    &kStereoPrograms,  &kDrawnNoisePrograms, &kFieldPrograms,
 };
 
 }  // namespace sim

@@ -36,6 +36,15 @@ bool HasSharedMemory(const Work& work, uint32_t limits, uint32_t bytes) {
     return granted >= bytes;
 }
 
+/// Programs that always run with the same number of threads don't read the constants of the dispatch.
+bool IsToldItsSize(const ProgramCode& code) {
+    using programs::UserData;
+    return std::ranges::any_of(code.userData, [](const programs::UserDataRange& range) {
+        return range.kind == UserData::BufferTable ||
+               (range.kind == UserData::Buffer && range.slot == kConstantsSlot);
+    });
+}
+
 /// Kernels find their arguments behind the constants of the dispatch.
 bool ReadArguments(Dispatch& dispatch, const Buffer& constants, uint32_t id) {
     const Work& work = dispatch.work;
@@ -164,18 +173,22 @@ void RunDispatch(const Work& work, const RegisterFile& registers, std::array<uin
     if (!HasSharedMemory(work, registers[kComputeLimits], code->sharedBytes)) return;
 
     const Bindings bindings(work, registers, kComputeUserData, code->userData);
+    Dispatch dispatch{.work = work, .bindings = bindings};
+    std::array<uint32_t, 3> items;
+    for (uint32_t i = 0; i < 3; ++i) items[i] = groups[i] * (registers[kGroupSize + i] & 0xFFFF);
+    if (!IsToldItsSize(*code)) {
+        dispatch.block.globalSize = items;
+        return program->run(dispatch);
+    }
     const auto constants = bindings.FindBuffer(kConstantsSlot);
     if (!constants) return;
-    Dispatch dispatch{.work = work, .bindings = bindings};
     if (!ReadFrom(*constants, 0, dispatch.block))
         return work.Report(FaultKind::OutOfBounds, constants->address,
                            "the constants of the dispatch are cut");
-    for (uint32_t i = 0; i < 3; ++i) {
-        const uint64_t items = uint64_t{groups[i]} * (registers[kGroupSize + i] & 0xFFFF);
-        if (dispatch.block.globalSize[i] != items)
-            return work.Report(FaultKind::BadArgument, address, "dimension ", i, " has ", items,
+    for (uint32_t i = 0; i < 3; ++i)
+        if (dispatch.block.globalSize[i] != items[i])
+            return work.Report(FaultKind::BadArgument, address, "dimension ", i, " has ", items[i],
                                " items, but its constants say ", dispatch.block.globalSize[i]);
-    }
     if (code->number < programs::kFirstShader && !ReadArguments(dispatch, *constants, code->number)) return;
     program->run(dispatch);
 }

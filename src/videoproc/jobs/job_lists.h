@@ -11,8 +11,10 @@ extern const std::span<const JobRow> kBlitJobs;
 extern const std::span<const JobRow> kColourJobs;
 extern const std::span<const JobRow> kHdrJobs;
 extern const std::span<const JobRow> kDeinterlacingJobs;
+extern const std::span<const JobRow> kContrastJobs;
 
 inline constexpr const std::span<const JobRow>* kJobLists[] = {
+    &kContrastJobs,
     &kBlitJobs,
     &kColourJobs,
     &kHdrJobs,

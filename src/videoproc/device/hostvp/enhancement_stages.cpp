@@ -2,6 +2,7 @@
 
 #include "videoproc/device/hostvp/enhancement_pipeline.h"
 #include "videoproc/features/enhance/chroma_remapper.h"
+#include "videoproc/features/enhance/contrast_stage.h"
 
 namespace mmd {
 namespace {
@@ -15,6 +16,8 @@ EnhancementStages Make(MmdDeviceBase& device) {
 
 }  // namespace
 
-EnhancementStages MakeEnhancementStages(MmdDeviceBase& device) { return Make<ChromaRemapper>(device); }
+EnhancementStages MakeEnhancementStages(MmdDeviceBase& device) {
+    return Make<ChromaRemapper, ContrastStage>(device);
+}
 
 }  // namespace mmd

@@ -1,0 +1,374 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+
+#include "programs/code_words.h"
+#include "simulator/gpu/programs/plane_shader.h"
+#include "simulator/gpu/programs/program_lists.h"
+
+// Programs that measure the lumas of a picture and spread them over the whole range.
+
+namespace sim {
+namespace {
+
+constexpr uint32_t kLumas = 256;
+
+void CountLumas(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows source = a.Plane(0);
+    const std::span counts = a.Values<uint32_t>(0, kLumas);
+    if (!a.Reach(4, a.part.Height())) return;
+    const uint32_t right = std::min(a.part.right, source.Width());
+    for (uint32_t y = a.part.top; y < std::min(a.part.bottom, source.Height()); ++y)
+        for (uint32_t x = a.part.left; x < right; ++x) ++counts[source[y][x]];
+}
+
+/// The counts of the picture before have served, and begin anew.
+void MapLumas(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows source = a.Plane(0), target = a.Plane(0, a.part.targetPitch);
+    const std::span table = a.Values<float>(1, kLumas);
+    const std::span counts = a.Values<uint32_t>(2, kLumas);
+    if (!a.Reach(4, a.part.Height())) return;
+    std::array<uint8_t, kLumas> lumas;
+    std::ranges::transform(table, lumas.begin(), ToByte);
+    ForEachPartRow(a.part, source, target, [&](const uint8_t* from, uint8_t* to, uint32_t count) {
+        for (uint32_t x = 0; x < count; ++x) to[x] = lumas[from[x]];
+    });
+    std::ranges::fill(counts, 0u);
+}
+
+/// The gain that the launcher tells, or else the one that another program has stored.
+float FindGain(const PlaneArguments& a) {
+    const std::span stored = a.Values<float>(1, 1);
+    const float told = a.Number(0);
+    return told != 0 || stored.empty() ? told : stored[0];
+}
+
+void ScaleChroma(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows source = a.Plane(0), target = a.Plane(0, a.part.targetPitch);
+    const float gain = FindGain(a);
+    if (!a.Reach(4, 1)) return;
+    ForEachPartRow(a.part, source, target, [&](const uint8_t* from, uint8_t* to, uint32_t count) {
+        for (uint32_t x = 0; x < count; ++x) to[x] = ToByte((float(from[x]) - 128) * gain + 128);
+    });
+}
+
+/// The gain fades out where luma is dark or bright, since colours there would clip.
+void ScaleChromaByLuma(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows luma = a.Plane(0), source = a.Plane(1), target = a.Plane(0, a.part.targetPitch);
+    const float gain = FindGain(a);
+    const float low = a.Number(4), high = a.Number(5), darkWidth = a.Number(6), brightWidth = a.Number(7);
+    if (!a.Reach(4, 1)) return;
+    std::array<float, kLumas> gains;
+    for (uint32_t i = 0; i < kLumas; ++i) {
+        const float dark = (float(i) - low + darkWidth) / darkWidth;
+        const float bright = (high + brightWidth - float(i)) / brightWidth;
+        gains[i] = 1 + (gain - 1) * std::clamp(std::min(dark, bright), 0.0f, 1.0f);
+    }
+    for (uint32_t y = 0; y < a.part.Height(); ++y)
+        for (uint32_t x = 0; x < a.part.Width(); ++x) {
+            const uint32_t fromX = a.part.left + x, fromY = a.part.top + y;
+            if (!source.Has(fromY) || !target.Has(a.part.toTop + y)) continue;
+            const int around = luma.At(fromX / 2 * 2, 2 * fromY);
+            target[a.part.toTop + y][a.part.toLeft + x] =
+                ToByte((float(source.At(fromX, fromY)) - 128) * gains[uint32_t(around)] + 128);
+        }
+}
+
+// The table of shader 109, which evens the histogram out.
+
+struct EqualiserState {
+    std::array<float, kLumas> moved;
+    std::array<float, kLumas> histogram;
+    float gain;
+};
+
+class Equaliser {
+public:
+    Equaliser(std::span<const uint32_t> counts, float pixels, float strength)
+        : counts_(counts.begin(), counts.end()),
+          cap_(std::floor(pixels * 0.00625f)),
+          few_(std::floor(std::ranges::max(counts_) * 0.01f)),
+          fewDark_(std::floor(pixels * 0.003125f)),
+          most_(std::min(strength * 0.15f, 1.0f) * 107.5f) {}
+
+    std::array<float, kLumas> Find(float scale, bool fades) const {
+        std::array<float, kLumas> moved = Even();
+        const float used = float(std::ranges::count_if(counts_, [&](float c) { return c > few_; }));
+        const float range = most_ > 0 ? std::min(most_, used / 3) : 0;
+        float farthest = 0;
+        for (const float m : moved) farthest = std::max(farthest, std::abs(m));
+        const float squeeze = farthest > range ? range / farthest : 1;
+        for (float& m : moved) m *= squeeze;
+
+        float weight = 0, mean = 0, place = 0;
+        for (uint32_t i = 0; i < kLumas; ++i) {
+            const float count = counts_[i] > cap_ ? counts_[i] : 0;
+            weight += count;
+            mean += count * moved[i];
+            place += count * float(i);
+        }
+        mean = weight > 0 ? std::clamp(mean / weight, -range / 2, range / 2) : 0;
+        place = weight > 0 ? place / weight : 0;
+        const int pivot = int(std::clamp(place, 21.0f, 234.0f) + 0.5f);
+        const float up = std::max(CountEmpty(20, 1, mean), CountNearlyBlack(mean));
+        const float shift = std::max(-CountEmpty(235, -1, -mean), std::min(up, mean));
+        const float down = shift / float(235 - pivot), rise = shift / float(pivot - 20);
+        for (int i = 21; i < 235; ++i) {
+            const bool isAbove = i >= pivot;
+            float& m = moved[uint32_t(i)];
+            m -= isAbove ? float(pivot - 21) * rise - float(i - pivot) * down : float(i - 21) * rise;
+            if (fades && isAbove && m > 0) m *= float(235 - i) / float(235 - pivot);
+        }
+        for (uint32_t i = 20; i < 235; ++i) moved[i] *= scale;
+        return moved;
+    }
+
+    /// How unevenly neighbours move that many pixels have.
+    float Gain(const std::array<float, kLumas>& moved) const {
+        float sum = 0, weight = 1;
+        uint32_t begin = 0;
+        for (uint32_t i = 0; i <= kLumas; ++i) {
+            if (i < kLumas && (counts_[i] > cap_ || i + 1 == kLumas)) continue;
+            const uint32_t length = i - begin;
+            if (length > 1 && begin + 1 < kLumas) {
+                const std::span run = std::span(moved).subspan(begin, length);
+                const float mean = std::accumulate(run.begin(), run.end(), 0.0f) / float(length);
+                float pixels = std::accumulate(&counts_[begin], counts_.data() + i, 0.0f), distance = 0;
+                if (i == kLumas) pixels += cap_ + 1;
+                for (const float m : run) distance += std::abs(m - mean);
+                sum += distance / float(length * length) * pixels;
+                weight += pixels;
+            }
+            begin = i + 1;
+        }
+        return sum / weight + 1;
+    }
+
+private:
+    std::array<float, kLumas> Even() const {
+        std::array<float, kLumas> moved{};
+        float excess = 0, total = 0, sum = 0;
+        for (const float count : counts_) excess += std::max(count - cap_, 0.0f);
+        excess = std::floor(excess / 216);
+        for (uint32_t i = 20; i < 236; ++i) total += std::min(counts_[i], cap_) + excess;
+        for (uint32_t i = 20; i < 236 && total > 0; ++i) {
+            sum += std::min(counts_[i], cap_) + excess;
+            moved[i] = 20 + sum * 216 / total - float(i);
+        }
+        return moved;
+    }
+    float CountEmpty(int end, int step, float wanted) const {
+        int i = 1;
+        while (float(i) < wanted && counts_[uint32_t(end + step * i)] <= few_) ++i;
+        return float(i);
+    }
+    float CountNearlyBlack(float wanted) const {
+        float sum = 0;
+        int found = 0;
+        for (int i = 1; float(i) < std::ceil(wanted) && sum < fewDark_; ++i) {
+            found = i;
+            sum += counts_[uint32_t(20 + i)];
+        }
+        return float(found);
+    }
+
+    const std::vector<float> counts_;
+    const float cap_, few_, fewDark_, most_;
+};
+
+void MakeLumaTable(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const std::span counts = a.Values<uint32_t>(0, kLumas);
+    const std::span table = a.Values<float>(1, kLumas);
+    const std::span gain = a.Values<float>(2, 1);
+    const std::span kept = a.Values<EqualiserState>(3, 1);
+    const float pixels = a.Number(0), strength = a.Number(1), scale = a.Number(2);
+    const bool fades = a.Number(3) != 0, startsAnew = a.Number(4) != 0;
+    if (!a.AreValid()) return;
+    EqualiserState& state = kept[0];
+    if (startsAnew) state = {.moved = {}, .histogram = {}, .gain = 1};
+    if (pixels > 0 && std::ranges::any_of(counts, [](uint32_t count) { return count != 0; })) {
+        const Equaliser equaliser(counts, pixels, strength);
+        const std::array<float, kLumas> moved = equaliser.Find(scale, fades);
+        float change = 0;
+        for (uint32_t i = 0; i < kLumas; ++i) change += std::abs(float(counts[i]) - state.histogram[i]);
+        const float rate = std::min(std::floor(change * 256 / pixels) / 256, 1.0f);
+        for (uint32_t i = 0; i < kLumas; ++i) {
+            state.histogram[i] += std::trunc((float(counts[i]) - state.histogram[i]) * rate);
+            state.moved[i] += (moved[i] - state.moved[i]) * rate;
+        }
+        state.gain += (equaliser.Gain(moved) - state.gain) * rate;
+    }
+    for (uint32_t i = 0; i < kLumas; ++i) table[i] = float(i) + state.moved[i];
+    gain[0] = state.gain;
+}
+
+// The curve of kernel 103: a third of the way from a straight line to an even histogram.
+
+struct CurveState {
+    uint32_t isFilled;
+    std::array<float, 2> means, spreads;  // of the last two pictures
+};
+
+class MakeCurveTable {
+public:
+    explicit MakeCurveTable(const Arguments& a)
+        : histogram_(a["pHistogram"]),
+          table_(a["pLUT"]),
+          shadow_(a["pCurveShadowDC"]),
+          state_(a["pDCAnalysisState"]),
+          pixels_(a["totalPixels"]),
+          threshold_(a["threshold"]),
+          first_(a["curveStart"]),
+          end_(a["curveEnd"]),
+          init_(a["init"]) {}
+
+    void operator()(const Span& span) const {
+        constexpr size_t kNumbers = kLumas * sizeof(float);
+        if (span.x != 0 || span.y != 0 || histogram_.memory.size() < kNumbers ||
+            table_.memory.size() < kNumbers || shadow_.memory.size() < kNumbers ||
+            state_.memory.size() < sizeof(CurveState) || end_ > kLumas || first_ >= end_)
+            return;
+        std::array<uint32_t, kLumas> counts;
+        std::array<float, kLumas> nodes, table;
+        CurveState state;
+        std::memcpy(&counts, histogram_.memory.data(), sizeof(counts));
+        std::memcpy(&nodes, shadow_.memory.data(), sizeof(nodes));
+        std::memcpy(&state, state_.memory.data(), sizeof(state));
+        if (init_ != 0) {
+            state = {};
+            for (uint32_t i = 0; i < kLumas; ++i) nodes[i] = float(4 * i);
+        }
+        if (std::ranges::any_of(counts, [](uint32_t count) { return count != 0; }))
+            Follow(counts, nodes, state);
+        for (uint32_t i = 0; i < kLumas; ++i) table[i] = Blend(i, nodes);
+        std::memcpy(shadow_.memory.data(), &nodes, sizeof(nodes));
+        std::memcpy(state_.memory.data(), &state, sizeof(state));
+        std::memcpy(table_.memory.data(), &table, sizeof(table));
+    }
+
+private:
+    void Follow(const std::array<uint32_t, kLumas>& counts, std::array<float, kLumas>& nodes,
+                CurveState& state) const {
+        std::array<float, kLumas> clipped;
+        float excess = 0;
+        uint32_t begin = 64, end = 192;
+        for (uint32_t i = 0; i < kLumas; ++i) {
+            clipped[i] = float(std::min(counts[i], threshold_));
+            if (counts[i] <= threshold_) continue;
+            excess += float(counts[i] - threshold_);
+            begin = std::min(begin, i);
+            end = std::max(end, i + 1);
+        }
+        for (uint32_t i = begin; i < end; ++i) clipped[i] += excess / float(end - begin);
+        const float weight = IsNewScene(clipped, state) ? 1 : 8 / 1024.0f;
+        const float total = std::accumulate(&clipped[first_], clipped.data() + end_, 0.0f);
+        float sum = 0;
+        for (uint32_t i = 0; i < kLumas; ++i) {
+            float place = float(std::clamp(i, first_, end_));
+            if (i >= first_ && i < end_) {
+                place = total > 0 ? float(first_) + sum / total * float(end_ - first_) : float(i);
+                sum += clipped[i];
+            }
+            const float wanted = place * 1020 / kLumas;
+            nodes[i] += (wanted - nodes[i]) * (weight + (1 - weight) / 128);
+        }
+    }
+
+    bool IsNewScene(const std::array<float, kLumas>& counts, CurveState& state) const {
+        float mean = 0, variance = 0;
+        for (uint32_t i = 0; i < kLumas; ++i) mean += float(4 * i) * counts[i] / float(pixels_);
+        for (uint32_t i = 0; i < kLumas; ++i)
+            variance += (float(4 * i) - mean) * (float(4 * i) - mean) * counts[i] / float(pixels_);
+        const float spread = std::sqrt(variance);
+        bool isNew = true;
+        for (uint32_t i = 0; i < state.isFilled; ++i)
+            isNew = isNew &&
+                    0.7f * (8 * std::abs(spread - state.spreads[i]) + 18 * std::abs(mean - state.means[i])) >
+                        1001;
+        state = {std::min(state.isFilled + 1, 2u), {mean, state.means[0]}, {spread, state.spreads[0]}};
+        return isNew;
+    }
+
+    float Blend(uint32_t luma, const std::array<float, kLumas>& nodes) const {
+        const float straight = float(luma) * 1020 / kLumas;
+        if (luma < first_ || luma >= end_) return straight / 4;
+        return std::clamp(0.65f * straight + 0.35f * nodes[luma], straight - 51.15f, straight + 51.15f) / 4;
+    }
+
+    const Buffer histogram_, table_, shadow_, state_;
+    const uint32_t pixels_, threshold_, first_, end_, init_;
+};
+
+/// Evens the noise of a picture out with the next one and sharpens its fine detail. It is shown one picture
+/// late.
+template <bool kHasContrast>
+void EnhanceDelayed(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows source = a.Plane(0), last = a.Plane(1);
+    const ByteRows target(a.Written(0)), kept(a.Written(1));
+    std::array<uint8_t, kLumas> lumas;
+    std::iota(lumas.begin(), lumas.end(), uint8_t{0});
+    std::span<uint32_t> counts;
+    if constexpr (kHasContrast) {
+        const std::span table = a.Values<float>(0, kLumas);
+        std::ranges::fill(a.Values<uint32_t>(1, kLumas), 0u);  // of the picture before
+        counts = a.Values<uint32_t>(2, kLumas);
+        if (a.AreValid()) std::ranges::transform(table, lumas.begin(), ToByte);
+    }
+    const float slope = a.Number(0), start = a.Number(1), least = a.Number(2);
+    const float strength = a.Number(4), low = a.Number(5) * 255, high = a.Number(6) * 255;
+    if (!a.Reach(4, a.part.Height())) return;
+    const auto smooth = [&](int64_t x, int64_t y) {
+        const float now = float(source.At(x, y)), old = float(last.At(x, y));
+        return old + (now - old) * std::clamp(slope * std::abs(now - old) / 255 + start, least, 1.0f);
+    };
+    const auto sharpen = [&](int64_t x, int64_t y) {
+        const int own = last.At(x, y);
+        int sum = 0, lowest = own, highest = own;
+        for (int64_t i = 0; i < 9; ++i) {
+            const int near = last.At(x + i % 3 - 1, y + i / 3 - 1);
+            sum += near;
+            lowest = std::min(lowest, near);
+            highest = std::max(highest, near);
+        }
+        const float isFine = std::clamp((high - float(highest - lowest)) / (high - low), 0.0f, 1.0f);
+        return float(own) + strength * isFine * (float(own) - float(sum) / 9);
+    };
+    const uint32_t right = std::min(a.part.right, source.Width());
+    ForEachBand(a.part.Height(), right, [&](uint32_t begin, uint32_t end) {
+        for (uint32_t row = begin; row < end; ++row) {
+            const uint32_t y = a.part.top + row;
+            if (!target.Has(y) || !kept.Has(y)) continue;
+            for (uint32_t x = a.part.left; x < right; ++x) {
+                kept[y][x] = ToByte(smooth(x, y));
+                target[y][x] = lumas[ToByte(strength != 0 ? sharpen(x, y) : float(last.At(x, y)))];
+            }
+        }
+    });
+    if constexpr (kHasContrast)
+        for (uint32_t y = a.part.top; y < std::min(a.part.bottom, source.Height()); ++y)
+            for (uint32_t x = a.part.left; x < right; ++x) ++counts[source[y][x]];
+}
+
+constexpr ComputeProgram kContrastList[] = {
+    {103, RunKernel<MakeCurveTable>},
+    {programs::kFirstShader + 106, CountLumas},
+    {programs::kFirstShader + 107, MapLumas},
+    {programs::kFirstShader + 108, ScaleChroma},
+    {programs::kFirstShader + 109, MakeLumaTable},
+    {programs::kFirstShader + 193, EnhanceDelayed<true>},
+    {programs::kFirstShader + 198, EnhanceDelayed<false>},
+    {programs::kFirstShader + 342, ScaleChromaByLuma},
+};
+
+}  // namespace
+
+const std::span<const ComputeProgram> kContrastShaders = kContrastList;
+
+}  // namespace sim

@@ -1,0 +1,285 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstring>
+
+#include "programs/code_words.h"
+#include "simulator/gpu/programs/byte_rows.h"
+#include "simulator/gpu/programs/plane_shader.h"
+#include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/shading/draw.h"
+
+// Programs that draw what the lumas of blocks are like, and pictures with other lumas.
+
+namespace sim {
+namespace {
+
+/// Elements of 32-bit numbers, which floats in between would spoil.
+template <typename T>
+T* ElementsAt(const Texture& texture, uint32_t x, uint32_t y) {
+    const Image& image = texture.GetImage();
+    if (x >= image.width || y >= image.height) return nullptr;
+    return reinterpret_cast<T*>(&image.memory[size_t{image.pitch} * y + size_t{x} * image.format.bytes]);
+}
+
+/// Where the block of a pixel begins in the source, in bytes.
+std::array<uint32_t, 2> FindBlock(const PicturePlace& place, const Texture& source, uint32_t x, uint32_t y) {
+    const Span first = FindElement(place, source, {x, y, 1});
+    return {first.x * source.GetImage().format.bytes, first.y};
+}
+
+/// The 32 counts of a block are a byte each; two targets hold them.
+class CountBlockLumas {
+public:
+    explicit CountBlockLumas(const DrawArguments& a)
+        : source_(a.Sampled(0)),
+          targets_{a.Target(0), a.Target(1)},
+          end_(a.Constant(0)),
+          place_(a.PlaceOf(0)) {}
+
+    void operator()(const Span& span) const {
+        const ByteRows rows(source_);
+        for (uint32_t i = 0; i < span.count; ++i) {
+            const auto [left, top] = FindBlock(place_, source_, span.x + i, span.y);
+            std::array<uint8_t, 32> counts{};
+            for (uint32_t y = top; y < std::min(top + 8, uint32_t(end_[1])) && rows.Has(y); ++y)
+                for (uint32_t x = left; x < std::min({left + 16, uint32_t(end_[0]), rows.Width()}); ++x)
+                    ++counts[rows[y][x] / 8];
+            for (size_t t = 0; t < 2; ++t)
+                if (uint8_t* const to = ElementsAt<uint8_t>(targets_[t], span.x + i, span.y))
+                    std::memcpy(to, &counts[16 * t], 16);
+        }
+    }
+
+private:
+    const Texture source_;
+    const std::array<Texture, 2> targets_;
+    const std::array<float, 4> end_;
+    const PicturePlace place_;
+};
+
+/// Adds up four by eight of those blocks. From now on a count has 32 bits.
+class SumBlockLumas {
+public:
+    explicit SumBlockLumas(const DrawArguments& a) : sources_{a.Sampled(0), a.Sampled(1)} {
+        for (uint32_t i = 0; i < 8; ++i) targets_.push_back(a.Target(i));
+    }
+
+    void operator()(const Span& span) const {
+        for (uint32_t i = 0; i < span.count; ++i) {
+            std::array<uint32_t, 32> sums{};
+            for (uint32_t k = 0; k < 2 * 32; ++k) {
+                const uint32_t block = k / 2, column = 4 * (span.x + i) + block % 4;
+                // The sources are bound by the number, four of which make an element.
+                const uint8_t* const counts =
+                    ElementsAt<uint8_t>(sources_[k % 2], 4 * column, 8 * span.y + block / 4);
+                for (uint32_t c = 0; counts && c < 16; ++c) sums[16 * (k % 2) + c] += counts[c];
+            }
+            for (uint32_t t = 0; t < 8; ++t)
+                if (uint32_t* const to = ElementsAt<uint32_t>(targets_[t], span.x + i, span.y))
+                    std::memcpy(to, &sums[4 * t], 16);
+        }
+    }
+
+private:
+    const std::array<Texture, 2> sources_;
+    std::vector<Texture> targets_;
+};
+
+/// The lowest and the highest of 4 by 4 bytes, from one picture or from one for each.
+template <bool kIsFirst>
+class FindBlockLimits {
+public:
+    explicit FindBlockLimits(const DrawArguments& a)
+        : sources_{a.Sampled(0), a.Sampled(kIsFirst ? 0 : 1)},
+          targets_{a.Target(0), a.Target(1)},
+          place_(a.PlaceOf(0)) {}
+
+    void operator()(const Span& span) const {
+        const ByteRows low(sources_[0]), high(sources_[1]);
+        for (uint32_t i = 0; i < span.count; ++i) {
+            const auto [left, top] = FindBlock(place_, sources_[0], span.x + i, span.y);
+            int lowest = 255, highest = 0;
+            for (uint32_t k = 0; k < 16; ++k) {
+                lowest = std::min(lowest, low.At(left + k % 4, top + k / 4));
+                highest = std::max(highest, high.At(left + k % 4, top + k / 4));
+            }
+            if (uint8_t* const to = ElementsAt<uint8_t>(targets_[0], span.x + i, span.y))
+                *to = uint8_t(lowest);
+            if (uint8_t* const to = ElementsAt<uint8_t>(targets_[1], span.x + i, span.y))
+                *to = uint8_t(highest);
+        }
+    }
+
+private:
+    const std::array<Texture, 2> sources_, targets_;
+    const PicturePlace place_;
+};
+
+/// The sum of 4 by 4 lumas from 0 to 1 and that of their squares; later those of such sums.
+template <bool kIsFirst>
+class SumBlockSquares {
+public:
+    explicit SumBlockSquares(const DrawArguments& a)
+        : sources_{a.Sampled(0), a.Sampled(kIsFirst ? 0 : 1)},
+          targets_{a.Target(0), a.Target(1)},
+          place_(a.PlaceOf(0)) {}
+
+    void operator()(const Span& span) const {
+        for (uint32_t i = 0; i < span.count; ++i) {
+            std::array<float, 2> sums{};
+            for (uint32_t k = 0; k < 16; ++k)
+                for (size_t s = 0; s < 2; ++s) sums[s] += Read(s, span.x + i, span.y, k);
+            for (size_t s = 0; s < 2; ++s)
+                if (float* const to = ElementsAt<float>(targets_[s], span.x + i, span.y)) *to = sums[s];
+        }
+    }
+
+private:
+    float Read(size_t which, uint32_t x, uint32_t y, uint32_t k) const {
+        const Texture& source = sources_[which];
+        if constexpr (kIsFirst) {
+            const auto [left, top] = FindBlock(place_, source, x, y);
+            const float luma = float(ByteRows(source).At(left + k % 4, top + k / 4)) / 255;
+            return which == 0 ? luma : luma * luma;
+        } else {  // an element holds four floats
+            const float* const four = ElementsAt<float>(source, x, 4 * y + k / 4);
+            return four ? four[k % 4] : 0;
+        }
+    }
+
+    const std::array<Texture, 2> sources_, targets_;
+    const PicturePlace place_;
+};
+
+std::array<float, 256> ReadCurve(const Texture& curve) {
+    std::array<float, 256> lumas{};
+    const float* const first = ElementsAt<float>(curve, 0, 0);
+    if (first && curve.Width() >= lumas.size()) std::copy_n(first, lumas.size(), lumas.begin());
+    return lumas;
+}
+
+/// Four lumas in an element. A little noise hides the steps of the curve.
+class DrawWithCurve {
+public:
+    explicit DrawWithCurve(const DrawArguments& a)
+        : source_(a.Sampled(0)),
+          dither_(a.Sampled(2)),
+          target_(a.Target(0)),
+          curve_(ReadCurve(a.Sampled(1))),
+          isDithered_(a.Constant(0)[2] != 0),
+          place_(a.PlaceOf(0)) {}
+
+    void operator()(const Span& span) const {
+        const auto [left, top] = FindBlock(place_, source_, span.x, span.y);
+        const uint8_t* const from = ByteRows(source_)[top] + left;
+        uint8_t* const to = ElementsAt<uint8_t>(target_, span.x, span.y);
+        const float* const noise = ElementsAt<float>(dither_, 0, span.y % 16);
+        for (uint32_t i = 0; to && i < 4 * span.count; ++i)
+            to[i] =
+                ToByte(255 * (curve_[from[i]] + (isDithered_ && noise ? noise[(4 * span.x + i) % 64] : 0)));
+    }
+
+private:
+    const Texture source_, dither_, target_;
+    const std::array<float, 256> curve_;
+    const bool isDithered_;
+    const PicturePlace place_;
+};
+
+class DrawWithChromaGain {
+public:
+    explicit DrawWithChromaGain(const DrawArguments& a)
+        : source_(a.Sampled(0)), target_(a.Target(0)), gain_(a.Constant(0)[0]), place_(a.PlaceOf(0)) {}
+
+    void operator()(const Span& span) const {
+        const auto [left, top] = FindBlock(place_, source_, span.x, span.y);
+        const uint8_t* const from = ByteRows(source_)[top] + left;
+        uint8_t* const to = ElementsAt<uint8_t>(target_, span.x, span.y);
+        for (uint32_t i = 0; to && i < 4 * span.count; ++i)
+            to[i] = ToByte((float(from[i]) - 128) * gain_ + 128);
+    }
+
+private:
+    const Texture source_, target_;
+    const float gain_;
+    const PicturePlace place_;
+};
+
+/// The curve changes red, green and blue, so that colours keep their hue.
+template <bool kIsChroma>
+class DrawWithRgbCurve {
+public:
+    explicit DrawWithRgbCurve(const DrawArguments& a)
+        : luma_(a.Sampled(0)),
+          chroma_(a.Sampled(1)),
+          target_(a.Target(0)),
+          curve_(ReadCurve(a.Sampled(2))),
+          toRgb_{a.Constant(0), a.Constant(1), a.Constant(2)},
+          place_(a.PlaceOf(0)) {
+        for (size_t i = 0; i < 3; ++i)
+            for (size_t k = 0; k < 3; ++k) {
+                const auto at = [&](size_t row, size_t column) { return toRgb_[row % 3][column % 3]; };
+                back_[i][k] = at(k + 1, i + 1) * at(k + 2, i + 2) - at(k + 1, i + 2) * at(k + 2, i + 1);
+            }
+        const float determinant =
+            toRgb_[0][0] * back_[0][0] + toRgb_[0][1] * back_[1][0] + toRgb_[0][2] * back_[2][0];
+        for (auto& row : back_)
+            for (float& factor : row) factor = determinant != 0 ? factor / determinant : 0;
+    }
+
+    void operator()(const Span& span) const {
+        const ByteRows luma(luma_), chroma(chroma_);
+        const auto [left, top] = FindBlock(place_, kIsChroma ? chroma_ : luma_, span.x, span.y);
+        uint8_t* const to = ElementsAt<uint8_t>(target_, span.x, span.y);
+        for (uint32_t i = 0; to && i < 4 * span.count; ++i) {
+            const uint32_t x = left + i, pair = x / 2 * 2;
+            const uint32_t line = kIsChroma ? top : top / 2;
+            const std::array<float, 3> yuv{
+                float(luma.At(kIsChroma ? pair : x, kIsChroma ? 2 * top : top)) / 255,
+                float(chroma.At(pair, line)) / 255, float(chroma.At(pair + 1, line)) / 255};
+            to[i] = ToByte(255 * Change(yuv)[kIsChroma ? 1 + x % 2 : 0]);
+        }
+    }
+
+private:
+    std::array<float, 3> Change(const std::array<float, 3>& yuv) const {
+        std::array<float, 3> moved{}, result = yuv;
+        for (size_t i = 0; i < 3; ++i) {
+            const auto& row = toRgb_[i];
+            const float colour = row[0] * yuv[0] + row[1] * yuv[1] + row[2] * yuv[2] + row[3];
+            const float place = std::clamp(colour, 0.0f, 1.0f) * 255;
+            const auto below = size_t(place), above = std::min<size_t>(below + 1, 255);
+            moved[i] = curve_[below] + (curve_[above] - curve_[below]) * (place - float(below)) -
+                       std::clamp(colour, 0.0f, 1.0f);
+        }
+        for (size_t i = 0; i < 3; ++i)
+            for (size_t k = 0; k < 3; ++k) result[i] += back_[i][k] * moved[k];
+        return result;
+    }
+
+    const Texture luma_, chroma_, target_;
+    const std::array<float, 256> curve_;
+    const std::array<std::array<float, 4>, 3> toRgb_;
+    std::array<std::array<float, 3>, 3> back_{};
+    const PicturePlace place_;
+};
+
+constexpr DrawnProgram kLumaDrawList[] = {
+    {programs::kFirstShader + 10, RunPixels<FindBlockLimits<true>>},
+    {programs::kFirstShader + 11, RunPixels<FindBlockLimits<false>>},
+    {programs::kFirstShader + 12, RunPixels<SumBlockSquares<true>>},
+    {programs::kFirstShader + 13, RunPixels<SumBlockSquares<false>>},
+    {programs::kFirstShader + 14, RunPixels<CountBlockLumas>},
+    {programs::kFirstShader + 15, RunPixels<SumBlockLumas>},
+    {programs::kFirstShader + 17, RunPixels<DrawWithCurve>},
+    {programs::kFirstShader + 18, RunPixels<DrawWithChromaGain>},
+    {programs::kFirstShader + 19, RunPixels<DrawWithRgbCurve<false>>},
+    {programs::kFirstShader + 20, RunPixels<DrawWithRgbCurve<true>>},
+};
+
+}  // namespace
+
+const std::span<const DrawnProgram> kLumaDraws = kLumaDrawList;
+
+}  // namespace sim

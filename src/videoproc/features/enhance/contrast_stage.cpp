@@ -1,0 +1,36 @@
+#include "videoproc/features/enhance/contrast_stage.h"
+
+#include "videoproc/common/output_gamma.h"
+#include "videoproc/features/enhance/gamma_corrector.h"
+#include "videoproc/launchers/kernel_launch.h"
+
+namespace mmd {
+
+bool ContrastStage::Prepare(const EnhancementRequest& request) {
+    const auto& [features, choice, blit] = request;
+    settings_ = {};
+    drawnSettings_ = {};
+    gamma_ = 1;
+    const float gamma = choice.adjustsGamma ? GetOutputGamma(device_) : 1;
+    if (features.Tuned("contrastByShaders", features.HasNewPrograms())) {
+        if (choice.adjustsContrast) settings_ = ReadDynamicContrastSettings(features, UsesKernels(device_));
+        if (CanCorrectGamma(device_)) gamma_ = gamma;
+        const BltSample& sample = blit.Current();
+        if (gamma_ != 1)
+            toRgb_ = CscMatrix(*sample.surface, {.usesUserColours = true}, sample.format.range,
+                               sample.format.matrix);
+        return settings_.isOn || gamma_ != 1;
+    }
+    drawnSettings_ = ReadHistogramContrastSettings(features, choice.adjustsContrast, gamma);
+    return drawnSettings_.adjustsContrast || drawnSettings_.gamma != 1;
+}
+
+Status ContrastStage::Run(const EnhancementStep& step) {
+    if (drawnSettings_.adjustsContrast || drawnSettings_.gamma != 1)
+        return drawn_.Process(step.to, step.from, step.area, drawnSettings_);
+    if (!settings_.isOn) return CorrectGamma(step.to, step.from, toRgb_, gamma_);
+    const Status status = contrast_.Process(step.to, step.from, step.area, settings_);
+    return status == Status::Ok && gamma_ != 1 ? CorrectGamma(step.to, step.to, toRgb_, gamma_) : status;
+}
+
+}  // namespace mmd

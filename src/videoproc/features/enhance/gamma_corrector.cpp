@@ -1,0 +1,56 @@
+#include "videoproc/features/enhance/gamma_corrector.h"
+
+#include <algorithm>
+#include <array>
+
+#include "module/device_base.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kGammaKernel = 27;
+
+using Coefficients = std::array<float, 12>;
+
+Coefficients ForwardCoefficients(const CscMatrix& matrix) {
+    Coefficients result;
+    auto next = result.begin();
+    for (const CscMatrix::Row& row : matrix.Rows()) next = std::ranges::copy(row, next).out;
+    return result;
+}
+
+/// A row for each of red, green and blue: what it adds to V, U and Y. Offsets of Y, U and V come last.
+Coefficients BackCoefficients(const CscMatrix& matrix) {
+    const auto& rows = matrix.Rows();
+    Coefficients result;
+    for (size_t i = 0; i < 3; ++i)
+        for (size_t k = 0; k < 4; ++k) result[4 * i + k] = k < 3 ? rows[2 - k][i] : rows[i][3];
+    return result;
+}
+
+}  // namespace
+
+bool CanCorrectGamma(MmdDeviceBase& device) { return device.Get<KernelLibrary>().IsListed(kGammaKernel); }
+
+Status CorrectGamma(VideoSurface& target, VideoSurface& source, const CscMatrix& toRgb, float gamma) {
+    using enum ZupChannelOrder;
+    using enum ZupChannelType;
+    const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
+    const HwSurface *const chroma = FindPlane(source, 1), *const newChroma = FindPlane(target, 1);
+    if (!chroma || !newChroma) return Status::Failed;
+    const CscMatrix back(InverseOf(toRgb.Conversion()));
+    return KernelLaunch(source.Device(), kGammaKernel)
+        .Image(luma, R, UnsignedInt32)
+        .Image(*chroma, R, UnsignedInt32)
+        .Data(ForwardCoefficients(toRgb))
+        .Data(BackCoefficients(back))
+        .Set(gamma)
+        .Image(newLuma, R, UnsignedInt32)
+        .Image(*newChroma, R, UnsignedInt32)
+        .Run(luma.GetWidthInFormat(HwFormat::R32), (luma.height + 1) / 2, 8);
+}
+
+}  // namespace mmd

@@ -1,0 +1,226 @@
+#include "videoproc/features/enhance/luma_pyramid.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "gpu/surface_lock.h"
+#include "services/bytes.h"
+#include "videoproc/passes/pass_rows.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kTopBlock = 256;
+
+SurfaceRect BlocksFrom(float left, float top, float width, float height) {
+    return {left, top, left + width, top + height};
+}
+
+}  // namespace
+
+LumaPyramid::Size LumaPyramid::Size::DividedBy(uint32_t across, uint32_t down) const {
+    return {static_cast<uint32_t>(DivideUp(width, across)), static_cast<uint32_t>(DivideUp(height, down))};
+}
+
+void LumaPyramid::StartFor(const Size& area) {
+    if (area == area_) return;
+    for (OwnedSurface& level : levels_) level.reset();
+    for (auto& tops : tops_)
+        for (OwnedSurface& top : tops) top.reset();
+    area_ = area;
+    hasLast_ = false;
+}
+
+Status LumaPyramid::Keep(OwnedSurface& surface, const Size& size, SurfaceFormat format, uint32_t value) {
+    if (surface) return Status::Ok;
+    Status status = CreateSurface(device_, surface, size.width, size.height, format);
+    if (status == Status::Ok) status = FillSurface(*surface, value);
+    if (status != Status::Ok) surface.reset();
+    return status;
+}
+
+Status LumaPyramid::KeepTops(size_t count, SurfaceFormat format) {
+    const Size size = area_.DividedBy(kTopBlock, kTopBlock);
+    Status status = Status::Ok;
+    for (size_t i = 0; i < count && status == Status::Ok; ++i)
+        if (OwnedSurface& top = tops_[present_][i]; !top)
+            status =
+                CreateSurface(device_, top, size.width, size.height, format, {.heapType = HeapType::Cached});
+    return status;
+}
+
+template <typename Number, typename Take>
+Status LumaPyramid::ReadTop(VideoSurface& top, Take take) const {
+    const SurfaceLock lock(top, VideoSurface::kReadOnly);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    const HwSurface& plane = *top.MainPlane();
+    const size_t pitch = size_t{plane.pitch} * plane.bytesPerElement;
+    const size_t numbers = plane.bytesPerElement / sizeof(Number);
+    for (uint32_t y = 0; y < top.GetHeight(); ++y)
+        for (size_t i = 0; i < numbers * top.GetWidth(); ++i) {
+            Number number;
+            std::memcpy(&number, plane.cpuAddress + pitch * y + i * sizeof(Number), sizeof(Number));
+            take(i % numbers, number);
+        }
+    return Status::Ok;
+}
+
+Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
+                          std::optional<CoarseHistogram>& last) {
+    constexpr SurfaceFormat kCounts = SurfaceFormat::X32B32G32R32F;
+    constexpr size_t kTops = 8;
+    last.reset();
+    StartFor({static_cast<uint32_t>(area.right - area.left), static_cast<uint32_t>(area.bottom - area.top)});
+    const Size blocks = area_.DividedBy(16, 8), groups = area_.DividedBy(64, 64);
+    const Size tops = area_.DividedBy(kTopBlock, kTopBlock);
+    Status status = KeepTops(kTops, kCounts);
+    for (size_t i = 0; i < 2 && status == Status::Ok; ++i)
+        status = Keep(levels_[i], {16 * tops.width, 32 * tops.height}, kCounts);
+    for (size_t i = 2; i < 2 + kTops && status == Status::Ok; ++i)
+        status = Keep(levels_[i], {4 * tops.width, 4 * tops.height}, kCounts);
+    if (status != Status::Ok) return status;
+
+    PassWork first{
+        .targets = {levels_[0]->MainPlane(), levels_[1]->MainPlane()},
+        .images = {&luma},
+        .to = BlocksFrom(0, 0, static_cast<float>(blocks.width), static_cast<float>(blocks.height)),
+        .from = BlocksFrom(area.left, area.top, static_cast<float>(16 * blocks.width),
+                           static_cast<float>(8 * blocks.height))};
+    const auto end = FloatConstants({{area.right, area.bottom}});
+    first.constants = end;
+    status = RunPass(device_, passes::kCountLuma, first);
+
+    const auto planes = [](std::span<const OwnedSurface> all) {
+        return PassList<const HwSurface*>{all[0]->MainPlane(), all[1]->MainPlane(), all[2]->MainPlane(),
+                                          all[3]->MainPlane(), all[4]->MainPlane(), all[5]->MainPlane(),
+                                          all[6]->MainPlane(), all[7]->MainPlane()};
+    };
+    const auto sum = [&](const ShaderPass& pass, const PassList<const HwSurface*>& to,
+                         const PassList<const HwSurface*>& from, const Size& size) {
+        const SurfaceRect all{0, 0, static_cast<float>(size.width), static_cast<float>(size.height)};
+        return RunPass(device_, pass, {.targets = to, .images = from, .to = all, .from = all});
+    };
+    const std::span counted = std::span(levels_).subspan(2, kTops);
+    if (status == Status::Ok) status = sum(passes::kCountLumaNext, planes(counted), first.targets, groups);
+    if (status == Status::Ok)
+        status = sum(passes::kCountLumaLast, planes(tops_[present_]), planes(counted), tops);
+    if (status != Status::Ok) return status;
+
+    present_ = 1 - present_;
+    if (hasLast_) {
+        CoarseHistogram histogram{};
+        for (size_t i = 0; i < kTops && status == Status::Ok; ++i)
+            status = ReadTop<uint32_t>(*tops_[present_][i], [&](size_t place, uint32_t count) {
+                histogram[4 * i + place] += static_cast<float>(count);
+            });
+        if (status == Status::Ok) last = histogram;
+    }
+    hasLast_ = status == Status::Ok;
+    return status;
+}
+
+Status LumaPyramid::DrawLimits(const HwSurface& luma, const SurfaceRect& area) {
+    constexpr SurfaceFormat kByte = SurfaceFormat::X8;
+    const HwSurface* low = &luma;
+    const HwSurface* high = &luma;
+    const Size tops = area_.DividedBy(kTopBlock, kTopBlock);
+    for (uint32_t level = 0; level < 4; ++level) {
+        const uint32_t step = 4u << 2 * level;
+        const Size size = area_.DividedBy(step, step),
+                   whole{tops.width * 256 / step, tops.height * 256 / step};
+        OwnedSurface& lows = level == 3 ? tops_[present_][0] : levels_[2 * level];
+        OwnedSurface& highs = level == 3 ? tops_[present_][1] : levels_[2 * level + 1];
+        Status status = level == 3 ? Status::Ok : Keep(lows, whole, kByte, 0xFFFFFFFF);
+        if (status == Status::Ok && level < 3) status = Keep(highs, whole, kByte);
+        if (status != Status::Ok) return status;
+        const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
+        const SurfaceRect from = level == 0 ? BlocksFrom(area.left, area.top, 4 * width, 4 * height)
+                                            : SurfaceRect{0, 0, 4 * width, 4 * height};
+        const PassList<const HwSurface*> one{&luma}, two{low, high};
+        status = RunPass(device_, level == 0 ? passes::kBlockLimits : passes::kBlockLimitsNext,
+                         {.targets = {lows->MainPlane(), highs->MainPlane()},
+                          .images = level == 0 ? one : two,
+                          .to = {0, 0, width, height},
+                          .from = from});
+        if (status != Status::Ok) return status;
+        low = lows->MainPlane();
+        high = highs->MainPlane();
+    }
+    return Status::Ok;
+}
+
+Status LumaPyramid::DrawSums(const HwSurface& luma, const SurfaceRect& area) {
+    constexpr SurfaceFormat kNumber = SurfaceFormat::XRGB8888;
+    constexpr size_t kFirstSums = 6;
+    const HwSurface* sums = &luma;
+    const HwSurface* squares = &luma;
+    const Size tops = area_.DividedBy(kTopBlock, kTopBlock);
+    for (uint32_t level = 0; level < 4; ++level) {
+        const uint32_t step = 4u << 2 * level;
+        const Size size = area_.DividedBy(step, step),
+                   whole{tops.width * 256 / step, tops.height * 256 / step};
+        OwnedSurface& first = level == 3 ? tops_[present_][2] : levels_[kFirstSums + 2 * level];
+        OwnedSurface& second = level == 3 ? tops_[present_][3] : levels_[kFirstSums + 2 * level + 1];
+        Status status = level == 3 ? Status::Ok : Keep(first, whole, kNumber);
+        if (status == Status::Ok && level < 3) status = Keep(second, whole, kNumber);
+        if (status != Status::Ok) return status;
+        const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
+        const SurfaceRect from = level == 0 ? BlocksFrom(area.left, area.top, 4 * width, 4 * height)
+                                            : SurfaceRect{0, 0, 4 * width, 4 * height};
+        const PassList<const HwSurface*> one{&luma}, two{sums, squares};
+        status = RunPass(device_, level == 0 ? passes::kBlockSums : passes::kBlockSumsNext,
+                         {.targets = {first->MainPlane(), second->MainPlane()},
+                          .images = level == 0 ? one : two,
+                          .to = {0, 0, width, height},
+                          .from = from});
+        if (status != Status::Ok) return status;
+        sums = first->MainPlane();
+        squares = second->MainPlane();
+    }
+    return Status::Ok;
+}
+
+Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& area,
+                            std::optional<LumaStatistics>& last) {
+    last.reset();
+    StartFor({static_cast<uint32_t>(area.right - area.left), static_cast<uint32_t>(area.bottom - area.top)});
+    Status status = KeepTops(2, SurfaceFormat::X8);
+    if (status == Status::Ok) status = KeepTops(4, SurfaceFormat::XRGB8888);
+    if (status == Status::Ok) status = DrawLimits(luma, area);
+    if (status == Status::Ok) status = DrawSums(luma, area);
+    if (status != Status::Ok) return status;
+
+    present_ = 1 - present_;
+    if (hasLast_) {
+        auto& tops = tops_[present_];
+        uint32_t low = 255, high = 0;
+        double sum = 0, squares = 0;
+        const auto read = [&](size_t top, auto take, auto number) {
+            using Number = decltype(number);
+            if (status == Status::Ok)
+                status = ReadTop<Number>(*tops[top], [&](size_t, Number value) { take(value); });
+        };
+        read(
+            0, [&](uint8_t luma8) { low = std::min<uint32_t>(low, luma8); }, uint8_t{});
+        read(
+            1, [&](uint8_t luma8) { high = std::max<uint32_t>(high, luma8); }, uint8_t{});
+        read(
+            2, [&](float part) { sum += part; }, float{});
+        read(
+            3, [&](float part) { squares += part; }, float{});
+        const double pixels = std::max(1.0, double{area.right - area.left} * (area.bottom - area.top));
+        const double mean = sum * 255 / pixels;
+        const double variance = (squares * 65025 - mean * mean * pixels) / std::max(pixels - 1, 1.0);
+        if (status == Status::Ok)
+            last = LumaStatistics{.black = 4 * low,
+                                  .white = 4 * high,
+                                  .mean = static_cast<uint32_t>(4 * mean),
+                                  .spread = static_cast<uint32_t>(4 * std::sqrt(std::max(variance, 0.0))),
+                                  .pixels = static_cast<uint32_t>(pixels)};
+    }
+    hasLast_ = status == Status::Ok;
+    return status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/features/enhance/contrast_curve.h"
+
+namespace mmd {
+
+/// Counts for 32 ranges of luma.
+using CoarseHistogram = std::array<float, 32>;
+
+/// Measures lumas by drawing ever smaller pictures, down to one with a pixel for each 256 by 256. The CPU
+/// reads that with the next picture, so that it needn't wait.
+class LumaPyramid {
+public:
+    explicit LumaPyramid(MmdDeviceBase& device) : device_(device) {}
+
+    /// `last` is what the picture before was like; empty for the first one of this size.
+    Status Count(const HwSurface& luma, const SurfaceRect& area, std::optional<CoarseHistogram>& last);
+    Status Measure(const HwSurface& luma, const SurfaceRect& area, std::optional<LumaStatistics>& last);
+
+private:
+    /// Pixels of the area, and of the pictures that are drawn.
+    struct Size {
+        uint32_t width = 0;
+        uint32_t height = 0;
+        bool operator==(const Size&) const = default;
+        Size DividedBy(uint32_t across, uint32_t down) const;
+    };
+
+    void StartFor(const Size& area);
+    Status Keep(OwnedSurface& surface, const Size& size, SurfaceFormat format, uint32_t value = 0);
+    Status KeepTops(size_t count, SurfaceFormat format);
+    Status DrawLimits(const HwSurface& luma, const SurfaceRect& area);
+    Status DrawSums(const HwSurface& luma, const SurfaceRect& area);
+    /// Adds up all numbers of a picture, by their place in its elements.
+    template <typename Number, typename Take>
+    Status ReadTop(VideoSurface& top, Take take) const;
+
+    MmdDeviceBase& device_;
+    Size area_;
+    std::array<OwnedSurface, 12> levels_;
+    std::array<std::array<OwnedSurface, 8>, 2> tops_;  ///< of this picture and the one before
+    size_t present_ = 0;
+    bool hasLast_ = false;
+};
+
+}  // namespace mmd

@@ -1,0 +1,190 @@
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <iterator>
+
+#include "module/device_base.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/features/enhance/contrast_passes.h"
+#include "videoproc/features/enhance/contrast_table.h"
+#include "videoproc/jobs/job_lists.h"
+#include "videoproc/launchers/plane_part.h"
+#include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+// The steps of features that measure and change contrast.
+
+namespace mmd {
+namespace {
+
+const HwSurface& ContrastPlane(const Job& job, size_t surface, size_t plane = 0) {
+    return *FindPlane(job[surface], plane);
+}
+
+/// Pictures that count 4 by 4 bytes, or more of them, in one pixel. Targets come first.
+struct ReducingJob {
+    uint32_t id;
+    const ShaderPass* pass;
+    uint32_t targets;
+    uint32_t across;  ///< elements of a source in a pixel
+    uint32_t down;
+};
+constexpr ReducingJob kReducingJobs[] = {
+    {10, &passes::kBlockLimits, 2, 4, 4},   {11, &passes::kBlockLimitsNext, 2, 4, 4},
+    {12, &passes::kBlockSums, 2, 4, 4},     {13, &passes::kBlockSumsNext, 2, 4, 4},
+    {14, &passes::kCountLuma, 2, 16, 8},    {15, &passes::kCountLumaNext, 8, 4, 8},
+    {16, &passes::kCountLumaLast, 8, 4, 4},
+};
+
+Status Reduce(const Job& job) {
+    const ReducingJob& row = *std::ranges::find(kReducingJobs, job.id, &ReducingJob::id);
+    std::array<const HwSurface*, 16> planes{};
+    for (size_t i = 0; i < job.surfaces.size(); ++i) planes[i] = &ContrastPlane(job, i);
+    const auto list = [](const HwSurface* const* p, size_t count) {
+        using Planes = PassList<const HwSurface*>;
+        return count == 1   ? Planes{p[0]}
+               : count == 2 ? Planes{p[0], p[1]}
+                            : Planes{p[0], p[1], p[2], p[3], p[4], p[5], p[6], p[7]};
+    };
+    const HwSurface& source = *planes[row.targets];
+    const auto blocks = [](uint32_t size, uint32_t step) {
+        return static_cast<float>((size + step - 1) / step);
+    };
+    const float width = blocks(source.width, row.across), height = blocks(source.height, row.down);
+    const auto end = FloatConstants({{static_cast<float>(source.width), static_cast<float>(source.height)}});
+    return RunPass(
+        job.device, *row.pass,
+        {.targets = list(planes.data(), row.targets),
+         .images = list(&planes[row.targets], job.surfaces.size() - row.targets),
+         .to = {0, 0, width, height},
+         .from = {0, 0, width * static_cast<float>(row.across), height * static_cast<float>(row.down)},
+         .constants = end});
+}
+
+Status DrawContrast(const Job& job, const ShaderPass& pass, PassWork work) {
+    const HwSurface& source = *work.images[pass.counted];
+    work.to = work.from = {0, 0, static_cast<float>(source.width), static_cast<float>(source.height)};
+    return RunPass(job.device, pass, work);
+}
+
+Status ApplyCurve(const Job& job) {
+    const auto constants = FloatConstants({{16, 16, job.words[0] != 0 ? 1.0f : 0.0f}});
+    return DrawContrast(job, passes::kApplyCurveWithDither,
+                        {.targets = {&ContrastPlane(job, 0)},
+                         .images = {&ContrastPlane(job, 1), &ContrastPlane(job, 2), &ContrastPlane(job, 3)},
+                         .constants = constants});
+}
+
+/// The gain is 2048 for colours that stay.
+Status ApplyChromaGain(const Job& job) {
+    const HwSurface *const to = FindPlane(job[0], 1), *const from = FindPlane(job[1], 1);
+    if (!to || !from) return Status::Failed;
+    const float gain = (job.Number(0) - 1638) * 2 / 4095 + 0.8f;
+    const auto constants = FloatConstants({{gain, gain, gain, gain}});
+    return DrawContrast(job, passes::kScaleChromaGain,
+                        {.targets = {to}, .images = {from}, .constants = constants});
+}
+
+/// Tools find the matrix in the words afterwards.
+Status ApplyRgbCurve(const Job& job) {
+    constexpr uint32_t kLumaJob = 19;
+    const bool isLuma = job.id == kLumaJob;
+    const CscMatrix matrix(job.device, ColourConversion::Bt709ToStudioRgb, {.usesUserColours = true});
+    const auto& rows = matrix.Rows();
+    std::memcpy(job.words.data(), rows.data(), sizeof(rows));
+    const HwSurface *const chroma = FindPlane(job[1], 1), *const to = FindPlane(job[0], isLuma ? 0 : 1);
+    if (!chroma || !to) return Status::Failed;
+    const auto constants = FloatConstants({rows[0], rows[1], rows[2], {1}});
+    return DrawContrast(job, isLuma ? passes::kApplyRgbCurveToLuma : passes::kApplyRgbCurveToChroma,
+                        {.targets = {to},
+                         .images = {&ContrastPlane(job, 1), chroma, &ContrastPlane(job, 2)},
+                         .constants = constants});
+}
+
+Status CountJob(const Job& job) {
+    const HwSurface& luma = ContrastPlane(job, 1);
+    return CountLumas(ContrastPlane(job, 0), luma, WholePlanePart(luma));
+}
+
+programs::PlanePart WholePart(const HwSurface& source, const HwSurface& target) {
+    programs::PlanePart part = WholePlanePart(source);
+    part.targetPitch = target.pitch * target.bytesPerElement;
+    return part;
+}
+
+Status MapJob(const Job& job) {
+    const HwSurface &target = ContrastPlane(job, 0), &source = ContrastPlane(job, 2);
+    return MapLumas(target, source, ContrastPlane(job, 1), ContrastPlane(job, 3), WholePart(source, target));
+}
+
+Status TableJob(const Job& job) {
+    return MakeLumaTable(ContrastPlane(job, 0), ContrastPlane(job, 1), ContrastPlane(job, 2),
+                         ContrastPlane(job, 3),
+                         {.pixels = job.words[0],
+                          .strength = job.Number(1),
+                          .displacementScale = job.Number(2),
+                          .fadesHighlights = job.words[3] != 0});
+}
+
+Status ChromaJob(const Job& job) {
+    constexpr uint32_t kPlain = 108;
+    const HwSurface *const from = FindPlane(job[0], 1), *const to = FindPlane(job[1], 1);
+    OwnedSurface stored;
+    if (!from || !to) return Status::Failed;
+    const Status status = MakeSharedNumbers(job.device, stored, 1);
+    if (status != Status::Ok) return status;
+    const programs::PlanePart part = WholePart(*from, *to);
+    if (job.id == kPlain) return ScaleChroma(*to, *from, part, job.Number(0), *stored->MainPlane());
+    return ScaleChromaByLuma(*to, ContrastPlane(job, 0), *from, part, job.Number(0), *stored->MainPlane(),
+                             {job.Number(4), job.Number(5), job.Number(6), job.Number(7)});
+}
+
+/// All planes of a picture by one shader, or by one for each kind.
+Status CopyJob(const Job& job) {
+    constexpr uint32_t kEither = 189, kLumaOnly = 192;
+    const auto copy = [&](size_t plane) {
+        const HwSurface *const to = FindPlane(job[0], plane), *const from = FindPlane(job[1], plane);
+        if (!to || !from) return plane == 0 ? Status::Failed : Status::Ok;
+        if (job.id == kEither || job.id == kLumaOnly)
+            return CopyPlaneElements(*to, *from, static_cast<ContrastShader>(job.id));
+        return CopyPlaneElements(*to, *from);
+    };
+    const Status status = copy(0);
+    return status != Status::Ok || job.id == kLumaOnly ? status : copy(1);
+}
+
+/// Target, source, last picture, table, counts, spent counts, next picture.
+Status DelayedJob(const Job& job) {
+    const HwSurface &target = ContrastPlane(job, 0), &source = ContrastPlane(job, 1);
+    const float slope = 0.9f / (job.Number(2) - 1.5f);
+    DelayedPlanes planes{target, source, ContrastPlane(job, 2), ContrastPlane(job, 6)};
+    if (job.id == kDelayedContrast) {
+        planes.table = &ContrastPlane(job, 3);
+        planes.spentCounts = &ContrastPlane(job, 5);
+        planes.counts = &ContrastPlane(job, 4);
+    }
+    return EnhanceDelayed(planes, WholePart(source, target),
+                          {.noise = {slope * 255, 0.1f - slope * 1.5f, 0.1f},
+                           .detail = job.Number(1),
+                           .detailRange = {40, 50}});
+}
+
+constexpr JobRow kContrastRows[] = {
+    {10, JobCondition::None, 3, 0, Reduce},          {11, JobCondition::None, 4, 0, Reduce},
+    {12, JobCondition::None, 3, 0, Reduce},          {13, JobCondition::None, 4, 0, Reduce},
+    {14, JobCondition::None, 3, 0, Reduce},          {15, JobCondition::None, 10, 0, Reduce},
+    {16, JobCondition::None, 16, 0, Reduce},         {17, JobCondition::None, 4, 1, ApplyCurve},
+    {18, JobCondition::None, 2, 1, ApplyChromaGain}, {19, JobCondition::None, 3, 12, ApplyRgbCurve},
+    {20, JobCondition::None, 3, 12, ApplyRgbCurve},  {106, JobCondition::None, 2, 0, CountJob},
+    {107, JobCondition::None, 4, 0, MapJob},         {108, JobCondition::None, 2, 1, ChromaJob},
+    {109, JobCondition::None, 4, 4, TableJob},       {189, JobCondition::None, 2, 0, CopyJob},
+    {190, JobCondition::None, 2, 0, CopyJob},        {191, JobCondition::None, 2, 0, CopyJob},
+    {192, JobCondition::None, 2, 0, CopyJob},        {193, JobCondition::None, 7, 3, DelayedJob},
+    {198, JobCondition::None, 7, 3, DelayedJob},     {342, JobCondition::None, 2, 9, ChromaJob},
+};
+
+}  // namespace
+
+const std::span<const JobRow> kContrastJobs = kContrastRows;
+
+}  // namespace mmd

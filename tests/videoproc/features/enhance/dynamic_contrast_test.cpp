@@ -1,0 +1,95 @@
+#include "videoproc/features/enhance/dynamic_contrast.h"
+
+#include <algorithm>
+
+#include "videoproc/features/enhance/feature_bed.h"
+
+namespace mmd::dynamic_contrast_test {
+namespace {
+
+using Maker = ContrastTableSettings::Maker;
+
+constexpr sim::Chip kChips[] = {sim::kChip110, sim::kChip130, sim::kChip141};
+
+TEST(DynamicContrast, StretchesDullPicturesFromTheSecondOn) {
+    for (const sim::Chip& chip : kChips)
+        for (const Maker maker : {Maker::EqualiserShader, Maker::CpuEqualiser, Maker::CpuCurve}) {
+            SCOPED_TRACE(chip.family * 10 + static_cast<int>(maker));
+            FeatureBed bed(chip);
+            const OwnedSurface dull = bed.Dull(90, 150), target = bed.Target();
+            DynamicContrast contrast(bed.device);
+            const DynamicContrastSettings settings{.table = {.maker = maker}};
+            const auto show = [&] {
+                EXPECT_EQ(contrast.Process(*target, *dull, WholeRect(*dull), settings), Status::Ok);
+                return bed.CurveOf(*target, *dull);
+            };
+            auto curve = show();
+            EXPECT_EQ(curve[90], 90);
+            EXPECT_EQ(curve[150], 150);
+            curve = show();
+            EXPECT_GT(curve[150] - curve[90], 64);
+            EXPECT_TRUE(std::is_sorted(&curve[90], &curve[151]));
+            // Colours stay, or get stronger.
+            EXPECT_LE(bed.At(*target, 1, 0, 0), 108);
+            EXPECT_GE(bed.At(*target, 1, 1, 0), 148);
+        }
+}
+
+TEST(DynamicContrast, GivesTheSameTableOnGpuAndCpu) {
+    for (const Maker other : {Maker::CpuEqualiser, Maker::CpuCurve}) {
+        FeatureBed bed(sim::kChip130);
+        // Many dark pixels, few bright ones.
+        const OwnedSurface picture = bed.Paint(
+            [](uint32_t x, uint32_t y) { return int(30 + (x * y) % 97 + (x % 11 == 0 ? y / 2 : 0)); },
+            [](uint32_t, uint32_t) {
+                return std::pair{128, 128};
+            });
+        std::array<std::array<int, 256>, 2> curves;
+        for (size_t i = 0; i < curves.size(); ++i) {
+            const Maker maker = i == 0                         ? other
+                                : other == Maker::CpuEqualiser ? Maker::EqualiserShader
+                                                               : Maker::CurveKernel;
+            DynamicContrast contrast(bed.device);
+            const OwnedSurface target = bed.Target();
+            for (int k = 0; k < 3; ++k)
+                EXPECT_EQ(
+                    contrast.Process(*target, *picture, WholeRect(*picture), {.table = {.maker = maker}}),
+                    Status::Ok);
+            curves[i] = bed.CurveOf(*target, *picture);
+        }
+        int moved = 0;
+        for (int i = 0; i < 256; ++i) {
+            EXPECT_NEAR(curves[0][i], curves[1][i], 1) << i;
+            if (curves[0][i] >= 0) moved += std::abs(curves[0][i] - i);
+        }
+        EXPECT_GT(moved, 200);
+    }
+}
+
+TEST(DynamicContrast, MovesLumasFartherTheStrongerItIs) {
+    FeatureBed bed(sim::kChip130);
+    const OwnedSurface dull = bed.Dull(90, 150), target = bed.Target();
+    int last = 61;
+    for (const float strength : {0.3f, 1.0f, 2.0f}) {
+        DynamicContrast contrast(bed.device);
+        for (int i = 0; i < 2; ++i)
+            contrast.Process(*target, *dull, WholeRect(*dull),
+                             {.table = {.equaliser = {.strength = strength}}});
+        const auto curve = bed.CurveOf(*target, *dull);
+        EXPECT_GT(curve[150] - curve[90], last);
+        last = curve[150] - curve[90];
+    }
+}
+
+TEST(DynamicContrast, KnowsNothingOfOtherPictures) {
+    for (const Maker maker : {Maker::EqualiserShader, Maker::CurveKernel, Maker::CpuEqualiser})
+        ExpectOwnPicturesOnly(sim::kChip130, [maker](FeatureBed& bed) {
+            return [maker, contrast = std::make_unique<DynamicContrast>(bed.device)](VideoSurface& to,
+                                                                                     VideoSurface& from) {
+                return contrast->Process(to, from, WholeRect(from), {.table = {.maker = maker}});
+            };
+        });
+}
+
+}  // namespace
+}  // namespace mmd::dynamic_contrast_test

@@ -1,0 +1,142 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <functional>
+#include <utility>
+#include <vector>
+
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd {
+
+/// Pictures of a known content for the features that improve them.
+struct FeatureBed : PictureBed {
+    using PictureBed::PictureBed;
+
+    static constexpr uint32_t kWidth = 320, kHeight = 192;
+
+    /// `luma` gives each pixel, `chroma` each pair.
+    OwnedSurface Paint(const std::function<int(uint32_t x, uint32_t y)>& luma,
+                       const std::function<std::pair<int, int>(uint32_t x, uint32_t y)>& chroma,
+                       uint32_t width = kWidth, uint32_t height = kHeight) {
+        OwnedSurface picture = Make(width, height, SurfaceFormat::NV12);
+        for (uint32_t y = 0; y < height; ++y)
+            for (uint32_t x = 0; x < width; ++x)
+                Row(*picture, 0, y)[x] = std::byte(std::clamp(luma(x, y), 0, 255));
+        for (uint32_t y = 0; y < height / 2; ++y)
+            for (uint32_t x = 0; x < width / 2; ++x) {
+                const auto [u, v] = chroma(x, y);
+                Row(*picture, 1, y)[2 * x] = std::byte(u);
+                Row(*picture, 1, y)[2 * x + 1] = std::byte(v);
+            }
+        return picture;
+    }
+    /// Lumas from `low` to `high`, all as often, and two colours.
+    OwnedSurface Dull(int low, int high, uint32_t width = kWidth, uint32_t height = kHeight) {
+        return Paint(
+            [=](uint32_t x, uint32_t y) { return low + int((x * 7 + y * 13) % uint32_t(high - low + 1)); },
+            [](uint32_t x, uint32_t) {
+                return x % 2 == 0 ? std::pair{108, 148} : std::pair{140, 120};
+            },
+            width, height);
+    }
+    OwnedSurface Target(uint32_t width = kWidth, uint32_t height = kHeight) {
+        return Make(width, height, SurfaceFormat::NV12);
+    }
+
+    /// The luma that each luma has become; -1 where there was none.
+    std::array<int, 256> CurveOf(const VideoSurface& target, const VideoSurface& source) {
+        std::array<int, 256> curve;
+        curve.fill(-1);
+        device.MainWriter()->SubmitAndTime();
+        for (uint32_t y = 0; y < source.GetHeight(); ++y) {
+            const auto from = Row(source, 0, y), to = Row(target, 0, y);
+            for (uint32_t x = 0; x < source.GetWidth(); ++x)
+                curve[std::to_integer<size_t>(from[x])] = std::to_integer<int>(to[x]);
+        }
+        return curve;
+    }
+    std::vector<std::byte> BytesOf(const VideoSurface& picture) {
+        device.MainWriter()->SubmitAndTime();
+        std::vector<std::byte> bytes;
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < picture.GetHeight() / (plane + 1); ++y) {
+                const auto row = Row(picture, plane, y);
+                bytes.insert(bytes.end(), row.begin(), row.begin() + picture.GetWidth());
+            }
+        return bytes;
+    }
+    /// How far two pictures are from each other, in dB.
+    double Likeness(const VideoSurface& a, const VideoSurface& b, size_t plane = 0) {
+        device.MainWriter()->SubmitAndTime();
+        double sum = 1e-9;
+        const uint32_t height = a.GetHeight() / static_cast<uint32_t>(plane + 1);
+        for (uint32_t y = 0; y < height; ++y) {
+            const auto first = Row(a, plane, y), second = Row(b, plane, y);
+            for (uint32_t x = 0; x < a.GetWidth(); ++x) {
+                const int error = std::to_integer<int>(first[x]) - std::to_integer<int>(second[x]);
+                sum += error * error;
+            }
+        }
+        return 10 * std::log10(255.0 * 255 * height * a.GetWidth() / sum);
+    }
+};
+
+/// What a feature makes of a film must depend neither on how far the GPU lags behind, nor on what else it was
+/// shown into, nor on pictures of another size before. `make(bed)` gives a function that shows one picture.
+template <typename MakeFeature>
+void ExpectOwnPicturesOnly(const sim::Chip& chip, MakeFeature make) {
+    constexpr size_t kPictures = 5;
+    FeatureBed bed(chip);
+    std::vector<OwnedSurface> film;
+    for (size_t i = 0; i < kPictures; ++i)
+        film.push_back(bed.Dull(80 + 3 * static_cast<int>(i), 150 + 5 * static_cast<int>(i)));
+    const auto play = [&](auto& feature, const std::vector<OwnedSurface>& targets) {
+        for (size_t i = 0; i < kPictures; ++i) EXPECT_EQ(feature(*targets[i], *film[i]), Status::Ok);
+    };
+    const auto makeTargets = [&](bool areMixed) {
+        std::vector<OwnedSurface> targets;
+        // Wider targets have another pitch.
+        for (size_t i = 0; i < kPictures; ++i)
+            targets.push_back(bed.Target(FeatureBed::kWidth + (areMixed && i % 2 == 1 ? 512 : 0)));
+        return targets;
+    };
+    const auto expectSame = [&](const std::vector<OwnedSurface>& wanted,
+                                const std::vector<OwnedSurface>& got) {
+        for (size_t i = 0; i < kPictures; ++i) {
+            SCOPED_TRACE(i);
+            EXPECT_GT(bed.Likeness(*wanted[i], *got[i]), 100);
+            EXPECT_GT(bed.Likeness(*wanted[i], *got[i], 1), 100);
+        }
+    };
+    const std::vector<OwnedSurface> plain = makeTargets(false), mixed = makeTargets(true),
+                                    late = makeTargets(false), again = makeTargets(false);
+    auto feature = make(bed);
+    play(feature, plain);
+    {
+        SCOPED_TRACE("two targets in turn");
+        auto other = make(bed);
+        play(other, mixed);
+        expectSame(plain, mixed);
+    }
+    {
+        SCOPED_TRACE("a GPU that lags");
+        auto other = make(bed);
+        bed.bed.gpu.Hold();
+        play(other, late);
+        bed.device.MainWriter()->SubmitAndTime();
+        bed.bed.gpu.Release();
+        expectSame(plain, late);
+    }
+    {
+        SCOPED_TRACE("pictures of another size before");
+        const OwnedSurface small = bed.Dull(10, 240, 160, 96), target = bed.Target(160, 96);
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(feature(*target, *small), Status::Ok);
+        play(feature, again);
+        expectSame(plain, again);
+    }
+}
+
+}  // namespace mmd

@@ -1,0 +1,87 @@
+#include "videoproc/features/enhance/histogram_contrast.h"
+
+#include <algorithm>
+
+#include "videoproc/features/enhance/feature_bed.h"
+
+namespace mmd::histogram_contrast_test {
+namespace {
+
+HistogramContrastSettings Settings(bool usesHistogram) {
+    HistogramContrastSettings settings{
+        .adjustsContrast = true, .usesHistogram = usesHistogram, .hasDither = false};
+    settings.tuning.smoothingFrames = 1;
+    return settings;
+}
+
+TEST(LumaPyramid, MeasuresEachPixelOnce) {
+    FeatureBed bed(sim::kChip110);
+    const OwnedSurface picture =
+        bed.Paint([](uint32_t x, uint32_t y) { return x == 300 && y == 190 ? 255
+                                                      : x < 200            ? 40
+                                                                           : 100; },
+                  [](uint32_t, uint32_t) {
+                      return std::pair{128, 128};
+                  });
+    const SurfaceRect area{4, 4, 304, 192};
+    LumaPyramid counter(bed.device), meter(bed.device);
+    std::optional<CoarseHistogram> counts;
+    std::optional<LumaStatistics> measures;
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(counts.has_value(), false);
+        ASSERT_EQ(counter.Count(*picture->MainPlane(), area, counts), Status::Ok);
+        ASSERT_EQ(meter.Measure(*picture->MainPlane(), area, measures), Status::Ok);
+    }
+    ASSERT_TRUE(counts && measures);
+    EXPECT_EQ((*counts)[5], 196 * 188);
+    EXPECT_EQ((*counts)[12], 104 * 188 - 1);
+    EXPECT_EQ((*counts)[31], 1);
+    EXPECT_EQ(measures->black, 160);
+    EXPECT_EQ(measures->white, 1020);
+    EXPECT_NEAR(measures->mean, 4 * (40 + 60 * 104.0 / 300), 1);
+    EXPECT_NEAR(measures->spread, 4 * 28.6, 1);
+}
+
+TEST(HistogramContrast, ChangesLumasByItsCurve) {
+    for (const bool usesHistogram : {true, false}) {
+        FeatureBed bed(sim::kChip120);
+        const OwnedSurface dull = bed.Dull(60, 160), target = bed.Target();
+        HistogramContrast contrast(bed.device);
+        for (int i = 0; i < 2; ++i)
+            ASSERT_EQ(contrast.Process(*target, *dull, WholeRect(*dull), Settings(usesHistogram)),
+                      Status::Ok);
+        const auto curve = bed.CurveOf(*target, *dull);
+        EXPECT_GT(curve[160] - curve[60], 104) << usesHistogram;
+        EXPECT_TRUE(std::is_sorted(&curve[60], &curve[161]));
+    }
+}
+
+TEST(HistogramContrast, BrightensByGammaAndKeepsGrey) {
+    for (const bool keepsHue : {false, true}) {
+        FeatureBed bed(sim::kChip120);
+        const OwnedSurface picture = bed.Paint([](uint32_t x, uint32_t) { return int(16 + x % 220); },
+                                               [](uint32_t, uint32_t) {
+                                                   return std::pair{128, 128};
+                                               });
+        const OwnedSurface target = bed.Target();
+        HistogramContrast contrast(bed.device);
+        ASSERT_EQ(contrast.Process(*target, *picture, WholeRect(*picture),
+                                   {.gamma = 0.5f, .keepsHue = keepsHue, .hasDither = false}),
+                  Status::Ok);
+        const auto curve = bed.CurveOf(*target, *picture);
+        EXPECT_NEAR(curve[64], keepsHue ? 118 : 128, 2);
+        EXPECT_NEAR(bed.At(*target, 1, 20, 20), 128, 1);
+    }
+}
+
+TEST(HistogramContrast, KnowsNothingOfOtherPictures) {
+    ExpectOwnPicturesOnly(sim::kChip110, [](FeatureBed& bed) {
+        return [contrast = std::make_unique<HistogramContrast>(bed.device)](VideoSurface& to,
+                                                                            VideoSurface& from) {
+            return contrast->Process(to, from, WholeRect(from), Settings(true));
+        };
+    });
+}
+
+}  // namespace
+}  // namespace mmd::histogram_contrast_test
