@@ -21,6 +21,7 @@
 #include "simulator/player/macroblock_clip.h"
 #include "simulator/player/plain_decode.h"
 #include "test_bars.h"
+#include "window_show.h"
 
 namespace {
 
@@ -148,6 +149,15 @@ int main() try {
         if (Play(driver.OpenDx11Device(), kFilms[0], pictures / "direct3d11") != first) {
             throw std::runtime_error("it differs from that through Direct3D 9");
         }
+    }
+
+    std::printf("\nA media player shows it in its window, with a subtitle:\n");
+    {
+        Driver driver(MMD_LIBRARY, sim::kChip130);
+        const fs::path folder = pictures / "window";
+        const size_t shown = ShowInWindow(driver.OpenDevice(), sim::OpenClip(kFilms[0].clip), folder);
+        std::printf("  %zu pictures, the last one in other colours    %s\n", shown,
+                    fs::relative(folder).c_str());
     }
 
     std::printf("\nAn application shows the first film on an overlay of the display:\n");

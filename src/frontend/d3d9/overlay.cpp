@@ -121,8 +121,8 @@ Status Dx9Overlay::Present(HostHandle resource, uint32_t subresource) {
     if (!IsEmpty(destination_)) {
         // Better filters for pictures up to standard definition only.
         constexpr uint32_t kManyPixels = 768 * 576;
-        const bool isSmooth = source->GetWidth() * source->GetHeight() <= kManyPixels &&
-                              !destination_.HasSizeOf(source_);
+        const bool isSmooth =
+            source->GetWidth() * source->GetHeight() <= kManyPixels && !destination_.HasSizeOf(source_);
         status = BlitSurface(*target, *source, destination_, source_, {.isSmooth = isSmooth});
     }
     if (status == Status::Ok && plane_.QueueFlip(backBuffer_) != Answer::Done) status = Status::Failed;

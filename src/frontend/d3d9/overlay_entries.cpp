@@ -4,10 +4,10 @@
 #include <new>
 
 #include "frontend/d3d9/dx9_device.h"
-#include "frontend/host_result.h"
 #include "frontend/d3d9/overlay.h"
 #include "frontend/d3d9/overlay_colors.h"
 #include "frontend/d3d9/overlay_helper.h"
+#include "frontend/host_result.h"
 #include "mmd/host_interface.h"
 #include "module/adapter_core.h"
 #include "power/event_dispatcher.h"

@@ -3,12 +3,17 @@
 #include <array>
 #include <new>
 
+#include "capability/cap_manager.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/d3d9/host_rect.h"
 #include "frontend/host_result.h"
 #include "gpu/blit_module.h"
 #include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "power/event_dispatcher.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -30,6 +35,43 @@ void SetInUse(VideoSurface& surface, bool inUse) {
     } else {
         status[0] = std::byte{inUse};
     }
+}
+
+bool AreReady(VideoSurface& destination, VideoSurface& source) {
+    if (source.SetupAllocation() != Status::Ok || destination.SetupAllocation() != Status::Ok) return false;
+    source.ClearPendingFlag(VideoSurface::kReadUse);
+    destination.ClearPendingFlag(VideoSurface::kWriteUse);
+    return true;
+}
+
+/// With better filters than the host's, while the capability manager lets them run.
+bool ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+              const SurfaceRect& from) {
+    MmdDeviceBase& device = source.Device();
+    const AdapterCore& adapter = device.Adapter();
+    adapter.Dispatcher().FlushEventsOf(device);
+    if ((adapter.Manager().QueryCurrent(VqFeature::Scaling) & 1) == 0 || !AreReady(destination, source) ||
+        device.Get<BlitParts>().scaler.ScaleRgb(destination, source, to, from) != Status::Ok)
+        return false;
+    device.MainWriter()->SubmitAndTime();
+    return true;
+}
+
+/// What the host can't do: RGB into a video's two planes. `wanted` names the colours.
+bool ConvertToVideo(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                    const SurfaceRect& from, uint32_t wanted) {
+    constexpr uint32_t kBt709 = 1, kOther = 4;  // those between are other colours, too
+    const SurfaceFormat format = source.GetFormat();
+    const bool isPlainRgb = format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888;
+    const bool isUsual = wanted == 0 || wanted > kOther;
+    // The programs know one matrix only.
+    const bool isKnown =
+        wanted == kBt709 || (isUsual && CscMatrix(source).Conversion() == ColourConversion::Bt709ToRgb);
+    if (!isPlainRgb || !IsNv12Layout(destination.GetFormat()) || !isKnown || !AreReady(destination, source) ||
+        BlitSurface(destination, source, to, from) != Status::Ok)
+        return false;
+    source.Device().MainWriter()->SubmitAndTime();
+    return true;
 }
 
 }  // namespace
@@ -64,26 +106,31 @@ uint32_t MmdBltSurface(MmdDeviceBase*, const HostBltRequest* request, HostReques
         result->result = status == Status::Ok ? 0 : host_result::kFailed;
         return kHandled;
     }
-    // The host scales and converts colours itself. Of the copies it offers, the library takes over those of
-    // surfaces that engines share, to keep the engines off meanwhile.
-    const bool scalesRgb =
-        source.GetFormat() == SurfaceFormat::XRGB8888 && destination.GetFormat() == SurfaceFormat::XRGB8888 &&
-        !ToSurfaceRect(request->sourceRect).HasSizeOf(ToSurfaceRect(request->destinationRect));
-    if (scalesRgb) return kLeftToHost;
-    if (!source.AuxObject() || IsInUse(source)) return kLeftToHost;
+    const SurfaceRect toRect = ToSurfaceRect(request->destinationRect),
+                      fromRect = ToSurfaceRect(request->sourceRect);
+    const bool scalesRgb = source.GetFormat() == SurfaceFormat::XRGB8888 &&
+                           destination.GetFormat() == SurfaceFormat::XRGB8888 && !fromRect.HasSizeOf(toRect);
+    const auto answer = [&](bool isDone) {
+        if (isDone) result->result = 0;
+        return isDone ? kHandled : kLeftToHost;
+    };
+    if (scalesRgb && ScaleRgb(destination, source, toRect, fromRect)) return answer(true);
+    if (scalesRgb || !source.AuxObject() || IsInUse(source)) {
+        if (IsYuv(source.GetFormat()) && IsRgb(destination.GetFormat()))
+            source.SetColorConversion(CscMatrix(source).Rows().data());
+        return answer(ConvertToVideo(destination, source, toRect, fromRect, request->conversion));
+    }
 
+    // Of the copies that the host offers, the library takes over those of surfaces that engines share, to
+    // keep the engines off meanwhile.
     GpuJobContext& context = device.MainWriter()->Context();
     context.ReleaseFirstSync(source);
     SetInUse(source, true);
-    const Status status = device.GetBlitModule().HostBlt(
-        destination, source, ToSurfaceRect(request->destinationRect), ToSurfaceRect(request->sourceRect));
+    const Status status = device.GetBlitModule().HostBlt(destination, source, toRect, fromRect);
     SetInUse(source, false);
-    if (status == Status::Ok) {
-        device.MainWriter()->SubmitAndTime();
-        result->result = 0;
-    }
+    if (status == Status::Ok) device.MainWriter()->SubmitAndTime();
     context.AcquireSecondSync(source);
-    return status == Status::Ok ? kHandled : kLeftToHost;
+    return answer(status == Status::Ok);
 } catch (const std::bad_alloc&) {
     return kLeftToHost;
 }

@@ -1,16 +1,23 @@
 #include "frontend/d3d9/video_process_command.h"
 
 #include <algorithm>
+#include <atomic>
 #include <span>
 #include <utility>
 #include <vector>
 
+#include "capability/cap_manager.h"
+#include "capability/cap_manager_strategy.h"
+#include "capability/engine/stream_descriptions.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/d3d9/host_rect.h"
 #include "frontend/host_result.h"
 #include "gpu/packet_writer.h"
 #include "gpu/perf_monitor.h"
+#include "gpu/surface_marks.h"
+#include "module/adapter_core.h"
+#include "power/event_dispatcher.h"
 #include "services/trace.h"
 #include "videoproc/device/caps/processor_caps.h"
 
@@ -25,7 +32,7 @@ float FromFixed(int32_t value) { return static_cast<float>(value) / 65536; }
 
 /// Of colours with 16 bits the upper ones.
 uint32_t PackBackground(const std::array<uint16_t, 4>& colour) {
-    const auto byte = [](uint16_t value) { return static_cast<uint32_t>(value / 257); };
+    const auto byte = [](uint16_t value) { return uint32_t{value} >> 8; };
     const auto& [v, u, y, alpha] = colour;
     return byte(alpha) << 24 | byte(y) << 16 | byte(u) << 8 | byte(v);
 }
@@ -48,10 +55,63 @@ private:
     const std::vector<BltSample>& samples_;
 };
 
+/// While a blit is prepared, no decision about video quality comes in between.
+class QueuePause {
+public:
+    explicit QueuePause(MmdDeviceBase& device) : strategy_(device.Adapter().Strategy()) {
+        strategy_.PauseQueue();
+        device.Adapter().Dispatcher().FlushEventsOf(device);
+    }
+    QueuePause(const QueuePause&) = delete;
+    QueuePause& operator=(const QueuePause&) = delete;
+    ~QueuePause() { strategy_.ResumeQueue(); }
+
+private:
+    CapManagerStrategy& strategy_;
+};
+
+PictureDescription Describe(const BltSample& sample) {
+    const auto size = [](float from, float to) { return static_cast<uint32_t>(std::max(to - from, 0.0f)); };
+    const SurfaceRect& source = sample.source;
+    return {size(source.left, source.right), size(source.top, source.bottom), sample.surface->GetFormat()};
+}
+
+StreamDescriptor Describe(const BltParams& params, const VideoSurface& target) {
+    constexpr std::array<uint32_t, 6> kDeinterlacing{0, 1, 2, 4, 8, 64};
+    StreamDescriptor streams;
+    streams.outputKind = IsRgb(target.GetFormat()) ? OutputKind::Rgb : OutputKind::Yuv;
+    for (const std::vector<BltSample>* const samples : {&params.pictures, &params.overlays})
+        for (const BltSample& sample : *samples)
+            if (streams.streamCount < streams.streams.size())
+                streams.streams[streams.streamCount++] = Describe(sample);
+    if (params.pictures.empty()) return streams;
+    const BltSample& main = params.Current();
+    const SurfaceMarks marks(*main.surface);
+    if (main.format.fields != HostSampleFormat::Progressive)
+        streams.deinterlaceMode = kDeinterlacing[params.processor];
+    streams.main = Describe(main);
+    streams.isInternetVideo = marks.isInternetVideo;
+    streams.isBypassed = marks.isReady;
+    return streams;
+}
+
+uint32_t CountProcessor() {
+    static std::atomic<uint32_t> count = 0;
+    return ++count;
+}
+
 }  // namespace
 
 VideoProcessCommand::VideoProcessCommand(MmdDx9Device& device)
-    : ExtensionDevice(device), processor_(device) {}
+    : ExtensionDevice(device), processor_(device), number_(CountProcessor()) {
+    device.Adapter().Strategy().AddHoldReference();
+}
+
+VideoProcessCommand::~VideoProcessCommand() {
+    const AdapterCore& adapter = Device().Adapter();
+    adapter.Dispatcher().FlushEventsOf(Device());
+    adapter.Strategy().ReleaseHoldReference();
+}
 
 uint32_t VideoProcessCommand::Create(const HostExtensionRequest& request) {
     kind_ = FindProcessor(*request.guid).value_or(0);
@@ -65,7 +125,18 @@ uint32_t VideoProcessCommand::SetRenderTarget(const HostExtensionTarget& target)
     return surface ? kOk : kOutOfMemory;
 }
 
+void VideoProcessCommand::Follow(BltParams& params, const VideoSurface& target) {
+    if (params.pictures.empty()) return;
+    const BltSample& sample = params.Current();
+    const Shown shown{params.time, sample.surface, static_cast<uint32_t>(target.GetFormat())};
+    params.isRepeated = shown == last_;
+    params.isJump =
+        shown.time < last_.time || 2 * (shown.time - last_.time) > 3 * (sample.end - sample.start);
+    last_ = shown;
+}
+
 uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blt) {
+    const QueuePause pause(Device());
     // The application may have destroyed it since it was set.
     VideoSurface* const target = target_.Get();
     if (!target || !blt.samples || blt.sampleCount == 0 || blt.sampleCount > kMostSamples) return kFailed;
@@ -94,6 +165,10 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blt) {
                      .processor = kind_};
     const SampleUse use(Device(), samples);
     AddSamples(params, samples);
+    Follow(params, *target);
+    AdapterCore& adapter = Device().Adapter();
+    adapter.Strategy().SetStreamInfoDX9(Device(), Describe(params, *target));
+    adapter.Manager().RefreshFeatureTable(Device().SerialNumber(), number_);
 
     PerfMonitor& monitor = Device().GetPerfMonitor();
     monitor.BeginFrame();

@@ -12,15 +12,30 @@ namespace mmd {
 class VideoProcessCommand final : public ExtensionDevice {
 public:
     explicit VideoProcessCommand(MmdDx9Device& device);
+    ~VideoProcessCommand() override;
 
     uint32_t Create(const HostExtensionRequest& request) override;
     uint32_t SetRenderTarget(const HostExtensionTarget& target) override;
     uint32_t Execute(const HostExtensionBlit& blt) override;
 
 private:
+    /// What the last blit showed.
+    struct Shown {
+        int64_t time = 0;
+        Ref<VideoSurface> picture;
+        uint32_t format = 0;
+
+        bool operator==(const Shown&) const = default;
+    };
+
+    /// Finds out how the blit goes on from the last one.
+    void Follow(BltParams& params, const VideoSurface& target);
+
     HostVideoProcess processor_;
-    uint32_t kind_ = 0;  ///< which of the processors it is
+    const uint32_t number_;  ///< counts the processors of the process
+    uint32_t kind_ = 0;      ///< which of the processors it is
     Ref<VideoSurface> target_;
+    Shown last_;
 };
 
 }  // namespace mmd

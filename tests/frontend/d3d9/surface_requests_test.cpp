@@ -107,6 +107,26 @@ TEST(SurfaceCopies, FailWhereTheLibraryHasLaidASurfaceOut) {
     }
 }
 
+TEST(SurfaceCopies, ConvertWhatTheHostCannot) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        sim::Testbed bed({.chip = chip});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        const auto rgb = dx9.CreateSurface({.width = 1280, .height = 720, .format = sim::kXrgb8888});
+        const auto video = dx9.CreateSurface({.width = 1280, .height = 720});
+        sim::Fill(dx9.View(rgb), {0, 0, 1280, 720}, 0xFF0000);
+        HostBltRequest request{.sourceRect = {0, 0, 1280, 720},
+                               .source = dx9.Facts(rgb).library,
+                               .destinationRect = {0, 0, 1280, 720},
+                               .destination = dx9.Facts(video).library};
+        HostRequestResult result;
+        ASSERT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 0u);
+        EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(0, 100)[100]), 63, 2);
+        EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(1, 50)[101]), 240, 2);
+        request.conversion = 4;
+        EXPECT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 1u);
+    }
+}
+
 TEST_F(SurfaceRequests, TellsTheHostOfFractions) {
     Dx9VideoSurface& source = SurfaceOf(Create());
     Dx9VideoSurface& destination = SurfaceOf(Create());

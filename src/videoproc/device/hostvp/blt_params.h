@@ -59,6 +59,11 @@ struct BltParams {
     bool assumesFuture = false;  ///< the newest picture counts as the next one, though nobody said so
     bool showsOddField = false;
 
+    // Compared with the last blit.
+
+    bool isRepeated = false;  ///< the same picture for the same time
+    bool isJump = false;      ///< time went back, or pictures were left out
+
     const BltSample& Current() const { return pictures[current]; }
 };
 

@@ -221,6 +221,11 @@ private:
     const CscMatrix matrix_;
 };
 
+HostVideoProcess::HostVideoProcess(MmdDeviceBase& device)
+    : device_(device), samples_(device), enhancements_(device), scaler_(device), light_(device) {
+    device.Adapter().FeatureTable().AcknowledgeVideoProbe(device);
+}
+
 Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     const auto hasPicture = [](const BltSample& sample) { return sample.surface != nullptr; };
     if (!std::ranges::all_of(params.pictures, hasPicture) ||
@@ -237,7 +242,11 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     Status status = Status::Ok;
     if (!params.pictures.empty()) status = samples_.Replace(readable, WantsPlanes(target, params));
     if (status == Status::Ok) status = Run(*this, target, readable).Blt();
-    if (status == Status::Ok) RecordBlit(target, params);
+    if (status == Status::Ok) {
+        RecordBlit(target, params);
+        if (!hasShown_) device_.Adapter().FeatureTable().AcknowledgeVideoProbe(device_);
+        hasShown_ = true;
+    }
     ShowBlit(target, params);
     if (status == Status::Ok) device_.MainWriter()->SubmitAndTime();
     return status;

@@ -14,8 +14,7 @@ namespace mmd {
 /// the next picture of the same size can use.
 class HostVideoProcess {
 public:
-    explicit HostVideoProcess(MmdDeviceBase& device)
-        : device_(device), samples_(device), enhancements_(device), scaler_(device), light_(device) {}
+    explicit HostVideoProcess(MmdDeviceBase& device);
 
     Status Blt(VideoSurface& target, const BltParams& params);
 
@@ -31,6 +30,7 @@ private:
     bool WantsPlanes(const VideoSurface& target, const BltParams& params) const;
 
     MmdDeviceBase& device_;
+    bool hasShown_ = false;
     SampleCopies samples_;
     EnhancementPipeline enhancements_;
     ScalingBlit scaler_;

@@ -31,7 +31,7 @@ Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
         // One field alone needs no neighbours.
         if ((i != params.current && params.deinterlacer < 2) || !needsCopy(sample)) continue;
         auto copy = std::ranges::find_if(last, [&](const Copy& made) {
-            return made.surface && sample.start != 0 && made.start == sample.start &&
+            return made.surface && !params.isJump && sample.start != 0 && made.start == sample.start &&
                    made.source.Get() == sample.surface;
         });
         const bool isReady = copy != last.end();
