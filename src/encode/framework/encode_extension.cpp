@@ -2,6 +2,7 @@
 
 #include "encode/framework/kel_library_extension.h"
 #include "encode/h264first/h264_extension.h"
+#include "encode/h264second/h264_interface.h"
 
 namespace mmd {
 
@@ -11,6 +12,8 @@ std::unique_ptr<EncodeExtension> EncodeExtension::Create(MmdDeviceBase& device, 
             return std::make_unique<KelLibraryExtension>(device);
         case 101:
             return std::make_unique<QorH264Extension>(device);
+        case 103:
+            return std::make_unique<KelExtension>(device, kKelH264Interface);
         default:
             return nullptr;
     }

@@ -18,15 +18,18 @@ inline constexpr Guid kEncodeExtensionGuid = "84ad67f6-4c21-419a-9f0b-24f0578906
 /// A command's outcome, which the application finds in its record.
 enum class ClientStatus : uint32_t {
     Ok = 0,
+    NothingYet = 1,
+    /// There is no such command or property.
+    Unknown = 0x40000000,
     Failed = 0x80000000,
     OutOfMemory = 0x80000001,
     InvalidArgument = 0x80000002,
     UnknownCommand = 0x80000004,
     Busy = 0x80000005,
+    WrongVersion = 0x80000006,
     UnsupportedVersion = 0x80000007,
     ArrayTooSmall = 0x80000008,
     NotAllowed = 0x80000009,
-    NoSuchProperty = 0x40000000,
 };
 
 /// An encoder interface of its own numbers and records. The destructor ends what the application has left.

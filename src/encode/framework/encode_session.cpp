@@ -63,16 +63,16 @@ std::optional<EncodeSession::Place> EncodeSession::PlaceOf(MmdDeviceBase& device
 }
 
 EncodeSession::EncodeSession(MmdDeviceBase& device, const Interface& description, const Place& place)
-    : device_(device),
+    : PropertySession(description.properties),
+      device_(device),
       interface_(description),
       place_(place),
       dialect_(PacketDialect::Of(place.packets)),
       memory_(device, place.packets, description.codesHevc),
-      properties_(description.properties),
-      rates_(description.rates, properties_, device.Get<KelEncodeConfig>().option121Supported),
+      rates_(interface_.rates, Properties(), device.Get<KelEncodeConfig>().option121Supported),
       stream_(device, place.engine),
       submitter_(device, place.engine, AddressKindsOf(place.packets)) {
-    properties_.Sent() = description.sentAtFirst;
+    Properties().Sent() = description.sentAtFirst;
     if (description.logName && WritesLog(device, place.packets))
         log_.emplace(description.logName, place.packets);
 }
@@ -85,26 +85,41 @@ Status EncodeSession::Open(std::function<void()> onPicture) {
     return stream_.Open();
 }
 
-ClientStatus EncodeSession::SetSurface(uint32_t property, VideoSurface* surface) {
-    const Ref<VideoSurface> ref(surface);
-    return properties_.Set(property,
-                           {.type = PropertyType::Handle, .value = static_cast<uint64_t>(ref.GetTicket())});
-}
-
-VideoSurface* EncodeSession::SurfaceOf(uint8_t property) const {
-    return Find<VideoSurface>(static_cast<Ticket>(properties_.Wide(property)));
-}
-
-bool EncodeSession::IsDue(ConfigPart part) {
-    if (properties_.Sent().Has(part)) return false;
-    properties_.Sent().Add(part);
-    return true;
-}
-
-uint32_t EncodeSession::PictureBytes(uint64_t bytes, uint32_t pictures) const {
+EncodeRings::Sizes EncodeSession::RingSizesFor(uint64_t pictureBytes, uint32_t recordsPerPicture) const {
     constexpr uint64_t kMostOutput = 0x4000000, kStep = 256;
-    const uint64_t share = kMostOutput / std::max(pictures, 1u) / kStep * kStep;
-    return static_cast<uint32_t>(std::min(share, AlignUp(bytes, kStep)));
+    const auto& config = device_.Get<KelEncodeConfig>();
+    const uint64_t share = kMostOutput / std::max(config.worstCaseOutputs, 1u) / kStep * kStep;
+    const auto [first, second] = dialect_.FeedbackSections();
+    return {.pictureBytes = static_cast<uint32_t>(std::min(share, AlignUp(pictureBytes, kStep))),
+            .pictures = config.worstCaseOutputs,
+            .records = config.feedbackRingSize,
+            .recordBytes = dialect_.FeedbackBytes() + (config.logDumpEnabled ? first + second : 0),
+            .recordsPerPicture = recordsPerPicture};
+}
+
+const EncodeRings::Sizes& EncodeSession::Rings() const { return run_->rings.GetSizes(); }
+
+ClientStatus EncodeSession::SetPreset(uint32_t level) {
+    switch (level) {
+        case 0:
+            preset_ = Packet::ThirdPreset;
+            break;
+        case 5:
+            preset_ = Packet::SecondPreset;
+            break;
+        case 10:
+            preset_ = Packet::FirstPreset;
+            break;
+        default:
+            return ClientStatus::InvalidArgument;
+    }
+    Properties().Sent().Add(ConfigPart::Tuning);
+    Properties().Sent().Remove(ConfigPart::Preset);
+    return ClientStatus::Ok;
+}
+
+ClientStatus EncodeSession::SetDisplayMetadata(uint32_t, uint32_t, ClientRecord) {
+    return ClientStatus::Failed;
 }
 
 Status EncodeSession::CreateReferences(uint64_t bytes) {
@@ -112,13 +127,14 @@ Status EncodeSession::CreateReferences(uint64_t bytes) {
 }
 
 Status EncodeSession::Start() {
-    const uint32_t width = properties_.Value(interface_.width), height = properties_.Value(interface_.height);
+    const uint32_t width = Properties().Value(interface_.width),
+                   height = Properties().Value(interface_.height);
     auto run = std::make_unique<Run>(*this, width, height);
     Status status = CreateEngineBuffer(device_, run->sessionBuffer, kSessionBufferBytes, memory_.session);
     if (status == Status::Ok) status = run->rings.Create(device_, RingSizes(), memory_);
     if (status == Status::Ok && interface_.tuning) {
-        run->copiesInput = CopiesInput(device_, place_, properties_.Value(interface_.tuning->usage));
-        status = run->table.Load(device_, properties_, *interface_.tuning, memory_.table, run->copiesInput);
+        run->copiesInput = CopiesInput(device_, place_, Properties().Value(interface_.tuning->usage));
+        status = run->table.Load(device_, Properties(), *interface_.tuning, memory_.table, run->copiesInput);
     }
     if (status != Status::Ok) return status;
     run->context.emplace(EncodeTask::Context{.dialect = dialect_,
@@ -136,8 +152,8 @@ Status EncodeSession::Start() {
     run_ = std::move(run);
     status = BeginStream();
     if (status == Status::Ok) {
-        properties_.SetRunning(true);
-        if (interface_.sessionWord) stream_.SetBusy(properties_.Value(*interface_.sessionWord) != 0);
+        Properties().SetRunning(true);
+        if (interface_.sessionWord) stream_.SetBusy(Properties().Value(*interface_.sessionWord) != 0);
         status = StartEngine();
     }
     if (status != Status::Ok) {
@@ -160,11 +176,11 @@ Status EncodeSession::StartEngine() {
 uint32_t EncodeSession::Workload() const {
     constexpr uint32_t kMacroblock = 16, kTreeBlock = 64;
     const uint32_t step = interface_.codesHevc ? kTreeBlock : kMacroblock;
-    const uint64_t blocks = DivideUp(properties_.Value(interface_.width), step) *
-                            DivideUp(properties_.Value(interface_.height), step) * (step / kMacroblock) *
+    const uint64_t blocks = DivideUp(Properties().Value(interface_.width), step) *
+                            DivideUp(Properties().Value(interface_.height), step) * (step / kMacroblock) *
                             (step / kMacroblock);
-    const uint32_t numerator = properties_.Value(interface_.rates.numerator);
-    const uint32_t denominator = properties_.Value(interface_.rates.denominator);
+    const uint32_t numerator = Properties().Value(interface_.rates.numerator);
+    const uint32_t denominator = Properties().Value(interface_.rates.denominator);
     return static_cast<uint32_t>(blocks * numerator / denominator);
 }
 
@@ -188,28 +204,37 @@ void EncodeSession::EndRun() {
     run_->queue.Reset();
     run_.reset();
     references_.reset();
-    properties_.SetRunning(false);
-    properties_.Sent() = interface_.sentAtFirst;
+    Properties().SetRunning(false);
+    Properties().Sent() = interface_.sentAtFirst;
 }
 
 Status EncodeSession::Encode(uint32_t& number) {
+    /// Puts everything back unless the picture was accepted.
+    struct Undo {
+        EncodeSession& session;
+        const ConfigParts sent = session.Properties().Sent();
+        bool isNeeded = true;
+
+        ~Undo() {
+            if (!isNeeded) return;
+            session.RestoreState();
+            session.Properties().Sent() = sent;
+        }
+    };
     std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Picture);
     if (!task) return Status::Failed;
     number = task->Number();
-    const ConfigParts sent = properties_.Sent();
     KeepState();
+    Undo undo{*this};
     const Status status = Submit(std::move(task));
-    if (status != Status::Ok) {
-        RestoreState();
-        properties_.Sent() = sent;
-    }
+    undo.isNeeded = status != Status::Ok;
     return status;
 }
 
 Status EncodeSession::ChooseInput(EncodeTask& task) {
     VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
-    if (!picture || picture->GetWidth() < properties_.Value(interface_.width) ||
-        picture->GetHeight() < properties_.Value(interface_.height)) {
+    if (!picture || picture->GetWidth() < Properties().Value(interface_.width) ||
+        picture->GetHeight() < Properties().Value(interface_.height)) {
         return Status::Failed;
     }
     task.input = picture;

@@ -16,14 +16,16 @@
 #include "encode/framework/encode_task.h"
 #include "encode/framework/encode_task_queue.h"
 #include "encode/framework/input_copies.h"
-#include "encode/framework/property_graph.h"
+#include "encode/framework/nal_writer.h"
+#include "encode/framework/property_session.h"
 #include "encode/framework/tuning_table.h"
+#include "encode/framework/video_usability.h"
 
 namespace mmd {
 
 /// A stream that a packet engine codes, picture by picture. What depends on the codec is the derived class's:
 /// it reads the properties and writes packets into the task of each picture.
-class EncodeSession {
+class EncodeSession : public PropertySession {
 public:
     /// What the interfaces differ in.
     struct Interface {
@@ -46,21 +48,13 @@ public:
     static std::optional<Place> PlaceOf(MmdDeviceBase& device, uint32_t instance);
 
     EncodeSession(MmdDeviceBase& device, const Interface& description, const Place& place);
-    EncodeSession(const EncodeSession&) = delete;
-    EncodeSession& operator=(const EncodeSession&) = delete;
-    virtual ~EncodeSession();
+    ~EncodeSession() override;
 
     /// Opens the engine. `onPicture` is called whenever it has coded one, on a thread of its own.
     Status Open(std::function<void()> onPicture = {});
 
-    PropertyGraph& Properties() { return properties_; }
-    /// Sets a property to a surface, or to none.
-    ClientStatus SetSurface(uint32_t property, VideoSurface* surface);
-
-    /// From now on pictures can be encoded, and most properties are fixed.
-    Status Start();
-    void Stop();
-    bool IsRunning() const { return properties_.IsRunning(); }
+    Status Start() override;
+    void Stop() override;
 
     /// Codes the picture that the properties name, and tells its number. A failure leaves everything as it
     /// was.
@@ -68,8 +62,14 @@ public:
     /// The next piece of the stream. It stays as it is until the next call.
     TaskProgress Poll(EncodeOutput& output);
 
-    /// A parameter set as it stands in the stream. Empty when the codec has no such.
-    virtual std::vector<std::byte> ParameterSet(HeaderUnit unit) = 0;
+    /// A parameter set, with the properties as they are. Empty when the codec has no such.
+    virtual std::optional<NalUnit> ParameterSet(HeaderUnit unit) = 0;
+    /// What the parameter sets tell about showing the pictures. To be changed while the session is idle.
+    VideoUsability& Usability() { return usability_; }
+    /// Weighs speed against quality: 0 fast, 5, 10 good.
+    virtual ClientStatus SetPreset(uint32_t level);
+    /// What bright displays need to know, of one of two kinds.
+    virtual ClientStatus SetDisplayMetadata(uint32_t kind, uint32_t mode, ClientRecord values);
 
 protected:
     // The codec's part, in the order in which it is called.
@@ -92,25 +92,23 @@ protected:
     MmdDeviceBase& Device() const { return device_; }
     const PacketDialect& Dialect() const { return dialect_; }
     uint32_t Instance() const { return place_.instance; }
-    const PropertyGraph& Properties() const { return properties_; }
-    /// Reads properties for a part of the configuration, which becomes due when one of them changes.
-    PropertyReader Read(ConfigPart part) { return {properties_, part}; }
-    /// Whether the engine lacks the part. From now on it counts as sent.
-    bool IsDue(ConfigPart part);
     /// A surface besides the picture that the engine is to read or write. Null when there is none, or none
     /// any more.
     VideoSurface* UseSurface(EncodeTask& task, uint8_t property) const;
     /// Memory for reconstructed pictures, kept until the session stops.
     Status CreateReferences(uint64_t bytes);
     const HwSurface* References() const { return references_->MainPlane(); }
-    /// The most that a picture may take in the output, if it has that many bytes itself.
-    uint32_t PictureBytes(uint64_t bytes, uint32_t pictures) const;
+    /// For encode engines: rings for pictures of that many bytes.
+    EncodeRings::Sizes RingSizesFor(uint64_t pictureBytes, uint32_t recordsPerPicture) const;
+    const EncodeRings::Sizes& Rings() const;
+    const VideoUsability& Usability() const { return usability_; }
+    /// The preset's packet, for when the engine has no tuning of the application's own.
+    Packet Preset() const { return preset_; }
 
 private:
     /// All that exists only while the session runs.
     struct Run;
 
-    VideoSurface* SurfaceOf(uint8_t property) const;
     Status StartEngine();
     void EndRun();
     uint32_t Workload() const;
@@ -123,16 +121,17 @@ private:
     Status SendUntracked(Packet work);
 
     MmdDeviceBase& device_;
-    const Interface& interface_;
+    const Interface interface_;
     const Place place_;
     const PacketDialect& dialect_;
     const EngineMemory memory_;
-    PropertyGraph properties_;
     const EncodeRates rates_;
     EncodeStream stream_;
     EncodeSubmitter submitter_;
     std::function<void()> onPicture_;
     std::optional<EncodeLog> log_;
+    VideoUsability usability_;
+    Packet preset_ = Packet::SecondPreset;
     OwnedSurface references_;
     std::unique_ptr<Run> run_;
 };

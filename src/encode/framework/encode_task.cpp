@@ -79,16 +79,17 @@ TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
     output = {.task = number_, .picture = picture};
     if (records_.empty()) return TaskProgress::Waiting;
     if (kind_ != Kind::Picture) return IsComplete() ? TaskProgress::Done : TaskProgress::Waiting;
+    const PacketDialect& dialect = context_.dialect;
+    const bool isOwnInterface = dialect.Engine() == PacketEngine::DecodeOwn;
     if (!headerIsOut_ && !header_.empty()) {
         headerIsOut_ = true;
         output.data = header_;
         output.isFirst = true;
+        output.tag = isOwnInterface ? 1 : 0;
         return TaskProgress::Output;
     }
     if (nextRecord_ == records_.size()) return IsComplete() ? TaskProgress::Done : TaskProgress::Waiting;
 
-    const PacketDialect& dialect = context_.dialect;
-    const bool isOwnInterface = dialect.Engine() == PacketEngine::DecodeOwn;
     const FeedbackRecord& record = records_[nextRecord_];
     std::span<std::byte> piece = PieceOf(record);
     const uint32_t unused = record[dialect.IsDecodeEngine() ? kDecodeUnusedBytes : kKelUnusedBytes];

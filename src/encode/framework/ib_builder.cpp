@@ -1,7 +1,5 @@
 #include "encode/framework/ib_builder.h"
 
-#include <cstring>
-
 #include "services/bytes.h"
 
 namespace mmd {
@@ -77,7 +75,9 @@ void IbBuilder::WriteHeaderUnit(HeaderUnit unit, std::span<const std::byte> byte
     if (payload.empty()) return;
     payload[0] = *code;
     payload[1] = static_cast<uint32_t>(bytes.size());
-    std::memcpy(&payload[2], bytes.data(), bytes.size());
+    // The first byte is the highest of its word.
+    for (size_t i = 0; i < bytes.size(); ++i)
+        payload[2 + i / 4] |= std::to_integer<uint32_t>(bytes[i]) << (24 - i % 4 * 8);
 }
 
 void IbBuilder::WriteSliceHeader(const SliceTemplate& header) {

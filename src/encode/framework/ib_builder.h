@@ -18,6 +18,7 @@ namespace mmd {
 /// A word of a packet, or an address, which takes two. That of no plane is 0.
 class PacketField {
 public:
+    PacketField() = default;
     PacketField(std::integral auto word) : word_(static_cast<uint32_t>(word)) {}
     PacketField(const HwSurface* plane) : words_(2), plane_(plane) {}
 

@@ -42,6 +42,11 @@ void PropertyGraph::SetInitial(uint8_t id, int64_t value) {
     for (Slot& slot : At(id).slots) slot.value = static_cast<uint32_t>(value);
 }
 
+void PropertyGraph::Fix(uint8_t id, int64_t value) {
+    LimitRange(id, value, value);
+    SetInitial(id, value);
+}
+
 uint32_t PropertyGraph::SelectedLayer(uint32_t id) const {
     if (!description_.layerSelect || id == *description_.layerSelect) return 0;
     return Value(*description_.layerSelect);
@@ -81,7 +86,7 @@ bool PropertyGraph::Fits(const Property& property, uint64_t value, bool fixed) c
 ClientStatus PropertyGraph::Get(uint32_t id, PropertyValue& value) const {
     const uint32_t layer = SelectedLayer(id);
     const Entry* const entry = Find(id, layer);
-    if (!entry) return ClientStatus::NoSuchProperty;
+    if (!entry) return ClientStatus::Unknown;
     if (entry->property.type == PropertyType::Handle) return ClientStatus::NotAllowed;
     const Slot& slot = entry->slots[layer];
     value = {.type = entry->property.type, .value = slot.value, .extra = slot.extra};
@@ -90,7 +95,7 @@ ClientStatus PropertyGraph::Get(uint32_t id, PropertyValue& value) const {
 
 ClientStatus PropertyGraph::Set(uint32_t id, const PropertyValue& value) {
     const uint32_t layer = SelectedLayer(id);
-    if (!Find(id, layer)) return ClientStatus::NoSuchProperty;
+    if (!Find(id, layer)) return ClientStatus::Unknown;
     Entry& entry = At(static_cast<uint8_t>(id));
     const Property& property = entry.property;
     if (property.settable == Settable::Never) return ClientStatus::NotAllowed;
@@ -119,7 +124,7 @@ ClientStatus PropertyGraph::Set(uint32_t id, const PropertyValue& value) {
 ClientStatus PropertyGraph::GetRange(uint32_t id, bool fixed, PropertyValue& minimum,
                                      PropertyValue& maximum) const {
     const Entry* const entry = Find(id, SelectedLayer(id));
-    if (!entry) return ClientStatus::NoSuchProperty;
+    if (!entry) return ClientStatus::Unknown;
     const Property& property = entry->property;
     if (property.choiceCount != 0 || property.type == PropertyType::Handle) return ClientStatus::NotAllowed;
     int64_t least = 0, most = 0;
@@ -132,7 +137,7 @@ ClientStatus PropertyGraph::GetRange(uint32_t id, bool fixed, PropertyValue& min
 ClientStatus PropertyGraph::GetChoices(uint32_t id, bool fixed, uint32_t& count,
                                        std::span<PropertyValue> choices) const {
     const Entry* const entry = Find(id, SelectedLayer(id));
-    if (!entry) return ClientStatus::NoSuchProperty;
+    if (!entry) return ClientStatus::Unknown;
     const Property& property = entry->property;
     if (property.choiceCount == 0) return ClientStatus::NotAllowed;
     count = 0;

@@ -96,6 +96,7 @@ public:
     void LimitChoices(uint8_t id, uint8_t count);
     void LimitRange(uint8_t id, int64_t minimum, int64_t maximum);
     void SetInitial(uint8_t id, int64_t value);
+    void Fix(uint8_t id, int64_t value);
 
     // For applications.
     bool Has(uint32_t id) const { return Find(id, SelectedLayer(id)) != nullptr; }

@@ -1,0 +1,275 @@
+#include "encode/h264second/h264_references.h"
+
+#include <algorithm>
+#include <span>
+#include <utility>
+
+namespace mmd {
+namespace {
+
+/// A picture in the pattern of the temporal layers. Position 0 is that of an IDR picture; then the others
+/// follow each other again and again, and the last one takes the first one's place.
+struct PatternPosition {
+    uint8_t layer, reference;
+    uint8_t number, order;  ///< counted from the pattern's begin
+    bool isReference;
+};
+
+constexpr PatternPosition kOneLayer[] = {{0, 0, 0, 0, true}, {0, 0, 1, 2, true}};
+constexpr PatternPosition kTwoLayers[] = {{0, 0, 0, 0, true}, {1, 0, 1, 2, false}, {0, 0, 1, 4, true}};
+constexpr PatternPosition kThreeLayers[] = {
+    {0, 0, 0, 0, true}, {2, 0, 1, 2, false}, {1, 0, 1, 4, true}, {2, 2, 2, 6, false}, {0, 0, 2, 8, true}};
+constexpr PatternPosition kFourLayers[] = {{0, 0, 0, 0, true},  {3, 0, 1, 2, false},  {2, 0, 1, 4, true},
+                                           {3, 2, 2, 6, false}, {1, 0, 2, 8, true},   {3, 4, 3, 10, false},
+                                           {2, 4, 3, 12, true}, {3, 6, 4, 14, false}, {0, 0, 4, 16, true}};
+
+std::span<const PatternPosition> PatternOf(uint32_t layers) {
+    constexpr std::array<std::span<const PatternPosition>, 4> kPatterns{kOneLayer, kTwoLayers, kThreeLayers,
+                                                                        kFourLayers};
+    return kPatterns[layers - 1];
+}
+
+uint32_t TypeFor(uint32_t request) {
+    switch (request) {
+        case H264PictureRequest::kIntra:
+            return 0;
+        case H264PictureRequest::kSecondKind:
+        case H264PictureRequest::kSecondKindToo:
+            return 2;
+        default:
+            return 1;
+    }
+}
+
+}  // namespace
+
+H264Frames::H264Frames(const H264ReferenceSettings& settings, uint32_t activeLayers)
+    : settings_(settings), layers_(std::clamp(activeLayers, 1u, settings.temporalLayers)) {
+    longTerm_.fill(kNone);
+    held_.fill(kNone);
+}
+
+uint32_t H264Frames::PlacesFor(const H264ReferenceSettings& settings) {
+    constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
+    return settings.longTermCount + kOfLayers[settings.temporalLayers] + 1;
+}
+
+void H264Frames::Release(int32_t& place) {
+    if (place != kNone) stored_[static_cast<size_t>(place)].inUse = false;
+    place = kNone;
+}
+
+std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
+    const uint32_t wantedLayers = std::clamp(request.activeLayers, 1u, settings_.temporalLayers);
+    const bool changesLayers = wantedLayers != layers_ && PatternOf(layers_)[position_].layer == 0;
+    if (longTermFilled_ < settings_.longTermCount) {
+        longTermTarget_ = longTermFilled_;
+    } else if (request.marksLongTerm) {
+        if (request.longTermIndex >= settings_.longTermCount) return {};
+        longTermTarget_ = request.longTermIndex;
+    }
+    const uint32_t type = TypeFor(request.type);
+    if (request.marksLongTerm && type == 2) return {};
+
+    H264Picture picture;
+    picture.type = type;
+    picture.isFirst = pictures_ == 0;
+    const std::span places = std::span(stored_).first(PlacesFor(settings_));
+    const auto free = std::ranges::find(places, false, &Stored::inUse);
+    picture.place = free == places.end() ? 0 : static_cast<uint32_t>(free - places.begin());
+    if (request.type == H264PictureRequest::kIdr) wantsIdr_ = true;
+    if (request.dropsReferences) DropReferences(request);
+
+    picture.isRefreshPoint = IsRefreshPoint(request);
+    H264SliceRecord& slice = picture.slice;
+    slice.isIdr = picture.isRefreshPoint && (settings_.refreshMode == 0 || wantsIdr_ || pictures_ == 0);
+    if (slice.isIdr) {
+        picture.type = 0;
+        position_ = baseNumber_ = baseOrder_ = longTermFilled_ = 0;
+        for (int32_t& place : longTerm_) Release(place);
+        for (int32_t& place : held_) Release(place);
+        longTermTarget_ = settings_.longTermCount != 0 ? std::optional(0u) : std::nullopt;
+    }
+
+    const PatternPosition& position = PatternOf(layers_)[position_];
+    picture.temporalLayer = position.layer;
+    slice.isReference = position.isReference;
+    slice.frameNumber = baseNumber_ + position.number;
+    slice.order = baseOrder_ + position.order;
+    slice.idrId = idrId_;
+    if (picture.type != 0) FindReference(request, picture);
+    slice.isIntra = picture.type == 0;
+    stored_[picture.place] = {.type = picture.type, .frameNumber = slice.frameNumber, .order = slice.order};
+    if (position.isReference) Mark(picture);
+    picture.refresh = NextRefresh();
+    Advance(request, picture);
+    if (changesLayers) layers_ = wantedLayers;
+    return picture;
+}
+
+void H264Frames::DropReferences(const H264PictureRequest& request) {
+    if (!settings_.keepsLongTerm) {
+        for (uint32_t i = 0; i < settings_.longTermCount; ++i) {
+            if (!(request.longTermMask >> i & 1)) Release(longTerm_[i]);
+        }
+    }
+    for (int32_t& place : held_) Release(place);
+}
+
+bool H264Frames::IsRefreshPoint(const H264PictureRequest& request) {
+    if (pictures_ == 0) return true;
+    if (wantsIdr_ && PatternOf(layers_)[position_].layer == 0) {
+        refreshSuspended_ = true;
+        return true;
+    }
+    if (settings_.idrByFrameNumber) {
+        return request.frameNumber - lastIdrNumber_ >= settings_.idrNumberPeriod;
+    }
+    if (settings_.idrPeriod == 0 || sinceIdr_ != 0) return false;
+    refreshSuspended_ = false;
+    return true;
+}
+
+void H264Frames::FindReference(const H264PictureRequest& request, H264Picture& picture) {
+    const std::span pattern = PatternOf(layers_);
+    const PatternPosition& position = pattern[position_];
+    int32_t place = held_[position.reference];
+    if (place != kNone) {
+        picture.slice.shortTermReference = position.number - pattern[position.reference].number - 1u;
+    } else {
+        for (uint32_t i = 0; i < settings_.longTermCount; ++i) {
+            if (longTerm_[i] == kNone) continue;
+            const bool isLeftOut = settings_.keepsLongTerm && request.dropsReferences;
+            if (isLeftOut && !(request.longTermMask >> i & 1)) continue;
+            const auto orderOf = [this](int32_t at) { return stored_[static_cast<size_t>(at)].order; };
+            if (place != kNone && orderOf(longTerm_[i]) < orderOf(place)) continue;
+            place = longTerm_[i];
+            picture.longTermMask = 1u << i;
+            picture.slice.longTermReference = i;
+        }
+    }
+    if (place == kNone) {
+        picture.type = 0;
+        return;
+    }
+    const Stored& reference = stored_[static_cast<size_t>(place)];
+    picture.reference = {.place = place,
+                         .type = reference.type,
+                         .isLongTerm = reference.longTermIndex != kNone,
+                         .order = reference.order};
+}
+
+void H264Frames::Mark(H264Picture& picture) {
+    Stored& stored = stored_[picture.place];
+    stored.inUse = true;
+    const auto place = static_cast<int32_t>(picture.place);
+    if (!longTermTarget_ || picture.temporalLayer != 0) {
+        held_[position_] = place;
+        return;
+    }
+    const uint32_t index = *longTermTarget_;
+    longTermTarget_.reset();
+    if (longTerm_[index] != place) Release(longTerm_[index]);
+    longTerm_[index] = place;
+    stored.longTermIndex = picture.longTermIndex = static_cast<int32_t>(index);
+
+    H264SliceRecord& slice = picture.slice;
+    slice.longTermIndex = index;
+    if (longTermFilled_ >= settings_.longTermCount) return;
+    slice.longTermLimit = index + 1;
+    // While long-term pictures still come in, decoders would keep one of the upper layers too long.
+    if (layers_ > 2 && slice.frameNumber >= PlacesFor(settings_) - 1) slice.forgotten = 0;
+    ++longTermFilled_;
+}
+
+std::array<uint32_t, 3> H264Frames::NextRefresh() {
+    constexpr uint32_t kOff = 0, kBands = 2;
+    const uint32_t idrPeriod = settings_.idrPeriod, period = settings_.refreshPeriod;
+    const uint32_t steps = idrPeriod == 0 ? period : std::min(period, idrPeriod);
+    const uint32_t step = idrPeriod == 0 ? pictures_ % period : sinceIdr_;
+    uint32_t mode = settings_.refreshMode == 0 ? kOff : kBands;
+    if (settings_.refreshMode == 1) {
+        const bool isOver = idrPeriod == 0 ? pictures_ >= steps : step < idrPeriod && step >= steps;
+        if (isOver || refreshSuspended_) mode = kOff;
+    } else if (settings_.refreshMode == 2) {
+        if (wantsIdr_) refreshSuspended_ = false;
+        if (idrPeriod != 0 && steps < idrPeriod && (step + 1) % idrPeriod == 0) wantsIdr_ = true;
+    }
+    const uint32_t filtered =
+        settings_.deblockingDisabled ? 0 : 1;  // the filter reaches over the band's edge
+    if (mode == kOff) return {kOff, 0, filtered};
+    const uint32_t columns = settings_.width / 16, band = columns / steps;
+    const uint32_t first = band * step;
+    const bool takesRest = (step + 1) % steps == 0 && settings_.width % (16 * steps) != 0;
+    return {kBands, first, (takesRest ? columns - first - 1 : band) + filtered};
+}
+
+void H264Frames::Advance(const H264PictureRequest& request, const H264Picture& picture) {
+    if (picture.isRefreshPoint && settings_.idrByFrameNumber) lastIdrNumber_ = request.frameNumber;
+    if (picture.slice.isIdr) {
+        wantsIdr_ = false;
+        sinceIdr_ = 0;
+    }
+    idrId_ = picture.slice.isIdr ? (idrId_ + 1) & 0xFFFF : 0;
+    const size_t last = PatternOf(layers_).size() - 1;
+    if (position_ == last) {
+        for (size_t i = 0; i < last; ++i) Release(held_[i]);
+        held_[0] = std::exchange(held_[last], kNone);
+        baseNumber_ = picture.slice.frameNumber;
+        baseOrder_ = picture.slice.order;
+        position_ = 1;
+    } else {
+        ++position_;
+    }
+    if (!settings_.idrByFrameNumber && settings_.idrPeriod != 0)
+        sinceIdr_ = (sinceIdr_ + 1) % settings_.idrPeriod;
+    ++pictures_;
+}
+
+std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
+    const bool isDue = settings_.idrByFrameNumber
+                           ? request.frameNumber - lastIdrNumber_ >= settings_.idrNumberPeriod
+                           : settings_.idrPeriod != 0 && sinceIdr_ == 0;
+    const bool isIdr = pictures_ == 0 || request.type == H264PictureRequest::kIdr || isDue;
+    if (isIdr) place_ = fields_ = 0;
+
+    H264Picture picture;
+    picture.type = isIdr ? 0 : TypeFor(request.type);
+    picture.place = place_;
+    picture.longTermMask = 0xFFFF;
+    picture.isFirst = pictures_ == 0;
+    picture.isRefreshPoint = isIdr;
+    H264SliceRecord& slice = picture.slice;
+    slice.isIdr = isIdr;
+    slice.isIntra = picture.type == 0;
+    slice.field = request.field;
+    slice.frameNumber = fields_ / 2;
+    slice.idrId = idrId_;
+    slice.order = fields_;
+    if (picture.type != 0) {
+        uint32_t from = place_;
+        for (uint32_t back = 1; back < kPlaces; ++back) {
+            const uint32_t place = (place_ + kPlaces - back) % kPlaces;
+            if (!stored_[place].isIdr && stored_[place].field != request.field) continue;
+            from = place;
+            break;
+        }
+        const Stored& reference = stored_[from];
+        picture.reference = {.place = static_cast<int32_t>(from),
+                             .type = reference.type,
+                             .field = reference.field,
+                             .order = reference.order};
+    }
+    stored_[place_] = {.type = picture.type, .field = request.field, .isIdr = isIdr, .order = fields_};
+
+    idrId_ = isIdr ? (idrId_ + 1) & 0xFFFF : 0;
+    if (isIdr && settings_.idrByFrameNumber) lastIdrNumber_ = request.frameNumber;
+    if (!settings_.idrByFrameNumber && settings_.idrPeriod != 0)
+        sinceIdr_ = (sinceIdr_ + 1) % settings_.idrPeriod;
+    ++pictures_;
+    ++fields_;
+    place_ = (place_ + 1) % kPlaces;
+    return picture;
+}
+
+}  // namespace mmd

@@ -1,0 +1,136 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <variant>
+
+#include "encode/h264second/h264_headers.h"
+
+namespace mmd {
+
+/// What stays the same about a stream's references while it runs.
+struct H264ReferenceSettings {
+    uint32_t temporalLayers = 1;
+    uint32_t longTermCount = 0;
+    bool keepsLongTerm = false;  ///< dropped references only can't be used for one picture
+    bool idrByFrameNumber = false;
+    uint32_t idrPeriod = 0;        ///< pictures
+    uint32_t idrNumberPeriod = 0;  ///< of the application's own numbers
+    uint32_t refreshMode = 0;      ///< intra bands in place of IDR pictures: 0 never, 1 once, 2 always
+    uint32_t refreshPeriod = 8;
+    uint32_t width = 0;  ///< whole macroblocks
+    bool deblockingDisabled = false;
+};
+
+/// What an application wants of one picture.
+struct H264PictureRequest {
+    enum Type : uint32_t {
+        kAny = 0,
+        kIdr = 1,
+        kIntra = 2,
+        kPredicted = 3,
+        kSecondKind = 4,
+        kSecondKindToo = 5
+    };
+
+    uint32_t type = kAny;
+    uint32_t frameNumber = 0;
+    uint32_t activeLayers = 1;
+    bool marksLongTerm = false;
+    uint32_t longTermIndex = 0;
+    uint32_t longTermMask = 0;
+    bool dropsReferences = false;
+    H264SliceRecord::Field field = H264SliceRecord::Field::None;
+};
+
+/// What the picture becomes.
+struct H264Picture {
+    struct Reference {
+        int32_t place = -1;
+        uint32_t type = 0;
+        bool isLongTerm = false;
+        H264SliceRecord::Field field{};
+        uint32_t order = 0;
+    };
+
+    H264SliceRecord slice{};
+    uint32_t type = 0;  ///< 0 intra, 1 and 2 predicted
+    uint32_t temporalLayer = 0;
+    uint32_t place = 0;  ///< in the pool
+    Reference reference{};
+    bool isFirst = false;
+    bool isRefreshPoint = false;  ///< an IDR picture, or the first of several that together are as good
+    int32_t longTermIndex = -1;
+    uint32_t longTermMask = 0;
+    std::array<uint32_t, 3> refresh{};  ///< the engine's mode, and the columns of macroblocks to code intra
+};
+
+/// Frames that refer back in up to four temporal layers, and to long-term pictures.
+class H264Frames {
+public:
+    explicit H264Frames(const H264ReferenceSettings& settings, uint32_t activeLayers);
+
+    /// Pictures that are kept at the same time, the new one included.
+    static uint32_t PlacesFor(const H264ReferenceSettings& settings);
+
+    /// Empty when the request can't be met.
+    std::optional<H264Picture> Next(const H264PictureRequest& request);
+
+private:
+    static constexpr size_t kPlaces = 17, kLongTerm = 16, kPositions = 9;
+    static constexpr int32_t kNone = -1;
+
+    struct Stored {
+        bool inUse = false;
+        uint32_t type = 0;
+        uint32_t frameNumber = 0, order = 0;
+        int32_t longTermIndex = kNone;
+    };
+
+    void Release(int32_t& place);
+    void DropReferences(const H264PictureRequest& request);
+    bool IsRefreshPoint(const H264PictureRequest& request);
+    void FindReference(const H264PictureRequest& request, H264Picture& picture);
+    void Mark(H264Picture& picture);
+    std::array<uint32_t, 3> NextRefresh();
+    void Advance(const H264PictureRequest& request, const H264Picture& picture);
+
+    H264ReferenceSettings settings_;
+    std::array<Stored, kPlaces> stored_{};
+    std::array<int32_t, kLongTerm> longTerm_{};
+    std::array<int32_t, kPositions> held_{};  ///< the picture of each position while it is a reference
+    uint32_t layers_ = 1, nextLayers_ = 1;
+    uint32_t position_ = 0;
+    uint32_t baseNumber_ = 0, baseOrder_ = 0;
+    uint32_t longTermFilled_ = 0;
+    std::optional<uint32_t> longTermTarget_;  ///< of the next picture of the lowest layer
+    bool wantsIdr_ = false, refreshSuspended_ = false;
+    uint32_t sinceIdr_ = 0, lastIdrNumber_ = 0, pictures_ = 0, idrId_ = 0;
+};
+
+/// Fields, each predicted from the one of its parity or from an IDR field.
+class H264Fields {
+public:
+    static constexpr uint32_t kPlaces = 4;
+
+    explicit H264Fields(const H264ReferenceSettings& settings) : settings_(settings) {}
+
+    std::optional<H264Picture> Next(const H264PictureRequest& request);
+
+private:
+    struct Stored {
+        uint32_t type = 0;
+        H264SliceRecord::Field field{};
+        bool isIdr = false;
+        uint32_t order = 0;
+    };
+
+    H264ReferenceSettings settings_;
+    std::array<Stored, kPlaces> stored_{};
+    uint32_t place_ = 0;
+    uint32_t fields_ = 0;  ///< since the last IDR field
+    uint32_t sinceIdr_ = 0, lastIdrNumber_ = 0, pictures_ = 0, idrId_ = 0;
+};
+
+}  // namespace mmd

@@ -1,0 +1,355 @@
+#include "encode/h264second/h264_session.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "encode/framework/kel_encode_config.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kMacroblock = 16;
+constexpr uint32_t kSecondInstance = 2;
+
+/// Order counts need more bits the more pictures come in another order than they are shown.
+uint32_t OrderRangeFor(uint32_t reordered) {
+    constexpr uint32_t kLeastBits = 4, kMostBits = 16;
+    if (reordered == 0) return 1;
+    if (reordered <= 4) return 0;
+    const auto bits = static_cast<uint32_t>(std::bit_width(uint64_t{reordered} * 4 + 7));
+    return std::clamp(bits, kLeastBits, kMostBits) - kLeastBits;
+}
+
+}  // namespace
+
+EncodeSession::Interface KelH264Session::InterfaceFor(MmdDeviceBase& device, const Place& place) {
+    const bool isSecond = place.instance == kSecondInstance;
+    return {.properties = H264Property::Describe(device.Get<KelEncodeConfig>(), isSecond),
+            .rates = {.method = kRateControlMethod,
+                      .bufferLevel = kRateControlOption38,
+                      .adaptiveQp = kRateControlOption50,
+                      .percentage = kRateControlOption51,
+                      .sessionQp = kRateControlOption52,
+                      .preEncode = kRateControlOption121,
+                      .adaptiveStrength = kRateControlOption122,
+                      .pictureFlag = kPictureFlag128,
+                      .numerator = kFrameRateNum,
+                      .denominator = kFrameRateDen,
+                      .target = kTargetBitrate,
+                      .peak = kPeakBitrate,
+                      .bufferSize = kLayerRateOption37,
+                      .intra = {.value = kQpIntra, .minimum = kMinQpIntra, .maximum = kMaxQpIntra},
+                      .predicted = {.value = kQpInter, .minimum = kMinQpInter, .maximum = kMaxQpInter},
+                      .mostBytes = kLayerQpOption40,
+                      .option = kLayerFlag47,
+                      .firstFlag = kLayerFlag48,
+                      .secondFlag = kLayerFlag49},
+            .tuning = TuningProperties{.usage = kUsageMode,
+                                       .select = kTableOption109,
+                                       .depth = kTableOption112,
+                                       .firstFlag = kSequenceFlag113,
+                                       .secondFlag = kSequenceFlag110,
+                                       .thirdFlag = kSequenceFlag111,
+                                       .outputSelect = kSequenceOption114,
+                                       .outputFlag = kSequenceFlag115,
+                                       .lastFlag = kSequenceFlag116,
+                                       .choose = ChooseH264Table},
+            .width = kWidth,
+            .height = kHeight,
+            .inputPicture = kInputSurface,
+            .sessionWord = kOption120,
+            .sentAtFirst = {ConfigPart::Tuning},
+            .logName = "kelh264_log.txt"};
+}
+
+KelH264Session::KelH264Session(MmdDeviceBase& device, const Place& place)
+    : EncodeSession(device, InterfaceFor(device, place), place) {
+    H264Property::Limit(Properties(), device.Get<KelEncodeConfig>());
+    // The engine gets the tuning once one of its properties has changed.
+    IbBuilder unused(Dialect());
+    WriteTuning(unused);
+}
+
+FrameSize KelH264Session::SizeOfFrames() const {
+    const PropertyGraph& values = Properties();
+    FrameSize size = FrameSize::Of(values.Value(kWidth), values.Value(kHeight), kMacroblock, kMacroblock);
+    size.analysis = values.Value(kFrameOption9);
+    size.flag = values.Value(kFrameFlag10) != 0;
+    size.secondFlag = Instance() == kSecondInstance;
+    return size;
+}
+
+H264SetRecord KelH264Session::Sets() const {
+    const PropertyGraph& values = Properties();
+    const FrameSize size = SizeOfFrames();
+    const uint32_t reordered = values.Value(kBPictureCount);
+    return {.profile = values.Value(kProfileIdc),
+            .constraints = values.Value(kConstraintFlags),
+            .level = values.Value(kLevelIdc),
+            .orderType = values.Value(kPocType),
+            .log2OrderRangeMinus4 = OrderRangeFor(reordered),
+            .referenceFrames = values.Value(kNumRefFrames),
+            .temporalLayers = values.Value(kTemporalLayerCount),
+            .width = size.width,
+            .height = size.height,
+            .cropRight = size.addedColumns / 2,
+            .cropBottom = size.addedRows / 2,
+            .framesOnly = values.Value(kFieldCoding) == 0,
+            .arithmeticCoding = values.Value(kCabacEntropyCoding) != 0,
+            .implicitWeights = reordered != 0 && values.Value(kWeightedBipredMode) == 2,
+            .constrainedIntra = values.Value(kConstrainedIntraPred) != 0,
+            .usability = Usability()};
+}
+
+std::optional<NalUnit> KelH264Session::ParameterSet(HeaderUnit unit) {
+    if (unit == HeaderUnit::SequenceSet) return WriteH264SequenceSet(Sets());
+    if (unit == HeaderUnit::PictureSet) return WriteH264PictureSet(Sets());
+    return {};
+}
+
+EncodeRings::Sizes KelH264Session::RingSizes() const {
+    const FrameSize size = SizeOfFrames();
+    const bool hasSlices = Dialect().Engine() == PacketEngine::KelC;
+    return RingSizesFor(uint64_t{size.width} * size.height * 3 / 2,
+                        hasSlices ? Properties().Value(kSequenceOption13) : 1);
+}
+
+H264ReferenceSettings KelH264Session::ReferenceSettings() const {
+    const PropertyGraph& values = Properties();
+    return {.temporalLayers = values.Value(kTemporalLayerCount),
+            .longTermCount = values.Value(kLongTermRefCount),
+            .keepsLongTerm = values.Value(kLongTermRefMode) == 1,
+            .idrByFrameNumber = values.Value(kIdrPeriodMode) == 1,
+            .idrPeriod = values.Value(kIdrPicturePeriod),
+            .idrNumberPeriod = values.Value(kIdrFrameNumberPeriod),
+            .refreshMode = values.Value(kIntraRefreshMode),
+            .refreshPeriod = values.Value(kIntraRefreshPeriod),
+            .width = SizeOfFrames().width,
+            .deblockingDisabled = values.Value(kDisableDeblocking) != 0};
+}
+
+Status KelH264Session::BeginStream() {
+    sets_ = Sets();
+    sequenceSet_ = WriteH264SequenceSet(sets_);
+    pictureSet_ = WriteH264PictureSet(sets_);
+    repeatMode_ = Properties().Value(kHeaderRepeatMode);
+    const H264ReferenceSettings settings = ReferenceSettings();
+    if (!sets_.framesOnly) {
+        order_ = H264Fields(settings);
+        return LayOutReferences(H264Fields::kPlaces, true);
+    }
+    // More pictures than decoders keep would break the stream.
+    const uint32_t places = H264Frames::PlacesFor(settings);
+    if (places > sets_.referenceFrames + 1) return Status::NotSupported;
+    order_ = H264Frames(settings, Properties().Value(kActiveTemporalLayers));
+    return LayOutReferences(places, false);
+}
+
+Status KelH264Session::LayOutReferences(uint32_t places, bool codesFields) {
+    constexpr uint64_t kStep = FrameSize::kPitchStep;
+    const auto& config = Device().Get<KelEncodeConfig>();
+    const FrameSize size = SizeOfFrames();
+    const bool preEncodes = config.option121Supported && Properties().Value(kRateControlOption121) != 0;
+    const uint64_t lumaBytes = AlignUp(uint64_t{size.Pitch()} * size.height, kStep);
+    const uint64_t chromaBytes = AlignUp(lumaBytes / 2, kStep);
+
+    uint64_t end = 0;
+    const auto take = [&end](uint64_t bytes) {
+        return static_cast<uint32_t>(std::exchange(end, end + bytes));
+    };
+    if (preEncodes) {
+        const uint64_t step = codesFields ? 1 : 4;
+        const uint64_t blocks = DivideUp(size.width, kMacroblock) * DivideUp(size.height, kMacroblock);
+        const uint64_t quarter =
+            DivideUp(size.width / 4, kMacroblock) * DivideUp(size.height / 4, kMacroblock);
+        take(AlignUp((AlignUp(blocks, step) + 4 * AlignUp(quarter, step)) * 4, kStep));
+    }
+    const bool hasSmaller = preEncodes || size.analysis != 0;
+    pool_ = {.pitch = size.Pitch(), .count = places};
+    const auto takePicture = [&]() -> PoolPlace {
+        const uint32_t luma = take(lumaBytes + chromaBytes);
+        return {.luma = luma, .chroma = static_cast<uint32_t>(luma + lumaBytes)};
+    };
+    for (uint32_t i = 0; i < places; ++i) {
+        pool_.pictures[i] = takePicture();
+        if (hasSmaller) pool_.smaller[i] = takePicture();
+    }
+    if (hasSmaller) {
+        for (uint32_t& offset : pool_.extra) offset = take(lumaBytes);
+    }
+    if (config.capsFlag36 && Instance() == kSecondInstance) {
+        for (uint32_t& offset : pool_.streams) offset = take(Rings().pictureBytes);
+    }
+    if (end > UINT32_MAX) return Status::OutOfMemory;
+    const Status status = CreateReferences(end);
+    if (status == Status::Ok) pool_.memory = References();
+    return status;
+}
+
+void KelH264Session::WriteConfiguration(IbBuilder& packets) {
+    if (IsDue(ConfigPart::FrameSize)) WriteFrameSize(packets, SizeOfFrames());
+    if (IsDue(ConfigPart::SessionWord)) {
+        packets.Write(Packet::SessionWord, {Read(ConfigPart::SessionWord)(kOption120)});
+    }
+    if (IsDue(ConfigPart::Layers)) {
+        const PropertyReader read = Read(ConfigPart::Layers);
+        packets.Write(Packet::Layers, {read(kTemporalLayerCount), read(kActiveTemporalLayers)});
+    }
+    if (IsDue(ConfigPart::SliceControl)) {
+        const PropertyReader read = Read(ConfigPart::SliceControl);
+        packets.Write(Packet::H264SliceControl, {read(kSliceMode), read(kSliceMbCount)});
+    }
+    if (IsDue(ConfigPart::StreamOptions)) {
+        const PropertyReader read = Read(ConfigPart::StreamOptions);
+        packets.Write(Packet::H264StreamOptions,
+                      {read(kConstrainedIntraPred), read(kCabacEntropyCoding), read(kCabacInitIdc),
+                       read(kStreamFlag60), read(kStreamFlag61), read(kProfileIdc), read(kLevelIdc),
+                       read(kBPictureCount) != 0, read(kWeightedBipredMode)});
+    }
+    if (IsDue(ConfigPart::Deblocking)) {
+        const PropertyReader read = Read(ConfigPart::Deblocking);
+        packets.Write(Packet::H264Deblocking, {read(kDisableDeblocking), read(kDeblockingAlphaOffsetDiv2),
+                                               read(kDeblockingBetaOffsetDiv2)});
+    }
+    if (IsDue(ConfigPart::Tuning)) {
+        WriteTuning(packets);
+        IsDue(ConfigPart::Preset);  // which the tuning stands for
+    } else if (IsDue(ConfigPart::Preset)) {
+        packets.Write(Preset());
+    }
+}
+
+void KelH264Session::WriteTuning(IbBuilder& packets) {
+    const PropertyReader read = Read(ConfigPart::Tuning);
+    constexpr uint32_t kFirstMode = 4, kFirstWithVectors = 31, kVectorBits = 0x70;
+    packets.Write(Packet::EncodeMode, {read(kEncodeParam58) + kFirstMode, read(kEncodeParam80)});
+    const uint32_t vectors = read(kLevelIdc) >= kFirstWithVectors ? kVectorBits : 0;
+    const std::array<PacketField, 17> fields{read(kEncodeParam63),
+                                             read(kEncodeParam64),
+                                             read(kEncodeParam65),
+                                             read(kEncodeParam66),
+                                             read(kEncodeParam67),
+                                             read(kEncodeParam68),
+                                             read(kEncodeParam69),
+                                             read(kEncodeParam70),
+                                             read(kEncodeParam71) | vectors,
+                                             0,  // of the newest engine only
+                                             read(kEncodeParam82),
+                                             read(kEncodeParam83),
+                                             read(kEncodeParam84),
+                                             read(kEncodeParam85),
+                                             read(kEncodeParam86),
+                                             read(kEncodeParam87),
+                                             read(kEncodeParam88)};
+    if (Dialect().Engine() == PacketEngine::KelD) return packets.Write(Packet::H264Tuning, fields);
+    constexpr size_t kGap = 9;
+    std::array<PacketField, 16> older;
+    std::ranges::copy(std::span(fields).subspan(kGap + 1),
+                      std::ranges::copy_n(fields.begin(), kGap, older.begin()).out);
+    packets.Write(Packet::H264Tuning, older);
+}
+
+H264PictureRequest KelH264Session::Request() const {
+    const PropertyGraph& values = Properties();
+    auto field = H264SliceRecord::Field::None;
+    if (!sets_.framesOnly) {
+        const bool isBottom = values.Value(kPictureFlag90) != 0;
+        field = isBottom ? H264SliceRecord::Field::Bottom : H264SliceRecord::Field::Top;
+    }
+    return {.type = values.Value(kPictureTypeRequest),
+            .frameNumber = values.Value(kInputFrameNumber),
+            .activeLayers = values.Value(kActiveTemporalLayers),
+            .marksLongTerm = values.Value(kMarkLongTermRef) != 0,
+            .longTermIndex = values.Value(kLongTermRefIndex),
+            .longTermMask = values.Value(kLongTermRefMask),
+            .dropsReferences = values.Value(kDropReferences) != 0,
+            .field = field};
+}
+
+void KelH264Session::WriteUnits(EncodeTask& task, bool repeatsSets) {
+    // The engine puts the units in front of frames only.
+    const auto write = [&](HeaderUnit kind, const NalUnit& unit) {
+        if (sets_.framesOnly) {
+            task.Packets().WriteHeaderUnit(kind, unit.Bytes());
+        } else {
+            task.AddHeader(unit.Bytes());
+        }
+    };
+    if (Properties().Value(kInsertAud) != 0)
+        write(HeaderUnit::Delimiter, WriteH264Delimiter(picture_.type == 0));
+    if (!repeatsSets) return;
+    write(HeaderUnit::SequenceSet, sequenceSet_);
+    write(HeaderUnit::PictureSet, pictureSet_);
+}
+
+void KelH264Session::WriteHeaders(EncodeTask& task) {
+    IbBuilder& packets = task.Packets();
+    const H264PictureRequest request = Request();
+    const std::optional<H264Picture> picture =
+        std::visit([&request](auto& order) { return order.Next(request); }, *order_);
+    if (!picture) return packets.Refuse();
+    picture_ = *picture;
+    H264SliceRecord& slice = picture_.slice;
+    task.picture = {.type = picture_.type,
+                    .code = slice.isIdr,
+                    .layer = picture_.temporalLayer,
+                    .longTermIndex = picture_.longTermIndex,
+                    .longTermMask = picture_.longTermMask};
+
+    const bool isRepeatPoint = repeatMode_ == 1 ? picture_.isRefreshPoint : repeatMode_ == 2 && slice.isIdr;
+    WriteUnits(task, picture_.isFirst || isRepeatPoint || Properties().Value(kPictureFlag94) != 0);
+    if (sets_.temporalLayers > 1 && sets_.framesOnly) {
+        const NalUnit prefix = WriteH264Prefix(slice.isIdr, slice.isReference, picture_.temporalLayer);
+        packets.WriteHeaderUnit(HeaderUnit::Prefix, prefix.Bytes());
+    }
+    const PropertyGraph& values = Properties();
+    slice.arithmeticTable = values.Value(kCabacInitIdc);
+    slice.deblockingDisabled = values.Value(kDisableDeblocking) != 0;
+    slice.alphaOffsetDiv2 = static_cast<int32_t>(values.Value(kDeblockingAlphaOffsetDiv2));
+    slice.betaOffsetDiv2 = static_cast<int32_t>(values.Value(kDeblockingBetaOffsetDiv2));
+    SliceTemplate header;
+    if (!WriteH264SliceHeader(sets_, slice, header)) return packets.Refuse();
+    packets.WriteSliceHeader(header);
+    if (sets_.framesOnly) {
+        const auto& [mode, first, columns] = picture_.refresh;
+        packets.Write(Packet::IntraRefresh, {mode, first, columns});
+    }
+    WriteReferencePool(packets, pool_);
+}
+
+void KelH264Session::WritePicture(EncodeTask& task) {
+    IbBuilder& packets = task.Packets();
+    const PropertyGraph& values = Properties();
+    WriteWrittenPicture(packets, UseSurface(task, kPictureBuffer92));
+    WriteReadPicture(packets, UseSurface(task, kPictureBuffer131));
+    WriteReadBuffer(packets, UseSurface(task, kPictureBuffer105));
+    const uint32_t mapMode = values.Value(kPictureOption107);
+    WriteQpMap(packets, mapMode, mapMode != 0 ? UseSurface(task, kPictureBuffer106) : nullptr);
+    const bool writesBuffer = values.Value(kPictureOption130) != 0;
+    WriteWrittenBuffer(packets, writesBuffer, writesBuffer ? UseSurface(task, kPictureBuffer129) : nullptr);
+
+    WriteInputPicture(packets, *task.input,
+                      {.type = picture_.type,
+                       .outputBytes = Rings().pictureBytes,
+                       .reference = picture_.reference.place,
+                       .place = picture_.place});
+    const auto field = static_cast<uint32_t>(picture_.slice.field);
+    const uint32_t stacked = task.input->GetFormat() == SurfaceFormat::NV12Stacked ? 1 : 2;
+    const uint32_t layout = field == 0 ? 0 : stacked;
+    const H264Picture::Reference& reference = picture_.reference;
+    const auto referenceField = static_cast<uint32_t>(reference.field);
+    constexpr int32_t kNone = -1;
+    if (Dialect().Engine() == PacketEngine::KelD) {
+        const uint32_t intra = PictureTypeCode(0);
+        packets.Write(
+            Packet::H264References,
+            {field, picture_.slice.order, layout, PictureTypeCode(reference.type), reference.isLongTerm,
+             referenceField, reference.order, kNone, intra, 0, 0, 0, kNone, intra});
+    } else {
+        packets.Write(Packet::H264References, {field, layout, referenceField, kNone});
+    }
+}
+
+}  // namespace mmd

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <variant>
+
+#include "encode/framework/encode_session.h"
+#include "encode/framework/picture_packets.h"
+#include "encode/h264second/h264_headers.h"
+#include "encode/h264second/h264_properties.h"
+#include "encode/h264second/h264_references.h"
+
+namespace mmd {
+
+/// An H.264 stream from the newer encode engines.
+class KelH264Session final : public EncodeSession {
+public:
+    KelH264Session(MmdDeviceBase& device, const Place& place);
+
+    std::optional<NalUnit> ParameterSet(HeaderUnit unit) override;
+
+private:
+    using enum H264Property::Id;
+    using PictureOrder = std::variant<H264Frames, H264Fields>;
+
+    static Interface InterfaceFor(MmdDeviceBase& device, const Place& place);
+
+    EncodeRings::Sizes RingSizes() const override;
+    Status BeginStream() override;
+    void WriteConfiguration(IbBuilder& packets) override;
+    void WriteHeaders(EncodeTask& task) override;
+    void WritePicture(EncodeTask& task) override;
+    void KeepState() override { kept_ = order_; }
+    void RestoreState() override { order_ = kept_; }
+
+    FrameSize SizeOfFrames() const;
+    H264SetRecord Sets() const;
+    H264ReferenceSettings ReferenceSettings() const;
+    H264PictureRequest Request() const;
+    Status LayOutReferences(uint32_t places, bool codesFields);
+    void WriteTuning(IbBuilder& packets);
+    /// Delimiter and parameter sets.
+    void WriteUnits(EncodeTask& task, bool repeatsSets);
+
+    H264SetRecord sets_;
+    NalUnit sequenceSet_, pictureSet_;
+    uint32_t repeatMode_ = 0;
+    ReferencePool pool_;
+    std::optional<PictureOrder> order_, kept_;
+    H264Picture picture_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,177 @@
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <map>
+#include <random>
+#include <vector>
+
+#include "simulator/bitstream/h264_syntax.h"
+#include "simulator/bitstream/nal_units.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/plain_decode.h"
+#include "simulator/player/property_encoder.h"
+#include "simulator/player/video_encoder.h"
+
+namespace mmd::h264_session_test {
+namespace {
+
+using sim::Frame;
+using sim::PropertyEncoder;
+using sim::Testbed;
+
+constexpr uint32_t kWidth = 320, kHeight = 240;
+
+/// The properties that the tests use.
+enum Property : uint32_t {
+    kFieldCoding = 1,
+    kWidthId = 2,
+    kHeightId = 3,
+    kLevel = 5,
+    kReferences = 7,
+    kIdrPeriod = 15,
+    kLayers = 19,
+    kActiveLayers = 20,
+    kLongTermCount = 22,
+    kMarkLongTerm = 23,
+    kLongTermIndex = 24,
+    kLongTermMask = 25,
+    kDropReferences = 26,
+    kCabac = 30,
+    kInput = 89,
+    kPictureType = 93,
+    kLongTermMode = 132,
+};
+
+/// Each block's colour follows one bit of the picture's number, so that pictures have much in common.
+Frame DrawPicture(uint32_t number) {
+    Frame frame{kWidth, kHeight, {}};
+    for (size_t plane = 0; plane < 3; ++plane) {
+        const uint32_t columns = plane == 0 ? kWidth : kWidth / 2, rows = plane == 0 ? kHeight : kHeight / 2;
+        const uint32_t block = plane == 0 ? 32 : 16;
+        for (uint32_t y = 0; y < rows; ++y) {
+            for (uint32_t x = 0; x < columns; ++x) {
+                const uint32_t bit = (x / block + 3 * (y / block)) % 8;
+                frame.planes[plane].push_back(
+                    static_cast<uint16_t>(60 + 20 * plane + (number >> bit & 1) * 90));
+            }
+        }
+    }
+    return frame;
+}
+
+/// An application that encodes pictures and keeps the stream.
+class Film {
+public:
+    explicit Film(sim::Dx9Device& dx9, int32_t mode = 0)
+        : encoder(dx9, PropertyEncoder::Interface::KelH264, mode), dx9_(dx9) {
+        surface_ = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        if (!encoder) return;
+        EXPECT_EQ(encoder.Set(kWidthId, kWidth), 0u);
+        EXPECT_EQ(encoder.Set(kHeightId, kHeight), 0u);
+    }
+
+    uint32_t Add() {
+        const Frame frame = DrawPicture(number_++);
+        sim::DrawFrame(dx9_.View(surface_), frame);
+        encoder.SetSurface(kInput, surface_);
+        const uint32_t status = encoder.Encode();
+        if (status == 0) given_.push_back(frame);
+        Collect();
+        return status;
+    }
+    void Collect() {
+        while (auto output = encoder.Poll()) {
+            stream.insert(stream.end(), output->data.begin(), output->data.end());
+        }
+    }
+    /// Whether a decoder shows all pictures that were accepted, in their order.
+    testing::AssertionResult ShowsAll() {
+        Collect();
+        const std::vector<Frame> shown = sim::DecodeH264(stream);
+        for (size_t i = 0; i < std::min(shown.size(), given_.size()); ++i) {
+            if (shown[i] != given_[i]) return testing::AssertionFailure() << "picture " << i << " is another one";
+        }
+        if (shown.size() == given_.size()) return testing::AssertionSuccess();
+        return testing::AssertionFailure() << shown.size() << " pictures of " << given_.size();
+    }
+
+    PropertyEncoder encoder;
+    sim::ByteList stream;
+
+private:
+    sim::Dx9Device& dx9_;
+    sim::SurfaceHandle surface_;
+    uint32_t number_ = 0;
+    std::vector<Frame> given_;
+};
+
+constexpr std::array kChips{sim::ChipFor(142, 1), sim::kChip143, sim::kChip146};
+
+TEST(H264Session, GivesThePicturesBack) {
+    for (const sim::Chip& chip : kChips) {
+        SCOPED_TRACE(chip.family);
+        Testbed bed({.chip = chip});
+        Film film(bed.OpenDx9());
+        ASSERT_TRUE(film.encoder) << std::hex << film.encoder.Result();
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        for (int i = 0; i < 12; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
+/// A session with everything that references depend on, chosen by chance, also between pictures.
+struct RandomSession {
+    explicit RandomSession(uint32_t seed) : random(seed) {}
+
+    uint32_t Up(uint32_t to) { return std::uniform_int_distribution<uint32_t>(0, to)(random); }
+    bool Chance(uint32_t percent) { return Up(99) < percent; }
+
+    /// Levels first, then how many references there may be, then what needs them.
+    void Prepare(PropertyEncoder& encoder) {
+        layers = 1 + Up(3);
+        longTerm = Chance(50) ? Up(4) : 0;
+        constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
+        EXPECT_EQ(encoder.Set(kReferences, kOfLayers[layers] + longTerm), 0u);
+        EXPECT_EQ(encoder.Set(kLayers, layers), 0u);
+        EXPECT_EQ(encoder.Set(kLongTermCount, longTerm), 0u);
+        EXPECT_EQ(encoder.Set(kActiveLayers, 1 + Up(layers - 1)), 0u);
+        EXPECT_EQ(encoder.Set(kIdrPeriod, Chance(50) ? 0 : 3 + Up(20)), 0u);
+        EXPECT_EQ(encoder.Set(kCabac, Up(1)), 0u);
+        EXPECT_EQ(encoder.Set(kLongTermMode, Up(1)), 0u);
+    }
+    void ChoosePicture(PropertyEncoder& encoder) {
+        const bool marks = longTerm != 0 && Chance(15);
+        encoder.Set(kMarkLongTerm, marks);
+        encoder.Set(kLongTermIndex, marks ? Up(longTerm - 1) : 0);
+        encoder.Set(kLongTermMask, Up(0xFFFF));
+        encoder.Set(kDropReferences, Chance(10));
+        encoder.Set(kPictureType, Chance(80) ? 0 : Up(marks ? 3 : 5));
+        if (Chance(10)) encoder.Set(kActiveLayers, 1 + Up(layers - 1));
+    }
+
+    std::mt19937 random;
+    uint32_t layers = 1, longTerm = 0;
+};
+
+TEST(H264Session, KeepsReferencesWhateverIsWanted) {
+    Testbed bed({.chip = sim::kChip146});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    const char* const count = std::getenv("MMD_RANDOM_SESSIONS");
+    const uint32_t sessions = count ? static_cast<uint32_t>(std::atoi(count)) : 12;
+    for (uint32_t seed = 0; seed < sessions && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        RandomSession session(seed);
+        Film film(dx9);
+        session.Prepare(film.encoder);
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        for (int i = 0; i < 40; ++i) {
+            session.ChoosePicture(film.encoder);
+            ASSERT_EQ(film.Add(), 0u) << i;
+        }
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
+}  // namespace
+}  // namespace mmd::h264_session_test
