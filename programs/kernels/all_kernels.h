@@ -11,7 +11,9 @@
 #include "programs/kernels/conversions.h"
 #include "programs/kernels/copies.h"
 #include "programs/kernels/fields.h"
+#include "programs/kernels/frame_rates.h"
 #include "programs/kernels/hdr.h"
+#include "programs/kernels/motion.h"
 #include "programs/kernels/noise.h"
 #include "programs/kernels/nv12_compositions.h"
 #include "programs/kernels/overlays.h"
@@ -23,7 +25,7 @@ namespace programs {
 inline constexpr std::span<const Kernel> kAllKernels[] = {
     kColourKernels,     kContrastKernels,   kBuiltInKernels, kBlitKernels,    kCompositionKernels,
     kNv12Kernels,       kConversionKernels, kScalerKernels,  kOverlayKernels, kHdrKernels,
-    kAdjustmentKernels, kFieldKernels,      kNoiseKernels,
+    kAdjustmentKernels, kFieldKernels,      kNoiseKernels,   kMotionKernels,  kFrameRateKernels,
 };
 
 /// Null when the kernel has no row.

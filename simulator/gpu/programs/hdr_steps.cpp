@@ -6,6 +6,7 @@
 #include <span>
 
 #include "simulator/gpu/programs/filter.h"
+#include "simulator/gpu/programs/histograms.h"
 #include "simulator/gpu/programs/light.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/programs/to_rgb.h"
@@ -186,8 +187,6 @@ private:
     const float white_;
     const ToRgb::Rows toDisplay_, toTarget_;
 };
-
-constexpr uint32_t kLevels = 256;
 
 /// Finds the levels below which the darkest pixels and nearly all lie.
 void AnalyseHistogram(const Dispatch& dispatch) {

@@ -20,6 +20,8 @@ extern const std::span<const ComputeProgram> kStereoKernels;
 extern const std::span<const ComputeProgram> kHdrKernels;
 extern const std::span<const ComputeProgram> kHdrStepKernels;
 extern const std::span<const ComputeProgram> kSceneChangePrograms;
+extern const std::span<const ComputeProgram> kMotionKernels;
+extern const std::span<const ComputeProgram> kFrameRateKernels;
 extern const std::span<const ComputeProgram> kAdjustmentKernels;
 extern const std::span<const ComputeProgram> kFieldKernels;
 extern const std::span<const ComputeProgram> kFiveFieldShaders;
@@ -42,7 +44,8 @@ inline constexpr const std::span<const ComputeProgram>* kComputePrograms[] = {
     &kColourShaders,     &kContrastShaders, &kBuiltInPrograms,  &kBlitKernels,       &kCompositionKernels,
     &kNv12Kernels,       &kSurfaceShaders,  &kScalerPrograms,   &kConversionKernels, &kScalerKernels,
     &kOverlayKernels,    &kStereoKernels,   &kHdrKernels,       &kHdrStepKernels,    &kSceneChangePrograms,
-    &kAdjustmentKernels, &kFieldKernels,    &kFiveFieldShaders, &kNoisePrograms,
+    &kAdjustmentKernels, &kFieldKernels,    &kFiveFieldShaders, &kNoisePrograms,     &kMotionKernels,
+    &kFrameRateKernels,
 };
 
 inline constexpr const std::span<const DrawnProgram>* kDrawnPrograms[] = {

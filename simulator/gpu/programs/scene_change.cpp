@@ -6,6 +6,7 @@
 #include <span>
 
 #include "programs/code_words.h"
+#include "simulator/gpu/programs/histograms.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/shader_arguments.h"
 
@@ -13,8 +14,6 @@
 
 namespace sim {
 namespace {
-
-constexpr uint32_t kZones = 9, kLevels = 256;
 
 std::span<uint32_t> WordsOf(const Buffer& buffer) {
     return {reinterpret_cast<uint32_t*>(buffer.memory.data()), buffer.memory.size() / sizeof(uint32_t)};

@@ -1,0 +1,35 @@
+#include "videoproc/features/frc/frame_history.h"
+
+#include <algorithm>
+
+namespace mmd {
+
+Status FrameHistory::AddPicture(uint32_t width, uint32_t height) {
+    const Status status = pictures_.Advance(device_, width, height, SurfaceFormat::NV12);
+    if (status == Status::Ok) Note(true);
+    return status;
+}
+
+void FrameHistory::Note(bool isNew) {
+    brought_ <<= 1;
+    brought_[0] = isNew;
+    frames_ = std::min(frames_ + 1, kFrames);
+}
+
+void FrameHistory::Reset() {
+    pictures_.Clear();
+    frames_ = 0;
+}
+
+VideoSurface* FrameHistory::Before(size_t frames) const {
+    if (Count() == 0) return nullptr;
+    size_t age = Count() - 1;
+    if (frames < frames_) {
+        size_t brought = 0;
+        for (size_t i = 0; i < frames; ++i) brought += brought_[i];
+        age = std::min(brought, age);
+    }
+    return At(age);
+}
+
+}  // namespace mmd

@@ -1,0 +1,390 @@
+#include "videoproc/features/frc/frc_qz.h"
+
+#include <algorithm>
+
+#include "gpu/surface_lock.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+#include "services/settings.h"
+#include "services/trace.h"
+#include "videoproc/common/debug_text.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+using enum ZupChannelOrder;
+
+constexpr uint32_t kShift = 17, kInterpolate = 18, kStill = 19, kMerge = 20, kBlur = 21, kCorrect = 22;
+constexpr uint32_t kBlock = 8, kUnpackShift = 7;
+constexpr float kDensity = 2;  ///< blocks for each 16 pixels
+
+uint32_t RoundItems(uint32_t unit, uint32_t value) { return (value + unit - 1) / unit * unit; }
+
+int32_t PitchOf(const VideoSurface& field) {
+    return static_cast<int32_t>(field.MainPlane()->GetPitchInFormat(HwFormat::R32));
+}
+
+/// Whole elements of an output, as the kernels count them.
+struct OutputArea {
+    uint32_t left, top, right, bottom;
+
+    OutputArea(const SurfaceRect& area, uint32_t width, uint32_t height, uint32_t scale)
+        : left(Round(area.left / static_cast<float>(scale), 4)),
+          top(Round(area.top, 2)),
+          right(std::min(width, Round(area.right / static_cast<float>(scale), 4))),
+          bottom(std::min(height, Round(area.bottom, 2))) {}
+    bool IsEmpty() const { return right <= left || bottom <= top; }
+
+private:
+    static uint32_t Round(float value, uint32_t unit) {
+        return RoundItems(unit, static_cast<uint32_t>(std::max(value, 0.0f)));
+    }
+};
+
+}  // namespace
+
+bool FrcQz::IsThere(const FeatureSettings& settings) {
+    return settings.HasKernels({11, 13, 14, 16, kShift, kInterpolate, kStill, kMerge, kBlur, kCorrect}) &&
+           settings.HasShaders({158, 159});
+}
+
+uint32_t FrcQz::GetHistoryDepth(Cadence cadence) const {
+    return cadence == Cadence::FiveForTwo ? 5 : cadence == Cadence::TwoForOne ? 4 : 0;
+}
+
+void FrcQz::Reset() {
+    blurred_.Clear();
+    stillParts_.Clear();
+    RestartVectorHistory();
+}
+
+void FrcQz::RestartVectorHistory() {
+    forward_.Clear();
+    backward_.Clear();
+    occlusion_.Clear();
+    estimator_.ForgetFrames();
+    isFallback_ = false;
+    expectedPhase_ = 1;
+}
+
+Status FrcQz::EnsureResources(const VideoSurface& input) {
+    const uint32_t width = input.GetWidth(), height = input.GetHeight();
+    if (size_ != std::array{width, height}) Reset();
+    size_ = {width, height};
+    struct Wanted {
+        OwnedSurface& surface;
+        uint32_t width, height;
+    };
+    const Wanted all[] = {{stillHistory_, width / 2, height / 2},
+                          {merged_, width / 2, height / 2},
+                          {statistics_, 1024, 1},
+                          {corrected_, 1024, 1},
+                          {accumulator_, 256, 1},
+                          {noChange_, 64, 1}};
+    for (const Wanted& wanted : all) {
+        const Status status =
+            KeepSurface(device_, wanted.surface, wanted.width, wanted.height, SurfaceFormat::X8);
+        if (status != Status::Ok) return status;
+    }
+    if (fallback_) return Status::Ok;
+    // Developers may have it read by the CPU.
+    const Status status =
+        CreateSurface(device_, fallback_, 64, 1, SurfaceFormat::X8, {.heapType = HeapType::Cached});
+    return status == Status::Ok ? FillSurface(*fallback_, 0) : status;
+}
+
+void FrcQz::UpdateStrength(const FilterRequest& request) {
+    const FeatureSettings& settings = request.settings;
+    const uint32_t usual = device_.Adapter().GetSettings().GetValue(Setting::FRCStrengthDefault);
+    usesSceneChange_ = settings.Tuned("FrcSceneChange", true);
+    const uint32_t told = request.strength != 0 ? static_cast<uint32_t>(request.strength * 100) : usual;
+    const uint32_t strength = std::min(settings.Tuned("FrcStrength", told), 100u);
+    fallbackStrength_ = std::min(settings.Tuned("FrcFallbackStrength", fallbackStrength_), 100u);
+    constexpr std::array<uint32_t, 3> kPresets{0, 50, 100};
+    const auto preset = static_cast<int32_t>(settings.Tuned("FrcFallbackPreset", ~0u));
+    if (preset >= 0) fallbackStrength_ = kPresets[std::min<size_t>(static_cast<size_t>(preset), 2)];
+    if (strength == strength_) return;
+    strength_ = strength;
+    const float share = static_cast<float>(strength) / 100;
+    shares_ = strength == 100 ? Shares{} : Shares{1 - 0.3333f * share, 1 - 0.5f * share};
+}
+
+void FrcQz::CheckPhase(const FilterRequest& request) {
+    constexpr uint32_t kShownFrames = 60;
+    const uint32_t phase = request.phase;
+    if (phase != expectedPhase_) {
+        wrongPhase_.easy = kShownFrames;
+        // Both bring a new picture.
+        const bool isEasy = (phase == 1 && expectedPhase_ == 4) || (phase == 4 && expectedPhase_ == 1);
+        if (!isEasy) {
+            RestartVectorHistory();
+            wrongPhase_.hard = kShownFrames;
+        }
+    }
+    if (request.cadence == Cadence::TwoForOne)
+        expectedPhase_ = phase == 1 ? 2 : 1;
+    else
+        expectedPhase_ = phase >= 5 ? 1 : phase + 1;
+}
+
+Status FrcQz::Filter(const FilterRequest& request) {
+    const VideoSurface* const newest = request.history.At(0);
+    if (!newest) {
+        TracePoint(TraceCategory::VideoProcessing);
+        return Status::Failed;
+    }
+    Status status = EnsureResources(*newest);
+    if (status != Status::Ok) return status;
+    UpdateStrength(request);
+    CheckPhase(request);
+    status = RunStep(request, request.cadence == Cadence::TwoForOne ? request.phase + 3 : request.phase);
+    ShowStates(request);
+    return status;
+}
+
+Status FrcQz::RunStep(const FilterRequest& request, uint32_t step) {
+    constexpr size_t kFields = 3;
+    const size_t pictures = request.history.Count();
+    const auto search = [&](bool beginsFinest) {
+        return estimator_.CountFrames() >= 2
+                   ? estimator_.SearchCoarseLevels(SceneChange(), request.area, beginsFinest)
+                   : Status::Ok;
+    };
+    switch (step) {
+        case 1: {
+            const Status status = AnalyseNewFrame(request);
+            if (status != Status::Ok) return status;
+            const bool isReady = pictures >= 4 && forward_.Count() >= kFields;
+            return isReady ? Interpolate(request, 3, shares_.first) : CopyUsual(request);
+        }
+        case 2: {
+            const Status status = search(true);
+            if (status != Status::Ok) return status;
+            return pictures >= 4 ? CopyPicture(request, 2) : CopyUsual(request);
+        }
+        case 3:
+        case 5: {
+            const Status status = FinishSearch();
+            if (status != Status::Ok) return status;
+            const float last = request.cadence == Cadence::TwoForOne ? 0.5f : 0.3333f;
+            const bool isReady = pictures >= 3 && forward_.Count() >= kFields;
+            return isReady ? Interpolate(request, 2, step == 3 ? shares_.third : last) : CopyUsual(request);
+        }
+        case 4: {
+            Status status = AnalyseNewFrame(request);
+            if (status == Status::Ok) status = search(false);
+            if (pictures >= 3) return CopyPicture(request, 2);
+            return status == Status::Ok ? CopyUsual(request) : status;
+        }
+        default:
+            return CopyUsual(request);
+    }
+}
+
+const HwSurface& FrcQz::SceneChange() const {
+    const HwSurface* const measured = usesSceneChange_ ? detector_.Result() : nullptr;
+    return measured ? *measured : *noChange_->MainPlane();
+}
+
+Status FrcQz::AnalyseNewFrame(const FilterRequest& request) {
+    ReadFallback(request.settings);
+    VideoSurface& newest = *request.history.At(0);
+    Status status = estimator_.PushFrame(newest);
+    const VideoSurface* const half = status == Status::Ok ? estimator_.NewestLevel(1) : nullptr;
+    if (!half) return status == Status::Ok ? Status::Failed : status;
+    status = blurred_.Advance(device_, half->GetWidth(), half->GetHeight(), SurfaceFormat::X8);
+    if (status != Status::Ok) return status;
+    const HwSurface &source = *half->MainPlane(), &target = *blurred_.At(0)->MainPlane();
+    const uint32_t words = source.GetWidthInFormat(HwFormat::R32);
+    status = KernelLaunch(device_, kBlur)
+                 .Buffer(source)
+                 .Buffer(target)
+                 .Set(0u, words, source.height, target.GetPitchInFormat(HwFormat::R32),
+                      source.GetPitchInFormat(HwFormat::R32), 1.0f)
+                 .Run({RoundItems(64, words), RoundItems(4, source.height), 1}, {64, 4, 1});
+    if (status == Status::Ok) status = detector_.Measure(newest, request.area);
+    return status == Status::Ok && blurred_.Count() >= 2 ? FindStillParts() : status;
+}
+
+Status FrcQz::FindStillParts() {
+    const Status status =
+        stillParts_.Advance(device_, merged_->GetWidth(), merged_->GetHeight(), SurfaceFormat::X8);
+    if (status != Status::Ok) return status;
+    const HwSurface &before = *blurred_.At(1)->MainPlane(), &now = *blurred_.At(0)->MainPlane();
+    const HwSurface &history = *stillHistory_->MainPlane(), &parts = *stillParts_.At(0)->MainPlane();
+    const uint32_t words = (before.GetWidthInFormat(HwFormat::R8) + 3) / 4;
+    return KernelLaunch(device_, kStill)
+        .Image(now, R, ZupChannelType::UnsignedInt32)
+        .Image(before, R, ZupChannelType::UnsignedInt32)
+        .Buffer(history)
+        .Set(history.GetPitchInFormat(HwFormat::R8), words, before.height)
+        .Buffer(parts)
+        .Set(parts.GetPitchInFormat(HwFormat::R8))
+        .Run({RoundItems(16, words), RoundItems(8, before.height), 1}, {8, 8, 1});
+}
+
+Status FrcQz::FinishSearch() {
+    if (estimator_.CountFrames() < 2) return Status::Ok;
+    const Status status = estimator_.SearchFinestLevel();
+    if (status != Status::Ok) return status;
+    return forward_.Count() >= 2 ? CorrectVectors() : ShiftVectors();
+}
+
+Status FrcQz::ShiftVectors() {
+    const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
+                      &ahead = estimator_.FinestField(MotionEstimator::kAhead);
+    for (SurfaceRing* const ring : {&forward_, &backward_}) {
+        const Status status = ring->Advance(device_, back.width, back.height, SurfaceFormat::XRGB8888);
+        if (status != Status::Ok) return status;
+    }
+    const VideoSurface* const fields[] = {back.vectors.get(), ahead.vectors.get(), forward_.At(0),
+                                          backward_.At(0)};
+    KernelLaunch launch(device_, kShift);
+    for (const VideoSurface* const field : fields) launch.Buffer(*field->MainPlane());
+    launch.Set(back.width, back.height);
+    for (const VideoSurface* const field : fields) launch.Set(PitchOf(*field));
+    return launch.Set(kUnpackShift, kDensity)
+        .Run({RoundItems(64, back.width), RoundItems(4, back.height), 1}, {64, 4, 1});
+}
+
+Status FrcQz::CorrectVectors() {
+    const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
+                      &ahead = estimator_.FinestField(MotionEstimator::kAhead);
+    for (SurfaceRing* const ring : {&forward_, &backward_}) {
+        const Status status = ring->Advance(device_, back.width, back.height, SurfaceFormat::XRGB8888);
+        if (status != Status::Ok) return status;
+    }
+    // Large pictures move further, and hide more.
+    const auto width = static_cast<int32_t>(std::clamp(kBlock * back.width, 1280u, 1920u));
+    const int32_t longVector = 200 + (width - 1280) * 56 / 640;
+    const int32_t hidden =
+        24 + (8 * width - 10240) / 640 + (50 - static_cast<int32_t>(fallbackStrength_)) * 10 / 100;
+    const VideoSurface* const fields[] = {back.vectors.get(),     ahead.vectors.get(), forward_.At(0),
+                                          backward_.At(0),        forward_.At(1),      back.differences.get(),
+                                          ahead.differences.get()};
+    constexpr int32_t kShiftParameter = 6, kTimeCoefficient = 25;
+    KernelLaunch launch(device_, kCorrect);
+    for (const VideoSurface* const field : fields) launch.Buffer(*field->MainPlane());
+    launch.Buffer(*corrected_->MainPlane()).Buffer(*statistics_->MainPlane()).Set(back.width, back.height);
+    for (const VideoSurface* const field : fields) launch.Set(PitchOf(*field));
+    return launch
+        .Set(longVector, hidden, kShiftParameter, kUnpackShift, kDensity, kTimeCoefficient, fallbackStrength_)
+        .Buffer(*accumulator_->MainPlane())
+        .Buffer(SceneChange())
+        .Buffer(*fallback_->MainPlane())
+        .Run(back.width, back.height, 16);
+}
+
+Status FrcQz::MergeMasks(const FilterRequest& request, size_t older, float share) {
+    const VideoSurface *const before = blurred_.At(older), *const after = blurred_.At(older - 1),
+                              *const parts = stillParts_.At(older - 1);
+    if (forward_.Count() < 2 || !before || !after || !parts) return Status::Failed;
+    const Status status =
+        occlusion_.Advance(device_, before->GetWidth(), before->GetHeight(), before->GetFormat());
+    if (status != Status::Ok) return status;
+    const HwSurface &in = *parts->MainPlane(), &out = *merged_->MainPlane();
+    // The mask has half the picture's height, too.
+    SurfaceRect area = request.area;
+    area.top /= 2;
+    area.bottom = (area.bottom + 1) / 2;
+    const OutputArea range(area, in.GetWidthInFormat(HwFormat::R8), in.height, 2);
+    if (range.IsEmpty()) return Status::Ok;
+    KernelLaunch launch(device_, kMerge);
+    for (const VideoSurface* const picture : {before, after})
+        launch.Image(*picture->MainPlane(), R, ZupChannelType::UnormInt8);
+    for (const VideoSurface* const field : {forward_.At(1), backward_.At(1)})
+        launch.Image(*field->MainPlane(), RG, ZupChannelType::SnormInt16);
+    return launch.Buffer(in)
+        .Buffer(out)
+        .Set(range.right / 4, range.bottom, in.GetPitchInFormat(HwFormat::R32),
+             out.GetPitchInFormat(HwFormat::R32), 2.0f, share, kBlock)
+        .Buffer(*fallback_->MainPlane())
+        .Run({RoundItems(64, range.right - range.left), RoundItems(4, range.bottom - range.top), 1},
+             {64, 4, 1}, {range.left, range.top, 0});
+}
+
+Status FrcQz::Interpolate(const FilterRequest& request, size_t older, float share) {
+    Status status = MergeMasks(request, older, share);
+    if (status != Status::Ok) return status;
+    VideoSurface *const before = request.history.At(older), *const after = request.history.At(older - 1);
+    if (!before || !after || forward_.Count() < 3 || backward_.Count() < 2) return Status::Failed;
+    const HwSurface &luma = *FindPlane(request.output, 0), &chroma = *FindPlane(request.output, 1);
+    const OutputArea range(request.area, luma.GetWidthInFormat(HwFormat::R8), luma.height, 1);
+    if (range.IsEmpty()) return Status::Ok;
+    KernelLaunch launch(device_, kInterpolate);
+    launch.Image(*FindPlane(*after, 0), R, ZupChannelType::UnormInt8)
+        .Image(*FindPlane(*before, 0), R, ZupChannelType::UnormInt8)
+        .Image(*FindPlane(*after, 1), RG, ZupChannelType::UnormInt8)
+        .Image(*FindPlane(*before, 1), RG, ZupChannelType::UnormInt8);
+    for (const VideoSurface* const field : {forward_.At(1), backward_.At(1), backward_.At(0), forward_.At(2)})
+        launch.Image(*field->MainPlane(), RG, ZupChannelType::SnormInt16);
+    const HwSurface &source = *FindPlane(*before, 0), &field = *forward_.At(1)->MainPlane();
+    const auto blocksOf = [](uint32_t size, uint32_t blocks) {
+        return static_cast<float>(size) / static_cast<float>(blocks * kBlock);
+    };
+    return launch.Image(*merged_->MainPlane(), R, ZupChannelType::UnormInt8)
+        .Image(*FindPlane(*after, 0), R, ZupChannelType::UnsignedInt32)
+        .Image(*FindPlane(*before, 0), R, ZupChannelType::UnsignedInt32)
+        .Buffer(luma)
+        .Buffer(chroma)
+        .Set(range.right / 4, range.bottom, 0u, 0u, luma.GetPitchInFormat(HwFormat::R32),
+             chroma.GetPitchInFormat(HwFormat::R32), share,
+             blocksOf(source.GetWidthInFormat(HwFormat::R8), field.GetWidthInFormat(HwFormat::R32)),
+             blocksOf(source.height, field.height), 1u, 1u, 0u,
+             uint32_t{request.settings.Tuned("FrcMarks", false)})
+        .Buffer(*fallback_->MainPlane())
+        .Run({RoundItems(8, (range.right - range.left + 3) / 4), RoundItems(8, range.bottom - range.top), 1},
+             {8, 8, 1}, {range.left / 4, range.top, 0});
+}
+
+Status FrcQz::CopyPicture(const FilterRequest& request, size_t age) const {
+    VideoSurface* const picture = request.history.At(age);
+    if (picture) return CopyToOutput(request, *picture);
+    TracePoint(TraceCategory::VideoProcessing);
+    return Status::Failed;
+}
+
+Status FrcQz::CopyUsual(const FilterRequest& request) const {
+    const size_t pictures = request.history.Count();
+    return CopyPicture(request, pictures >= 4 ? 2 : pictures >= 2 ? 1 : 0);
+}
+
+void FrcQz::ReadFallback(const FeatureSettings& settings) {
+    uint32_t fallback = 0;
+    if (settings.Tuned("FrcReadsFallback", false)) {
+        const SurfaceLock lock(*fallback_, VideoSurface::kReadOnly);
+        if (!ReadRecord(lock.Bytes(), fallback)) {
+            TracePoint(TraceCategory::Surfaces);
+            return;
+        }
+    }
+    isFallback_ = fallback != 0;
+}
+
+void FrcQz::ShowStates(const FilterRequest& request) {
+    const bool areShown = request.settings.Tuned("FrcLabels", false);
+    if (areShown && wrongPhase_.hard != 0)
+        DrawLabel(request.output, "WRONG PHASE(HARD CASE)", 0);
+    else if (areShown && wrongPhase_.easy != 0)
+        DrawLabel(request.output, "WRONG PHASE(EASY CASE)", 0);
+    if (areShown && isFallback_) DrawLabel(request.output, "GLOBAL FALLBACK", 1);
+    for (uint32_t* const frames : {&wrongPhase_.easy, &wrongPhase_.hard}) *frames -= *frames != 0;
+}
+
+Status FrcQz::DrawLabel(VideoSurface& output, std::string_view text, uint32_t line) {
+    constexpr uint32_t kWidth = 192, kHeight = 16;
+    if (output.GetWidth() < kWidth || output.GetHeight() < kHeight * (line + 1)) return Status::Failed;
+    Status status = KeepSurface(device_, label_, kWidth, kHeight, SurfaceFormat::NV12);
+    if (status == Status::Ok) status = FillSurface(*label_, label_->GetClearValue());
+    if (status == Status::Ok)
+        status = DrawDebugTextOnPlane(device_, *FindPlane(*label_, 0), text, {.foreground = 255});
+    if (status != Status::Ok) return status;
+    const auto right = static_cast<float>(output.GetWidth()), top = static_cast<float>(kHeight * line);
+    return BlitSurface(output, *label_, {right - kWidth, top, right, top + kHeight}, WholeRect(*label_));
+}
+
+}  // namespace mmd

@@ -1,0 +1,307 @@
+#include "videoproc/features/frc/frc_v2.h"
+
+#include <algorithm>
+
+#include "gpu/perf_scope.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+using enum ZupChannelOrder;
+
+constexpr uint32_t kBlur = 41, kStill = 42, kCorrect = 43, kShift = 44, kBlend = 45, kInterpolate = 46,
+                   kCompare = 48, kCount = 49;
+constexpr uint32_t kBlock = 8, kBlockShift = 6;
+
+uint32_t RoundUpTo(uint32_t unit, uint32_t value) { return (value + unit - 1) / unit * unit; }
+
+/// Vectors, as whole elements.
+void AddVectors(KernelLaunch& launch, const VideoSurface& field) {
+    launch.Image(*field.MainPlane(), R, ZupChannelType::UnsignedInt32);
+}
+
+/// How far between two pictures a frame lies, by its phase.
+float ShareOf(Cadence cadence, uint32_t phase, bool isEven) {
+    constexpr std::array kUsual{0.0f, 0.3333f, 0.6666f, 0.0f, 0.5f}, kEven{0.0f, 0.4f, 0.8f, 0.2f, 0.6f};
+    if (cadence == Cadence::TwoForOne) return phase == 1 ? 0.0f : 0.5f;
+    return (isEven ? kEven : kUsual)[phase - 1];
+}
+
+}  // namespace
+
+bool FrcV2::IsThere(const FeatureSettings& settings) {
+    return settings.HasKernels({11, 34, 35, 37, 38, 39, 40, kBlur, kStill, kCorrect, kShift, kBlend,
+                                kInterpolate, 47, kCompare, kCount});
+}
+
+uint32_t FrcV2::GetHistoryDepth(Cadence cadence) const {
+    if (cadence == Cadence::TwoForOne || (cadence == Cadence::FiveForTwo && !options_.isEven)) return 4;
+    return 5;
+}
+
+void FrcV2::UpdateSettings(const FeatureSettings& settings) {
+    Options options{.quality = options_.quality};
+    if (settings.Tuned("FrcFast", false))
+        options.quality = Quality::Fast;
+    else if (settings.Tuned("FrcEven", false))
+        options.quality = Quality::Even;
+    else if (settings.Tuned("FrcBlendOnly", false))
+        options.quality = Quality::BlendOnly;
+    estimator_.SearchAllLevels(options.quality == Quality::Even);
+    if (options.quality == Quality::Fast) options.analysisLevel = 2;
+    options.usesSceneChange = settings.Tuned("FrcSceneChange", true);
+    const auto strength = static_cast<uint32_t>(settings.Strengths().frameRateConversion * 100);
+    options.strength = std::min(settings.Tuned("FrcStrength", strength), 100u);
+    options.drawsMarks = settings.Tuned("FrcMarks", false);
+    options.isEven = settings.Tuned("FrcEvenPhases", options.quality == Quality::Even);
+    options.judgesBlocks = settings.Tuned("FrcJudgesBlocks", options.quality == Quality::Fast);
+    options_ = options;
+}
+
+Status FrcV2::EnsureResources(const VideoSurface& input) {
+    const uint32_t width = input.GetWidth(), height = input.GetHeight(), level = options_.analysisLevel;
+    if (size_ != std::array{width, height}) Reset();
+    size_ = {width, height};
+    struct Wanted {
+        OwnedSurface& surface;
+        uint32_t width, height;
+    };
+    const Wanted all[] = {{stillHistory_, width >> level, height >> level},
+                          {stillParts_, width >> level, height >> level},
+                          {difficult_, (width + kBlock - 1) / kBlock, (height + kBlock - 1) / kBlock},
+                          {accumulator_, 1024, 1},
+                          {statistics_, 1024, 1},
+                          {noChange_, 64, 1},
+                          {changes_[0], 64, 1},
+                          {changes_[1], 64, 1},
+                          {sceneChange_, 64, 1},
+                          {histograms_, 9216, 1},
+                          {lastHistograms_, 9216, 1},
+                          {fallback_, 64, 1}};
+    for (const Wanted& wanted : all) {
+        const Status status =
+            KeepSurface(device_, wanted.surface, wanted.width, wanted.height, SurfaceFormat::X8);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+void FrcV2::Reset() {
+    lastShare_.reset();
+    isLate_ = false;
+    small_.Clear();
+    RestartVectorHistory();
+}
+
+void FrcV2::RestartVectorHistory() {
+    forward_.Clear();
+    backward_.Clear();
+    estimator_.ForgetFrames();
+    isPending_ = false;
+}
+
+Status FrcV2::Filter(const FilterRequest& request) {
+    const PerfScope section(device_, 60);
+    UpdateSettings(request.settings);
+    // Pictures of a new size must not meet the old ones.
+    const VideoSurface* const newest = request.history.At(0);
+    Status status = EnsureResources(newest ? *newest : request.input);
+    if (status != Status::Ok) return status;
+    if (!IsPhaseSupported(request.cadence, request.phase)) {
+        Reset();
+        return CopyToOutput(request, request.input);
+    }
+
+    const bool isNew = IsNewInputPhase(request.cadence, request.phase);
+    const float share = ShareOf(request.cadence, request.phase, options_.isEven);
+    isLate_ = isLate_ || (isNew && share != 0);
+    const size_t delay = isLate_ && isNew ? 1 : 0;
+    const float shown = isLate_ ? lastShare_.value_or(0) : share;
+    const bool isReady = request.history.Count() >= 3 + delay && forward_.Count() >= 2;
+    const bool isBetween = shown != 0 && isReady;
+    const HwSurface& change = *(options_.usesSceneChange ? sceneChange_ : noChange_)->MainPlane();
+
+    bool hasSearchedAhead = false;
+    if (isPending_) {
+        if (estimator_.CountFrames() >= 2) {
+            status = estimator_.Estimate(MotionEstimator::kAhead, change);
+            hasSearchedAhead = true;
+        }
+        if (status == Status::Ok) status = UpdateVectorFields(change);
+        isPending_ = false;
+    }
+    if (isBetween && status == Status::Ok) status = Interpolate(request, shown, delay);
+    if (isNew) {
+        if (status == Status::Ok) status = AnalyseNewFrame(request.history);
+        if (hasSearchedAhead) {
+            RestartVectorHistory();
+        } else if (status == Status::Ok) {
+            isPending_ = estimator_.CountFrames() >= 2;
+            status = estimator_.Estimate(MotionEstimator::kBack, change);
+        }
+    }
+    if (!isBetween && status == Status::Ok) {
+        VideoSurface* const picture = isReady ? request.history.At(2) : &request.input;
+        status = picture ? CopyToOutput(request, *picture) : Status::Failed;
+    }
+    lastShare_ = share;
+    return status;
+}
+
+Status FrcV2::AnalyseNewFrame(const FrameHistory& history) {
+    VideoSurface* const newest = history.At(0);
+    if (!newest) return Status::Failed;
+    Status status = estimator_.PushFrame(*newest);
+    if (status != Status::Ok) return status;
+    static_cast<void>(MeasureChange(*newest));  // without it all scenes count as one
+    const VideoSurface* const level = estimator_.NewestLevel(options_.analysisLevel);
+    if (!level) return Status::Failed;
+    status = small_.Advance(device_, level->GetWidth(), level->GetHeight(), SurfaceFormat::X8);
+    if (status != Status::Ok) return status;
+    const HwSurface &source = *level->MainPlane(), &target = *small_.At(0)->MainPlane();
+    const uint32_t words = source.GetWidthInFormat(HwFormat::R32);
+    status = KernelLaunch(device_, kBlur)
+                 .Buffer(source)
+                 .Buffer(target)
+                 .Set(0u, words, source.height, target.GetPitchInFormat(HwFormat::R32),
+                      source.GetPitchInFormat(HwFormat::R32), 1.0f)
+                 .Run({(words + 61) / 62 * 64, RoundUpTo(4, source.height), 1}, {64, 4, 1});
+    const bool hasMotion = small_.Count() >= 3 && forward_.Count() >= 1 && backward_.Count() >= 1;
+    return status == Status::Ok && hasMotion ? FindStillParts() : status;
+}
+
+Status FrcV2::MeasureChange(VideoSurface& picture) {
+    constexpr uint32_t kAcross = 3, kLevels = 256;
+    const HwSurface& luma = *FindPlane(picture, 0);
+    const uint32_t width = luma.GetWidthInFormat(HwFormat::R32) / kAcross, height = luma.height / kAcross;
+    const Status status = KernelLaunch(device_, kCount)
+                              .Buffer(*histograms_->MainPlane())
+                              .Image(luma, RGBA, ZupChannelType::UnsignedInt8)
+                              .Set(width, height, kAcross)
+                              .Run({RoundUpTo(32, width), 128, kAcross * kAcross}, {32, 8, 1});
+    if (status != Status::Ok) return status;
+    change_ = 1 - change_;
+    return KernelLaunch(device_, kCompare)
+        .Buffer(*histograms_->MainPlane())
+        .Buffer(*lastHistograms_->MainPlane())
+        .Buffer(*changes_[change_]->MainPlane())
+        .Buffer(*changes_[1 - change_]->MainPlane())
+        .Buffer(*sceneChange_->MainPlane())
+        .Run({kLevels * kAcross * kAcross, kAcross, 1}, {kLevels, 1, 1});
+}
+
+Status FrcV2::FindStillParts() {
+    const HwSurface &before = *small_.At(2)->MainPlane(), &now = *small_.At(1)->MainPlane();
+    const HwSurface &history = *stillHistory_->MainPlane(), &parts = *stillParts_->MainPlane();
+    KernelLaunch launch(device_, kStill);
+    for (const ZupChannelType type : {ZupChannelType::UnsignedInt32, ZupChannelType::UnormInt8})
+        launch.Image(before, R, type).Image(now, R, type);
+    return launch.Image(*forward_.At(0)->MainPlane(), RG, ZupChannelType::SnormInt16)
+        .Image(*backward_.At(0)->MainPlane(), RG, ZupChannelType::SnormInt16)
+        .Buffer(history)
+        .Set(history.GetPitchInFormat(HwFormat::R8), history.width, history.height)
+        .Buffer(parts)
+        .Set(parts.GetPitchInFormat(HwFormat::R8), kBlock, static_cast<float>(1u << options_.analysisLevel))
+        .Run(before.GetWidthInFormat(HwFormat::R32), before.height, kBlock);
+}
+
+Status FrcV2::UpdateVectorFields(const HwSurface& sceneChange) {
+    const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
+                      &ahead = estimator_.FinestField(MotionEstimator::kAhead);
+    const bool hasHistory = forward_.Count() > 1 && backward_.Count() > 1;
+    for (SurfaceRing* const ring : {&forward_, &backward_}) {
+        const Status status = ring->Advance(device_, back.width, back.height, SurfaceFormat::XRGB8888);
+        if (status != Status::Ok) return status;
+    }
+    KernelLaunch launch(device_, hasHistory ? kCorrect : kShift);
+    AddVectors(launch, *back.vectors);
+    AddVectors(launch, *ahead.vectors);
+    AddVectors(launch, *forward_.At(0));
+    AddVectors(launch, *backward_.At(0));
+    launch.Set(kBlockShift);
+    const auto addMask = [&] {
+        launch.Image(*difficult_->MainPlane(), R, ZupChannelType::UnsignedInt8)
+            .Set(uint32_t{options_.judgesBlocks});
+    };
+    if (hasHistory) {
+        launch.Set(1u);
+        AddVectors(launch, *forward_.At(1));
+        AddVectors(launch, *backward_.At(1));
+        AddVectors(launch, *forward_.At(2));
+        AddVectors(launch, *back.differences);
+        AddVectors(launch, *ahead.differences);
+        addMask();
+        // Large pictures move further, and hide more.
+        const auto width = static_cast<int32_t>(std::clamp(size_[0], 1280u, 1920u));
+        int32_t longVector = 200 + (width - 1280) * 56 / 640;
+        int32_t hidden =
+            24 + (50 - static_cast<int32_t>(options_.strength)) * 10 / 100 + (8 * width - 10240) / 640;
+        if (size_[0] > 2280) {
+            longVector = longVector * 15 / 10;
+            hidden = hidden * 15 / 10;
+        }
+        launch.Set(back.width, back.height, longVector, hidden, 25, options_.strength)
+            .Buffer(*statistics_->MainPlane())
+            .Buffer(*accumulator_->MainPlane())
+            .Buffer(sceneChange)
+            .Buffer(*fallback_->MainPlane());
+    } else {
+        addMask();
+        launch.Set(back.width, back.height).Buffer(*statistics_->MainPlane()).Buffer(*fallback_->MainPlane());
+    }
+    return launch.Run(back.width, back.height, 16);
+}
+
+Status FrcV2::Interpolate(const FilterRequest& request, float share, size_t delay) {
+    VideoSurface *const older = request.history.At(2 + delay), *const newer = request.history.At(1 + delay);
+    if (!older || !newer) return Status::Failed;
+    if (options_.quality == Quality::BlendOnly) return Blend(*older, *newer, request.output, share);
+    if (forward_.Count() < 2 || backward_.Count() < 2) return Status::Failed;
+    const bool hasHistory = forward_.Count() > 2;
+    const HwSurface &luma = *FindPlane(request.output, 0), &chroma = *FindPlane(request.output, 1);
+    const HwSurface& field = *forward_.At(1)->MainPlane();
+    KernelLaunch launch(device_, kInterpolate + options_.judgesBlocks);
+    launch.Image(*FindPlane(*newer, 0), R, ZupChannelType::UnormInt8)
+        .Image(*FindPlane(*older, 0), R, ZupChannelType::UnormInt8)
+        .Image(*FindPlane(*newer, 1), RG, ZupChannelType::UnormInt8)
+        .Image(*FindPlane(*older, 1), RG, ZupChannelType::UnormInt8);
+    for (const VideoSurface* const vectors :
+         {forward_.At(1), backward_.At(1), backward_.At(0), forward_.At(hasHistory ? 2 : 1)})
+        AddVectors(launch, *vectors);
+    launch.Image(*stillParts_->MainPlane(), R, ZupChannelType::UnormInt8);
+    if (options_.judgesBlocks) launch.Image(*difficult_->MainPlane(), R, ZupChannelType::UnsignedInt8);
+    const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), words = (width + 3) / 4;
+    const auto blocksOf = [](uint32_t size, uint32_t blocks) {
+        return static_cast<float>(size) / static_cast<float>(blocks * kBlock);
+    };
+    launch.Image(*FindPlane(*newer, 0), R, ZupChannelType::UnsignedInt32)
+        .Image(*FindPlane(*older, 0), R, ZupChannelType::UnsignedInt32)
+        .Image(luma, R, ZupChannelType::UnsignedInt32)
+        .Image(chroma, R, ZupChannelType::UnsignedInt32)
+        .Set(words, luma.height, 0u, 0u, share, blocksOf(width, field.GetWidthInFormat(HwFormat::R32)),
+             blocksOf(luma.height, field.height), uint32_t{hasHistory}, 1u, uint32_t{options_.drawsMarks})
+        .Buffer(*fallback_->MainPlane());
+    return launch.Run(words, luma.height, kBlock);
+}
+
+Status FrcV2::Blend(VideoSurface& older, VideoSurface& newer, VideoSurface& output, float share) {
+    constexpr uint32_t kGroup = 256;
+    const auto plane = [](VideoSurface& picture, size_t index) -> const HwSurface& {
+        return *FindPlane(picture, index);
+    };
+    KernelLaunch launch(device_, kBlend);
+    for (size_t index = 0; index < 2; ++index)
+        for (VideoSurface* const picture : {&newer, &older})
+            launch.Image(plane(*picture, index), R, ZupChannelType::UnsignedInt32);
+    const HwSurface& luma = plane(output, 0);
+    const uint32_t words = (luma.GetWidthInFormat(HwFormat::R8) + 3) / 4;
+    return launch.Image(luma, RGBA, ZupChannelType::UnormInt8)
+        .Image(plane(output, 1), RGBA, ZupChannelType::UnormInt8)
+        .Set(words, luma.height, share)
+        .Run({RoundUpTo(kGroup, words), (luma.height + 1) / 2, 1}, {kGroup, 1, 1});
+}
+
+}  // namespace mmd

@@ -1,0 +1,311 @@
+#include "videoproc/features/frc/motion_estimator.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+#include "gpu/perf_scope.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+/// Four bytes of luma in an element.
+void AddLuma(KernelLaunch& launch, const VideoSurface& picture) {
+    launch.Image(*picture.MainPlane(), ZupChannelOrder::R, ZupChannelType::UnsignedInt32);
+}
+
+uint32_t RoundUp(uint32_t value, uint32_t unit) { return (value + unit - 1) / unit * unit; }
+
+struct FieldSize {
+    uint32_t width, height, pitch;
+
+    explicit FieldSize(const MotionField& field)
+        : width(field.width),
+          height(field.height),
+          pitch(field.vectors->MainPlane()->GetPitchInFormat(HwFormat::R32)) {}
+};
+
+/// The blocks of an area, whose sides count pixels.
+struct BlockRange {
+    uint32_t left = 0, top = 0, right, bottom;
+
+    BlockRange(const FieldSize& field, const SurfaceRect* area, uint32_t block, uint32_t margin)
+        : right(field.width), bottom(field.height) {
+        if (!area) return;
+        const auto whole = [](float value) { return static_cast<uint32_t>(std::max(value, 0.0f)); };
+        const auto before = [&](float value) {
+            return whole(value) > margin ? (whole(value) - margin) / block : 0;
+        };
+        left = before(area->left);
+        top = before(area->top);
+        right = std::min(right, (whole(area->right) + block - 1) / block);
+        bottom = std::min(bottom, (whole(area->bottom) + block - 1) / block);
+    }
+    bool IsEmpty() const { return right <= left || bottom <= top; }
+};
+
+}  // namespace
+
+Status MotionEstimator::MakeFields(Fields& fields) {
+    const auto make = [&](MotionField& field, uint32_t width, uint32_t height) {
+        field.width = width;
+        field.height = height;
+        const Status status = KeepSurface(device_, field.vectors, width, height);
+        return status == Status::Ok ? KeepSurface(device_, field.differences, width, height) : status;
+    };
+    const auto blocks = [](uint32_t pixels) { return ((pixels + 7) / 8 + 1) & ~1u; };
+    uint32_t width = blocks(width_), height = blocks(height_);
+    Status status = make(fields[0], width, height);
+    for (size_t level = 0; level < levels_ && status == Status::Ok; ++level) {
+        width = (width / 2 + 1) & ~1u;
+        height = (height / 2 + 1) & ~1u;
+        status = make(fields[level + 1], width, height);
+    }
+    return status;
+}
+
+Status MotionEstimator::Prepare(const VideoSurface& picture) {
+    constexpr uint32_t kSmallWidth = 720;
+    if (kernels_.hasModel && searchedLevels_ == 4) levels_ = picture.GetWidth() < kSmallWidth ? 4 : 5;
+    if (width_ == picture.GetWidth() && height_ == picture.GetHeight() && builtLevels_ == levels_)
+        return Status::Ok;
+    builtLevels_ = frames_ = 0;
+    pending_.reset();
+    width_ = picture.GetWidth();
+    height_ = picture.GetHeight();
+
+    Status status = KeepSurface(device_, unknownChange_, 4, 1);
+    if (status == Status::Ok) status = FillSurface(*unknownChange_, std::bit_cast<uint32_t>(1.0f));
+    for (Pyramid& pyramid : pyramids_) {
+        uint32_t width = width_, height = height_;
+        for (size_t level = 1; level < levels_ && status == Status::Ok; ++level) {
+            width = RoundUp((width + 1) / 2, 4);
+            height = (height + 1) / 2;
+            status = KeepSurface(device_, pyramid.smaller[level], width, height, SurfaceFormat::X8);
+        }
+    }
+    for (auto& direction : fields_)
+        for (Fields& fields : direction)
+            if (status == Status::Ok) status = MakeFields(fields);
+    if (status == Status::Ok) status = MakeFields(scratch_);
+    if (kernels_.hasModel) {
+        for (OwnedSurface* const memory : {&models_[0], &models_[1], &weights_, &completion_})
+            if (status == Status::Ok) status = KeepSurface(device_, *memory, 4, 1);
+        if (status == Status::Ok) status = KeepSurface(device_, zeros_, 256, 1);
+    }
+    if (status == Status::Ok) builtLevels_ = levels_;
+    return status;
+}
+
+Status MotionEstimator::PushFrame(VideoSurface& picture) {
+    constexpr uint32_t kScale = 11, kGroup = 16;
+    if (!FindPlane(picture, 0)) return Status::Failed;
+    const Status status = Prepare(picture);
+    if (status != Status::Ok) return status;
+    newest_ = 1 - newest_;
+    Pyramid& pyramid = pyramids_[newest_];
+    pyramid.picture = &picture;
+    ++frames_;
+    for (size_t level = 1; level < levels_; ++level) {
+        const HwSurface& target = *pyramid.At(level)->MainPlane();
+        KernelLaunch launch(device_, kScale);
+        AddLuma(launch, *pyramid.At(level - 1));
+        const uint32_t width = target.GetWidthInFormat(HwFormat::R32);
+        const Status scaled =
+            launch.Buffer(target)
+                .Set(target.GetPitchInFormat(HwFormat::R32))
+                .Run({RoundUp(width, kGroup), RoundUp(target.height, kGroup), 1}, {kGroup, kGroup, 1});
+        if (scaled != Status::Ok) return scaled;
+    }
+    return Status::Ok;
+}
+
+VideoSurface* MotionEstimator::NewestLevel(size_t level) const {
+    return frames_ == 0 || level >= levels_ ? nullptr : pyramids_[newest_].At(level);
+}
+
+void MotionEstimator::SearchAllLevels(bool on) {
+    searchedLevels_ = on ? 5 : 4;
+    findsHalves_ = on;
+    if (on) levels_ = kMostLevels;
+}
+
+const HwSurface& MotionEstimator::Trusted(const HwSurface& sceneChange) const {
+    constexpr uint32_t kFew = 5;
+    return frames_ > kFew ? sceneChange : *unknownChange_->MainPlane();
+}
+
+Status MotionEstimator::Estimate(Direction direction, const HwSurface& sceneChange) {
+    constexpr uint32_t kStartModel = 39;
+    const PerfScope section(device_, 61);
+    if (frames_ < 2) return Status::Ok;
+    const HwSurface& trusted = Trusted(sceneChange);
+    Status status = KernelLaunch(device_, kStartModel)
+                        .Buffer(*models_[direction]->MainPlane())
+                        .Buffer(trusted)
+                        .Set(searchedLevels_)
+                        .Run({1, 1, 1}, {1, 1, 1});
+    for (size_t level = levels_; level-- > 0 && status == Status::Ok;)
+        status = SearchLevel(direction, level, trusted, Part::All);
+    return status;
+}
+
+Status MotionEstimator::SearchCoarseLevels(const HwSurface& sceneChange, const SurfaceRect& area,
+                                           bool beginsFinest) {
+    pending_.reset();
+    if (frames_ >= 2) {
+        const HwSurface& trusted = Trusted(sceneChange);
+        // The largest blocks begin where they are.
+        for (auto& direction : fields_) {
+            const Status status = FillSurface(*direction[newest_][levels_].vectors, 0);
+            if (status != Status::Ok) return status;
+        }
+        for (size_t level = levels_; level-- > 1;)
+            for (const Direction direction : {kBack, kAhead}) {
+                const Status status = SearchLevel(direction, level, trusted, Part::All);
+                if (status != Status::Ok) return status;
+            }
+    }
+    pending_ = Pending{&sceneChange, area, beginsFinest};
+    if (frames_ < 2 || !beginsFinest) return Status::Ok;
+    const Status status = SearchLevel(kBack, 0, Trusted(sceneChange), Part::Search);
+    if (status != Status::Ok) pending_.reset();
+    return status;
+}
+
+Status MotionEstimator::SearchFinestLevel() {
+    if (!pending_) return Status::Failed;
+    const Pending pending = *pending_;
+    Status status = Status::Ok;
+    if (frames_ >= 2) {
+        const HwSurface& trusted = Trusted(*pending.sceneChange);
+        status = SearchLevel(kBack, 0, trusted, pending.hasBegunFinest ? Part::Rest : Part::All);
+        if (status == Status::Ok) status = SearchLevel(kAhead, 0, trusted, Part::All);
+    }
+    pending_.reset();
+    return status;
+}
+
+Status MotionEstimator::SearchLevel(Direction direction, size_t level, const HwSurface& sceneChange,
+                                    Part part) {
+    Fields& fields = fields_[direction][newest_];
+    VideoSurface *const first = pyramids_[newest_ ^ direction].At(level),
+                        *const second = pyramids_[1 - (newest_ ^ direction)].At(level);
+    if (!first || !second) return Status::Failed;
+    const bool isSearched = !kernels_.hasModel || level + searchedLevels_ >= levels_;
+    if (isSearched) {
+        if (part != Part::Rest) {
+            Status status = Status::Ok;
+            if (kernels_.hasModel && level + 1 != levels_)
+                status = FindModel(direction, level, fields[level + 1]);
+            if (status == Status::Ok) status = Search(direction, level, sceneChange);
+            if (status != Status::Ok || part == Part::Search) return status;
+        }
+        const Status status = FilterMedian(fields[level + 1], scratch_[level + 1]);
+        if (status != Status::Ok) return status;
+    }
+    const SurfaceRect* const area = level == 0 && pending_ ? &pending_->area : nullptr;
+    return Refine(*first, *second, fields[level + 1], fields[level], area, isSearched ? 1 : 2);
+}
+
+Status MotionEstimator::Search(Direction direction, size_t level, const HwSurface& sceneChange) {
+    constexpr uint32_t kBlock = 16, kAcross = 4;
+    const VideoSurface &first = *pyramids_[newest_ ^ direction].At(level),
+                       &second = *pyramids_[1 - (newest_ ^ direction)].At(level);
+    const Fields &fields = fields_[direction][newest_], &before = fields_[direction][1 - newest_];
+    const MotionField& field = fields[level + 1];
+    const FieldSize size(field);
+    KernelLaunch launch(device_, kernels_.search);
+    AddLuma(launch, first);
+    AddLuma(launch, second);
+    launch.Buffer(*field.vectors->MainPlane());
+    const auto isForward = static_cast<int32_t>(direction);
+    if (kernels_.hasModel) {
+        const bool isCoarsest = level + 1 == levels_;
+        launch.Buffer(*models_[direction]->MainPlane())
+            .Buffer(*before[level + 1].vectors->MainPlane())
+            .Buffer(*field.differences->MainPlane())
+            .Set(size.width, size.height, size.pitch, isForward)
+            .Buffer(sceneChange)
+            .Set(int32_t{findsHalves_}, int32_t{!isCoarsest});
+        return launch.Run({size.width * kAcross, size.height * kBlock, 1}, {kAcross, kBlock, 1});
+    }
+    const Direction other = direction == kBack ? kAhead : kBack;
+    const MotionField& coarser = fields[level + 1 == levels_ ? level + 1 : level + 2];
+    const FieldSize coarserSize(coarser);
+    launch.Buffer(*fields_[other][newest_][level + 1].vectors->MainPlane())
+        .Buffer(*coarser.vectors->MainPlane())
+        .Buffer(*before[level + 1].vectors->MainPlane())
+        .Buffer(*fields_[other][1 - newest_][level + 1].vectors->MainPlane())
+        .Buffer(*field.differences->MainPlane())
+        .Set(coarserSize.width, coarserSize.height, coarserSize.pitch, size.width, size.height, size.pitch,
+             isForward)
+        .Buffer(sceneChange);
+    const BlockRange range(size, level == 0 && pending_ ? &pending_->area : nullptr, kBlock, kBlock - 1);
+    if (range.IsEmpty()) return Status::Ok;
+    return launch.Run({(range.right - range.left) * kAcross, (range.bottom - range.top) * kBlock, 1},
+                      {kAcross, kBlock, 1}, {range.left * kAcross, range.top * kBlock, 0});
+}
+
+Status MotionEstimator::FilterMedian(MotionField& field, MotionField& scratch) {
+    const FieldSize size(field);
+    const Status status = KernelLaunch(device_, kernels_.median)
+                              .Buffer(*field.vectors->MainPlane())
+                              .Buffer(*field.differences->MainPlane())
+                              .Buffer(*scratch.vectors->MainPlane())
+                              .Buffer(*scratch.differences->MainPlane())
+                              .Set(size.width, size.height, size.pitch)
+                              .Run({RoundUp(size.width, 16), RoundUp(size.height, 4), 1}, {16, 4, 1});
+    if (status == Status::Ok) std::swap(field, scratch);
+    return status;
+}
+
+Status MotionEstimator::Refine(const VideoSurface& first, const VideoSurface& second, const MotionField& from,
+                               MotionField& to, const SurfaceRect* area, uint32_t gain) {
+    constexpr uint32_t kBlock = 8, kLayers = 4;
+    const FieldSize coarse(from), fine(to);
+    KernelLaunch launch(device_, kernels_.refine);
+    AddLuma(launch, first);
+    AddLuma(launch, second);
+    launch.Buffer(*from.vectors->MainPlane())
+        .Buffer(*from.differences->MainPlane())
+        .Buffer(*to.vectors->MainPlane())
+        .Buffer(*to.differences->MainPlane())
+        .Set(fine.width, fine.height, fine.pitch, coarse.width, coarse.height, coarse.pitch);
+    if (kernels_.hasModel) launch.Set(gain);
+    const BlockRange range(fine, area, kBlock, 0);
+    if (range.IsEmpty()) return Status::Ok;
+    return launch.Run(
+        {RoundUp(range.right - range.left, kBlock), RoundUp(range.bottom - range.top, kBlock), kLayers},
+        {kBlock, kBlock, kLayers}, {range.left, range.top, 0});
+}
+
+Status MotionEstimator::FindModel(Direction direction, size_t level, const MotionField& field) {
+    constexpr uint32_t kCount = 40, kFind = 38, kGroup = 16;
+    const uint32_t most = 8u << (levels_ - 1 - level), side = 2 * most + 1;
+    OwnedSurface& histogram = histograms_[level];
+    Status status = KeepSurface(device_, histogram, side * side, 1);
+    if (status != Status::Ok) return status;
+    const FieldSize size(field);
+    status = KernelLaunch(device_, kCount)
+                 .Buffer(*field.vectors->MainPlane())
+                 .Buffer(*histogram->MainPlane())
+                 .Buffer(*weights_->MainPlane())
+                 .Set(most, most, side, size.width, size.height, size.pitch)
+                 .Run({RoundUp(size.width, 16), RoundUp(size.height, 8), 1}, {16, 8, 1});
+    if (status != Status::Ok) return status;
+    const uint32_t items = (side + side / kGroup + kGroup - 1) / kGroup * kGroup;
+    return KernelLaunch(device_, kFind)
+        .Buffer(*histogram->MainPlane())
+        .Buffer(*completion_->MainPlane())
+        .Buffer(*zeros_->MainPlane())
+        .Buffer(*models_[direction]->MainPlane())
+        .Buffer(*weights_->MainPlane())
+        .Set(side, side, side, most, most)
+        .Run({items, items, 1}, {kGroup, kGroup, 1});
+}
+
+}  // namespace mmd

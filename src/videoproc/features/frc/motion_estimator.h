@@ -1,0 +1,117 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// One vector for each block of a picture: how far it has moved, as two signed numbers of 16 bits. Of the
+/// finest field they count half pixels.
+struct MotionField {
+    OwnedSurface vectors;
+    OwnedSurface differences;  ///< that remain where the vectors lead
+    uint32_t width = 0;        ///< blocks
+    uint32_t height = 0;
+};
+
+/// Finds how blocks move between the newest two pictures of a film, from small pictures to large ones. All
+/// stays with the GPU.
+class MotionEstimator {
+public:
+    /// From the newest picture back to the one before, or the other way.
+    enum Direction : uint8_t { kBack = 0, kAhead = 1 };
+
+    /// The kernels of an estimator. With a model it first finds what most of a picture does.
+    struct Kernels {
+        uint32_t search, median, refine;
+        bool hasModel;
+    };
+    static constexpr Kernels kPlain{13, 14, 16, false}, kWithModel{34, 35, 37, true};
+
+    MotionEstimator(MmdDeviceBase& device, const Kernels& kernels, uint32_t levels)
+        : device_(device), kernels_(kernels), levels_(levels) {}
+
+    /// Makes the picture the newest one. The caller keeps it until the next but one.
+    Status PushFrame(VideoSurface& picture);
+    uint32_t CountFrames() const { return frames_; }
+    /// Two new pictures have to come before the next search.
+    void ForgetFrames() { frames_ = 0; }
+
+    /// Finer searches with half pixels, or faster ones that leave the largest pictures out. Only with a
+    /// model.
+    void SearchAllLevels(bool on);
+    /// One direction at once. `sceneChange` begins with a number from 0 to 1.
+    Status Estimate(Direction direction, const HwSurface& sceneChange);
+
+    /// The same in two steps, both directions each time. The first may already begin with the finest level.
+    Status SearchCoarseLevels(const HwSurface& sceneChange, const SurfaceRect& area, bool beginsFinest);
+    Status SearchFinestLevel();
+
+    /// The newest picture at half the size, a quarter and so on; null before the first one.
+    VideoSurface* NewestLevel(size_t level) const;
+    /// Of the last search. Blocks have eight pixels.
+    const MotionField& FinestField(Direction direction) const { return fields_[direction][newest_][0]; }
+
+private:
+    static constexpr size_t kMostLevels = 5;
+
+    /// The finest field, then one for each level.
+    using Fields = std::array<MotionField, kMostLevels + 1>;
+    struct Pyramid {
+        Ref<VideoSurface> picture;
+        std::array<OwnedSurface, kMostLevels> smaller;  ///< the first stays empty
+
+        VideoSurface* At(size_t level) const { return level == 0 ? picture.Get() : smaller[level].get(); }
+    };
+    enum class Part : uint8_t { All, Search, Rest };
+
+    Status Prepare(const VideoSurface& picture);
+    Status MakeFields(Fields& fields);
+    Status SearchLevel(Direction direction, size_t level, const HwSurface& sceneChange, Part part);
+    Status Search(Direction direction, size_t level, const HwSurface& sceneChange);
+    Status FilterMedian(MotionField& field, MotionField& scratch);
+    Status Refine(const VideoSurface& first, const VideoSurface& second, const MotionField& from,
+                  MotionField& to, const SurfaceRect* area, uint32_t gain);
+    Status FindModel(Direction direction, size_t level, const MotionField& field);
+    /// What to believe about scene changes while there are few pictures.
+    const HwSurface& Trusted(const HwSurface& sceneChange) const;
+
+    MmdDeviceBase& device_;
+    const Kernels kernels_;
+    uint32_t levels_;
+    uint32_t searchedLevels_ = kMostLevels;
+    bool findsHalves_ = true;
+
+    uint32_t width_ = 0;
+    uint32_t height_ = 0;
+    uint32_t builtLevels_ = 0;
+    uint32_t frames_ = 0;
+    size_t newest_ = 0;
+    std::array<Pyramid, 2> pyramids_;
+    std::array<std::array<Fields, 2>, 2> fields_;  ///< by direction, then in turn for each picture
+    Fields scratch_;
+    OwnedSurface unknownChange_;  ///< says that everything is new
+
+    std::array<OwnedSurface, 2> models_;  ///< by direction
+    OwnedSurface weights_;
+    OwnedSurface zeros_;
+    OwnedSurface completion_;
+    std::array<OwnedSurface, kMostLevels> histograms_;
+
+    /// Of a search that began.
+    struct Pending {
+        const HwSurface* sceneChange;
+        SurfaceRect area;
+        bool hasBegunFinest;
+    };
+    std::optional<Pending> pending_;
+};
+
+}  // namespace mmd

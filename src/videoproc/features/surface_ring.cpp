@@ -1,0 +1,25 @@
+#include "videoproc/features/surface_ring.h"
+
+#include <algorithm>
+
+#include "videoproc/features/kept_surface.h"
+
+namespace mmd {
+
+Status SurfaceRing::Advance(MmdDeviceBase& device, uint32_t width, uint32_t height, SurfaceFormat format) {
+    const VideoSurface* const last = At(0);
+    if (last && (last->GetWidth() != width || last->GetHeight() != height || last->GetFormat() != format))
+        Clear();
+    const size_t next = (newest_ + 1) % surfaces_.size();
+    const Status status = KeepSurface(device, surfaces_[next], width, height, format);
+    if (status != Status::Ok) return status;
+    newest_ = next;
+    count_ = std::min(count_ + 1, surfaces_.size());
+    return Status::Ok;
+}
+
+VideoSurface* SurfaceRing::At(size_t age) const {
+    return age < count_ ? surfaces_[(newest_ + surfaces_.size() - age) % surfaces_.size()].get() : nullptr;
+}
+
+}  // namespace mmd

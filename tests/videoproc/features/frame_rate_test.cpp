@@ -1,0 +1,232 @@
+#include <cmath>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <memory>
+#include <optional>
+
+#include "videoproc/features/frc/frc_qz.h"
+#include "videoproc/features/frc/frc_v2.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::frame_rate_test {
+namespace {
+
+constexpr uint32_t kWidth = 320, kHeight = 192;
+
+/// A film at any time: its background moves to the left and up, a disc to the right.
+struct Film {
+    float panX = -6, panY = -2, discX = 4;
+    float cut = 1000;  ///< the picture with which another film begins
+
+    uint8_t At(float time, float x, float y) const {
+        const float right = x - kWidth / 2.0f - discX * time + 60, below = y - kHeight / 2.0f;
+        const bool isDisc = right * right + below * below < 40 * 40;
+        const float away = time >= cut ? 5000 : 0;
+        const float u = away + (isDisc ? right : x - panX * time), v = isDisc ? below : y - panY * time;
+        return static_cast<uint8_t>(10 + 100 * Noise(u / 7, v / 7) + 70 * Noise(u / 23, v / 23) +
+                                    (isDisc ? 30 : 0) + (away != 0 ? 45 : 0));
+    }
+
+private:
+    /// Smooth, from 0 to 1, and nowhere like anywhere else.
+    static float Noise(float x, float y) {
+        const auto corner = [](int32_t column, int32_t row) {
+            uint32_t hash =
+                static_cast<uint32_t>(column) * 0x9E3779B9u ^ static_cast<uint32_t>(row) * 0x85EBCA6Bu;
+            hash = (hash ^ hash >> 15) * 0x2C1B3C6Du;
+            return static_cast<float>((hash ^ hash >> 13) & 0xFFFF) / 65535;
+        };
+        const float left = std::floor(x), top = std::floor(y), u = x - left, v = y - top;
+        const auto column = static_cast<int32_t>(left), row = static_cast<int32_t>(top);
+        const float above = corner(column, row) + u * (corner(column + 1, row) - corner(column, row));
+        const float below =
+            corner(column, row + 1) + u * (corner(column + 1, row + 1) - corner(column, row + 1));
+        return above + v * (below - above);
+    }
+};
+
+struct RateBed : PictureBed {
+    using PictureBed::PictureBed;
+
+    void Draw(VideoSurface& picture, const Film& film, float time) {
+        for (uint32_t y = 0; y < picture.GetHeight(); ++y) {
+            const auto row = Row(picture, 0, y);
+            for (uint32_t x = 0; x < picture.GetWidth(); ++x)
+                row[x] = std::byte(film.At(time, static_cast<float>(x), static_cast<float>(y)));
+            if (y % 2 == 0) std::ranges::fill(Row(picture, 1, y / 2), std::byte{128});
+        }
+    }
+    /// In dB, but for the edges that nobody can know.
+    double Quality(VideoSurface& picture, const Film& film, float time) {
+        constexpr uint32_t kEdge = 16;
+        device.MainWriter()->SubmitAndTime();
+        double sum = 0;
+        for (uint32_t y = kEdge; y < kHeight - kEdge; ++y) {
+            const auto row = Row(picture, 0, y);
+            for (uint32_t x = kEdge; x < kWidth - kEdge; ++x) {
+                const int error = std::to_integer<int>(row[x]) -
+                                  film.At(time, static_cast<float>(x), static_cast<float>(y));
+                sum += error * error;
+            }
+        }
+        return 10 *
+               std::log10(255.0 * 255 * (kWidth - 2 * kEdge) * (kHeight - 2 * kEdge) / std::max(sum, 1.0));
+    }
+};
+
+/// All vectors but those at the edges lie within a pixel of the truth.
+TEST(MotionEstimator, FindsWhatMoves) {
+    for (const auto& [kernels, levels] :
+         {std::pair{MotionEstimator::kPlain, 5u}, {MotionEstimator::kWithModel, 5u}}) {
+        RateBed bed(sim::kChip130);
+        MotionEstimator estimator(bed.device, kernels, levels);
+        OwnedSurface noChange = bed.Make(64, 1, SurfaceFormat::X8);
+        const Film film{.discX = 10};
+        std::vector<OwnedSurface> pictures;
+        for (int time = 0; time < 3; ++time) {
+            VideoSurface& picture = *pictures.emplace_back(bed.Make(kWidth, kHeight, SurfaceFormat::NV12));
+            bed.Draw(picture, film, static_cast<float>(time));
+            ASSERT_EQ(estimator.PushFrame(picture), Status::Ok);
+            if (kernels.hasModel) {
+                for (const auto direction : {MotionEstimator::kBack, MotionEstimator::kAhead})
+                    ASSERT_EQ(estimator.Estimate(direction, *noChange->MainPlane()), Status::Ok);
+            } else {
+                ASSERT_EQ(estimator.SearchCoarseLevels(*noChange->MainPlane(), WholeRect(picture), true),
+                          Status::Ok);
+                ASSERT_EQ(estimator.SearchFinestLevel(), Status::Ok);
+            }
+        }
+        bed.device.MainWriter()->SubmitAndTime();
+        for (const auto direction : {MotionEstimator::kBack, MotionEstimator::kAhead}) {
+            const MotionField& field = estimator.FinestField(direction);
+            const int sign = direction == MotionEstimator::kBack ? 1 : -1;
+            uint32_t wrong = 0;
+            for (uint32_t y = 2; y < kHeight / 8 - 2; ++y)
+                for (uint32_t x = 2; x < kWidth / 8 - 2; ++x) {
+                    std::array<int16_t, 2> vector;  // half pixels
+                    std::memcpy(vector.data(), &bed.Row(*field.vectors, 0, y)[4 * x], sizeof(vector));
+                    const auto isAt = [&](int16_t part, float moved) {
+                        return std::abs(static_cast<float>(part) + 2 * static_cast<float>(sign) * moved) <= 2;
+                    };
+                    const bool isBackground = isAt(vector[0], film.panX) && isAt(vector[1], film.panY);
+                    const bool isDisc = isAt(vector[0], film.discX) && isAt(vector[1], 0);
+                    wrong += !isBackground && !isDisc;
+                }
+            EXPECT_LT(wrong, 60u) << "only at the disc's edge";
+        }
+    }
+}
+
+/// A converter at work on a film.
+struct Converter : RateBed {
+    Converter(const sim::Chip& chip, Cadence wanted) : RateBed(chip), cadence(wanted) {
+        const bool isNewer = FrcV2::IsThere(settings) && chip.family >= 130;
+        EXPECT_TRUE(isNewer || FrcQz::IsThere(settings));
+        if (isNewer)
+            filter = std::make_unique<FrcV2>(device);
+        else
+            filter = std::make_unique<FrcQz>(device);
+    }
+
+    /// The next frame of the output.
+    void Show(const Film& film, uint32_t width = kWidth, uint32_t height = kHeight) {
+        phase = phase % (cadence == Cadence::TwoForOne ? 2 : 5) + 1;
+        if (VideoFilter::IsNewInputPhase(cadence, phase)) {
+            ASSERT_EQ(history.AddPicture(width, height), Status::Ok);
+            Draw(*history.At(0), film, static_cast<float>(++newest));
+        } else {
+            history.AddRepetition();
+        }
+        if (!output || output->GetWidth() != width) output = Make(width, height, SurfaceFormat::NV12);
+        ASSERT_EQ(filter->Filter({.settings = settings,
+                                  .history = history,
+                                  .output = *output,
+                                  .input = *history.Before(filter->GetHistoryDepth(cadence)),
+                                  .area = WholeRect(*output),
+                                  .cadence = cadence,
+                                  .phase = phase}),
+                  Status::Ok);
+    }
+
+    const Cadence cadence;
+    const FeatureSettings settings{device};
+    std::unique_ptr<VideoFilter> filter;
+    FrameHistory history{device};
+    OwnedSurface output;
+    uint32_t phase = 0;
+    int newest = -1;
+};
+
+/// Frames between two pictures come much closer to the truth than the nearer one, or a mixture of both.
+TEST(FrameRateConversion, FindsWhatLiesBetween) {
+    struct Showing {
+        sim::Chip chip;
+        Cadence cadence;
+        std::vector<float> delays;  ///< of a cycle's frames behind the newest picture
+    };
+    const Showing kShowings[] = {
+        {sim::kChip110, Cadence::TwoForOne, {2, 1.5f}},
+        {sim::kChip125, Cadence::FiveForTwo, {2.3333f, 2, 1.5f, 2, 1.6667f}},
+        {sim::kChip130, Cadence::TwoForOne, {2, 1.5f}},
+        {sim::kChip141, Cadence::FiveForTwo, {2.4f, 2, 1.6f, 2.2f, 1.8f}},
+    };
+    const Film film;
+    const auto mixture = [&](float share) {
+        double sum = 0;
+        for (float y = 16; y < kHeight - 16; ++y)
+            for (float x = 16; x < kWidth - 16; ++x) {
+                const double error =
+                    (1 - share) * film.At(5, x, y) + share * film.At(6, x, y) - film.At(5 + share, x, y);
+                sum += error * error;
+            }
+        return 10 * std::log10(255.0 * 255 * (kWidth - 32) * (kHeight - 32) / sum);
+    };
+    const double mixed = mixture(0.5f);
+    for (const auto& [chip, cadence, delays] : kShowings) {
+        SCOPED_TRACE(chip.family);
+        Converter converter(chip, cadence);
+        for (size_t frame = 0; frame < 6 * delays.size(); ++frame) {
+            converter.Show(film);
+            if (frame < 4 * delays.size()) continue;
+            const float time = static_cast<float>(converter.newest) - delays[frame % delays.size()];
+            // Vectors are whole pixels of a picture in the end.
+            double quality = 0;
+            for (const float late : {-0.04f, 0.0f, 0.04f})
+                quality = std::max(quality, converter.Quality(*converter.output, film, time + late));
+            EXPECT_GT(quality, mixed + 6) << "frame " << frame;
+        }
+    }
+}
+
+/// A cut shows the end of one scene or the beginning of the next, but no mixture.
+TEST(FrameRateConversion, KeepsScenesApart) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
+        Converter converter(chip, Cadence::TwoForOne);
+        const Film film{.cut = 8};
+        for (int frame = 0; frame < 28; ++frame) {
+            converter.Show(film);
+            double quality = 0;
+            for (int step = 0; step <= 2 * converter.newest; ++step)
+                if (step != 15)
+                    quality = std::max(
+                        quality, converter.Quality(*converter.output, film, static_cast<float>(step) / 2));
+            EXPECT_GT(quality, 30) << "family " << chip.family << ", frame " << frame;
+        }
+    }
+}
+
+TEST(FrameRateConversion, BeginsAnewWithAnotherSize) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
+        Converter converter(chip, Cadence::FiveForTwo);
+        const Film film{.panX = 0, .panY = 0, .discX = 0};
+        for (int frame = 0; frame < 20; ++frame) converter.Show(film, 2 * kWidth, kHeight);
+        for (int frame = 0; frame < 20; ++frame) {
+            converter.Show(film);
+            EXPECT_GT(converter.Quality(*converter.output, film, 0), 50)
+                << "family " << chip.family << ", frame " << frame;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::frame_rate_test
