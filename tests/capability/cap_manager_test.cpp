@@ -152,8 +152,11 @@ TEST(CapManager, LetsAProviderAnswer) {
 
 /// Decoders, blits, events and changes of power on several devices, some of which come and go.
 TEST(CapManager, ServesDevicesOnManyThreads) {
-    for (const char* strategy : {"2", "3"}) {
-        Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", strategy}}});
+    for (const auto& [chip, strategy] : {std::pair{sim::kChip141, "2"},
+                                         {sim::kChip141, "3"},
+                                         {sim::ChipFor(130, 20), "2"},
+                                         {sim::ChipFor(130, 20), "3"}}) {
+        Computer computer({.chip = chip, .settings = {{"CmStrategyDecision", strategy}}});
         computer.bed.journal.recording = false;
         std::atomic<bool> isOver = false;
         std::vector<std::jthread> threads;
@@ -184,6 +187,28 @@ TEST(CapManager, ServesDevicesOnManyThreads) {
             computer.clock.Advance(seconds(7));
         }
         isOver = true;
+    }
+}
+
+/// Streams end, and their devices go, in the moment in which they would become idle.
+TEST(CapManager, EndsStreamsWhileTheyBecomeIdle) {
+    for (const sim::Chip& chip : {sim::kChip141, sim::ChipFor(130, 20)}) {
+        Computer computer({.chip = chip});
+        computer.bed.journal.recording = false;
+        for (uint32_t round = 1; round < 60; ++round) {
+            sim::Dx9Device& host = computer.bed.OpenDx9();
+            MmdDeviceBase& device = *host.Library();
+            for (const uint32_t handle : {2 * round, 2 * round + 1}) {
+                ASSERT_EQ(computer.strategy.RegisterDecodeStream(device, kFilm, handle), Status::Ok);
+                computer.strategy.TouchDecodeStream(device, handle);
+            }
+            std::jthread ending([&] {
+                computer.strategy.UnregisterDecodeStream(device, 2 * round);
+                if (round % 2 == 0) computer.strategy.UnregisterDecodeStream(device, 2 * round + 1);
+                computer.bed.CloseDx9(host);
+            });
+            computer.clock.Advance(seconds(30));
+        }
     }
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "capability/model/capability_class.h"
+#include "capability/model/gpu_facts.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/decode_power_queue.h"
@@ -11,8 +12,6 @@
 
 namespace mmd {
 namespace {
-
-constexpr uint32_t kUnitsPerMHz = 100;
 
 /// Settings for clocks may be unset, which is below 0.
 void Force(uint32_t& clock, uint32_t setting) {
@@ -45,10 +44,10 @@ void CmClocks::ApplyPowerFloor(MmdDeviceBase& device) {
     if (!hasPowerFloor_) return;
     const auto value = [&](Setting setting) { return adapter_.GetSettings().GetValue(setting); };
     const EngineLevelLimits limits{
-        .lowestEngineClock = value(Setting::Cm_SclkFloor) * kUnitsPerMHz,
+        .lowestEngineClock = value(Setting::Cm_SclkFloor) * kClockUnitsPerMHz,
         .fewestUnits = static_cast<uint8_t>(value(Setting::Cm_CuFloor)),
-        .highestVideoClock = value(Setting::Cm_VclkCeiling) * kUnitsPerMHz,
-        .highestDecodeClock = value(Setting::Cm_DclkCeiling) * kUnitsPerMHz,
+        .highestVideoClock = value(Setting::Cm_VclkCeiling) * kClockUnitsPerMHz,
+        .highestDecodeClock = value(Setting::Cm_DclkCeiling) * kClockUnitsPerMHz,
     };
     if (limits.lowestEngineClock == 0 || limits.fewestUnits == 0 || limits.highestVideoClock == 0 ||
         limits.highestDecodeClock == 0) {
@@ -88,7 +87,7 @@ Status CmClocks::Send(MmdDeviceBase& device, EngineClocks clocks) {
     if (clocks.engine == granted_.engine && clocks.memory == granted_.memory) return Status::Failed;
     if (adapter_.GetSettings().GetValue(Setting::Cm_DisableClockRequests) == 1) return Status::Ok;
 
-    const EngineClocks units{clocks.engine * kUnitsPerMHz, clocks.memory * kUnitsPerMHz};
+    const EngineClocks units{clocks.engine * kClockUnitsPerMHz, clocks.memory * kClockUnitsPerMHz};
     Status status = Status::Ok;
     if (AsksForDevice()) {
         status = adapter_.PowerQueue().RequestSystemClocks(

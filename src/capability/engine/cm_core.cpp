@@ -197,10 +197,10 @@ Status CmCore::NotifyPowerPolicyEvent(MmdDeviceBase& device) {
 }
 
 void CmCore::NotifyHeatPaceEvent(MmdDeviceBase& device, uint32_t engineClock) {
-    constexpr uint32_t kUnitsPerMHz = 100, kUnaffectedClass = 53;
+    constexpr uint32_t kUnaffectedClass = 53;
     if (class_ == kUnaffectedClass || clocks_.HasPowerFloor() ||
         GetSettings().GetValue(Setting::Cm_IgnoreHeatpaceEvents) == 1 || engineClock == 0 ||
-        engineClock / kUnitsPerMHz > clocks_.Granted().engine) {
+        engineClock / kClockUnitsPerMHz > clocks_.Granted().engine) {
         return;
     }
     ++heatPaceEvents_;

@@ -8,6 +8,7 @@
 #include "capability/engine/cm_core.h"
 #include "capability/engine/decode_classes.h"
 #include "capability/engine/shown_streams.h"
+#include "capability/model/gpu_facts.h"
 #include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -18,14 +19,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kUnitsPerMHz = 100;
-
 uint64_t AreaOf(const PictureDescription& picture) { return uint64_t{picture.width} * picture.height; }
-
-/// How much of the picture further streams cover.
-float CoverageOf(const DecisionInputs& shown) {
-    return shown.destinationArea == 0 ? 0 : shown.substreamArea * 100 / shown.destinationArea;
-}
 
 }  // namespace
 
@@ -53,7 +47,7 @@ DecodePowerLevel CmCore::FindPowerLevel(MmdDeviceBase& device, bool isForced) co
     const uint64_t area = AreaOf(std::ranges::find(streams, true, &ActivityList::Stream::isActive)->coded);
     if (area <= kLargestSdPicture) return Low;
     const auto mostCoverage = static_cast<int32_t>(GetSettings().GetValue(Setting::Cm_MaxSSCoverage));
-    if (shown.usesPcom && CoverageOf(shown) > static_cast<float>(mostCoverage)) return High;
+    if (shown.usesPcom && shown.Coverage() > static_cast<float>(mostCoverage)) return High;
     constexpr uint64_t kSmallHdPicture = 1280 * 720;
     const bool isThrifty = class_ >= 43 && class_ <= 46;
     return isThrifty && !shown.isInterlaced && area <= kSmallHdPicture ? Low : Middle;
@@ -84,11 +78,12 @@ Status CmCore::RequestInitialClocks(MmdDeviceBase& device) {
 
 EngineClocks CmCore::GetRequiredClocks() const {
     const EngineClocks granted = clocks_.Granted();
-    return {granted.engine * kUnitsPerMHz, granted.memory * kUnitsPerMHz};
+    return {granted.engine * kClockUnitsPerMHz, granted.memory * kClockUnitsPerMHz};
 }
 
 Status CmCore::RequestClocks(MmdDeviceBase& device, EngineClocks clocks) {
-    return RequestNeededClocks(device, {clocks.engine / kUnitsPerMHz, clocks.memory / kUnitsPerMHz});
+    return RequestNeededClocks(device,
+                               {clocks.engine / kClockUnitsPerMHz, clocks.memory / kClockUnitsPerMHz});
 }
 
 /// Small pictures are shown at any clock.

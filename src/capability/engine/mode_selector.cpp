@@ -75,7 +75,8 @@ void ModeSelector::Prune(const GpuFacts& gpu, bool hasDevice) {
     for (Records& table : tables_) {
         const RecordMatch match(table, gpu);
         std::erase_if(table, [&](const CmCapabilityRecord& record) {
-            return !match.IsForHardware(record) || (hasDevice && !match.HasClocks(record));
+            return !match.IsForHardware(record) || !match.HasMemoryWidth(record) ||
+                   (hasDevice && !match.HasClocks(record));
         });
     }
     if (model_ || HasCandidates()) return;

@@ -10,14 +10,14 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kUnitsPerMHz = 100, kGddr5 = 32;
+constexpr uint32_t kGddr5 = 32;
 
 bool IsAtLeast(uint64_t value, uint32_t needed) { return needed == kCapabilityAny || value >= needed; }
 
 /// Clocks may miss the demand by a little.
 bool IsClockAtLeast(uint32_t clock, uint32_t neededMHz) {
     const auto tolerated = static_cast<uint64_t>(static_cast<float>(clock) * 1.025f + 0.5f);
-    return neededMHz == kCapabilityAny || tolerated >= uint64_t{neededMHz} * kUnitsPerMHz;
+    return neededMHz == kCapabilityAny || tolerated >= uint64_t{neededMHz} * kClockUnitsPerMHz;
 }
 
 bool HasFourClocks(uint32_t capabilityClass) {
@@ -38,7 +38,7 @@ RecordMatch::RecordMatch(std::span<const CmCapabilityRecord> table, const GpuFac
 bool RecordMatch::IsForPlatform(const CmModePart& mode) const {
     const uint32_t* needs = mode.platformNeeds;
     const auto isClockMet = [](uint32_t clock, uint32_t needed) {
-        return needed == kCapabilityAny || clock >= uint64_t{needed} * kUnitsPerMHz;
+        return needed == kCapabilityAny || clock >= uint64_t{needed} * kClockUnitsPerMHz;
     };
     if (mode.platformKind != 1 && mode.platformKind != 2) return true;
     if (!IsAtLeast(gpu_.memoryChannels, needs[0])) return false;
@@ -81,6 +81,10 @@ bool RecordMatch::IsForMemoryType(const CmModePart& mode) const {
     return mode.memoryTypeMask == kCapabilityAny || !isTested || !isKnown || (mode.memoryTypeMask & kind);
 }
 
+bool RecordMatch::HasMemoryWidth(const CmCapabilityRecord& record) const {
+    return IsAtLeast(gpu_.memoryWidth, record.mode.minMemoryWidth);
+}
+
 bool RecordMatch::HasClocks(const CmCapabilityRecord& record) const {
     constexpr uint32_t kInterlacedHd = 0x408E00, kStereoDisplay = 1 << 4;
     const CmModePart& mode = record.mode;
@@ -100,8 +104,7 @@ bool RecordMatch::HasClocks(const CmCapabilityRecord& record) const {
             return false;
     }
     const uint32_t memoryClock = mode.platformKind != 0 ? gpu_.sharedMemoryClock : clocks[1];
-    return IsAtLeast(gpu_.memoryWidth, mode.minMemoryWidth) &&
-           IsClockAtLeast(clocks[0], mode.engineClockMHz) &&
+    return IsClockAtLeast(clocks[0], mode.engineClockMHz) &&
            IsClockAtLeast(memoryClock, mode.memoryClockMHz) && IsForMemoryType(mode);
 }
 
@@ -109,7 +112,7 @@ bool RecordMatch::HasBandwidth(const CmCapabilityRecord& record) const {
     const CmModePart& mode = record.mode;
     const EngineClocks current = gpu_.currentClocks.value_or(EngineClocks{});
     if (mode.engineClockMHz != kCapabilityAny &&
-        uint64_t{mode.engineClockMHz} * kUnitsPerMHz > current.engine) {
+        uint64_t{mode.engineClockMHz} * kClockUnitsPerMHz > current.engine) {
         return false;
     }
     if (mode.memoryClockMHz == kCapabilityAny || mode.minMemoryWidth == kCapabilityAny) return true;
@@ -118,7 +121,7 @@ bool RecordMatch::HasBandwidth(const CmCapabilityRecord& record) const {
     const uint64_t needed = width * mode.memoryClockMHz * (wantsGddr5 ? 2 : 1);
     const uint32_t clock = mode.platformKind != 0 ? gpu_.sharedMemoryClock : current.memory;
     const uint64_t there =
-        uint64_t{gpu_.memoryWidth} * (clock / kUnitsPerMHz) * (gpu_.memoryKind == kGddr5 ? 2 : 1);
+        uint64_t{gpu_.memoryWidth} * (clock / kClockUnitsPerMHz) * (gpu_.memoryKind == kGddr5 ? 2 : 1);
     return there >= needed;
 }
 

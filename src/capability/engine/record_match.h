@@ -17,7 +17,8 @@ public:
 
     /// The GPU, its memory and the system are as the record wants them.
     bool IsForHardware(const CmCapabilityRecord& record) const;
-    /// The clocks, too, with a little tolerance.
+    bool HasMemoryWidth(const CmCapabilityRecord& record) const;
+    /// With a little tolerance.
     bool HasClocks(const CmCapabilityRecord& record) const;
     /// The present engine clock, and as much bandwidth as the record's memory would have.
     bool HasBandwidth(const CmCapabilityRecord& record) const;

@@ -18,7 +18,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kHzPerMHz = 1'000'000;
+constexpr uint32_t kMHz = 1'000'000;
 constexpr uint32_t kHzPerClockUnit = 10'000;
 constexpr uint32_t kGenericGpu = 65535;
 
@@ -114,7 +114,7 @@ Status RIRCore::RequestInitialClocks(MmdDeviceBase& device) {
 }
 
 EngineClocks RIRCore::GetRequiredClocks() const {
-    constexpr uint32_t kUnitsPerMHz = kHzPerMHz / kHzPerClockUnit;
+    constexpr uint32_t kUnitsPerMHz = kMHz / kHzPerClockUnit;
     return {gpuClockMHz_ * kUnitsPerMHz, memoryClockMHz_ * kUnitsPerMHz};
 }
 
@@ -127,14 +127,14 @@ void RIRCore::RefreshSystemInfo(MmdDeviceBase& device) {
     inputs_.memClockHz = HzOf(clocks.memory, kHzPerClockUnit);
     inputs_.gpuEngines = info.GetActiveUnitCount();
     if (inputs_.gpuClockHz == 0 || inputs_.memClockHz == 0 || inputs_.gpuEngines == 0) {
-        inputs_.gpuClockHz = 300 * kHzPerMHz;
-        inputs_.memClockHz = 1066 * kHzPerMHz;
+        inputs_.gpuClockHz = 300 * kMHz;
+        inputs_.memClockHz = 1066 * kMHz;
         inputs_.gpuEngines = 2;
     }
     if (const auto sustained = adapter_.PowerQueue().QuerySustainableClocks(device)) {
-        Replace(inputs_.memClockHz, HzOf(sustained->memory, kHzPerMHz));
+        Replace(inputs_.memClockHz, HzOf(sustained->memory, kMHz));
         if (sustained->engine != 0 && sustained->units != 0) {
-            inputs_.gpuClockHz = HzOf(sustained->engine, kHzPerMHz);
+            inputs_.gpuClockHz = HzOf(sustained->engine, kMHz);
             inputs_.gpuEngines = sustained->units;
         }
     }

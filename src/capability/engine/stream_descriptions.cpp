@@ -19,6 +19,13 @@ PictureDescription PictureOf(const Dx11StreamDescriptor::Stream& stream) {
 
 }  // namespace
 
+/// Kernels may have any size in mind.
+float DecisionInputs::Coverage() const {
+    constexpr float kMost = 1e6f;
+    if (!(destinationArea > 0 && substreamArea > 0)) return 0;
+    return std::min(substreamArea * 100 / destinationArea, kMost);
+}
+
 void Describe(DecisionInputs& inputs, const StreamDescriptor& streams) {
     inputs.main = streams.main;
     inputs.streamField = streams.streamCount;

@@ -100,6 +100,9 @@ struct DecisionInputs {
     uint32_t frameRateConversion = 0;
     uint32_t cadenceRate = 0;  ///< frames per second
 
+    /// How much of the picture further streams cover, in percent.
+    float Coverage() const;
+
     bool operator==(const DecisionInputs&) const = default;
 };
 

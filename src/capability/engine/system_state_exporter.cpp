@@ -22,8 +22,6 @@ namespace {
 
 using enum VqFeature;
 
-constexpr uint32_t kUnitsPerMHz = 100;
-
 /// Codecs as the tool numbers them, with their classes of streams: standard and high definition, each
 /// interlaced and progressive, and ultra high definition.
 struct ReportedCodec {
@@ -196,13 +194,7 @@ std::string DriverText(MmdDeviceBase& device, const char* name, const char* subk
     return reinterpret_cast<const char*>(text.data());
 }
 
-/// How much of the picture further streams cover, in percent.
-uint64_t CoverageOf(const DecisionInputs& shown) {
-    const float coverage = shown.substreamArea * 100 / shown.destinationArea;
-    return coverage > 0 && coverage < 1e6f ? static_cast<uint64_t>(coverage) : 0;
-}
-
-uint64_t WholeMHz(uint32_t clock) { return clock / kUnitsPerMHz; }
+uint64_t WholeMHz(uint32_t clock) { return clock / kClockUnitsPerMHz; }
 
 void AddGpu(ReportText& report, const GpuFacts& gpu, const SystemState& state) {
     const EngineClocks now = gpu.currentClocks.value_or(EngineClocks{});
@@ -234,7 +226,7 @@ void AddGpu(ReportText& report, const GpuFacts& gpu, const SystemState& state) {
 void AddSituation(ReportText& report, MmdDeviceBase& device, const GpuFacts& gpu, const SystemState& state) {
     const AdapterCore& adapter = device.Adapter();
     const CmModeState& current = state.current;
-    const uint64_t coverage = CoverageOf(state.shown);
+    const auto coverage = static_cast<uint64_t>(state.shown.Coverage());
     constexpr uint32_t kLargestDisplays = 1920 * 1200;
     const bool isFrugal = gpu.areaAt60Hz <= kLargestDisplays &&
                           coverage < adapter.GetSettings().GetValue(Setting::Cm_MaxSSCoverage);
