@@ -44,9 +44,25 @@ VideoEncoder::VideoEncoder(Dx9Device& device, const Properties& properties) : de
                                   {52, properties.references},
                                   {56, properties.longTerm != 0},
                                   {60, properties.longTerm}});
-    ApplicationRecord callback(24), session(40, {{4, properties.onPicture != nullptr}, {8, 1}});
+    ApplicationRecord layers(76, {{4, 7},
+                                  {8, properties.width},
+                                  {12, properties.height},
+                                  {16, properties.profile},
+                                  {20, properties.level},
+                                  {28, 30},
+                                  {32, 1},
+                                  {52, 5},
+                                  {60, properties.references},
+                                  {64, properties.layers},
+                                  {68, properties.longTerm != 0},
+                                  {72, properties.longTerm}});
+    constexpr uint32_t kPlain = 1, kWithLayers = 3;
+    const bool hasLayers = properties.layers != 0;
+    ApplicationRecord callback(24);
+    ApplicationRecord session(40,
+                              {{4, properties.onPicture != nullptr}, {8, hasLayers ? kWithLayers : kPlain}});
     callback.Put(8, properties.context).Put(16, properties.onPicture);
-    session.Put(16, stream.Address()).Put(32, callback.Address());
+    session.Put(16, hasLayers ? layers.Address() : stream.Address()).Put(32, callback.Address());
     result_ = Command(kCreateSession, &session, nullptr);
 }
 

@@ -47,13 +47,14 @@ class VideoEncoder {
 public:
     enum class Type : uint32_t { Automatic = 0, Disposable = 1, Idr = 2, I = 3, P = 4, B = 5 };
     enum Status : uint32_t { kFailed = 0x80000000, kInvalid = 0x80000002, kBusy = 0x80000005 };
-    enum ParameterItem : uint32_t { kPictures = 1, kRate = 2 };
+    enum ParameterItem : uint32_t { kPictures = 1, kRate = 2, kLayers = 10 };
 
     struct Properties {
         uint32_t width = 0, height = 0;
         uint32_t profile = 77, level = 40;
         uint32_t longTerm = 0;  ///< pictures that can be kept for long
         uint32_t references = 0;
+        uint32_t layers = 0;  ///< that can be left out one by one; 0: the stream has none
         void (*onPicture)(void* context) = nullptr;
         void* context = nullptr;
     };

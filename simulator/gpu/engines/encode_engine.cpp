@@ -14,6 +14,7 @@ enum PacketType : uint32_t {
     kSession = 0x1000001,
     kEnd = 0x2000001,
     kPicture = 0x3000001,
+    kDisplayPicture = 0x3000003,
     kPictureSettings = 0x4000002,
     kReferences = 0x5000001,
     kOutput = 0x5000004,
@@ -100,6 +101,9 @@ void EncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& stream, 
         case kPicture:
             if (needs(96)) Code(work, packet, stream, group);
             break;
+        case kDisplayPicture:
+            CodeDisplay(work, stream, group);
+            break;
         case kFlush:
             stopped_ = false;
             left_ = UINT32_MAX;
@@ -127,6 +131,43 @@ void EncodeEngine::Report(Work& work, const Group& group,
     if (written.empty()) return;
     std::atomic_ref(*reinterpret_cast<uint32_t*>(written.data()))
         .store((group.position + 1) % group.records, std::memory_order_release);
+}
+
+void EncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& group) {
+    const H264Coder::Stream& properties = stream.properties;
+    const size_t width = (properties.width + 15) / 16 * 16, height = (properties.height + 15) / 16 * 16;
+    const std::span<std::byte> area = work.Resolve(group.output, group.outputBytes);
+    const std::span<std::byte> indices = work.Resolve(group.feedback, kRecordsStart);
+    if (width == 0 || height == 0 || area.empty() || indices.empty() || group.records == 0) return;
+    ByteList luma(width * height), chroma(width * height / 2, std::byte{128});
+    for (size_t i = 0; i < luma.size(); ++i) {
+        luma[i] = DisplaySample(stream.shown, static_cast<uint32_t>(i / width));
+    }
+    ByteList codedLuma(luma.size()), codedChroma(chroma.size());
+    H264Coder::Picture picture;
+    picture.isIdr = picture.insertsHeaders = true;
+    picture.idrId = stream.shown % 2;
+    picture.input = {luma, chroma, width, width};
+    picture.coded = {codedLuma, codedChroma, width, width};
+    const ByteList units = H264Coder::Code(properties, picture);
+    ++stream.shown;
+
+    uint32_t& written = stream.written[0];
+    const uint32_t start = written;
+    for (const std::byte byte : units) {
+        area[written] = byte;
+        written = written + 1 == group.outputBytes ? 0 : written + 1;
+    }
+    std::atomic_ref index(*reinterpret_cast<uint32_t*>(indices.data() + 4));
+    const uint64_t record = group.feedback + kRecordsStart + index.load() * kRecordBytes;
+    const std::span<std::byte> bytes = work.Resolve(record, kRecordBytes);
+    if (bytes.empty()) return;
+    std::ranges::fill(bytes, std::byte{0});
+    constexpr uint32_t kIdr = 3;
+    const std::array<std::pair<size_t, uint32_t>, 4> words{
+        {{1, 1}, {3, start}, {4, static_cast<uint32_t>(units.size())}, {15, kIdr}}};
+    for (const auto& [word, value] : words) work.Store(record + 4 * word, value);
+    index.store((index.load() + 1) % group.records, std::memory_order_release);
 }
 
 void EncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& stream, const Group& group) {

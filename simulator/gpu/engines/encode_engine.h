@@ -20,6 +20,11 @@ public:
     /// After so many pictures the engine answers that it executes nothing, until it is flushed.
     void StopAfter(uint32_t pictures) { left_ = pictures; }
 
+    /// What a display shows: rows of grey that move from picture to picture.
+    static std::byte DisplaySample(uint32_t picture, uint32_t row) {
+        return static_cast<std::byte>(32 + (row / 16 + picture) % 12 * 16);
+    }
+
 private:
     struct Kept {
         uint32_t frameNumber, order;
@@ -29,6 +34,7 @@ private:
         size_t referencePitch = 0;
         std::map<uint32_t, Kept> kept;      // by where it lies
         std::array<uint32_t, 2> written{};  // of each instance's output
+        uint32_t shown = 0;                 // pictures of a display
     };
     /// What a group of packets is about.
     struct Group {
@@ -39,6 +45,8 @@ private:
 
     void Take(Work& work, const EnginePacket& packet, Stream& stream, Group& group);
     void Code(Work& work, const EnginePacket& packet, Stream& stream, const Group& group);
+    /// Codes what a display would show: the engine has nothing but its own pictures.
+    void CodeDisplay(Work& work, Stream& stream, const Group& group);
     void Report(Work& work, const Group& group, std::span<const std::pair<size_t, uint32_t>> words);
 
     std::map<std::pair<uint64_t, uint32_t>, Stream> streams_;  // by context and the driver's name

@@ -1,5 +1,6 @@
 #include "encode/framework/encode_extension.h"
 
+#include "encode/external/external_encoder_extension.h"
 #include "encode/framework/kel_library_extension.h"
 #include "encode/h264first/h264_extension.h"
 #include "encode/h264second/h264_interface.h"
@@ -14,6 +15,8 @@ std::unique_ptr<EncodeExtension> EncodeExtension::Create(MmdDeviceBase& device, 
             return std::make_unique<QorH264Extension>(device);
         case 103:
             return std::make_unique<KelExtension>(device, kKelH264Interface);
+        case 201:
+            return std::make_unique<ExternalEncoderExtension>(device);
         default:
             return nullptr;
     }

@@ -1,32 +1,13 @@
 #include <algorithm>
-#include <span>
+#include <bit>
 
-#include "encode/h264first/encode_params.h"
+#include "encode/h264first/client_fields.h"
 #include "services/bytes.h"
 
 namespace mmd {
 namespace {
 
-enum class Rule : uint8_t {
-    Plain,
-    Flag,    ///< 1 stays, all else becomes 0
-    Switch,  ///< 2 stays, all else becomes 1
-    Byte,
-    Bits22,  ///< bits above these belong to whoever has the record
-    Bits17,
-};
-
-/// A run of words that an application's record and a session's have in common.
-struct ClientField {
-    uint16_t client, record;
-    uint8_t words = 1;
-    uint8_t flag = kAlways;  ///< bit of the record's flags that says that the application knows the field
-    uint8_t version = 0;     ///< from which on there is such a field
-    Rule rule = Rule::Plain;
-
-    static constexpr uint8_t kAlways = 0xFF;
-};
-
+using Rule = ClientField::Rule;
 constexpr uint8_t kAlways = ClientField::kAlways;
 
 constexpr ClientField kPictureFields[] = {{8, 4, 14},
@@ -79,90 +60,91 @@ constexpr ClientField kRegionFields[] = {{8, 2052, 1, kAlways, 0, Rule::Flag}, {
 constexpr ClientField kLastFields[] = {{8, 2124, 1, kAlways, 0, Rule::Flag}, {12, 2128}};
 constexpr ClientField kExtraFields[] = {{8, 2136}};
 
+constexpr ClientField kLayerFields[] = {{8, 136, 9},
+                                        {44, 172, 1, kAlways, 0, Rule::Byte},
+                                        {45, 176, 1, kAlways, 0, Rule::Byte},
+                                        {46, 180, 1, kAlways, 0, Rule::Byte},
+                                        {47, 184, 1, kAlways, 0, Rule::Byte},
+                                        {48, 188},
+                                        {52, 196, 1, 0, 5, Rule::Flag},
+                                        {56, 192, 1, 1, 6}};
+
 struct ClientGroup {
     uint32_t group;
     std::span<const ClientField> fields;
 };
-constexpr ClientGroup kClientGroups[] = {
-    {kPictureGroup, kPictureFields}, {kRateGroup, kRateFields},
-    {kMotionGroup, kMotionFields},   {kSecondMotionGroup, kSecondMotionFields},
-    {kVuiGroup, kVuiFields},         {kHrdGroup, kHrdFields},
-    {kTimingGroup, kTimingFields},   {kRegionGroup, kRegionFields},
-    {kLastGroup, kLastFields},       {kExtraGroup, kExtraFields}};
-
-std::span<const ClientField> FieldsOf(uint32_t group) {
-    return std::ranges::find(kClientGroups, group, &ClientGroup::group)->fields;
-}
-
-constexpr uint32_t KeepHighBits(uint32_t value, uint32_t old, uint32_t bits) {
-    const uint32_t mask = (1u << bits) - 1;
-    return (value & mask) | (old & ~mask);
-}
+constexpr ClientGroup kClientGroups[] = {{kPictureGroup, kPictureFields},
+                                         {kLayerGroup, kLayerFields},
+                                         {kRateGroup, kRateFields},
+                                         {kMotionGroup, kMotionFields},
+                                         {kSecondMotionGroup, kSecondMotionFields},
+                                         {kVuiGroup, kVuiFields},
+                                         {kHrdGroup, kHrdFields},
+                                         {kTimingGroup, kTimingFields},
+                                         {kRegionGroup, kRegionFields},
+                                         {kLastGroup, kLastFields},
+                                         {kExtraGroup, kExtraFields}};
 
 constexpr size_t kClientFlags = 4, kClientSliceCount = 64, kClientRefreshMode = 68;
-constexpr uint32_t kFirstWithFlags = 3;
-constexpr uint32_t kClientRefreshModes[] = {0, 6, 7};
+constexpr size_t kClientHighestLayer = 96, kClientAlwaysOne = 104;
+constexpr uint32_t kHighestLayerFlag = 1u << 3, kAlwaysOneFlag = 1u << 5;
+/// The only version in which pictures and layers share a record.
+constexpr uint32_t kVersionWithLayers = 3;
+
+/// Blocks of rate control have one record. Whoever knows layers knows most of it.
+struct GroupAccess {
+    GroupAccess(uint32_t group, uint32_t clientVersion) : version(clientVersion) {
+        if ((group & kAllRateGroups) != 0) {
+            const auto block = static_cast<uint32_t>(std::countr_zero(group / kRateGroup));
+            shift = EncodeParams::RateBlock(block) - kRateParam;
+            if (block != 0) version = std::max(version, 4u);
+            group = kRateGroup;
+        }
+        fields = std::ranges::find(kClientGroups, group, &ClientGroup::group)->fields;
+    }
+
+    uint32_t version;
+    size_t shift = 0;
+    std::span<const ClientField> fields;
+};
 
 }  // namespace
 
 bool EncodeParams::ReadClient(uint32_t group, const ClientRecord& record, uint32_t version) {
+    const GroupAccess access(group, version);
     const uint32_t flags = record.Get(kClientFlags);
-    for (const ClientField& field : FieldsOf(group)) {
-        if (version < field.version || (field.flag != kAlways && !(flags >> field.flag & 1))) continue;
-        for (size_t i = 0; i < field.words; ++i) {
-            const size_t to = field.record + 4 * i;
-            uint32_t value = 0;
-            if (field.rule == Rule::Byte) {
-                value = record.Get<uint8_t>(field.client);
-            } else {
-                value = record.Get(field.client + 4 * i);
-            }
-            if (field.rule == Rule::Flag) value = value == 1;
-            if (field.rule == Rule::Switch) value = value == 2 ? 2 : 1;
-            if (field.rule == Rule::Bits22) value = KeepHighBits(value, Get(to), 22);
-            if (field.rule == Rule::Bits17) value = KeepHighBits(value, Get(to), 17);
-            Set(to, value);
-        }
-    }
+    ReadFields(*this, access.fields, record, access.version, flags, access.shift);
     SetChanged(Changed() | group);
-    if (group != kPictureGroup || version < kFirstWithFlags) return true;
-    const auto* const mode = std::ranges::find(kClientRefreshModes, record.Get(kClientRefreshMode));
-    if (mode == std::end(kClientRefreshModes) || (*mode != 0 && Get(kRefreshParam) == 0)) return false;
-    Set(kRefreshModeParam, static_cast<uint32_t>(mode - kClientRefreshModes));
-    return true;
+    if (group != kPictureGroup || version < kVersionWithLayers) return true;
+    if (version == kVersionWithLayers) {
+        SetChanged(Changed() | kLayerGroup);
+        if (flags & kHighestLayerFlag) Set(kHighestLayerParam, record.Get(kClientHighestLayer));
+    }
+    return ReadRefreshMode(*this, record.Get(kClientRefreshMode)) &&
+           (Get(kRefreshModeParam) == 0 || Get(kRefreshParam) != 0);
 }
 
 void EncodeParams::WriteClient(uint32_t group, const ClientRecord& record, uint32_t version,
                                uint32_t macroblocks) const {
+    const GroupAccess access(group, version);
+    WriteFields(*this, access.fields, record, access.version, UINT32_MAX, access.shift);
     uint32_t flags = 0;
     bool hasFlags = false;
-    for (const ClientField& field : FieldsOf(group)) {
-        hasFlags = hasFlags || field.flag != kAlways;
-        if (version < field.version) continue;
-        if (field.flag != kAlways) flags |= 1u << field.flag;
-        for (size_t i = 0; i < field.words; ++i) {
-            const size_t to = field.client + 4 * i;
-            const uint32_t value = Get(field.record + 4 * i);
-            if (field.rule == Rule::Byte) {
-                record.Put(to, static_cast<uint8_t>(value));
-            } else if (field.rule == Rule::Bits22 || field.rule == Rule::Bits17) {
-                record.Put(to, KeepHighBits(value, record.Get(to), field.rule == Rule::Bits22 ? 22 : 17));
-            } else {
-                record.Put(to, field.rule == Rule::Switch && value > 2 ? 0 : value);
-            }
-        }
+    for (const ClientField& field : access.fields) {
+        if (field.flag == kAlways) continue;
+        hasFlags = true;
+        if (access.version >= field.version) flags |= 1u << field.flag;
     }
     if (group == kPictureGroup) {
         const uint32_t slice = Get(kSliceParam);
         if (slice != 0) {
             record.Put(kClientSliceCount, static_cast<uint32_t>(DivideUp(macroblocks, slice)));
         }
-        record.Put(kClientRefreshMode, kClientRefreshModes[std::min(Get(kRefreshModeParam), 2u)]);
-        constexpr size_t kHighestLayer = 96, kAlwaysOne = 104, kHighestLayerParam = 140;
-        if (version == kFirstWithFlags) {
-            record.Put(kHighestLayer, Get(kHighestLayerParam));
-            record.Put(kAlwaysOne, 1u);
-            flags |= 1u << 3 | 1u << 5;
+        record.Put(kClientRefreshMode, ClientRefreshMode(*this));
+        if (version == kVersionWithLayers) {
+            record.Put(kClientHighestLayer, Get(kHighestLayerParam));
+            record.Put(kClientAlwaysOne, 1u);
+            flags |= kHighestLayerFlag | kAlwaysOneFlag;
         }
     }
     if (hasFlags) record.Put(kClientFlags, flags);

@@ -2,32 +2,14 @@
 
 #include <algorithm>
 
+#include "encode/h264first/encode_queries.h"
 #include "encode/h264first/gop_manager.h"
-#include "encode/h264first/level_limits.h"
 #include "services/bytes.h"
 
 namespace mmd {
 namespace {
 
 constexpr uint32_t kHighestQp = 51;
-constexpr uint32_t kTicks = 90'000;
-
-/// Where the parts of the VUI and HRD groups lie.
-enum VuiOffset : size_t {
-    kUnitsVui = 1252,
-    kTimeScaleVui = 1256,
-    kFixedRateVui = 1260,
-    kBufferCountVui = 1268,
-    kBitRateVui = 1280,
-    kBufferSizeVui = 1408,
-    kConstantRateVui = 1536,
-    kHrdPeriod = 1724,
-    kFirstDelay = 1732,
-    kFirstDelayOffset = 1860,
-    kTicksPerFrame = 1992,
-    kClockEnable = 2004,
-    kClockFlags = 2016,
-};
 
 /// A group that goes to the engine as it is.
 struct PlainGroup {
@@ -36,161 +18,94 @@ struct PlainGroup {
     uint8_t slot;
 };
 constexpr PlainGroup kPlainGroups[] = {
-    {kRateGroup, 200, 104, kRateControlSlot},
-    {kMotionGroup, 1032, 96, kMotionSlot},
-    {kSecondMotionGroup, 1128, 52, kSecondMotionSlot},
-    {kToolGroup, 1180, 4, kToolSlot},
-    {kVuiGroup, 1184, 536, kVuiSlot},
-    {kHrdGroup, 1720, 268, kHrdSlot},
-    {kTimingGroup, 1988, 64, kTimingSlot},
-    {kRegionGroup, 2052, 72, kRegionSlot},
-    {kLastGroup, 2124, 8, kLastGroupSlot},
+    {kMotionGroup, 1032, 96, kMotionSlot},  {kSecondMotionGroup, 1128, 52, kSecondMotionSlot},
+    {kToolGroup, 1180, 4, kToolSlot},       {kVuiGroup, 1184, 536, kVuiSlot},
+    {kHrdGroup, 1720, 268, kHrdSlot},       {kTimingGroup, 1988, 64, kTimingSlot},
+    {kRegionGroup, 2052, 72, kRegionSlot},  {kLastGroup, 2124, 8, kLastGroupSlot},
     {kExtraGroup, 2136, 4, kExtraWordSlot},
 };
 constexpr PlainGroup kPictureRow{kPictureGroup, 4, 132, kPictureGroupSlot};
+constexpr PlainGroup kLayerRow{kLayerGroup, 136, 64, kLayerGroupSlot};
+constexpr uint16_t kRateBlockBytes = 104;
 
-/// Bits of the clock timestamp of pictures at 1,000/1,001 of a whole rate: frames are left out of the count.
-constexpr uint32_t kFullTimestamp = 1u << 8;
-constexpr uint32_t kDropFrames = 1u << 2 | 4u << 3 | 1u << 9 | 1u << 10;
+constexpr uint32_t RateGroupOf(uint32_t block) { return uint32_t{kRateGroup} << block; }
 
 }  // namespace
 
-void EncodeParams::SetDefaults(const ParamContext& context) {
-    words_.fill(0);
-    Set(kEntropyParam, context.profile > 66);
-    Set(kIdrPeriodParam, 60);
-    Set(kSliceParam, context.macroblocks);
-    Set(kRefreshParam, context.macroblocks);
-    Set(kAlignmentParam, context.profile == 66 ? 64 : 0);
-    Set(kBSwitchParam, 1);
-
-    const auto rate = [&](size_t offset, uint32_t value) { SetRate(offset, value); };
-    rate(kMethodRate, 4);
-    rate(kBitRate, 10'000'000);
-    rate(kPeakRate, 10'000'000);
-    rate(kNumeratorRate, context.rateNumerator);
-    rate(kDenominatorRate, context.rateDenominator);
-    rate(kPeriodRate, 1024);
-    for (size_t i = 0; i < 3; ++i) rate(kQpRate + 4 * i, 22);
-    rate(kBufferRate, context.usage == 1   ? 5'000'000
-                      : context.usage == 5 ? 10'000'000
-                                           : LimitsOfLevel(context.level).bufferBits);
-    rate(kFullnessRate, 48);
-    rate(kMaxQpRate, kHighestQp);
-    rate(kQpOffsetRate, 4);
-    rate(kQpOffsetRate + 4, 2);
-    ComputeTargets();
-
-    const bool isBest = context.usage == 10, isNormal = context.usage == 5;
-    const uint32_t range = isBest ? 36 : 16;
-    const std::array<uint32_t, 24> motion{
-        1,     1,     1,        0,        isBest, 2,      range,
-        range, range, range,    0,        0,      isBest, isBest ? 0u : isNormal ? 120u : 126u,
-        0,     0,     isNormal, isNormal, 4,      4};
-    std::ranges::copy(motion, words_.begin() + kMotionParam / 4);
-
-    constexpr std::pair<size_t, uint32_t> kVui[] = {
-        {1212, 5},  {1224, 2},  {1228, 2},  {1232, 2}, {kFixedRateVui, 1}, {1272, 4}, {1276, 6},  {1664, 23},
-        {1668, 23}, {1672, 23}, {1676, 24}, {1692, 1}, {1696, 2},          {1700, 1}, {1704, 16}, {1708, 16}};
-    for (const auto& [offset, value] : kVui) Set(offset, value);
-    ComputeVui();
-
-    const uint32_t periods[] = {Get(kIdrPeriodParam), Rate(kPeriodRate)};
-    Set(kHrdPeriod, periods[0] != 0 && periods[1] != 0 ? std::min(periods[0], periods[1])
-                                                       : std::max(periods[0], periods[1]));
-    ComputeDelays();
-    Set(kClockEnable, 1);
-    Set(kClockFlags, kFullTimestamp);
-    ComputeTimingFlags();
-    Set(2068, 1);
-    for (size_t i = 0; i < 2; ++i) {
-        Set(2084 + 4 * i, context.width >> 4);
-        Set(2108 + 4 * i, context.height >> 4);
-    }
-    SetChanged(kAllGroups & ~(kLayerGroup | 0x40000 | 0x3F8));
-}
-
-void EncodeParams::ComputeTargets() {
-    const uint64_t numerator = Rate(kNumeratorRate), denominator = Rate(kDenominatorRate);
-    if (Rate(kKeepsTargetRate) == 1 || numerator == 0 || denominator == 0) return;
-    const uint64_t peak = Rate(kPeakRate) * denominator;
-    SetRate(kTargetRate, static_cast<uint32_t>(Rate(kBitRate) * denominator / numerator));
-    SetRate(kPeakBitsRate, static_cast<uint32_t>(peak / numerator));
-    SetRate(kPeakBitsRate + 4, static_cast<uint32_t>((peak % numerator << 32) / numerator));
-}
-
-void EncodeParams::ComputeVui() {
-    Set(kUnitsVui, Rate(kDenominatorRate));
-    Set(kTimeScaleVui, 2 * Rate(kNumeratorRate));
-    for (size_t i = 0; i <= std::min(Get(kBufferCountVui), 31u); ++i) {
-        Set(kBitRateVui + 4 * i, (Rate(kBitRate) >> 10) - 1);
-        Set(kBufferSizeVui + 4 * i, (Rate(kBufferRate) >> 10) - 1);
-        Set(kConstantRateVui + 4 * i, Rate(kMethodRate) == 3);
-    }
-}
-
-void EncodeParams::ComputeDelays() {
-    const uint32_t kilobits = Rate(kBitRate) / 1000, buffer = Rate(kBufferRate) / 1000;
-    const double unit = kilobits == 0 ? 0 : buffer * double{kTicks} / (uint64_t{kilobits} * 64);
-    const uint32_t fullness = std::min(Rate(kFullnessRate), 64u);
-    for (size_t i = 0; i <= std::min(Get(kBufferCountVui), 31u); ++i) {
-        Set(kFirstDelay + 4 * i, static_cast<uint32_t>(std::min(fullness * unit, 4e9)));
-        Set(kFirstDelayOffset + 4 * i, static_cast<uint32_t>(std::min((64 - fullness) * unit, 4e9)));
-    }
-}
-
-void EncodeParams::ComputeTimingFlags() {
-    const uint32_t numerator = Rate(kNumeratorRate), denominator = Rate(kDenominatorRate);
-    if (numerator != 0) Set(kTicksPerFrame, denominator * kTicks / numerator);
-    if (Get(kClockEnable) == 0) return;
-    constexpr uint32_t kCounting = 1u << 2 | 31u << 3 | 1u << 9 | 1u << 10;
-    Set(kClockFlags, (Get(kClockFlags) & ~kCounting) | (denominator == 1001 ? kDropFrames : 0));
-}
-
 bool EncodeParams::Validate(const ParamContext& context) {
-    if (Changed() & kPictureGroup && !ValidatePicture(context)) return false;
-    if (Changed() & kRateGroup && !ValidateRate(context)) return false;
+    const bool isDisplay = context.mode == EncodeMode::Display;
+    if (Changed() & kPictureGroup &&
+        !(isDisplay ? ValidateDisplayPicture(context) : ValidatePicture(context))) {
+        return false;
+    }
+    if (context.mode == EncodeMode::Layers && Changed() & kLayerGroup &&
+        (Get(kHighestQualityParam) > 0 || Get(kHighestLayerParam) >= context.mostLayers)) {
+        return false;
+    }
+    for (uint32_t block = 0; block < kRateBlocks; ++block) {
+        if (Changed() & RateGroupOf(block) && !ValidateRate(context, block)) return false;
+    }
     if (Changed() & kMotionGroup) {
         const uint64_t columns = DivideUp(context.width, 16);
         if (columns == 3 || columns == 6 || context.height / 16 == 4) Set(kMotionParam + 20, 1);
+        constexpr size_t kTools = kMotionParam + 52;
+        if (context.isWireless) Set(kTools, Get(kTools) & ~0x80u);
     }
+    if (Changed() & kSecondMotionGroup && context.isWireless) Set(kSecondMotionParam + 48, 0);
     if (Changed() & kVuiGroup) {
-        Set(kBufferCountVui, 0);
-        if (Get(kUnitsVui) == 0) return false;
+        if (!isDisplay) Set(kBufferCountParam, 0);
+        if (Get(kUnitsParam) == 0) return false;
     }
     return true;
 }
 
 bool EncodeParams::ValidatePicture(const ParamContext& context) {
-    if (Get(kSliceParam) > context.macroblocks) Set(kSliceParam, context.macroblocks);
+    const bool hasLayers = context.mode == EncodeMode::Layers;
+    if (Get(kSliceParam) > context.macroblocks) {
+        if (hasLayers) return false;
+        Set(kSliceParam, context.macroblocks);
+    }
     if (Get(kBSwitchParam) == 2) Set(kBFramesParam, 0);
     const uint32_t bFrames = Get(kBFramesParam), refreshMode = Get(kRefreshModeParam);
     const uint32_t refresh = Get(kRefreshParam), order = Get(kOrderParam);
     constexpr size_t kPictureWord21 = 88;
     const bool refreshes = refreshMode != 0;
     return bFrames <= (context.allowsB ? QorGopManager::kMaxQueue : 0) &&
-           !(bFrames != 0 && (refreshes || context.keepsLongTerm || order == 2)) && refreshMode <= 2 &&
+           !(bFrames != 0 && (refreshes || context.keepsLongTerm || order == 2)) &&
+           refreshMode <= (hasLayers ? 0 : 2) &&
            !(refreshes && (refresh == 0 || refresh > context.macroblocks)) && (order == 0 || order == 2) &&
            Get(kPictureWord21) <= 31 && Get(kAlignmentParam) % 4 == 0;
 }
 
-bool EncodeParams::ValidateRate(const ParamContext& context) {
-    const auto get = [&](size_t offset) { return Rate(offset); };
-    const auto set = [&](size_t offset, uint32_t value) { SetRate(offset, value); };
-    const auto capsWord = [&](size_t offset) { return At<uint32_t>(*context.caps, offset); };
-    constexpr size_t kMaxBitRateCaps = 16, kMethodCaps = 172;
-    bool isKnown = false;
-    for (uint32_t i = 0; i < capsWord(kMethodCaps); ++i) {
-        isKnown = isKnown || capsWord(kMethodCaps + 4 + 4 * i) == get(kMethodRate);
-    }
-    if (!isKnown) return false;
+bool EncodeParams::ValidateDisplayPicture(const ParamContext& context) const {
+    const uint32_t refresh = Get(kRefreshParam);
+    const bool refreshes = Get(kRefreshModeParam) == 1;
+    return Get(kSliceParam) <= context.macroblocks && Get(kBFramesParam) == 0 &&
+           !(refreshes && (refresh == 0 || refresh > context.macroblocks));
+}
+
+bool EncodeParams::ValidateRate(const ParamContext& context, uint32_t block) {
+    const auto get = [&](size_t offset) { return Get(RateBlock(block) + offset); };
+    const auto set = [&](size_t offset, uint32_t value) { Set(RateBlock(block) + offset, value); };
+    const bool isFull = context.mode == EncodeMode::Full, isDisplay = context.mode == EncodeMode::Display;
+    const size_t methods = context.mode == EncodeMode::Layers ? kLayerMethodsCaps : kMethodsCaps;
+    if (!IsListed(*context.caps, methods, get(kMethodRate))) return false;
     set(kFullnessRate, std::min(get(kFullnessRate), 64u));
-    for (const size_t offset : {kQpOffsetRate + 0, kQpOffsetRate + 4}) {
-        constexpr auto kLimit = static_cast<int32_t>(kHighestQp);
-        set(offset, static_cast<uint32_t>(std::clamp(static_cast<int32_t>(get(offset)), -kLimit, kLimit)));
+    if (context.isWireless && get(kNumeratorRate) != 0) {
+        const double frames = 5.0 * get(kDenominatorRate) / get(kNumeratorRate);
+        set(kBufferRate, static_cast<uint32_t>(std::min(frames * get(kBitRate), 4e9)));
+    }
+    if (isFull) {
+        for (const size_t offset : {kQpOffsetRate + 0, kQpOffsetRate + 4}) {
+            constexpr auto kLimit = static_cast<int32_t>(kHighestQp);
+            set(offset,
+                static_cast<uint32_t>(std::clamp(static_cast<int32_t>(get(offset)), -kLimit, kLimit)));
+        }
     }
     enum Method : uint32_t {
         kFixedQp = 0,
+        kOldConstant = 1,
+        kOldVariable = 2,
         kConstant = 3,
         kVariable = 4,
         kOtherConstant = 5,
@@ -198,68 +113,103 @@ bool EncodeParams::ValidateRate(const ParamContext& context) {
     };
     switch (get(kMethodRate)) {
         case kFixedQp:
-            for (size_t i = 0; i < 3; ++i) set(kQpRate + 4 * i, std::min(get(kQpRate + 4 * i), kHighestQp));
+            for (size_t i = 0; i < (isDisplay ? 2 : 3); ++i) {
+                set(kQpRate + 4 * i, std::min(get(kQpRate + 4 * i), kHighestQp));
+            }
             return true;
+        case kOldConstant:
         case kConstant:
         case kOtherConstant:
+            if (get(kMethodRate) == kOldConstant) set(kMethodRate, kConstant);
             set(kPeakRate, get(kBitRate));
             break;
         default:
+            if (get(kMethodRate) == kOldVariable) set(kMethodRate, kVariable);
             set(kPeakRate, std::max(get(kPeakRate), get(kBitRate)));
+            if (context.isWireless) set(kSmoothingRate, 20);
             break;
     }
-    if (get(kMethodRate) == kOtherVariable && uint64_t{get(kBitRate)} * 11 > uint64_t{get(kPeakRate)} * 10) {
+    if (isFull && get(kMethodRate) == kOtherVariable &&
+        uint64_t{get(kBitRate)} * 11 > uint64_t{get(kPeakRate)} * 10) {
         set(kBitRate, static_cast<uint32_t>(uint64_t{get(kPeakRate)} * 10 / 11));
     }
-    if (get(kPeriodRate) == 0) set(kPeriodRate, 1024);
-    return get(kBitRate) <= capsWord(kMaxBitRateCaps) && (get(kKeepsTargetRate) != 1 || context.wasSent) &&
-           get(kDenominatorRate) != 0 && get(kDenominatorRate) <= get(kNumeratorRate);
+    if (get(kPeriodRate) == 0 && !isDisplay) {
+        set(kPeriodRate, isFull ? 1024 : block < 2 ? 128 : 128u << (block / 2 - 1));
+    }
+    return get(kBitRate) <= At<uint32_t>(*context.caps, kMaxBitRateCaps) &&
+           (get(kKeepsTargetRate) != 1 || context.wasSent) && get(kDenominatorRate) != 0 &&
+           get(kDenominatorRate) <= get(kNumeratorRate);
 }
 
-void EncodeParams::Merge(const EncodeParams& given) {
+/// The groups that change with the first block of rate control.
+uint32_t EncodeParams::DeriveFromRate(const EncodeParams& before, const ParamContext& context) {
+    if (Rate(kMethodRate) == 0 || Rate(kKeepsTargetRate) == 1) return 0;
+    uint32_t changed = kVuiGroup;
+    ComputeVui();
+    if (context.mode == EncodeMode::Full) {
+        Set(kHrdPeriodParam, std::min(Get(kHrdPeriodParam), Rate(kPeriodRate)));
+        ComputeDelays();
+        changed |= kHrdGroup;
+    }
+    if (Rate(kNumeratorRate) == before.Rate(kNumeratorRate) &&
+        Rate(kDenominatorRate) == before.Rate(kDenominatorRate)) {
+        return changed;
+    }
+    ComputeTimingFlags();
+    return changed | kTimingGroup;
+}
+
+void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context) {
+    const EncodeParams before = *this;
     uint32_t changed = Changed();
-    const auto take = [&](const PlainGroup& group) {
-        if (!(given.Changed() & group.group)) return false;
-        std::ranges::copy(given.Bytes(group.offset, group.bytes), Bytes(group.offset, group.bytes).begin());
-        changed |= group.group;
+    const auto take = [&](uint32_t group, size_t offset, size_t bytes) {
+        if (!(given.Changed() & group)) return false;
+        std::ranges::copy(given.Bytes(offset, bytes), Bytes(offset, bytes).begin());
+        changed |= group;
         return true;
     };
-    const uint32_t oldPeriod = Get(kIdrPeriodParam), oldBuffers = Get(kBufferCountVui);
-    if (take(kPictureRow) && Get(kIdrPeriodParam) != oldPeriod) {
-        changed |= kRateGroup | kHrdGroup;
-        Set(kHrdPeriod, Get(kIdrPeriodParam));
+    const bool isFull = context.mode == EncodeMode::Full;
+    if (take(kPictureRow.group, kPictureRow.offset, kPictureRow.bytes) &&
+        Get(kIdrPeriodParam) != before.Get(kIdrPeriodParam)) {
+        changed |= kRateGroup;
+        if (isFull) {
+            changed |= kHrdGroup;
+            Set(kHrdPeriodParam, Get(kIdrPeriodParam));
+        }
     }
-    const uint32_t oldNumerator = Rate(kNumeratorRate);
-    const uint32_t oldDenominator = Rate(kDenominatorRate);
+    if (context.mode == EncodeMode::Layers && take(kLayerRow.group, kLayerRow.offset, kLayerRow.bytes) &&
+        Get(kHighestLayerParam) != before.Get(kHighestLayerParam)) {
+        for (uint32_t layer = 0; layer <= Get(kHighestLayerParam); ++layer) changed |= RateGroupOf(2 * layer);
+    }
+    for (uint32_t block = 0; block < kRateBlocks; ++block) {
+        if (!take(RateGroupOf(block), RateBlock(block), kRateBlockBytes)) continue;
+        ComputeTargets(block);
+        if (block == 0) changed |= DeriveFromRate(before, context);
+    }
     for (const PlainGroup& group : kPlainGroups) {
-        if (!take(group)) continue;
-        if (group.group == kRateGroup) {
-            ComputeTargets();
-            if (Rate(kMethodRate) == 0 || Rate(kKeepsTargetRate) == 1) continue;
-            ComputeVui();
-            Set(kHrdPeriod, std::min(Get(kHrdPeriod), Rate(kPeriodRate)));
-            ComputeDelays();
-            changed |= kVuiGroup | kHrdGroup;
-            if (Rate(kNumeratorRate) == oldNumerator && Rate(kDenominatorRate) == oldDenominator) {
-                continue;
-            }
-            changed |= kTimingGroup;
-            ComputeTimingFlags();
-        } else if (group.group == kVuiGroup && Get(kBufferCountVui) != oldBuffers) {
+        if (take(group.group, group.offset, group.bytes) && group.group == kVuiGroup && isFull &&
+            Get(kBufferCountParam) != before.Get(kBufferCountParam)) {
             changed |= kHrdGroup;
             ComputeDelays();
         }
     }
+    take(kAudioGroup, kAudioParam, 4);
     SetChanged(changed);
+}
+
+void EncodeParams::TakeLayers(const EncodeParams& given) {
+    std::ranges::copy(given.Bytes(kLayerRow.offset, kLayerRow.bytes),
+                      Bytes(kLayerRow.offset, kLayerRow.bytes).begin());
+    SetChanged(Changed() | kLayerGroup);
 }
 
 bool EncodeParams::Write(TaskBlocks& blocks, const ParamContext& context) const {
     if (Changed() & kPictureGroup) {
-        constexpr size_t kRefreshCaps = 277;
         constexpr uint32_t kRefreshCodes[] = {0, 6, 7};
         const uint32_t refreshMode = Get(kRefreshModeParam);
-        if (refreshMode > 2 || (refreshMode == 2 && (*context.caps)[kRefreshCaps] == std::byte{0}))
+        if (refreshMode > 2 || (refreshMode == 2 && (*context.caps)[kRefreshCaps] == std::byte{0})) {
             return false;
+        }
         const uint32_t bFrames = Get(kBFramesParam);
         blocks.Set(kPictureGroupSlot, std::array<uint32_t, 27>{Get(4),
                                                                Get(8),
@@ -289,6 +239,22 @@ bool EncodeParams::Write(TaskBlocks& blocks, const ParamContext& context) const 
                                                                Get(128),
                                                                Get(132)});
     }
+    if (Changed() & kPictureGroup && context.mode == EncodeMode::Display) {
+        constexpr size_t kDisplayWord = 80;
+        blocks.Set(kDisplayGroupSlot, std::array{Get(kIdrPeriodParam), Get(kDisplayWord)});
+    }
+    if (Changed() & kLayerGroup) {
+        constexpr size_t kLayerBytes = 172, kLayerWord = 192;
+        std::array<uint32_t, 11> layers{};
+        std::copy_n(words_.begin() + kLayerRow.offset / 4, 9, layers.begin());
+        for (size_t i = 0; i < 4; ++i) layers[9] |= (Get(kLayerBytes + 4 * i) & 0xFF) << 8 * i;
+        layers[10] = Get(kLayerWord);
+        blocks.Set(kLayerRow.slot, layers);
+    }
+    for (uint32_t block = 0; block < kRateBlocks; ++block) {
+        if (!(Changed() & RateGroupOf(block))) continue;
+        blocks.Set(static_cast<uint8_t>(kRateControlSlot + block), Bytes(RateBlock(block), kRateBlockBytes));
+    }
     for (const PlainGroup& group : kPlainGroups) {
         if (!(Changed() & group.group)) continue;
         if (group.group == kSecondMotionGroup) {
@@ -316,9 +282,12 @@ GopConfig EncodeParams::MakeGopConfig(const ParamContext& context) const {
                      .idrPeriod = Get(kIdrPeriodParam),
                      .iPeriod = Get(kIPeriodParam),
                      .headerPeriod = Get(kHeaderPeriodParam),
-                     .countingPeriod = Rate(kPeriodRate),
+                     .countingPeriods = {Rate(kPeriodRate), Get(RateBlock(2) + kPeriodRate),
+                                         Get(RateBlock(4) + kPeriodRate), Get(RateBlock(6) + kPeriodRate)},
                      .counts = Rate(kMethodRate) != 0,
-                     .refreshOverlaps = Get(kOverlapParam) == 0};
+                     .refreshOverlaps = Get(kOverlapParam) == 0,
+                     .layers = Get(kHighestLayerParam) + 1,
+                     .wholeUnits = (Get(kWholeUnitsParam) & 0xFF) != 0};
     if (Get(kRefreshModeParam) != 0) {
         const uint64_t columns = DivideUp(Get(kRefreshParam), DivideUp(context.height, 16));
         config.refreshUnits = static_cast<uint32_t>(columns);

@@ -18,6 +18,7 @@ struct GopConfig;
 enum ParamOffset : size_t {
     kEntropyParam = 8,
     kOverlapParam = 16,
+    kPaddingParam = 52,  ///< rows below the picture, halved
     kIdrPeriodParam = 28,
     kIPeriodParam = 32,
     kHeaderPeriodParam = 36,
@@ -29,14 +30,25 @@ enum ParamOffset : size_t {
     kBFramesParam = 100,
     kBOptionParam = 120,
     kBSwitchParam = 128,
-    kRateParam = 200,  ///< the first of eight blocks
+    kHighestQualityParam = 136,
+    kHighestLayerParam = 140,
+    kWholeUnitsParam = 196,
+    kRateParam = 200,  ///< the first of eight blocks, two for each layer
     kMotionParam = 1032,
     kSecondMotionParam = 1128,
     kToolParam = 1180,
     kVuiParam = 1184,
+    kUnitsParam = 1252,
+    kTimeScaleParam = 1256,
+    kFixedRateParam = 1260,
+    kBufferCountParam = 1268,
     kHrdParam = 1720,
+    kHrdPeriodParam = 1724,
     kTimingParam = 1988,
+    kClockEnableParam = 2004,
+    kClockFlagsParam = 2016,
     kRegionParam = 2052,
+    kAudioParam = 2132,
     kExtraParam = 2136,
 };
 
@@ -53,7 +65,9 @@ enum RateOffset : size_t {
     kFullnessRate = 40,
     kTargetRate = 52,
     kPeakBitsRate = 56,
+    kSmoothingRate = 64,
     kMaxQpRate = 68,
+    kHrdRate = 80,
     kQpOffsetRate = 84,
     kKeepsTargetRate = 92,
 };
@@ -62,7 +76,8 @@ enum RateOffset : size_t {
 enum ParamGroup : uint32_t {
     kPictureGroup = 0x1,
     kLayerGroup = 0x2,
-    kRateGroup = 0x4,
+    kRateGroup = 0x4,  ///< of the first block
+    kAllRateGroups = 0x3FC,
     kMotionGroup = 0x400,
     kSecondMotionGroup = 0x800,
     kToolGroup = 0x1000,
@@ -71,6 +86,7 @@ enum ParamGroup : uint32_t {
     kTimingGroup = 0x8000,
     kRegionGroup = 0x10000,
     kLastGroup = 0x20000,
+    kAudioGroup = 0x40000,
     kExtraGroup = 0x80000,
     kAllGroups = 0xFFFFF,
 };
@@ -83,6 +99,10 @@ struct ParamContext {
     uint32_t usage = 5;
     uint32_t macroblocks = 0;
     uint32_t references = 1;
+    EncodeMode mode{};
+    uint32_t mostLayers = 1;  ///< that the references are enough for
+    bool isWireless = false;  ///< the stream goes to a display, with little delay
+    bool enforcesHrd = false;
     bool allowsB = false;
     bool keepsLongTerm = false;
     bool wasSent = false;  ///< the engine has had parameters before
@@ -94,6 +114,10 @@ class EncodeParams {
 public:
     uint32_t Get(size_t offset) const { return words_[offset / 4]; }
     void Set(size_t offset, uint32_t value) { words_[offset / 4] = value; }
+    /// A block of rate control, two for each layer.
+    static constexpr uint32_t kRateBlocks = 8;
+    static constexpr size_t RateBlock(uint32_t block) { return kRateParam + size_t{104} * block; }
+
     uint32_t Changed() const { return words_[0]; }
     void SetChanged(uint32_t groups) { words_[0] = groups; }
 
@@ -101,7 +125,9 @@ public:
     /// Corrects what can be corrected; false for what can't.
     bool Validate(const ParamContext& context);
     /// Takes the groups that `given` has changed, with what follows from them.
-    void Merge(const EncodeParams& given);
+    void Merge(const EncodeParams& given, const ParamContext& context);
+    /// Keeps layers for the next time that parameters are sent.
+    void TakeLayers(const EncodeParams& given);
     /// The changed groups as the engine takes them. False when it can't.
     bool Write(TaskBlocks& blocks, const ParamContext& context) const;
     GopConfig MakeGopConfig(const ParamContext& context) const;
@@ -122,9 +148,16 @@ private:
     // Of the first rate-control block.
     uint32_t Rate(size_t offset) const { return Get(kRateParam + offset); }
     void SetRate(size_t offset, uint32_t value) { Set(kRateParam + offset, value); }
+
+    void SetStreamDefaults(const ParamContext& context);
+    void SetDisplayDefaults(const ParamContext& context);
+    void SetRateDefaults(const ParamContext& context, uint32_t layer);
+    void SetMotionDefaults(const ParamContext& context);
     bool ValidatePicture(const ParamContext& context);
-    bool ValidateRate(const ParamContext& context);
-    void ComputeTargets();
+    bool ValidateDisplayPicture(const ParamContext& context) const;
+    bool ValidateRate(const ParamContext& context, uint32_t block);
+    void ComputeTargets(uint32_t block);
+    uint32_t DeriveFromRate(const EncodeParams& before, const ParamContext& context);
     void ComputeVui();
     void ComputeDelays();
     void ComputeTimingFlags();

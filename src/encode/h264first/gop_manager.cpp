@@ -11,24 +11,11 @@ namespace {
 
 bool IsDue(uint32_t picture, uint32_t period) { return period != 0 && picture % period == 0; }
 
-bool AddMarking(PictureRecord& record, size_t& count, const Marking& marking) {
-    if (count == record.markings.size()) return false;
-    record.markings[count++] = marking;
-    return true;
-}
-
-/// Which of the remaining counts a picture belongs to.
-size_t CounterOf(PictureType type, bool refreshes) {
-    if (type == PictureType::Idr || type == PictureType::I) return 0;
-    if (type == PictureType::B) return 2;
-    return refreshes ? 3 : 1;
-}
-
 /// Sees what would be coded.
 class PictureCounter final : public PictureSink {
 public:
     bool Submit(const PictureRecord& picture) override {
-        ++counts[CounterOf(picture.type, picture.refreshRemaining > 0)];
+        ++counts[RemainingIndexOf(picture.type, picture.refreshRemaining > 0)];
         return true;
     }
 
@@ -42,22 +29,26 @@ uint32_t QorGopManager::FrameNumberBits(uint32_t bFrames) {
     return static_cast<uint32_t>(std::max(static_cast<int>(std::bit_width(4 * bFrames + 7)), 4) - 4);
 }
 
-QorGopManager::QorGopManager(const Session& session, uint16_t firstIdrId, PictureSink& sink)
-    : session_(session), sink_(&sink), pictureCount_((session.references + 1) * (session.field ? 2 : 1)) {
-    state_.nextIdrId = firstIdrId;
-    const uint64_t mbRows = DivideUp(session.height, session.field ? 32 : 16);
-    const uint64_t pictureBytes = AlignUp(session.pitch * mbRows * 24, 256);
-    uint64_t colocated = AlignUp(AlignUp(DivideUp(DivideUp(session.width, 16), 2), 8) * mbRows, 256);
-    if (session.field) {
-        bottomColocated_ = static_cast<uint32_t>(colocated);
-        colocated *= 2;
-    }
-    for (size_t i = 0; i < state_.dpb.size(); ++i) {
-        const uint64_t luma = colocated + i * pictureBytes;
-        state_.dpb[i].lumaOffset = static_cast<uint32_t>(luma);
-        state_.dpb[i].chromaOffset = static_cast<uint32_t>(luma + session.pitch * mbRows * 16);
-    }
+QorGopManagerBase::Places QorGopManager::PlacesOf(const Session& session) {
+    const uint32_t fields = session.field ? 2 : 1;
+    const uint64_t mbRows = DivideUp(session.height, 16 * fields);
+    return {.first = fields * ColocatedBytes(session),
+            .pictureBytes = AlignUp(session.pitch * mbRows * 24, 256),
+            .chroma = session.pitch * mbRows * 16,
+            .count = (session.references + 1) * fields};
 }
+
+/// Data of the engine's own for the pictures of one parity, in front of all pictures.
+uint32_t QorGopManager::ColocatedBytes(const Session& session) {
+    const uint64_t mbRows = DivideUp(session.height, session.field ? 32 : 16);
+    const uint64_t rowBytes = AlignUp(DivideUp(DivideUp(session.width, 16), 2), 8);
+    return static_cast<uint32_t>(AlignUp(rowBytes * mbRows, 256));
+}
+
+QorGopManager::QorGopManager(const Session& session, uint16_t firstIdrId, PictureSink& sink)
+    : QorGopManagerBase(PlacesOf(session), session.longTermCount, session.field ? 2 : 1, firstIdrId, sink),
+      session_(session),
+      bottomColocated_(session.field ? ColocatedBytes(session) : 0) {}
 
 bool QorGopManager::Configure(const GopConfig& config) {
     if (config.bFrames > 0 && (!session_.allowsB || config.codesInOrder || config.refreshPeriod > 0)) {
@@ -67,7 +58,7 @@ bool QorGopManager::Configure(const GopConfig& config) {
     config_ = config;
     if (session_.field) {
         for (uint32_t* const period : {&config_.bFrames, &config_.idrPeriod, &config_.iPeriod,
-                                       &config_.countingPeriod, &config_.headerPeriod}) {
+                                       &config_.countingPeriods[0], &config_.headerPeriod}) {
             *period += *period % 2;
         }
     }
@@ -77,9 +68,9 @@ bool QorGopManager::Configure(const GopConfig& config) {
 
 bool QorGopManager::AddPicture(const PictureRequest& request) {
     if (!CodeDue()) return false;
-    const State before = state_;
+    const Snapshot before = Save();
     if (!Take(request)) {
-        state_ = before;
+        Restore(before);
         return false;
     }
     CodeDue();  // what fails now goes first the next time
@@ -114,7 +105,7 @@ PictureType QorGopManager::ChooseType(PictureRequest& request, bool& recounts) {
     if (config_.counts) {
         if (state_.recounts) {
             recounts = recounts || n != 0;
-        } else if (IsDue(n, config_.countingPeriod) && !isSecondField) {
+        } else if (IsDue(n, config_.countingPeriods[0]) && !isSecondField) {
             recounts = state_.recounts = true;
         }
     }
@@ -186,10 +177,10 @@ void QorGopManager::MakeDue(bool endFlagA, bool endFlagB) {
 bool QorGopManager::CodeDue() {
     while (state_.due != 0) {
         const Queued& next = state_.queue[0];
-        const State before = state_;
+        const Snapshot before = Save();
         const bool refreshes = state_.refreshRemaining > 0;
         if (!Emit(next.request, next.order, refreshes ? PictureType::P : next.type)) {
-            state_ = before;
+            Restore(before);
             return false;
         }
         std::shift_left(state_.queue.begin(), state_.queue.begin() + state_.queued, 1);
@@ -205,7 +196,7 @@ bool QorGopManager::Flush(bool endFlagA, bool endFlagB) {
     if (session_.field && state_.queued % 2 != 0) return false;
     // The last frame has nothing to wait for, and the others can refer to it.
     const std::span queue(state_.queue.data(), state_.queued);
-    const size_t anchors = std::min<size_t>(FieldFactor(), queue.size());
+    const size_t anchors = std::min<size_t>(fieldFactor_, queue.size());
     MakeDue(endFlagA, endFlagB);
     std::ranges::rotate(queue, queue.end() - static_cast<ptrdiff_t>(anchors));
     for (Queued& anchor : queue.first(anchors)) anchor.type = PictureType::P;
@@ -226,10 +217,10 @@ bool QorGopManager::Emit(const PictureRequest& request, uint32_t order, PictureT
     record.refreshRemaining = state_.refreshRemaining;
     record.colocatedOffset = request.bottomField ? bottomColocated_ : 0;
     if (type == PictureType::Idr) {
-        record.idrId = state_.nextIdrId++;
+        record.idrId = dpb_.nextIdrId++;
         state_.frames = 0;
     }
-    record.frameNumber = state_.frames / FieldFactor();
+    record.frameNumber = state_.frames / fieldFactor_;
     record.order = config_.codesInOrder ? 2 * record.frameNumber : order;
     if (state_.refreshCountdown != 0) {
         record.refreshFirst = (config_.refreshPeriod - state_.refreshCountdown) * config_.refreshUnits;
@@ -242,69 +233,16 @@ bool QorGopManager::Emit(const PictureRequest& request, uint32_t order, PictureT
     }
     if (!Process(record)) return false;
 
-    uint32_t& remaining = state_.remaining[CounterOf(type, refreshes)];
+    uint32_t& remaining = state_.remaining[RemainingIndexOf(type, refreshes)];
     if (remaining != 0) --remaining;
     if (refreshes) --state_.refreshRemaining;
-    return true;
-}
-
-bool QorGopManager::Process(PictureRecord& record) {
-    if (record.type == PictureType::Idr) {
-        for (DpbEntry& entry : state_.dpb) entry.inUse = false;
-        state_.longTermUsed = 0;
-    }
-    References references;
-    if (!SelectReferences(record, references)) return false;
-    const auto refer = [&](size_t index, uint32_t slot) {
-        if (slot == kNone) return;
-        record.references[index] = state_.dpb[slot];
-        record.referenceSlots[index] = slot;
-    };
-    refer(0, references.list0);
-    refer(2, references.list1);
-    if (references.list0 != kNone) {
-        const DpbEntry& first = state_.dpb[references.list0];
-        const uint32_t distance = (record.frameNumber - first.frameNumber) * FieldFactor();
-        if (first.longTermIndex != kNone) {
-            record.list0[0] = {ListChange::kLongTerm, first.longTermIndex};
-        } else if (!references.isLatest) {
-            record.list0[0] = {ListChange::kShortTerm, distance - 1};
-        }
-    }
-
-    const std::span dpb = std::span(state_.dpb).first(std::min<size_t>(pictureCount_, state_.dpb.size()));
-    const auto free = std::ranges::find(dpb, false, &DpbEntry::inUse);
-    if (free == dpb.end()) return false;
-    const auto slot = static_cast<uint32_t>(free - dpb.begin());
-    record.slot = slot;
-    record.lumaOffset = free->lumaOffset;
-    record.chromaOffset = free->chromaOffset;
-    free->longTermIndex = kNone;
-    free->frameId = record.request.frameId;
-    free->bottomField = record.request.bottomField;
-    free->type = record.type;
-    free->frameNumber = record.frameNumber;
-    free->order = record.order;
-
-    size_t markings = 0;
-    if (references.released != kNone) {
-        DpbEntry& released = state_.dpb[references.released];
-        const uint32_t distance = (record.frameNumber - released.frameNumber) * FieldFactor();
-        if (references.unmarks && !AddMarking(record, markings, {Marking::kForget, distance - 1, kNone})) {
-            return false;
-        }
-        released.inUse = false;
-    }
-    if (record.isReference && !MarkLongTerm(record, slot, markings)) return false;
-    if (!sink_->Submit(record)) return false;
-    AfterPicture(record);
     return true;
 }
 
 void QorGopManager::ShiftAnchors(uint32_t parity, References& references) {
     if (!session_.allowsB || config_.bFrames == 0 || state_.future[parity] == kNone) return;
     references.released = state_.past[parity];
-    references.unmarks = config_.bFrames > FieldFactor();
+    references.unmarks = config_.bFrames > fieldFactor_;
     state_.past[parity] = state_.future[parity];
     state_.future[parity] = kNone;
 }
@@ -325,24 +263,15 @@ bool QorGopManager::SelectReferences(PictureRecord& record, References& referenc
         case PictureType::Disposable:
             if (session_.field && state_.frames == 1 && !session_.secondFieldIsI) parity ^= 1;
             ShiftAnchors(parity, references);
-            if (!state_.longTermSet) {
+            if (!dpb_.longTermSet) {
                 references.list0 = state_.past[parity];
                 references.isLatest = references.list0 == state_.lastShortTerm;
                 return references.list0 != kNone;
             }
-            for (uint32_t slot = 0; slot < state_.dpb.size(); ++slot) {
-                const DpbEntry& entry = state_.dpb[slot];
-                const bool isAllowed = entry.inUse && entry.longTermIndex != kNone &&
-                                       state_.longTermAllowed >> entry.longTermIndex & 1 &&
-                                       entry.bottomField == (session_.field && parity == 1);
-                const uint32_t best = references.list0;
-                if (isAllowed && (best == kNone || entry.order > state_.dpb[best].order)) {
-                    references.list0 = slot;
-                }
-            }
+            references.list0 = FindLongTerm(session_.field && parity == 1);
             return references.list0 != kNone;
         case PictureType::B:
-            record.isReference = state_.batch > FieldFactor() && config_.bReferences;
+            record.isReference = state_.batch > fieldFactor_ && config_.bReferences;
             references.list0 = state_.past[parity];
             references.list1 = state_.future[parity];
             if (record.isReference) {
@@ -359,14 +288,14 @@ bool QorGopManager::SelectReferences(PictureRecord& record, References& referenc
 void QorGopManager::AfterPicture(const PictureRecord& record) {
     const uint32_t parity = state_.parity;
     if (record.isReference) {
-        DpbEntry& entry = state_.dpb[record.slot];
+        DpbEntry& entry = dpb_.entries[record.slot];
         entry.inUse = true;
         ++state_.frames;
         if (entry.longTermIndex == kNone) state_.lastShortTerm = record.slot;
         uint32_t& past = state_.past[parity];
         if (!session_.allowsB || config_.bFrames == 0) {
-            if (past != kNone && past != record.slot && state_.dpb[past].longTermIndex == kNone) {
-                state_.dpb[past].inUse = false;
+            if (past != kNone && past != record.slot && dpb_.entries[past].longTermIndex == kNone) {
+                dpb_.entries[past].inUse = false;
             }
             past = record.slot;
         } else if (record.type != PictureType::B && past != kNone) {
@@ -375,54 +304,17 @@ void QorGopManager::AfterPicture(const PictureRecord& record) {
             past = record.slot;
         }
     }
-    state_.longTermSet = false;
+    dpb_.longTermSet = false;
     if (session_.field) state_.parity ^= 1;
 }
 
-void QorGopManager::ReleaseShortTerm() {
+void QorGopManager::ForgetShortTerm() {
     const auto drop = [&](uint32_t& slot) {
-        if (slot != kNone && state_.dpb[slot].longTermIndex == kNone) slot = kNone;
+        if (slot != kNone && dpb_.entries[slot].longTermIndex == kNone) slot = kNone;
     };
-    for (DpbEntry& entry : state_.dpb) entry.inUse = entry.inUse && entry.longTermIndex != kNone;
     drop(state_.lastShortTerm);
     for (uint32_t& anchor : state_.past) drop(anchor);
     for (uint32_t& anchor : state_.future) drop(anchor);
-}
-
-bool QorGopManager::SetLongTermRequest(const PictureRequest& request, PictureType type) {
-    if (request.longTermMask) {
-        if (*request.longTermMask == 0) return false;
-        state_.longTermAllowed = *request.longTermMask;
-        state_.longTermSet = true;
-        ReleaseShortTerm();
-    }
-    if (request.longTermIndex) {
-        const uint32_t index = *request.longTermIndex;
-        const bool isAllowed = index < session_.longTermCount && type != PictureType::Disposable &&
-                               (type != PictureType::Idr || index == 0);
-        if (!isAllowed) return false;
-        state_.requestedLongTerm = index;
-    }
-    return true;
-}
-
-bool QorGopManager::MarkLongTerm(PictureRecord& record, uint32_t slot, size_t& markings) {
-    uint32_t index = state_.requestedLongTerm;
-    state_.requestedLongTerm = kNone;
-    if (index == kNone) index = static_cast<uint32_t>(std::countr_one(state_.longTermUsed));
-    if (index >= session_.longTermCount) return true;
-    if (index != 0 && record.type != PictureType::Idr &&
-        !AddMarking(record, markings, {Marking::kLimitLongTerm, kNone, session_.longTermCount})) {
-        return false;
-    }
-    if (!AddMarking(record, markings, {Marking::kKeepThis, kNone, index})) return false;
-    for (DpbEntry& entry : state_.dpb) {
-        if (entry.inUse && entry.longTermIndex == index) entry.inUse = false;
-    }
-    state_.dpb[slot].longTermIndex = index;
-    state_.longTermUsed |= static_cast<uint16_t>(1u << index);
-    state_.longTermAllowed |= static_cast<uint16_t>(1u << index);
-    return true;
 }
 
 /// Plays the coming pictures through, to count them by type.
@@ -435,7 +327,7 @@ bool QorGopManager::LookAhead(const PictureRequest& first, PictureType type) {
     PictureRequest request;
     request.type = type;
     request.bottomField = first.bottomField;
-    for (uint32_t i = 0; i < config_.countingPeriod; ++i) {
+    for (uint32_t i = 0; i < config_.countingPeriods[0]; ++i) {
         if (!ahead.AddPicture(request)) return false;
         request.type = PictureType::Automatic;
         if (session_.field) request.bottomField = !request.bottomField;

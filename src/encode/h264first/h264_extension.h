@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "encode/framework/encode_extension.h"
+#include "encode/h264first/display_session.h"
 #include "encode/h264first/qor_session.h"
 
 namespace mmd {
@@ -25,6 +26,8 @@ private:
         std::unique_ptr<QorSession> session;
         /// The application hasn't said whether it will send fields: its first picture tells.
         bool mayTurnToFields = false;
+        /// It has layers, but the application speaks of them as of an ordinary stream.
+        bool hasOldLayers = false;
     };
     using Surfaces = std::span<VideoSurface* const>;
 
@@ -32,24 +35,42 @@ private:
     ClientStatus RunOnSession(uint32_t number, Client& client, ClientRecord in, ClientRecord out,
                               Surfaces surfaces);
 
-    ClientStatus ExchangeVersions(ClientRecord in, ClientRecord out);
-    ClientStatus ListCodecs(uint32_t number, ClientRecord in, ClientRecord out);
-    ClientStatus DescribeCodec(ClientRecord in, ClientRecord out);
+    // What there is.
+    ClientStatus ExchangeVersions(bool isDisplay, ClientRecord in, ClientRecord out);
+    ClientStatus ListCodecs(bool lists, ClientRecord in, ClientRecord out) const;
+    ClientStatus DescribeCodec(ClientRecord in, ClientRecord out) const;
+    ClientStatus Query(ClientRecord in, ClientRecord out) const;
+
+    // Sessions and their parameters.
     ClientStatus CreateSession(ClientRecord command, ClientRecord in);
-    ClientStatus GetParams(uint32_t group, const Client& client, ClientRecord out);
+    ClientStatus ReadFullStream(ClientRecord params, Client& client, QorSession::Request& request) const;
+    ClientStatus ReadLayerStream(ClientRecord params, QorSession::Request& request) const;
+    ClientStatus GetParams(uint32_t group, const Client& client, ClientRecord in, ClientRecord out) const;
     ClientStatus SetParams(Client& client, ClientRecord in);
     ClientStatus ReInitialize(Client& client, ClientRecord in);
+
+    // What displays show.
+    ClientStatus CreateDisplay(ClientRecord command, ClientRecord in);
+    ClientStatus RunOnDisplay(uint32_t number, QorTsSession& display, ClientRecord in, ClientRecord out);
+    ClientStatus GetDisplayOutputs(QorTsSession& display, ClientRecord in, ClientRecord out);
+    ClientStatus DescribeDisplayOutput(const DisplayOutput& output, ClientRecord record) const;
+    ClientStatus DescribeDisplays(ClientRecord out) const;
+    ClientStatus MergeDisplayFormat(ClientRecord in) const;
+
+    // Pictures.
     ClientStatus Encode(Client& client, ClientRecord in, ClientRecord out, Surfaces surfaces);
     ClientStatus ReadPicture(ClientRecord record, QorSession::Picture& picture) const;
     ClientStatus TurnToFields(Client& client);
     ClientStatus GetOutputs(Client& client, ClientRecord in, ClientRecord out);
-    ClientStatus DescribeOutput(const QorOutput& output, bool keepsLongTerm, ClientRecord record) const;
-    void CopyFeedback(ClientRecord in, std::span<const QorOutput> outputs);
+    ClientStatus DescribeOutput(const QorOutput& output, const QorSession& session,
+                                ClientRecord record) const;
+    void CopyFeedback(ClientRecord in, std::span<const std::span<const std::byte>> records);
 
     MmdDeviceBase& device_;
     uint32_t version_ = 0;
     uint32_t outputKey_ = 0x3C6EF372;  ///< of copies for applications, which know how it goes on
     std::vector<std::unique_ptr<Client>> clients_;
+    std::vector<std::unique_ptr<QorTsSession>> displays_;
 };
 
 }  // namespace mmd

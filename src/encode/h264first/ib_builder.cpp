@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "encode/h264first/playback.h"
 #include "gpu/hw_surface.h"
 #include "gpu/video_surface.h"
 #include "services/bytes.h"
@@ -17,6 +18,7 @@ enum PacketType : uint32_t {
     kControlPacket = 0x3000004,
     kLayerPacket = 0x4000006,
     kReferencesPacket = 0x5000001,
+    kSecondOutputPacket = 0x5000003,
     kOutputPacket = 0x5000004,
     kFeedbackPacket = 0x5000005,
     kFlushPacket = 0x5000008,
@@ -43,6 +45,14 @@ uint32_t GroupClassOf(TaskKind kind) {
 }
 
 }  // namespace
+
+bool ReachesEngine(const QorEncodeConfig& config, TaskKind kind) {
+    uint32_t point = QorEncodeConfig::kTossPictures;
+    if (kind == TaskKind::Start) point = QorEncodeConfig::kTossStart;
+    if (kind == TaskKind::End) point = QorEncodeConfig::kTossEnd;
+    if (kind == TaskKind::Settings) point = QorEncodeConfig::kTossSettings;
+    return !config.submitsNothing && !(config.tossPoints & (point | QorEncodeConfig::kTossAll));
+}
 
 void QorIbBuilder::Begin(uint32_t streamId) {
     count_ = 0;
@@ -104,6 +114,11 @@ bool QorIbBuilder::AddBlocks(const TaskBlocks& blocks, std::span<const uint8_t> 
 }
 
 bool QorIbBuilder::WriteGroup(const Group& group, const QorTask* task) {
+    if (options_.playback && task) {
+        addresses_.clear();
+        count_ = options_.playback->Load(words_, addresses_, buffers_, *task);
+        return count_ != 0;
+    }
     const size_t start = count_, addresses = addresses_.size();
     const auto header = AddPacket(kGroupPacket, 24);
     const auto write = [&] {
@@ -160,7 +175,7 @@ bool QorIbBuilder::WriteTask(const QorTask& task) {
         case TaskKind::Picture:
             return WritePicture(task);
         case TaskKind::PictureParameters:
-            return !AddBlock(task.blocks, 9).empty();
+            return !AddBlock(task.blocks, kDisplayPictureSlot).empty();
         case TaskKind::Control:
             return AddMark(kControlPacket);
         case TaskKind::Flush:
@@ -189,9 +204,11 @@ bool QorIbBuilder::WriteStart(const TaskBlocks& blocks) {
                              kLayerKindSlot,
                              4,
                              5,
-                             kMultiplexSlot,
-                             kSessionWordSlot};
-    return AddBlocks(blocks, slots);
+                             kMultiplexSlot};
+    constexpr uint8_t kLast[] = {kSessionWordSlot};
+    return AddBlocks(blocks, slots) &&
+           AddBuffer(kSecondOutputPacket, buffers_.secondOutput, buffers_.secondOutputBytes) &&
+           AddBlocks(blocks, kLast);
 }
 
 bool QorIbBuilder::WritePicture(const QorTask& task) {

@@ -7,10 +7,13 @@
 #include <vector>
 
 #include "encode/framework/encode_submitter.h"
+#include "encode/framework/qor_encode_config.h"
 #include "encode/h264first/qor_task.h"
 #include "power/video_load_tracker.h"
 
 namespace mmd {
+
+class QorPlayback;
 
 /// The memory that every group of packets names.
 struct EngineBuffers {
@@ -19,7 +22,12 @@ struct EngineBuffers {
     uint32_t outputAreaBytes = 0;  ///< of one instance
     const HwSurface* feedback = nullptr;
     uint32_t feedbackRecords = 0;
+    const HwSurface* secondOutput = nullptr;  ///< of displays, for streams that aren't in packets
+    uint32_t secondOutputBytes = 0;
 };
+
+/// Whether the settings let such a task go to the engine; tests keep some back.
+bool ReachesEngine(const QorEncodeConfig& config, TaskKind kind);
 
 /// Writes the packets of tasks, one group for each task, until they are sent together.
 class QorIbBuilder {
@@ -35,6 +43,7 @@ public:
         bool reservesCache = false;
         /// The clocks that the engine can have; empty where nobody manages them.
         std::optional<std::array<VideoLoadTracker::Level, 6>> levels{};
+        QorPlayback* playback = nullptr;  ///< has packets for the tasks
     };
 
     QorIbBuilder(const EngineBuffers& buffers, Options options) : buffers_(buffers), options_(options) {}

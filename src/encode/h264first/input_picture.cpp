@@ -47,6 +47,7 @@ InputPicture& InputPicture::operator=(InputPicture&& other) noexcept {
     Release();
     source_ = std::exchange(other.source_, nullptr);
     view_ = other.view_;
+    copies_ = other.copies_;
     surface_ = std::exchange(other.surface_, {});
     copy_ = std::move(other.copy_);
     map_ = std::exchange(other.map_, {});
@@ -55,30 +56,38 @@ InputPicture& InputPicture::operator=(InputPicture&& other) noexcept {
 }
 
 void InputPicture::Release() {
-    if (copy_) source_->copies.Give(std::move(copy_));
+    if (copy_) copies_->Give(std::move(copy_));
     if (mapSurface_) source_->maps.Give(std::move(mapSurface_));
     surface_ = {};
     map_ = {};
     source_ = nullptr;
 }
 
-Status InputPicture::Take(const Source& source, VideoSurface& surface, PlaneRole view, bool copies) {
+Status InputPicture::Take(const Source& source, VideoSurface& surface, const Use& use) {
     source_ = &source;
-    view_ = view;
+    view_ = use.view;
     surface_ = &surface;
+    copies_ = use.isMarked || surface.GetStateFlagB() ? &source.markedCopies : &source.copies;
     if (surface.GetWidth() < source.width || surface.GetHeight() < source.height) return Status::Failed;
-    return copies ? Detach() : Status::Ok;
+    return use.copies ? Detach() : Status::Ok;
+}
+
+Status InputPicture::TakeEmpty(const Source& source) {
+    source_ = &source;
+    copies_ = &source.copies;
+    copy_ = copies_->Take();
+    return copy_ ? Status::Ok : Status::Failed;
 }
 
 Status InputPicture::Detach() {
     VideoSurface* const from = surface_.Get();
     if (copy_ || !from) return Status::Ok;
-    copy_ = source_->copies.Take();
+    copy_ = copies_->Take();
     if (!copy_) return Status::Failed;
     const SurfaceRect whole{0, 0, static_cast<float>(source_->width), static_cast<float>(source_->height)};
     const Status status = source_->copies.Device().GetBlitModule().Blit(*copy_, *from, whole, whole);
     if (status != Status::Ok) {
-        source_->copies.Give(std::move(copy_));
+        copies_->Give(std::move(copy_));
         return status;
     }
     source_->copies.Device().MainWriter()->SubmitAndTime();  // before the encoder reads it
@@ -103,7 +112,7 @@ Status InputPicture::AddMap(const Source& source, uint32_t kind, std::span<const
 
 Status InputPicture::Prepare() {
     if (!Surface()) {
-        copy_ = source_->copies.Take();
+        copy_ = copies_->Take();
         if (!copy_) return Status::Failed;
     }
     if (map_.kind == 0 || mapSurface_) return Status::Ok;

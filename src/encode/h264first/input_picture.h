@@ -26,9 +26,15 @@ public:
     /// What the surfaces of a session have in common.
     struct Source {
         AllocationPool& copies;
+        AllocationPool& markedCopies;  ///< of surfaces that the host has marked
         AllocationPool& maps;
         uint32_t width, height;
         bool field;
+    };
+    struct Use {
+        PlaneRole view = PlaneRole::Frame;  ///< the frame or the field that the picture is
+        bool copies = true;                 ///< at once
+        bool isMarked = false;              ///< a copy is to be marked whatever the surface is
     };
     /// The words of a picture's packet that tell where its planes lie.
     struct Layout {
@@ -45,8 +51,9 @@ public:
     InputPicture& operator=(InputPicture&& other) noexcept;
     ~InputPicture() { Release(); }
 
-    /// `view` is the frame or the field that the picture is.
-    Status Take(const Source& source, VideoSurface& surface, PlaneRole view, bool copies);
+    Status Take(const Source& source, VideoSurface& surface, const Use& use);
+    /// A picture without a surface of the application's.
+    Status TakeEmpty(const Source& source);
     Status AddMap(const Source& source, uint32_t kind, std::span<const std::byte> values);
     explicit operator bool() const { return source_ != nullptr; }
 
@@ -69,6 +76,7 @@ private:
     const Source* source_ = nullptr;
     PlaneRole view_ = PlaneRole::Frame;
     Ref<VideoSurface> surface_;
+    AllocationPool* copies_ = nullptr;
     OwnedSurface copy_;
     MacroblockMap map_;
     OwnedSurface mapSurface_;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "encode/h264first/encode_queries.h"
+#include "encode/h264first/gop_manager.h"
 #include "encode/h264first/level_limits.h"
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
@@ -15,33 +17,15 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kFullMode = 1u << static_cast<uint32_t>(EncodeMode::Full);
 constexpr uint32_t kMostReferences = 16;
+constexpr EngineKind kWirelessEngine{9};
 
-/// Places in the record of an encoding mode.
-enum CapsOffset : size_t {
-    kMaxWidthCaps = 0,
-    kMinWidthCaps = 4,
-    kMaxHeightCaps = 8,
-    kMinHeightCaps = 12,
-    kProfilesCaps = 64,
-    kLevelsCaps = 100,
-    kBFramesCaps = 168,
-    kMaxReferencesCaps = 240,
-    kRefreshModeCaps = 277,
-};
-
-AllocationPool::Kind PicturesOf(uint32_t width, uint32_t height, HeapType heapType) {
-    constexpr uint32_t kFlags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess;
-    return {
-        .width = width, .height = height, .request = {.heapType = heapType, .flags = kFlags}, .black = true};
-}
-
-bool IsListed(const EncoderCaps::Block& caps, size_t list, uint32_t value) {
-    for (uint32_t i = 1; i <= At<uint32_t>(caps, list); ++i) {
-        if (At<uint32_t>(caps, list + 4 * i) == value) return true;
-    }
-    return false;
+AllocationPool::Kind PicturesOf(uint64_t width, uint64_t height, HeapType heapType, uint32_t moreFlags = 0) {
+    const uint32_t flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | moreFlags;
+    return {.width = static_cast<uint32_t>(width),
+            .height = static_cast<uint32_t>(height),
+            .request = {.heapType = heapType, .flags = flags},
+            .black = true};
 }
 
 /// How the engine numbers the types of pictures.
@@ -78,40 +62,45 @@ QorSession::~QorSession() {
     if (isOpen_) device_.Adapter().PowerQueue().Loads().Close(device_, engineKind_, stream_);
 }
 
-std::optional<EncoderCaps::Block> QorSession::QueryCaps(MmdDeviceBase& device, uint32_t mode) {
-    const auto& config = device.Get<QorEncodeConfig>();
-    if ((config.modes & mode) != mode) return {};
-    EncoderCaps::Block caps = config.caps.BlockFor(mode);
-    if (mode == kFullMode) Put(std::span(caps), kMaxReferencesCaps, std::array{kMostReferences, 1u});
-    return caps;
-}
-
 Status QorSession::Init() {
     if (!Validate()) return Status::Failed;
-    constexpr EngineKind kEngine{4}, kFastEngine{5};
-    engineKind_ = request_.lowLatency ? kFastEngine : kEngine;
-    const Status status =
-        device_.Adapter().PowerQueue().Loads().Open(device_, engineKind_, Demand(), config_.power, stream_);
-    if (status != Status::Ok) return status;
-    isOpen_ = true;
+    if (const Status status = Open(ChooseEngine()); status != Status::Ok) return status;
     return Build(0);
+}
+
+EngineKind QorSession::ChooseEngine() const {
+    constexpr EngineKind kEngine{4}, kFastEngine{5};
+    if (request_.isWireless) return kWirelessEngine;
+    return request_.lowLatency ? kFastEngine : kEngine;
+}
+
+Status QorSession::Open(EngineKind engine) {
+    engineKind_ = engine;
+    const Status status =
+        device_.Adapter().PowerQueue().Loads().Open(device_, engine, Demand(), config_.power, stream_);
+    isOpen_ = status == Status::Ok;
+    return status;
 }
 
 uint32_t QorSession::Demand() const {
     constexpr uint64_t kLargePicture = 1280 * 720;
     const bool isLarge = uint64_t{request_.width} * request_.height > kLargePicture;
-    return (request_.lowLatency ? 1 : 3) + uint32_t{isLarge};
+    return (request_.lowLatency || request_.isWireless ? 1 : 3) + uint32_t{isLarge};
+}
+
+bool QorSession::HasLayer(uint32_t layer, uint32_t quality) const {
+    return HasLayers() && layer <= At<uint32_t>(caps_, kHighestLayerCaps) &&
+           quality <= At<uint32_t>(caps_, kHighestQualityCaps);
 }
 
 bool QorSession::Validate() {
-    const auto caps = QueryCaps(device_, kFullMode);
+    const auto caps = QueryModeCaps(device_, Mode());
     if (!caps) return false;
     caps_ = *caps;
     const auto isWithin = [&](uint32_t value, size_t most, size_t least) {
         return value >= At<uint32_t>(caps_, least) && value <= At<uint32_t>(caps_, most);
     };
     Request& request = request_;
-    if (config_.instances < 2 || config_.blocksDisplays) request.singleInstance = true;
     if (request.usage != 1 && request.usage != 10) request.usage = 5;
     if (!isWithin(request.width, kMaxWidthCaps, kMinWidthCaps) ||
         !isWithin(request.height, kMaxHeightCaps, kMinHeightCaps) || request.rateNumerator == 0 ||
@@ -121,15 +110,11 @@ bool QorSession::Validate() {
     }
     if (!request.keepsLongTerm) request.longTermCount = 0;
     if (request.keepsLongTerm && (request.field || request.longTermCount == 0)) return false;
-
-    codesB_ = caps_[kBFramesCaps] != std::byte{0};
-    const uint32_t leastWithoutB = request.field ? 2 : 1;
-    uint32_t least = leastWithoutB + codesB_;
-    if (request.references != 0 && request.references < least) {
-        codesB_ = false;
-        least = leastWithoutB;
-        if (request.references < least) return false;
+    uint32_t leastReferences = 2;
+    if (!(HasLayers() ? ValidateLayers() : ValidateFull(leastReferences)) || !CheckLevel(leastReferences)) {
+        return false;
     }
+
     const uint32_t rows = request.field ? request.height / 2 : request.height;
     const uint64_t macroblocks = DivideUp(request.width, 16) * DivideUp(rows, 16);
     params_ = {.width = request.width,
@@ -140,13 +125,35 @@ bool QorSession::Validate() {
                .rateDenominator = request.rateDenominator,
                .usage = request.usage,
                .macroblocks = static_cast<uint32_t>(macroblocks),
+               .references = references_,
+               .mode = Mode(),
+               .isWireless = request.isWireless,
                .allowsB = codesB_,
                .keepsLongTerm = request.keepsLongTerm,
                .caps = &caps_};
-    if (!CheckLevel(least)) return false;
-    params_.references = references_;
     values_.SetDefaults(params_);
     return true;
+}
+
+bool QorSession::ValidateFull(uint32_t& leastReferences) {
+    Request& request = request_;
+    if (config_.instances < 2 || config_.blocksDisplays) request.singleInstance = true;
+    request.isWireless = request.isWireless && caps_[kWirelessCaps] != std::byte{0};
+    if (request.isWireless) request.singleInstance = true;
+    codesB_ = caps_[kBFramesCaps] != std::byte{0};
+    const uint32_t leastWithoutB = request.field ? 2 : 1;
+    leastReferences = leastWithoutB + codesB_;
+    if (request.references == 0 || request.references >= leastReferences) return true;
+    codesB_ = false;
+    leastReferences = leastWithoutB;
+    return request.references >= leastReferences;
+}
+
+bool QorSession::ValidateLayers() {
+    request_.singleInstance = config_.instances < 2;
+    const uint32_t count = request_.layers->count;
+    return !request_.field && request_.layers->mode == 0 && count >= 1 &&
+           count <= At<uint32_t>(caps_, kHighestLayerCaps) + 1;
 }
 
 /// The level decides how many pictures a decoder can keep.
@@ -160,31 +167,58 @@ bool QorSession::CheckLevel(uint32_t leastReferences) {
     return references_ != 0 && references_ <= most && references_ > request_.longTermCount;
 }
 
-Status QorSession::Build(uint16_t firstIdrId) {
+Status QorSession::StartEngine(const QorRingEngine::Session& session) {
     const uint32_t rows = request_.field ? request_.height / 2 : request_.height;
-    copies_.emplace(device_, PicturesOf(static_cast<uint32_t>(AlignUp(request_.width, 16)),
-                                        static_cast<uint32_t>(AlignUp(rows, 16)), HeapType::HostsChoice));
-    source_.emplace(InputPicture::Source{*copies_, maps_, request_.width, request_.height, request_.field});
-    engine_ = std::make_unique<QorRingEngine>(
-        device_,
-        QorRingEngine::Session{.width = request_.width,
-                               .height = request_.height,
-                               .field = request_.field,
-                               .references = references_,
-                               .singleInstance = request_.singleInstance,
-                               .keepsBlack = request_.auxiliary[0] != 0 && request_.auxiliary[1] != 0,
-                               .amounts = config_.full},
-        engineKind_);
-    if (const Status status = engine_->Init(stream_.handle, onPicture_); status != Status::Ok) return status;
-    gop_ = std::make_unique<QorGopManager>(QorGopManager::Session{.width = request_.width,
-                                                                  .height = request_.height,
-                                                                  .pitch = engine_->References().pitch,
-                                                                  .field = request_.field,
-                                                                  .allowsB = codesB_,
-                                                                  .references = references_,
-                                                                  .longTermCount = request_.longTermCount},
-                                           firstIdrId, static_cast<PictureSink&>(*this));
+    const uint64_t width = AlignUp(request_.width, 16), height = AlignUp(rows, 16);
+    copies_.emplace(device_, PicturesOf(width, height, HeapType::HostsChoice));
+    markedCopies_.emplace(device_,
+                          PicturesOf(width, height, HeapType::HostsChoice, SurfaceRequest::kStateFlagB));
+    source_.emplace(InputPicture::Source{*copies_, *markedCopies_, maps_, request_.width, request_.height,
+                                         request_.field});
+    engine_ = std::make_unique<QorRingEngine>(device_, session, engineKind_);
+    const Status status = engine_->Init(stream_.handle, onPicture_);
+    if (status != Status::Ok) engine_.reset();
+    return status;
+}
+
+Status QorSession::Build(uint16_t firstIdrId) {
+    const Status status = StartEngine({.width = request_.width,
+                                       .height = request_.height,
+                                       .field = request_.field,
+                                       .references = references_,
+                                       .singleInstance = request_.singleInstance,
+                                       .keepsBlack = request_.auxiliary[0] != 0 && request_.auxiliary[1] != 0,
+                                       .amounts = config_.full});
+    if (status != Status::Ok) return status;
+    gop_ = MakeGopManager(firstIdrId);
     return SendStart();
+}
+
+std::unique_ptr<QorGopManagerBase> QorSession::MakeGopManager(uint16_t firstIdrId) {
+    const uint32_t pitch = engine_->References().pitch;
+    layerGop_ = nullptr;
+    if (!HasLayers()) {
+        return std::make_unique<QorGopManager>(
+            QorGopManager::Session{.width = request_.width,
+                                   .height = request_.height,
+                                   .pitch = pitch,
+                                   .field = request_.field,
+                                   .allowsB = codesB_,
+                                   .references = references_,
+                                   .longTermCount = request_.longTermCount},
+            firstIdrId, static_cast<PictureSink&>(*this));
+    }
+    auto gop = std::make_unique<QorLayerGopManager>(
+        QorLayerGopManager::Session{.width = request_.width,
+                                    .height = request_.height,
+                                    .pitch = pitch,
+                                    .layers = request_.layers->count,
+                                    .references = references_,
+                                    .longTermCount = request_.longTermCount},
+        firstIdrId, static_cast<PictureSink&>(*this));
+    layerGop_ = gop.get();
+    params_.mostLayers = std::min(gop->GetMostLayers(), request_.layers->count);
+    return gop;
 }
 
 Status QorSession::SendStart() {
@@ -194,24 +228,42 @@ Status QorSession::SendStart() {
     // Of reference pictures: whether they are tiled, and how.
     const bool isTiled = config_.referenceTiling != 0 && config_.referenceTiling != 2;
     const uint32_t tiling = isTiled ? (config_.referenceTiling == 3 ? 0 : 1) | 2 << 8 : 0;
-    const auto& [mode, firstSwitch, secondSwitch, percentage] = request_.auxiliary;
-    task->blocks.Set(kSessionSlot,
-                     std::array<uint32_t, 14>{1, request_.profile, request_.level, request_.field,
-                                              request_.width, request_.height, layout.pitch, layout.pitch,
-                                              config_.caps.AlignHeight2(request_.height, request_.field) / 8,
-                                              tiling | uint32_t{request_.singleInstance} << 24,
-                                              layout.regionBytes, layout.blackLuma, layout.blackChroma,
-                                              uint32_t{mode} | uint32_t{firstSwitch} << 8 |
-                                                  uint32_t{secondSwitch} << 16 | uint32_t{percentage} << 24});
+    std::array<uint32_t, 14> session{1,
+                                     request_.profile,
+                                     request_.level,
+                                     request_.field,
+                                     request_.width,
+                                     request_.height,
+                                     layout.pitch,
+                                     layout.pitch,
+                                     config_.caps.AlignHeight2(request_.height, request_.field) / 8,
+                                     tiling};
+    if (HasLayers()) {
+        const Layers& layers = *request_.layers;
+        task->blocks.Set(kLayerKindSlot, std::array{layers.words[0], layers.words[1], layers.mode});
+    } else {
+        const auto& [mode, firstSwitch, secondSwitch, percentage] = request_.auxiliary;
+        session[9] |= uint32_t{request_.singleInstance} << 24;
+        session[10] = layout.regionBytes;
+        session[11] = layout.blackLuma;
+        session[12] = layout.blackChroma;
+        session[13] = uint32_t{mode} | uint32_t{firstSwitch} << 8 | uint32_t{secondSwitch} << 16 |
+                      uint32_t{percentage} << 24;
+        task->blocks.Set(kSessionWordSlot, request_.auxiliaryWord);
+    }
+    task->blocks.Set(kSessionSlot, session);
     task->blocks.Set(kScratchSlot, layout.scratch);
-    task->blocks.Set(kSessionWordSlot, request_.auxiliaryWord);
+    if (request_.isWireless) {
+        task->blocks.Set(kStreamSlot, std::array<uint32_t, 6>{1, 4});
+        task->blocks.Set(kMultiplexSlot, std::array<uint32_t, 4>{0, 0, 0, 1});
+    }
     task->kind = TaskKind::Start;
     task->frameId = engine_->NextFrameId();
     return engine_->Commit();
 }
 
 void QorSession::SendEnd() {
-    if (!engine_ || !gop_) return;
+    if (!engine_) return;
     engine_->Flush();
     if (QorTask* const task = engine_->AcquireTask()) {
         task->kind = TaskKind::End;
@@ -240,29 +292,44 @@ Status QorSession::ReportLoad() {
                : Status::Failed;
 }
 
+bool QorSession::DefersLayers(const EncodeParams& params) const {
+    return layerGop_ && !layerGop_->IsBetweenUnits() &&
+           params.Get(kHighestLayerParam) + 1 != layerGop_->GetLayerCount();
+}
+
 Status QorSession::SetParams(EncodeParams params) {
     if (!gop_) return Status::Failed;
     if (gop_->QueuedPictureCount() + 1 > engine_->FreeTaskCount()) return Status::Busy;
     if (!params.Validate(params_)) return Status::Failed;
+    // New layers come with a later picture, where a pattern begins.
+    const bool defers = params.Changed() & kLayerGroup && DefersLayers(params);
+    const EncodeParams wanted = params;
     EncodeParams merged = values_;
-    merged.Merge(params);
-    if ((merged.Changed() & kAllGroups) == 0) return Status::Ok;
-
-    QorTask* const task = engine_->AcquireTask();
-    if (!task || !merged.Write(task->blocks, params_)) return Status::Failed;
-    task->kind = TaskKind::Settings;
-    task->frameId = engine_->NextFrameId();
-    if (const Status status = engine_->Commit(); status != Status::Ok) return status;
-    merged.SetChanged(merged.Changed() & ~kAllGroups);
-    params_.wasSent = true;
-    values_ = merged;
-    return gop_->Configure(values_.MakeGopConfig(params_)) ? Status::Ok : Status::Failed;
+    if (defers) {
+        params.SetChanged(params.Changed() & ~kLayerGroup);
+        merged.SetChanged(merged.Changed() & ~kLayerGroup);
+    }
+    merged.Merge(params, params_);
+    if ((merged.Changed() & kAllGroups) != 0) {
+        QorTask* const task = engine_->AcquireTask();
+        if (!task || !merged.Write(task->blocks, params_)) return Status::Failed;
+        task->kind = TaskKind::Settings;
+        task->frameId = engine_->NextFrameId();
+        if (const Status status = engine_->Commit(); status != Status::Ok) return status;
+        merged.SetChanged(merged.Changed() & ~kAllGroups);
+        params_.wasSent = true;
+        values_ = merged;
+        GopConfig config = values_.MakeGopConfig(params_);
+        if (defers) config.layers = layerGop_->GetLayerCount();
+        if (!gop_->Configure(config)) return Status::Failed;
+    }
+    if (defers) values_.TakeLayers(wanted);
+    return Status::Ok;
 }
 
-bool QorSession::NeedsCopy(const Picture& picture) const {
-    const VideoSurface& surface = *picture.input;
+bool QorSession::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const {
     if (!config_.copiesInput) return false;
-    if (config_.copiesAllInput || request_.field || gop_->GetBFrameCount() != 0 || !picture.mayKeepInput) {
+    if (config_.copiesAllInput || request_.field || gop_->GetBFrameCount() != 0 || !mayKeepInput) {
         return true;
     }
     const bool isAligned =
@@ -273,25 +340,49 @@ bool QorSession::NeedsCopy(const Picture& picture) const {
     return !surface.IsVideoFormatSurface() && !isReady;
 }
 
+Status QorSession::PrepareReferences(const Picture& picture, PictureRequest& request) {
+    const bool isMarked = picture.input->GetStateFlagB() || skipsPictures_;
+    bool isNew = false;
+    if (const Status status = engine_->MarkReferences(isMarked, isNew); status != Status::Ok) return status;
+    if (isNew) request.type = PictureType::Idr;
+    request.referenceUse = {config_.twoPipesDisabled, true, isMarked};
+    return Status::Ok;
+}
+
 Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
     if (!gop_) return Status::Failed;
     if ((values_.Changed() & kAllGroups) != 0) {
         if (const Status status = SetParams(values_); status != Status::Ok) return status;
     }
     if (gop_->QueuedPictureCount() + 1 > engine_->FreeTaskCount()) return Status::Busy;
+    if (picture.reconstructed && config_.makesRecordings) return Status::Failed;
     PictureRequest request = picture.request;
     if (!picture.input) {
         frameId = 0;
-        const bool ends = request.endFlagA || request.endFlagB;
+        const bool ends = !HasLayers() && (request.endFlagA || request.endFlagB);
         return ends && gop_->Flush(request.endFlagA, request.endFlagB) ? Status::Ok : Status::Failed;
     }
     if ((picture.view != PlaneRole::Frame) != request_.field) return Status::Failed;
-    if (request.refresh && caps_[kRefreshModeCaps] == std::byte{0}) return Status::Failed;
+    if (request.refresh && (HasLayers() || caps_[kRefreshCaps] == std::byte{0})) return Status::Failed;
     if (request.direct) return Status::Failed;  // no GPU's engine takes them
+
+    // What the application may decide depends on the engine and on its own kind.
+    const uint32_t mayDecide = HasLayers() ? config_.softwareMode : 7;
+    const std::array disabled{config_.twoPipesDisabled, config_.offloadingDisabled};
+    for (uint32_t i = 0; i < disabled.size(); ++i) {
+        request.referenceUse[i] = request.referenceUse[i] || disabled[i] || !(mayDecide >> i & 1);
+    }
+    if (request_.isWireless) {
+        if (const Status status = PrepareReferences(picture, request); status != Status::Ok) return status;
+    }
 
     Waiting waiting;
     waiting.frameId = engine_->NextFrameId();
-    Status status = waiting.input.Take(*source_, *picture.input, picture.view, NeedsCopy(picture));
+    const InputPicture::Use use{
+        .view = picture.view,
+        .copies = NeedsCopy(*picture.input, picture.mayKeepInput && mayDecide >> 2 & 1),
+        .isMarked = skipsPictures_};
+    Status status = waiting.input.Take(*source_, *picture.input, use);
     if (status == Status::Ok && picture.mapKind != 0) {
         status = waiting.input.AddMap(*source_, picture.mapKind, picture.map);
     }
@@ -299,8 +390,6 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
     waiting.reconstructed = picture.reconstructed;
     frameId = request.frameId = waiting.frameId;
     request.bottomField = picture.view == PlaneRole::BottomField;
-    request.referenceUse[0] = request.referenceUse[0] || config_.twoPipesDisabled;
-    request.referenceUse[1] = request.referenceUse[1] || config_.offloadingDisabled;
 
     waiting_.push_back(std::move(waiting));
     if (gop_->AddPicture(request)) return Status::Ok;
@@ -375,7 +464,13 @@ void QorSession::DescribeSurfaces(const PictureRecord& record, const Waiting& wa
 }
 
 Status QorSession::QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits) {
-    return engine_ ? engine_->QueryOutputs(count, outputs, waits) : Status::Failed;
+    if (!engine_) return Status::Failed;
+    const Status status = engine_->QueryOutputs(count, outputs, waits);
+    if (status != Status::Ok || !outputs.data()) return status;
+    for (const QorOutput& output : outputs.first(count)) {
+        if (output.status >= QorOutput::kFirstClass) skipsPictures_ = output.status == QorOutput::kThirdClass;
+    }
+    return status;
 }
 
 Status QorSession::ReleaseOutputs(uint32_t frameId) {

@@ -9,14 +9,21 @@
 #include <vector>
 
 #include "encode/h264first/encode_params.h"
-#include "encode/h264first/gop_manager.h"
+#include "encode/h264first/gop_manager_base.h"
+#include "encode/h264first/layer_gop_manager.h"
 #include "encode/h264first/ring_engine.h"
 
 namespace mmd {
 
 /// An application's H.264 stream on the first encode engine.
-class QorSession final : private PictureSink {
+class QorSession : private PictureSink {
 public:
+    /// A stream whose highest layers can be left out.
+    struct Layers {
+        uint32_t mode = 0;  ///< how layers differ in more than their pictures; no engine has that
+        std::array<uint32_t, 2> words{};
+        uint32_t count = 4;
+    };
     struct Request {
         uint32_t width = 0, height = 0;
         uint32_t profile = 0, level = 0;
@@ -28,6 +35,8 @@ public:
         bool keepsLongTerm = false;
         uint32_t longTermCount = 0;
         bool singleInstance = false;
+        bool isWireless = false;  ///< the stream goes to a display, with little delay
+        std::optional<Layers> layers{};
         std::array<uint8_t, 4> auxiliary{};  ///< a mode, two switches and a percentage, for the engine
         uint32_t auxiliaryWord = 0;
     };
@@ -47,24 +56,40 @@ public:
     QorSession(const QorSession&) = delete;
     QorSession& operator=(const QorSession&) = delete;
 
-    Status Init();
+    virtual Status Init();
     /// Begins the stream anew with other properties.
-    Status ReInitialize(const Request& request);
+    virtual Status ReInitialize(const Request& request);
 
     const Request& GetRequest() const { return request_; }
+    bool HasLayers() const { return request_.layers.has_value(); }
+    /// Whether the stream could have such a layer.
+    bool HasLayer(uint32_t layer, uint32_t quality) const;
     uint32_t Macroblocks() const { return params_.macroblocks; }
     const EncodeParams& Params() const { return values_; }
     /// `Busy` here and below: the application must release outputs first.
-    Status SetParams(EncodeParams params);
+    virtual Status SetParams(EncodeParams params);
     /// Tells the driver how much there is to do.
     Status ReportLoad();
 
-    Status Encode(const Picture& picture, uint32_t& frameId);
+    virtual Status Encode(const Picture& picture, uint32_t& frameId);
     Status QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits);
     Status ReleaseOutputs(uint32_t frameId);
 
-    /// What the application gets to know of an encoding mode. Empty when there is none.
-    static std::optional<EncoderCaps::Block> QueryCaps(MmdDeviceBase& device, uint32_t mode);
+protected:
+    /// Opens a stream on an engine.
+    Status Open(EngineKind engine);
+    Status StartEngine(const QorRingEngine::Session& session);
+    void SendEnd();
+
+    MmdDeviceBase& device_;
+    const QorEncodeConfig& config_;
+    Request request_;
+    EncoderCaps::Block caps_{};
+    ParamContext params_;
+    std::optional<AllocationPool> copies_, markedCopies_;
+    std::optional<InputPicture::Source> source_;
+    std::unique_ptr<QorRingEngine> engine_;
+    EncodeParams values_;
 
 private:
     struct Waiting {
@@ -73,37 +98,36 @@ private:
         Ref<VideoSurface> reconstructed;
     };
 
+    EncodeMode Mode() const { return HasLayers() ? EncodeMode::Layers : EncodeMode::Full; }
+    EngineKind ChooseEngine() const;
+    uint32_t Demand() const;
     bool Validate();
+    bool ValidateFull(uint32_t& leastReferences);
+    bool ValidateLayers();
     bool CheckLevel(uint32_t leastReferences);
     Status Build(uint16_t firstIdrId);
+    std::unique_ptr<QorGopManagerBase> MakeGopManager(uint16_t firstIdrId);
     Status SendStart();
-    void SendEnd();
-    uint32_t Demand() const;
-    bool NeedsCopy(const Picture& picture) const;
+    /// Whether the number of layers can't change now.
+    bool DefersLayers(const EncodeParams& params) const;
+    bool NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const;
+    /// Has references of the kind that a display's pictures need. New ones are empty.
+    Status PrepareReferences(const Picture& picture, PictureRequest& request);
 
     bool Submit(const PictureRecord& record) override;
     void DescribeSurfaces(const PictureRecord& record, const Waiting& waiting, QorTask& task) const;
 
-    MmdDeviceBase& device_;
-    const QorEncodeConfig& config_;
-    Request request_;
     const std::function<void()> onPicture_;
-    EncoderCaps::Block caps_{};
-    ParamContext params_;
     uint32_t references_ = 0;
     bool codesB_ = false;
     EngineKind engineKind_{};
     EngineStream stream_;
     bool isOpen_ = false;
-
-    // In the order in which they need each other.
+    bool skipsPictures_ = false;  ///< what the engine said about the last output
     AllocationPool maps_;
-    std::optional<AllocationPool> copies_;
-    std::optional<InputPicture::Source> source_;
-    std::unique_ptr<QorRingEngine> engine_;
     std::vector<Waiting> waiting_;
-    std::unique_ptr<QorGopManager> gop_;
-    EncodeParams values_;
+    std::unique_ptr<QorGopManagerBase> gop_;
+    QorLayerGopManager* layerGop_ = nullptr;  ///< the same, where there are layers
 };
 
 }  // namespace mmd

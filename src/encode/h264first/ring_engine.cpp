@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "encode/h264first/stream_filling.h"
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
@@ -68,17 +69,6 @@ std::span<std::byte> CompactSegments(std::span<std::byte> data, std::span<const 
     return data.first(written);
 }
 
-/// Rate control has the stream filled up with a unit that decoders skip.
-void WriteFiller(std::span<std::byte> data, uint32_t size) {
-    constexpr uint32_t kSmallest = 17;
-    if (size < kSmallest || size > data.size()) return;
-    constexpr std::array<uint8_t, 5> kStart{0, 0, 0, 1, 0x0C};
-    const auto filler = data.last(size);
-    std::memcpy(filler.data(), kStart.data(), kStart.size());
-    std::ranges::fill(filler.subspan(kStart.size()), std::byte{0xFF});
-    filler.back() = std::byte{0x80};
-}
-
 }  // namespace
 
 QorRingEngine::QorRingEngine(MmdDeviceBase& device, const Session& session, EngineKind engine)
@@ -106,7 +96,8 @@ Status QorRingEngine::Init(uint32_t streamId, std::function<void()> onPicture) {
                 .outputAreaBytes = session_.amounts.outputs * outputPerTask_,
                 .feedback = feedback_->MainPlane(),
                 .feedbackRecords = static_cast<uint32_t>(tasks_.size())};
-    QorIbBuilder::Options options{.reservesCache = !config_.reservedCacheDisabled};
+    QorIbBuilder::Options options{.reservesCache = !config_.reservedCacheDisabled,
+                                  .playback = session_.playback};
     if (config_.power.isManaged) options.levels = device_.Adapter().PowerQueue().Loads().Levels(device_);
     builder_ = std::make_unique<QorIbBuilder>(buffers_, options);
 
@@ -150,10 +141,25 @@ Status QorRingEngine::CreateBuffers() {
     return Status::Ok;
 }
 
+Status QorRingEngine::MarkReferences(bool isMarked, bool& isNew) {
+    isNew = false;
+    if (isMarked == hasMarkedReferences_ && references_) return Status::Ok;
+    if (HasWaitingTasks()) return Status::Busy;  // they still need the old ones
+    references_.reset();
+    buffers_.references = nullptr;
+    hasMarkedReferences_ = isMarked;
+    if (const Status status = CreateReferences(); status != Status::Ok) return status;
+    buffers_.references = references_->MainPlane();
+    isNew = true;
+    return Status::Ok;
+}
+
 Status QorRingEngine::CreateReferences() {
-    const SurfaceRequest request{.heapType = HeapType::Dynamic,
-                                 .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess,
-                                 .extra = 256};
+    const uint32_t mark = hasMarkedReferences_ ? uint32_t{SurfaceRequest::kStateFlagB} : 0;
+    const SurfaceRequest request{
+        .heapType = HeapType::Dynamic,
+        .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | mark,
+        .extra = 256};
     const auto width = static_cast<uint32_t>(AlignUp(session_.width, 16));
     const auto height = static_cast<uint32_t>(AlignUp(session_.height, 32));
     {
@@ -405,17 +411,7 @@ Status QorRingEngine::Send(Batch& batch) {
         if (isPicture) inputs[pictures++] = task.input.Surface();
     }
     if (count == 0) return Status::Failed;
-    const std::array<uint32_t, 9> tossed{0,
-                                         QorEncodeConfig::kTossStart,
-                                         QorEncodeConfig::kTossEnd,
-                                         QorEncodeConfig::kTossSettings,
-                                         QorEncodeConfig::kTossPictures,
-                                         QorEncodeConfig::kTossPictures,
-                                         QorEncodeConfig::kTossPictures,
-                                         QorEncodeConfig::kTossPictures,
-                                         QorEncodeConfig::kTossPictures};
-    const uint32_t toss = tossed[static_cast<size_t>(TaskAt(submitted_).kind)] | QorEncodeConfig::kTossAll;
-    if (!config_.submitsNothing && !(config_.tossPoints & toss)) {
+    if (ReachesEngine(config_, TaskAt(submitted_).kind)) {
         const Status status = submitter_.Send(builder_->Packets(), builder_->Addresses(),
                                               std::span<VideoSurface* const>(inputs).first(pictures));
         if (status != Status::Ok) return status;

@@ -29,6 +29,7 @@ public:
         bool singleInstance = true;
         bool keepsBlack = false;  ///< a black picture lies behind the references
         QorEncodeConfig::Amounts amounts{};
+        QorPlayback* playback = nullptr;  ///< gives packets in place of those for the tasks
     };
     /// Where what lies in the reference buffer, in bytes.
     struct ReferenceLayout {
@@ -48,10 +49,14 @@ public:
     Status Init(uint32_t streamId, std::function<void()> onPicture);
 
     const ReferenceLayout& References() const { return layout_; }
+    /// Makes the references anew, and empty, if the host is to treat them otherwise than now.
+    Status MarkReferences(bool isMarked, bool& isNew);
     uint32_t OutputPerTask() const { return outputPerTask_; }
     uint32_t NextFrameId() { return nextFrameId_++; }
     uint32_t PicturesSubmitted() const { return picturesSubmitted_; }
 
+    /// Whether tasks wait until there is room for their output.
+    bool HasWaitingTasks() const { return submitted_ != head_; }
     /// Tasks that can be added before an output is released.
     uint32_t FreeTaskCount();
     /// The next task, to be filled and committed; null while there are as many as can be.
@@ -106,6 +111,7 @@ private:
     const uint32_t outputPerTask_;
     const uint32_t recordBytes_;
     uint32_t streamId_ = 0;
+    bool hasMarkedReferences_ = false;
     ReferenceLayout layout_;
     OwnedSurface output_, feedback_, references_;
     std::span<std::byte> outputBytes_;

@@ -76,7 +76,8 @@ public:
     }
     /// Whether a decoder shows all pictures that were accepted, in their order.
     testing::AssertionResult ShowsAll() {
-        if (encoder.Finish() != 0) return testing::AssertionFailure() << "can't finish";
+        // Nothing waits for later pictures where there are layers.
+        if (properties_.layers == 0 && encoder.Finish() != 0) return testing::AssertionFailure() << "can't finish";
         Collect();
         if (coded_.size() != given_.size()) {
             return testing::AssertionFailure() << coded_.size() << " of " << given_.size() << " pictures";
@@ -95,6 +96,28 @@ public:
         }
         if (expected == given_.end()) return testing::AssertionSuccess();
         return testing::AssertionFailure() << "only " << shown << " pictures of " << given_.size();
+    }
+
+    /// How many pictures decoders still show, all of them right. 0: some are wrong.
+    size_t ShowWithoutHighestLayer() const {
+        size_t shown = 0;
+        auto expected = given_.begin();
+        for (const sim::ByteList& stream : streams_) {
+            sim::ByteList kept;
+            for (const sim::ByteView unit : sim::SplitUnits(stream)) {
+                if (sim::h264::UnitHeader(unit[0]).IsSlice() && (unit[0] & std::byte{0x60}) == std::byte{0}) {
+                    continue;
+                }
+                kept.insert(kept.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
+                kept.insert(kept.end(), unit.begin(), unit.end());
+            }
+            for (const Frame& frame : sim::DecodeH264(kept)) {
+                while (expected != given_.end() && frame != expected->second) ++expected;
+                if (expected == given_.end()) return 0;
+                ++shown;
+            }
+        }
+        return shown;
     }
 
     VideoEncoder encoder;
@@ -147,6 +170,22 @@ TEST(H264Encoding, PutsPicturesInOrder) {
         for (int i = 0; i < 17; ++i) ASSERT_EQ(film.Add(), 0u) << i;
         EXPECT_TRUE(film.ShowsAll());
         EXPECT_GT(std::ranges::count(film.types, 3u), 5);
+    }
+}
+
+TEST(H264Encoding, HasLayersThatCanBeLeftOut) {
+    for (uint32_t layers = 1; layers <= 4; ++layers) {
+        SCOPED_TRACE(layers);
+        Testbed bed;
+        Film film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = 4});
+        ASSERT_TRUE(film.encoder) << film.encoder.Result();
+        const sim::ApplicationRecord pattern(60, {{12, layers - 1}});
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
+        for (int i = 0; i < 33; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+        EXPECT_TRUE(film.ShowsAll());
+        // Every second picture is in the highest layer, and no other one needs it.
+        const size_t needed = film.ShowWithoutHighestLayer();
+        EXPECT_EQ(needed, layers == 1 ? 33u : 17u);
     }
 }
 

@@ -1,0 +1,274 @@
+#include "encode/external/external_encode_session.h"
+
+#include <algorithm>
+#include <array>
+
+#include "gpu/surface_lock.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+enum BridgePacket : uint32_t {
+    kSubmissionPacket = 0x30000001,
+    kCommandsPacket = 0x32000001,
+    kTwoPlanesPacket = 0x32000002,
+    kOnePlanePacket = 0x32000003,
+    kBufferPacket = 0x32000004,
+};
+
+constexpr uint32_t kMostCommandBytes = 16384, kMostResources = 64;
+
+/// Places in the record of a submission.
+constexpr size_t kCommandBytes = 8, kResourceCount = 12, kResourceRecords = 16;
+
+bool HasTwoPlanes(SurfaceFormat format) {
+    switch (format) {
+        case SurfaceFormat::NV12Tiled:
+        case SurfaceFormat::NV12:
+        case SurfaceFormat::AYUV8888:
+        case SurfaceFormat::AYUV2101010:
+        case SurfaceFormat::P010:
+            return true;
+        default:
+            return false;
+    }
+}
+
+/// How the engine numbers the layouts of planes.
+uint32_t TileModeCode(const HwSurface& plane) {
+    switch (plane.GetHostSwizzleMode()) {
+        case 1:
+            return 1;
+        case 2:
+            return 6;
+        case 5:
+            return 2;
+        case 6:
+            return 7;
+        case 9:
+            return 3;
+        case 10:
+            return 8;
+        case 21:
+            return 4;
+        case 25:
+            return 5;
+        case 27:
+            return 11;
+        case kNoSwizzleMode:
+            return plane.GetHostTileMode() == 2 ? 10 : plane.GetHostTileMode() == 7 ? 9 : 0;
+        default:
+            return 0;
+    }
+}
+
+}  // namespace
+
+ExternalEncodeSession::ExternalEncodeSession(MmdDeviceBase& device)
+    : device_(device),
+      buffers_(device, {.width = kMostCommandBytes,
+                        .height = 1,
+                        .format = SurfaceFormat::X8,
+                        .request = {.heapType = HeapType::Visible,
+                                    .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle,
+                                    .alignment = 1,
+                                    .extra = 256,
+                                    .kind = 2}}) {}
+
+bool ExternalEncodeSession::IsSupported(const AdapterInfo& info) {
+    constexpr uint32_t kFirstFamily = 142;
+    return info.GetFamilyId() >= kFirstFamily;
+}
+
+std::vector<size_t> ExternalEncodeSession::ListEngines(const AdapterInfo& info) {
+    std::vector<size_t> engines;
+    const size_t count = IsSupported(info) ? std::min<size_t>(info.GetHwWord154(), kDisplayPipeCount) : 0;
+    for (size_t i = 0; i < count; ++i) {
+        const DisplayPipe record = info.GetEngineRecord(i);
+        if (record.type != 0 || record.words[0] != 0) engines.push_back(i);
+    }
+    return engines;
+}
+
+Status ExternalEncodeSession::Init(const Request& request) {
+    if (!request.callback.function) return Status::Failed;
+    callback_ = request.callback;
+    const AdapterInfo& info = device_.Adapter().Info();
+    if (!IsSupported(info)) return Status::NotSupported;
+
+    struct Core {
+        uint32_t kind, first, second;
+    };
+    constexpr std::array<Core, 4> kCores{{{1, 14, 21}, {2, 15, 22}, {4, 16, 23}, {8, 14, 21}}};
+    const auto* const core = std::ranges::find(kCores, request.engineKind, &Core::kind);
+    const std::vector<size_t> engines = ListEngines(info);
+    if (core == kCores.end() || request.engine >= engines.size()) return Status::Failed;
+    const EngineKind engine{engines[request.engine] == 0 ? core->first : core->second};
+
+    stream_.emplace(device_, engine);
+    if (const Status status = stream_->Open(); status != Status::Ok) return status;
+    submitter_.emplace(device_, engine, EncodeSubmitter::AddressKinds{.lowFirst = true});
+    worker_.emplace([this](uint64_t number) { return WaitForJob(number); },
+                    [this](uint64_t number) { Notify(number); });
+    return worker_->Start() ? Status::Ok : Status::Failed;
+}
+
+ExternalEncodeSession::Resource ExternalEncodeSession::ReadResource(ClientRecord record,
+                                                                    ExternalResources records) {
+    constexpr uint32_t kSharedKind = 5, kSharedFlag = 1, kBufferFlag = 2;
+    if (records == ExternalResources::Pictures) {
+        return {.value = record.Get(16), .isShared = record.Get(20) == kSharedKind};
+    }
+    const uint32_t flags = record.Get(24);
+    return {.value = record.Get(16),
+            .offset = record.Get(8),
+            .isBuffer = (flags & kBufferFlag) != 0,
+            .isShared = (flags & kSharedFlag) != 0};
+}
+
+Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources records,
+                                     std::span<VideoSurface* const> surfaces) {
+    const uint32_t bytes = submission.Get(kCommandBytes), count = submission.Get(kResourceCount);
+    const ClientRecord resources = submission.Follow(kResourceRecords);
+    if (!submission.Follow(0) || bytes == 0 || bytes > kMostCommandBytes || count > kMostResources ||
+        count > surfaces.size() || (count != 0 && !resources)) {
+        return Status::Failed;
+    }
+    if (bytes % 4 != 0) TracePoint(TraceCategory::Encoders);
+    RecycleCompleted();
+
+    Job job{.number = submitted_ + 1, .commands = buffers_.Take(), .fence = {}};
+    if (!job.commands) return Status::Failed;
+    const size_t recordBytes = records == ExternalResources::Pictures ? 24 : 32;
+    packets_.clear();
+    addresses_.clear();
+    shared_.clear();
+    AddPacket(kSubmissionPacket, 2)[0] = 4;
+    Status status = WriteCommands(*job.commands, submission);
+    for (uint32_t i = 0; i < count && status == Status::Ok; ++i) {
+        const Resource resource = ReadResource(resources.At(recordBytes * i), records);
+        const bool takesShared = records != ExternalResources::Pictures || shared_.empty();
+        if (resource.isShared && takesShared) shared_.push_back(surfaces[i]);
+        if (surfaces[i]->MainPlane()) {
+            AddResource(*surfaces[i], resource);
+        } else {
+            status = Status::Failed;
+        }
+    }
+    packets_[3] = static_cast<uint32_t>(packets_.size() * sizeof(uint32_t));
+    if (status == Status::Ok) status = submitter_->Send(packets_, addresses_, shared_);
+    if (status != Status::Ok) {
+        buffers_.Give(std::move(job.commands));
+        return status;
+    }
+
+    ++submitted_;
+    uint32_t fence = 0;
+    if (stream_->SignalFence(fence) == Status::Ok) job.fence = fence;
+    {
+        const std::scoped_lock lock(lock_);
+        jobs_.push_back(std::move(job));
+    }
+    worker_->Push(submitted_);
+    return Status::Ok;
+}
+
+Status ExternalEncodeSession::WriteCommands(VideoSurface& buffer, ClientRecord submission) {
+    const uint32_t bytes = submission.Get(kCommandBytes);
+    {
+        const SurfaceLock lock(buffer);
+        if (lock.Result() != Status::Ok) return lock.Result();
+        if (lock.Bytes().size() < bytes) return Status::Failed;
+        submission.Follow(0).CopyTo(lock.Bytes().first(bytes));
+    }
+    const std::span<uint32_t> payload = AddPacket(kCommandsPacket, 3);
+    payload[2] = bytes;
+    PutAddress(payload, 0, *buffer.MainPlane());
+    return Status::Ok;
+}
+
+std::span<uint32_t> ExternalEncodeSession::AddPacket(uint32_t type, size_t dwords) {
+    const size_t start = packets_.size();
+    packets_.resize(start + 2 + dwords);
+    packets_[start] = static_cast<uint32_t>((2 + dwords) * sizeof(uint32_t));
+    packets_[start + 1] = type;
+    return std::span(packets_).subspan(start + 2);
+}
+
+void ExternalEncodeSession::PutAddress(std::span<uint32_t> payload, size_t at, const HwSurface& plane,
+                                       uint32_t offset) {
+    addresses_.push_back(
+        {.plane = &plane, .dword = static_cast<uint32_t>(&payload[at] - packets_.data()), .offset = offset});
+}
+
+void ExternalEncodeSession::AddResource(VideoSurface& surface, const Resource& resource) {
+    const HwSurface& plane = *surface.MainPlane();
+    const HwSurface* const chroma = surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(1);
+    const uint32_t flag = surface.GetStateFlagB();
+    if (resource.isBuffer) {
+        const std::span<uint32_t> payload = AddPacket(kBufferPacket, 4);
+        payload[0] = resource.value;
+        PutAddress(payload, 1, plane, resource.offset);
+        payload[3] = flag;
+        return;
+    }
+    if (!HasTwoPlanes(surface.GetFormat()) || !chroma) {
+        const std::span<uint32_t> payload = AddPacket(kOnePlanePacket, 6);
+        payload[0] = resource.value;
+        PutAddress(payload, 1, plane);
+        payload[3] = plane.pitch;
+        payload[4] = TileModeCode(plane);
+        payload[5] = flag;
+        return;
+    }
+    const std::span<uint32_t> payload = AddPacket(kTwoPlanesPacket, 11);
+    payload[0] = resource.value;
+    PutAddress(payload, 1, plane);
+    // The engine wants it twice; the host patches only the first.
+    payload[3] = static_cast<uint32_t>(plane.GetGpuAddress());
+    payload[4] = static_cast<uint32_t>(plane.GetGpuAddress() >> 32);
+    PutAddress(payload, 5, *chroma);
+    payload[7] = plane.pitch;
+    payload[8] = chroma->pitch;
+    payload[9] = TileModeCode(plane);
+    payload[10] = flag;
+}
+
+ExternalEncodeSession::Job* ExternalEncodeSession::FindJob(uint64_t number) {
+    const std::scoped_lock lock(lock_);
+    const auto job = std::ranges::find(jobs_, number, &Job::number);
+    return job == jobs_.end() ? nullptr : &*job;
+}
+
+/// Jobs stay in their places while the worker has to do with them: only completed ones go.
+bool ExternalEncodeSession::WaitForJob(uint64_t number) {
+    const Job& job = *FindJob(number);
+    if (job.fence) {
+        if (stream_->WaitForFence(*job.fence) != Status::Ok) TracePoint(TraceCategory::Encoders);
+        return true;
+    }
+    const SurfaceLock lock(*job.commands, VideoSurface::kDoNotFlush);
+    wasLost_ = lock.Result() != Status::Ok;
+    return true;
+}
+
+void ExternalEncodeSession::Notify(uint64_t number) {
+    if (std::exchange(wasLost_, false)) return;
+    completed_.store(number, std::memory_order_release);
+    callback_.function(callback_.context, number);
+}
+
+void ExternalEncodeSession::RecycleCompleted() {
+    const uint64_t completed = completed_.load(std::memory_order_acquire);
+    const std::scoped_lock lock(lock_);
+    while (!jobs_.empty() && jobs_.front().number <= completed) {
+        buffers_.Give(std::move(jobs_.front().commands));
+        jobs_.pop_front();
+    }
+}
+
+}  // namespace mmd

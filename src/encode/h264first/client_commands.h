@@ -1,0 +1,22 @@
+#pragma once
+
+#include "encode/framework/encode_extension.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// Places in every record of a command.
+inline constexpr size_t kRecordFlags = 4, kFirstField = 8, kSecondField = 16;
+
+inline ClientStatus ClientStatusOf(Status status) {
+    if (status == Status::Ok) return ClientStatus::Ok;
+    return status == Status::Busy ? ClientStatus::Busy : ClientStatus::Failed;
+}
+
+/// Optional parts of a record come as tagged items in a block of their own. Null without such an item.
+ClientRecord FindTaggedBlock(ClientRecord block, uint32_t tag);
+
+/// The application's numbers of what it encodes.
+enum class ClientCodec : uint32_t { Full = 1, Entropy = 2, Layers = 3 };
+
+}  // namespace mmd

@@ -1,0 +1,97 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "encode/framework/encode_submitter.h"
+#include "encode/framework/qor_encode_config.h"
+#include "encode/h264first/display_tables.h"
+#include "encode/h264first/ib_builder.h"
+
+namespace mmd {
+
+/// A piece of a display's stream.
+struct DisplayOutput {
+    uint32_t frameId = 0;
+    uint32_t type = 0;  ///< 1 to 3 in packets, 4 video alone, 5 the second output
+    std::span<std::byte> data{};
+    uint64_t word = 0;         ///< the engine's, for the application
+    uint32_t pictureType = 0;  ///< 1 IDR, 2 I, 3 P, 5 others
+    uint32_t flags = 0;        ///< four bits
+    std::array<uint32_t, 10> statistics{};
+    uint32_t statisticsFlags = 0;
+    std::span<const std::byte> feedback{};  ///< as the engine wrote it
+};
+
+/// The first encode engine as it codes what a display shows. It takes the pictures itself and reports each in
+/// a ring of records.
+class QorDisplayEngine {
+public:
+    struct Session {
+        uint32_t width = 0, height = 0;
+        uint32_t streamKind = 1;
+        uint32_t videoPid = 0;
+        uint32_t records = 0;  ///< that the application wants; 0: as many as usual
+    };
+
+    QorDisplayEngine(MmdDeviceBase& device, const Session& session, EngineKind engine);
+    QorDisplayEngine(const QorDisplayEngine&) = delete;
+    QorDisplayEngine& operator=(const QorDisplayEngine&) = delete;
+    ~QorDisplayEngine();
+
+    Status Init(uint32_t streamId);
+    uint32_t ReferencePitch() const { return referencePitch_; }
+    static constexpr uint32_t kOutputPerTask = 1'887'440;
+
+    Status Send(const QorTask& task);
+    /// What is ready, the oldest first; without `outputs` it is only counted.
+    Status QueryOutputs(size_t& count, std::span<DisplayOutput> outputs);
+    /// The application is done with all outputs up to this one.
+    void Retire(uint32_t frameId);
+
+private:
+    /// One of the two rings into which the engine writes.
+    struct Ring {
+        OwnedSurface buffer;
+        std::span<std::byte> bytes;
+        std::vector<std::byte> joined;  ///< output that began again at the ring's start
+    };
+    /// Packets with filling that the engine left to the library.
+    struct Filled {
+        uint32_t frameId;
+        std::vector<std::byte> packets;
+    };
+
+    bool CreateRing(Ring& ring, uint64_t bytes, uint32_t width) const;
+    Status CreateReferences();
+    std::span<std::byte> Record(uint32_t index) const;
+    uint32_t Word(uint32_t index, size_t offset) const;
+    uint32_t WrittenIndex() const;
+    bool HasOutput(uint32_t index) const;
+    std::optional<std::span<std::byte>> ReadRing(Ring& ring, uint32_t index, size_t firstField) const;
+    bool ReadFirst(uint32_t index, DisplayOutput& output);
+    bool ReadSecond(uint32_t index, DisplayOutput& output);
+    void Fill(DisplayOutput& output, uint32_t size);
+    void PretendOutput();
+
+    MmdDeviceBase& device_;
+    const QorEncodeConfig& config_;
+    const Session session_;
+    const uint32_t recordBytes_;
+    uint32_t records_ = 0;
+    uint32_t streamId_ = 0;
+    uint32_t referencePitch_ = 0;
+    EncodeSubmitter submitter_;
+    Ring first_, second_, feedback_;
+    OwnedSurface references_;
+    EngineBuffers buffers_;
+    std::optional<QorIbBuilder> builder_;
+    uint32_t read_ = 0;         ///< the oldest record that is still in use
+    uint32_t nextFrameId_ = 1;  ///< of that record's output
+    std::vector<Filled> filled_;
+};
+
+}  // namespace mmd

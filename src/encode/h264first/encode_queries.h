@@ -1,0 +1,75 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "encode/framework/encoder_caps.h"
+
+namespace mmd {
+
+class MmdDeviceBase;
+
+/// How much the first encode engine does in a second. Empty when it has no such codec.
+struct ThroughputQuery {
+    uint32_t usage = 0;
+    EncodeMode mode{};
+    bool lowLatency = false;
+};
+std::optional<uint32_t> QueryThroughput(MmdDeviceBase& device, const ThroughputQuery& query);
+
+struct Range {
+    uint32_t least = 0, most = 0;
+
+    bool Has(uint32_t value) const { return value >= least && value <= most; }
+    friend bool operator==(const Range&, const Range&) = default;
+};
+
+/// What an application has already decided about a stream.
+struct LimitsQuery {
+    EncodeMode mode{};
+    std::optional<uint32_t> level{}, width{}, height{};
+    std::optional<uint32_t> references{}, longTermCount{}, layers{};
+    std::optional<bool> bFrames{};
+};
+/// What is left to decide.
+struct StreamLimits {
+    uint32_t level = 0, highestLevel = 0;
+    Range width, height;
+    Range references, longTermCount, layers;
+    bool bFrames = false;
+};
+/// Empty when no stream can be like that.
+std::optional<StreamLimits> QueryLimits(MmdDeviceBase& device, const LimitsQuery& query);
+
+/// What applications get to know of an encoding mode. Empty when the device hasn't got it.
+std::optional<EncoderCaps::Block> QueryModeCaps(MmdDeviceBase& device, EncodeMode mode);
+
+/// Places in the record of a mode.
+enum CapsOffset : size_t {
+    kMaxWidthCaps = 0,
+    kMinWidthCaps = 4,
+    kMaxHeightCaps = 8,
+    kMinHeightCaps = 12,
+    kMaxBitRateCaps = 16,
+    kStructuresCaps = 20,
+    kProfilesCaps = 64,
+    kLevelsCaps = 100,
+    kBFramesCaps = 168,
+    // Of the full mode.
+    kMethodsCaps = 172,
+    kReferencesCaps = 240,  ///< the most, then the least
+    kThroughputCaps = 248,
+    kWirelessCaps = 273,
+    kRefreshCaps = 277,
+    // Of the one with layers.
+    kHighestLayerCaps = 172,
+    kHighestQualityCaps = 176,
+    kLayerMethodsCaps = 188,
+    kLayerReferencesCaps = 256,
+    kLayerThroughputCaps = 264,
+};
+
+/// Whether a list in such a record has a value. Lists begin with their length.
+bool IsListed(const EncoderCaps::Block& caps, size_t list, uint32_t value);
+
+}  // namespace mmd

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "encode/h264first/playback.h"
+#include "encode/h264first/qor_session.h"
+
+namespace mmd {
+
+/// Plays a recording: each picture that the application gives has the next recorded one coded in its place.
+class QorPlaybackSession final : public QorSession {
+public:
+    QorPlaybackSession(MmdDeviceBase& device, std::function<void()> onPicture);
+    ~QorPlaybackSession() override;
+
+    Status Init() override;
+    Status ReInitialize(const Request&) override { return Status::Failed; }  // the recording is what it is
+    Status SetParams(EncodeParams) override { return Status::Ok; }
+    Status Encode(const Picture& picture, uint32_t& frameId) override;
+
+private:
+    Status PlayPackage(uint32_t& frameId);
+
+    QorPlayback playback_;
+};
+
+}  // namespace mmd

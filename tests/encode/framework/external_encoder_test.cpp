@@ -1,0 +1,83 @@
+#include <atomic>
+#include <chrono>
+#include <gtest/gtest.h>
+#include <thread>
+
+#include "encode/framework/encode_extension.h"
+#include "gpu/video_surface.h"
+#include "module/device_base.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/video_encoder.h"
+
+namespace mmd::external_encoder_test {
+namespace {
+
+using sim::ApplicationRecord;
+
+struct Bridge {
+    explicit Bridge(const sim::Chip& chip) : bed({.chip = chip}) {}
+
+    uint32_t Call(uint32_t number, const void* first = nullptr, const void* second = nullptr,
+                  std::span<VideoSurface* const> surfaces = {}) {
+        ApplicationRecord command(24, {{0, number}});
+        command.Put(8, first).Put(16, second).Put(0, number);
+        bridge->Execute(ClientRecord(command.Address()), surfaces);
+        return command.Get(4);
+    }
+
+    sim::Testbed bed;
+    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    std::unique_ptr<EncodeExtension> bridge = EncodeExtension::Create(device, 201);
+};
+
+void Count(void* context, uint64_t number) { *static_cast<std::atomic<uint64_t>*>(context) = number; }
+
+TEST(ExternalEncoder, PassesCommandsOnAndTellsWhenTheyAreDone) {
+    Bridge bridge(sim::kChip142);
+    std::atomic<uint64_t> done = 0;
+    ApplicationRecord wanted(24);
+    wanted.Put(0, 0u).Put(4, 1u).Put(8, &done).Put(16, &Count);
+    uint64_t session = 0;
+    ASSERT_EQ(bridge.Call(3, wanted.Address(), &session), 0u);
+
+    OwnedSurface picture;
+    ASSERT_EQ(CreateSurface(bridge.device, picture, 64, 32, SurfaceFormat::NV12), Status::Ok);
+    VideoSurface* const surfaces[] = {picture.get()};
+    const std::array<uint32_t, 4> commands{1, 2, 3, 4};
+    const std::array<uint32_t, 6> resource{0, 0, 0, 0, 77, 5};
+    ApplicationRecord submission(24);
+    submission.Put(0, commands.data()).Put(8, 16u).Put(12, 1u).Put(16, resource.data());
+    const auto* const handle = reinterpret_cast<const void*>(session);
+    for (uint64_t i = 1; i <= 12; ++i) {
+        ASSERT_EQ(bridge.Call(5, handle, submission.Address(), surfaces), 0u);
+        const sim::SentWork& sent = bridge.bed.journal.submissions.back();
+        ASSERT_EQ(sent.dwords.size(), 22u);
+        EXPECT_EQ(sent.dwords[3], 88u);
+        EXPECT_EQ(sent.dwords[11], 77u);
+        EXPECT_EQ(sent.dwords[12], static_cast<uint32_t>(picture->MainPlane()->GetGpuAddress()));
+        for (int wait = 0; wait < 2000 && done < i; ++wait) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        EXPECT_EQ(done, i);
+    }
+    submission.Put(12, 2u);
+    EXPECT_NE(bridge.Call(5, handle, submission.Address(), surfaces), 0u) << "more records than surfaces";
+    EXPECT_EQ(bridge.Call(4, handle), 0u);
+    EXPECT_NE(bridge.Call(4, handle), 0u) << "the session has ended";
+}
+
+TEST(ExternalEncoder, RefusesWhatItCannotServe) {
+    Bridge old(sim::kChip141);
+    std::array<uint32_t, 32> report{};
+    EXPECT_EQ(old.Call(2, report.data()), 0u);
+    EXPECT_EQ(report[3], 0u) << "no engines";
+    ApplicationRecord wanted(24);
+    wanted.Put(4, 1u).Put(16, &Count);
+    uint64_t session = 0;
+    EXPECT_EQ(old.Call(3, wanted.Address(), &session), 0x80000002u);
+    EXPECT_EQ(old.Call(12), 0x80000002u);
+    EXPECT_EQ(old.Call(7), 0x80000002u);
+}
+
+}  // namespace
+}  // namespace mmd::external_encoder_test
