@@ -4,8 +4,8 @@
 
 #include "decode/av1_probabilities.h"
 #include "decode/decode_caps.h"
-#include "gpu/decode_stream_info.h"
 #include "decode/decoder_factory.h"
+#include "gpu/decode_stream_info.h"
 #include "services/bytes.h"
 
 namespace mmd {

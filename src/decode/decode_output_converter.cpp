@@ -1,7 +1,10 @@
 #include "decode/decode_output_converter.h"
 
 #include "decode/decode_caps.h"
+#include "gpu/packet_writer.h"
+#include "module/device_base.h"
 #include "services/trace.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -11,7 +14,31 @@ HwSurface* PlaneOf(VideoSurface& surface, PlaneRole lines, size_t index) {
     return view ? view->GetPlaneResource(index) : nullptr;
 }
 
+Status Pack(VideoSurface& destination, VideoSurface& source, PlaneRole /*lines*/) {
+    return BlitSurface(destination, source);
+}
+
+SurfaceRect AllOf(const HwSurface& plane) {
+    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
+}
+
+/// Planes of a field have its lines alone.
+Status Unpack(HwSurface& luma, HwSurface& chroma, HwSurface& packed, PlaneRole lines) {
+    using enum FrameLines;
+    const SurfaceRect all = AllOf(luma);
+    return ConvertYuy2ToNv12(luma, chroma, packed, all, all,
+                             lines == PlaneRole::Frame      ? All
+                             : lines == PlaneRole::TopField ? Even
+                                                            : Odd);
+}
+
+Status Copy(HwSurface& destination, HwSurface& source) {
+    return ScalePlane(destination, source, AllOf(destination), AllOf(source));
+}
+
 }  // namespace
+
+const OutputPasses kOutputPasses{.pack = Pack, .unpack = Unpack, .copy = Copy};
 
 VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target, SurfaceFormat format,
                                           uint32_t flags) {
@@ -56,6 +83,7 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
         TracePoint(TraceCategory::Decoding);
         return status;
     }
+    environment_.device.MainWriter()->SubmitAndTime();
     if (picture.IsGpuAccessible()) {
         target.ReportToHost();
         target.SetGpuAccessible(true);

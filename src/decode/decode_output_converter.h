@@ -22,6 +22,9 @@ struct OutputPasses {
     Status (*copy)(HwSurface& destination, HwSurface& source) = nullptr;
 };
 
+/// Those that the device has.
+extern const OutputPasses kOutputPasses;
+
 /// For pictures that the engine cannot write in the format of the application's target. They go into surfaces
 /// of the stream's own, which take turns, and from there through a pass of the GPU into the target.
 class DecodeOutputConverter {

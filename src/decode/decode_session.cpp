@@ -39,7 +39,7 @@ DecodeSession::DecodeSession(const DecodeEnvironment& environment, FindDecoder f
       frameRate_(environment.device.Get<FrameRateTracker>()),
       findDecoder_(findDecoder),
       dumper_(environment),
-      outputConverter_(environment) {}
+      outputConverter_(environment, kOutputPasses) {}
 
 DecodeSession::~DecodeSession() {
     if (submitter_ || decoder_) TracePoint(TraceCategory::Decoding);

@@ -109,16 +109,27 @@ TEST(DecodeOutputConverter, DrawsPicturesIntoTargets) {
 }
 
 /// Images with more chroma than the target has room for.
-TEST(DecodeOutputConverter, LeavesTheTargetToThePasses) {
-    sim::Clip clip = sim::OpenClip("jpeg_422.mjpeg");
-    clip.stream.format = sim::kNv12;
-    sim::Testbed bed({.chip = sim::kChip143});
-    sim::ClipPlayer player(bed.OpenDx9(), clip);
-    while (player.HasNext()) {
-        const sim::SurfaceHandle target = player.NextTarget();
-        EXPECT_EQ(player.DecodeNext(), 0x80004005u) << "no pass can do it";
-        const std::span<const std::byte> row = player.Decoder().Device().View(target).Row(0, 90);
-        EXPECT_THAT(std::set(row.begin(), row.end()), testing::SizeIs(1)) << "the picture lies elsewhere";
+TEST(DecodeOutputConverter, BringsImagesIntoTargetsOfAnotherLayout) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        sim::Testbed bed({.chip = chip});
+        sim::Dx9Device& device = bed.OpenDx9();
+        const sim::Clip packed = sim::OpenClip("jpeg_422.mjpeg");
+        sim::Clip planar = packed;
+        planar.stream.format = sim::kNv12;
+        sim::ClipPlayer usual(device, packed), other(device, planar);
+        while (usual.HasNext()) {
+            const sim::SurfaceHandle wanted = usual.NextTarget(), target = other.NextTarget();
+            ASSERT_EQ(usual.DecodeNext(), 0u);
+            ASSERT_EQ(other.DecodeNext(), 0u);
+            for (const uint32_t y : {0u, 40u, 90u}) {
+                const auto words = device.View(wanted).Row(0, y), luma = device.View(target).Row(0, y);
+                const auto chroma = device.View(target).Row(1, y / 2);
+                for (size_t x = 0; x < 64; x += 2) {
+                    EXPECT_EQ(luma[x], words[2 * x]);
+                    EXPECT_NEAR(std::to_integer<int>(chroma[x]), std::to_integer<int>(words[2 * x + 1]), 24);
+                }
+            }
+        }
     }
 }
 

@@ -8,6 +8,7 @@
 #include "kernels/shader/pcom_shader_manager.h"
 #include "module/device_base.h"
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/debug_text.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
@@ -16,6 +17,7 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kGammaTag = 25;
+constexpr DebugTextStyle kLabel{.x = 10, .y = 10};
 
 /// The same element without regard to its depth.
 HwFormat PlainFormat(HwFormat format) {
@@ -60,12 +62,14 @@ std::optional<Status> ScaleByWeights(MmdDeviceBase& device, const PlaneCopy& cop
         !device.Get<PcomShaderManager>().HasProgram(pass.shader))
         return {};
     const auto width = static_cast<float>(copy.source.width), height = static_cast<float>(copy.source.height);
-    return RunPass(device, pass,
-                   {.targets = {&copy.target},
-                    .images = {&copy.source, copy.options.weights->MainPlane()},
-                    .to = copy.to,
-                    .from = copy.from,
-                    .constants = FloatConstants({{width, height}, {1 / width, 1 / height}})});
+    const Status status = RunPass(device, pass,
+                                  {.targets = {&copy.target},
+                                   .images = {&copy.source, copy.options.weights->MainPlane()},
+                                   .to = copy.to,
+                                   .from = copy.from,
+                                   .constants = FloatConstants({{width, height}, {1 / width, 1 / height}})});
+    DrawDebugTextOnPlane(device, copy.target, isRgb ? "RGBtoRGB Bicubic" : "NV12toNV12 Bicubic", kLabel);
+    return status;
 }
 
 Status CopyByKernel(MmdDeviceBase& device, const PlaneCopy& copy) {
@@ -161,7 +165,10 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
 }
 
 Status RgbConversion::Draw() const {
-    if (const auto status = DrawByWeights()) return *status;
+    if (const auto status = DrawByWeights()) {
+        DrawDebugText(destination, "NV12toRGB Bicubic", kLabel);
+        return *status;
+    }
     const ShaderPass* pass = &passes::kNv12ToRgb;
     HwSurface *const first = FindPlane(source, 0), *const second = FindPlane(source, 1);
     const std::vector<ConstantRegister> constants = Constants();

@@ -179,11 +179,6 @@ TEST(VideoProcessor, SurvivesWhatGoesMissing) {
     player.samples.resize(17, player.samples[0]);
     EXPECT_NE(player.Show(), 0u);
     player.samples.resize(1);
-    for (const sim::Callback callback : {sim::Callback::CreateResource, sim::Callback::ColorFill}) {
-        player.bed.faults.Fail(callback);
-        player.Show();
-        EXPECT_EQ(player.Show(), 0u);
-    }
     player.dx9.DestroySurface(player.window);
     EXPECT_NE(player.Show(), 0u);
     EXPECT_EQ(player.dx9.Call<DeviceEntry::DestroyExtensionDevice>(player.extension), 0u);
@@ -192,6 +187,42 @@ TEST(VideoProcessor, SurvivesWhatGoesMissing) {
     constexpr Guid kUnknown{1, 2, 3, {}};
     HostExtensionRequest request{.guid = &kUnknown};
     EXPECT_EQ(player.dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0x80004001u);
+}
+
+TEST(VideoProcessor, GoesOnAfterARefusal) {
+    using enum sim::Callback;
+    for (const sim::Callback callback : {CreateResource,
+                                         DestroyResource,
+                                         LockAllocation,
+                                         ColorFill,
+                                         Blt,
+                                         BltEx,
+                                         QueryAllocationInfo,
+                                         AcquireCommandBuffer,
+                                         ReleaseCommandBuffer,
+                                         AddAllocationRef,
+                                         CommitCommandBuffer,
+                                         CreateObject,
+                                         ReleaseObject,
+                                         AcquireObject,
+                                         Escape,
+                                         SetAllocationProperty,
+                                         AddAllocationRefEx,
+                                         GetCommandBufferSize,
+                                         LockAllocationEx,
+                                         AddAllocationRefEx2}) {
+        SCOPED_TRACE(static_cast<int>(callback));
+        Player player(sim::kChip130);
+        const auto video = player.MakeVideo([](uint32_t) { return 120; });
+        player.Add(video, kAll);
+        for (const bool hasMore : {false, true}) {
+            if (hasMore) player.Add(video, kAll, HostSampleFormat::EvenFieldFirst);
+            player.bed.faults.Fail(callback);
+            player.Show();
+            player.bed.faults.Fail(callback, 1, 1000000);  // not again
+            EXPECT_EQ(player.Show(), 0u);
+        }
+    }
 }
 
 TEST(VideoProcessor, TellsWhatItCanDo) {
@@ -205,9 +236,10 @@ TEST(VideoProcessor, TellsWhatItCanDo) {
     std::array<Guid, 6> kinds{};
     EXPECT_EQ(ask(HostCapsQuery::ProcessorGuidCount, &video, count), 0u);
     EXPECT_EQ(ask(HostCapsQuery::ProcessorGuids, &video, kinds), 0u);
-    EXPECT_EQ(count, 2u);
-    EXPECT_EQ(kinds[0], processor::kBob);
-    EXPECT_EQ(kinds[1], processor::kProgressive);
+    ASSERT_EQ(count, 4u);
+    EXPECT_EQ(kinds[0], processor::kWithNeighbours2);
+    EXPECT_EQ(kinds[2], processor::kBob);
+    EXPECT_EQ(kinds[3], processor::kProgressive);
 
     HostExtensionRequest question{.guid = &processor::kProgressive, .video = video, .targetFormat = kXrgb};
     std::array<uint32_t, 2> formats{};

@@ -49,8 +49,8 @@ std::optional<uint32_t> FindProcessor(const Guid& kind) {
 }
 
 std::vector<Guid> ListProcessors(const AdapterCore& adapter, const HostVideoDescription& video) {
-    constexpr uint32_t kDeinterlacing = 1;
-    const uint32_t features = adapter.Manager().QueryFeature(kDeinterlacing, 0, true);
+    // Nothing runs yet when applications ask.
+    const uint32_t features = adapter.Manager().QueryAvailable(VqFeature::Deinterlace);
     const SurfaceFormat input = SurfaceFormatFromD3dFormat(video.format);
     const bool isProgressive =
         (video.extendedFormat & 0xFF) == static_cast<uint32_t>(HostSampleFormat::Progressive);
