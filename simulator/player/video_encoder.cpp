@@ -23,12 +23,58 @@ enum CommandNumber : uint32_t {
 
 }  // namespace
 
-VideoEncoder::VideoEncoder(Dx9Device& device, const Properties& properties) : device_(device) {
+VideoEncoder::VideoEncoder(Dx9Device& device, const Properties& properties) {
     mmd::HostExtensionRequest request;
     request.guid = &kEncoders;
     request.video.width = kH264;
     if (device.Call<mmd::DeviceEntry::CreateExtensionDevice>(request) != 0) return;
     extension_ = request.extension;
+    close_ = [this, &device] { device.Call<mmd::DeviceEntry::DestroyExtensionDevice>(extension_); };
+    send_ = [this, &device](ApplicationRecord& command, std::span<const SurfaceHandle> surfaces) {
+        std::vector<mmd::HostVideoSample> samples(surfaces.size() + 1);
+        for (size_t i = 0; i < surfaces.size(); ++i) {
+            samples[i + 1].resource = surfaces[i].resource;
+            samples[i + 1].subresource = surfaces[i].subresource;
+        }
+        mmd::HostExtensionBlit blit;
+        blit.extension = extension_;
+        blit.data = command.Address();
+        blit.samples = samples.data();
+        blit.sampleCount = static_cast<uint32_t>(samples.size());
+        return device.Call<mmd::DeviceEntry::ExtensionExecute>(blit);
+    };
+    Open(properties);
+}
+
+VideoEncoder::VideoEncoder(Dx11Device& device, const Properties& properties) {
+    using Table = mmd::DxxFunctionTable;
+    mmd::DxxDecoderArguments arguments{};
+    arguments.description.profile = kEncoders;
+    arguments.description.width = kH264;
+    if (device.Call(&Table::CreateDecoder, &arguments, &decoder_) != 0) return;
+    close_ = [this, &device] { device.Call(&Table::DestroyDecoder, &decoder_); };
+    send_ = [this, &device](ApplicationRecord& command, std::span<const SurfaceHandle> surfaces) {
+        std::vector<const mmd::Ticket*> resources;
+        std::vector<uint32_t> slices;
+        for (const SurfaceHandle& surface : surfaces) {
+            resources.push_back(device.PlaceOf(surface.resource));
+            slices.push_back(surface.subresource + 1);
+        }
+        struct {
+            void* command;
+            const uint32_t* slices;
+        } const input{command.Address(), slices.data()};
+        mmd::DxxDecoderExtension extension;
+        extension.input = &input;
+        extension.inputSize = sizeof input;
+        extension.resourceCount = static_cast<uint32_t>(resources.size());
+        extension.resources = resources.data();
+        return device.Call(&Table::DecoderExtension, &decoder_, &extension);
+    };
+    Open(properties);
+}
+
+void VideoEncoder::Open(const Properties& properties) {
     ApplicationRecord version(16, {{8, kVersion}}), answer(64);
     if (Command(kExchangeVersions, &version, &answer) != 0) return;
 
@@ -66,25 +112,13 @@ VideoEncoder::VideoEncoder(Dx9Device& device, const Properties& properties) : de
     result_ = Command(kCreateSession, &session, nullptr);
 }
 
-VideoEncoder::~VideoEncoder() {
-    if (extension_ != 0) device_.Call<mmd::DeviceEntry::DestroyExtensionDevice>(extension_);
-}
+VideoEncoder::~VideoEncoder() { close_(); }
 
 uint32_t VideoEncoder::Command(uint32_t number, ApplicationRecord* in, ApplicationRecord* out,
                                std::span<const SurfaceHandle> surfaces) {
     ApplicationRecord command(40, {{0, number}});
     command.Put(8, session_).Put(24, in ? in->Address() : nullptr).Put(32, out ? out->Address() : nullptr);
-    std::vector<mmd::HostVideoSample> samples(surfaces.size() + 1);
-    for (size_t i = 0; i < surfaces.size(); ++i) {
-        samples[i + 1].resource = surfaces[i].resource;
-        samples[i + 1].subresource = surfaces[i].subresource;
-    }
-    mmd::HostExtensionBlit blit;
-    blit.extension = extension_;
-    blit.data = command.Address();
-    blit.samples = samples.data();
-    blit.sampleCount = static_cast<uint32_t>(samples.size());
-    const uint32_t result = device_.Call<mmd::DeviceEntry::ExtensionExecute>(blit);
+    const uint32_t result = send_(command, surfaces);
     if (result != 0) return result;
     if (number == kCreateSession) session_ = command.Get<uint64_t>(8);
     return command.Get(16);

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <functional>
 #include <initializer_list>
 #include <optional>
 #include <span>
@@ -10,6 +11,7 @@
 #include <vector>
 
 #include "simulator/bitstream/bits.h"
+#include "simulator/host/dx11_device.h"
 #include "simulator/host/dx9_device.h"
 #include "simulator/player/frame.h"
 
@@ -70,6 +72,7 @@ public:
     };
 
     VideoEncoder(Dx9Device& device, const Properties& properties);
+    VideoEncoder(Dx11Device& device, const Properties& properties);
     VideoEncoder(const VideoEncoder&) = delete;
     VideoEncoder& operator=(const VideoEncoder&) = delete;
     ~VideoEncoder();
@@ -92,8 +95,15 @@ public:
     mmd::HostHandle Extension() const { return extension_; }
 
 private:
-    Dx9Device& device_;
-    mmd::HostHandle extension_ = 0;
+    /// The way of a command through the host.
+    using Send = std::function<uint32_t(ApplicationRecord& command, std::span<const SurfaceHandle> surfaces)>;
+
+    void Open(const Properties& properties);
+
+    Send send_;
+    std::function<void()> close_ = [] {};
+    mmd::HostHandle extension_ = 0;  ///< on Direct3D 9
+    mmd::Ticket decoder_{};          ///< on Direct3D 11, where encoders come in the place of a decoder
     uint64_t session_ = 0;
     uint32_t result_ = kFailed;
 };

@@ -1,12 +1,10 @@
 #include "frontend/d3d11/decoder_entries.h"
 
-#include <algorithm>
-#include <iterator>
 #include <memory>
 #include <new>
 
-#include "decode/codec_profiles.h"
 #include "frontend/announced_work.h"
+#include "frontend/d3d11/dxx_command.h"
 #include "frontend/d3d11/dxx_decoder.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/output_view.h"
@@ -22,14 +20,13 @@ using namespace host_result;
 /// What the host reserves for its handle of an object: the place for a ticket.
 uint32_t HandleSize(DxxDevice*, const void*) { return sizeof(Ticket); }
 
-/// Applications ask for these like for codecs, but they carry commands.
-constexpr Guid kCommandProfiles[] = {profile::kEncoderCommands, profile::kFirstEncoderCommands,
-                                     profile::kComputeCommands, profile::kShaderTestCommands};
-
 uint32_t CreateDecoder(DxxDevice* device, const DxxDecoderArguments* arguments, Ticket* place) try {
     if (!device || !arguments || !place) return kInvalidArgument;
-    if (std::ranges::find(kCommandProfiles, arguments->description.profile) != std::end(kCommandProfiles)) {
-        return kFailed;
+    if (DxxCommand::IsCommand(arguments->description.profile)) {
+        uint32_t made = kFailed;
+        auto command = DxxCommand::Create(*device, arguments->description, made);
+        if (command) *place = device->Hosted().Add(std::move(command));
+        return made;
     }
     auto decoder = std::make_unique<DxxDecoder>(*device);
     uint32_t result = kOk;
@@ -45,6 +42,7 @@ uint32_t CreateDecoder(DxxDevice* device, const DxxDecoderArguments* arguments, 
 
 void DestroyDecoder(DxxDevice*, const Ticket* place) {
     if (!place) return;
+    if (HostedObjects::Take<DxxCommand>(*place)) return;
     const auto decoder = HostedObjects::Take<DxxDecoder>(*place);
     if (!decoder) return;
     MmdDeviceBase& device = decoder->Device();
@@ -56,6 +54,7 @@ void DestroyDecoder(DxxDevice*, const Ticket* place) {
 /// Calls `operation` with the decoder at `place`.
 template <typename Operation>
 uint32_t WithDecoder(const Ticket* place, const Operation& operation) try {
+    if (FindAt<DxxCommand>(place)) return kOk;  // it has no pictures
     auto* const decoder = FindAt<DxxDecoder>(place);
     return decoder ? operation(*decoder) : kFailed;
 } catch (const std::bad_alloc&) {
@@ -82,9 +81,14 @@ uint32_t EndFrame(DxxDevice*, const Ticket* place) {
     });
 }
 
-uint32_t Extension(DxxDevice*, const Ticket* place, const DxxDecoderExtension* extension) {
+uint32_t Extension(DxxDevice*, const Ticket* place, const DxxDecoderExtension* extension) try {
+    if (auto* const command = extension ? FindAt<DxxCommand>(place) : nullptr) {
+        return command->Execute(*extension);
+    }
     return extension ? WithDecoder(place, [&](DxxDecoder& decoder) { return decoder.Extension(*extension); })
                      : kUnexpected;
+} catch (const std::bad_alloc&) {
+    return kOutOfMemory;
 }
 
 uint32_t SetOutputFormat(DxxDevice*, const Ticket* place, const void*, const DxxOutputDescription* output,

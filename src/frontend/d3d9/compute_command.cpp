@@ -1,27 +1,13 @@
 #include "frontend/d3d9/compute_command.h"
 
-#include "compute/device.h"
 #include "compute/dispatch/dispatcher.h"
 #include "compute/sharing.h"
+#include "frontend/compute_devices.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/host_result.h"
 
 namespace mmd {
-namespace {
-
-/// The one GPU behind the host's device.
-template <typename List>
-ZupStatus AnswerDevices(MmdDeviceBase& device, const List& list) {
-    if ((!list.devices && !list.count) || (list.devices && list.entries == 0)) return ZupStatus::InvalidValue;
-    if (list.platform != kZupPlatform) return ZupStatus::InvalidPlatform;
-    if (list.devices) list.devices[0] = &device.Get<ZupHostGpu>().Gpu();
-    if (list.count) *list.count = 1;
-    return ZupStatus::Success;
-}
-
-}  // namespace
-
 uint32_t ComputeCommand::Execute(const HostExtensionBlit& blit) {
     constexpr uint32_t kFirstIgnored = 0x3E80016, kLastIgnored = 0x3E80017;
     const auto* const envelope = static_cast<const ComputeEnvelope*>(blit.data);
@@ -31,10 +17,10 @@ uint32_t ComputeCommand::Execute(const HostExtensionBlit& blit) {
     if (!arguments) return host_result::kFailed;
     switch (envelope->command) {
         case ComputeDeviceList::kCommand:
-            ListDevices(*static_cast<ComputeDeviceList*>(arguments));
+            ListComputeDevices(Device(), *static_cast<ComputeDeviceList*>(arguments));
             return host_result::kOk;
         case ComputeAdapterDeviceList::kCommand:
-            ListDevices(*static_cast<ComputeAdapterDeviceList*>(arguments));
+            ListComputeDevices(Device(), *static_cast<ComputeAdapterDeviceList*>(arguments));
             return host_result::kOk;
         case ComputeSurfaceImage::kCommand:
             MakeImage(*static_cast<ComputeSurfaceImage*>(arguments), blit);
@@ -43,18 +29,6 @@ uint32_t ComputeCommand::Execute(const HostExtensionBlit& blit) {
             return ZupDispatch(&Device(), envelope->command, arguments) ? host_result::kOk
                                                                         : host_result::kFailed;
     }
-}
-
-void ComputeCommand::ListDevices(ComputeDeviceList& list) const {
-    constexpr uint32_t kDefault = 1, kGpu = 4, kAll = 0xFFFFFFFF;
-    const bool isKnown = list.type == kDefault || list.type == kGpu || list.type == kAll;
-    const ZupStatus status = isKnown || list.platform != kZupPlatform ? AnswerDevices(Device(), list)
-                                                                      : ZupStatus::InvalidDeviceType;
-    list.status = static_cast<int32_t>(status);
-}
-
-void ComputeCommand::ListDevices(ComputeAdapterDeviceList& list) const {
-    list.status = static_cast<int32_t>(AnswerDevices(Device(), list));
 }
 
 void ComputeCommand::MakeImage(ComputeSurfaceImage& request, const HostExtensionBlit& blit) const {

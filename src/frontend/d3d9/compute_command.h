@@ -15,8 +15,6 @@ public:
     uint32_t Execute(const HostExtensionBlit& blit) override;
 
 private:
-    void ListDevices(ComputeDeviceList& list) const;
-    void ListDevices(ComputeAdapterDeviceList& list) const;
     void MakeImage(ComputeSurfaceImage& request, const HostExtensionBlit& blit) const;
 };
 

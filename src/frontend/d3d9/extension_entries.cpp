@@ -10,6 +10,7 @@
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/encoder_command.h"
 #include "frontend/d3d9/extension_device.h"
+#include "frontend/d3d9/shader_test_command.h"
 #include "frontend/d3d9/video_process_command.h"
 #include "frontend/host_result.h"
 
@@ -38,6 +39,7 @@ constexpr ExtensionKind kExtensionKinds[] = {
     {ComputeCommand::kGuid, MakeExtension<ComputeCommand>},
     {EncoderCommand::kGuid, MakeExtension<EncoderCommand>},
     {CompositionCommand::kGuid, MakeExtension<CompositionCommand>},
+    {ShaderTestCommand::kGuid, MakeExtension<ShaderTestCommand>},
 };
 
 /// Null unless the host has such an extension on this device.

@@ -41,6 +41,11 @@ SurfaceRect Job::WholeNumberRect(size_t word) const {
     return {at(2), at(0), at(3), at(1)};
 }
 
+size_t CountJobWords(MmdDeviceBase& device, uint32_t id) {
+    const JobRow* const row = FindRow({.device = device, .id = id, .surfaces = {}, .words = {}});
+    return row ? row->words : 0;
+}
+
 Status ExecuteJob(const Job& job) {
     const JobRow* const row = FindRow(job);
     if (!row) return Status::Failed;

@@ -39,6 +39,8 @@ struct JobRow {
     Status (*run)(const Job&) = nullptr;
 };
 
+/// How many words the job reads or writes; 0 for jobs that don't exist.
+size_t CountJobWords(MmdDeviceBase& device, uint32_t id);
 /// Runs a job and submits its work. `Failed` for jobs that don't exist or that the GPU has no program for,
 /// and for missing surfaces or words.
 Status ExecuteJob(const Job& job);

@@ -45,16 +45,17 @@ Frame DrawPicture(uint32_t number, uint32_t width = kWidth, uint32_t height = kH
 }
 
 /// An application that encodes pictures and keeps the stream.
+template <typename Device>
 class Film {
 public:
-    Film(sim::Dx9Device& dx9, VideoEncoder::Properties properties = {.width = kWidth, .height = kHeight})
-        : encoder(dx9, properties), dx9_(dx9), properties_(properties) {
-        surface_ = dx9.CreateSurface({.width = properties.width, .height = properties.height});
+    Film(Device& device, VideoEncoder::Properties properties = {.width = kWidth, .height = kHeight})
+        : encoder(device, properties), device_(device), properties_(properties) {
+        surface_ = device.CreateSurface({.width = properties.width, .height = properties.height});
     }
 
     uint32_t Add(const VideoEncoder::Request& request = {}) {
         const Frame frame = DrawPicture(number_++, properties_.width, properties_.height);
-        sim::DrawFrame(dx9_.View(surface_), frame);
+        sim::DrawFrame(device_.View(surface_), frame);
         uint32_t frameId = 0;
         const uint32_t status = encoder.Encode(surface_, request, &frameId);
         if (status == 0) given_[frameId] = frame;
@@ -135,7 +136,7 @@ private:
         return headers;
     }
 
-    sim::Dx9Device& dx9_;
+    Device& device_;
     const VideoEncoder::Properties properties_;
     sim::ByteList headers_;
     sim::SurfaceHandle surface_;
@@ -159,6 +160,14 @@ TEST(H264Encoding, GivesThePicturesBack) {
         for (int i = 0; i < 12; ++i) ASSERT_EQ(film.Add(), 0u) << i;
         EXPECT_TRUE(film.ShowsAll());
     }
+}
+
+TEST(H264Encoding, ServesDirect3D11Applications) {
+    Testbed bed;
+    Film film(bed.OpenDx11());
+    ASSERT_TRUE(film.encoder) << film.encoder.Result();
+    for (int i = 0; i < 12; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+    EXPECT_TRUE(film.ShowsAll());
 }
 
 TEST(H264Encoding, PutsPicturesInOrder) {

@@ -1,0 +1,33 @@
+#include "frontend/compute_devices.h"
+
+#include "compute/device.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+/// The one GPU behind the host's device.
+template <typename List>
+ZupStatus AnswerDevices(MmdDeviceBase& device, const List& list) {
+    if ((!list.devices && !list.count) || (list.devices && list.entries == 0)) return ZupStatus::InvalidValue;
+    if (list.platform != kZupPlatform) return ZupStatus::InvalidPlatform;
+    if (list.devices) list.devices[0] = &device.Get<ZupHostGpu>().Gpu();
+    if (list.count) *list.count = 1;
+    return ZupStatus::Success;
+}
+
+}  // namespace
+
+void ListComputeDevices(MmdDeviceBase& device, ComputeDeviceList& list) {
+    constexpr uint32_t kDefault = 1, kGpu = 4, kAll = 0xFFFFFFFF;
+    const bool isKnown = list.type == kDefault || list.type == kGpu || list.type == kAll;
+    const ZupStatus status =
+        isKnown || list.platform != kZupPlatform ? AnswerDevices(device, list) : ZupStatus::InvalidDeviceType;
+    list.status = static_cast<int32_t>(status);
+}
+
+void ListComputeDevices(MmdDeviceBase& device, ComputeAdapterDeviceList& list) {
+    list.status = static_cast<int32_t>(AnswerDevices(device, list));
+}
+
+}  // namespace mmd

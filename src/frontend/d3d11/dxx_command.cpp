@@ -1,0 +1,143 @@
+#include "frontend/d3d11/dxx_command.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "compute/dispatch/dispatcher.h"
+#include "compute/sharing.h"
+#include "decode/codec_profiles.h"
+#include "encode/framework/encode_extension.h"
+#include "frontend/compute_devices.h"
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/dxx_surface.h"
+#include "frontend/d3d11/output_view.h"
+#include "frontend/host_result.h"
+#include "frontend/shader_test.h"
+#include "module/adapter_core.h"
+#include "power/event_dispatcher.h"
+
+namespace mmd {
+namespace {
+
+using namespace host_result;
+
+constexpr Guid kCommandProfiles[] = {profile::kEncoderCommands, profile::kFirstEncoderCommands,
+                                     profile::kComputeCommands, profile::kShaderTestCommands};
+
+class DxxShaderTestCommand final : public DxxCommand {
+public:
+    using DxxCommand::DxxCommand;
+
+    uint32_t Execute(const DxxDecoderExtension& command) override {
+        device_.Adapter().Dispatcher().FlushEventsOf(device_);
+        const std::vector<VideoSurface*> surfaces = SurfacesOf(command, nullptr);
+        return RunShaderTest(device_, command.function, surfaces, const_cast<void*>(command.input),
+                             command.input ? command.inputSize : 0)
+                   ? kOk
+                   : kFailed;
+    }
+};
+
+class DxxComputeCommand final : public DxxCommand {
+public:
+    using DxxCommand::DxxCommand;
+
+    uint32_t Execute(const DxxDecoderExtension& command) override {
+        enum Function : uint32_t {
+            kListDevices = ComputeDeviceList::kCommand,
+            kListAdapterDevices = 0x3E80000,
+            kMakeImage = 0x3E80003,
+        };
+        constexpr uint32_t kIgnored[] = {0x3E80001, 0x3E80004, 0x3E80005, 0x3E80006};
+        if (std::ranges::find(kIgnored, command.function) != std::end(kIgnored)) return kOk;
+        if (!command.output) return kInvalidArgument;
+        const auto has = [&](size_t bytes) { return command.outputSize >= bytes; };
+        switch (command.function) {
+            case kListDevices:
+                if (!has(sizeof(ComputeDeviceList))) return kInvalidArgument;
+                ListComputeDevices(device_, *static_cast<ComputeDeviceList*>(command.output));
+                return kOk;
+            case kListAdapterDevices:
+                if (!has(sizeof(ComputeAdapterDeviceList))) return kInvalidArgument;
+                ListComputeDevices(device_, *static_cast<ComputeAdapterDeviceList*>(command.output));
+                return kOk;
+            case kMakeImage:
+                if (!has(sizeof(ComputeSurfaceImage))) return kInvalidArgument;
+                return MakeImage(*static_cast<ComputeSurfaceImage*>(command.output), command);
+            default:
+                return ZupDispatch(&device_, command.function, command.output) ? kOk : kFailed;
+        }
+    }
+
+private:
+    static uint32_t MakeImage(ComputeSurfaceImage& request, const DxxDecoderExtension& command) {
+        constexpr int32_t kNotOneResource = -1007;
+        if (command.resourceCount != 1) {
+            if (request.status) *request.status = kNotOneResource;
+            return kFailed;
+        }
+        auto* const surface = static_cast<DxxVideoSurface*>(SurfacesOf(command, &request.plane)[0]);
+        ZupResult<ZupMemObject> image = ZupCreateMemFromD3D11Resource(
+            static_cast<ZupContext*>(request.context), surface, surface ? surface->Resource() : 0);
+        if (request.status) *request.status = static_cast<int32_t>(image.status);
+        request.image = image.object.Detach();
+        return kOk;
+    }
+};
+
+class DxxEncoderInterfaceCommand final : public DxxCommand {
+public:
+    DxxEncoderInterfaceCommand(DxxDevice& device, std::unique_ptr<EncodeExtension> encoder)
+        : DxxCommand(device), encoder_(std::move(encoder)) {}
+
+    uint32_t Execute(const DxxDecoderExtension& command) override {
+        struct Input {
+            void* record;
+            const uint32_t* slices;
+        };
+        if (!command.input || command.inputSize < sizeof(Input)) return kUnexpected;
+        const auto& input = *static_cast<const Input*>(command.input);
+        if (!input.record || (command.resourceCount != 0 && !input.slices)) return kUnexpected;
+        const std::vector<VideoSurface*> surfaces = SurfacesOf(command, input.slices);
+        if (std::ranges::find(surfaces, nullptr) != surfaces.end()) return kFailed;
+        return encoder_->Execute(ClientRecord(input.record), surfaces) ? kOk : kFailed;
+    }
+
+private:
+    const std::unique_ptr<EncodeExtension> encoder_;
+};
+
+}  // namespace
+
+bool DxxCommand::IsCommand(const Guid& profile) {
+    return std::ranges::find(kCommandProfiles, profile) != std::end(kCommandProfiles);
+}
+
+std::unique_ptr<DxxCommand> DxxCommand::Create(DxxDevice& device, const DxxDecoderDescription& description,
+                                               uint32_t& result) {
+    result = kOk;
+    if (description.profile == profile::kComputeCommands) return std::make_unique<DxxComputeCommand>(device);
+    if (description.profile == profile::kShaderTestCommands) {
+        return std::make_unique<DxxShaderTestCommand>(device);
+    }
+    // One of the two names stands for the loader of libraries.
+    constexpr uint32_t kLibraryLoader = 1;
+    const bool isNamed = description.profile == kEncodeExtensionGuid;
+    auto encoder = EncodeExtension::Create(device, isNamed ? description.width : kLibraryLoader);
+    if (encoder) return std::make_unique<DxxEncoderInterfaceCommand>(device, std::move(encoder));
+    result = kFailed;
+    return nullptr;
+}
+
+std::vector<VideoSurface*> DxxCommand::SurfacesOf(const DxxDecoderExtension& command,
+                                                  const uint32_t* slices) {
+    std::vector<VideoSurface*> surfaces;
+    for (uint32_t i = 0; command.resources && i < command.resourceCount; ++i) {
+        DxxVideoSurface* surface = FindAt<DxxVideoSurface>(command.resources[i]);
+        if (surface && slices && slices[i] != 0) surface = surface->Slice(slices[i] - 1);
+        surfaces.push_back(surface);
+    }
+    return surfaces;
+}
+
+}  // namespace mmd

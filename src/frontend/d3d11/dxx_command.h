@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "mmd/dxx_records.h"
+#include "mmd/guid.h"
+#include "module/hosted_object.h"
+
+namespace mmd {
+
+class DxxDevice;
+class VideoSurface;
+
+/// What applications make like a decoder, but for commands that have nothing to do with decoding. All
+/// operations answer 0 or one of the host's error codes.
+class DxxCommand : public HostedObject {
+public:
+    static bool IsCommand(const Guid& profile);
+    /// Null with the reason in `result`.
+    static std::unique_ptr<DxxCommand> Create(DxxDevice& device, const DxxDecoderDescription& description,
+                                              uint32_t& result);
+
+    virtual uint32_t Execute(const DxxDecoderExtension& command) = 0;
+
+    explicit DxxCommand(DxxDevice& device) : device_(device) {}
+
+protected:
+    /// The resources that come with a command. `slices` may name a slice of each, counted from 1; 0 stands
+    /// for the resource itself. Null where there is none.
+    static std::vector<VideoSurface*> SurfacesOf(const DxxDecoderExtension& command, const uint32_t* slices);
+
+    DxxDevice& device_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,22 @@
+#include "frontend/d3d9/shader_test_command.h"
+
+#include <cstring>
+
+#include "frontend/d3d9/dx9_device.h"
+#include "frontend/d3d9/dx9_surface.h"
+#include "frontend/host_result.h"
+#include "frontend/shader_test.h"
+
+namespace mmd {
+
+uint32_t ShaderTestCommand::Execute(const HostExtensionBlit& blit) {
+    const std::vector<Dx9VideoSurface*> found = SurfacesOf(blit);
+    const std::vector<VideoSurface*> surfaces(found.begin(), found.end());
+    uint32_t repeats = 1;
+    const uint64_t count = blit.repeat;
+    if (count != 0) std::memcpy(&repeats, reinterpret_cast<const void*>(count), sizeof repeats);
+    return RunShaderTest(Device(), blit.function, surfaces, blit.data, {}, repeats) ? host_result::kOk
+                                                                                    : host_result::kFailed;
+}
+
+}  // namespace mmd

@@ -1,0 +1,49 @@
+#include "frontend/shader_test.h"
+
+#include <array>
+#include <cstdio>
+#include <cstring>
+#include <vector>
+
+#include "gpu/perf_monitor.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "platform/files.h"
+#include "services/settings.h"
+#include "videoproc/jobs/job_executor.h"
+
+namespace mmd {
+namespace {
+
+/// For tools that compare programs: how long the last submission took.
+void WriteTime(const MmdDeviceBase& device) {
+    if (device.Adapter().GetSettings().GetValue(Setting::SubmitOnDraw) != 1) return;
+    auto file = platform::File::Open(
+        platform::PathOf(platform::Place::ShaderResults) + "ShaderTestResults.txt", platform::Mode::Append);
+    if (!file) return;
+    std::array<char, 32> text{};
+    const double milliseconds = device.GetPerfMonitor().LastSubmissionSeconds() * 1000;
+    std::snprintf(text.data(), text.size(), "%6f ms\n", milliseconds);
+    file->Write(std::as_bytes(std::span(text.data(), std::strlen(text.data()))));
+}
+
+}  // namespace
+
+bool RunShaderTest(MmdDeviceBase& device, uint32_t job, std::span<VideoSurface* const> surfaces, void* data,
+                   std::optional<size_t> dataBytes, uint32_t repeats) {
+    const size_t given = dataBytes ? *dataBytes / sizeof(uint32_t) : CountJobWords(device, job);
+    const size_t count = data ? given : 0;
+    // The application's words may lie at any address.
+    std::vector<uint32_t> words(count);
+    if (count != 0) std::memcpy(words.data(), data, count * sizeof(uint32_t));
+    bool isDone = true;
+    for (uint32_t i = 0; i < repeats && isDone; ++i) {
+        isDone =
+            ExecuteJob({.device = device, .id = job, .surfaces = surfaces, .words = words}) == Status::Ok;
+    }
+    if (count != 0) std::memcpy(data, words.data(), count * sizeof(uint32_t));
+    WriteTime(device);
+    return isDone;
+}
+
+}  // namespace mmd
