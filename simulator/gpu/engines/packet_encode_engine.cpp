@@ -341,6 +341,9 @@ void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const 
                          bool isIntra) const {
     constexpr int32_t kToQuantiser0 = -26;
     using Gap = SliceHeaderPacket::Gap;
+    const bool hasLongOrders = stream_.layers == 4 && !dialect_.isOwn;
+    HevcSliceFormat format{.orderBits = hasLongOrders ? 5u : 4u,
+                           .referenceSets = 1u << (std::clamp(stream_.layers, 1u, 4u) - 1)};
     size_t begin = 0, end = 0;  // of the part that only the first slice of a picture has
     header.Write(out, [&](Gap gap) {
         switch (gap) {
@@ -355,6 +358,7 @@ void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const 
                 end = out.Position();
                 return out.Signed(kToQuantiser0);
             case Gap::SampleOffsets:
+                format.hasSampleOffsets = true;
                 return out.Bits(0, 2);
             case Gap::LoopFilter:
                 if (stream_.deblocks) out.Flag(true);
@@ -369,9 +373,7 @@ void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const 
         BitReader bits(out.Bytes());
         bits.Skip(begin);
         slice.Copy(bits, end - begin);
-        const bool hasLongOrders = stream_.layers == 4 && !dialect_.isOwn;
-        candidates = ReadMergeCandidates(slice.Bytes(), end - begin, hasLongOrders ? 5 : 4,
-                                         1u << (std::clamp(stream_.layers, 1u, 4u) - 1));
+        candidates = ReadMergeCandidates(slice.Bytes(), end - begin, format);
         if (candidates == 0) return Complain(0, "a slice header of another length");
     }
     out.Close();

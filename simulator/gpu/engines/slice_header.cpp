@@ -7,8 +7,8 @@ namespace {
 
 constexpr uint32_t kEncodeCopies = 1, kDecodeCopies = 2;
 
-uint32_t ReadCandidates(BitReader in, size_t bits, uint32_t orderBits, uint32_t referenceSets,
-                        bool hasLongTerm) {
+uint32_t ReadCandidates(BitReader in, size_t bits, const HevcSliceFormat& format, bool hasLongTerm) {
+    const auto& [orderBits, referenceSets, hasSampleOffsets] = format;
     in.Unsigned();
     in.Skip(orderBits);
     if (in.Flag()) {
@@ -23,6 +23,7 @@ uint32_t ReadCandidates(BitReader in, size_t bits, uint32_t orderBits, uint32_t 
             if (in.Flag()) in.Unsigned();
         }
     }
+    if (hasSampleOffsets) in.Skip(2);
     const bool hasOwnCount = in.Flag();
     in.Skip(1);
     const uint32_t fewer = in.Unsigned();
@@ -54,10 +55,10 @@ SliceHeaderPacket::Gap SliceHeaderPacket::GapOf(uint32_t code) const {
     return Gap::Unknown;
 }
 
-uint32_t ReadMergeCandidates(ByteView slice, size_t bits, uint32_t orderBits, uint32_t referenceSets) {
+uint32_t ReadMergeCandidates(ByteView slice, size_t bits, const HevcSliceFormat& format) {
     // The engine isn't told whether there are long-term references. Only one way fits the header's length.
-    const uint32_t plain = ReadCandidates(BitReader(slice), bits, orderBits, referenceSets, false);
-    return plain != 0 ? plain : ReadCandidates(BitReader(slice), bits, orderBits, referenceSets, true);
+    const uint32_t plain = ReadCandidates(BitReader(slice), bits, format, false);
+    return plain != 0 ? plain : ReadCandidates(BitReader(slice), bits, format, true);
 }
 
 }  // namespace sim

@@ -55,8 +55,13 @@ private:
     const uint32_t copies_;
 };
 
-/// How many vectors to choose from the slices of an HEVC picture offer; 0 when the header can't be read.
-/// `slice` begins with the slice's type.
-uint32_t ReadMergeCandidates(ByteView slice, size_t bits, uint32_t orderBits, uint32_t referenceSets);
+/// What the engine must know to read the part of an HEVC slice's header that only the first slice has.
+struct HevcSliceFormat {
+    uint32_t orderBits = 4, referenceSets = 1;
+    bool hasSampleOffsets = false;
+};
+/// How many vectors the slices of a picture offer to choose from; 0 when the header can't be read. `slice`
+/// begins with the slice's type.
+uint32_t ReadMergeCandidates(ByteView slice, size_t bits, const HevcSliceFormat& format);
 
 }  // namespace sim

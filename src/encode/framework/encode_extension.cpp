@@ -4,6 +4,7 @@
 #include "encode/framework/kel_library_extension.h"
 #include "encode/h264first/h264_extension.h"
 #include "encode/h264second/h264_interface.h"
+#include "encode/hevc/hevc_interfaces.h"
 
 namespace mmd {
 
@@ -13,8 +14,12 @@ std::unique_ptr<EncodeExtension> EncodeExtension::Create(MmdDeviceBase& device, 
             return std::make_unique<KelLibraryExtension>(device);
         case 101:
             return std::make_unique<QorH264Extension>(device);
+        case 102:
+            return std::make_unique<KelExtension>(device, kKelHevcInterface);
         case 103:
             return std::make_unique<KelExtension>(device, kKelH264Interface);
+        case 106:
+            return std::make_unique<KelExtension>(device, kHevcEncInterface);
         case 201:
             return std::make_unique<ExternalEncoderExtension>(device);
         default:

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "encode/hevc/hevc_session.h"
+
+namespace mmd {
+
+/// An HEVC stream from the decode engine, through an interface of its own.
+class HevcEncSession final : public HevcSession {
+public:
+    HevcEncSession(MmdDeviceBase& device, const Place& place);
+
+    ClientStatus SetPreset(uint32_t level) override;
+
+private:
+    HevcReferences::Settings ReferenceSettings() const override;
+    EncodeRings::Sizes RingSizes() const override;
+    void WriteConfiguration(IbBuilder& packets) override;
+    void WritePicture(EncodeTask& task) override;
+
+    void WriteTuning(IbBuilder& packets);
+};
+
+}  // namespace mmd

@@ -1,0 +1,177 @@
+#include "encode/hevc/hevc_session.h"
+
+#include <bit>
+#include <utility>
+
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kTreeBlock = 64, kRowStep = 16;
+constexpr std::array kSetKinds{HeaderUnit::VideoSet, HeaderUnit::SequenceSet, HeaderUnit::PictureSet};
+
+NalUnit WriteSet(HeaderUnit kind, const HevcSetRecord& sets) {
+    if (kind == HeaderUnit::VideoSet) return WriteHevcVideoSet(sets);
+    return kind == HeaderUnit::SequenceSet ? WriteHevcSequenceSet(sets) : WriteHevcPictureSet(sets);
+}
+
+}  // namespace
+
+FrameSize HevcSession::SizeOfFrames() const {
+    FrameSize size = FrameSize::Of(Value(ids_.width), Value(ids_.height), kTreeBlock, kRowStep);
+    size.codesHevc = true;
+    return size;
+}
+
+HevcSetRecord HevcSession::Sets() const {
+    const FrameSize size = SizeOfFrames();
+    const auto offset = [this](uint8_t id) { return static_cast<int32_t>(Value(id)); };
+    return {.tier = Value(ids_.tier),
+            .level = Value(ids_.level),
+            .width = size.width,
+            .height = size.height,
+            .cropRight = size.addedColumns / 2,
+            .cropBottom = size.addedRows / 2,
+            .layers = Value(ids_.layers),
+            .longTermSlots = Value(ids_.longTermSlots),
+            .keptPictures = ReferenceSettings().KeptPictures(),
+            .asymmetricPartitions = Value(ids_.asymmetricPartitions) != 0,
+            .strongSmoothing = Value(ids_.strongSmoothing) != 0,
+            .constrainedIntra = Value(ids_.constrainedIntra) != 0,
+            .variesQuantiser = Value(ids_.rateMethod) != 0,
+            .cbQuantiser = offset(ids_.cbQuantiser),
+            .crQuantiser = offset(ids_.crQuantiser),
+            .filtersAcrossSlices = Value(ids_.filtersAcrossSlices) != 0,
+            .deblockingDisabled = Value(ids_.deblockingDisabled) != 0,
+            .betaOffsetDiv2 = offset(ids_.betaOffset),
+            .tcOffsetDiv2 = offset(ids_.tcOffset),
+            .log2MergeLevelMinus2 = static_cast<uint32_t>(std::countr_zero(Value(ids_.mergeLevel))) - 2,
+            .usability = Usability()};
+}
+
+HevcReferences::Settings HevcSession::ReferenceSettings() const {
+    return {.layers = Value(ids_.layers),
+            .activeLayers = Value(ids_.activeLayers),
+            .longTermSlots = Value(ids_.longTermSlots),
+            .intraByNumber = Value(ids_.intraByNumber) != 0,
+            .idrInterval = Value(ids_.idrInterval),
+            .intraPeriod = Value(ids_.intraPeriod),
+            .numberPeriod = Value(ids_.numberPeriod),
+            .refreshMode = Value(ids_.refreshMode),
+            .refreshPeriod = Value(ids_.refreshPeriod),
+            .columns = SizeOfFrames().width / kTreeBlock,
+            .deblocks = Value(ids_.deblockingDisabled) == 0};
+}
+
+std::optional<NalUnit> HevcSession::ParameterSet(HeaderUnit unit) {
+    if (std::ranges::find(kSetKinds, unit) == kSetKinds.end()) return {};
+    return WriteSet(unit, Sets());
+}
+
+Status HevcSession::BeginStream() {
+    const HevcReferences::Settings settings = ReferenceSettings();
+    // Decoders keep no more than that.
+    constexpr uint32_t kMostPictures = 16;
+    if (settings.Slots() > kMostPictures || settings.activeLayers > settings.layers)
+        return Status::NotSupported;
+    sets_ = Sets();
+    for (size_t i = 0; i < units_.size(); ++i) units_[i] = WriteSet(kSetKinds[i], sets_);
+    references_.emplace(settings);
+    return LayOutReferences();
+}
+
+Status HevcSession::LayOutReferences() {
+    constexpr uint64_t kStep = FrameSize::kPitchStep;
+    const FrameSize size = SizeOfFrames();
+    const uint64_t sampleBytes = sets_.hasTenBits ? 2 : 1;
+    const uint64_t lumaBytes = AlignUp(sampleBytes * size.Pitch() * size.height, kStep);
+    const uint64_t chromaBytes = AlignUp(sampleBytes * lumaBytes / 2, kStep);
+
+    uint64_t end = StatisticsBytes();
+    const auto take = [&end](uint64_t bytes) {
+        return static_cast<uint32_t>(std::exchange(end, end + bytes));
+    };
+    const auto takePicture = [&]() -> PoolPlace {
+        const uint32_t luma = take(lumaBytes);
+        return {.luma = luma, .chroma = take(chromaBytes)};
+    };
+    pool_ = {.pitch = size.Pitch(), .count = references_->GetSettings().Slots()};
+    const bool hasSmaller = HasSmallerPictures();
+    for (uint32_t i = 0; i < pool_.count; ++i) {
+        pool_.pictures[i] = takePicture();
+        if (hasSmaller) pool_.smaller[i] = takePicture();
+    }
+    if (hasSmaller) {
+        for (uint32_t& offset : pool_.extra) offset = take(lumaBytes);
+    }
+    if (end > UINT32_MAX) return Status::OutOfMemory;
+    const Status status = CreateReferences(end);
+    if (status == Status::Ok) pool_.memory = References();
+    return status;
+}
+
+HevcReferences::Request HevcSession::Request() const {
+    HevcReferences::Request request;
+    request.type = Value(ids_.type);
+    request.number = Value(ids_.number);
+    request.activeLayers = Value(ids_.activeLayers);
+    if (Value(ids_.marksLongTerm) != 0) request.keepAs = Value(ids_.longTermIndex);
+    if (Value(ids_.usesLongTerm) != 0) request.longTermMask = Value(ids_.longTermMask);
+    return request;
+}
+
+void HevcSession::WriteUnit(EncodeTask& task, HeaderUnit kind, const NalUnit& unit) const {
+    if (Dialect().IsDecodeEngine()) {
+        task.AddHeader(unit.Bytes());
+    } else {
+        task.Packets().WriteHeaderUnit(kind, unit.Bytes());
+    }
+}
+
+void HevcSession::WriteParameterSets(EncodeTask& task) const {
+    constexpr uint32_t kEachPeriod = 1, kEachIdr = 2;
+    const uint32_t mode = Value(ids_.repeatMode);
+    const bool isFirst = kept_.pictures == 0;
+    if (isFirst || Value(ids_.repeatsSets) != 0 || (mode == kEachPeriod && picture_.startsPeriod) ||
+        (mode == kEachIdr && picture_.type == HevcPictureType::Idr)) {
+        for (size_t i = 0; i < units_.size(); ++i) WriteUnit(task, kSetKinds[i], units_[i]);
+    }
+}
+
+void HevcSession::WriteHeaders(EncodeTask& task) {
+    IbBuilder& packets = task.Packets();
+    if (const Status status = references_->Decide(Request(), picture_); status != Status::Ok) {
+        return packets.Refuse(status);
+    }
+    constexpr uint32_t kNoLongTerm = 0xFFFF;
+    task.picture = {
+        .type = picture_.kind,
+        .code = static_cast<uint32_t>(picture_.type),
+        .layer = picture_.layer,
+        .longTermIndex = picture_.longTermIndex ? static_cast<int32_t>(*picture_.longTermIndex) : -1,
+        .longTermMask = picture_.longTermReference.value_or(kNoLongTerm)};
+    if (WritesDelimiter()) {
+        WriteUnit(task, HeaderUnit::Delimiter, WriteHevcDelimiter(picture_.kind == 0, picture_.layer));
+    }
+    WriteParameterSets(task);
+    WriteInformation(task);
+
+    SliceTemplate header;
+    const HevcSliceRecord slice{.type = picture_.type,
+                                .isIntra = picture_.kind == 0,
+                                .layer = picture_.layer,
+                                .order = picture_.order,
+                                .set = picture_.set,
+                                .longTerm = picture_.longTerm,
+                                .longTermCount = picture_.longTermCount,
+                                .arithmeticTable = Value(ids_.arithmeticTable),
+                                .mergeCandidates = Value(ids_.mergeCandidates)};
+    if (!WriteHevcSliceHeader(sets_, slice, header)) return packets.Refuse();
+    packets.WriteSliceHeader(header);
+    WriteReferencePool(packets, pool_);
+    const auto& [mode, first, columns] = picture_.refresh;
+    packets.Write(Packet::IntraRefresh, {mode, first, columns});
+}
+
+}  // namespace mmd

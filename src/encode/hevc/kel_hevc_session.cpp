@@ -1,0 +1,254 @@
+#include "encode/hevc/kel_hevc_session.h"
+
+#include <array>
+
+#include "encode/framework/kel_encode_config.h"
+#include "encode/hevc/kel_hevc_properties.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+using enum KelHevcProperty::Id;
+
+constexpr HevcSession::Ids kKelHevcIds{.width = kPictureWidth,
+                                       .height = kPictureHeight,
+                                       .tier = kTier,
+                                       .level = kLevel,
+                                       .analysis = kAnalysisMode,
+                                       .asymmetricPartitions = kAmpEnabled,
+                                       .strongSmoothing = kStrongIntraSmoothing,
+                                       .constrainedIntra = kConstrainedIntraPred,
+                                       .mergeLevel = kParallelMergeLevel,
+                                       .arithmeticTable = kCabacInitMode,
+                                       .mergeCandidates = kMaxMergeCandidates,
+                                       .filtersAcrossSlices = kLoopFilterAcrossSlices,
+                                       .deblockingDisabled = kDeblockingDisabled,
+                                       .betaOffset = kBetaOffsetDiv2,
+                                       .tcOffset = kTcOffsetDiv2,
+                                       .cbQuantiser = kCbQpOffset,
+                                       .crQuantiser = kCrQpOffset,
+                                       .rateMethod = kRateControlMode,
+                                       .layers = kTemporalLayerCount,
+                                       .activeLayers = kActiveTemporalLayers,
+                                       .longTermSlots = kLongTermSlotCount,
+                                       .intraByNumber = kIntraByFrameNumber,
+                                       .idrInterval = kIdrInterval,
+                                       .intraPeriod = kIntraPeriod,
+                                       .numberPeriod = kFrameNumberPeriod,
+                                       .repeatMode = kHeaderRepeatMode,
+                                       .refreshMode = kRefreshMode,
+                                       .refreshPeriod = kRefreshPeriod,
+                                       .number = kFrameNumber,
+                                       .type = kPictureTypeRequest,
+                                       .repeatsSets = kRepeatHeaders,
+                                       .marksLongTerm = kMarkLongTerm,
+                                       .longTermIndex = kLongTermSlotIndex,
+                                       .longTermMask = kLongTermReferenceMask,
+                                       .usesLongTerm = kUseLongTermReference};
+
+EncodeSession::Interface InterfaceOfKelHevc() {
+    return {.properties = KelHevcProperty::kDescription,
+            .rates = {.method = kRateControlMode,
+                      .bufferLevel = kInitialBufferLevel,
+                      .adaptiveQp = kAdaptiveQp,
+                      .percentage = kRatePercentage,
+                      .sessionQp = kRateSessionQp,
+                      .preEncode = kPreEncodeMode,
+                      .adaptiveStrength = kAdaptiveQpStrength,
+                      .pictureFlag = kControlFlag128,
+                      .numerator = kFrameRateNumerator,
+                      .denominator = kFrameRateDenominator,
+                      .target = kTargetBitrate,
+                      .peak = kPeakBitrate,
+                      .bufferSize = kRateBufferSize,
+                      .intra = {.value = kQpA, .minimum = kMinQpA, .maximum = kMaxQpA},
+                      .predicted = {.value = kQpB, .minimum = kMinQpB, .maximum = kMaxQpB},
+                      .mostBytes = kMaxPictureSize,
+                      .option = kLayerRateOption,
+                      .firstFlag = kLayerRateFlagA,
+                      .secondFlag = kLayerRateFlagB},
+            .tuning = TuningProperties{.usage = kFormatCode,
+                                       .select = kFormatSelectA,
+                                       .depth = kFormatDepthA,
+                                       .firstFlag = kFormatFlagC,
+                                       .secondFlag = kFormatFlagA,
+                                       .thirdFlag = kFormatFlagB,
+                                       .outputSelect = kFormatSelectB,
+                                       .outputFlag = kFormatFlagD,
+                                       .lastFlag = kFormatFlagE,
+                                       .outputDepth = kFormatDepthB,
+                                       .choose = ChooseHevcTable},
+            .width = kPictureWidth,
+            .height = kPictureHeight,
+            .inputPicture = kInputPicture,
+            .sessionWord = kSessionWord124,
+            .sentAtFirst = {ConfigPart::Tuning},
+            .codesHevc = true,
+            .logName = "kelhevc_log.txt"};
+}
+
+}  // namespace
+
+KelHevcSession::KelHevcSession(MmdDeviceBase& device, const Place& place)
+    : HevcSession(device, InterfaceOfKelHevc(), place, kKelHevcIds) {
+    KelHevcProperty::Limit(EncodeSession::Properties(), device.Get<KelEncodeConfig>());
+    // The engine gets the tuning once one of its properties has changed.
+    IbBuilder unused(Dialect());
+    WriteTuning(unused);
+}
+
+bool KelHevcSession::HasTenBits() const { return Value(kFormatDepthB) == 1; }
+
+bool KelHevcSession::PreEncodes() const {
+    return Device().Get<KelEncodeConfig>().option121Supported && Value(kPreEncodeMode) != 0;
+}
+
+HevcSetRecord KelHevcSession::Sets() const {
+    constexpr uint32_t kMostLayers = 4;
+    HevcSetRecord sets = HevcSession::Sets();
+    sets.hasTenBits = HasTenBits();
+    if (sets.layers == kMostLayers) sets.orderBits = 5;
+    sets.sampleOffsets = Value(kSaoDisabled) == 0;
+    sets.transformSkip = Device().Get<KelEncodeConfig>().generationD;
+    sets.variesQuantiser |= Value(kQpMapMode) != 0 || Value(kAdaptiveQp) == 1;
+    return sets;
+}
+
+HevcReferences::Settings KelHevcSession::ReferenceSettings() const {
+    HevcReferences::Settings settings = HevcSession::ReferenceSettings();
+    settings.keepsLongTerm = Value(kLongTermMode) == 1;
+    return settings;
+}
+
+uint32_t KelHevcSession::StatisticsBytes() const {
+    if (!PreEncodes()) return 0;
+    constexpr uint32_t kTreeBlock = 64, kBytesEach = 52;
+    const FrameSize size = SizeOfFrames();
+    const uint32_t quarter = DivideUp(size.width / 4, kTreeBlock) * DivideUp(size.height / 4, kTreeBlock);
+    const uint32_t blocks = DivideUp(size.width, kTreeBlock) * DivideUp(size.height, kTreeBlock);
+    return AlignUp((quarter * kBytesEach + AlignUp(blocks, 4u)) * 4, FrameSize::kPitchStep);
+}
+
+bool KelHevcSession::WritesDelimiter() const { return Value(kLayerControlFlag) != 0; }
+
+ClientStatus KelHevcSession::SetDisplayMetadata(uint32_t kind, uint32_t mode, ClientRecord values) {
+    enum Kind : uint32_t { kMasteringDisplay, kContentLight };
+    if (kind > kContentLight || mode > 1) return ClientStatus::InvalidArgument;
+    if (!values) return ClientStatus::Ok;
+    const auto word = [&](size_t index) { return values.Get(4 * index); };
+    if (kind == kContentLight) {
+        contentLight_ = {WriteHevcContentLight({.brightest = word(0), .brightestMean = word(1)}), mode == 1};
+        return ClientStatus::Ok;
+    }
+    const HevcMasteringDisplay display{.primaryX = {word(0), word(1), word(2)},
+                                       .primaryY = {word(3), word(4), word(5)},
+                                       .whiteX = word(6),
+                                       .whiteY = word(7),
+                                       .maxLuminance = word(8),
+                                       .minLuminance = word(9)};
+    masteringDisplay_ = {WriteHevcMasteringDisplay(display), mode == 1};
+    return ClientStatus::Ok;
+}
+
+void KelHevcSession::WriteInformation(EncodeTask& task) {
+    if (Dialect().Engine() == PacketEngine::KelB) return;  // which has no place for it
+    const bool isIdr = Picture().type == HevcPictureType::Idr;
+    const auto write = [&](HeaderUnit kind, const std::optional<Message>& message) {
+        if (message && (isIdr || !message->onlyWithIdr)) WriteUnit(task, kind, message->unit);
+    };
+    write(HeaderUnit::MasteringDisplay, masteringDisplay_);
+    write(HeaderUnit::ContentLight, contentLight_);
+}
+
+EncodeRings::Sizes KelHevcSession::RingSizes() const {
+    const FrameSize size = SizeOfFrames();
+    const PacketEngine engine = Dialect().Engine();
+    const bool hasSlices = engine == PacketEngine::KelC || engine == PacketEngine::Decode;
+    return RingSizesFor(uint64_t{size.width} * size.height * 3 / 2 * (HasTenBits() ? 2 : 1),
+                        hasSlices ? Value(kSequenceValue14) : 1);
+}
+
+void KelHevcSession::WriteConfiguration(IbBuilder& packets) {
+    if (IsDue(ConfigPart::FrameSize)) {
+        FrameSize size = SizeOfFrames();
+        size.analysis = Value(kAnalysisMode);
+        size.flag = Value(kSessionInitFlag) != 0;
+        WriteFrameSize(packets, size);
+    }
+    if (IsDue(ConfigPart::SessionWord)) packets.Write(Packet::SessionWord, {Value(kSessionWord124)});
+    if (IsDue(ConfigPart::Layers)) {
+        const PropertyReader read = Read(ConfigPart::Layers);
+        packets.Write(Packet::Layers, {read(kTemporalLayerCount), read(kActiveTemporalLayers)});
+    }
+    if (IsDue(ConfigPart::SliceControl)) {
+        const PropertyReader read = Read(ConfigPart::SliceControl);
+        packets.Write(Packet::HevcSliceControl,
+                      {read(kSliceMode) == 1, read(kCtbsPerSlice), read(kCtbsPerSliceSegment)});
+    }
+    if (IsDue(ConfigPart::StreamOptions)) {
+        constexpr uint32_t kSmallestBlock = 0;  // 8 samples
+        packets.Write(Packet::HevcCodingTools,
+                      {kSmallestBlock, Value(kAmpEnabled) == 0, Value(kStrongIntraSmoothing),
+                       Value(kConstrainedIntraPred), Value(kCabacInitMode), Value(kCodingToolFlag68),
+                       Value(kCodingToolFlag69)});
+    }
+    if (IsDue(ConfigPart::Deblocking)) {
+        packets.Write(Packet::HevcDeblocking,
+                      {Value(kLoopFilterAcrossSlices), Value(kDeblockingDisabled), Value(kBetaOffsetDiv2),
+                       Value(kTcOffsetDiv2), Value(kCbQpOffset), Value(kCrQpOffset), Value(kSaoDisabled)});
+    }
+    if (IsDue(ConfigPart::Tuning)) {
+        WriteTuning(packets);
+        IsDue(ConfigPart::Preset);  // which the tuning stands for
+    } else if (IsDue(ConfigPart::Preset)) {
+        packets.Write(Preset());
+    }
+}
+
+void KelHevcSession::WriteTuning(IbBuilder& packets) {
+    const PropertyReader read = Read(ConfigPart::Tuning);
+    const uint32_t mode = read(kTuning66);
+    // The decode engine takes everything in one packet, encode engines only a part.
+    const std::array<PacketField, 27> all{mode == 3 ? 1u : mode, read(kTuning67),
+                                          read(kTuning70),       read(kTuning71),
+                                          read(kTuning72),       read(kTuning73),
+                                          read(kTuning74),       read(kTuning75),
+                                          read(kTuning76),       read(kTuning77),
+                                          read(kTuning78),       read(kTuning79),
+                                          read(kTuning80),       0,
+                                          read(kTuning81),       read(kTuning82),
+                                          read(kTuning83),       read(kTuning84),
+                                          read(kTuning85),       read(kTuning86),
+                                          read(kTuning91),       read(kTuning87),
+                                          read(kTuning88),       read(kTuning89),
+                                          read(kTuning90),       read(kTuning92),
+                                          read(kTuning93)};
+    if (Dialect().IsDecodeEngine()) return packets.Write(Packet::HevcTuning, all);
+    packets.Write(Packet::EncodeMode, {mode, read(kTuning91)});
+    packets.Write(Packet::HevcTuning,
+                  {all[5], all[6], all[7], all[8], all[9], all[10], all[11], all[12], all[15], all[16],
+                   all[17], all[18], all[23], all[24], all[25], all[26]});
+}
+
+void KelHevcSession::WritePicture(EncodeTask& task) {
+    IbBuilder& packets = task.Packets();
+    WriteWrittenPicture(packets, UseSurface(task, kPictureHandle96));
+    WriteReadPicture(packets, UseSurface(task, kPictureHandle131));
+    WriteReadBuffer(packets, UseSurface(task, kPictureHandle109));
+    const uint32_t mapMode = Value(kQpMapMode);
+    WriteQpMap(packets, mapMode, mapMode != 0 ? UseSurface(task, kQpMapBuffer) : nullptr);
+    const bool writesBuffer = Value(kPictureFlag130) != 0;
+    WriteWrittenBuffer(packets, writesBuffer, writesBuffer ? UseSurface(task, kPictureHandle129) : nullptr);
+    const HevcReferences::Picture& picture = Picture();
+    WriteInputPicture(packets, *task.input,
+                      {.type = picture.kind,
+                       .outputBytes = Rings().pictureBytes,
+                       .reference = picture.reference ? static_cast<int32_t>(*picture.reference) : -1,
+                       .place = picture.slot,
+                       .isHevc = true},
+                      Device().Get<KelEncodeConfig>().capsFlag13);
+}
+
+}  // namespace mmd

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <optional>
+
+#include "encode/hevc/hevc_session.h"
+
+namespace mmd {
+
+/// An HEVC stream from the newer encode engines, or from the decode engine where there are none.
+class KelHevcSession final : public HevcSession {
+public:
+    KelHevcSession(MmdDeviceBase& device, const Place& place);
+
+    ClientStatus SetDisplayMetadata(uint32_t kind, uint32_t mode, ClientRecord values) override;
+
+private:
+    /// A message about the film, which goes with every picture or with IDR pictures only.
+    struct Message {
+        NalUnit unit;
+        bool onlyWithIdr = false;
+    };
+
+    HevcSetRecord Sets() const override;
+    HevcReferences::Settings ReferenceSettings() const override;
+    bool HasSmallerPictures() const override { return HevcSession::HasSmallerPictures() || PreEncodes(); }
+    uint32_t StatisticsBytes() const override;
+    bool WritesDelimiter() const override;
+    void WriteInformation(EncodeTask& task) override;
+    EncodeRings::Sizes RingSizes() const override;
+    void WriteConfiguration(IbBuilder& packets) override;
+    void WritePicture(EncodeTask& task) override;
+
+    bool PreEncodes() const;
+    bool HasTenBits() const;
+    void WriteTuning(IbBuilder& packets);
+
+    std::optional<Message> masteringDisplay_, contentLight_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,315 @@
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <memory>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "encode/hevc/hevc_enc_properties.h"
+#include "encode/hevc/kel_hevc_properties.h"
+#include "simulator/bitstream/hevc_syntax.h"
+#include "simulator/bitstream/nal_units.h"
+#include "simulator/gpu/engines/packet_encode_engine.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/plain_decode.h"
+#include "simulator/player/property_encoder.h"
+#include "simulator/player/video_encoder.h"
+
+namespace mmd::hevc_session_test {
+namespace {
+
+using sim::Frame;
+using sim::PropertyEncoder;
+using sim::Testbed;
+using Kel = KelHevcProperty;
+using Own = HevcEncProperty;
+
+constexpr uint32_t kWidth = 320, kHeight = 240;
+
+/// The numbers that the interfaces give to the properties that the tests use.
+struct Ids {
+    PropertyEncoder::Interface interface;
+    uint32_t width, height, layers, activeLayers, longTermSlots;
+    uint32_t idrInterval, intraPeriod, refreshMode, refreshPeriod, arithmeticTable, mergeCandidates;
+    uint32_t constrainedIntra, rateMethod;
+    uint32_t input, type, marksLongTerm, longTermIndex, longTermMask, usesLongTerm;
+};
+constexpr Ids kKelIds{.interface = PropertyEncoder::Interface::KelHevc,
+                      .width = Kel::kPictureWidth,
+                      .height = Kel::kPictureHeight,
+                      .layers = Kel::kTemporalLayerCount,
+                      .activeLayers = Kel::kActiveTemporalLayers,
+                      .longTermSlots = Kel::kLongTermSlotCount,
+                      .idrInterval = Kel::kIdrInterval,
+                      .intraPeriod = Kel::kIntraPeriod,
+                      .refreshMode = Kel::kRefreshMode,
+                      .refreshPeriod = Kel::kRefreshPeriod,
+                      .arithmeticTable = Kel::kCabacInitMode,
+                      .mergeCandidates = Kel::kMaxMergeCandidates,
+                      .constrainedIntra = Kel::kConstrainedIntraPred,
+                      .rateMethod = Kel::kRateControlMode,
+                      .input = Kel::kInputPicture,
+                      .type = Kel::kPictureTypeRequest,
+                      .marksLongTerm = Kel::kMarkLongTerm,
+                      .longTermIndex = Kel::kLongTermSlotIndex,
+                      .longTermMask = Kel::kLongTermReferenceMask,
+                      .usesLongTerm = Kel::kUseLongTermReference};
+constexpr Ids kOwnIds{.interface = PropertyEncoder::Interface::DecodeEngineHevc,
+                      .width = Own::kPictureWidth,
+                      .height = Own::kPictureHeight,
+                      .layers = Own::kTemporalLayerCount,
+                      .activeLayers = Own::kActiveTemporalLayers,
+                      .longTermSlots = Own::kLongTermSlotCount,
+                      .idrInterval = Own::kIdrControl,
+                      .intraPeriod = Own::kIntraPeriodFrames,
+                      .refreshMode = Own::kRefreshMode,
+                      .refreshPeriod = Own::kRefreshPeriod,
+                      .arithmeticTable = Own::kCabacInitMode,
+                      .mergeCandidates = Own::kMaxMergeCandidates,
+                      .constrainedIntra = Own::kConstrainedIntraPred,
+                      .rateMethod = Own::kRateControlMode,
+                      .input = Own::kInputPicture,
+                      .type = Own::kPictureTypeRequest,
+                      .marksLongTerm = Own::kMarkLongTerm,
+                      .longTermIndex = Own::kLongTermSlotIndex,
+                      .longTermMask = Own::kLongTermKeepMask,
+                      .usesLongTerm = Own::kApplyLongTermKeepMask};
+
+/// Each block's colour follows one bit of the picture's number, so that pictures have much in common.
+Frame DrawPicture(uint32_t number, bool hasTenBits) {
+    Frame frame{kWidth, kHeight, {}};
+    for (size_t plane = 0; plane < 3; ++plane) {
+        const uint32_t columns = plane == 0 ? kWidth : kWidth / 2, rows = plane == 0 ? kHeight : kHeight / 2;
+        const uint32_t block = plane == 0 ? 32 : 16;
+        for (uint32_t y = 0; y < rows; ++y) {
+            for (uint32_t x = 0; x < columns; ++x) {
+                const uint32_t bit = (x / block + 3 * (y / block)) % 8;
+                const size_t sample = 60 + 20 * plane + (number >> bit & 1) * 90;
+                frame.planes[plane].push_back(static_cast<uint16_t>(hasTenBits ? 4 * sample + bit : sample));
+            }
+        }
+    }
+    return frame;
+}
+
+/// An application that encodes pictures and keeps the stream.
+class Film {
+public:
+    Film(sim::Dx9Device& dx9, const Ids& ids, bool hasTenBits = false)
+        : encoder(dx9, ids.interface), dx9_(dx9), ids_(ids), hasTenBits_(hasTenBits) {
+        surface_ = dx9.CreateSurface(
+            {.width = kWidth, .height = kHeight, .format = hasTenBits ? sim::kP010 : sim::kNv12});
+        if (!encoder) return;
+        EXPECT_EQ(encoder.Set(ids.width, kWidth), 0u);
+        EXPECT_EQ(encoder.Set(ids.height, kHeight), 0u);
+    }
+
+    uint32_t Add() {
+        const Frame frame = DrawPicture(number_++, hasTenBits_);
+        sim::DrawFrame(dx9_.View(surface_), frame);
+        encoder.SetSurface(ids_.input, surface_);
+        const uint32_t status = encoder.Encode();
+        if (status == 0) given_.push_back(frame);
+        Collect();
+        return status;
+    }
+    void Collect() {
+        while (auto output = encoder.Poll()) {
+            stream.insert(stream.end(), output->data.begin(), output->data.end());
+        }
+    }
+    /// Whether a decoder shows all pictures that were accepted, in their order.
+    testing::AssertionResult ShowsAll() {
+        Collect();
+        const std::vector<Frame> shown = sim::DecodeHevc(stream);
+        for (size_t i = 0; i < std::min(shown.size(), given_.size()); ++i) {
+            if (shown[i] != given_[i]) {
+                return testing::AssertionFailure() << "picture " << i << " is another one";
+            }
+        }
+        if (shown.size() == given_.size()) return testing::AssertionSuccess();
+        return testing::AssertionFailure() << shown.size() << " pictures of " << given_.size();
+    }
+
+    PropertyEncoder encoder;
+    sim::ByteList stream;
+
+private:
+    sim::Dx9Device& dx9_;
+    const Ids& ids_;
+    const bool hasTenBits_;
+    sim::SurfaceHandle surface_;
+    uint32_t number_ = 0;
+    std::vector<Frame> given_;
+};
+
+struct Engine {
+    const char* name;
+    const Ids* ids;
+    sim::Chip chip;
+    decltype(sim::HostDescription::settings) settings{};
+};
+const Engine kEngines[] = {
+    {"first encode engine", &kKelIds, sim::ChipFor(142, 1)},
+    {"second encode engine", &kKelIds, sim::kChip143},
+    {"third encode engine", &kKelIds, sim::kChip146},
+    {"decode engine", &kKelIds, sim::kChip141},
+    {"decode engine's own interface", &kOwnIds, sim::kChip141, {{"HevcEncEnable", "1"}}},
+};
+
+TEST(HevcSession, GivesThePicturesBack) {
+    for (const auto& [name, ids, chip, settings] : kEngines) {
+        SCOPED_TRACE(name);
+        Testbed bed({.chip = chip, .settings = settings});
+        Film film(bed.OpenDx9(), *ids);
+        ASSERT_TRUE(film.encoder) << std::hex << film.encoder.Result();
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        for (int i = 0; i < 12; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
+TEST(HevcSession, CodesTenBits) {
+    Testbed bed({.chip = sim::kChip146});
+    Film film(bed.OpenDx9(), kKelIds, true);
+    ASSERT_EQ(film.encoder.Set(Kel::kFormatDepthB, 1), 0u);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+    EXPECT_TRUE(film.ShowsAll());
+}
+
+/// A session with everything that references depend on, chosen by chance, also between pictures.
+class RandomSession {
+public:
+    RandomSession(uint32_t seed, const Ids& ids) : random_(seed), ids_(ids) {}
+
+    void Prepare(PropertyEncoder& encoder) {
+        layers_ = 1 + Up(3);
+        longTerm_ = Chance(50) ? Up(4) : 0;
+        EXPECT_EQ(encoder.Set(ids_.layers, layers_), 0u);
+        EXPECT_EQ(encoder.Set(ids_.longTermSlots, longTerm_), 0u);
+        EXPECT_EQ(encoder.Set(ids_.activeLayers, 1 + Up(layers_ - 1)), 0u);
+        EXPECT_EQ(encoder.Set(ids_.idrInterval, Up(3)), 0u);
+        EXPECT_EQ(encoder.Set(ids_.intraPeriod, Chance(50) ? 0 : 3 + Up(20)), 0u);
+        EXPECT_EQ(encoder.Set(ids_.refreshMode, Chance(70) ? 0 : 1 + Up(1)), 0u);
+        EXPECT_EQ(encoder.Set(ids_.refreshPeriod, 1 + Up(10)), 0u);
+        EXPECT_EQ(encoder.Set(ids_.arithmeticTable, Up(1)), 0u);
+        EXPECT_EQ(encoder.Set(ids_.mergeCandidates, 1 + Up(4)), 0u);
+        EXPECT_EQ(encoder.Set(ids_.constrainedIntra, Up(1)), 0u);
+        EXPECT_EQ(encoder.Set(ids_.rateMethod, Up(3)), 0u);
+        if (&ids_ == &kKelIds) {
+            EXPECT_EQ(encoder.Set(Kel::kLongTermMode, Up(1)), 0u);
+        }
+    }
+    void ChoosePicture(PropertyEncoder& encoder) {
+        const bool marks = longTerm_ != 0 && Chance(15);
+        encoder.Set(ids_.marksLongTerm, marks);
+        encoder.Set(ids_.longTermIndex, marks ? Up(longTerm_ - 1) : 0);
+        encoder.Set(ids_.longTermMask, Up(0xFFFF));
+        encoder.Set(ids_.usesLongTerm, Chance(10));
+        encoder.Set(ids_.type, Chance(80) ? 0 : Up(marks ? 3 : 4));
+        if (Chance(10)) encoder.Set(ids_.activeLayers, 1 + Up(layers_ - 1));
+    }
+
+private:
+    uint32_t Up(uint32_t to) { return std::uniform_int_distribution<uint32_t>(0, to)(random_); }
+    bool Chance(uint32_t percent) { return Up(99) < percent; }
+
+    std::mt19937 random_;
+    const Ids& ids_;
+    uint32_t layers_ = 1, longTerm_ = 0;
+};
+
+TEST(HevcSession, KeepsReferencesWhateverIsWanted) {
+    const char* const count = std::getenv("MMD_RANDOM_SESSIONS");
+    const uint32_t sessions = count ? static_cast<uint32_t>(std::atoi(count)) : 5;
+    for (const auto& [name, ids, chip, settings] : kEngines) {
+        SCOPED_TRACE(name);
+        Testbed bed({.chip = chip, .settings = settings});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        for (uint32_t seed = 0; seed < sessions && !HasFailure(); ++seed) {
+            SCOPED_TRACE(seed);
+            RandomSession session(seed, *ids);
+            Film film(dx9, *ids);
+            session.Prepare(film.encoder);
+            ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+            for (int i = 0; i < 40; ++i) {
+                session.ChoosePicture(film.encoder);
+                ASSERT_EQ(film.Add(), 0u) << i;
+            }
+            EXPECT_TRUE(film.ShowsAll());
+        }
+    }
+}
+
+/// Whatever the host refuses, a picture is either refused as well or comes out right.
+TEST(HevcSession, SurvivesRefusalsOfTheHost) {
+    using enum sim::Callback;
+    for (const auto& [name, ids, chip, settings] : {kEngines[2], kEngines[4]}) {
+        for (const sim::Callback callback : {AcquireCommandBuffer, DeviceFromHandle, QueryAllocationInfo}) {
+            for (int after = 0; after < 6; ++after) {
+                SCOPED_TRACE(std::string(name) + sim::NameOf(callback) + " after " + std::to_string(after));
+                Testbed bed({.chip = chip, .settings = settings});
+                Film film(bed.OpenDx9(), *ids);
+                ASSERT_EQ(film.encoder.Set(ids->layers, 3), 0u);
+                ASSERT_EQ(film.encoder.Set(ids->activeLayers, 3), 0u);
+                ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+                ASSERT_EQ(film.Add(), 0u);
+                bed.faults.Fail(callback, 1, after);
+                for (int i = 0; i < 8; ++i) film.Add();
+                while (bed.faults.TakeFailure(callback)) {
+                }
+                EXPECT_TRUE(film.ShowsAll());
+                if (HasFailure()) return;
+            }
+        }
+    }
+}
+
+TEST(HevcSession, EndsThoughTheEngineHasStopped) {
+    for (const auto& [name, ids, chip, settings] : {kEngines[1], kEngines[4]}) {
+        SCOPED_TRACE(name);
+        Testbed bed({.chip = chip, .settings = settings});
+        auto owned = std::make_unique<sim::PacketEncodeEngine>();
+        sim::PacketEncodeEngine& engine = *owned;
+        bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
+        Film film(bed.OpenDx9(), *ids);
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        ASSERT_EQ(film.Add(), 0u);
+        EXPECT_TRUE(film.ShowsAll());
+        engine.StopAfter(1);
+        for (int i = 0; i < 12; ++i) film.Add();
+        EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kIdle), 0u);
+        engine.StopAfter(UINT32_MAX);
+        EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        Film next(bed.OpenDx9(), *ids);
+        ASSERT_EQ(next.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        ASSERT_EQ(next.Add(), 0u);
+        EXPECT_TRUE(next.ShowsAll());
+    }
+}
+
+TEST(HevcSession, RefusesWhatNoStreamCanBe) {
+    for (const auto& [name, ids, chip, settings] : {kEngines[0], kEngines[4]}) {
+        SCOPED_TRACE(name);
+        Testbed bed({.chip = chip, .settings = settings});
+        Film film(bed.OpenDx9(), *ids);
+        ASSERT_EQ(film.encoder.Set(ids->longTermSlots, 16), 0u);
+        EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), PropertyEncoder::kFailed)
+            << "more pictures than decoders keep";
+        ASSERT_EQ(film.encoder.Set(ids->longTermSlots, 2), 0u);
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        ASSERT_EQ(film.Add(), 0u);
+        film.encoder.Set(ids->marksLongTerm, 1);
+        film.encoder.Set(ids->longTermIndex, 2);
+        EXPECT_EQ(film.Add(), PropertyEncoder::kFailed) << "no such long-term picture";
+        film.encoder.Set(ids->longTermIndex, 1);
+        EXPECT_EQ(film.Add(), 0u);
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
+}  // namespace
+}  // namespace mmd::hevc_session_test
