@@ -14,6 +14,7 @@
 #include "videoproc/device/hostvp/blit_record.h"
 #include "videoproc/device/hostvp/blit_texts.h"
 #include "videoproc/features/enhance/proc_amp.h"
+#include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/substream_blend.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -81,20 +82,11 @@ private:
                params_.colours != ColourControls{};
     }
 
-    /// The field that is due, with lines between its own.
+    /// The frame that is due, if the sample has fields, and less noise.
     Status MakeFrame(Picture& picture) {
-        const BltSample& sample = params_.Current();
-        SurfaceView* const field =
-            picture.surface->GetPlane(params_.showsOddField ? PlaneRole::BottomField : PlaneRole::TopField);
-        if (!sample.format.IsInterlaced() || params_.deinterlacer == 0 || !field) return Status::Ok;
-        const uint32_t width = picture.surface->GetWidth(), height = picture.surface->GetHeight();
-        const Status status =
-            KeepSurface(processor_.device_, processor_.frame_, width, height, picture.surface->GetFormat());
-        if (status != Status::Ok) return status;
-        VideoSurface& frame = *processor_.frame_;
-        const SurfaceRect lines{0, 0, static_cast<float>(width), static_cast<float>(height / 2)};
-        picture.surface = &frame;
-        return ScalePlanes(*frame.GetPlane(PlaneRole::Frame), *field, WholeRect(frame), lines);
+        MmdDeviceBase& device = processor_.device_;
+        return processor_.cadence_.Process(picture.surface, params_,
+                                           ReadCadenceSettings(FeatureSettings(device), device));
     }
 
     /// One overlay and nothing special: a single draw does all.
@@ -222,7 +214,12 @@ private:
 };
 
 HostVideoProcess::HostVideoProcess(MmdDeviceBase& device)
-    : device_(device), samples_(device), enhancements_(device), scaler_(device), light_(device) {
+    : device_(device),
+      samples_(device),
+      cadence_(device),
+      enhancements_(device),
+      scaler_(device),
+      light_(device) {
     device.Adapter().FeatureTable().AcknowledgeVideoProbe(device);
 }
 

@@ -5,6 +5,7 @@
 #include "videoproc/device/hostvp/blt_params.h"
 #include "videoproc/device/hostvp/enhancement_pipeline.h"
 #include "videoproc/device/hostvp/sample_copies.h"
+#include "videoproc/features/enhance/vp_cadence_stage.h"
 #include "videoproc/features/hdr/hdr_blit.h"
 #include "videoproc/scaling/scaling_blit.h"
 
@@ -32,10 +33,10 @@ private:
     MmdDeviceBase& device_;
     bool hasShown_ = false;
     SampleCopies samples_;
+    VpCadenceStage cadence_;
     EnhancementPipeline enhancements_;
     ScalingBlit scaler_;
     HdrBlit light_;
-    OwnedSurface frame_;     ///< made from one field
     OwnedSurface canvas_;    ///< where overlays come together with the picture
     OwnedSurface adjusted_;  ///< the picture in other colours, where it isn't scaled yet
 };

@@ -4,6 +4,8 @@
 
 #include "gpu/perf_scope.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/bicubic_scaler.h"
 
 namespace mmd {
 namespace {
@@ -33,11 +35,13 @@ const HwSurface* PlaneOf(const SurfaceView* view, size_t plane) {
 DeintMode DeintStage::Choose(DeintMode wanted, const FieldWindow& window) const {
     const SurfaceView* const present = window.At(0);
     if (!present) return DeintMode::None;
+    // Kernels find the lines of a field in its frame.
+    const bool byKernel = UsesKernels(device_), hasFrame = FindPlane(present->Surface(), 0) != nullptr;
     const auto serves = [&](DeintMode mode) {
         const DeintModeRow& row = kDeintModes[static_cast<size_t>(mode)];
-        return DeintKnows(mode, present->Surface().GetFormat()) && (mode < DeintMode::MA1 || window.At(-1)) &&
-               (mode < DeintMode::MA2 || window.At(1)) && HasDeintProgram(device_, row.luma, false) &&
-               HasDeintProgram(device_, row.chroma, false);
+        return DeintKnows(mode, present->Surface().GetFormat()) && (!byKernel || hasFrame) &&
+               (mode < DeintMode::MA1 || window.At(-1)) && (mode < DeintMode::MA2 || window.At(1)) &&
+               HasDeintProgram(device_, row.luma, false) && HasDeintProgram(device_, row.chroma, false);
     };
     if (wanted == DeintMode::FiveFields && fiveFields_.Knows(window)) return wanted;
     for (auto mode = std::min(wanted, DeintMode::CAF7Y); mode != DeintMode::None;

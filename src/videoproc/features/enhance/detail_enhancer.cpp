@@ -1,0 +1,157 @@
+#include "videoproc/features/enhance/detail_enhancer.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "gpu/perf_scope.h"
+#include "videoproc/common/debug_text.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+enum DetailKernel : uint32_t { kFind = 23, kFindFurther = 24, kAdd = 25, kFindFurtherSmall = 26 };
+
+uint32_t WordsOf(const HwSurface& luma) { return luma.GetWidthInFormat(HwFormat::R8G8B8A8); }
+
+Status LaunchDetail(KernelLaunch& launch, const HwSurface& luma, uint32_t group) {
+    const uint32_t words = WordsOf(luma);
+    return launch.Set(static_cast<int32_t>(words), static_cast<int32_t>(luma.height)).Run(words, luma.height, group);
+}
+
+/// How many pixels a rectangle has, if it is of a usual size.
+double AreaOf(const SurfaceRect& rect) {
+    return std::max(0.0f, rect.right - rect.left) * double{std::max(0.0f, rect.bottom - rect.top)};
+}
+
+}  // namespace
+
+DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, const SurfaceRect& to,
+                              const SurfaceRect& from) {
+    using enum VqFeature;
+    constexpr float kLowest = 0.1f, kHalved = 0.09f;
+    const float part = (level - 1) / (1 - kLowest);
+    const auto between = [&](float low, float high) { return high + part * (high - low); };
+    const float lowGain = settings.Tuned("DetailGainLow", 3.0f) * (level < kHalved ? 0.5f : 1);
+    const float highOvershoot = settings.Tuned("OvershootHigh", 0.95f);
+    DetailLimits limits{
+        .zeroCrossing = between(settings.Tuned("ZeroCrossingLow", 10.0f / 255), settings.Tuned("ZeroCrossingHigh", 25.0f / 255)),
+        .edgeStrength = between(settings.Tuned("EdgeStrengthLow", 40.0f / 255), settings.Tuned("EdgeStrengthHigh", 1.0f / 3)),
+        .overshoot = level > kLowest ? between(settings.Tuned("OvershootLow", 0.1f), highOvershoot) : highOvershoot / 2,
+        .gain = between(lowGain, settings.Tuned("DetailGainHigh", 6.0f))};
+
+    // What other features take away comes back here.
+    const auto isOn = [&](VqFeature feature, uint32_t modes = 1) { return (settings.Modes(feature) & modes) != 0; };
+    if (isOn(Denoise, 3)) limits.gain *= settings.Tuned("GainWithDenoise", 1.1f);
+    if (isOn(MosquitoNR)) limits.gain *= settings.Tuned("GainWithMosquitoNoise", 1.05f);
+    if (isOn(DeBlock)) limits.gain *= settings.Tuned("GainWithDeblocking", 1.05f);
+    if (isOn(FalseContour)) limits.gain *= settings.Tuned("GainWithFalseContours", 1.05f);
+    if (settings.Modes(DynamicContrast) != 0) limits.overshoot *= settings.Tuned("OvershootWithContrast", 0.75f);
+
+    constexpr float kLargestRatio = 6;
+    const float width = std::max(from.right - from.left, 1.0f), height = std::max(from.bottom - from.top, 1.0f);
+    const float ratio = std::max({(to.right - to.left) / width, (to.bottom - to.top) / height, 1.0f});
+    const float enlarged = (ratio - 1) / std::min(ratio, kLargestRatio);
+    limits.gain *= std::max(1 - 0.6f * enlarged, 0.0f);
+    limits.overshoot *= std::max(1 - 0.55f * enlarged, 0.0f);
+
+    constexpr double kStandard = 768 * 576, kHigh = 1920 * 1088, kHighest = 4096 * 4096;
+    const double source = AreaOf(from), target = AreaOf(to);
+    if (source >= 1 && source <= kStandard) {
+        limits.gain *= settings.Tuned("GainOfSmallPictures", 0.65f);
+        if (target > kHigh && target <= kHighest) limits.edgeStrength *= settings.Tuned("EdgesOfEnlargedPictures", 0.55f);
+    }
+    return {settings.Tuned("ZeroCrossing", limits.zeroCrossing), settings.Tuned("EdgeStrength", limits.edgeStrength),
+            settings.Tuned("Overshoot", limits.overshoot), settings.Tuned("DetailGain", limits.gain)};
+}
+
+Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const DetailMaps& maps) {
+    KernelLaunch launch(device, kFind);
+    launch.Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
+        .Image(maps.differences, ZupChannelOrder::RGBA, ZupChannelType::SnormInt8)
+        .Image(maps.most, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
+        .Image(maps.least, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8);
+    return LaunchDetail(launch, luma, 8);
+}
+
+Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const LogFilter& filter, const DetailMaps& maps,
+                  bool isSmall) {
+    KernelLaunch launch(device, isSmall ? kFindFurtherSmall : kFindFurther);
+    launch.Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnsignedInt8)
+        .Image(maps.differences, ZupChannelOrder::RGBA, ZupChannelType::SnormInt8)
+        .Image(maps.most, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
+        .Image(maps.least, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
+        .Data(filter);
+    return LaunchDetail(launch, luma, 16);
+}
+
+Status AddDetail(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma, const DetailMaps& maps,
+                 const DetailLimits& limits) {
+    KernelLaunch launch(device, kAdd);
+    launch.Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
+        .Image(maps.differences, ZupChannelOrder::RGBA, ZupChannelType::SnormInt8)
+        .Image(maps.most, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
+        .Image(maps.least, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
+        .Image(target, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
+        .Set(limits);
+    return LaunchDetail(launch, luma, 8);
+}
+
+bool DetailEnhancer::Prepare(const EnhancementRequest& request) {
+    constexpr uint32_t kFurther = 4;
+    const FeatureSettings& settings = request.settings;
+    if (!request.choice.enhancesDetail || !request.choice.enhancesDetailByKernels ||
+        !settings.HasKernels({kFind, kFindFurther, kAdd, kFindFurtherSmall}))
+        return false;
+    const BltSample& sample = request.blit.Current();
+    const float level = settings.Strengths().detail / 100;
+    Use({.limits = FindDetailLimits(level, settings, sample.destination, sample.source),
+         .looksFurther = settings.Tuned("DetailLooksFurther", (settings.Modes(VqFeature::DetailEnhance) & kFurther) != 0),
+         .isSmall = settings.Tuned("DetailOfSmallPictures", false),
+         .sigma = settings.Tuned("DetailSigma", DetailSettings{}.sigma),
+         .showsLimits = settings.Tuned("ShowDetailLimits", false)});
+    return true;
+}
+
+void DetailEnhancer::Use(const DetailSettings& settings) {
+    settings_ = settings;
+    if (std::exchange(sigma_, settings.sigma) != settings.sigma) filter_ = BuildLogFilter(sigma_);
+}
+
+Status DetailEnhancer::Run(const EnhancementStep& step) {
+    const PerfScope section(device_, 56);
+    const HwSurface &target = *FindPlane(step.to, 0), &luma = *FindPlane(step.from, 0);
+    for (OwnedSurface& map : maps_) {
+        const Status status = KeepSurface(device_, map, luma.width, luma.height, SurfaceFormat::X8);
+        if (status != Status::Ok) return status;
+    }
+    const DetailMaps maps{*maps_[0]->MainPlane(), *maps_[1]->MainPlane(), *maps_[2]->MainPlane()};
+    Status status = settings_.looksFurther ? FindDetail(device_, luma, filter_, maps, settings_.isSmall)
+                                           : FindDetail(device_, luma, maps);
+    if (status == Status::Ok) status = AddDetail(device_, target, luma, maps, settings_.limits);
+    if (settings_.showsLimits) ShowLimits(step.to);
+    if (ShowsDebugText(device_)) {
+        const char* const title = !settings_.looksFurther ? "Detail Enhancement Ver2 Simple"
+                                  : settings_.isSmall     ? "Detail Enhancement Ver2 Advanced SD"
+                                                          : "Detail Enhancement Ver2 Advanced";
+        DrawDebugText(step.to, title, {10, 10, 0xFA8072, 0xB0E0E6});
+    }
+    return status;
+}
+
+void DetailEnhancer::ShowLimits(VideoSurface& picture) const {
+    const auto& [zeroCrossing, edgeStrength, overshoot, gain] = settings_.limits;
+    const std::pair<const char*, float> lines[] = {
+        {"ZeroCrossing: ", zeroCrossing}, {"EdgeStrength: ", edgeStrength}, {"OvershootGain: ", overshoot}, {"Gain: ", gain}};
+    uint32_t above = 100;
+    for (const auto& [name, value] : lines) {
+        const uint32_t row = picture.GetHeight() > above ? picture.GetHeight() - above : 0;
+        DrawDebugTextOnPlane(device_, *FindPlane(picture, 0), name + std::to_string(value), {10, row, 255, 0});
+        above -= 25;
+    }
+}
+
+}  // namespace mmd

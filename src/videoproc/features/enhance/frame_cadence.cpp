@@ -1,0 +1,60 @@
+#include "videoproc/features/enhance/frame_cadence.h"
+
+#include <algorithm>
+
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+
+std::optional<FilmCadence> FilmCadenceOf(const CadenceMatch& match, int distance) {
+    if (match.type != kCadence22 && match.type != kCadence32) return {};
+    const bool is24 = match.type == kCadence32;
+    const int period = is24 ? 5 : 2;
+    const int phase = (static_cast<int>(match.phase) + distance - 1 + period) % period + 1;
+    return FilmCadence{is24 ? FilmCadence::Kind::Film24 : FilmCadence::Kind::Film30,
+                       static_cast<uint32_t>(phase)};
+}
+
+void FrameCadence::Restart() {
+    detector_.Restart();
+    count_ = regularCount_ = 0;
+    isFound_ = false;
+}
+
+std::optional<FilmCadence> FrameCadence::Detect(VideoSurface& frame, int64_t duration) {
+    constexpr int64_t kShortest = 166'001, kLongest = 166'999;
+    constexpr uint32_t kRegular = 5;
+    const bool isRegular = duration >= kShortest && duration <= kLongest;
+    regularCount_ = isRegular ? std::min(regularCount_ + 1, kRegular) : 0;
+    if (!isFound_ && regularCount_ < kRegular) return {};
+    if (!Keep(frame)) return {};
+
+    FieldWindow window;
+    for (size_t i = frames_.size() - count_; i < frames_.size(); ++i)
+        window.fields[i] = frames_[i]->GetPlane(i % 2 == 0 ? PlaneRole::TopField : PlaneRole::BottomField);
+    detector_.Detect(window);
+    const auto film = FilmCadenceOf(detector_.Match(), 1);
+    isFound_ = isFound_ || (film && detector_.Match().runLength == kLongestRun);
+    return isFound_ ? film : std::nullopt;
+}
+
+bool FrameCadence::Keep(VideoSurface& frame) {
+    std::ranges::rotate(frames_, frames_.begin() + 1);
+    OwnedSurface& copy = frames_.back();
+    if (!copy || copy->GetWidth() != frame.GetWidth() || copy->GetHeight() != frame.GetHeight() ||
+        copy->GetFormat() != frame.GetFormat()) {
+        copy.reset();
+        count_ = 0;
+        if (CreateSurface(device_, copy, frame.GetWidth(), frame.GetHeight(), frame.GetFormat()) !=
+            Status::Ok)
+            return false;
+    }
+    if (BlitSurface(*copy, frame) != Status::Ok) {
+        count_ = 0;
+        return false;
+    }
+    count_ = std::min(count_ + 1, static_cast<uint32_t>(frames_.size()));
+    return true;
+}
+
+}  // namespace mmd

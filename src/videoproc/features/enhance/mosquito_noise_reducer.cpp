@@ -1,0 +1,138 @@
+#include "videoproc/features/enhance/mosquito_noise_reducer.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "gpu/perf_scope.h"
+#include "services/bytes.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+enum RingingKernel : uint32_t { kDetect = 29, kBlur = 30, kSmooth = 31, kRemove = 32 };
+
+/// How much steps of this size count as ringing.
+std::array<float, 256> RingingCurve() {
+    std::array<float, 256> curve;
+    for (size_t i = 0; i < curve.size(); ++i)
+        curve[i] = std::round(10'000 / (1 + std::exp(-0.162f * (static_cast<float>(i) - 10)))) / 10'000;
+    return curve;
+}
+
+/// Parts of a step that hide where smooth areas change, without an order that one could see.
+std::array<float, 256> DitherTable() {
+    constexpr uint32_t kSteps = 1000, kStride = 563;  // goes through all steps before it repeats one
+    std::array<float, 256> table;
+    uint32_t step = 0;
+    for (float& value : table) {
+        value = (static_cast<float>(step) - 499) / kSteps;
+        step = (step + kStride) % kSteps;
+    }
+    return table;
+}
+
+int32_t Signed(uint32_t value) { return static_cast<int32_t>(value); }
+
+/// An item does as many words of a line.
+uint64_t ItemsAcross(const HwSurface& luma) { return DivideUp(luma.GetWidthInFormat(HwFormat::R8G8B8A8), 4); }
+
+}  // namespace
+
+Status DetectRinging(MmdDeviceBase& device, const HwSurface& luma, const RingingMaps& maps, const HwSurface& quarter,
+                     uint32_t contours) {
+    return KernelLaunch(device, kDetect)
+        .Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnsignedInt8)
+        .Buffer(maps.ranges)
+        .Buffer(maps.steps)
+        .Buffer(quarter)
+        .Set(Signed(maps.pitch), Signed(quarter.GetPitchInFormat(HwFormat::R8G8)), Signed(contours))
+        .Run(ItemsAcross(luma), DivideUp(luma.height, 4), 8);
+}
+
+Status BlurRingingMaps(MmdDeviceBase& device, const RingingMaps& maps, const RingingWeights& result, uint32_t width,
+                       uint32_t height, uint32_t strength) {
+    return KernelLaunch(device, kBlur)
+        .Buffer(maps.ranges)
+        .Buffer(maps.steps)
+        .Buffer(result.ranges)
+        .Buffer(result.weights)
+        .Buffer(result.limits)
+        .Data(RingingCurve())
+        .Set(Signed(width), Signed(height), Signed(maps.pitch), Signed(strength))
+        .Run(width, height, 16);
+}
+
+Status SmoothQuarter(MmdDeviceBase& device, const HwSurface& quarter, const HwSurface& result, const HwSurface& ranges,
+                     uint32_t width, uint32_t height, uint32_t pitch) {
+    return KernelLaunch(device, kSmooth)
+        .Buffer(quarter)
+        .Buffer(result)
+        .Buffer(ranges)
+        .Set(Signed(width), Signed(height), Signed(result.GetPitchInFormat(HwFormat::R32F)), Signed(pitch),
+             Signed(quarter.GetPitchInFormat(HwFormat::R8G8)))
+        .Run({AlignUp(width, 16), AlignUp(height, 8), 1}, {16, 8, 1});
+}
+
+Status RemoveRinging(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma, const HwSurface& quarter,
+                     const RingingWeights& weights, uint32_t pitch, float strength) {
+    return KernelLaunch(device, kRemove)
+        .Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
+        .Image(quarter, ZupChannelOrder::R, ZupChannelType::Float)
+        .Image(target, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
+        .Data(DitherTable())
+        .Buffer(weights.ranges)
+        .Buffer(weights.weights)
+        .Buffer(weights.limits)
+        .Set(Signed(pitch), strength)
+        .Run(ItemsAcross(luma), luma.height, 8);
+}
+
+bool MosquitoNoiseReducer::Prepare(const EnhancementRequest& request) {
+    constexpr uint32_t kByKernels = 2;
+    const FeatureSettings& settings = request.settings;
+    if (!request.choice.reducesMosquitoNoise || !settings.HasKernels({kDetect, kBlur, kSmooth, kRemove})) return false;
+    const auto strength = [&](VqFeature feature, float value) {
+        return (settings.Modes(feature) & kByKernels) != 0 ? static_cast<uint32_t>(std::clamp(value, 0.0f, 100.0f)) : 0;
+    };
+    Use(strength(VqFeature::MosquitoNR, settings.Strengths().mosquitoNoise),
+        strength(VqFeature::FalseContour, settings.Strengths().falseContour));
+    return true;
+}
+
+void MosquitoNoiseReducer::Use(uint32_t ringing, uint32_t contours) {
+    // The programs multiply both, so one that is off mustn't switch the other one off.
+    ringing_ = ringing != 0 ? ringing : contours;
+    contours_ = contours != 0 ? contours : 100;
+}
+
+Status MosquitoNoiseReducer::EnsureMaps(const HwSurface& luma) {
+    const auto width = static_cast<uint32_t>(DivideUp(luma.width, 4));
+    const auto height = static_cast<uint32_t>(DivideUp(luma.height, 4));
+    Status status = KeepSurface(device_, quarter_, width, height, SurfaceFormat::XX88);
+    if (status == Status::Ok) status = KeepSurface(device_, smoothQuarter_, width, height);
+    for (OwnedSurface* const map : {&ranges_, &steps_, &blurredRanges_, &weights_, &limits_})
+        if (status == Status::Ok) status = KeepSurface(device_, *map, width * height, 1);
+    return status;
+}
+
+Status MosquitoNoiseReducer::Run(const EnhancementStep& step) {
+    const PerfScope section(device_, 57);
+    const HwSurface &target = *FindPlane(step.to, 0), &luma = *FindPlane(step.from, 0);
+    Status status = EnsureMaps(luma);
+    if (status != Status::Ok) return status;
+    const HwSurface &quarter = *quarter_->MainPlane(), &smooth = *smoothQuarter_->MainPlane();
+    const uint32_t width = quarter.width, height = quarter.height;
+    const RingingMaps maps{*ranges_->MainPlane(), *steps_->MainPlane(), width};
+    const RingingWeights weights{*blurredRanges_->MainPlane(), *weights_->MainPlane(), *limits_->MainPlane()};
+    status = DetectRinging(device_, luma, maps, quarter, contours_);
+    if (status == Status::Ok) status = BlurRingingMaps(device_, maps, weights, width, height, ringing_);
+    if (status == Status::Ok) status = SmoothQuarter(device_, quarter, smooth, weights.ranges, width, height, width);
+    if (status == Status::Ok)
+        status = RemoveRinging(device_, target, luma, smooth, weights, width, static_cast<float>(contours_) / 100);
+    return status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,139 @@
+#include "videoproc/features/enhance/vp_cadence_stage.h"
+
+#include <algorithm>
+#include <string>
+
+#include "videoproc/common/debug_text.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+DeintMode ModeOf(uint32_t deinterlacing) {
+    switch (HighestDeinterlacing(deinterlacing)) {
+        case 2:
+            return DeintMode::MA1;
+        case 4:
+            return DeintMode::MA2;
+        case 8:
+            return DeintMode::CAF7Y;
+        case 64:
+            return DeintMode::FiveFields;
+        default:
+            return DeintMode::Bob;
+    }
+}
+
+/// Targets of earlier blits have been through all this.
+bool IsProcessed(VideoSurface& picture) {
+    const auto mark = picture.Blobs().Blob(0);
+    return !mark.empty() && mark[0] != std::byte{0};
+}
+
+}  // namespace
+
+CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBase& device) {
+    const bool knowsFilm = CadenceDetector::IsAvailable(device);
+    const bool finds24 = knowsFilm && settings.Tuned("FindFilm24", false);
+    const bool finds30 = knowsFilm && settings.Tuned("FindFilm30", false);
+    const uint32_t mode = settings.Tuned("DeinterlaceMethod", settings.Modes(VqFeature::Deinterlace));
+    const bool isWanted = (settings.Modes(VqFeature::Pulldown) & 1) != 0;
+    return {.deinterlacing = ModeOf(mode),
+            .findsFilm = knowsFilm && (isWanted || finds24 || finds30),
+            .finds24 = finds24,
+            .finds30 = finds30,
+            .showsNoise = settings.Tuned("ShowNoise", false),
+            .denoise = ReadDenoiseSettings(settings, device)};
+}
+
+void VpCadenceStage::FollowTime(const BltSample& sample) {
+    constexpr int64_t kLongestGap = 10'000'000;  // a second
+    const bool goesOn = sample.start >= lastStart_ && sample.start - lastStart_ <= kLongestGap;
+    lastStart_ = sample.start;
+    if (goesOn) return;
+    deinterlacer_.Restart();
+    detector_.Restart();
+    frameCadence_.Restart();
+    denoiser_.Restart();
+    isFilm_ = false;
+}
+
+Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
+                               const CadenceSettings& settings) {
+    const BltSample& sample = params.Current();
+    film_.reset();
+    FollowTime(sample);
+    if (sample.format.IsInterlaced() && params.deinterlacer != 0) {
+        const Status status = MakeFrame(picture, params, settings);
+        if (status != Status::Ok) return status;
+    } else if (!IsProcessed(*picture)) {
+        if (settings.finds24 || settings.finds30)
+            film_ = frameCadence_.Detect(*picture, sample.end - sample.start);
+        if (VideoSurface* const denoised = denoiser_.DenoiseFrame(*picture, settings.denoise))
+            picture = denoised;
+    }
+    if (film_ && !(film_->kind == FilmCadence::Kind::Film24 ? settings.finds24 : settings.finds30))
+        film_.reset();
+    // Only pictures of its own may carry a text.
+    if (!settings.showsNoise || picture == sample.surface) return Status::Ok;
+    const auto text = "HA noise = " + std::to_string(static_cast<int>(denoiser_.NoiseLevel() * 100));
+    return DrawDebugText(*picture, text, {.x = 6, .y = 20});
+}
+
+Status VpCadenceStage::MakeFrame(VideoSurface*& picture, const BltParams& params,
+                                 const CadenceSettings& settings) {
+    VideoSurface& original = *params.Current().surface;
+    FieldWindow window = FindFields(params);
+    const DeintMode wanted = std::min(settings.deinterlacing, static_cast<DeintMode>(params.deinterlacer));
+    const bool isCopy = picture != &original;
+    DeintMode mode = isCopy && !IsNv12Layout(original.GetFormat()) ? DeintMode::None
+                                                                   : deinterlacer_.Choose(wanted, window);
+    if (mode == DeintMode::None) {
+        // A copy has no neighbours.
+        window = {.isOdd = params.showsOddField};
+        window.At(0) = picture->GetPlane(window.isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
+        mode = deinterlacer_.Choose(DeintMode::Bob, window);
+    }
+    if (mode == DeintMode::None) return Spread(picture, window.isOdd);
+    Status status = EnsureFrame(*picture);
+    if (status == Status::Ok) status = JoinFields(window, mode, settings);
+    if (status == Status::Ok) picture = frame_.get();
+    return status;
+}
+
+Status VpCadenceStage::EnsureFrame(VideoSurface& like) {
+    const SurfaceFormat format = IsNv12Layout(like.GetFormat()) ? SurfaceFormat::NV12 : like.GetFormat();
+    if (frame_ && frame_->GetWidth() == like.GetWidth() && frame_->GetHeight() == like.GetHeight() &&
+        frame_->GetFormat() == format)
+        return Status::Ok;
+    frame_.reset();
+    return CreateSurface(device_, frame_, like.GetWidth(), like.GetHeight(), format);
+}
+
+Status VpCadenceStage::JoinFields(FieldWindow& window, DeintMode mode, const CadenceSettings& settings) {
+    const bool followsFilm = settings.findsFilm && mode >= DeintMode::MA2;
+    if (followsFilm) {
+        detector_.Detect(window);
+        isFilm_ = isFilm_ || detector_.Match().runLength == kLongestRun;
+        if (isFilm_) film_ = FilmCadenceOf(detector_.Match(), -1);
+    }
+    // Without denoised fields the others do.
+    denoiser_.DenoiseFields(window, settings.denoise);
+    if (followsFilm && isFilm_ && detector_.WeaveFields(*frame_, window) == Status::Ok)
+        return deinterlacer_.UpdateMotion(mode, window);
+    return deinterlacer_.Deinterlace(mode, *frame_, window);
+}
+
+/// For formats that no deinterlacer knows: the lines of the field, drawn out.
+Status VpCadenceStage::Spread(VideoSurface*& picture, bool isOdd) {
+    SurfaceView* const field = picture->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
+    if (!field) return Status::Ok;
+    const Status status = EnsureFrame(*picture);
+    if (status != Status::Ok) return status;
+    picture = frame_.get();
+    const SurfaceRect all = WholeRect(*picture);
+    return ScalePlanes(*picture->GetPlane(PlaneRole::Frame), *field, all, {0, 0, all.right, all.bottom / 2});
+}
+
+}  // namespace mmd

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <optional>
+
+#include "videoproc/device/hostvp/blt_params.h"
+#include "videoproc/features/enhance/cadence_detector.h"
+#include "videoproc/features/enhance/deint_stage.h"
+#include "videoproc/features/enhance/denoiser.h"
+#include "videoproc/features/enhance/frame_cadence.h"
+
+namespace mmd {
+
+struct CadenceSettings {
+    DeintMode deinterlacing = DeintMode::Bob;  ///< the best one that may run
+    bool findsFilm = false;
+    // Film among whole frames.
+    bool finds24 = false;
+    bool finds30 = false;
+    bool showsNoise = false;  ///< as a text in the picture
+    DenoiseSettings denoise{};
+};
+CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBase& device);
+
+/// The first step with a picture of a stream: makes a frame of its fields, or puts together the film that
+/// they carry, and takes noise away.
+class VpCadenceStage {
+public:
+    explicit VpCadenceStage(MmdDeviceBase& device)
+        : device_(device),
+          deinterlacer_(device),
+          detector_(device),
+          frameCadence_(device),
+          denoiser_(device) {}
+
+    /// `picture` is that of the blit's present sample, or a copy in another layout. If something is done with
+    /// it, the frame that comes out takes its place until the next call.
+    Status Process(VideoSurface*& picture, const BltParams& params, const CadenceSettings& settings);
+    /// What was found out about the present picture.
+    const std::optional<FilmCadence>& Film() const { return film_; }
+
+private:
+    void FollowTime(const BltSample& sample);
+    Status MakeFrame(VideoSurface*& picture, const BltParams& params, const CadenceSettings& settings);
+    Status JoinFields(FieldWindow& window, DeintMode mode, const CadenceSettings& settings);
+    Status Spread(VideoSurface*& picture, bool isOdd);
+    Status EnsureFrame(VideoSurface& like);
+
+    MmdDeviceBase& device_;
+    DeintStage deinterlacer_;
+    CadenceDetector detector_;
+    FrameCadence frameCadence_;
+    Denoiser denoiser_;
+    OwnedSurface frame_;
+    std::optional<FilmCadence> film_;
+    int64_t lastStart_ = 0;
+    bool isFilm_ = false;  ///< the fields were film for long enough
+};
+
+}  // namespace mmd

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <array>
+#include <cmath>
+
+#include "videoproc/features/enhance/field_bed.h"
+
+namespace mmd {
+
+/// Film of 24 pictures a second as fields: each picture lasts for three of them, then for two.
+inline int FilmPictureOf(int field) { return field / 5 * 2 + (field % 5 >= 3 ? 1 : 0); }
+
+struct FilmBed : FieldBed {
+    using FieldBed::FieldBed;
+
+    /// The camera pans over stripes.
+    OwnedSurface Pan(std::array<int, 2> times) {
+        OwnedSurface picture = Make(kWidth, kHeight, SurfaceFormat::NV12);
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < kHeight >> plane; ++y) {
+                const std::span row = Row(*picture, plane, y);
+                for (uint32_t x = 0; x < kWidth; ++x) {
+                    const auto place = static_cast<float>(x + 7 * static_cast<uint32_t>(times[y % 2]));
+                    row[x] =
+                        std::byte(std::lround(120 + 80 * std::sin(place / 6 + static_cast<float>(y) / 40)));
+                }
+            }
+        return picture;
+    }
+    /// Two fields that follow each other.
+    OwnedSurface Pair(int index) { return Pan({FilmPictureOf(2 * index), FilmPictureOf(2 * index + 1)}); }
+
+    static constexpr uint32_t kWidth = 512, kHeight = 96;
+};
+
+}  // namespace mmd

@@ -1,0 +1,116 @@
+#include "videoproc/features/enhance/vp_cadence_stage.h"
+
+#include <gtest/gtest.h>
+
+#include "videoproc/features/enhance/film_bed.h"
+
+namespace mmd::vp_cadence_stage_test {
+namespace {
+
+constexpr int64_t kFrame = 333'667, kField = kFrame / 2;  // in units of 100 ns
+
+/// A stream of interlaced pictures as a video processor gets it: the last one, the present one, the next one.
+struct StreamBed : FilmBed {
+    using FilmBed::FilmBed;
+
+    BltParams Around(int picture, bool isSecond) {
+        while (next_ < picture + 2) {
+            std::ranges::rotate(pictures_, pictures_.begin() + 1);
+            pictures_.back() = Pair(next_++);
+        }
+        BltParams params{.processor = 5};
+        std::vector<BltSample> samples;
+        for (int i = 0; i < 3; ++i) {
+            VideoSurface* const surface = pictures_[static_cast<size_t>(i)].get();
+            if (!surface) continue;
+            const int64_t start = (picture - 1 + i) * kFrame;
+            samples.push_back({start, start + kFrame, surface, WholeRect(*surface), WholeRect(*surface)});
+            samples.back().format.fields = HostSampleFormat::EvenFieldFirst;
+        }
+        params.time = picture * kFrame + (isSecond ? kField : 0);
+        AddSamples(params, samples, 1);
+        return params;
+    }
+
+private:
+    std::array<OwnedSurface, 3> pictures_;
+    int next_ = 0;
+};
+
+TEST(VpCadenceStage, DeinterlacesUntilItKnowsTheFilm) {
+    StreamBed bed(sim::kChip130);
+    VpCadenceStage stage(bed.device);
+    const CadenceSettings settings{.deinterlacing = DeintMode::MA2, .findsFilm = true, .finds24 = true};
+    int equal = 0;
+    std::optional<FilmCadence> last;
+    for (int field = 2; field < 140; ++field) {
+        const BltParams params = bed.Around(field / 2, field % 2 != 0);
+        ASSERT_EQ(params.showsOddField, field % 2 != 0);
+        ASSERT_EQ(params.deinterlacer, 5u);
+        VideoSurface* picture = params.Current().surface;
+        ASSERT_EQ(stage.Process(picture, params, settings), Status::Ok);
+        EXPECT_NE(picture, params.Current().surface);
+        if (field < 130) continue;
+        const int film = FilmPictureOf(field);
+        equal += bed.Likeness(*picture, *bed.Pan({film, film})) == 99 ? 1 : 0;
+        ASSERT_TRUE(stage.Film());
+        EXPECT_EQ(stage.Film()->kind, FilmCadence::Kind::Film24);
+        EXPECT_EQ(stage.Film()->phase, last ? last->phase % 5 + 1 : stage.Film()->phase);
+        last = stage.Film();
+    }
+    EXPECT_EQ(equal, 10);
+    // A jump back begins anew.
+    const BltParams params = bed.Around(69, false);
+    BltParams early = params;
+    for (BltSample& sample : early.pictures) sample.start -= 10 * kFrame;
+    VideoSurface* picture = early.Current().surface;
+    EXPECT_EQ(stage.Process(picture, early, settings), Status::Ok);
+    EXPECT_FALSE(stage.Film());
+    EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+}
+
+TEST(VpCadenceStage, MakesFramesOfAllFormatsOnAllGpus) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
+        for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::YUY2, SurfaceFormat::P010}) {
+            SCOPED_TRACE(testing::Message() << chip.family << " " << int(format));
+            PictureBed bed(chip);
+            VpCadenceStage stage(bed.device);
+            const OwnedSurface surface = bed.Make(64, 32, format);
+            // Each field has one colour.
+            for (uint32_t y = 0; y < 32; ++y)
+                std::ranges::fill(bed.Row(*surface, 0, y), y % 2 == 0 ? std::byte{40} : std::byte{200});
+            BltParams params{.processor = 5};
+            BltSample sample{0, kFrame, surface.get(), WholeRect(*surface), WholeRect(*surface)};
+            sample.format.fields = HostSampleFormat::OddFieldFirst;
+            AddSamples(params, {sample});
+            VideoSurface* picture = surface.get();
+            EXPECT_EQ(
+                stage.Process(picture, params, {.deinterlacing = DeintMode::FiveFields, .findsFilm = true}),
+                Status::Ok);
+            for (const uint32_t row : {0u, 9u, 31u}) EXPECT_EQ(bed.At(*picture, 0, 21, row), 200);
+            EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+        }
+    }
+}
+
+TEST(FrameCadence, FindsFilmAmongFramesThatRepeat) {
+    constexpr int64_t kSixtieth = 166'667;
+    FilmBed bed(sim::kChip130);
+    FrameCadence cadence(bed.device);
+    std::optional<FilmCadence> film;
+    for (int i = 0; i < 120; ++i) {
+        const int picture = FilmPictureOf(i);
+        const OwnedSurface frame = bed.Pan({picture, picture});
+        const auto found = cadence.Detect(*frame, kSixtieth);
+        EXPECT_TRUE(!film || !found || found->phase == film->phase % 5 + 1);
+        film = found;
+        EXPECT_FALSE(i < 90 && film);
+    }
+    ASSERT_TRUE(film);
+    EXPECT_EQ(film->kind, FilmCadence::Kind::Film24);
+    cadence.Restart();
+    for (int i = 0; i < 120; i += 7) EXPECT_FALSE(cadence.Detect(*bed.Pan({i, i}), 400'000));
+}
+
+}  // namespace
+}  // namespace mmd::vp_cadence_stage_test
