@@ -13,6 +13,7 @@
 #include "instruments.h"
 #include "overlay_show.h"
 #include "picture_file.h"
+#include "restoration_show.h"
 #include "simulator/host/dx11_host.h"
 #include "simulator/host/dx9_host.h"
 #include "simulator/host/loaded_library.h"
@@ -205,6 +206,11 @@ int main() try {
     }
     std::printf("  shown, next picture, over the edge, hidden   %s\n",
                 fs::relative(pictures / "overlay").c_str());
+
+    std::printf("\nPictures of the first film get better, before and after:\n");
+    ShowRestoration(first, pictures / "restoration");
+    std::printf("  fields, noise, detail, ringing, blocks, enlarged   %s\n",
+                fs::relative(pictures / "restoration").c_str());
 
     std::printf("\nA device tells what it does:\n");
     ShowInstruments(pictures / "instruments");

@@ -10,6 +10,7 @@
 #include "programs/kernels/contrast.h"
 #include "programs/kernels/conversions.h"
 #include "programs/kernels/copies.h"
+#include "programs/kernels/detail.h"
 #include "programs/kernels/fields.h"
 #include "programs/kernels/frame_rates.h"
 #include "programs/kernels/hdr.h"
@@ -23,9 +24,10 @@ namespace programs {
 
 /// Every declared kernel. A kernel without a row is missing from its program.
 inline constexpr std::span<const Kernel> kAllKernels[] = {
-    kColourKernels,     kContrastKernels,   kBuiltInKernels, kBlitKernels,    kCompositionKernels,
-    kNv12Kernels,       kConversionKernels, kScalerKernels,  kOverlayKernels, kHdrKernels,
-    kAdjustmentKernels, kFieldKernels,      kNoiseKernels,   kMotionKernels,  kFrameRateKernels,
+    kColourKernels,      kContrastKernels, kBuiltInKernels,    kBlitKernels,
+    kCompositionKernels, kNv12Kernels,     kConversionKernels, kScalerKernels,
+    kOverlayKernels,     kHdrKernels,      kAdjustmentKernels, kFieldKernels,
+    kNoiseKernels,       kMotionKernels,   kFrameRateKernels,  kDetailKernels,
 };
 
 /// Null when the kernel has no row.

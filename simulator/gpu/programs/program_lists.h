@@ -28,6 +28,8 @@ extern const std::span<const ComputeProgram> kFiveFieldShaders;
 extern const std::span<const ComputeProgram> kNoisePrograms;
 extern const std::span<const ComputeProgram> kContrastShaders;
 extern const std::span<const ComputeProgram> kColourShaders;
+extern const std::span<const ComputeProgram> kDetailPrograms;
+extern const std::span<const ComputeProgram> kArtefactKernels;
 extern const std::span<const DrawnProgram> kSurfacePrograms;
 extern const std::span<const DrawnProgram> kCompositionPrograms;
 extern const std::span<const DrawnProgram> kConversionPrograms;
@@ -39,19 +41,22 @@ extern const std::span<const DrawnProgram> kStereoPrograms;
 extern const std::span<const DrawnProgram> kDrawnNoisePrograms;
 extern const std::span<const DrawnProgram> kFieldPrograms;
 extern const std::span<const DrawnProgram> kLumaDraws;
+extern const std::span<const DrawnProgram> kDrawnDetailPrograms;
+extern const std::span<const DrawnProgram> kArtefactPrograms;
 
 inline constexpr const std::span<const ComputeProgram>* kComputePrograms[] = {
-    &kColourShaders,     &kContrastShaders, &kBuiltInPrograms,  &kBlitKernels,       &kCompositionKernels,
-    &kNv12Kernels,       &kSurfaceShaders,  &kScalerPrograms,   &kConversionKernels, &kScalerKernels,
-    &kOverlayKernels,    &kStereoKernels,   &kHdrKernels,       &kHdrStepKernels,    &kSceneChangePrograms,
-    &kAdjustmentKernels, &kFieldKernels,    &kFiveFieldShaders, &kNoisePrograms,     &kMotionKernels,
-    &kFrameRateKernels,
+    &kBuiltInPrograms,   &kBlitKernels,       &kCompositionKernels,  &kNv12Kernels,    &kSurfaceShaders,
+    &kScalerPrograms,    &kConversionKernels, &kScalerKernels,       &kOverlayKernels, &kStereoKernels,
+    &kHdrKernels,        &kHdrStepKernels,    &kSceneChangePrograms, &kMotionKernels,  &kFrameRateKernels,
+    &kAdjustmentKernels, &kFieldKernels,      &kFiveFieldShaders,    &kNoisePrograms,  &kContrastShaders,
+    &kColourShaders,     &kDetailPrograms,    &kArtefactKernels,
 };
 
 inline constexpr const std::span<const DrawnProgram>* kDrawnPrograms[] = {
-    &kLumaDraws,       &kSurfacePrograms,    &kCompositionPrograms, &kConversionPrograms,
-    &kOverlayPrograms, &kAdjustmentPrograms, &kChromaTablePrograms, &kPhaseScalerPrograms,
-    &kStereoPrograms,  &kDrawnNoisePrograms, &kFieldPrograms,
+    &kSurfacePrograms,    &kCompositionPrograms, &kConversionPrograms,  &kOverlayPrograms,
+    &kAdjustmentPrograms, &kChromaTablePrograms, &kPhaseScalerPrograms, &kStereoPrograms,
+    &kDrawnNoisePrograms, &kFieldPrograms,       &kLumaDraws,           &kDrawnDetailPrograms,
+    &kArtefactPrograms,
 };
 
 }  // namespace sim

@@ -12,13 +12,10 @@ extern const std::span<const JobRow> kColourJobs;
 extern const std::span<const JobRow> kHdrJobs;
 extern const std::span<const JobRow> kDeinterlacingJobs;
 extern const std::span<const JobRow> kContrastJobs;
+extern const std::span<const JobRow> kRestorationJobs;
 
 inline constexpr const std::span<const JobRow>* kJobLists[] = {
-    &kContrastJobs,
-    &kBlitJobs,
-    &kColourJobs,
-    &kHdrJobs,
-    &kDeinterlacingJobs,
+    &kBlitJobs, &kColourJobs, &kHdrJobs, &kDeinterlacingJobs, &kContrastJobs, &kRestorationJobs,
 };
 
 }  // namespace mmd

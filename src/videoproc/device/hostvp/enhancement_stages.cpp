@@ -3,6 +3,9 @@
 #include "videoproc/device/hostvp/enhancement_pipeline.h"
 #include "videoproc/features/enhance/chroma_remapper.h"
 #include "videoproc/features/enhance/contrast_stage.h"
+#include "videoproc/features/enhance/detail_enhancer.h"
+#include "videoproc/features/enhance/legacy_detail_enhancer.h"
+#include "videoproc/features/enhance/mosquito_noise_reducer.h"
 
 namespace mmd {
 namespace {
@@ -17,7 +20,8 @@ EnhancementStages Make(MmdDeviceBase& device) {
 }  // namespace
 
 EnhancementStages MakeEnhancementStages(MmdDeviceBase& device) {
-    return Make<ChromaRemapper, ContrastStage>(device);
+    return Make<ChromaRemapper, MosquitoNoiseReducer, DetailEnhancer, LegacyDetailEnhancer, ContrastStage>(
+        device);
 }
 
 }  // namespace mmd

@@ -8,6 +8,7 @@
 #include "gpu/perf_scope.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "services/settings.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/csc_matrix.h"
@@ -58,6 +59,7 @@ public:
         Status status = MakeFrame(picture);
         if (status == Status::Ok)
             status = processor_.enhancements_.Run(picture.surface, picture.source, params_, target_);
+        if (status == Status::Ok) status = Enlarge(picture);
         if (status != Status::Ok) return status;
         if (!params_.overlays.empty() && BlendAtOnce(picture)) return Status::Ok;
         return Compose(picture);
@@ -86,7 +88,32 @@ private:
     Status MakeFrame(Picture& picture) {
         MmdDeviceBase& device = processor_.device_;
         return processor_.cadence_.Process(picture.surface, params_,
-                                           ReadCadenceSettings(FeatureSettings(device), device));
+                                           ReadCadenceSettings(FeatureSettings(device), device, params_));
+    }
+
+    /// Scales the picture and gives it details that scaling alone doesn't bring.
+    Status Enlarge(Picture& picture) {
+        MmdDeviceBase& device = processor_.device_;
+        const FeatureSettings settings(device);
+        const SurfaceRect &from = picture.source, &to = params_.Current().destination;
+        const float width = to.right - to.left, height = to.bottom - to.top;
+        if (picture.surface->GetFormat() != NV12 || !SuperResolution::IsWanted(settings, width, height))
+            return Status::Ok;
+        Status status = KeepSurface(device, processor_.enlarged_,
+                                    static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(width), 4)),
+                                    static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(height), 2)), NV12);
+        if (status != Status::Ok) return status;
+        VideoSurface& enlarged = *processor_.enlarged_;
+        const SurfaceRect all{0, 0, width, height};
+        if (ScaleWell(enlarged, picture, all, !all.HasSizeOf(from)) != Status::Ok)
+            status = BlitSurface(enlarged, *picture.surface, all, from);
+        const float ratio = std::max(width / (from.right - from.left), height / (from.bottom - from.top));
+        const bool isFullRange = params_.format.range == RgbRange::Full;
+        if (status == Status::Ok)
+            status = processor_.superResolution_.Enhance(
+                enlarged, ReadSuperResolution(settings, enlarged.GetWidth(), ratio, isFullRange));
+        picture = {&enlarged, all};
+        return status;
     }
 
     /// One overlay and nothing special: a single draw does all.
@@ -218,6 +245,7 @@ HostVideoProcess::HostVideoProcess(MmdDeviceBase& device)
       samples_(device),
       cadence_(device),
       enhancements_(device),
+      superResolution_(device),
       scaler_(device),
       light_(device) {
     device.Adapter().FeatureTable().AcknowledgeVideoProbe(device);

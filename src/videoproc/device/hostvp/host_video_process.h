@@ -5,6 +5,7 @@
 #include "videoproc/device/hostvp/blt_params.h"
 #include "videoproc/device/hostvp/enhancement_pipeline.h"
 #include "videoproc/device/hostvp/sample_copies.h"
+#include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/enhance/vp_cadence_stage.h"
 #include "videoproc/features/hdr/hdr_blit.h"
 #include "videoproc/scaling/scaling_blit.h"
@@ -35,8 +36,10 @@ private:
     SampleCopies samples_;
     VpCadenceStage cadence_;
     EnhancementPipeline enhancements_;
+    SuperResolution superResolution_;
     ScalingBlit scaler_;
     HdrBlit light_;
+    OwnedSurface enlarged_;  ///< the picture in the size in which it is shown
     OwnedSurface canvas_;    ///< where overlays come together with the picture
     OwnedSurface adjusted_;  ///< the picture in other colours, where it isn't scaled yet
 };

@@ -27,7 +27,46 @@ Status CopyLuma(const HwSurface& target, const HwSurface& source) {
     return ScalePlane(target, source, all, all);
 }
 
+constexpr uint32_t kBlockGroup = 8;  // eighths of lines, and lines
+constexpr uint32_t kReducers = 64;
+
+std::array<uint32_t, 2> BlockGroups(const HwSurface& luma) {
+    return {static_cast<uint32_t>(DivideUp(DivideUp(luma.width, 8), kBlockGroup)),
+            static_cast<uint32_t>(DivideUp(luma.height, kBlockGroup))};
+}
+uint32_t CountBlocks(const HwSurface& luma) {
+    const auto [across, down] = BlockGroups(luma);
+    return across * down;
+}
+
 }  // namespace
+
+Status DenoiseBlocks(MmdDeviceBase& device, const BlockPlanes& planes, uint32_t vectorsAcross,
+                     const std::array<uint32_t, 4>& weights) {
+    constexpr PassImage kBytes{HwFormat::R8G8B8A8};
+    return ComputePass(device, 131, kBlockTag)
+        .Constants(
+            {{11, {planes.target.GetPitchInFormat(HwFormat::R8)}}, {12, {vectorsAcross}}, {13, weights}})
+        .Image(planes.source, kBytes)
+        .Image(planes.lastTarget)
+        .Image(planes.lastSource)
+        .Reads(planes.vectors, 16)
+        .Writes(planes.target, 1)
+        .Writes(planes.blocks)
+        .Reads(planes.lastSum)
+        .Writes(planes.sum)
+        .Run(BlockGroups(planes.source), {kBlockGroup, kBlockGroup});
+}
+
+Status AverageBlocks(MmdDeviceBase& device, const BlockPlanes& planes, uint32_t blockCount) {
+    return ComputePass(device, 132, kBlockTag)
+        .Constants({{4, {blockCount}}})
+        .Reads(planes.blocks)
+        .Reads(planes.vectors, 16)
+        .Writes(planes.sum)
+        .Reads(planes.lastSum)
+        .Run({static_cast<uint32_t>(DivideUp(blockCount, kReducers)), 1}, {kReducers, 1});
+}
 
 Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, float level,
                               const BlockMotion* motion) {
@@ -54,41 +93,23 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, float 
 
 Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, float level,
                           const BlockMotion& motion) {
-    constexpr uint32_t kGroup = 8, kSums = 16, kReducers = 64, kWordsPerBlock = 4;
-    const auto across = static_cast<uint32_t>(DivideUp(DivideUp(source.width, 8), kGroup));
-    const auto down = static_cast<uint32_t>(DivideUp(source.height, kGroup));
-    const auto reducers = static_cast<uint32_t>(DivideUp(across * down, kReducers));
-    Status status = KeepSurface(device_, blocks_, kWordsPerBlock * kReducers * reducers, 1);
+    constexpr uint32_t kSums = 16, kWordsPerBlock = 4;
+    const uint32_t blocks = CountBlocks(source);
+    Status status =
+        KeepSurface(device_, blocks_, kWordsPerBlock * static_cast<uint32_t>(AlignUp(blocks, kReducers)), 1);
     if (status == Status::Ok) status = KeepSurface(device_, sum_, kSums, 1);
     if (status == Status::Ok) status = KeepSurface(device_, lastSum_, kSums, 1);
     if (status != Status::Ok) return status;
-
-    const HwSurface &blocks = *blocks_->MainPlane(), &sum = *sum_->MainPlane(),
-                    &lastSum = *lastSum_->MainPlane();
-    const HwSurface& lastTarget = isValid_ ? *lastTarget_->MainPlane() : source;
-    const HwSurface& lastSource = isValid_ ? *lastSource_->MainPlane() : source;
-    constexpr PassImage kBytes{HwFormat::R8G8B8A8};
-    status = ComputePass(device_, 131, kBlockTag)
-                 .Constants({{11, {target.GetPitchInFormat(HwFormat::R8)}},
-                             {12, {2 * motion.blocksAcross}},
-                             {13, BlockWeights(level)}})
-                 .Image(source, kBytes)
-                 .Image(lastTarget)
-                 .Image(lastSource)
-                 .Reads(motion.vectors, 16)
-                 .Writes(target, 1)
-                 .Writes(blocks)
-                 .Reads(lastSum)
-                 .Writes(sum)
-                 .Run({across, down}, {kGroup, kGroup});
-    if (status == Status::Ok)
-        status = ComputePass(device_, 132, kBlockTag)
-                     .Constants({{4, {across * down}}})
-                     .Reads(blocks)
-                     .Reads(motion.vectors, 16)
-                     .Writes(sum)
-                     .Reads(lastSum)
-                     .Run({reducers, 1}, {kReducers, 1});
+    const BlockPlanes planes{.source = source,
+                             .lastTarget = isValid_ ? *lastTarget_->MainPlane() : source,
+                             .lastSource = isValid_ ? *lastSource_->MainPlane() : source,
+                             .vectors = motion.vectors,
+                             .target = target,
+                             .blocks = *blocks_->MainPlane(),
+                             .lastSum = *lastSum_->MainPlane(),
+                             .sum = *sum_->MainPlane()};
+    status = DenoiseBlocks(device_, planes, 2 * motion.blocksAcross, BlockWeights(level));
+    if (status == Status::Ok) status = AverageBlocks(device_, planes, blocks);
     std::swap(sum_, lastSum_);
     return status;
 }

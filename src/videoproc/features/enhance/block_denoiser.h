@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "gpu/video_surface.h"
@@ -12,6 +13,23 @@ struct BlockMotion {
     const HwSurface& vectors;
     uint32_t blocksAcross = 0;
 };
+
+/// What the program for blocks works on. It writes the target, what each block changed, and a sum.
+struct BlockPlanes {
+    const HwSurface& source;
+    const HwSurface& lastTarget;
+    const HwSurface& lastSource;
+    const HwSurface& vectors;
+    const HwSurface& target;
+    const HwSurface& blocks;
+    const HwSurface& lastSum;
+    const HwSurface& sum;
+};
+/// The numbers are {the picture, its denoised forerunner, the forerunner itself, an offset}.
+Status DenoiseBlocks(MmdDeviceBase& device, const BlockPlanes& planes, uint32_t vectorsAcross,
+                     const std::array<uint32_t, 4>& weights);
+/// The mean of what so many blocks changed.
+Status AverageBlocks(MmdDeviceBase& device, const BlockPlanes& planes, uint32_t blockCount);
 
 /// Denoises luma against the last picture and what became of it. One object for a stream.
 class BlockDenoiser {

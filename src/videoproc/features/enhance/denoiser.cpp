@@ -45,15 +45,7 @@ float MiddleForFields(const HwSurface& luma) {
     return pixels > 768 * 576 && pixels <= 1920 * 1088 ? kMiddle : 15;
 }
 
-/// One plane of the pictures that a filter reads and writes. Without a target only the history changes.
-struct FilterPlanes {
-    const HwSurface& history;
-    const HwSurface& current;
-    const HwSurface& last;
-    const HwSurface* target = nullptr;
-};
-
-Status RunFilterKernel(MmdDeviceBase& device, const FilterPlanes& planes, const Weights& weights) {
+Status RunFilterKernel(MmdDeviceBase& device, const DenoisePlanes& planes, const Weights& weights) {
     constexpr uint32_t kWordsPerItem = 4, kGroup = 8;
     const HwSurface& current = planes.current;
     KernelLaunch launch(device, planes.target ? kFrameKernel : kFieldKernel);
@@ -72,7 +64,7 @@ Status RunFilterKernel(MmdDeviceBase& device, const FilterPlanes& planes, const 
     return launch.Run(DivideUp(words, kWordsPerItem), current.height, kGroup);
 }
 
-Status DrawFilter(MmdDeviceBase& device, const FilterPlanes& planes, const Weights& weights) {
+Status DrawFilter(MmdDeviceBase& device, const DenoisePlanes& planes, const Weights& weights) {
     const HwSurface& current = planes.current;
     const auto all = [](float value) { return std::array{value, value, value, value}; };
     const auto constants = FloatConstants({all(weights.slope), all(weights.offset), all(weights.least)});
@@ -121,13 +113,17 @@ bool FitsTarget(const VideoSurface& target, const SurfaceRect& to, const VideoSu
 
 }  // namespace
 
+Status DrawDenoised(MmdDeviceBase& device, const DenoisePlanes& planes, float threshold) {
+    return DrawFilter(device, planes, WeightsFor(threshold));
+}
+
 DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const MmdDeviceBase& device) {
     constexpr uint32_t kOn = 1, kByBlocks = 2, kHolistic = 1;
     const uint32_t modes = settings.Modes(VqFeature::Denoise);
     const bool hasPrograms = UsesKernels(device) ? settings.HasKernels({kFieldKernel, kFrameKernel})
                                                  : settings.HasShaders({31, 32});
     const bool isOn = settings.Tuned("Denoise", (modes & kOn) != 0) &&
-                      !settings.Tuned("DenoiseByBlocks", (modes & kByBlocks) != 0);
+                      !settings.Tuned("DenoiseBypass", (modes & kByBlocks) != 0);
     const float tuned = settings.Tuned("DenoiseLevel", -1.0f);
     const bool measures =
         settings.Tuned("MeasureNoise", (settings.Modes(VqFeature::HolisticAdapt) & kHolistic) != 0);

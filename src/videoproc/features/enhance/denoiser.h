@@ -17,6 +17,16 @@ struct DenoiseSettings {
 };
 DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const MmdDeviceBase& device);
 
+/// One plane of the pictures that the filter reads and writes. Without a target only the history changes.
+struct DenoisePlanes {
+    const HwSurface& history;
+    const HwSurface& current;
+    const HwSurface& last;
+    const HwSurface* target = nullptr;
+};
+/// Draws the filter. Differences count whole from `threshold` steps of 255 on.
+Status DrawDenoised(MmdDeviceBase& device, const DenoisePlanes& planes, float threshold);
+
 /// Averages what stands still over time: each picture of a stream with those before. One object for a stream.
 class Denoiser {
 public:

@@ -19,7 +19,8 @@ uint32_t WordsOf(const HwSurface& luma) { return luma.GetWidthInFormat(HwFormat:
 
 Status LaunchDetail(KernelLaunch& launch, const HwSurface& luma, uint32_t group) {
     const uint32_t words = WordsOf(luma);
-    return launch.Set(static_cast<int32_t>(words), static_cast<int32_t>(luma.height)).Run(words, luma.height, group);
+    return launch.Set(static_cast<int32_t>(words), static_cast<int32_t>(luma.height))
+        .Run(words, luma.height, group);
 }
 
 /// How many pixels a rectangle has, if it is of a usual size.
@@ -37,22 +38,29 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
     const auto between = [&](float low, float high) { return high + part * (high - low); };
     const float lowGain = settings.Tuned("DetailGainLow", 3.0f) * (level < kHalved ? 0.5f : 1);
     const float highOvershoot = settings.Tuned("OvershootHigh", 0.95f);
-    DetailLimits limits{
-        .zeroCrossing = between(settings.Tuned("ZeroCrossingLow", 10.0f / 255), settings.Tuned("ZeroCrossingHigh", 25.0f / 255)),
-        .edgeStrength = between(settings.Tuned("EdgeStrengthLow", 40.0f / 255), settings.Tuned("EdgeStrengthHigh", 1.0f / 3)),
-        .overshoot = level > kLowest ? between(settings.Tuned("OvershootLow", 0.1f), highOvershoot) : highOvershoot / 2,
-        .gain = between(lowGain, settings.Tuned("DetailGainHigh", 6.0f))};
+    DetailLimits limits{.zeroCrossing = between(settings.Tuned("ZeroCrossingLow", 10.0f / 255),
+                                                settings.Tuned("ZeroCrossingHigh", 25.0f / 255)),
+                        .edgeStrength = between(settings.Tuned("EdgeStrengthLow", 40.0f / 255),
+                                                settings.Tuned("EdgeStrengthHigh", 1.0f / 3)),
+                        .overshoot = level > kLowest
+                                         ? between(settings.Tuned("OvershootLow", 0.1f), highOvershoot)
+                                         : highOvershoot / 2,
+                        .gain = between(lowGain, settings.Tuned("DetailGainHigh", 6.0f))};
 
     // What other features take away comes back here.
-    const auto isOn = [&](VqFeature feature, uint32_t modes = 1) { return (settings.Modes(feature) & modes) != 0; };
+    const auto isOn = [&](VqFeature feature, uint32_t modes = 1) {
+        return (settings.Modes(feature) & modes) != 0;
+    };
     if (isOn(Denoise, 3)) limits.gain *= settings.Tuned("GainWithDenoise", 1.1f);
     if (isOn(MosquitoNR)) limits.gain *= settings.Tuned("GainWithMosquitoNoise", 1.05f);
     if (isOn(DeBlock)) limits.gain *= settings.Tuned("GainWithDeblocking", 1.05f);
     if (isOn(FalseContour)) limits.gain *= settings.Tuned("GainWithFalseContours", 1.05f);
-    if (settings.Modes(DynamicContrast) != 0) limits.overshoot *= settings.Tuned("OvershootWithContrast", 0.75f);
+    if (settings.Modes(DynamicContrast) != 0)
+        limits.overshoot *= settings.Tuned("OvershootWithContrast", 0.75f);
 
     constexpr float kLargestRatio = 6;
-    const float width = std::max(from.right - from.left, 1.0f), height = std::max(from.bottom - from.top, 1.0f);
+    const float width = std::max(from.right - from.left, 1.0f),
+                height = std::max(from.bottom - from.top, 1.0f);
     const float ratio = std::max({(to.right - to.left) / width, (to.bottom - to.top) / height, 1.0f});
     const float enlarged = (ratio - 1) / std::min(ratio, kLargestRatio);
     limits.gain *= std::max(1 - 0.6f * enlarged, 0.0f);
@@ -62,9 +70,11 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
     const double source = AreaOf(from), target = AreaOf(to);
     if (source >= 1 && source <= kStandard) {
         limits.gain *= settings.Tuned("GainOfSmallPictures", 0.65f);
-        if (target > kHigh && target <= kHighest) limits.edgeStrength *= settings.Tuned("EdgesOfEnlargedPictures", 0.55f);
+        if (target > kHigh && target <= kHighest)
+            limits.edgeStrength *= settings.Tuned("EdgesOfEnlargedPictures", 0.55f);
     }
-    return {settings.Tuned("ZeroCrossing", limits.zeroCrossing), settings.Tuned("EdgeStrength", limits.edgeStrength),
+    return {settings.Tuned("ZeroCrossing", limits.zeroCrossing),
+            settings.Tuned("EdgeStrength", limits.edgeStrength),
             settings.Tuned("Overshoot", limits.overshoot), settings.Tuned("DetailGain", limits.gain)};
 }
 
@@ -77,8 +87,8 @@ Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const DetailMaps
     return LaunchDetail(launch, luma, 8);
 }
 
-Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const LogFilter& filter, const DetailMaps& maps,
-                  bool isSmall) {
+Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const LogFilter& filter,
+                  const DetailMaps& maps, bool isSmall) {
     KernelLaunch launch(device, isSmall ? kFindFurtherSmall : kFindFurther);
     launch.Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnsignedInt8)
         .Image(maps.differences, ZupChannelOrder::RGBA, ZupChannelType::SnormInt8)
@@ -88,8 +98,8 @@ Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const LogFilter&
     return LaunchDetail(launch, luma, 16);
 }
 
-Status AddDetail(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma, const DetailMaps& maps,
-                 const DetailLimits& limits) {
+Status AddDetail(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma,
+                 const DetailMaps& maps, const DetailLimits& limits) {
     KernelLaunch launch(device, kAdd);
     launch.Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
         .Image(maps.differences, ZupChannelOrder::RGBA, ZupChannelType::SnormInt8)
@@ -109,7 +119,8 @@ bool DetailEnhancer::Prepare(const EnhancementRequest& request) {
     const BltSample& sample = request.blit.Current();
     const float level = settings.Strengths().detail / 100;
     Use({.limits = FindDetailLimits(level, settings, sample.destination, sample.source),
-         .looksFurther = settings.Tuned("DetailLooksFurther", (settings.Modes(VqFeature::DetailEnhance) & kFurther) != 0),
+         .looksFurther =
+             settings.Tuned("DetailLooksFurther", (settings.Modes(VqFeature::DetailEnhance) & kFurther) != 0),
          .isSmall = settings.Tuned("DetailOfSmallPictures", false),
          .sigma = settings.Tuned("DetailSigma", DetailSettings{}.sigma),
          .showsLimits = settings.Tuned("ShowDetailLimits", false)});
@@ -144,12 +155,15 @@ Status DetailEnhancer::Run(const EnhancementStep& step) {
 
 void DetailEnhancer::ShowLimits(VideoSurface& picture) const {
     const auto& [zeroCrossing, edgeStrength, overshoot, gain] = settings_.limits;
-    const std::pair<const char*, float> lines[] = {
-        {"ZeroCrossing: ", zeroCrossing}, {"EdgeStrength: ", edgeStrength}, {"OvershootGain: ", overshoot}, {"Gain: ", gain}};
+    const std::pair<const char*, float> lines[] = {{"ZeroCrossing: ", zeroCrossing},
+                                                   {"EdgeStrength: ", edgeStrength},
+                                                   {"OvershootGain: ", overshoot},
+                                                   {"Gain: ", gain}};
     uint32_t above = 100;
     for (const auto& [name, value] : lines) {
         const uint32_t row = picture.GetHeight() > above ? picture.GetHeight() - above : 0;
-        DrawDebugTextOnPlane(device_, *FindPlane(picture, 0), name + std::to_string(value), {10, row, 255, 0});
+        DrawDebugTextOnPlane(device_, *FindPlane(picture, 0), name + std::to_string(value),
+                             {10, row, 255, 0});
         above -= 25;
     }
 }

@@ -32,10 +32,10 @@ struct DetailMaps {
     const HwSurface& least;
 };
 Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const DetailMaps& maps);
-Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const LogFilter& filter, const DetailMaps& maps,
-                  bool isSmall);
-Status AddDetail(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma, const DetailMaps& maps,
-                 const DetailLimits& limits);
+Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const LogFilter& filter,
+                  const DetailMaps& maps, bool isSmall);
+Status AddDetail(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma,
+                 const DetailMaps& maps, const DetailLimits& limits);
 
 /// Makes fine structures of luma stand out.
 class DetailEnhancer final : public EnhancementStage {

@@ -16,18 +16,7 @@ namespace {
 constexpr uint32_t kFiveFieldTag = 41;
 constexpr uint32_t kWarmUp = 5;  // frames without a full history
 
-/// The programs for pictures up to standard definition and above it.
-struct FiveFieldPrograms {
-    uint32_t spread;
-    uint32_t luma;
-};
-constexpr FiveFieldPrograms kSmallPictures{98, 100}, kLargePictures{99, 101};
-constexpr uint32_t kJoinChroma = 102, kCountChanges = 103;
-
-const FiveFieldPrograms& ProgramsFor(const HwSurface& luma) {
-    const uint32_t pixels = 2 * luma.width * luma.height;
-    return pixels > 768 * 576 && pixels <= 1920 * 1088 ? kLargePictures : kSmallPictures;
-}
+constexpr uint32_t kSpread = 98, kJoinLuma = 100, kJoinChroma = 102, kCountChanges = 103;
 
 constexpr std::array<uint16_t, 2> kFieldThreads{8, 8};
 
@@ -38,7 +27,76 @@ std::array<uint32_t, 2> FieldGroups(uint32_t width, uint32_t height) {
 
 const HwSurface& MemoryOf(const OwnedSurface& surface) { return *surface->MainPlane(); }
 
+std::array<uint32_t, 4> SizeInWords(const HwSurface& field) {
+    return {field.GetWidthInFormat(HwFormat::R32), field.height};
+}
+
 }  // namespace
+
+bool NeedsLargeProgram(const HwSurface& field) {
+    const uint32_t pixels = 2 * field.width * field.height;
+    return pixels > 768 * 576 && pixels <= 1920 * 1088;
+}
+
+Status SpreadField(MmdDeviceBase& device, const HwSurface& field, const HwSurface& frame,
+                   const HwSurface& copy, bool isOdd, bool isLarge) {
+    const std::array<uint32_t, 4> size = SizeInWords(field);
+    return ComputePass(device, isLarge ? kSpread + 1 : kSpread, kFiveFieldTag)
+        .Constants({{2, size}, {4, {frame.GetPitchInFormat(HwFormat::R32)}}, {5, {isOdd}}})
+        .Image(field)
+        .Writes(frame)
+        .Writes(copy)
+        .Run(FieldGroups(size[0], size[1]), kFieldThreads);
+}
+
+Status CountFieldChanges(MmdDeviceBase& device, const HwSurface& field, const HwSurface& later,
+                         const HwSurface& counts, bool isOdd) {
+    const std::array<uint32_t, 4> size = SizeInWords(field);
+    return ComputePass(device, kCountChanges, kFiveFieldTag)
+        .Constants({{1, size}, {3, size}, {5, {isOdd}}})
+        .Image(field)
+        .Image(later)
+        .Writes(counts)
+        .Run({static_cast<uint32_t>(DivideUp(size[0], 16)), static_cast<uint32_t>(DivideUp(size[1], 32))},
+             {16, 16});
+}
+
+Status JoinLuma(MmdDeviceBase& device, const LumaJoin& planes, uint32_t mode, bool isLarge) {
+    const std::array<uint32_t, 4> size = SizeInWords(*planes.fields[0]);
+    ComputePass pass(device, isLarge ? kJoinLuma + 1 : kJoinLuma, kFiveFieldTag);
+    pass.Constants({{6, size},
+                    {8, size},
+                    {10, size},
+                    {12, size},
+                    {14, size},
+                    {16, {planes.frame.GetPitchInFormat(HwFormat::R32)}},
+                    {17, {mode}}});
+    for (const HwSurface* const field : planes.fields) pass.Image(*field);
+    return pass.Writes(planes.frame)
+        .Reads(planes.copy)
+        .Writes(planes.motion)
+        .Reads(planes.lastHistory)
+        .Writes(planes.history)
+        .Writes(planes.counts)
+        .Run(FieldGroups(size[0], size[1]), kFieldThreads);
+}
+
+Status JoinChroma(MmdDeviceBase& device, const ChromaJoin& planes, uint32_t motionPitch, bool isOdd) {
+    const std::array<uint32_t, 4> size = SizeInWords(planes.field);
+    return ComputePass(device, kJoinChroma, kFiveFieldTag)
+        .Constants({{2, size},
+                    {4, size},
+                    {6, size},
+                    {8, {planes.frame.GetPitchInFormat(HwFormat::R32)}},
+                    {9, {motionPitch}},
+                    {10, {isOdd}}})
+        .Image(planes.field)
+        .Image(planes.previous)
+        .Image(planes.next)
+        .Writes(planes.frame)
+        .Reads(planes.motion, 1)
+        .Run(FieldGroups(size[0], size[1]), kFieldThreads);
+}
 
 struct FiveFieldDeinterlacer::Field {
     const FieldWindow& window;
@@ -50,7 +108,6 @@ struct FiveFieldDeinterlacer::Field {
         return *view->GetPlaneResource(plane);
     }
     const HwSurface& Target(size_t plane) const { return *FindPlane(frame, plane); }
-    uint32_t IsOdd() const { return window.isOdd ? 1 : 0; }
 };
 
 bool FiveFieldDeinterlacer::Knows(const FieldWindow& window) const {
@@ -91,73 +148,34 @@ Status FiveFieldDeinterlacer::Deinterlace(VideoSurface& frame, const FieldWindow
 }
 
 Status FiveFieldDeinterlacer::MakeLuma(const Field& field) {
+    constexpr uint32_t kNoHistory = 8;
     const HwSurface &luma = field.Plane(0, 0), &target = field.Target(0);
-    const uint32_t words = luma.GetWidthInFormat(HwFormat::R32), lines = luma.height, isOdd = field.IsOdd();
-    const uint32_t pitch = target.GetPitchInFormat(HwFormat::R32);
-    const bool hasHistory = frames_ >= kWarmUp;
+    const bool hasHistory = frames_ >= kWarmUp, isLarge = NeedsLargeProgram(luma), isOdd = field.window.isOdd;
     Status status = Status::Ok;
     if (hasHistory)
-        status =
-            ComputePass(device_, kCountChanges, kFiveFieldTag)
-                .Constants({{1, {words, lines}}, {3, {words, lines}}, {5, {isOdd}}})
-                .Image(luma)
-                .Image(field.Plane(2, 0))
-                .Writes(MemoryOf(statistics_))
-                .Run({static_cast<uint32_t>(DivideUp(words, 16)), static_cast<uint32_t>(DivideUp(lines, 32))},
-                     {16, 16});
-    const auto& [spread, motion] = ProgramsFor(luma);
-    if (status == Status::Ok)
-        status = ComputePass(device_, spread, kFiveFieldTag)
-                     .Constants({{2, {words, lines}}, {4, {pitch}}, {5, {isOdd}}})
-                     .Image(luma)
-                     .Writes(target)
-                     .Writes(MemoryOf(spread_))
-                     .Run(FieldGroups(words, lines), kFieldThreads);
+        status = CountFieldChanges(device_, luma, field.Plane(2, 0), MemoryOf(statistics_), isOdd);
+    if (status == Status::Ok) status = SpreadField(device_, luma, target, MemoryOf(spread_), isOdd, isLarge);
     if (status != Status::Ok) return status;
-
-    const std::array<uint32_t, 4> size{words, lines};
-    auto& [last, next] = history_[isOdd];
-    status = ComputePass(device_, motion, kFiveFieldTag)
-                 .Constants({{6, size},
-                             {8, size},
-                             {10, size},
-                             {12, size},
-                             {14, size},
-                             {16, {pitch}},
-                             {17, {isOdd | (hasHistory ? 0u : 8u)}}})
-                 .Image(luma)
-                 .Image(field.Plane(-1, 0))
-                 .Image(field.Plane(-2, 0))
-                 .Image(field.Plane(1, 0))
-                 .Image(field.Plane(2, 0))
-                 .Writes(target)
-                 .Reads(MemoryOf(spread_))
-                 .Writes(MemoryOf(motion_))
-                 .Reads(MemoryOf(last))
-                 .Writes(MemoryOf(next))
-                 .Writes(MemoryOf(statistics_))
-                 .Run(FieldGroups(words, lines), kFieldThreads);
+    auto& [last, next] = history_[isOdd ? 1 : 0];
+    status =
+        JoinLuma(device_,
+                 {{&luma, &field.Plane(-1, 0), &field.Plane(-2, 0), &field.Plane(1, 0), &field.Plane(2, 0)},
+                  MemoryOf(spread_),
+                  MemoryOf(motion_),
+                  target,
+                  MemoryOf(last),
+                  MemoryOf(next),
+                  MemoryOf(statistics_)},
+                 (isOdd ? 1 : 0) | (hasHistory ? 0 : kNoHistory), isLarge);
     std::swap(last, next);
     return status;
 }
 
 Status FiveFieldDeinterlacer::MakeChroma(const Field& field) const {
-    const HwSurface &chroma = field.Plane(0, 1), &target = field.Target(1);
-    const uint32_t words = chroma.GetWidthInFormat(HwFormat::R32);
-    const std::array<uint32_t, 4> size{words, chroma.height};
-    return ComputePass(device_, kJoinChroma, kFiveFieldTag)
-        .Constants({{2, size},
-                    {4, size},
-                    {6, size},
-                    {8, {target.GetPitchInFormat(HwFormat::R32)}},
-                    {9, {field.Target(0).GetPitchInFormat(HwFormat::R32)}},
-                    {10, {field.IsOdd()}}})
-        .Image(chroma)
-        .Image(field.Plane(-1, 1))
-        .Image(field.Plane(1, 1))
-        .Writes(target)
-        .Reads(MemoryOf(motion_), 1)
-        .Run(FieldGroups(words, chroma.height), kFieldThreads);
+    return JoinChroma(
+        device_,
+        {field.Plane(0, 1), field.Plane(-1, 1), field.Plane(1, 1), MemoryOf(motion_), field.Target(1)},
+        field.Target(0).GetPitchInFormat(HwFormat::R32), field.window.isOdd);
 }
 
 }  // namespace mmd

@@ -9,6 +9,35 @@
 
 namespace mmd {
 
+// The steps of the work. Programs for larger pictures are others.
+
+bool NeedsLargeProgram(const HwSurface& field);
+/// The field's lines into a frame, and into a copy of it; their means between them.
+Status SpreadField(MmdDeviceBase& device, const HwSurface& field, const HwSurface& frame,
+                   const HwSurface& copy, bool isOdd, bool isLarge);
+/// Adds to 32 counts how much two fields differ.
+Status CountFieldChanges(MmdDeviceBase& device, const HwSurface& field, const HwSurface& later,
+                         const HwSurface& counts, bool isOdd);
+struct LumaJoin {
+    std::array<const HwSurface*, 5> fields;  ///< the present one, the two before, the two after
+    const HwSurface& copy;
+    const HwSurface& motion;  ///< a byte for four pixels
+    const HwSurface& frame;
+    const HwSurface& lastHistory;
+    const HwSurface& history;
+    const HwSurface& counts;
+};
+/// The mode's lowest bit: the field is odd; the fourth: there is no history yet.
+Status JoinLuma(MmdDeviceBase& device, const LumaJoin& planes, uint32_t mode, bool isLarge);
+struct ChromaJoin {
+    const HwSurface& field;
+    const HwSurface& previous;
+    const HwSurface& next;
+    const HwSurface& motion;
+    const HwSurface& frame;
+};
+Status JoinChroma(MmdDeviceBase& device, const ChromaJoin& planes, uint32_t motionPitch, bool isOdd);
+
 /// Makes frames of fields with two neighbours on each side, and remembers what moved. For pictures with
 /// chroma in pairs.
 class FiveFieldDeinterlacer {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "videoproc/scaling/surface_blit.h"
+#include "videoproc/features/enhance/surface_rect_copy.h"
 
 namespace mmd {
 
@@ -49,7 +49,7 @@ bool FrameCadence::Keep(VideoSurface& frame) {
             Status::Ok)
             return false;
     }
-    if (BlitSurface(*copy, frame) != Status::Ok) {
+    if (CopyPicture(*copy, frame) != Status::Ok) {
         count_ = 0;
         return false;
     }

@@ -16,7 +16,8 @@ LogFilter BuildLogFilter(float sigma) {
             filter[next++] = static_cast<float>((distance - 2 * square) / (square * square) *
                                                 std::exp(-distance / (2 * square)));
         }
-    const float mean = std::accumulate(filter.begin(), filter.end(), 0.0f) / static_cast<float>(filter.size());
+    const float mean =
+        std::accumulate(filter.begin(), filter.end(), 0.0f) / static_cast<float>(filter.size());
     float size = 0;
     for (float& weight : filter) {
         weight -= mean;

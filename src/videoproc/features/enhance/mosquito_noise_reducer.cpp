@@ -15,17 +15,17 @@ namespace {
 enum RingingKernel : uint32_t { kDetect = 29, kBlur = 30, kSmooth = 31, kRemove = 32 };
 
 /// How much steps of this size count as ringing.
-std::array<float, 256> RingingCurve() {
-    std::array<float, 256> curve;
+RingingTable RingingCurve() {
+    RingingTable curve;
     for (size_t i = 0; i < curve.size(); ++i)
         curve[i] = std::round(10'000 / (1 + std::exp(-0.162f * (static_cast<float>(i) - 10)))) / 10'000;
     return curve;
 }
 
 /// Parts of a step that hide where smooth areas change, without an order that one could see.
-std::array<float, 256> DitherTable() {
+RingingTable DitherTable() {
     constexpr uint32_t kSteps = 1000, kStride = 563;  // goes through all steps before it repeats one
-    std::array<float, 256> table;
+    RingingTable table;
     uint32_t step = 0;
     for (float& value : table) {
         value = (static_cast<float>(step) - 499) / kSteps;
@@ -41,8 +41,8 @@ uint64_t ItemsAcross(const HwSurface& luma) { return DivideUp(luma.GetWidthInFor
 
 }  // namespace
 
-Status DetectRinging(MmdDeviceBase& device, const HwSurface& luma, const RingingMaps& maps, const HwSurface& quarter,
-                     uint32_t contours) {
+Status DetectRinging(MmdDeviceBase& device, const HwSurface& luma, const RingingMaps& maps,
+                     const HwSurface& quarter, uint32_t contours) {
     return KernelLaunch(device, kDetect)
         .Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnsignedInt8)
         .Buffer(maps.ranges)
@@ -52,21 +52,21 @@ Status DetectRinging(MmdDeviceBase& device, const HwSurface& luma, const Ringing
         .Run(ItemsAcross(luma), DivideUp(luma.height, 4), 8);
 }
 
-Status BlurRingingMaps(MmdDeviceBase& device, const RingingMaps& maps, const RingingWeights& result, uint32_t width,
-                       uint32_t height, uint32_t strength) {
+Status BlurRingingMaps(MmdDeviceBase& device, const RingingMaps& maps, const RingingWeights& result,
+                       const RingingTable& curve, uint32_t width, uint32_t height, uint32_t strength) {
     return KernelLaunch(device, kBlur)
         .Buffer(maps.ranges)
         .Buffer(maps.steps)
         .Buffer(result.ranges)
         .Buffer(result.weights)
         .Buffer(result.limits)
-        .Data(RingingCurve())
+        .Data(curve)
         .Set(Signed(width), Signed(height), Signed(maps.pitch), Signed(strength))
         .Run(width, height, 16);
 }
 
-Status SmoothQuarter(MmdDeviceBase& device, const HwSurface& quarter, const HwSurface& result, const HwSurface& ranges,
-                     uint32_t width, uint32_t height, uint32_t pitch) {
+Status SmoothQuarter(MmdDeviceBase& device, const HwSurface& quarter, const HwSurface& result,
+                     const HwSurface& ranges, uint32_t width, uint32_t height, uint32_t pitch) {
     return KernelLaunch(device, kSmooth)
         .Buffer(quarter)
         .Buffer(result)
@@ -76,13 +76,14 @@ Status SmoothQuarter(MmdDeviceBase& device, const HwSurface& quarter, const HwSu
         .Run({AlignUp(width, 16), AlignUp(height, 8), 1}, {16, 8, 1});
 }
 
-Status RemoveRinging(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma, const HwSurface& quarter,
-                     const RingingWeights& weights, uint32_t pitch, float strength) {
+Status RemoveRinging(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma,
+                     const HwSurface& quarter, const RingingWeights& weights, const RingingTable& dither,
+                     uint32_t pitch, float strength) {
     return KernelLaunch(device, kRemove)
         .Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
         .Image(quarter, ZupChannelOrder::R, ZupChannelType::Float)
         .Image(target, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
-        .Data(DitherTable())
+        .Data(dither)
         .Buffer(weights.ranges)
         .Buffer(weights.weights)
         .Buffer(weights.limits)
@@ -93,9 +94,12 @@ Status RemoveRinging(MmdDeviceBase& device, const HwSurface& target, const HwSur
 bool MosquitoNoiseReducer::Prepare(const EnhancementRequest& request) {
     constexpr uint32_t kByKernels = 2;
     const FeatureSettings& settings = request.settings;
-    if (!request.choice.reducesMosquitoNoise || !settings.HasKernels({kDetect, kBlur, kSmooth, kRemove})) return false;
+    if (!request.choice.reducesMosquitoNoise || !settings.HasKernels({kDetect, kBlur, kSmooth, kRemove}))
+        return false;
     const auto strength = [&](VqFeature feature, float value) {
-        return (settings.Modes(feature) & kByKernels) != 0 ? static_cast<uint32_t>(std::clamp(value, 0.0f, 100.0f)) : 0;
+        return (settings.Modes(feature) & kByKernels) != 0
+                   ? static_cast<uint32_t>(std::clamp(value, 0.0f, 100.0f))
+                   : 0;
     };
     Use(strength(VqFeature::MosquitoNR, settings.Strengths().mosquitoNoise),
         strength(VqFeature::FalseContour, settings.Strengths().falseContour));
@@ -128,10 +132,13 @@ Status MosquitoNoiseReducer::Run(const EnhancementStep& step) {
     const RingingMaps maps{*ranges_->MainPlane(), *steps_->MainPlane(), width};
     const RingingWeights weights{*blurredRanges_->MainPlane(), *weights_->MainPlane(), *limits_->MainPlane()};
     status = DetectRinging(device_, luma, maps, quarter, contours_);
-    if (status == Status::Ok) status = BlurRingingMaps(device_, maps, weights, width, height, ringing_);
-    if (status == Status::Ok) status = SmoothQuarter(device_, quarter, smooth, weights.ranges, width, height, width);
     if (status == Status::Ok)
-        status = RemoveRinging(device_, target, luma, smooth, weights, width, static_cast<float>(contours_) / 100);
+        status = BlurRingingMaps(device_, maps, weights, RingingCurve(), width, height, ringing_);
+    if (status == Status::Ok)
+        status = SmoothQuarter(device_, quarter, smooth, weights.ranges, width, height, width);
+    if (status == Status::Ok)
+        status = RemoveRinging(device_, target, luma, smooth, weights, DitherTable(), width,
+                               static_cast<float>(contours_) / 100);
     return status;
 }
 

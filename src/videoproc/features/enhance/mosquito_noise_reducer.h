@@ -28,6 +28,9 @@ private:
     OwnedSurface quarter_, smoothQuarter_;
 };
 
+/// How much steps of each size count, or parts of a step for 16 by 16 pixels.
+using RingingTable = std::array<float, 256>;
+
 // Its four steps. Maps have rows of `pitch` numbers; sizes count blocks.
 
 struct RingingMaps {
@@ -35,19 +38,20 @@ struct RingingMaps {
     const HwSurface& steps;
     uint32_t pitch = 0;
 };
-Status DetectRinging(MmdDeviceBase& device, const HwSurface& luma, const RingingMaps& maps, const HwSurface& quarter,
-                     uint32_t contours);
+Status DetectRinging(MmdDeviceBase& device, const HwSurface& luma, const RingingMaps& maps,
+                     const HwSurface& quarter, uint32_t contours);
 
 struct RingingWeights {
     const HwSurface& ranges;
     const HwSurface& weights;
     const HwSurface& limits;
 };
-Status BlurRingingMaps(MmdDeviceBase& device, const RingingMaps& maps, const RingingWeights& result, uint32_t width,
-                       uint32_t height, uint32_t strength);
-Status SmoothQuarter(MmdDeviceBase& device, const HwSurface& quarter, const HwSurface& result, const HwSurface& ranges,
-                     uint32_t width, uint32_t height, uint32_t pitch);
-Status RemoveRinging(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma, const HwSurface& quarter,
-                     const RingingWeights& weights, uint32_t pitch, float strength);
+Status BlurRingingMaps(MmdDeviceBase& device, const RingingMaps& maps, const RingingWeights& result,
+                       const RingingTable& curve, uint32_t width, uint32_t height, uint32_t strength);
+Status SmoothQuarter(MmdDeviceBase& device, const HwSurface& quarter, const HwSurface& result,
+                     const HwSurface& ranges, uint32_t width, uint32_t height, uint32_t pitch);
+Status RemoveRinging(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma,
+                     const HwSurface& quarter, const RingingWeights& weights, const RingingTable& dither,
+                     uint32_t pitch, float strength);
 
 }  // namespace mmd

@@ -20,7 +20,44 @@ float FollowNoise(float level, float measured) {
     return level + kPace * (std::max(strength, kWeakest) - level);
 }
 
+constexpr std::array<uint16_t, 2> kNoiseThreads{256, 1};
+
+std::array<uint32_t, 4> NoiseSize(const HwSurface& luma) { return {luma.width, luma.height}; }
+
 }  // namespace
+
+Status CompareLuma(MmdDeviceBase& device, const HwSurface& current, const HwSurface& last,
+                   const HwSurface& differences) {
+    constexpr uint32_t kPixelsAcross = 250, kLines = 8;
+    return ComputePass(device, 127, kNoiseTag)
+        .Constants({{0, NoiseSize(current)}, {2, NoiseSize(current)}})
+        .Image(current)
+        .Image(last)
+        .Writes(differences)
+        .Run({static_cast<uint32_t>(DivideUp(current.width, kPixelsAcross)),
+              static_cast<uint32_t>(DivideUp(current.height, kLines))},
+             kNoiseThreads);
+}
+
+Status SumNoise(MmdDeviceBase& device, const HwSurface& current, const HwSurface& last,
+                const HwSurface& differences, const HwSurface& lines) {
+    return ComputePass(device, 128, kNoiseTag)
+        .Constants({{0, NoiseSize(current)}, {2, NoiseSize(current)}})
+        .Image(current)
+        .Image(last)
+        .Writes(differences)
+        .Writes(lines)
+        .Run({1, current.height}, kNoiseThreads);
+}
+
+Status FindNoiseLevel(MmdDeviceBase& device, const HwSurface& lines, const HwSurface& level,
+                      uint32_t lineCount) {
+    return ComputePass(device, 129, kNoiseTag)
+        .Constants({{1, {lineCount}}})
+        .Reads(lines)
+        .Writes(level)
+        .Run({1, 1}, kNoiseThreads);
+}
 
 Status NoiseEstimator::Measure(const HwSurface& luma) {
     const PerfScope section(device_, 49);
@@ -50,33 +87,10 @@ Status NoiseEstimator::Measure(const HwSurface& luma) {
 Status NoiseEstimator::Compare(const HwSurface& current, const HwSurface& last) {
     const HwSurface* const level = levels_.Target();
     if (!level) return Status::Failed;
-    const std::array<uint32_t, 4> size{current.width, current.height};
-    const HwSurface &differences = *differences_->MainPlane(), &rows = *rows_->MainPlane();
-    constexpr std::array<uint16_t, 2> kThreads{256, 1};
-    constexpr uint32_t kPixelsAcross = 250, kLines = 8;
-    Status status = ComputePass(device_, 127, kNoiseTag)
-                        .Constants({{0, size}, {2, size}})
-                        .Image(current)
-                        .Image(last)
-                        .Writes(differences)
-                        .Run({static_cast<uint32_t>(DivideUp(size[0], kPixelsAcross)),
-                              static_cast<uint32_t>(DivideUp(size[1], kLines))},
-                             kThreads);
-    if (status == Status::Ok)
-        status = ComputePass(device_, 128, kNoiseTag)
-                     .Constants({{0, size}, {2, size}})
-                     .Image(current)
-                     .Image(last)
-                     .Writes(differences)
-                     .Writes(rows)
-                     .Run({1, size[1]}, kThreads);
-    if (status == Status::Ok)
-        status = ComputePass(device_, 129, kNoiseTag)
-                     .Constants({{1, {size[1]}}})
-                     .Reads(rows)
-                     .Writes(*level)
-                     .Run({1, 1}, kThreads);
-    return status;
+    const HwSurface &differences = *differences_->MainPlane(), &lines = *rows_->MainPlane();
+    Status status = CompareLuma(device_, current, last, differences);
+    if (status == Status::Ok) status = SumNoise(device_, current, last, differences, lines);
+    return status == Status::Ok ? FindNoiseLevel(device_, lines, *level, current.height) : status;
 }
 
 }  // namespace mmd

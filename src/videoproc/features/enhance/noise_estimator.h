@@ -8,6 +8,18 @@
 
 namespace mmd {
 
+// The steps of the measurement.
+
+/// A byte for each pixel: how far both pictures differ.
+Status CompareLuma(MmdDeviceBase& device, const HwSurface& current, const HwSurface& last,
+                   const HwSurface& differences);
+/// Eight bytes for each line.
+Status SumNoise(MmdDeviceBase& device, const HwSurface& current, const HwSurface& last,
+                const HwSurface& differences, const HwSurface& lines);
+/// A number: how large differences are where nothing moves.
+Status FindNoiseLevel(MmdDeviceBase& device, const HwSurface& lines, const HwSurface& level,
+                      uint32_t lineCount);
+
 /// Finds out how noisy a stream is: the GPU compares each picture with the one before.
 class NoiseEstimator {
 public:

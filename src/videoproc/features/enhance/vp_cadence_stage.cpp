@@ -5,6 +5,8 @@
 
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/feature_settings.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -31,9 +33,20 @@ bool IsProcessed(VideoSurface& picture) {
     return !mark.empty() && mark[0] != std::byte{0};
 }
 
+bool HasFields(const BltParams& params) {
+    return params.Current().format.IsInterlaced() && params.deinterlacer != 0;
+}
+
 }  // namespace
 
-CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBase& device) {
+CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBase& device,
+                                    const BltParams& params) {
+    enum ContrastMode : uint32_t { kCleans = 1, kSharpens = 2, kAdjusts = 4 };
+    const BltSample& sample = params.Current();
+    // Fields are cleaned before they become frames.
+    const uint32_t modes = HasFields(params) ? kSharpens | kAdjusts : kCleans | kSharpens | kAdjusts;
+    const bool adjusts = settings.Tuned(
+        "ContrastOfFrames", settings.UsesLargePrograms() && IsNv12Layout(sample.surface->GetFormat()));
     const bool knowsFilm = CadenceDetector::IsAvailable(device);
     const bool finds24 = knowsFilm && settings.Tuned("FindFilm24", false);
     const bool finds30 = knowsFilm && settings.Tuned("FindFilm30", false);
@@ -44,7 +57,10 @@ CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBa
             .finds24 = finds24,
             .finds30 = finds30,
             .showsNoise = settings.Tuned("ShowNoise", false),
-            .denoise = ReadDenoiseSettings(settings, device)};
+            .denoise = ReadDenoiseSettings(settings, device),
+            .contrast = adjusts ? ReadDynamicContrastVariantSettings(settings, modes, sample.source,
+                                                                     sample.destination, UsesKernels(device))
+                                : DynamicContrastVariantSettings{}};
 }
 
 void VpCadenceStage::FollowTime(const BltSample& sample) {
@@ -56,6 +72,7 @@ void VpCadenceStage::FollowTime(const BltSample& sample) {
     detector_.Restart();
     frameCadence_.Restart();
     denoiser_.Restart();
+    contrast_.Invalidate();
     isFilm_ = false;
 }
 
@@ -64,21 +81,37 @@ Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
     const BltSample& sample = params.Current();
     film_.reset();
     FollowTime(sample);
-    if (sample.format.IsInterlaced() && params.deinterlacer != 0) {
-        const Status status = MakeFrame(picture, params, settings);
-        if (status != Status::Ok) return status;
+    Status status = Status::Ok;
+    if (HasFields(params)) {
+        status = MakeFrame(picture, params, settings);
     } else if (!IsProcessed(*picture)) {
         if (settings.finds24 || settings.finds30)
             film_ = frameCadence_.Detect(*picture, sample.end - sample.start);
-        if (VideoSurface* const denoised = denoiser_.DenoiseFrame(*picture, settings.denoise))
-            picture = denoised;
+        VideoSurface* const denoised =
+            settings.contrast.IsOn() ? nullptr : denoiser_.DenoiseFrame(*picture, settings.denoise);
+        if (denoised) picture = denoised;
     }
+    if (status == Status::Ok) status = AdjustContrast(picture, settings);
+    if (status != Status::Ok) return status;
     if (film_ && !(film_->kind == FilmCadence::Kind::Film24 ? settings.finds24 : settings.finds30))
         film_.reset();
     // Only pictures of its own may carry a text.
     if (!settings.showsNoise || picture == sample.surface) return Status::Ok;
     const auto text = "HA noise = " + std::to_string(static_cast<int>(denoiser_.NoiseLevel() * 100));
     return DrawDebugText(*picture, text, {.x = 6, .y = 20});
+}
+
+Status VpCadenceStage::AdjustContrast(VideoSurface*& picture, const CadenceSettings& settings) {
+    if (!settings.contrast.IsOn() || picture->GetFormat() != SurfaceFormat::NV12 || IsProcessed(*picture)) {
+        contrast_.Invalidate();
+        return Status::Ok;
+    }
+    Status status =
+        KeepSurface(device_, adjusted_, picture->GetWidth(), picture->GetHeight(), picture->GetFormat());
+    if (status == Status::Ok)
+        status = contrast_.Process(*adjusted_, *picture, WholeRect(*picture), settings.contrast);
+    if (status == Status::Ok) picture = adjusted_.get();
+    return status;
 }
 
 Status VpCadenceStage::MakeFrame(VideoSurface*& picture, const BltParams& params,
@@ -104,11 +137,7 @@ Status VpCadenceStage::MakeFrame(VideoSurface*& picture, const BltParams& params
 
 Status VpCadenceStage::EnsureFrame(VideoSurface& like) {
     const SurfaceFormat format = IsNv12Layout(like.GetFormat()) ? SurfaceFormat::NV12 : like.GetFormat();
-    if (frame_ && frame_->GetWidth() == like.GetWidth() && frame_->GetHeight() == like.GetHeight() &&
-        frame_->GetFormat() == format)
-        return Status::Ok;
-    frame_.reset();
-    return CreateSurface(device_, frame_, like.GetWidth(), like.GetHeight(), format);
+    return KeepSurface(device_, frame_, like.GetWidth(), like.GetHeight(), format);
 }
 
 Status VpCadenceStage::JoinFields(FieldWindow& window, DeintMode mode, const CadenceSettings& settings) {

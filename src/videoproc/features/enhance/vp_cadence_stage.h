@@ -6,6 +6,7 @@
 #include "videoproc/features/enhance/cadence_detector.h"
 #include "videoproc/features/enhance/deint_stage.h"
 #include "videoproc/features/enhance/denoiser.h"
+#include "videoproc/features/enhance/dynamic_contrast_variant.h"
 #include "videoproc/features/enhance/frame_cadence.h"
 
 namespace mmd {
@@ -18,8 +19,11 @@ struct CadenceSettings {
     bool finds30 = false;
     bool showsNoise = false;  ///< as a text in the picture
     DenoiseSettings denoise{};
+    /// One program that adjusts contrast and does what else there is to do with whole frames.
+    DynamicContrastVariantSettings contrast{};
 };
-CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBase& device);
+CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBase& device,
+                                    const BltParams& params);
 
 /// The first step with a picture of a stream: makes a frame of its fields, or puts together the film that
 /// they carry, and takes noise away.
@@ -30,7 +34,8 @@ public:
           deinterlacer_(device),
           detector_(device),
           frameCadence_(device),
-          denoiser_(device) {}
+          denoiser_(device),
+          contrast_(device) {}
 
     /// `picture` is that of the blit's present sample, or a copy in another layout. If something is done with
     /// it, the frame that comes out takes its place until the next call.
@@ -44,13 +49,16 @@ private:
     Status JoinFields(FieldWindow& window, DeintMode mode, const CadenceSettings& settings);
     Status Spread(VideoSurface*& picture, bool isOdd);
     Status EnsureFrame(VideoSurface& like);
+    Status AdjustContrast(VideoSurface*& picture, const CadenceSettings& settings);
 
     MmdDeviceBase& device_;
     DeintStage deinterlacer_;
     CadenceDetector detector_;
     FrameCadence frameCadence_;
     Denoiser denoiser_;
+    DynamicContrastVariant contrast_;
     OwnedSurface frame_;
+    OwnedSurface adjusted_;
     std::optional<FilmCadence> film_;
     int64_t lastStart_ = 0;
     bool isFilm_ = false;  ///< the fields were film for long enough

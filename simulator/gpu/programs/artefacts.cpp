@@ -1,0 +1,421 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+
+#include "programs/code_words.h"
+#include "simulator/gpu/programs/byte_rows.h"
+#include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/shading/draw.h"
+
+// What compression in blocks leaves behind: ringing around edges, and steps between blocks.
+
+namespace sim {
+namespace artefacts {
+namespace {
+
+constexpr int kEdge = 40;     // a step in brightness that rings
+constexpr int kSimilar = 16;  // blocks of one area
+
+/// Numbers in memory, row by row.
+class Map {
+public:
+    Map(const Buffer& buffer, int32_t pitch) : buffer_(buffer), pitch_(pitch) {}
+
+    float Get(int64_t x, int64_t y) const {
+        float value = 0;
+        if (const size_t place = PlaceOf(x, y); place + sizeof(value) <= buffer_.memory.size())
+            std::memcpy(&value, &buffer_.memory[place], sizeof(value));
+        return value;
+    }
+    void Set(int64_t x, int64_t y, float value) const {
+        if (const size_t place = PlaceOf(x, y); place + sizeof(value) <= buffer_.memory.size())
+            std::memcpy(&buffer_.memory[place], &value, sizeof(value));
+    }
+
+private:
+    size_t PlaceOf(int64_t x, int64_t y) const {
+        return size_t(std::max<int64_t>(pitch_ * y + x, 0)) * sizeof(float);
+    }
+
+    const Buffer buffer_;
+    const int64_t pitch_;
+};
+
+constexpr int64_t kBlock = 4;
+
+struct BlockFacts {
+    int range = 0;       // between its darkest and its brightest pixel
+    float meanStep = 0;  // between neighbours
+    int mean = 0;
+};
+
+BlockFacts LookAtBlock(const ByteRows& source, int64_t x, int64_t y) {
+    int least = 255, most = 0, sum = 0, steps = 0;
+    for (int64_t row = kBlock * y; row < kBlock * (y + 1); ++row)
+        for (int64_t column = kBlock * x; column < kBlock * (x + 1); ++column) {
+            const int value = source.At(column, row);
+            least = std::min(least, value);
+            most = std::max(most, value);
+            sum += value;
+            steps +=
+                std::abs(value - source.At(column + 1, row)) + std::abs(value - source.At(column, row + 1));
+        }
+    return {most - least, float(steps) / (2 * kBlock * kBlock), sum / int(kBlock * kBlock)};
+}
+
+/// A work item does four blocks.
+class DetectRinging {
+public:
+    explicit DetectRinging(const Arguments& a)
+        : source_(a["inputImage"]),
+          ranges_(a["pFCMap"], a["mapPitch"]),
+          steps_(a["pMNRMap"], a["mapPitch"]),
+          quarter_(a["pQuater"], 2 * uint32_t(int32_t(a["outputPitchY"]))) {}
+
+    void operator()(const Span& span) const {
+        constexpr uint32_t kBlocks = 4;
+        if (!quarter_.Has(span.y) || !source_.Has(kBlock * span.y)) return;
+        const auto last =
+            std::min(kBlocks * (span.x + span.count), uint32_t((source_.Width() + kBlock - 1) / kBlock));
+        for (uint32_t x = kBlocks * span.x; x < last; ++x) {
+            const BlockFacts facts = LookAtBlock(source_, x, span.y);
+            bool hasEdge = false;
+            for (int64_t i = 0; i < 9; ++i)
+                hasEdge |=
+                    LookAtBlock(source_, int64_t{x} + i % 3 - 1, int64_t{span.y} + i / 3 - 1).range > kEdge;
+            ranges_.Set(x, span.y, float(facts.range));
+            // The edge itself is no ringing.
+            steps_.Set(x, span.y, hasEdge && facts.range <= kEdge ? facts.meanStep : 0);
+            quarter_[span.y][2 * x] = uint8_t(facts.mean);
+            quarter_[span.y][2 * x + 1] = uint8_t(facts.range);
+        }
+    }
+
+private:
+    const ByteRows source_;
+    const Map ranges_, steps_;
+    const ByteRows quarter_;
+};
+
+class BlurMaps {
+public:
+    explicit BlurMaps(const Arguments& a)
+        : width_(a["mapWidth"]),
+          height_(a["mapHeight"]),
+          slider_(float(int32_t(a["mnrSliderValue"])) / 100),
+          ranges_(a["pInFCMap"], a["mapPitch"]),
+          steps_(a["pInMNRMap"], a["mapPitch"]),
+          blurred_(a["pOutFCMap"], a["mapPitch"]),
+          alpha_(a["pAlphaMNRMap"], a["mapPitch"]),
+          delta_(a["pDeltaMNRMap"], a["mapPitch"]),
+          weights_(a["pDiffCoef"], 256) {}
+
+    void operator()(const Span& span) const {
+        if (int64_t{span.y} >= height_) return;
+        for (int64_t x = span.x; x < std::min<int64_t>(span.x + span.count, width_); ++x) {
+            float range = 0, step = 0, ringing = 0;
+            int count = 0;
+            for (int64_t row = std::max<int64_t>(span.y, 1) - 1;
+                 row <= std::min<int64_t>(span.y + 1, height_ - 1); ++row)
+                for (int64_t column = std::max<int64_t>(x, 1) - 1;
+                     column <= std::min<int64_t>(x + 1, width_ - 1); ++column, ++count) {
+                    range += ranges_.Get(column, row);
+                    step += steps_.Get(column, row);
+                    ringing += steps_.Get(column, row) > 0 ? 1.0f : 0;
+                }
+            range /= float(count);
+            step /= std::max(ringing, 1.0f);
+            blurred_.Set(x, span.y, range);
+            // The edge itself stays.
+            const bool rings = step > 0 && ranges_.Get(x, span.y) <= kEdge;
+            alpha_.Set(x, span.y, rings ? weights_.Get(int64_t(std::min(step, 255.0f)), 0) * slider_ : 0);
+            delta_.Set(x, span.y, step);
+        }
+    }
+
+private:
+    const int32_t width_, height_;
+    const float slider_;
+    const Map ranges_, steps_, blurred_, alpha_, delta_, weights_;
+};
+
+class SmoothQuarter {
+public:
+    explicit SmoothQuarter(const Arguments& a)
+        : width_(a["width"]),
+          height_(a["height"]),
+          from_(a["pIn"], 2 * uint32_t(int32_t(a["stride0"]))),
+          to_(a["pOut"], a["stride"]),
+          ranges_(a["pMap"], a["mapStride"]) {}
+
+    void operator()(const Span& span) const {
+        if (int64_t{span.y} >= height_ || !from_.Has(span.y)) return;
+        for (int64_t x = span.x; x < std::min<int64_t>(span.x + span.count, width_); ++x) {
+            float sum = 0, weights = 0;
+            for (int64_t i = 0; i < 9; ++i) {
+                const int64_t column = std::clamp<int64_t>(x + i % 3 - 1, 0, width_ - 1);
+                const int64_t row = std::clamp<int64_t>(int64_t{span.y} + i / 3 - 1, 0, height_ - 1);
+                const int value = from_[row][2 * column];
+                if (std::abs(value - from_[span.y][2 * x]) > kSimilar) continue;
+                const float weight = 1 / (1 + std::fabs(ranges_.Get(column, row) - ranges_.Get(x, span.y)));
+                sum += weight * float(value);
+                weights += weight;
+            }
+            to_.Set(x, span.y, sum / weights);
+        }
+    }
+
+private:
+    const int32_t width_, height_;
+    const ByteRows from_;
+    const Map to_, ranges_;
+};
+
+class RemoveRinging {
+public:
+    explicit RemoveRinging(const Arguments& a)
+        : source_(a["inputImage"]),
+          small_(a["inScaled"]),
+          target_(a["outputImage"]),
+          dither_(a["pDitheringBuf"], 16),
+          alpha_(a["pAlphaMNRMap"], a["mapStride"]),
+          delta_(a["pDeltaMNRMap"], a["mapStride"]),
+          strength_(a["strength"]) {}
+
+    void operator()(const Span& span) const {
+        constexpr uint32_t kPixels = 16;
+        if (!source_.Has(span.y) || !target_.Has(span.y)) return;
+        const uint32_t last = std::min({kPixels * (span.x + span.count), source_.Width(), target_.Width()});
+        for (uint32_t x = kPixels * span.x; x < last; ++x) {
+            const auto pixel = float(source_[span.y][x]);
+            const int64_t column = x / kBlock, row = span.y / kBlock;
+            const float alpha = alpha_.Get(column, row), delta = delta_.Get(column, row);
+            const float change = std::clamp(Upscaled(x, span.y) - pixel, -delta, delta);
+            const float added =
+                change == 0 || alpha == 0 ? 0 : strength_ * alpha * change + dither_.Get(x % 16, span.y % 16);
+            target_[span.y][x] = uint8_t(std::lround(std::clamp(pixel + added, 0.0f, 255.0f)));
+        }
+    }
+
+private:
+    float At(int64_t x, int64_t y) const {
+        float value;
+        std::memcpy(&value,
+                    small_[y] + sizeof(value) * size_t(std::clamp<int64_t>(x, 0, small_.Width() / 4 - 1)),
+                    sizeof(value));
+        return value;
+    }
+    float Upscaled(uint32_t x, uint32_t y) const {
+        const float left = (float(x) + 0.5f) / kBlock - 0.5f, top = (float(y) + 0.5f) / kBlock - 0.5f;
+        const auto column = int64_t(std::floor(left)), row = int64_t(std::floor(top));
+        const float right = left - float(column), down = top - float(row);
+        // Blocks beyond an edge have nothing to say.
+        const float own = At(x / kBlock, y / kBlock);
+        float sum = 0, weights = 0;
+        for (int64_t i = 0; i < 4; ++i) {
+            const float value = At(column + i % 2, row + i / 2);
+            if (std::fabs(value - own) > kSimilar) continue;
+            const float weight = (i % 2 == 0 ? 1 - right : right) * (i / 2 == 0 ? 1 - down : down);
+            sum += weight * value;
+            weights += weight;
+        }
+        return weights > 0 ? sum / weights : own;
+    }
+
+    const ByteRows source_, small_, target_;
+    const Map dither_, alpha_, delta_;
+    const float strength_;
+};
+
+// The drawn programs. Each texel is a pixel of luma.
+
+bool HasEdgeAround(const ByteRows& picture, int64_t x, int64_t y, int64_t reach, float edge) {
+    int least = 255, most = 0;
+    for (int64_t row = y - reach; row <= y + reach; ++row)
+        for (int64_t column = x - reach; column <= x + reach; ++column) {
+            least = std::min(least, picture.At(column, row));
+            most = std::max(most, picture.At(column, row));
+        }
+    return float(most - least) > edge;
+}
+
+/// The mean of those neighbours that hardly differ.
+float SimilarMean(const ByteRows& picture, int64_t x, int64_t y, float limit) {
+    const int own = picture.At(x, y);
+    float sum = 0, count = 0;
+    for (int64_t i = 0; i < 9; ++i) {
+        const int value = picture.At(x + i % 3 - 1, y + i / 3 - 1);
+        if (float(std::abs(value - own)) > limit) continue;
+        sum += float(value);
+        ++count;
+    }
+    return sum / count;
+}
+
+/// A picture of half the size. Small steps beside large ones are smoothed.
+class HalveLuma {
+public:
+    explicit HalveLuma(const DrawArguments& a)
+        : source_(a.Sampled(0)),
+          target_(a.Target(0)),
+          edge_(a.Constant(1)[0] * 255),
+          ringing_(a.Constant(1)[1] * 255) {}
+
+    void operator()(const Span& span) const {
+        for (uint32_t i = 0; i < span.count; ++i) {
+            const int64_t x = 2 * (int64_t{span.x} + i), y = 2 * int64_t{span.y};
+            const bool rings = HasEdgeAround(source_, x, y, 4, edge_);
+            float sum = 0;
+            for (int64_t k = 0; k < 4; ++k)
+                sum += rings ? SimilarMean(source_, x + k % 2, y + k / 2, ringing_)
+                             : float(source_.At(x + k % 2, y + k / 2));
+            target_[span.y][span.x + i] = uint8_t(std::lround(sum / 4));
+        }
+    }
+
+private:
+    const ByteRows source_, target_;
+    const float edge_, ringing_;
+};
+
+class SmoothSmallLuma {
+public:
+    explicit SmoothSmallLuma(const DrawArguments& a)
+        : source_(a.Sampled(0)), target_(a.Target(0)), part_(a.Constant(1)[1] / (1 + a.Constant(1)[0])) {}
+
+    void operator()(const Span& span) const {
+        constexpr float kSmallStep = 10;
+        for (uint32_t x = span.x; x < span.x + span.count; ++x) {
+            const auto own = float(source_[span.y][x]);
+            target_[span.y][x] =
+                uint8_t(std::lround(own + part_ * (SimilarMean(source_, x, span.y, kSmallStep) - own)));
+        }
+    }
+
+private:
+    const ByteRows source_, target_;
+    const float part_;
+};
+
+constexpr int64_t kCodedBlock = 8;
+constexpr float kStepUnits = 16;  // steps are small: they are kept in parts
+
+/// By how much the steps to the left and the upper block are larger than those beside them.
+class FindBlockSteps {
+public:
+    explicit FindBlockSteps(const DrawArguments& a) : source_(a.Sampled(0)), target_(a.Target(0)) {}
+
+    void operator()(const Span& span) const {
+        Texels steps{};
+        for (uint32_t i = 0; i < span.count; ++i) {
+            const int64_t left = kCodedBlock * (span.x + i), top = kCodedBlock * span.y;
+            int across = 0, inside = 0;
+            for (int64_t k = 0; k < kCodedBlock; ++k) {
+                across += Step(left, top + k, 1, 0) + Step(left + k, top, 0, 1);
+                inside += Step(left + 1, top + k, 1, 0) + Step(left + k, top + 1, 0, 1);
+            }
+            steps.x[i] =
+                std::min(kStepUnits * float(std::max(across - inside, 0)) / (2 * kCodedBlock * 255), 1.0f);
+        }
+        target_.Store(span, steps);
+    }
+
+private:
+    int Step(int64_t x, int64_t y, int64_t right, int64_t down) const {
+        return std::abs(source_.At(x, y) - source_.At(x - right, y - down));
+    }
+
+    const ByteRows source_;
+    const Texture target_;
+};
+
+class LimitBlockSteps {
+public:
+    explicit LimitBlockSteps(const DrawArguments& a)
+        : source_(a.Sampled(0)), target_(a.Target(0)), limit_(a.Constant(1)[0]) {}
+
+    void operator()(const Span& span) const {
+        Texels steps;
+        source_.Load(span, steps);
+        for (uint32_t i = 0; i < span.count; ++i) steps.x[i] = std::min(steps.x[i], limit_);
+        target_.Store(span, steps);
+    }
+
+private:
+    const Texture source_, target_;
+    const float limit_;
+};
+
+/// Goes towards the smaller picture near edges, and over the borders of blocks as far as their steps allow. A
+/// curve tells how much differences of 0 to 31 count.
+class JoinSmallLuma {
+public:
+    explicit JoinSmallLuma(const DrawArguments& a)
+        : source_(a.Sampled(0)),
+          half_(a.Sampled(1)),
+          steps_(a.Sampled(2)),
+          target_(a.Target(0)),
+          ringing_(a.Constant(1)[0]),
+          blocks_(a.Constant(2)[0]) {
+        for (uint32_t i = 0; i < curve_.size(); ++i) curve_[i] = a.Constant(3 + i)[0];
+    }
+
+    void operator()(const Span& span) const {
+        const int64_t y = span.y;
+        for (int64_t x = span.x; x < int64_t{span.x} + span.count; ++x) {
+            const auto pixel = float(source_.At(x, y));
+            float added = 0;
+            if (ringing_ != 0 && HasEdgeAround(source_, x, y, 6, kEdge))
+                added = ringing_ * Weighted(float(half_.At(x / 2, y / 2)) - pixel);
+            if (blocks_ != 0) added += blocks_ * (AcrossBorder(x, y, true) + AcrossBorder(x, y, false));
+            target_[y][x] = uint8_t(std::lround(std::clamp(pixel + added, 0.0f, 255.0f)));
+        }
+    }
+
+private:
+    float Weighted(float difference) const {
+        const auto step = size_t(std::fabs(difference));
+        return step < curve_.size() ? curve_[step] * difference : 0;
+    }
+    float AcrossBorder(int64_t x, int64_t y, bool isAcross) const {
+        const int64_t place = (isAcross ? x : y) % kCodedBlock;
+        if (place != 0 && place != kCodedBlock - 1) return 0;
+        const int64_t side = place == 0 ? -1 : 1;
+        const int64_t right = isAcross ? side : 0, down = isAcross ? 0 : side;
+        const auto difference = float(source_.At(x + right, y + down) - source_.At(x, y));
+        // The block right of or below a border knows its step.
+        const auto limit = float(steps_.At((x + std::max<int64_t>(right, 0)) / kCodedBlock,
+                                           (y + std::max<int64_t>(down, 0)) / kCodedBlock)) /
+                           kStepUnits;
+        return std::clamp(difference / 3, -limit, limit);
+    }
+
+    const ByteRows source_, half_, steps_, target_;
+    const float ringing_, blocks_;
+    std::array<float, 32> curve_;
+};
+
+constexpr ComputeProgram kKernels[] = {
+    {29, RunKernel<DetectRinging>},
+    {30, RunKernel<BlurMaps>},
+    {31, RunKernel<SmoothQuarter>},
+    {32, RunKernel<RemoveRinging>},
+};
+
+constexpr DrawnProgram kDraws[] = {
+    {programs::kFirstShader + 33, RunPixels<JoinSmallLuma>},
+    {programs::kFirstShader + 34, RunPixels<HalveLuma>},
+    {programs::kFirstShader + 35, RunPixels<SmoothSmallLuma>},
+    {programs::kFirstShader + 66, RunPixels<FindBlockSteps>},
+    {programs::kFirstShader + 67, RunPixels<LimitBlockSteps>},
+};
+
+}  // namespace
+}  // namespace artefacts
+
+const std::span<const ComputeProgram> kArtefactKernels = artefacts::kKernels;
+const std::span<const DrawnProgram> kArtefactPrograms = artefacts::kDraws;
+
+}  // namespace sim

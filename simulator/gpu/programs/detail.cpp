@@ -1,0 +1,308 @@
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <vector>
+
+#include "programs/code_words.h"
+#include "simulator/gpu/programs/byte_rows.h"
+#include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/shading/draw.h"
+#include "simulator/gpu/shading/shader_arguments.h"
+
+// Detail: how a pixel differs from what lies around it, and more of that. Work items hold four pixels.
+
+namespace sim {
+namespace detail {
+namespace {
+
+constexpr uint32_t kPixels = 4;
+
+struct Range {
+    int least = 255;
+    int most = 0;
+
+    void Add(int value) {
+        least = std::min(least, value);
+        most = std::max(most, value);
+    }
+};
+
+struct Around {
+    Range range;
+    float mean = 0;
+};
+
+Around LookAround(const ByteRows& source, int64_t x, int64_t y) {
+    Around around;
+    int sum = 0;
+    for (int64_t row = y - 1; row <= y + 1; ++row)
+        for (int64_t column = x - 1; column <= x + 1; ++column) {
+            const int value = source.At(column, row);
+            around.range.Add(value);
+            sum += value;
+        }
+    around.mean = float(sum) / 9;
+    return around;
+}
+
+/// The limits of what is added, in steps of 255.
+struct Limits {
+    float zeroCrossing;
+    float edge;
+    float overshoot;
+    float gain;
+};
+
+/// `map` is what lies around less the pixel.
+uint8_t Enhance(int pixel, float map, const Range& range, const Limits& limits) {
+    if (limits.gain <= 0 || std::fabs(map) * limits.gain < limits.zeroCrossing) return uint8_t(pixel);
+    const float spread = float(range.most - range.least), widened = limits.overshoot * spread;
+    const float weight = spread > limits.edge ? limits.edge / spread : 1;
+    const float value = std::clamp(float(pixel) - limits.gain * weight * map, float(range.least) - widened,
+                                   float(range.most) + widened);
+    return uint8_t(std::lround(std::clamp(value, 0.0f, 255.0f)));
+}
+
+template <bool kIsLarge>
+class FindDetail {
+public:
+    explicit FindDetail(const Arguments& a)
+        : source_(a[kIsLarge ? "Input" : "dataSrc"]),
+          map_(a[kIsLarge ? "Output" : "dataMap"]),
+          most_(a[kIsLarge ? "Maxput" : "dataMax"]),
+          least_(a[kIsLarge ? "Minput" : "dataMin"]) {
+        if constexpr (kIsLarge) {
+            const Buffer filter = a["Filter"];
+            std::memcpy(weights_.data(), filter.memory.data(),
+                        std::min(filter.memory.size(), sizeof(weights_)));
+        }
+    }
+
+    void operator()(const Span& span) const {
+        if (!source_.Has(span.y)) return;
+        const uint32_t last = std::min({kPixels * (span.x + span.count), source_.Width(), map_.Width()});
+        for (uint32_t x = kPixels * span.x; x < last; ++x) {
+            const Around around = LookAround(source_, x, span.y);
+            const float map = kIsLarge ? Filter(x, span.y) : around.mean - float(source_[span.y][x]);
+            map_[span.y][x] = uint8_t(int8_t(std::lround(std::clamp(map, -127.0f, 127.0f))));
+            most_[span.y][x] = uint8_t(around.range.most);
+            least_[span.y][x] = uint8_t(around.range.least);
+        }
+    }
+
+private:
+    static constexpr int kReach = 5, kSize = 2 * kReach + 1;
+
+    float Filter(int64_t x, int64_t y) const {
+        float sum = 0;
+        size_t next = 0;
+        for (int64_t row = y - kReach; row <= y + kReach; ++row) {
+            const uint8_t* const line = source_[row];
+            for (int64_t column = x - kReach; column <= x + kReach; ++column)
+                sum += weights_[next++] * float(line[std::clamp<int64_t>(column, 0, source_.Width() - 1)]);
+        }
+        return sum;
+    }
+
+    const ByteRows source_, map_, most_, least_;
+    std::array<float, kSize * kSize> weights_{};
+};
+
+class AddDetail {
+public:
+    explicit AddDetail(const Arguments& a)
+        : source_(a["dataSrc"]),
+          map_(a["dataMap"]),
+          most_(a["dataMax"]),
+          least_(a["dataMin"]),
+          target_(a["dataDst"]) {
+        const std::array<float, 4> settings = a["filterSetting"];
+        limits_ = {settings[0] * 255, settings[1] * 255, settings[2], settings[3]};
+    }
+
+    void operator()(const Span& span) const {
+        if (!source_.Has(span.y) || !target_.Has(span.y)) return;
+        const uint32_t last = std::min({kPixels * (span.x + span.count), source_.Width(), target_.Width()});
+        for (uint32_t x = kPixels * span.x; x < last; ++x)
+            target_[span.y][x] = Enhance(source_[span.y][x], float(int8_t(map_[span.y][x])),
+                                         {least_[span.y][x], most_[span.y][x]}, limits_);
+    }
+
+private:
+    const ByteRows source_, map_, most_, least_, target_;
+    Limits limits_;
+};
+
+/// Both steps in one, with limits that don't change.
+class DrawDetail {
+public:
+    explicit DrawDetail(const DrawArguments& a)
+        : named_(a.Sampled(0)),
+          source_(named_),
+          target_(a.Target(0)),
+          place_(a.PlaceOf(0)),
+          limits_{a.Constant(0)[0] * 255, a.Constant(2)[0] * 255, 0.1f, 4 * a.Constant(1)[0]} {}
+
+    void operator()(const Span& span) const {
+        const Span from = FindElement(place_, named_, span);
+        const uint32_t first = kPixels * from.x;
+        const uint32_t last = std::min(first + kPixels * span.count, source_.Width());
+        uint8_t* const out = target_[span.y] + kPixels * size_t{span.x};
+        for (uint32_t x = first; x < last; ++x) {
+            const Around around = LookAround(source_, x, from.y);
+            const int pixel = source_[from.y][x];
+            out[x - first] = Enhance(pixel, around.mean - float(pixel), around.range, limits_);
+        }
+    }
+
+private:
+    const Texture named_;
+    const ByteRows source_, target_;
+    const PicturePlace place_;
+    const Limits limits_;
+};
+
+/// What a stage of the enhancement in three bands is told.
+struct BandWords {
+    uint32_t width;
+    uint32_t height;
+    uint32_t groups;  // of four pixels in a row
+    uint32_t pitch;   // in words
+    std::array<float, 3> values;
+    uint32_t unused;
+};
+static_assert(sizeof(BandWords) == 32);
+
+BandWords ReadBand(const ShaderArguments& a, uint32_t place) {
+    const std::array<std::array<float, 4>, 2> words{a.Constant(place, 1), a.Constant(place + 1, 1)};
+    return std::bit_cast<BandWords>(words);
+}
+
+float ReadFloat(const Buffer& buffer, size_t index) {
+    float value = 0;
+    if ((index + 1) * sizeof(value) <= buffer.memory.size())
+        std::memcpy(&value, &buffer.memory[index * sizeof(value)], sizeof(value));
+    return value;
+}
+void WriteFloat(const Buffer& buffer, size_t index, float value) {
+    if ((index + 1) * sizeof(value) <= buffer.memory.size())
+        std::memcpy(&buffer.memory[index * sizeof(value)], &value, sizeof(value));
+}
+
+/// Adds to each pixel how it differs from the mean of those so near. Where that is much, an edge stands out
+/// as it is. The accumulator has a number for each pixel, row by row.
+template <int kReach, uint32_t kPlace, uint32_t kLumaSlot>
+void AddBand(const Dispatch& dispatch) {
+    const ShaderArguments a(dispatch.bindings);
+    const BandWords band = ReadBand(a, kPlace);
+    const Buffer sums = a.Memory(12);
+    const ByteRows luma(a.Memory(kLumaSlot), 4 * band.pitch);
+    if (!a.AreValid() || luma.Height() == 0) return;
+    const auto [strength, factor, threshold] = band.values;
+    const size_t stride = size_t{kPixels} * band.groups;
+    const int64_t width = std::min(band.width, luma.Width());
+    ForEachBand(std::min(band.height, luma.Height()), band.width, [&](uint32_t begin, uint32_t end) {
+        // Sums of columns make the mean of a square cheap.
+        std::vector<int> columns(static_cast<size_t>(width));
+        for (int64_t y = begin; y < int64_t{end}; ++y) {
+            std::ranges::fill(columns, 0);
+            for (int64_t row = y - kReach; row <= y + kReach; ++row) {
+                const uint8_t* const line = luma[std::clamp<int64_t>(row, 0, int64_t{band.height} - 1)];
+                for (size_t x = 0; x < columns.size(); ++x) columns[x] += line[x];
+            }
+            for (int64_t x = 0; x < width; ++x) {
+                int sum = 0;
+                for (int64_t column = x - kReach; column <= x + kReach; ++column)
+                    sum += columns[size_t(std::clamp<int64_t>(column, 0, width - 1))];
+                constexpr int kSize = 2 * kReach + 1;
+                const auto pixel = float(luma[y][x]);
+                const float difference = pixel - float(sum) / (kSize * kSize);
+                const size_t place = size_t(y) * stride + size_t(x);
+                const float last = kReach == 1 ? pixel : ReadFloat(sums, place);
+                const float added = std::fabs(difference) < threshold ? difference * factor * strength : 0;
+                WriteFloat(sums, place, last + added);
+            }
+        }
+    });
+}
+
+void ApplyBands(const Dispatch& dispatch) {
+    const ShaderArguments a(dispatch.bindings);
+    const BandWords words = ReadBand(a, 2);
+    const ByteRows luma(a.Memory(12), 4 * words.pitch);
+    const Buffer sums = a.Memory(13);
+    if (!a.AreValid()) return;
+    const auto [low, high, unused] = words.values;
+    for (uint32_t y = 0; y < std::min(words.height, luma.Height()); ++y)
+        for (uint32_t x = 0; x < std::min(words.width, luma.Width()); ++x)
+            luma[y][x] = uint8_t(
+                std::lround(std::clamp(ReadFloat(sums, size_t{kPixels} * words.groups * y + x), low, high)));
+}
+
+/// What a search for motion found in a block.
+struct BlockVector {
+    std::array<int32_t, 4> costs;
+    std::array<int32_t, 2> vector;
+    std::array<int32_t, 2> place;
+};
+static_assert(sizeof(BlockVector) == 32);
+
+/// The middle one of the vectors around, for each direction; or plain copies.
+template <bool kFilters>
+void FilterVectors(const Dispatch& dispatch) {
+    const ShaderArguments a(dispatch.bindings);
+    const Buffer to = a.Memory(12), from = a.Memory(13);
+    const auto across = std::bit_cast<uint32_t>(a.Constant(2, 1)[0]),
+               down = std::bit_cast<uint32_t>(a.Constant(3, 1)[0]);
+    const size_t blocks = std::min(to.memory.size(), from.memory.size()) / sizeof(BlockVector);
+    if (!a.AreValid() || size_t{across} * down > blocks) return;
+    const auto read = [&](int64_t x, int64_t y) {
+        BlockVector block;
+        const size_t index = size_t(std::clamp<int64_t>(y, 0, int64_t{down} - 1)) * across +
+                             size_t(std::clamp<int64_t>(x, 0, int64_t{across} - 1));
+        std::memcpy(&block, &from.memory[index * sizeof(block)], sizeof(block));
+        return block;
+    };
+    for (uint32_t y = 0; y < down; ++y)
+        for (uint32_t x = 0; x < across; ++x) {
+            BlockVector block = read(x, y);
+            for (size_t direction = 0; kFilters && direction < 2; ++direction) {
+                std::array<int32_t, 9> around;
+                for (int i = 0; i < 9; ++i)
+                    around[size_t(i)] =
+                        read(int64_t{x} + i % 3 - 1, int64_t{y} + i / 3 - 1).vector[direction];
+                std::ranges::nth_element(around, around.begin() + 4);
+                block.vector[direction] = around[4];
+            }
+            std::memcpy(&to.memory[(size_t{y} * across + x) * sizeof(block)], &block, sizeof(block));
+        }
+}
+
+constexpr ComputeProgram kPrograms[] = {
+    {23, RunKernel<FindDetail<false>>},
+    {24, RunKernel<FindDetail<true>>},
+    {25, RunKernel<AddDetail>},
+    {26, RunKernel<FindDetail<true>>},
+    {programs::kFirstShader + 123, ApplyBands},
+    {programs::kFirstShader + 124, AddBand<1, 5, 16>},
+    {programs::kFirstShader + 125, AddBand<3, 8, 16>},
+    {programs::kFirstShader + 126, AddBand<7, 5, 13>},
+    {programs::kFirstShader + 135, FilterVectors<true>},
+    {programs::kFirstShader + 151, FilterVectors<false>},
+};
+
+constexpr DrawnProgram kDraws[] = {
+    {programs::kFirstShader + 24, RunPixels<DrawDetail>},
+    {programs::kFirstShader + 52, RunPixels<DrawDetail>},
+};
+
+}  // namespace
+}  // namespace detail
+
+const std::span<const ComputeProgram> kDetailPrograms = detail::kPrograms;
+const std::span<const DrawnProgram> kDrawnDetailPrograms = detail::kDraws;
+
+}  // namespace sim

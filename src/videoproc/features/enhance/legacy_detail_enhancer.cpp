@@ -1,0 +1,189 @@
+#include "videoproc/features/enhance/legacy_detail_enhancer.h"
+
+#include <bit>
+#include <cmath>
+
+#include "gpu/packet_writer.h"
+#include "gpu/perf_scope.h"
+#include "module/device_base.h"
+#include "videoproc/common/debug_text.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+SurfaceRect WholeLuma(const HwSurface& plane) {
+    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
+}
+
+std::array<float, 4> TexelOf(const HwSurface& plane) {
+    return {1 / static_cast<float>(plane.width), 1 / static_cast<float>(plane.height)};
+}
+
+/// From all of one plane to all of another.
+Status DrawAll(MmdDeviceBase& device, const ShaderPass& pass, const HwSurface& target,
+               const PassList<const HwSurface*>& images, const std::vector<ConstantRegister>& constants) {
+    return RunPass(device, pass,
+                   {.targets = {&target},
+                    .images = images,
+                    .to = WholeLuma(target),
+                    .from = WholeLuma(*images[0]),
+                    .constants = constants});
+}
+
+/// How much differences of 0 to 31 steps count: from all to nothing.
+std::array<float, 32> DifferenceCurve(float leastWidth, float width) {
+    std::array<float, 32> curve{};
+    if (leastWidth >= width) return curve;
+    const auto at = [width](size_t step) { return std::exp(-static_cast<float>(step) / 255 / width); };
+    const float end = at(curve.size() - 1);
+    for (size_t i = 0; i < curve.size(); ++i) curve[i] = (at(i) - end) / (1 - end);
+    return curve;
+}
+
+}  // namespace
+
+ArtefactWeights FindArtefactWeights(const ArtefactSettings& settings) {
+    const bool isStrong = settings.ringing > 0.5f;
+    const float part = isStrong ? 2 * (settings.ringing - 0.5f) : 2 * settings.ringing;
+    ArtefactWeights weights{.blockLimit = 0.2f * settings.blocks,
+                            .ringingPart = settings.removesRinging ? 1.0f : 0,
+                            .blockPart = settings.removesBlocks ? 1.0f : 0};
+    weights.width = isStrong ? 0.04f + 0.05f * part : 0.005f + 0.035f * part;
+    weights.edge = isStrong ? 0.21f - 0.11f * part : 0.27f - 0.06f * part;
+    weights.ringing = isStrong ? 0.03f + 0.02f * part : 0.01f + 0.02f * part;
+    weights.sharpness = isStrong ? 0 : 3 - 3 * part;
+    return weights;
+}
+
+Status HalveLuma(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source, float edge,
+                 float ringing) {
+    return DrawAll(device, passes::kSmallLuma, target, {&source},
+                   FloatConstants({TexelOf(source), {edge, ringing}}));
+}
+
+Status SmoothHalfLuma(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source,
+                      float sharpness, float smoothing) {
+    return DrawAll(device, passes::kSmallLumaNext, target, {&source},
+                   FloatConstants({TexelOf(source), {sharpness, smoothing}}));
+}
+
+Status FindBlockSteps(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source) {
+    return DrawAll(device, passes::kFindBlockEdges, target, {&source}, FloatConstants({TexelOf(source)}));
+}
+
+Status LimitBlockSteps(MmdDeviceBase& device, const HwSurface& target, const HwSurface& steps, float limit) {
+    return DrawAll(device, passes::kLimitBlockEdges, target, {&steps},
+                   FloatConstants({TexelOf(steps), {limit}}));
+}
+
+Status JoinSmallLuma(MmdDeviceBase& device, const HwSurface& target, const SmallLuma& planes,
+                     const SmallLumaWeights& weights) {
+    const auto& [leastWidth, width, ringingPart, ringingOffset, unused, blockPart, blockOffset] = weights;
+    std::vector<ConstantRegister> constants = FloatConstants(
+        {TexelOf(planes.source), {ringingPart, ringingOffset, 1}, {blockPart, blockOffset, unused}});
+    for (const float part : DifferenceCurve(leastWidth, width)) {
+        const auto index = static_cast<uint32_t>(constants.size());
+        constants.push_back({index, {std::bit_cast<uint32_t>(part)}});
+    }
+    constexpr uint32_t kRingingTag = 27, kBlocksTag = 28;
+    if (ringingPart != 0) device.MainWriter()->MarkRegisterDirty(kRingingTag);
+    if (blockPart != 0) device.MainWriter()->MarkRegisterDirty(kBlocksTag);
+    return DrawAll(device, passes::kAddSmallLuma, target, {&planes.source, &planes.half, &planes.blockLimits},
+                   constants);
+}
+
+Status DrawDetail(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source,
+                  const SurfaceRect& area, float strength, bool isOldProgram) {
+    constexpr float kSmall = 10.0f / 255, kLarge = 25.0f / 255;
+    const auto all = [](float value) { return std::array{value, value, value, value}; };
+    const float width = 1 / static_cast<float>(source.GetWidthInFormat(HwFormat::R8G8B8A8));
+    const float height = 1 / static_cast<float>(source.height);
+    const auto constants = FloatConstants({all(kSmall), all(strength / 4), all(kLarge), {width, height}});
+    return RunPass(device, isOldProgram ? passes::kEnhanceDetailOld : passes::kEnhanceDetail,
+                   {.targets = {&target},
+                    .images = {&source},
+                    .to = area,
+                    .from = area,
+                    .constants = constants,
+                    .step = {{-width, width, -height, height}}});
+}
+
+bool LegacyDetailEnhancer::Prepare(const EnhancementRequest& request) {
+    const auto& [settings, choice, blit] = request;
+    constexpr float kPercent = 0.01f;
+    const bool enhances = (settings.Modes(VqFeature::DetailEnhance) & 1) != 0;
+    const bool hasDetail = settings.HasShaders({passes::kEnhanceDetailOld.shader});
+    const bool cleans = settings.HasShaders({33, 34, 35, 66, 67});
+    if (!choice.enhancesDetail || choice.enhancesDetailByKernels) return false;
+    std::optional<float> detail;
+    if (hasDetail && settings.Tuned("LegacyDetail", enhances))
+        detail = settings.Tuned("LegacyDetailLevel", settings.Strengths().detail * kPercent);
+    Use(detail,
+        {.removesRinging = cleans && choice.removesMosquitoNoiseFirst,
+         .removesBlocks = cleans && choice.removesBlocksFirst,
+         .ringing = settings.Tuned("MosquitoNoiseLevel", settings.Strengths().mosquitoNoise * kPercent),
+         .blocks = settings.Strengths().deblocking * kPercent});
+    return detail_ || artefacts_.removesRinging || artefacts_.removesBlocks;
+}
+
+void LegacyDetailEnhancer::Use(std::optional<float> detail, const ArtefactSettings& artefacts) {
+    detail_ = detail;
+    artefacts_ = artefacts;
+    weights_ = FindArtefactWeights(artefacts);
+}
+
+Status LegacyDetailEnhancer::Run(const EnhancementStep& step) {
+    constexpr float kStrongest = 4;
+    const PerfScope section(device_, 8);
+    const HwSurface &target = *FindPlane(step.to, 0), &source = *FindPlane(step.from, 0);
+    const bool cleans = artefacts_.removesRinging || artefacts_.removesBlocks;
+    if (!detail_) return cleans ? Clean(target, source) : Status::Failed;
+
+    const HwSurface* luma = &source;
+    if (cleans) {
+        Status status = KeepSurface(device_, clean_, source.width, source.height, SurfaceFormat::X8);
+        if (status == Status::Ok) status = Clean(*clean_->MainPlane(), source);
+        if (status != Status::Ok) return status;
+        luma = clean_->MainPlane();
+    }
+    const PerfScope inner(device_, 25);
+    const Status status =
+        DrawDetail(device_, target, *luma, target.ScaleRectToSurface(step.area), kStrongest * *detail_);
+    if (ShowsDebugText(device_))
+        DrawDebugText(step.to, "Legacy Detail Enhancement", {10, 10, 0xFA8072, 0xFFFFFFFF});
+    return status;
+}
+
+Status LegacyDetailEnhancer::Clean(const HwSurface& target, const HwSurface& source) {
+    const uint32_t halfWidth = source.width / 2, halfHeight = source.height / 2;
+    const uint32_t across = (source.width + 7) / 8, down = (source.height + 7) / 8;
+    Status status = KeepSurface(device_, half_, halfWidth, halfHeight, SurfaceFormat::X8);
+    if (status == Status::Ok)
+        status = KeepSurface(device_, smoothHalf_, halfWidth, halfHeight, SurfaceFormat::X8);
+    if (status == Status::Ok) status = KeepSurface(device_, blockSteps_, across, down);
+    if (status == Status::Ok) status = KeepSurface(device_, blockLimits_, across, down, SurfaceFormat::X8);
+    if (status != Status::Ok) return status;
+
+    const HwSurface &half = *half_->MainPlane(), &smoothHalf = *smoothHalf_->MainPlane();
+    const HwSurface &steps = *blockSteps_->MainPlane(), &limits = *blockLimits_->MainPlane();
+    const ArtefactWeights& w = weights_;
+    if (artefacts_.removesRinging) {
+        status = HalveLuma(device_, half, source, w.edge, w.ringing);
+        if (status == Status::Ok)
+            status = SmoothHalfLuma(device_, smoothHalf, half, w.sharpness, w.smoothing);
+    }
+    if (artefacts_.removesBlocks && status == Status::Ok) {
+        status = FindBlockSteps(device_, steps, source);
+        if (status == Status::Ok) status = LimitBlockSteps(device_, limits, steps, w.blockLimit);
+    }
+    if (status != Status::Ok) return status;
+    constexpr float kLeastWidth = 0.005f;
+    return JoinSmallLuma(
+        device_, target, {source, smoothHalf, limits},
+        {kLeastWidth, w.width, w.ringingPart, w.ringingOffset, 0, w.blockPart, w.blockOffset});
+}
+
+}  // namespace mmd

@@ -1,0 +1,31 @@
+#include "videoproc/features/enhance/post_warp_filter.h"
+
+#include "gpu/perf_scope.h"
+#include "services/bytes.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/compute_pass.h"
+
+namespace mmd {
+
+Status PostWarpFilter::Run(VideoSurface& vectors, uint32_t across, uint32_t down) {
+    const PerfScope section(device_, 52);
+    const Status status =
+        KeepSurface(device_, scratch_, vectors.GetWidth(), vectors.GetHeight(), vectors.GetFormat());
+    if (status != Status::Ok) return status;
+    const auto run = [&](uint32_t shader, const HwSurface& target, const HwSurface& source) {
+        constexpr uint32_t kVectorTag = 43;
+        constexpr std::array<uint16_t, 2> kThreads{16, 4};
+        return ComputePass(device_, shader, kVectorTag)
+            .Constants({{2, {across}}, {3, {down}}})
+            .Writes(target)
+            .Reads(source)
+            .Run({static_cast<uint32_t>(DivideUp(across, kThreads[0])),
+                  static_cast<uint32_t>(DivideUp(down, kThreads[1]))},
+                 kThreads);
+    };
+    const HwSurface &own = *vectors.MainPlane(), &scratch = *scratch_->MainPlane();
+    const Status filtered = run(135, scratch, own);
+    return filtered == Status::Ok ? run(151, own, scratch) : filtered;
+}
+
+}  // namespace mmd

@@ -1,0 +1,211 @@
+#include "videoproc/features/enhance/super_resolution.h"
+
+#include <algorithm>
+#include <bit>
+#include <string>
+
+#include "gpu/perf_scope.h"
+#include "services/bytes.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/compute_pass.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kBandTag = 35;
+constexpr uint32_t kStrongest = 10;
+
+/// By level; those of small pictures that were much enlarged follow after the others.
+constexpr std::array<std::array<float, 3>, 2 * kStrongest + 1> kBandStrengths{{
+    {0, 0, 0}, {1, 1, 0},       {1.5f, 1, 0},    {2, 1, 0}, {2.2f, 1.2f, 0}, {2.5f, 1.5f, 0}, {2.7f, 1.7f, 0},
+    {3, 2, 0}, {3.3f, 2.3f, 0}, {3.6f, 2.6f, 0}, {4, 3, 0}, {2, 2, 2},       {2, 3, 3},       {2, 4, 4},
+    {2, 5, 5}, {2, 6, 6},       {2, 7, 7},       {2, 8, 8}, {4, 9, 9},       {6, 10, 10},     {8, 12, 12},
+}};
+
+/// What the programs are told of the picture, and three numbers of their own.
+std::vector<ConstantRegister> BandConstants(uint32_t first, const HwSurface& luma, float a, float b,
+                                            float c) {
+    const auto groups = static_cast<uint32_t>(DivideUp(luma.width, 4));
+    const auto word = [](float value) { return std::bit_cast<uint32_t>(value); };
+    return {{first, {luma.width, luma.height, groups, luma.GetPitchInFormat(HwFormat::R32)}},
+            {first + 1, {word(a), word(b), word(c)}}};
+}
+
+/// A copy between parts of planes, given as parts of eight of their width.
+Status CopyPart(VideoSurface& to, VideoSurface& from, size_t plane, uint32_t toEighth, uint32_t fromEighth) {
+    const HwSurface &target = *FindPlane(to, plane), &source = *FindPlane(from, plane);
+    const auto part = [&](uint32_t eighth) {
+        const auto left = static_cast<float>(target.width * eighth / 8);
+        return SurfaceRect{left, 0, left + static_cast<float>(target.width / 2),
+                           static_cast<float>(target.height)};
+    };
+    return ScalePlane(target, source, part(toEighth), part(fromEighth));
+}
+
+}  // namespace
+
+std::array<DetailBand, 3> FindDetailBands(uint32_t level, uint32_t width, float enlargement) {
+    constexpr uint32_t kSmallWidth = 720;
+    const bool isBoosted = width <= kSmallWidth && enlargement > 2;
+    const uint32_t row = std::min(level, kStrongest) + (isBoosted ? kStrongest : 0);
+    const float threshold = row == 0 ? 0 : row <= kStrongest ? 12 : 64;
+    std::array<DetailBand, 3> bands;
+    for (size_t i = 0; i < bands.size(); ++i)
+        bands[i] = {kBandStrengths[row][i], row == 0 ? 0 : 0.25f, threshold};
+    return bands;
+}
+
+SuperResolutionSettings ReadSuperResolution(const FeatureSettings& settings, uint32_t width,
+                                            float enlargement, bool isFullRange) {
+    const auto level = static_cast<uint32_t>(std::clamp(settings.Strengths().superResolution, 0.0f, 10.0f));
+    SuperResolutionSettings result{.bandCount = std::min(settings.Tuned("DetailBands", 3u), 3u),
+                                   .bands = FindDetailBands(level, width, enlargement)};
+    for (size_t i = 0; i < result.bands.size(); ++i) {
+        const std::string number = std::to_string(i + 1);
+        DetailBand& band = result.bands[i];
+        band = {settings.Tuned("BandStrength" + number, band.strength),
+                settings.Tuned("BandFactor" + number, band.factor),
+                settings.Tuned("BandThreshold" + number, band.threshold)};
+    }
+    if (isFullRange) {
+        result.low = 0;
+        result.high = 255;
+    }
+    const uint32_t comparison =
+        settings.Modes(VqFeature::DemoMode) != 0 ? 0 : settings.Tuned("DetailComparison", 0u);
+    if (comparison <= static_cast<uint32_t>(DetailComparison::MiddleTwice))
+        result.comparison = static_cast<DetailComparison>(comparison);
+    return result;
+}
+
+bool SuperResolution::IsWanted(const FeatureSettings& settings, float width, float height) {
+    constexpr uint32_t kAfterScaling = 8;
+    constexpr float kWidest = 5376, kHighest = 3328;
+    const uint32_t modes =
+        settings.Modes(VqFeature::SuperRes) != 0 ? kAfterScaling : settings.Modes(VqFeature::DetailEnhance);
+    return settings.Tuned("SharpensEnlarged", modes == kAfterScaling) &&
+           settings.HasShaders({123, 124, 125, 126}) && width >= 1 && height >= 1 && width <= kWidest &&
+           height <= kHighest;
+}
+
+Status SuperResolution::Enhance(VideoSurface& picture, const SuperResolutionSettings& settings) {
+    const PerfScope section(device_, 19);
+    const HwSurface* const luma = FindPlane(picture, 0);
+    if (!luma || luma->bytesPerElement != 1) return Status::Failed;
+    if (settings.bandCount == 0) return Status::Ok;
+    const Status status = AddBands(*luma, settings);
+    if (status != Status::Ok) return status;
+    return settings.comparison == DetailComparison::None ? Apply(*luma, settings)
+                                                         : Compare(picture, settings);
+}
+
+Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSettings& settings) {
+    const auto groups = static_cast<uint32_t>(DivideUp(luma.width, 4));
+    const uint32_t pixels = 4 * groups * luma.height;
+    Status status = KeepSurface(device_, sums_, pixels, 1);
+    for (auto& [words, first, second] : bands_) {
+        if (status == Status::Ok) status = KeepSurface(device_, words, pixels, 1);
+        for (OwnedSurface* const bytes : {&first, &second})
+            if (status == Status::Ok) status = KeepSurface(device_, *bytes, pixels, 1, SurfaceFormat::X8);
+    }
+    if (status != Status::Ok) return status;
+
+    constexpr std::array<uint16_t, 2> kThreads{256, 1};
+    // A group also reads pixels around those that it writes.
+    const auto across = [&](uint32_t written) { return static_cast<uint32_t>(DivideUp(groups, written)); };
+    const auto constants = [&](uint32_t first, const DetailBand& band) {
+        return BandConstants(first, luma, band.strength, band.factor, band.threshold);
+    };
+    const auto planes = [](const std::array<OwnedSurface, 3>& band) {
+        return std::array<const HwSurface*, 3>{band[0]->MainPlane(), band[1]->MainPlane(),
+                                               band[2]->MainPlane()};
+    };
+    const auto& [near, middle, far] = settings.bands;
+    const HwSurface& sums = *sums_->MainPlane();
+    const auto first = planes(bands_[0]), second = planes(bands_[1]);
+    status = ComputePass(device_, 124, kBandTag)
+                 .Constants(constants(5, near))
+                 .Writes(sums)
+                 .Writes(*first[0])
+                 .Writes(*first[1], 1)
+                 .Writes(*first[2], 1)
+                 .Reads(luma, 1)
+                 .Run({across(254), (luma.height + 1) / 2}, kThreads);
+    if (status == Status::Ok && settings.bandCount > 1)
+        status = ComputePass(device_, 125, kBandTag)
+                     .Constants(constants(8, middle))
+                     .Writes(sums)
+                     .Writes(*second[0])
+                     .Writes(*second[1], 1)
+                     .Writes(*second[2], 1)
+                     .Reads(luma, 1)
+                     .Reads(*first[0])
+                     .Reads(*first[1], 1)
+                     .Reads(*first[2], 1)
+                     .Run({across(252), luma.height}, kThreads);
+    if (status == Status::Ok && settings.bandCount > 2 && far.strength > 0)
+        status = ComputePass(device_, 126, kBandTag)
+                     .Constants(constants(5, far))
+                     .Writes(sums)
+                     .Reads(luma, 1)
+                     .Reads(*second[0])
+                     .Reads(*second[1], 1)
+                     .Reads(*second[2], 1)
+                     .Run({across(250), luma.height}, kThreads);
+    return status;
+}
+
+Status SuperResolution::Apply(const HwSurface& luma, const SuperResolutionSettings& settings) const {
+    const uint64_t groups = DivideUp(luma.width, 4) * luma.height;
+    return ComputePass(device_, 123, kBandTag)
+        .Constants(BandConstants(2, luma, settings.low, settings.high, 0))
+        .Writes(luma, 1)
+        .Reads(*sums_->MainPlane())
+        .Run({static_cast<uint32_t>(DivideUp(groups, 256)), 1}, {256, 1});
+}
+
+/// The sums make the enhanced picture wherever they are applied.
+Status SuperResolution::Compare(VideoSurface& picture, const SuperResolutionSettings& settings) {
+    constexpr uint32_t kLeft = 0, kMiddle = 2, kRight = 4;
+    Status status = KeepSurface(device_, copy_, picture.GetWidth(), picture.GetHeight(), picture.GetFormat());
+    if (status != Status::Ok) return status;
+    VideoSurface& copy = *copy_;
+    const HwSurface &luma = *FindPlane(picture, 0), &copied = *FindPlane(copy, 0);
+    const bool hasChroma = FindPlane(picture, 1) != nullptr;
+    const auto copyChroma = [&](VideoSurface& to, VideoSurface& from, uint32_t toPart, uint32_t fromPart) {
+        if (hasChroma) CopyPart(to, from, 1, toPart, fromPart);
+    };
+    switch (settings.comparison) {
+        case DetailComparison::None:
+            break;
+        case DetailComparison::RightHalf:
+            status = Apply(copied, settings);
+            CopyPart(picture, copy, 0, kRight, kRight);
+            break;
+        case DetailComparison::LeftHalfTwice:
+            status = Apply(copied, settings);
+            CopyPart(picture, copy, 0, kRight, kLeft);
+            copyChroma(picture, picture, kRight, kLeft);
+            break;
+        case DetailComparison::RightHalfTwice:
+            CopyPart(copy, picture, 0, kLeft, kRight);
+            status = Apply(luma, settings);
+            CopyPart(picture, copy, 0, kLeft, kLeft);
+            copyChroma(picture, picture, kLeft, kRight);
+            break;
+        case DetailComparison::MiddleTwice:
+            CopyPart(copy, picture, 0, kLeft, kMiddle);
+            copyChroma(copy, picture, kLeft, kMiddle);
+            CopyPart(picture, copy, 0, kLeft, kLeft);
+            copyChroma(picture, copy, kLeft, kLeft);
+            copyChroma(picture, copy, kRight, kLeft);
+            status = Apply(copied, settings);
+            CopyPart(picture, copy, 0, kRight, kMiddle);
+            break;
+    }
+    return status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,247 @@
+#include <bit>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <numeric>
+
+#include "gpu/surface_lock.h"
+#include "videoproc/features/enhance/detail_enhancer.h"
+#include "videoproc/features/enhance/field_bed.h"
+#include "videoproc/features/enhance/legacy_detail_enhancer.h"
+#include "videoproc/features/enhance/mosquito_noise_reducer.h"
+#include "videoproc/features/enhance/post_warp_filter.h"
+#include "videoproc/features/enhance/super_resolution.h"
+#include "videoproc/features/enhance/surface_rect_copy.h"
+
+namespace mmd::detail_test {
+namespace {
+
+constexpr uint32_t kWidth = 136, kHeight = 96;
+
+struct DetailBed : FieldBed {
+    using FieldBed::FieldBed;
+
+    /// Luma by pixel; grey.
+    template <typename Luma>
+    OwnedSurface Draw(const Luma& luma, uint32_t width = kWidth, uint32_t height = kHeight) {
+        OwnedSurface picture = Make(width, height, SurfaceFormat::NV12);
+        for (uint32_t y = 0; y < height; ++y)
+            for (uint32_t x = 0; x < width; ++x)
+                Row(*picture, 0, y)[x] = std::byte(std::lround(luma(int(x), int(y))));
+        for (uint32_t y = 0; y < height / 2; ++y) std::ranges::fill(Row(*picture, 1, y), std::byte{128});
+        return picture;
+    }
+    /// How much neighbours in a row differ, on average.
+    float Contrast(const VideoSurface& picture) {
+        const std::vector<std::byte> luma = Bytes(picture, 0);
+        float sum = 0;
+        for (size_t i = 1; i < luma.size(); ++i)
+            sum += std::fabs(
+                static_cast<float>(std::to_integer<int>(luma[i]) - std::to_integer<int>(luma[i - 1])));
+        return sum / static_cast<float>(luma.size());
+    }
+    EnhancementStep Step(VideoSurface& to, VideoSurface& from) { return {to, from, WholeRect(from)}; }
+};
+
+float Texture(int x, int y) {
+    return 120 + 14 * std::sin(static_cast<float>(x)) * std::cos(static_cast<float>(y));
+}
+
+TEST(DetailEnhancer, MakesTexturesStandOutAndKeepsFlatAreasAndEdges) {
+    DetailBed bed(sim::kChip130);
+    const OwnedSurface texture = bed.Draw(Texture), target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    const OwnedSurface edge = bed.Draw([](int x, int) { return x < 60 ? 40 : 200; });
+    DetailEnhancer enhancer(bed.device);
+    for (const bool looksFurther : {false, true}) {
+        float last = bed.Contrast(*texture);
+        for (const float gain : {2.5f, 4.0f, 6.0f}) {
+            enhancer.Use({.limits = {10.0f / 255, 1.0f / 3, 0.95f, gain}, .looksFurther = looksFurther});
+            ASSERT_EQ(enhancer.Run(bed.Step(*target, *texture)), Status::Ok);
+            EXPECT_GT(bed.Contrast(*target), last * 1.05f) << gain;
+            last = bed.Contrast(*target);
+        }
+        // Without overshoot an edge is as sharp as it can be.
+        enhancer.Use({.limits = {10.0f / 255, 1.0f / 3, 0, 6}, .looksFurther = looksFurther});
+        ASSERT_EQ(enhancer.Run(bed.Step(*target, *edge)), Status::Ok);
+        EXPECT_EQ(bed.Likeness(*target, *edge), 99);
+    }
+    const OwnedSurface other = bed.Draw(Texture, 64, 48), small = bed.Make(64, 48, SurfaceFormat::NV12);
+    EXPECT_EQ(enhancer.Run(bed.Step(*small, *other)), Status::Ok);
+    EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+}
+
+TEST(DetailEnhancer, FitsItsLimitsToLevelAndScaling) {
+    DetailBed bed(sim::kChip130);
+    const FeatureSettings settings(bed.device);
+    const SurfaceRect hd{0, 0, 1280, 720};
+    const auto find = [&](float level, const SurfaceRect& to, const SurfaceRect& from) {
+        return FindDetailLimits(level, settings, to, from);
+    };
+    const DetailLimits most = find(1, hd, hd), least = find(0.1f, hd, hd);
+    EXPECT_NEAR(most.zeroCrossing, 25.0f / 255, 1e-4f);
+    EXPECT_NEAR(least.edgeStrength, 40.0f / 255, 1e-4f);
+    EXPECT_NEAR(most.gain / least.gain, 2, 1e-3f);
+    EXPECT_NEAR(find(0.05f, hd, hd).gain / most.gain, 1.25f / 6, 1e-3f);
+    EXPECT_NEAR(find(1, {0, 0, 2560, 1440}, hd).gain / most.gain, 0.7f, 1e-3f);
+    EXPECT_EQ(find(1, {0, 0, 25600, 720}, hd).gain, 0);
+    const SurfaceRect sd{0, 0, 768, 576};
+    EXPECT_NEAR(find(1, sd, sd).gain / most.gain, 0.65f, 1e-3f);
+    EXPECT_NEAR(find(1, {0, 0, 3840, 2160}, sd).edgeStrength / most.edgeStrength, 0.55f, 1e-3f);
+}
+
+TEST(LogFilter, AddsUpToNothing) {
+    for (const float sigma : {0.35f, 1.4f}) {
+        const LogFilter filter = BuildLogFilter(sigma);
+        float size = 0;
+        for (const float weight : filter) size += std::fabs(weight);
+        EXPECT_NEAR(std::accumulate(filter.begin(), filter.end(), 0.0f), 0, 1e-5f);
+        EXPECT_NEAR(size, 1, 1e-5f);
+        EXPECT_LT(filter[60], -0.05f);
+    }
+}
+
+/// A bright bar, with or without the ringing that compression leaves beside it.
+float Bar(int x, int y, float ringing) {
+    const int distance = std::min(std::abs(x - 50), std::abs(x - 70));
+    const float ring = x >= 50 && x <= 70 ? 0 : (distance + y) % 2 == 0 ? ringing : -ringing;
+    return (x >= 50 && x < 70 ? 200 : 80) + (distance > 1 && distance < 7 ? ring : 0);
+}
+
+TEST(MosquitoNoiseReducer, StrongerLevelsLeaveLessRinging) {
+    DetailBed bed(sim::kChip130);
+    const OwnedSurface truth = bed.Draw([](int x, int y) { return Bar(x, y, 0); });
+    const OwnedSurface rings = bed.Draw([](int x, int y) { return Bar(x, y, 6); });
+    const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12), texture = bed.Draw(Texture);
+    MosquitoNoiseReducer reducer(bed.device);
+    float last = bed.Likeness(*rings, *truth);
+    for (const uint32_t strength : {30u, 60u, 100u}) {
+        reducer.Use(strength, 0);
+        ASSERT_EQ(reducer.Run(bed.Step(*target, *rings)), Status::Ok);
+        EXPECT_GT(bed.Likeness(*target, *truth), last + 0.3f) << strength;
+        last = bed.Likeness(*target, *truth);
+    }
+    // Textures without edges are no ringing.
+    ASSERT_EQ(reducer.Run(bed.Step(*target, *texture)), Status::Ok);
+    EXPECT_EQ(bed.Likeness(*target, *texture), 99);
+    EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+}
+
+TEST(LegacyDetailEnhancer, DrawsDetailsOnOlderGpus) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip141}) {
+        DetailBed bed(chip);
+        const OwnedSurface texture = bed.Draw(Texture),
+                           target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+        LegacyDetailEnhancer enhancer(bed.device);
+        float last = bed.Contrast(*texture);
+        for (const float level : {0.5f, 1.0f}) {
+            enhancer.Use(level, {});
+            ASSERT_EQ(enhancer.Run(bed.Step(*target, *texture)), Status::Ok);
+            EXPECT_GT(bed.Contrast(*target), last * 1.05f);
+            last = bed.Contrast(*target);
+        }
+        EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+    }
+}
+
+TEST(LegacyDetailEnhancer, TakesArtefactsAwayFirst) {
+    DetailBed bed(sim::kChip110);
+    const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    const auto improve = [&](const auto& clean, const auto& damaged, ArtefactSettings settings) {
+        const OwnedSurface truth = bed.Draw(clean), picture = bed.Draw(damaged);
+        float last = bed.Likeness(*picture, *truth);
+        for (const float level : {0.4f, 1.0f}) {
+            settings.ringing = settings.blocks = level;
+            LegacyDetailEnhancer enhancer(bed.device);
+            enhancer.Use({}, settings);
+            EXPECT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
+            EXPECT_GT(bed.Likeness(*target, *truth), last + 0.2f) << level;
+            last = bed.Likeness(*target, *truth);
+        }
+    };
+    improve([](int x, int y) { return Bar(x, y, 0); }, [](int x, int y) { return Bar(x, y, 6); },
+            {.removesRinging = true});
+    // A slope of which only the means of blocks are left.
+    improve([](int x, int) { return 40 + static_cast<float>(x); },
+            [](int x, int) { return 40 + static_cast<float>(x / 8 * 8) + 3.5f; }, {.removesBlocks = true});
+    EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+}
+
+TEST(LegacyDetailEnhancer, CleansMoreWithHigherLevels) {
+    const auto find = [](float ringing) {
+        return FindArtefactWeights({.removesRinging = true, .ringing = ringing});
+    };
+    const ArtefactWeights none = find(0), half = find(0.5f), all = find(1);
+    EXPECT_FLOAT_EQ(none.width, 0.005f);
+    EXPECT_FLOAT_EQ(none.sharpness, 3);
+    EXPECT_FLOAT_EQ(half.width, 0.04f);
+    EXPECT_FLOAT_EQ(half.edge, 0.21f);
+    EXPECT_FLOAT_EQ(half.sharpness, 0);
+    EXPECT_FLOAT_EQ(all.width, 0.09f);
+    EXPECT_FLOAT_EQ(all.ringing, 0.05f);
+    EXPECT_EQ(all.blockPart, 0);
+}
+
+TEST(SuperResolution, AddsDetailByLevelAndComparesHalves) {
+    DetailBed bed(sim::kChip130);
+    SuperResolution feature(bed.device);
+    const OwnedSurface plain = bed.Draw(Texture);
+    float last = bed.Contrast(*plain);
+    for (const uint32_t level : {2u, 10u, 25u}) {  // beyond the last level there are no stronger ones
+        const OwnedSurface picture = bed.Draw(Texture);
+        ASSERT_EQ(feature.Enhance(*picture, {.bands = FindDetailBands(level, 1280, 1)}), Status::Ok);
+        EXPECT_GT(bed.Contrast(*picture), last * (level > 10 ? 0.999f : 1.02f)) << level;
+        last = bed.Contrast(*picture);
+    }
+    const OwnedSurface enhanced = bed.Draw(Texture, 128);
+    SuperResolutionSettings settings{.bands = FindDetailBands(10, 640, 2.5f)};
+    ASSERT_EQ(feature.Enhance(*enhanced, settings), Status::Ok);
+    struct Halves {
+        DetailComparison layout;
+        uint32_t from;       // the column that the left half shows, as it was
+        uint32_t rightFrom;  // and the right one, enhanced
+    };
+    using enum DetailComparison;
+    for (const auto& [layout, from, rightFrom] :
+         {Halves{RightHalf, 0, 64}, Halves{LeftHalfTwice, 0, 0}, Halves{RightHalfTwice, 64, 64},
+          Halves{MiddleTwice, 32, 32}}) {
+        const OwnedSurface picture = bed.Draw(Texture, 128), original = bed.Draw(Texture, 128);
+        settings.comparison = layout;
+        ASSERT_EQ(feature.Enhance(*picture, settings), Status::Ok);
+        for (const uint32_t x : {5u, 40u}) {
+            EXPECT_EQ(bed.At(*picture, 0, x, 30), bed.At(*original, 0, from + x, 30)) << int(layout);
+            EXPECT_EQ(bed.At(*picture, 0, 64 + x, 30), bed.At(*enhanced, 0, rightFrom + x, 30))
+                << int(layout);
+        }
+    }
+    EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+}
+
+TEST(PostWarpFilter, DropsVectorsThatFitNoNeighbour) {
+    constexpr uint32_t kAcross = 17, kDown = 5, kWords = 8, kColumn = 4;
+    DetailBed bed(sim::kChip130);
+    const OwnedSurface vectors = bed.Make(kAcross * kDown * kWords, 1, SurfaceFormat::XRGB8888);
+    const auto write = [&](uint32_t block, int value) {
+        std::memcpy(&bed.Row(*vectors, 0, 0)[4 * (kWords * block + kColumn)], &value, sizeof(value));
+    };
+    for (uint32_t i = 0; i < kAcross * kDown; ++i) write(i, 6);
+    write(2 * kAcross + 8, -90);
+    EXPECT_EQ(PostWarpFilter(bed.device).Run(*vectors, kAcross, kDown), Status::Ok);
+    for (const uint32_t block : {0u, 2 * kAcross + 8, kAcross * kDown - 1})
+        EXPECT_EQ(bed.At(*vectors, 0, 4 * (kWords * block + kColumn), 0), 6);
+    EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+}
+
+TEST(SurfaceRectCopy, CopiesWholeWords) {
+    DetailBed bed(sim::kChip130);
+    const OwnedSurface source = bed.Film(64, 32, {0, 1}, true),
+                       target = bed.Make(64, 32, SurfaceFormat::NV12);
+    EXPECT_EQ(CopyPlanesByKernel(*target, *source), Status::Ok);
+    EXPECT_EQ(bed.Likeness(*target, *source) + bed.Likeness(*target, *source, 1), 198);
+    EXPECT_EQ(CopyPlanesByKernel(*bed.Make(66, 32, SurfaceFormat::NV12), *source), Status::NotSupported);
+    const OwnedSurface odd = bed.Film(66, 32, {0, 1}, true), copy = bed.Make(66, 32, SurfaceFormat::NV12);
+    EXPECT_EQ(CopyPlanesByKernel(*copy, *odd), Status::NotSupported);
+    EXPECT_EQ(CopyPicture(*copy, *odd), Status::Ok);
+    EXPECT_EQ(bed.Likeness(*copy, *odd), 99);
+}
+
+}  // namespace
+}  // namespace mmd::detail_test
