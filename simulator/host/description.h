@@ -92,6 +92,8 @@ struct HostDescription {
                                                     {"Settings\\Device Description", "GPU"}};
     /// Registers of the GPU as the driver reads them, besides the chip's own; all others are 0.
     std::map<uint32_t, uint32_t> registers{};
+    /// What the driver keeps for applications, by their names.
+    std::map<std::string, std::vector<std::byte>> profiles{};
     /// Anything else of the computer.
     mmd::platform::Machine machine{};
     FaultPlan faults{};

@@ -9,6 +9,7 @@
 #include <string>
 #include <string_view>
 
+#include "mmd/video_profile_records.h"
 #include "mmd/vq_feature_records.h"
 #include "platform/text.h"
 
@@ -151,6 +152,30 @@ uint32_t TellChoices(DriverState& driver, In, Out out) {
         ++count;
     }
     Put(out, 8, count);
+    return 0;
+}
+
+/// The profile of an application, and its place in the list as a handle.
+uint32_t FindProfile(DriverState& driver, In in, Out out) {
+    constexpr size_t kText = 8, kTextSize = 1026, kSize = 8, kHandle = 12;
+    std::u16string name(kTextSize / sizeof(char16_t), u'\0');
+    std::memcpy(name.data(), in.data() + kText, kTextSize);
+    const auto profile = driver.host.profiles.find(mmd::platform::ToUtf8(name.substr(0, name.find(u'\0'))));
+    const bool isKnown = profile != driver.host.profiles.end();
+    Put(out, kSize, isKnown ? static_cast<uint32_t>(profile->second.size()) : 0);
+    Put(out, kHandle,
+        static_cast<uint32_t>(isKnown ? std::distance(driver.host.profiles.begin(), profile) + 1 : 0));
+    return 0;
+}
+
+uint32_t ReadProfile(DriverState& driver, In in, Out out) {
+    constexpr size_t kSize = 8, kHandle = 12, kAddress = 20;
+    const uint32_t handle = Read(in, kHandle);
+    if (handle == 0 || handle > driver.host.profiles.size()) return kRequestRefused;
+    const std::vector<std::byte>& profile = std::next(driver.host.profiles.begin(), handle - 1)->second;
+    if (Read(in, kSize) != profile.size()) return kRequestRefused;
+    std::ranges::copy(profile, AddressAt<std::byte>(in, kAddress));
+    Put(out, kSize, static_cast<uint32_t>(profile.size()));
     return 0;
 }
 
@@ -337,6 +362,10 @@ constexpr Request kEscapes[] = {
     {0x01002203, 32, 96, DescribeDisplay},
     {0x01003703, 132, kNoAnswer, Accept},  // surface layout
     {0x03000301, 8, 8, ReadRegister},
+    {mmd::VideoProfileEscapes::kSize, mmd::VideoProfileEscapes::kSizeQuery, mmd::VideoProfileEscapes::kBlock,
+     FindProfile},
+    {mmd::VideoProfileEscapes::kRead, mmd::VideoProfileEscapes::kBlock, mmd::VideoProfileEscapes::kBlock,
+     ReadProfile},
     {0x03003D03, 68, 68, Zeros<8>},  // switchable graphics
     {0x03004D03, 0, 64, OpenFence},
     {0x03004E03, 64, kNoAnswer, Accept},  // end of a fence
@@ -361,6 +390,8 @@ constexpr Request kEscapes[] = {
 };
 
 constexpr Request kRequests[] = {
+    {mmd::VideoProfileEscapes::kName, mmd::VideoProfileEscapes::kNameNotice,
+     mmd::VideoProfileEscapes::kNameNoticeAnswer, Accept},
     {0x0022000F, 20, 36, Zeros<8>},  // power support
     {0x00400105, 20, 92, Zeros<44, 52>},
     {0x0040010D, 100, 84, ReadValue},

@@ -5,6 +5,7 @@
 #include "capability/engine/cm_core.h"
 #include "capability/engine/rir_core.h"
 #include "capability/engine/stream_descriptions.h"
+#include "capability/sysinfo/what_if_choices.h"
 #include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -217,9 +218,27 @@ Status CapManager::UpdateAvailableModes(MmdDeviceBase& device) {
     return WithEngine([&](CapabilityEngine& engine) { return engine.UpdateAvailableModes(device); });
 }
 
+UserChoices CapManager::GetUserChoices() const {
+    return triedChoices_ ? *triedChoices_ : adapter_->FeatureTable().GetUserChoices();
+}
+
+std::optional<CmModeState> CapManager::TryOut(MmdDeviceBase& device, const DecisionInputs& inputs,
+                                              bool overridesModel) {
+    const std::scoped_lock lock(lock_);
+    if (!engine_ || !engine_->SetDecisionInputs(inputs)) return {};
+    const UserChoices choices = WhatIfChoices(engine_->GetSupportedModes(), overridesModel);
+    struct Trial {
+        Trial(const UserChoices*& place, const UserChoices& tried) : place_(place) { place_ = &tried; }
+        ~Trial() { place_ = nullptr; }
+        const UserChoices*& place_;
+    } trial(triedChoices_, choices);
+    NotifyQmxEvent(device);
+    return engine_->GetCurrentModes();
+}
+
 void CapManager::RefreshModel(MmdDeviceBase& device) {
     IfWanted([&](CapabilityEngine& engine) {
-        const UserChoices choices = adapter_->FeatureTable().GetUserChoices();
+        const UserChoices choices = GetUserChoices();
         overridesModel_ = choices.overridesModel;
         batteryMode_ = static_cast<uint32_t>(choices.batteryMode);
         engine.ApplyModel(device);
@@ -245,7 +264,7 @@ void CapManager::NotifyPowerEvent(MmdDeviceBase& device) {
 
 void CapManager::NotifyQmxEvent(MmdDeviceBase& device) {
     IfWanted([&](CapabilityEngine& engine) {
-        const UserChoices choices = adapter_->FeatureTable().GetUserChoices();
+        const UserChoices choices = GetUserChoices();
         const auto batteryMode = static_cast<uint32_t>(choices.batteryMode);
         if (choices.overridesModel != overridesModel_ || batteryMode != batteryMode_) {
             overridesModel_ = choices.overridesModel;

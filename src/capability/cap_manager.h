@@ -17,7 +17,9 @@
 namespace mmd {
 
 class ActivityList;
+struct DecisionInputs;
 struct PictureDescription;
+struct UserChoices;
 
 /// What an adapter knows of video quality: keeps the capability engine, tells it of devices, streams and
 /// events, and answers everybody's questions about features. Any thread may use it; one at a time reaches the
@@ -88,6 +90,13 @@ public:
         return status;
     }
 
+    /// What would run for other streams, if the user wanted everything. The engine keeps the streams until
+    /// the next blit. Empty without an engine or a size.
+    std::optional<CmModeState> TryOut(MmdDeviceBase& device, const DecisionInputs& inputs,
+                                      bool overridesModel);
+    /// For the engine while it works: the user's choices, or those of a program that tries others out.
+    UserChoices GetUserChoices() const;
+
     // What makes the engine decide anew.
     virtual Status UpdateAvailableModes(MmdDeviceBase& device);
     void RefreshModel(MmdDeviceBase& device);
@@ -125,6 +134,7 @@ private:
     bool ignoresRequests_ = false;
     bool overridesModel_ = false;  ///< the user's choices for which the model was made
     uint32_t batteryMode_ = 0;
+    const UserChoices* triedChoices_ = nullptr;
 
     Published current_;
     Published available_;

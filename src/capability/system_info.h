@@ -4,12 +4,21 @@
 
 namespace mmd {
 
-/// What the capability manager and the video paths ask about the chip and the platform.
+class AdapterCore;
+
+/// What settings and the developers' tool may replace of an adapter's identity. `AdapterInfo` knows the rest.
 class SystemInfo {
 public:
+    explicit SystemInfo(const AdapterCore& adapter) : adapter_(adapter) {}
     virtual ~SystemInfo() = default;
 
-    virtual uint32_t GetCapabilityClass() const { return 0; }
+    /// The group of GPUs that share one policy for video quality.
+    virtual uint32_t GetCapabilityClass() const;
+    uint32_t GetSubsystemVendorId() const;
+    uint32_t GetSubsystemId() const;
+
+private:
+    const AdapterCore& adapter_;
 };
 
 }  // namespace mmd

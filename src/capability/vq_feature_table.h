@@ -5,8 +5,10 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "capability/sysinfo/user_choices.h"
+#include "mmd/vq_feature_records.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -66,6 +68,14 @@ class VqFeatureTable {
 public:
     explicit VqFeatureTable(const Settings& settings) : settings_(settings) {}
     virtual ~VqFeatureTable() = default;
+
+    /// A row of the control panel. The numbers count all rows that there are in any table.
+    struct Row {
+        uint32_t number = 0;
+        FeatureEntry entry;
+        FeatureState state;
+    };
+    virtual std::vector<Row> GetRows() const { return {}; }
 
     virtual Status Build(AdapterCore&) { return Status::Ok; }
 

@@ -141,7 +141,7 @@ std::unique_ptr<VqFeatureTable> AdapterCore::CreateFeatureTable() {
     return CreateListedFeatureTable(settings_);
 }
 
-std::unique_ptr<SystemInfo> AdapterCore::CreateSystemInfo() { return std::make_unique<SystemInfo>(); }
+std::unique_ptr<SystemInfo> AdapterCore::CreateSystemInfo() { return std::make_unique<SystemInfo>(*this); }
 
 std::unique_ptr<CapManager> AdapterCore::CreateCapManager() { return std::make_unique<CapManager>(); }
 

@@ -1,51 +1,13 @@
-#include <array>
 #include <gtest/gtest.h>
 
-#include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
-#include "capability/engine/stream_descriptions.h"
-#include "capability/vq_feature_table.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
-#include "services/thread_pool.h"
-#include "simulator/host/testbed.h"
+#include "tests/capability/panel_computer.h"
 
 namespace mmd::feature_table_test {
 namespace {
 
 using enum VqFeature;
-using Settings = std::vector<std::pair<std::string, std::string>>;
 
-struct Computer {
-    explicit Computer(const sim::HostDescription& description) : bed(description) {}
-
-    /// The user chooses, and the host tells the library.
-    void Choose(const char* row, const sim::UserChoice& choice) {
-        constexpr uint32_t kVideoSettings = 2;
-        bed.driver.Choose(row, choice);
-        const std::array<std::byte, 128> nothing{};
-        bed.Entries().PostEvent(&device, kVideoSettings, nothing.data());
-        Settle();
-    }
-    /// Workers may carry requests.
-    void Settle() { adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device); }
-    void Show() {
-        StreamDescriptor streams{.main = {1920, 1080, SurfaceFormat::NV12}, .streamCount = 1};
-        streams.streams[0] = streams.main;
-        adapter.Strategy().SetStreamInfoDX9(device, streams);
-        Settle();
-    }
-    uint32_t FlagsOf(const char* row) {
-        const auto entry = bed.driver.FindFeature(row);
-        return entry ? entry->flags & FeatureEntry::kOffered : 0;
-    }
-
-    sim::Testbed bed;
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
-    AdapterCore& adapter = device.Adapter();
-    CapManager& manager = adapter.Manager();
-    VqFeatureTable& table = adapter.FeatureTable();
-};
+using Computer = PanelComputer;
 
 TEST(FeatureTable, APresetChangesWhatRuns) {
     for (const char* strategy : {"2", "3"}) {
@@ -116,6 +78,21 @@ TEST(FeatureTable, SettingsKeepRowsAway) {
     for (const char* row : {"DeNoise", "SRDeNoise"}) EXPECT_EQ(computer.FlagsOf(row) & 1, 0u);
     EXPECT_EQ(computer.FlagsOf("DeintMethod"), 3u);
     EXPECT_FALSE(computer.table.GetUserChoices().denoise);
+}
+
+/// Without a blit the streams of decoders decide, where their pictures go to a plane of the display.
+TEST(FeatureTable, APresetReachesProcessesThatOnlyDecode) {
+    for (const char* strategy : {"2", "3"}) {
+        Computer computer(
+            {.chip = sim::kChip141, .settings = {{"CmStrategyDecision", strategy}}, .underlay = true});
+        const DecodeStreamInfo film{.width = 1920, .height = 1080, .codec = CodecFlag::H264};
+        computer.adapter.Strategy().RegisterDecodeStream(computer.device, film, 7);
+        computer.Choose("Preset", {.option = 1 << 4});
+        EXPECT_NE(computer.manager.QueryCurrent(Denoise), 0u);
+        computer.Choose("Preset", {.option = 1});
+        EXPECT_EQ(computer.manager.QueryCurrent(Denoise), 0u);
+        computer.adapter.Strategy().UnregisterDecodeStream(computer.device, 7);
+    }
 }
 
 /// Without the advanced controls one row stretches all colours.

@@ -116,7 +116,7 @@ public:
 
 private:
     struct Info : SystemInfo {
-        explicit Info(uint32_t number) : capabilityClass(number) {}
+        Info(const AdapterCore& adapter, uint32_t number) : SystemInfo(adapter), capabilityClass(number) {}
         uint32_t GetCapabilityClass() const override { return capabilityClass; }
         const uint32_t capabilityClass;
     };
@@ -127,7 +127,7 @@ private:
         int& decisions;
     };
     std::unique_ptr<SystemInfo> CreateSystemInfo() override {
-        return std::make_unique<Info>(capabilityClass_);
+        return std::make_unique<Info>(*this, capabilityClass_);
     }
     std::unique_ptr<CapManagerStrategy> CreateStrategy() override {
         return std::make_unique<Strategy>(*this, decisions);

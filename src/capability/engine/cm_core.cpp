@@ -3,11 +3,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "capability/cap_manager.h"
 #include "capability/engine/activity_list.h"
 #include "capability/engine/decode_classes.h"
 #include "capability/engine/shown_streams.h"
 #include "capability/model/gpu_facts.h"
-#include "capability/vq_feature_table.h"
+#include "capability/sysinfo/user_choices.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/decode_power_queue.h"
@@ -32,13 +33,13 @@ const Settings& CmCore::GetSettings() const { return adapter_.GetSettings(); }
 
 void CmCore::ReloadModel() {
     const GpuFacts gpu = GpuFacts::Read(adapter_, nullptr);
-    selector_.Load(gpu, adapter_.FeatureTable().GetUserChoices());
+    selector_.Load(gpu, adapter_.Manager().GetUserChoices());
     clocks_.SetPowerFloor(selector_.UsesPowerFloor(gpu));
 }
 
 void CmCore::ApplyModel(MmdDeviceBase& device) {
     adapter_.Info().CheckedQuery122(device);
-    selector_.Apply(GpuFacts::Read(adapter_, &device), adapter_.FeatureTable().GetUserChoices());
+    selector_.Apply(GpuFacts::Read(adapter_, &device), adapter_.Manager().GetUserChoices());
 }
 
 /// A device that comes needs the clocks at once. Only then it shows whether less will do.
@@ -205,7 +206,7 @@ void CmCore::NotifyHeatPaceEvent(MmdDeviceBase& device, uint32_t engineClock) {
     }
     ++heatPaceEvents_;
     adapter_.Info().CheckedQuery122(device);
-    selector_.StepDown(GpuFacts::Read(adapter_, &device), adapter_.FeatureTable().GetUserChoices());
+    selector_.StepDown(GpuFacts::Read(adapter_, &device), adapter_.Manager().GetUserChoices());
     clocks_.ForgetHistory();
     UpdateCurrentModes(device);
     SendStateReport(device, "the GPU became slower", ReportSubject::Anything);

@@ -137,6 +137,7 @@ private:
     bool asksForPermission_ = false;
     bool isOverridden_ = false;
     bool hasInitialClocks_ = false;
+    bool onlyDecodes_ = false;  ///< for a conference; once told it holds
     uint32_t openDevices_ = 0;
     uint32_t holders_ = 0;
     uint32_t underlayState_ = 0;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "capability/app_detector.h"
+#include "capability/cap_manager.h"
 #include "capability/engine/activity_list.h"
 #include "capability/engine/cm_core.h"
 #include "capability/engine/cm_overrides.h"
@@ -119,7 +121,7 @@ void CmCore::FinishOffered(CmModeState& modes, const CmModeState& user) const {
 
 Status CmCore::UpdateSupportedModes(MmdDeviceBase* device) {
     const GpuFacts gpu = GpuFacts::Read(adapter_, device);
-    const CmModeState user = ReadUserModes(adapter_.FeatureTable().GetUserChoices());
+    const CmModeState user = ReadUserModes(adapter_.Manager().GetUserChoices());
     pcomSupported_ = selector_.GetSupportedModes(Paths::Pcom, {}, gpu);
     supported_ = selector_.GetSupportedModes(Paths::All, user, gpu);
     FinishOffered(pcomSupported_, user);
@@ -139,7 +141,7 @@ ModeSelector::Situation CmCore::SituationOf(MmdDeviceBase& device, const GpuFact
 
 Status CmCore::UpdateAvailableModes(MmdDeviceBase& device) {
     const GpuFacts gpu = GpuFacts::Read(adapter_, &device);
-    const UserChoices choices = adapter_.FeatureTable().GetUserChoices();
+    const UserChoices choices = adapter_.Manager().GetUserChoices();
     const ModeSelector::Situation situation = SituationOf(device, gpu, choices);
     const CmModeState user = ReadUserModes(choices);
     const CmModeState before = available_;
@@ -198,7 +200,7 @@ CmModeState CmCore::ChooseModes(MmdDeviceBase& device) {
     if (!IsVideoQualityAllowed(device) || !wasShown_) return {};
 
     const GpuFacts gpu = GpuFacts::Read(adapter_, &device);
-    const UserChoices choices = adapter_.FeatureTable().GetUserChoices();
+    const UserChoices choices = adapter_.Manager().GetUserChoices();
     const ModeSelector::Situation situation = SituationOf(device, gpu, choices);
     const CmModeState wanted = WantedModes(choices);
     ModeSelector::Choice choice = selector_.ChooseCurrentModes(wanted, shown_.inputs, situation);
@@ -253,7 +255,8 @@ SystemState CmCore::DescribeState(MmdDeviceBase& device) const {
 
 bool CmCore::UpdateDecodeModes(MmdDeviceBase& device) {
     if (!IsProcessed()) RequestNeededClocks(device, {});
-    return false;
+    onlyDecodes_ |= device.Get<AppDetector>().IsLyncHost();
+    return onlyDecodes_;
 }
 
 }  // namespace mmd

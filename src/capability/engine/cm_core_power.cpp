@@ -4,11 +4,13 @@
 #include <chrono>
 #include <utility>
 
+#include "capability/cap_manager.h"
 #include "capability/engine/activity_list.h"
 #include "capability/engine/cm_core.h"
 #include "capability/engine/decode_classes.h"
 #include "capability/engine/shown_streams.h"
 #include "capability/model/gpu_facts.h"
+#include "capability/sysinfo/user_choices.h"
 #include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -34,7 +36,7 @@ DecodePowerLevel CmCore::FindPowerLevel(MmdDeviceBase& device, bool isForced) co
     };
     if (shown.isInterlaced && std::ranges::count_if(streams, isLarge) >= 2) return Highest;
 
-    const UserChoices choices = adapter_.FeatureTable().GetUserChoices();
+    const UserChoices choices = adapter_.Manager().GetUserChoices();
     if (isForced || adapter_.PowerQueue().IsPowerEventStateSet(device) ||
         choices.batteryMode != UserChoices::BatteryMode::None || choices.shakeDetection) {
         return High;

@@ -248,6 +248,12 @@ Status RIRCore::SetStreamInfoDX11(MmdDeviceBase& device, const Dx11StreamDescrip
     return Show(device, shown, "SetStreamInfoDX11");
 }
 
+bool RIRCore::SetDecisionInputs(const DecisionInputs& inputs) {
+    if (inputs.main.width == 0 || inputs.main.height == 0) return false;
+    shown_ = {.inputs = inputs};
+    return true;
+}
+
 /// Another main stream begins anew with the modes that run.
 void RIRCore::KeepStreamModes(const Dx11StreamDescriptor& streams) {
     const uint32_t mainStream = std::min<uint32_t>(streams.MainStream(), kDescribedStreams - 1);

@@ -32,6 +32,7 @@ public:
     Status ForceStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams) override {
         return SetStreamInfoDX9(device, streams);
     }
+    bool SetDecisionInputs(const DecisionInputs& inputs) override;
     void SetDx11VideoQuality(bool on) override { asksForPermission_ = on; }
     bool IsVideoQualityAllowed(MmdDeviceBase& device) const override;
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "capability/cap_manager.h"
 #include "capability/engine/activity_list.h"
 #include "capability/engine/display_load.h"
 #include "capability/engine/level_features.h"
@@ -10,7 +11,6 @@
 #include "capability/engine/shown_streams.h"
 #include "capability/engine/system_csv.h"
 #include "capability/engine/vq_feature_rules.h"
-#include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/decode_power_queue.h"
@@ -57,6 +57,7 @@ Status RIRCore::UpdateSupportedModes(MmdDeviceBase*) {
     supported_[YUY2ToNV12] = 1;
     ApplyLevelOverrides(GetSettings(), supported_);
     NormalizeDeinterlace(supported_);
+    supported_.StateAll();
     pcomSupported_ = supported_;
     pcomSupported_.pcomLimits = {.width = 8192, .height = 8192, .depth = 32, .frameRate = 60};
     DebugPrint("Exit UpdateSupportedModes\n\n");
@@ -137,7 +138,7 @@ Status RIRCore::UpdateCurrentModes(MmdDeviceBase& device) {
         DebugPrint("Exit UpdateCurrentModes\n\n");
         return Status::Ok;
     }
-    const UserChoices choices = adapter_.FeatureTable().GetUserChoices();
+    const UserChoices choices = adapter_.Manager().GetUserChoices();
     const CmModeState user = ReadUserModes(choices);
     model_.SetMaxLevelOverride(FindLevelCap(device));
     FillDisplayInputs(inputs_, adapter_.Info(), device);
@@ -152,6 +153,7 @@ Status RIRCore::UpdateCurrentModes(MmdDeviceBase& device) {
     ApplyUserModes(choices, user);
     ApplyRunningOverrides(GetSettings(), choices, user, current_);
     current_.pipelineWord = best.passed;
+    current_.StateAll();
     streamModes_[mainStream_] = current_;
     RequestSystemClocks(device, totals);
     if (GetSettings().IsOn(Setting::RIR_ExportEnable)) {

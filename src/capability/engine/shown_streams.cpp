@@ -1,7 +1,8 @@
 #include "capability/engine/shown_streams.h"
 
+#include "capability/cap_manager.h"
 #include "capability/engine/activity_list.h"
-#include "capability/vq_feature_table.h"
+#include "capability/sysinfo/user_choices.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/frame_rate_tracker.h"
@@ -25,7 +26,7 @@ bool AllowsVideoQuality(const AdapterCore& adapter, bool asksForPermission) {
     const Settings& settings = adapter.GetSettings();
     if (static_cast<int32_t>(settings.GetValue(Setting::Cm_DisableVQOnDX11)) > 0) return false;
     return !asksForPermission || settings.GetValue(Setting::Cm_EnableCMOnDX11) == 1 ||
-           adapter.FeatureTable().GetUserChoices().direct3D11;
+           adapter.Manager().GetUserChoices().direct3D11;
 }
 
 }  // namespace mmd

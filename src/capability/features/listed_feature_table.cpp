@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "capability/cap_manager.h"
+#include "capability/sysinfo/tuning.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -38,8 +39,20 @@ Status ListedFeatureTable::Build(AdapterCore& adapter) {
     return Status::Ok;
 }
 
+std::vector<VqFeatureTable::Row> ListedFeatureTable::GetRows() const {
+    const std::scoped_lock lock(work_);
+    std::vector<Row> rows;
+    for (size_t i = 0; i < rows_.Entries().size(); ++i) {
+        const auto row = static_cast<VqRow>(static_cast<size_t>(rows_.First()) + i);
+        rows.push_back({static_cast<uint32_t>(row), rows_.EntryOf(row), rows_.StateOf(row)});
+    }
+    return rows;
+}
+
 void ListedFeatureTable::Renew() {
-    const Answers answers = MakeAnswers();
+    Answers answers = MakeAnswers();
+    ApplyProfile(profile_, IsDetailed(), answers);
+    Tune(answers.choices, adapter_->Tweaks());
     const std::scoped_lock lock(answersLock_);
     answers_ = answers;
 }
@@ -66,6 +79,27 @@ void ListedFeatureTable::ReadFeatureStates(MmdDeviceBase& device) {
     Renew();
 }
 
+/// Only a control panel that knows profiles has them loaded.
+void ListedFeatureTable::RefreshVideoSettingHandler(MmdDeviceBase& device) {
+    const std::scoped_lock lock(work_);
+    profile_.clear();
+    if (rows_.IsEnabled(VqRow::CQSupport)) {
+        constexpr size_t kProcesses = 5;
+        std::array<AppDetector::ProcessProfile, kProcesses> processes;
+        for (size_t i = 0; i < processes.size(); ++i) {
+            const auto levelOf = [&](VqRow first) {
+                const auto row = static_cast<VqRow>(static_cast<size_t>(first) + i);
+                return static_cast<int32_t>(rows_.StateOf(row).level);
+            };
+            processes[i] = {levelOf(VqRow::CQProcess0), levelOf(VqRow::CQProfile0)};
+        }
+        auto& application = device.Get<AppDetector>();
+        profile_ = application.LoadProfile(processes).value_or(VideoProfile{});
+        application.NotifyIfFetched();
+    }
+    Renew();
+}
+
 bool ListedFeatureTable::SendState(MmdDeviceBase& device, VqRow row) {
     return Send(device, VqEscapes::kSetState,
                 BlockOf(std::span<const FeatureState>(&rows_.StateOf(row), 1), 8));
@@ -77,6 +111,8 @@ Status ListedFeatureTable::Publish(MmdDeviceBase& device) {
     Offer(device);
     Renew();
 
+    // While a profile holds, the control panel keeps what it shows.
+    if (!profile_.empty()) return Status::Ok;
     const std::span<const FeatureEntry> entries = rows_.Entries();
     std::vector<VqName> names(entries.size());
     std::ranges::transform(entries, names.begin(), &FeatureEntry::name);

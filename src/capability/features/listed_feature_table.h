@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "capability/app_detector.h"
 #include "capability/features/vq_feature_list.h"
 #include "capability/vq_feature_table.h"
 #include "platform/sync.h"
@@ -12,9 +13,18 @@ namespace mmd {
 /// with an event of the host; until then the settings hold.
 class ListedFeatureTable : public VqFeatureTable {
 public:
+    /// What the rows amount to.
+    struct Answers {
+        UserChoices choices;
+        FeatureStrengths strengths;
+        std::optional<ColourControls> colours;
+    };
+
     Status Build(AdapterCore& adapter) override;
+    std::vector<Row> GetRows() const override;
 
     void ReadFeatureStates(MmdDeviceBase& device) override;
+    void RefreshVideoSettingHandler(MmdDeviceBase& device) override;
     void PublishFeatures(MmdDeviceBase& device) override;
     void BroadcastStreamState(MmdDeviceBase& device) override;
     Status ReportCapabilities(MmdDeviceBase& device) override;
@@ -26,18 +36,11 @@ public:
     float GetGammaStrength() const override;
 
 protected:
-    struct Answers {
-        UserChoices choices;
-        FeatureStrengths strengths;
-        std::optional<ColourControls> colours;
-    };
-
     ListedFeatureTable(const Settings& settings, VqRow first, VqRow last)
         : VqFeatureTable(settings), rows_(settings, first, last) {}
 
     /// Marks the rows that the GPU can run at all, and those that it may run now.
     virtual void Offer(MmdDeviceBase& device) = 0;
-    /// What the rows amount to.
     virtual Answers MakeAnswers() const = 0;
     virtual void OnStatesRead(MmdDeviceBase&) {}
 
@@ -47,7 +50,7 @@ protected:
     /// Lets the driver know of a state that the library changed.
     bool SendState(MmdDeviceBase& device, VqRow row);
 
-    platform::Mutex work_;  ///< guards all but the answers; nobody holds it who then asks the engine
+    mutable platform::Mutex work_;  ///< guards all but the answers; nobody holds it who then asks the engine
     VqFeatureList rows_;
 
 private:
@@ -57,11 +60,17 @@ private:
         return answers_.*part;
     }
     Status Publish(MmdDeviceBase& device);
+    bool IsDetailed() const { return rows_.First() == VqRow::SuperResolution; }
 
     AdapterCore* adapter_ = nullptr;
+    VideoProfile profile_;                 ///< of the application; it goes before the user's choices
     mutable platform::Mutex answersLock_;  ///< nothing is called while it is held
     Answers answers_;
 };
+
+/// Puts an application's values in place of the user's. With a detailed control panel each stretched colour
+/// has its own.
+void ApplyProfile(const VideoProfile& profile, bool isDetailed, ListedFeatureTable::Answers& answers);
 
 /// The table of presets, or the detailed one where the settings keep presets away.
 std::unique_ptr<VqFeatureTable> CreateListedFeatureTable(const Settings& settings);

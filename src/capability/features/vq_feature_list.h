@@ -38,6 +38,7 @@ public:
     FeatureState& StateOf(VqRow row) { return states_[PlaceOf(row)]; }
     const FeatureState& StateOf(VqRow row) const { return states_[PlaceOf(row)]; }
     const FeatureEntry& EntryOf(VqRow row) const { return entries_[PlaceOf(row)]; }
+    VqRow First() const { return first_; }
     std::span<const FeatureEntry> Entries() const { return entries_; }
     std::span<FeatureState> States() { return states_; }
 

@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <ranges>
 
-#include "capability/model/capability_class.h"
+#include "capability/sysinfo/tuning.h"
+#include "capability/system_info.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/event_dispatcher.h"
@@ -34,38 +35,40 @@ GpuFacts GpuFacts::Read(const AdapterCore& adapter, MmdDeviceBase* device) {
     constexpr uint32_t kPlaybackLevel = 0x18003;
 
     const AdapterInfo& info = adapter.Info();
-    GpuFacts facts{
-        .family = info.GetFamilyId(),
-        .revision = info.GetRevisionId(),
-        .deviceId = info.GetDeviceIdLow(),
-        .subvendorId = info.GetIdWord2Low(),
-        .capabilityClass = CapabilityClassOf(info.GetFamilyId(), info.GetRevisionId(), info.GetDeviceIdLow()),
-        .computeUnits = info.GetActiveUnitCount(),
-        .renderBackends = info.GetHwWord18(),
-        .powerLimit = info.GetHwWord87(),
-        .memoryFigure = info.GetHwWord88(),
-        .memorySize = info.GetMemorySize(),
-        .memoryWidth = info.GetHwWord8(),
-        .memoryKind = {},
-        .memoryChannels = info.GetHwWord14(),
-        .sharedMemoryClock = info.GetHwWord13(),
-        .sidePortClock = info.GetHwWord15(),
-        .sidePortSize = info.GetHwWord16(),
-        .linkClock = info.GetHwWord11(),
-        .linkWidth = info.GetHwWord12(),
-        .currentClocks = {},
-        .playbackClocks = {},
-        .highestClocks = {},
-        .sustainableClocks = {},
-        .systemGeneration = AdapterInfo::GetSystemGeneration(),
-        .servicePack = AdapterInfo::GetServicePackMajor(),
-        .platformGeneration = info.GetHwWord96(),
-        .processorCores = info.GetHwWord21(),
-        .hasOwnProcessor = info.GetHwWord23Bit16(),
-        .is32BitOn64Bit = AdapterInfo::IsWow64Process(),
-        .isOnBattery = adapter.Dispatcher().IsStateWordClear(),
-        .playbackLevel = adapter.Dispatcher().GetPowerValue()};
-    if (!device) return facts;
+    GpuFacts facts{.family = info.GetFamilyId(),
+                   .revision = info.GetRevisionId(),
+                   .deviceId = info.GetDeviceIdLow(),
+                   .subvendorId = adapter.GetSystemInfo().GetSubsystemVendorId(),
+                   .capabilityClass = adapter.GetSystemInfo().GetCapabilityClass(),
+                   .computeUnits = info.GetActiveUnitCount(),
+                   .renderBackends = info.GetHwWord18(),
+                   .powerLimit = info.GetHwWord87(),
+                   .memoryFigure = info.GetHwWord88(),
+                   .memorySize = info.GetMemorySize(),
+                   .memoryWidth = info.GetHwWord8(),
+                   .memoryKind = {},
+                   .memoryChannels = info.GetHwWord14(),
+                   .sharedMemoryClock = info.GetHwWord13(),
+                   .sidePortClock = info.GetHwWord15(),
+                   .sidePortSize = info.GetHwWord16(),
+                   .linkClock = info.GetHwWord11(),
+                   .linkWidth = info.GetHwWord12(),
+                   .currentClocks = {},
+                   .playbackClocks = {},
+                   .highestClocks = {},
+                   .sustainableClocks = {},
+                   .systemGeneration = AdapterInfo::GetSystemGeneration(),
+                   .servicePack = AdapterInfo::GetServicePackMajor(),
+                   .platformGeneration = info.GetHwWord96(),
+                   .processorCores = info.GetHwWord21(),
+                   .hasOwnProcessor = info.GetHwWord23Bit16(),
+                   .is32BitOn64Bit = AdapterInfo::IsWow64Process(),
+                   .isOnBattery = adapter.Dispatcher().IsStateWordClear(),
+                   .playbackLevel = adapter.Dispatcher().GetPowerValue()};
+    if (!device) {
+        Tune(facts, adapter.Tweaks());
+        return facts;
+    }
 
     if (const uint32_t kind = info.GetMemoryTypeCode()) facts.memoryKind = kind;
     facts.currentClocks = info.GetClocks(*device);
@@ -75,6 +78,7 @@ GpuFacts GpuFacts::Read(const AdapterCore& adapter, MmdDeviceBase* device) {
     facts.isComposed = AdapterInfo::IsCompositionEnabled();
     facts.isHybrid = info.HasSwitchableGraphics(*device);
     ReadDisplays(facts, info, *device);
+    Tune(facts, adapter.Tweaks());
     return facts;
 }
 

@@ -1,0 +1,106 @@
+#include <algorithm>
+#include <bit>
+
+#include "capability/features/listed_feature_table.h"
+
+namespace mmd {
+namespace {
+
+using Answers = ListedFeatureTable::Answers;
+
+struct ProfileSwitch {
+    std::string_view name;
+    bool UserChoices::*choice;
+};
+constexpr ProfileSwitch kSwitches[] = {
+    {"FTnCrctEnbl", &UserChoices::fleshtone},
+    {"ColorVibrance", &UserChoices::colorVibrance},
+    {"StaticGamma", &UserChoices::staticGamma},
+    {"DeBlocking", &UserChoices::deblocking},
+    {"InternetVideo", &UserChoices::internetVideo},
+    {"ColorStretchStd", &UserChoices::colorStretch},
+    {"ColorStretchAdv", &UserChoices::colorStretch},
+    {"EdgeEnhancement", &UserChoices::detail},
+    {"DeNoise", &UserChoices::denoise},
+    {"DynamicContrast", &UserChoices::dynamicContrast},
+    {"DeintAutoDetect", &UserChoices::isDeinterlaceAutomatic},
+    {"DeintPullDown", &UserChoices::pulldown},
+    {"MosquitoNoise", &UserChoices::mosquitoNoise},
+    {"FalseContour", &UserChoices::falseContour},
+    {"VQOnDX11", &UserChoices::direct3D11},
+};
+
+struct ProfileStrength {
+    std::string_view name;
+    float FeatureStrengths::*strength;
+};
+constexpr ProfileStrength kStrengths[] = {
+    {"FTnCrct", &FeatureStrengths::fleshtone},         {"CVStrength", &FeatureStrengths::colorVibrance},
+    {"SGStrength", &FeatureStrengths::staticGamma},    {"DBStrength", &FeatureStrengths::deblocking},
+    {"EEStrength", &FeatureStrengths::detail},         {"DNStrength", &FeatureStrengths::denoise},
+    {"MNRStrength", &FeatureStrengths::mosquitoNoise}, {"FCStrength", &FeatureStrengths::falseContour},
+};
+
+struct ProfileColour {
+    std::string_view name;
+    float UserChoices::*value;
+    float unit;
+};
+constexpr ProfileColour kColours[] = {
+    {"BasicBrightness", &UserChoices::brightness, 1},
+    {"BasicContrast", &UserChoices::contrast, 100},
+    {"BasicTint", &UserChoices::hue, 10},
+    {"BasicSaturation", &UserChoices::saturation, 100},
+};
+
+/// "ColStretchGain" and "ColStretchAngl" stand for all colours, with a digit for one of them.
+void StretchColours(const ProfileValue& value, bool hasRowForEach, FeatureStrengths& strengths) {
+    using Colour = FeatureStrengths::StretchedColour;
+    constexpr std::string_view kGain = "ColStretchGain", kAngle = "ColStretchAngl";
+    const bool isGain = value.name.starts_with(kGain);
+    if (!isGain && !value.name.starts_with(kAngle)) return;
+    const auto number = static_cast<float>(static_cast<int32_t>(value.number));
+    const size_t digit =
+        value.name.size() > kGain.size() ? value.name[kGain.size()] - size_t{'1'} : ~size_t{0};
+    for (size_t i = 0; i < strengths.colorStretch.size(); ++i) {
+        const bool isMeant = !hasRowForEach || digit == ~size_t{0} || digit == i;
+        if (isMeant) strengths.colorStretch[i].*(isGain ? &Colour::gain : &Colour::angle) = number;
+    }
+}
+
+void Apply(const ProfileValue& value, bool isDetailed, Answers& answers) {
+    const auto number = static_cast<float>(value.number);
+    UserChoices& choices = answers.choices;
+    for (const auto& [name, choice] : kSwitches) {
+        if (value.name == name) choices.*choice = value.IsOn();
+    }
+    for (const auto& [name, strength] : kStrengths) {
+        if (value.name == name) answers.strengths.*strength = number;
+    }
+    for (const auto& [name, colour, unit] : kColours) {
+        if (value.name != name) continue;
+        choices.*colour = static_cast<float>(static_cast<int32_t>(value.number)) / unit;
+        choices.profileFlag = false;
+        answers.colours = {choices.brightness, choices.contrast, choices.hue, choices.saturation};
+    }
+    StretchColours(value, isDetailed, answers.strengths);
+    if (value.name == "BSAllFeatures")
+        choices.batteryMode = value.IsOn() ? UserChoices::BatteryMode::All : UserChoices::BatteryMode::None;
+    if (value.name == "DRValue") choices.dynamicRange = value.number <= 2 ? value.number : 0;
+    if (value.name == "DeintMethod") {
+        // The detailed control panel knows methods by a bit each.
+        const uint32_t method =
+            isDetailed ? static_cast<uint32_t>(std::countr_zero(value.number)) : value.number;
+        choices.deinterlaceMethod = method <= 5 ? method : 0;
+    }
+}
+
+}  // namespace
+
+void ApplyProfile(const VideoProfile& profile, bool isDetailed, Answers& answers) {
+    for (const ProfileValue& value : profile) Apply(value, isDetailed, answers);
+    const auto range = std::ranges::find(profile, "DynamicRange", &ProfileValue::name);
+    if (range != profile.end() && !range->IsOn()) answers.choices.dynamicRange = 0;
+}
+
+}  // namespace mmd

@@ -1,0 +1,65 @@
+#include "capability/sysinfo/what_if_choices.h"
+
+namespace mmd {
+namespace {
+
+using enum VqFeature;
+
+/// The number of the dearest method.
+uint32_t MethodOf(uint32_t modes) {
+    constexpr uint32_t kMethods[] = {64, 8, 4, 2, 1};
+    uint32_t number = 5;
+    for (const uint32_t method : kMethods) {
+        if ((modes & method) != 0) return number;
+        --number;
+    }
+    return 0;
+}
+
+struct Switch {
+    VqFeature feature;
+    bool UserChoices::*choice;
+    uint32_t modes;  ///< that count
+};
+constexpr uint32_t kAny = 0xFFFFFFFF;
+constexpr Switch kSwitches[] = {
+    {Pulldown, &UserChoices::pulldown, 1},
+    {Denoise, &UserChoices::denoise, 3},
+    {DetailEnhance, &UserChoices::detail, kAny},
+    {ColorVibrance, &UserChoices::colorVibrance, 1},
+    {FleshtoneEnhance, &UserChoices::fleshtone, 1},
+    {DynamicContrast, &UserChoices::dynamicContrast, 1},
+    {LCDOverdrive, &UserChoices::lcdOverdrive, 1},
+    {StaticGamma, &UserChoices::staticGamma, 1},
+    {BlueStretch, &UserChoices::blueStretch, 1},
+    {TrueWhite, &UserChoices::trueWhite, 1},
+    {MosquitoNR, &UserChoices::mosquitoNoise, 1},
+    {DeBlock, &UserChoices::deblocking, 1},
+    {CameraShake, &UserChoices::cameraShake, kAny},
+    {CameraShake, &UserChoices::cameraShakeLevel, 6},
+    {ShakeDetection, &UserChoices::shakeDetection, kAny},
+    {FalseContour, &UserChoices::falseContour, kAny},
+    {ColorStretch, &UserChoices::colorStretch, kAny},
+    {SuperRes, &UserChoices::superResolution, kAny},
+    {HolisticAdapt, &UserChoices::holisticAdapt, kAny},
+    {FrameRateConv, &UserChoices::frameRateConv, kAny},
+};
+
+}  // namespace
+
+UserChoices WhatIfChoices(const CmModeState& modes, bool overridesModel) {
+    const auto stated = [&](VqFeature feature) { return modes.IsStated(feature) ? modes[feature] : 0; };
+    constexpr uint32_t kDemonstrations[] = {0, 2, 1};
+    const uint32_t demo = stated(DemoMode);
+    UserChoices choices{.deinterlaceMethod = MethodOf(stated(Deinterlace)),
+                        .isDeinterlaceAutomatic = false,
+                        .dynamicRange = (modes[ColorRange] & 1) != 0 ? 2u : 0u,
+                        .demoMode = demo <= 2 ? kDemonstrations[demo] : 0,
+                        .overridesModel = overridesModel,
+                        .internetVideo = false,
+                        .direct3D11 = true};
+    for (const Switch& row : kSwitches) choices.*row.choice = (stated(row.feature) & row.modes) != 0;
+    return choices;
+}
+
+}  // namespace mmd

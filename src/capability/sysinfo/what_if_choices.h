@@ -1,0 +1,11 @@
+#pragma once
+
+#include "capability/engine/cm_mode_state.h"
+#include "capability/sysinfo/user_choices.h"
+
+namespace mmd {
+
+/// The choices of a user who wants all that `modes` state. With them a program learns what would run.
+UserChoices WhatIfChoices(const CmModeState& modes, bool overridesModel);
+
+}  // namespace mmd

@@ -1,0 +1,32 @@
+#include "capability/system_info.h"
+
+#include "capability/model/capability_class.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "services/tweak_parameters.h"
+
+namespace mmd {
+
+uint32_t SystemInfo::GetCapabilityClass() const {
+    const TweakParameters& tweaks = adapter_.Tweaks();
+    const AdapterInfo& info = adapter_.Info();
+    uint32_t number = adapter_.GetSettings().GetValue(Setting::CapabilityClass);
+    if (number == Settings::kNotSet) {
+        number = CapabilityClassOf(tweaks.GetUInt("CM_Tweak_FamilyId", info.GetFamilyId()),
+                                   tweaks.GetUInt("CM_Tweak_RevisionId", info.GetRevisionId()),
+                                   tweaks.GetUInt("CM_Tweak_DeviceId", info.GetDeviceIdLow()));
+    }
+    return tweaks.GetUInt("CM_Tweak_CapabilityClass", number);
+}
+
+uint32_t SystemInfo::GetSubsystemVendorId() const {
+    const uint32_t forced = adapter_.GetSettings().GetValue(Setting::SubvendorID);
+    return forced != Settings::kNotSet ? forced : adapter_.Info().GetIdWord2Low();
+}
+
+uint32_t SystemInfo::GetSubsystemId() const {
+    const uint32_t forced = adapter_.GetSettings().GetValue(Setting::SubsystemID);
+    return forced != Settings::kNotSet ? forced : adapter_.Info().GetIdWord2High();
+}
+
+}  // namespace mmd

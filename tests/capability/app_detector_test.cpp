@@ -1,0 +1,123 @@
+#include "capability/app_detector.h"
+
+#include <gtest/gtest.h>
+
+#include "mmd/video_profile_records.h"
+#include "platform/text.h"
+#include "tests/capability/panel_computer.h"
+
+namespace mmd::app_detector_test {
+namespace {
+
+struct Value {
+    std::string name;
+    uint32_t number = 0;
+    uint32_t size = 4;
+};
+
+std::vector<std::byte> ProfileOf(const std::vector<Value>& values) {
+    std::vector<std::byte> profile(8);
+    Put(profile, 4, static_cast<uint32_t>(values.size()));
+    for (const Value& value : values) {
+        const size_t at = profile.size();
+        profile.resize(at + AlignUp(20 + value.size, 8));
+        std::memcpy(&profile[at], value.name.data(), value.name.size());
+        Put(profile, at + 16, value.size);
+        std::memcpy(&profile[at + 20], &value.number, std::min(value.size, 4u));
+    }
+    return profile;
+}
+
+platform::ProcessInfo Process(const char* image, const char* parent = "") {
+    return {.id = 40, .parentId = 30, .imagePath = image, .parentImagePath = parent, .package = "Pack"};
+}
+
+sim::HostDescription ComputerWith(const platform::ProcessInfo& process, const char* application,
+                                  const std::vector<std::byte>& profile, const char* isDetailed = "0") {
+    sim::HostDescription host{
+        .chip = sim::kChip141,
+        .settings = {{"Crispane_ENABLE_DEF", "1"}, {"QMXNextVideoSettings_NA", isDetailed}}};
+    host.machine.process = process;
+    host.machine.environment = {{"CrispaneUrl", "page"}, {"CrispaneTab", "5"}};
+    host.profiles[application] = profile;
+    return host;
+}
+
+/// The application's name that the driver was told last.
+std::string ToldName(const sim::Testbed& bed) {
+    std::string name;
+    for (const sim::EscapeCall& escape : bed.journal.escapes) {
+        if (escape.command != VideoProfileEscapes::kName) continue;
+        std::u16string text(88, u'\0');
+        std::memcpy(text.data(), &escape.input[24], 176);
+        name = platform::ToUtf8(text.substr(0, text.find(u'\0')));
+    }
+    return name;
+}
+
+TEST(AppDetector, ProfilesReplaceTheUsersChoices) {
+    const auto profile = ProfileOf({{"MstrEnbl", 1, 1},
+                                    {"Unknown", 9, 13},
+                                    {"DeNoise", 0, 1},
+                                    {"EEStrength", 33},
+                                    {"DeBlocking", 1, 5},
+                                    {"BasicBrightness", static_cast<uint32_t>(-20)},
+                                    {"ColStretchGain2", 30}});
+    for (const bool isDetailed : {false, true}) {
+        PanelComputer computer(
+            ComputerWith(Process("C:\\Player.exe"), "Player.exe", profile, isDetailed ? "1" : "0"));
+        computer.Choose(isDetailed ? "DeNoise" : "Preset", {.isOn = true, .option = 4});
+        const UserChoices choices = computer.table.GetUserChoices();
+        const FeatureStrengths strengths = computer.table.GetStrengths();
+        EXPECT_FALSE(choices.denoise);
+        EXPECT_TRUE(choices.deblocking);
+        EXPECT_EQ(strengths.detail, 33);
+        EXPECT_EQ(computer.table.GetUserColours()->brightness, -20);
+        EXPECT_EQ(strengths.colorStretch[1].gain, 30);
+        EXPECT_EQ(strengths.colorStretch[0].gain == 30, !isDetailed);
+        EXPECT_TRUE(computer.device.Get<AppDetector>().IsProfileApplied());
+        EXPECT_EQ(ToldName(computer.bed), "Player.exe");
+    }
+}
+
+TEST(AppDetector, FindsOutForWhomItWorks) {
+    const auto profile = ProfileOf({{"MstrEnbl", 1, 1}, {"EEStrength", 33}});
+    struct Case {
+        platform::ProcessInfo process;
+        const char* name;
+        const char* told;
+    };
+    const Case cases[] = {
+        {Process("C:\\WWAHost.exe"), "Pack", "Pack"},
+        {Process("C:\\iexplore.exe"), "page", "page:5"},
+        {Process("C:\\mfpmp.exe", "C:\\Shop.exe"), "Shop.exe", "Shop.exe"},
+        {Process("C:\\mfpmp.exe", "C:\\IExplore.exe"), "7", "7"},
+    };
+    for (const Case& c : cases) {
+        PanelComputer computer(ComputerWith(c.process, c.name, profile));
+        computer.bed.driver.Choose("CQProcess2", {.level = 40});
+        computer.Choose("CQProfile2", {.level = 7});
+        EXPECT_EQ(computer.table.GetStrengths().detail, 33) << c.name;
+        EXPECT_EQ(ToldName(computer.bed), c.told);
+    }
+    PanelComputer computer(ComputerWith(Process("C:\\mfpmp.exe", "C:\\iexplore.exe"), "7", profile));
+    computer.PostChange();
+    EXPECT_EQ(ToldName(computer.bed), "mfpmp.exe:30") << "a process without a page";
+    EXPECT_EQ(computer.table.GetStrengths().detail, 0);
+}
+
+TEST(AppDetector, LeavesTheUsersChoicesWithoutASoundProfile) {
+    std::vector<std::byte> tooLong = ProfileOf({{"MstrEnbl", 1, 1}, {"EEStrength", 33}});
+    Put(tooLong, 8 + 24 + 16, 0xFFFFFFF0u);
+    const std::vector<std::byte> profiles[] = {
+        ProfileOf({{"MstrEnbl", 0, 1}, {"EEStrength", 33}}), ProfileOf({{"Other", 1, 1}, {"EEStrength", 33}}),
+        ProfileOf({{"MstrEnbl", 1, 0}, {"EEStrength", 33}}), tooLong, std::vector<std::byte>(5)};
+    for (const auto& profile : profiles) {
+        PanelComputer computer(ComputerWith(Process("C:\\Player.exe"), "Player.exe", profile));
+        computer.Choose("Preset", {.option = 4});
+        EXPECT_EQ(computer.table.GetStrengths().detail, 10) << &profile - profiles;
+    }
+}
+
+}  // namespace
+}  // namespace mmd::app_detector_test

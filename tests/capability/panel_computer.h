@@ -1,0 +1,52 @@
+#pragma once
+
+#include <array>
+
+#include "capability/cap_manager.h"
+#include "capability/cap_manager_strategy.h"
+#include "capability/engine/stream_descriptions.h"
+#include "capability/vq_feature_table.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/thread_pool.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd {
+
+/// A computer whose user changes video settings in the control panel.
+struct PanelComputer {
+    explicit PanelComputer(const sim::HostDescription& description) : bed(description) {}
+
+    /// The user chooses, and the host tells the library.
+    void Choose(const char* row, const sim::UserChoice& choice) {
+        bed.driver.Choose(row, choice);
+        PostChange();
+    }
+    void PostChange() {
+        constexpr uint32_t kVideoSettings = 2;
+        const std::array<std::byte, 128> nothing{};
+        bed.Entries().PostEvent(&device, kVideoSettings, nothing.data());
+        Settle();
+    }
+    /// Workers may carry requests.
+    void Settle() { adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device); }
+    void Show() {
+        StreamDescriptor streams{.main = {1920, 1080, SurfaceFormat::NV12}, .streamCount = 1};
+        streams.streams[0] = streams.main;
+        adapter.Strategy().SetStreamInfoDX9(device, streams);
+        Settle();
+    }
+    /// Whether the GPU can run a row's feature at all, 1, and now, 2.
+    uint32_t FlagsOf(const char* row) {
+        const auto entry = bed.driver.FindFeature(row);
+        return entry ? entry->flags & FeatureEntry::kOffered : 0;
+    }
+
+    sim::Testbed bed;
+    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    AdapterCore& adapter = device.Adapter();
+    CapManager& manager = adapter.Manager();
+    VqFeatureTable& table = adapter.FeatureTable();
+};
+
+}  // namespace mmd

@@ -1,0 +1,143 @@
+#include "capability/provider_requests.h"
+
+#include <gtest/gtest.h>
+
+#include "module/process_state.h"
+#include "tests/capability/panel_computer.h"
+
+namespace mmd::provider_requests_test {
+namespace {
+
+constexpr uint32_t kCallback = 1, kTable = 2;
+constexpr uint32_t kFailed = 0, kOk = 1, kTooSmall = 3;
+
+template <size_t kSize>
+using Record = EscapeBlock<kSize>;
+
+/// A question about modes or settings, with room for the answer.
+class Question {
+public:
+    Question(uint32_t number, MmdDeviceBase& device, uint32_t capacity = 4096,
+             std::initializer_list<uint32_t> stream = {}) {
+        size_t offset = 0;
+        for (const uint32_t word : stream) {
+            payload_.Put(offset, word);
+            offset += 4;
+        }
+        payload_.Put(28, capacity);
+        payload_.Put(36, answer_.data());
+        Record<32> record{32, kTable, 0, number, 44};
+        record.Put(20, payload_.Bytes().data());
+        record.Put(28, 77);
+        status = HandleCapabilityProviderRequest(record.Bytes().data(), device, 0);
+        result = record.At<int32_t>(28);
+        written = payload_.At<uint32_t>(32);
+    }
+
+    uint32_t WordOf(uint32_t id) const {
+        for (size_t at = 0; at < written; at += 8) {
+            if (At<uint32_t>(answer_, at) == id) return At<uint32_t>(answer_, at + 4);
+        }
+        return 0;
+    }
+    /// The setting with this number of the provider's, and the place of a word in it.
+    uint32_t Setting(uint32_t item, size_t word) const {
+        for (size_t at = 0; at < written; at += 32) {
+            if (At<uint32_t>(answer_, at + 4) == item) return At<uint32_t>(answer_, at + 4 * word);
+        }
+        return ~0u;
+    }
+
+    uint32_t status = 0;
+    int32_t result = 0;
+    uint32_t written = 0;
+
+private:
+    Record<44> payload_;
+    std::array<std::byte, 4096> answer_{};
+};
+
+TEST(ProviderRequests, TellWhatRunsAndWouldRun) {
+    for (const sim::Chip& chip : {sim::kChip141, sim::ChipFor(135, 1)}) {
+        PanelComputer computer({.chip = chip});
+        const Question supported(1, computer.device);
+        EXPECT_EQ(supported.status, kOk);
+        EXPECT_EQ(supported.result, 0);
+        EXPECT_NE(supported.WordOf(1), 0u);
+
+        const Question interlaced(3, computer.device, 4096, {8, 1920, 1080, 1});
+        EXPECT_EQ(interlaced.status, kOk);
+        EXPECT_NE(interlaced.WordOf(1), 0u);
+        const Question progressive(3, computer.device, 4096, {8, 1920, 1080, 0});
+        EXPECT_EQ(progressive.WordOf(1), 0u);
+        const Question reserved(2, computer.device, 4096, {8, 1920, 1080, 1, 1});
+        EXPECT_EQ(reserved.status, kFailed);
+        EXPECT_EQ(reserved.result, -1);
+
+        computer.Choose("Preset", {.option = 1 << 3});
+        EXPECT_EQ(Question(4, computer.device).WordOf(2), 3u) << "the user wants less noise";
+    }
+}
+
+TEST(ProviderRequests, TellTheRowsOfTheDetailedControlPanel) {
+    constexpr uint32_t kMethod = 21;
+    PanelComputer simple({.chip = sim::kChip141});
+    EXPECT_EQ(Question(5, simple.device).status, kOk);
+    EXPECT_EQ(Question(5, simple.device).written, 0u);
+
+    PanelComputer computer({.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+    computer.Choose("DeintMethod", {.option = 8});
+    const Question settings(5, computer.device);
+    EXPECT_EQ(settings.status, kOk);
+    EXPECT_EQ(settings.Setting(kMethod, 2), 2u) << "a choice";
+    EXPECT_EQ(settings.Setting(kMethod, 3), 8u);
+    const Question small(5, computer.device, 64);
+    EXPECT_EQ(small.status, kTooSmall);
+    EXPECT_EQ(small.result, -2);
+    EXPECT_EQ(small.written, 72u * 32);
+}
+
+TEST(ProviderRequests, RegisterProviders) {
+    PanelComputer computer({.chip = sim::kChip141});
+    CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
+    const auto handle = [&](auto& record) {
+        return HandleCapabilityProviderRequest(record.Bytes().data(), computer.device, 5);
+    };
+    Record<28> callback{28, kCallback};
+    callback.Put<CapabilityCallback>(12, [](void*, uint32_t, uint32_t, uint8_t, uint8_t) { return 1u; });
+    EXPECT_EQ(handle(callback), kOk);
+    EXPECT_TRUE(provider.IsActive());
+
+    Record<24> table;
+    Record<32> request{32, kTable, 0, 6, 24};
+    request.Put(20, table.Bytes().data());
+    EXPECT_EQ(handle(request), kOk);
+    EXPECT_FALSE(provider.IsActive()) << "none takes the place of the other";
+    EXPECT_EQ(table.At<uint32_t>(16), 5u);
+    EXPECT_EQ(table.At<uint32_t>(20), computer.device.SerialNumber());
+}
+
+TEST(ProviderRequests, AreRefusedWhenShortOrUnknown) {
+    PanelComputer computer({.chip = sim::kChip141});
+    struct Case {
+        uint32_t size, type, question;
+        int32_t result;  ///< 77: not written
+    };
+    for (const Case& c : {Case{8, kTable, 1, 77}, Case{31, kTable, 1, 77}, Case{32, kTable, 7, -1},
+                          Case{32, kTable, 0, -1}, Case{27, kCallback, 0, 77}, Case{32, 3, 1, 77}}) {
+        Record<44> payload;
+        Record<32> record{c.size, c.type, 0, c.question, 44};
+        record.Put(20, payload.Bytes().data());
+        record.Put(28, 77);
+        EXPECT_EQ(HandleCapabilityProviderRequest(record.Bytes().data(), computer.device, 0), kFailed);
+        EXPECT_EQ(record.At<int32_t>(28), c.result) << c.size << ' ' << c.question;
+    }
+    EXPECT_EQ(HandleCapabilityProviderRequest(nullptr, computer.device, 0), kFailed);
+    const Question small(1, computer.device, 240);
+    EXPECT_EQ(small.status, kTooSmall);
+    EXPECT_EQ(small.result, -2);
+    EXPECT_EQ(small.written, 248u);
+}
+
+}  // namespace
+}  // namespace mmd::provider_requests_test

@@ -1,0 +1,58 @@
+#include <gtest/gtest.h>
+
+#include "capability/sysinfo/described_system.h"
+#include "capability/sysinfo/what_if_choices.h"
+#include "capability/system_info.h"
+#include "tests/capability/panel_computer.h"
+
+namespace mmd::sysinfo_test {
+namespace {
+
+TEST(SystemInfo, SettingsReplaceTheGpusIdentity) {
+    PanelComputer computer(
+        {.chip = sim::kChip141, .settings = {{"CapabilityClass", "58"}, {"SubvendorID", "4660"}}});
+    EXPECT_EQ(computer.adapter.GetSystemInfo().GetCapabilityClass(), 58u);
+    const GpuFacts facts = GpuFacts::Read(computer.adapter, &computer.device);
+    EXPECT_EQ(facts.capabilityClass, 58u);
+    EXPECT_EQ(facts.subvendorId, 4660u);
+}
+
+TEST(DescribedSystem, KindsOfMemoryMayBeCutShort) {
+    struct Case {
+        const char* name;
+        std::optional<uint32_t> kind;
+    };
+    for (const Case& c : {Case{"GDDR5", 32}, Case{"GDDR", 4}, Case{"", 1}, Case{"HBM", {}}}) {
+        SystemDescription system;
+        std::memcpy(system.memoryKind.data(), c.name, std::strlen(c.name));
+        EXPECT_EQ(FactsOf(system).memoryKind, c.kind) << c.name;
+    }
+}
+
+TEST(DescribedSystem, TellsTheUsersChoices) {
+    const UserChoices choices =
+        ChoicesOf({.choices = 7u << 6 | 1u << 1 | 1u << 16 | 2u << 29, .furtherChoices = 1u << 7});
+    EXPECT_EQ(choices.deinterlaceMethod, 0u) << "there is no such method";
+    EXPECT_TRUE(choices.denoise && choices.blueStretch && choices.trueWhite && choices.direct3D11);
+    EXPECT_FALSE(choices.detail);
+    EXPECT_EQ(choices.batteryMode, UserChoices::BatteryMode::All);
+}
+
+TEST(WhatIfChoices, WantWhatIsStated) {
+    using enum VqFeature;
+    CmModeState modes;
+    modes.State(Deinterlace, 12);
+    modes.State(DemoMode, 2);
+    modes.State(CameraShake, 1);
+    modes[Denoise] = 3;
+    const UserChoices choices = WhatIfChoices(modes, true);
+    EXPECT_EQ(choices.deinterlaceMethod, 4u);
+    EXPECT_EQ(choices.demoMode, 1u);
+    EXPECT_TRUE(choices.cameraShake);
+    EXPECT_FALSE(choices.cameraShakeLevel);
+    EXPECT_FALSE(choices.denoise) << "not stated";
+    EXPECT_TRUE(choices.overridesModel);
+}
+
+}  // namespace
+}  // namespace mmd::sysinfo_test
