@@ -45,7 +45,11 @@ Status CapManager::Initialize(AdapterCore& adapter) {
     } else {
         engine_ = std::make_unique<CmCore>(environment);
     }
-    return Status::Ok;
+    // Hosts ask before there is a device. Then all that the GPU can run counts as available.
+    const Status status = engine_->UpdateSupportedModes(nullptr);
+    supported_.Take(engine_->GetSupportedModes());
+    available_.Take(engine_->GetSupportedModes());
+    return status;
 }
 
 void CapManager::Shutdown() {

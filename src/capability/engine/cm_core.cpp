@@ -160,6 +160,7 @@ bool CmCore::SetDecisionInputs(const DecisionInputs& inputs) {
     if (inputs.main.width == 0 || inputs.main.height == 0) return false;
     shown_.inputs = inputs;
     shown_.isProcessed = true;
+    wasShown_ = true;
     isOverridden_ = false;
     return true;
 }

@@ -8,6 +8,10 @@
 
 #include "decode/codec_profiles.h"
 #include "decode/decode_caps.h"
+#include "frontend/d3d9/caps_provider_command.h"
+#include "frontend/d3d9/composition_command.h"
+#include "frontend/d3d9/compute_command.h"
+#include "frontend/d3d9/encoder_command.h"
 #include "frontend/host_result.h"
 #include "frontend/offered_profiles.h"
 #include "module/adapter_core.h"
@@ -102,6 +106,44 @@ uint32_t ListFormats(const std::vector<SurfaceFormat>& formats, void* out) {
     return kOk;
 }
 
+/// Devices that take private commands. Those who know of them ask with a format of their own; the first ones
+/// are then listed beside the processors.
+constexpr Guid kPrivateDevices[] = {CompositionCommand::kGuid, ComputeCommand::kGuid, EncoderCommand::kGuid,
+                                    CapsProviderCommand::kGuid};
+constexpr size_t kListedPrivateDevices = 2;
+constexpr uint32_t kPrivateFormat = 100;
+
+std::vector<Guid> ListDevices(const AdapterCore& adapter, const HostVideoDescription& video) {
+    std::vector<Guid> kinds = ListProcessors(adapter, video);
+    if ((video.extendedFormat & 0xFF) == kPrivateFormat)
+        kinds.insert(kinds.end(), kPrivateDevices, kPrivateDevices + kListedPrivateDevices);
+    return kinds;
+}
+
+/// Private devices say the least that lets an application make them.
+uint32_t AnswerForPrivateDevice(const HostCapsRequest& request) {
+    using enum HostCapsQuery;
+    const uint32_t format = SurfaceFormatToD3dFormat(SurfaceFormat::NV12);
+    switch (request.type) {
+        case ProcessorTargetCount:
+        case ProcessorOverlayCount:
+            *static_cast<uint32_t*>(request.data) = 1;
+            return kOk;
+        case ProcessorTargets:
+        case ProcessorOverlays:
+            *static_cast<uint32_t*>(request.data) = format;
+            return kOk;
+        case HostCapsQuery::ProcessorCaps:
+            *static_cast<HostProcessorCaps*>(request.data) = {.pastSamples = 10, .targetFormat = format};
+            return kOk;
+        case HostCapsQuery::ControlRange:
+            *static_cast<HostControlRange*>(request.data) = {};
+            return kOk;
+        default:
+            return kInvalidArgument;
+    }
+}
+
 HostControlRange ToFixed(const ControlRange& range) {
     const auto fixed = [](float value) { return static_cast<int32_t>(value * 65536); };
     return {fixed(range.least), fixed(range.most), fixed(range.usual), fixed(range.step)};
@@ -112,7 +154,7 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
     constexpr uint32_t kNotSupported = 0x8876086C;
     if (!request.info || !request.data) return kInvalidArgument;
     if (request.type == ProcessorGuidCount || request.type == ProcessorGuids) {
-        const auto kinds = ListProcessors(adapter, *static_cast<const HostVideoDescription*>(request.info));
+        const auto kinds = ListDevices(adapter, *static_cast<const HostVideoDescription*>(request.info));
         if (request.type == ProcessorGuidCount)
             *static_cast<uint32_t*>(request.data) = static_cast<uint32_t>(kinds.size());
         else
@@ -121,7 +163,10 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
     }
 
     const auto& question = *static_cast<const HostExtensionRequest*>(request.info);
-    const auto processor = question.guid ? FindProcessor(*question.guid) : std::nullopt;
+    if (!question.guid) return kInvalidArgument;
+    if (std::ranges::find(kPrivateDevices, *question.guid) != std::end(kPrivateDevices))
+        return AnswerForPrivateDevice(request);
+    const auto processor = FindProcessor(*question.guid);
     if (!processor) return kInvalidArgument;
     const ProcessorQuery query{*processor, SurfaceFormatFromD3dFormat(question.video.format),
                                SurfaceFormatFromD3dFormat(question.targetFormat)};

@@ -5,6 +5,7 @@
 #include <memory>
 #include <new>
 
+#include "frontend/d3d9/caps_provider_command.h"
 #include "frontend/d3d9/composition_command.h"
 #include "frontend/d3d9/compute_command.h"
 #include "frontend/d3d9/dx9_device.h"
@@ -40,6 +41,7 @@ constexpr ExtensionKind kExtensionKinds[] = {
     {EncoderCommand::kGuid, MakeExtension<EncoderCommand>},
     {CompositionCommand::kGuid, MakeExtension<CompositionCommand>},
     {ShaderTestCommand::kGuid, MakeExtension<ShaderTestCommand>},
+    {CapsProviderCommand::kGuid, MakeExtension<CapsProviderCommand>},
 };
 
 /// Null unless the host has such an extension on this device.
