@@ -10,6 +10,7 @@
 #include "simulator/bitstream/nal_units.h"
 #include "simulator/gpu/engines/h264_stream.h"
 #include "simulator/gpu/engines/hevc_stream.h"
+#include "simulator/gpu/engines/simple_encode_engine.h"
 #include "simulator/gpu/engines/slice_header.h"
 #include "simulator/gpu/work.h"
 
@@ -463,6 +464,7 @@ void PacketEncodeEngine::CloseContext(uint64_t context) {
 
 void PacketEncodeEngine::Run(Work& work) {
     const std::vector<EnginePacket> packets = ReadEnginePackets(work);
+    if (IsForSimpleEncoder(packets)) return RunSimpleEncoder(work, packets);
     size_t start = 0;
     if (!packets.empty() && packets[0].type == kSubmission) {
         if (packets[0].payload.size() != 2 || packets[0].payload[1] != 4 * work.GetDwords().size()) {

@@ -1,10 +1,12 @@
 #include "encode/framework/encode_extension.h"
 
+#include "encode/analysis/analysis_extension.h"
 #include "encode/external/external_encoder_extension.h"
 #include "encode/framework/kel_library_extension.h"
 #include "encode/h264first/h264_extension.h"
 #include "encode/h264second/h264_interface.h"
 #include "encode/hevc/hevc_interfaces.h"
+#include "encode/simple/simple_encode_extension.h"
 
 namespace mmd {
 
@@ -18,8 +20,12 @@ std::unique_ptr<EncodeExtension> EncodeExtension::Create(MmdDeviceBase& device, 
             return std::make_unique<KelExtension>(device, kKelHevcInterface);
         case 103:
             return std::make_unique<KelExtension>(device, kKelH264Interface);
+        case 104:
+            return std::make_unique<SimpleEncodeExtension>(device);
         case 106:
             return std::make_unique<KelExtension>(device, kHevcEncInterface);
+        case 108:
+            return std::make_unique<AnalysisExtension>(device);
         case 201:
             return std::make_unique<ExternalEncoderExtension>(device);
         default:

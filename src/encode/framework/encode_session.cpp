@@ -306,7 +306,7 @@ Status EncodeSession::Send(EncodeTask& task) {
 
 Status EncodeSession::SendUntracked(Packet work) {
     IbBuilder packets(dialect_);
-    packets.Begin(run_->sessionBuffer->MainPlane(), stream_.Id(), 0, 0);
+    packets.Begin({.sessionBuffer = run_->sessionBuffer->MainPlane(), .streamId = stream_.Id()});
     packets.Write(work);
     const Status status = packets.Finish();
     return status == Status::Ok ? submitter_.Send(packets.Words(), packets.Addresses(), {}) : status;

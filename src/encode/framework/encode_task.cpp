@@ -34,7 +34,10 @@ Status EncodeTask::Prepare(uint32_t number, Kind kind) {
     records_.clear();
     records_.reserve(expectedRecords_);
     nextRecord_ = 0;
-    packets_.Begin(context_.sessionBuffer, context_.streamId, number, expectedRecords_);
+    packets_.Begin({.sessionBuffer = context_.sessionBuffer,
+                    .streamId = context_.streamId,
+                    .task = number,
+                    .records = expectedRecords_});
     return packets_.Result();
 }
 

@@ -39,30 +39,29 @@ void IbBuilder::Write(Packet packet, std::span<const PacketField> fields) {
     }
 }
 
-void IbBuilder::Begin(const HwSurface* sessionBuffer, uint32_t streamId, uint32_t task, uint32_t records) {
+void IbBuilder::Begin(const TaskBegin& begin) {
     status_ = Status::Ok;
     used_ = addressCount_ = 0;
-    Write(Packet::Submission, {2});
+    isSubmission_ = begin.isSubmission && dialect_.FormOf(Packet::Submission).bytes != 0;
+    if (isSubmission_) Write(Packet::Submission, {2});
     switch (dialect_.Engine()) {
         case PacketEngine::Decode:
-            Write(Packet::Session, {0, dialect_.Version(), sessionBuffer});
+            Write(Packet::Session, {0, dialect_.Version(), begin.sessionBuffer});
             break;
         case PacketEngine::DecodeOwn:
-            Write(Packet::Session, {streamId, 0, sessionBuffer});
+            Write(Packet::Session, {begin.streamId, 0, begin.sessionBuffer});
             break;
         default:
-            Write(Packet::Session, {dialect_.Version(), sessionBuffer, 1});
+            Write(Packet::Session, {dialect_.Version(), begin.sessionBuffer, 1});
     }
     task_ = used_;
-    Write(Packet::Task, {0, task, records});
+    Write(Packet::Task, {0, begin.task, begin.records});
 }
 
 Status IbBuilder::Finish() {
     if (status_ != Status::Ok) return status_;
     constexpr size_t kSubmissionLength = 3, kTaskLength = 2;
-    if (dialect_.FormOf(Packet::Submission).bytes != 0) {
-        words_[kSubmissionLength] = static_cast<uint32_t>(used_ * sizeof(uint32_t));
-    }
+    if (isSubmission_) words_[kSubmissionLength] = static_cast<uint32_t>(used_ * sizeof(uint32_t));
     words_[task_ + kTaskLength] = static_cast<uint32_t>((used_ - task_) * sizeof(uint32_t));
     return Status::Ok;
 }

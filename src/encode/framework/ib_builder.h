@@ -40,8 +40,16 @@ public:
 
     const PacketDialect& Dialect() const { return dialect_; }
 
-    /// Begins a task: what follows belongs to it. The engine will report `records` times.
-    void Begin(const HwSurface* sessionBuffer, uint32_t streamId, uint32_t task, uint32_t records);
+    /// What the engine is told first about a task.
+    struct TaskBegin {
+        const HwSurface* sessionBuffer = nullptr;
+        uint32_t streamId = 0;
+        uint32_t task = 0;
+        uint32_t records = 0;      ///< that the engine will write about it
+        bool isSubmission = true;  ///< for engines that want to know where a submission ends
+    };
+    /// Begins a task: what follows belongs to it.
+    void Begin(const TaskBegin& begin);
     /// Tells the engine where the task ends. Whatever went wrong since its begin is the answer.
     Status Finish();
 
@@ -73,6 +81,7 @@ private:
     Status status_ = Status::Ok;
     size_t used_ = 0;
     size_t task_ = 0;  ///< where its packet stands
+    bool isSubmission_ = false;
     size_t addressCount_ = 0;
     std::array<uint32_t, EncodeSubmitter::kMostDwords> words_;
     std::array<PacketAddress, EncodeSubmitter::kMostAddresses> addresses_;

@@ -122,6 +122,16 @@ void WriteFrameSize(IbBuilder& packets, const FrameSize& size) {
     }
 }
 
+void WriteH264Tuning(IbBuilder& packets, const std::array<PacketField, 16>& values) {
+    if (packets.Dialect().Engine() != PacketEngine::KelD) return packets.Write(Packet::H264Tuning, values);
+    constexpr size_t kGap = 9;  // a word of the newest engine's own
+    std::array<PacketField, 17> fields;
+    std::ranges::copy(std::span(values).first(kGap), fields.begin());
+    fields[kGap] = 0;
+    std::ranges::copy(std::span(values).subspan(kGap), fields.begin() + kGap + 1);
+    packets.Write(Packet::H264Tuning, fields);
+}
+
 void WriteReferencePool(IbBuilder& packets, const ReferencePool& pool) {
     const uint32_t pitch = pool.pitch;
     const auto& [first, second, third] = pool.extra;

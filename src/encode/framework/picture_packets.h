@@ -33,6 +33,9 @@ struct FrameSize {
 };
 void WriteFrameSize(IbBuilder& packets, const FrameSize& size);
 
+/// How hard an H.264 engine searches, value by value.
+void WriteH264Tuning(IbBuilder& packets, const std::array<PacketField, 16>& values);
+
 /// Where a picture's planes lie in the memory for references, in bytes.
 struct PoolPlace {
     uint32_t luma = 0, chroma = 0;

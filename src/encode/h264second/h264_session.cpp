@@ -226,29 +226,12 @@ void KelH264Session::WriteTuning(IbBuilder& packets) {
     constexpr uint32_t kFirstMode = 4, kFirstWithVectors = 31, kVectorBits = 0x70;
     packets.Write(Packet::EncodeMode, {read(kEncodeParam58) + kFirstMode, read(kEncodeParam80)});
     const uint32_t vectors = read(kLevelIdc) >= kFirstWithVectors ? kVectorBits : 0;
-    const std::array<PacketField, 17> fields{read(kEncodeParam63),
-                                             read(kEncodeParam64),
-                                             read(kEncodeParam65),
-                                             read(kEncodeParam66),
-                                             read(kEncodeParam67),
-                                             read(kEncodeParam68),
-                                             read(kEncodeParam69),
-                                             read(kEncodeParam70),
-                                             read(kEncodeParam71) | vectors,
-                                             0,  // of the newest engine only
-                                             read(kEncodeParam82),
-                                             read(kEncodeParam83),
-                                             read(kEncodeParam84),
-                                             read(kEncodeParam85),
-                                             read(kEncodeParam86),
-                                             read(kEncodeParam87),
-                                             read(kEncodeParam88)};
-    if (Dialect().Engine() == PacketEngine::KelD) return packets.Write(Packet::H264Tuning, fields);
-    constexpr size_t kGap = 9;
-    std::array<PacketField, 16> older;
-    std::ranges::copy(std::span(fields).subspan(kGap + 1),
-                      std::ranges::copy_n(fields.begin(), kGap, older.begin()).out);
-    packets.Write(Packet::H264Tuning, older);
+    WriteH264Tuning(
+        packets,
+        {read(kEncodeParam63), read(kEncodeParam64), read(kEncodeParam65), read(kEncodeParam66),
+         read(kEncodeParam67), read(kEncodeParam68), read(kEncodeParam69), read(kEncodeParam70),
+         read(kEncodeParam71) | vectors, read(kEncodeParam82), read(kEncodeParam83), read(kEncodeParam84),
+         read(kEncodeParam85), read(kEncodeParam86), read(kEncodeParam87), read(kEncodeParam88)});
 }
 
 H264PictureRequest KelH264Session::Request() const {

@@ -1,13 +1,16 @@
 #include <algorithm>
 #include <array>
+#include <atomic>
+#include <chrono>
 #include <cstdlib>
 #include <gtest/gtest.h>
-#include <map>
+#include <memory>
 #include <random>
+#include <string>
+#include <thread>
 #include <vector>
 
-#include "simulator/bitstream/h264_syntax.h"
-#include "simulator/bitstream/nal_units.h"
+#include "simulator/gpu/engines/packet_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
 #include "simulator/player/property_encoder.h"
@@ -63,8 +66,8 @@ Frame DrawPicture(uint32_t number) {
 /// An application that encodes pictures and keeps the stream.
 class Film {
 public:
-    explicit Film(sim::Dx9Device& dx9, int32_t mode = 0)
-        : encoder(dx9, PropertyEncoder::Interface::KelH264, mode), dx9_(dx9) {
+    explicit Film(sim::Dx9Device& dx9, int32_t mode = 0, const PropertyEncoder::Callback* callback = nullptr)
+        : encoder(dx9, PropertyEncoder::Interface::KelH264, mode, callback), dx9_(dx9) {
         surface_ = dx9.CreateSurface({.width = kWidth, .height = kHeight});
         if (!encoder) return;
         EXPECT_EQ(encoder.Set(kWidthId, kWidth), 0u);
@@ -77,7 +80,7 @@ public:
         encoder.SetSurface(kInput, surface_);
         const uint32_t status = encoder.Encode();
         if (status == 0) given_.push_back(frame);
-        Collect();
+        if (collects) Collect();
         return status;
     }
     void Collect() {
@@ -90,7 +93,8 @@ public:
         Collect();
         const std::vector<Frame> shown = sim::DecodeH264(stream);
         for (size_t i = 0; i < std::min(shown.size(), given_.size()); ++i) {
-            if (shown[i] != given_[i]) return testing::AssertionFailure() << "picture " << i << " is another one";
+            if (shown[i] != given_[i])
+                return testing::AssertionFailure() << "picture " << i << " is another one";
         }
         if (shown.size() == given_.size()) return testing::AssertionSuccess();
         return testing::AssertionFailure() << shown.size() << " pictures of " << given_.size();
@@ -98,6 +102,7 @@ public:
 
     PropertyEncoder encoder;
     sim::ByteList stream;
+    bool collects = true;  ///< whenever a picture was added
 
 private:
     sim::Dx9Device& dx9_;
@@ -171,6 +176,88 @@ TEST(H264Session, KeepsReferencesWhateverIsWanted) {
         }
         EXPECT_TRUE(film.ShowsAll());
     }
+}
+
+/// Whatever the host refuses, a picture is either refused as well or comes out right.
+TEST(H264Session, SurvivesRefusalsOfTheHost) {
+    using enum sim::Callback;
+    for (const sim::Callback callback : {AcquireCommandBuffer, DeviceFromHandle, QueryAllocationInfo}) {
+        for (int after = 0; after < 6; ++after) {
+            SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
+            Testbed bed({.chip = sim::kChip146});
+            Film film(bed.OpenDx9());
+            film.encoder.Set(kReferences, 4);
+            film.encoder.Set(kLayers, 4);
+            film.encoder.Set(kActiveLayers, 4);
+            ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+            ASSERT_EQ(film.Add(), 0u);
+            bed.faults.Fail(callback, 1, after);
+            for (int i = 0; i < 10; ++i) film.Add();
+            while (bed.faults.TakeFailure(callback)) {
+            }
+            EXPECT_TRUE(film.ShowsAll());
+            if (HasFailure()) return;
+        }
+    }
+}
+
+TEST(H264Session, StartsOnlyWhole) {
+    Testbed bed({.chip = sim::kChip146});
+    Film film(bed.OpenDx9());
+    int refused = 0;
+    for (int nth = 1; nth < 20; ++nth) {
+        bed.faults.FailAllocation(nth);
+        if (film.encoder.SetState(PropertyEncoder::kRunning) == 0) break;
+        ++refused;
+        EXPECT_EQ(film.encoder.Set(kWidthId, kWidth), 0u) << "idle again";
+        EXPECT_EQ(film.encoder.Encode(), PropertyEncoder::kNotAllowed);
+    }
+    EXPECT_GE(refused, 4);
+    bed.faults.FailAllocation(0);
+    EXPECT_EQ(film.encoder.Set(kWidthId, kWidth), PropertyEncoder::kNotAllowed) << "fixed while it runs";
+    EXPECT_EQ(film.Add(), 0u);
+    EXPECT_TRUE(film.ShowsAll());
+}
+
+TEST(H264Session, EndsAlthoughItsEngineHasStopped) {
+    Testbed bed({.chip = sim::kChip146});
+    auto owned = std::make_unique<sim::PacketEncodeEngine>();
+    sim::PacketEncodeEngine& engine = *owned;
+    bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
+    Film film(bed.OpenDx9());
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    ASSERT_EQ(film.Add(), 0u);
+    engine.StopAfter(0);
+    for (int i = 0; i < 6; ++i) EXPECT_EQ(film.Add(), 0u) << "waits";
+    EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kIdle), 0u);
+}
+
+/// Pictures that the engine has no room for yet are copied, so that their surfaces may change or go.
+TEST(H264Session, ForgetsSurfacesOfPicturesThatWait) {
+    Testbed bed({.chip = sim::kChip146});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    Film film(dx9);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    film.collects = false;
+    for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+    const sim::SurfaceHandle gone = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    film.encoder.SetSurface(kInput, gone);
+    dx9.DestroySurface(gone);
+    EXPECT_EQ(film.encoder.Encode(), PropertyEncoder::kFailed) << "a surface that has ended";
+    EXPECT_TRUE(film.ShowsAll());
+}
+
+TEST(H264Session, TellsWhenAPictureIsReady) {
+    Testbed bed({.chip = sim::kChip146});
+    std::atomic<int> pictures = 0;
+    const PropertyEncoder::Callback count{&pictures,
+                                          [](void* context) { ++*static_cast<std::atomic<int>*>(context); }};
+    Film film(bed.OpenDx9(), 0, &count);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
+    for (int i = 0; i < 2000 && pictures < 5; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_EQ(pictures, 5);
+    EXPECT_TRUE(film.ShowsAll());
 }
 
 }  // namespace

@@ -1,0 +1,44 @@
+#include "simulator/gpu/engines/simple_encode_engine.h"
+
+#include <algorithm>
+
+#include "simulator/gpu/work.h"
+
+namespace sim {
+namespace {
+
+enum SimplePacket : uint32_t { kSimpleFrame = 2, kSimpleInput = 4, kSimpleEncode = 0x8000003 };
+constexpr size_t kPayloadWords = 62;
+
+uint64_t HighFirst(const EnginePacket& packet, size_t word) {
+    return uint64_t{packet.payload[word]} << 32 | packet.payload[word + 1];
+}
+
+}  // namespace
+
+bool IsForSimpleEncoder(const std::vector<EnginePacket>& packets) {
+    return std::ranges::all_of(
+        packets, [](const EnginePacket& packet) { return packet.payload.size() == kPayloadWords; });
+}
+
+void RunSimpleEncoder(Work& work, const std::vector<EnginePacket>& packets) {
+    uint32_t frame = 0;
+    uint64_t status = 0;
+    for (const EnginePacket& packet : packets) {
+        work.SetPosition(packet.dword);
+        if (packet.type == kSimpleFrame) {
+            frame = packet.payload[1];
+            const uint32_t rest = 4 * (static_cast<uint32_t>(work.GetDwords().size()) - packet.dword);
+            if (packet.payload[0] != rest)
+                work.Report(FaultKind::BadMessage, packet.payload[0], "the frame's length");
+        } else if (packet.type == kSimpleInput) {
+            constexpr size_t kLuma = 0, kPitch = 4, kStatus = 7;
+            status = HighFirst(packet, kStatus);
+            work.Resolve(HighFirst(packet, kLuma), packet.payload[kPitch]);
+        } else if (packet.type == kSimpleEncode) {
+            work.Store(status, frame);
+        }
+    }
+}
+
+}  // namespace sim

@@ -1,0 +1,170 @@
+#include "encode/simple/simple_encoder.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "encode/framework/engine_memory.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+constexpr auto kSimpleEncodeEngine = static_cast<EngineKind>(17);
+constexpr size_t kPacketWords = 64, kHeaderWords = 2;
+
+constexpr SurfaceRequest kSimpleMemory{.heapType = HeapType::Visible, .extra = 256};
+
+const HwSurface& Plane(VideoSurface& picture, size_t index) {
+    return *picture.GetPlane(PlaneRole::Frame)->GetPlaneResource(index);
+}
+
+uint32_t DistanceOfChroma(VideoSurface& picture) {
+    return static_cast<uint32_t>(Plane(picture, 1).offset - Plane(picture, 0).offset);
+}
+
+uint32_t BytePitch(VideoSurface& picture) { return Plane(picture, 0).GetPitchInFormat(HwFormat::R8); }
+
+}  // namespace
+
+enum SimpleEncoder::PacketType : uint32_t {
+    kSession = 1,
+    kFrame = 2,
+    kSize = 3,
+    kInput = 4,
+    kWritten = 5,
+    kOwnPicture = 6,
+    kCompared = 7,
+    kInitialise = 0x8000001,
+    kClose = 0x8000002,
+    kEncodeFrame = 0x8000003,
+};
+
+SimpleEncoder::SimpleEncoder(MmdDeviceBase& device)
+    : device_(device), stream_(device, kSimpleEncodeEngine), submitter_(device, kSimpleEncodeEngine) {}
+
+SimpleEncoder::~SimpleEncoder() {
+    if (!status_) return;
+    Begin();
+    Submit(kClose, nullptr);
+}
+
+Status SimpleEncoder::Open() {
+    return device_.GetEngineWriter(kSimpleEncodeEngine) ? stream_.Open() : Status::Failed;
+}
+
+std::span<uint32_t> SimpleEncoder::Append(PacketType type) {
+    const size_t begin = words_.size();
+    words_.resize(begin + kPacketWords);
+    words_[begin] = kPacketWords * sizeof(uint32_t);
+    words_[begin + 1] = type;
+    return std::span(words_).subspan(begin + kHeaderWords);
+}
+
+void SimpleEncoder::Address(std::span<uint32_t> payload, size_t place, const HwSurface* plane) {
+    const auto dword = static_cast<uint32_t>(payload.data() - words_.data() + place);
+    addresses_.push_back({.plane = plane, .dword = dword});
+}
+
+void SimpleEncoder::Begin() {
+    constexpr uint32_t kVersion = 12;
+    words_.clear();
+    addresses_.clear();
+    const std::span session = Append(kSession);
+    session[0] = stream_.Id();
+    Address(session, 1, sessionBuffer_->MainPlane());
+    session[3] = kVersion;
+}
+
+void SimpleEncoder::AppendFrame() {
+    frame_ = words_.size();
+    Append(kFrame)[1] = nextNumber_;
+}
+
+Status SimpleEncoder::Submit(PacketType work, VideoSurface* input) {
+    if (work != kInitialise) Append(work);
+    if (work != kClose)
+        words_[frame_ + kHeaderWords] = static_cast<uint32_t>((words_.size() - frame_) * sizeof(uint32_t));
+    return submitter_.Send(words_, addresses_, std::span(&input, input ? 1 : 0));
+}
+
+Status SimpleEncoder::Init(uint32_t width, uint32_t height) {
+    if (width > kMostWidth || height > kMostHeight) return Status::NotSupported;
+    if (width == 0 || height == 0 || status_) return Status::Failed;
+    constexpr uint32_t kSessionBytes = 0x20000, kStatusBytes = 256, kClearedBytes = 32;
+    OwnedSurface status;
+    Status result =
+        CreateSurface(device_, sessionPicture_, width, height, SurfaceFormat::NV12, kSimpleMemory);
+    if (result == Status::Ok)
+        result = CreateEngineBuffer(device_, sessionBuffer_, kSessionBytes, kSimpleMemory);
+    if (result == Status::Ok) result = CreateEngineBuffer(device_, status, kStatusBytes, kSimpleMemory);
+    if (result == Status::Ok) result = status->Lock(0);
+    if (result != Status::Ok || !status->MainPlane()->cpuAddress) return Status::Failed;
+    std::fill_n(status->MainPlane()->cpuAddress, kClearedBytes, std::byte{});
+
+    width_ = width;
+    height_ = height;
+    Begin();
+    Append(kInitialise);
+    AppendFrame();
+    const std::span size = Append(kSize);
+    const auto fullWidth = static_cast<uint32_t>(AlignUp(width, 64));
+    const auto fullHeight = static_cast<uint32_t>(AlignUp(height, 16));
+    const auto pitch = static_cast<uint32_t>(AlignUp(fullWidth, 256));
+    std::ranges::copy(std::array<uint32_t, 13>{fullWidth, fullHeight, fullWidth - width, fullHeight - height,
+                                               0, pitch, pitch, 64, 0, 64, 0, 3, 0},
+                      size.begin());
+    result = Submit(kInitialise, nullptr);
+    if (result == Status::Ok) status_ = std::move(status);
+    return result;
+}
+
+void SimpleEncoder::AppendInput(VideoSurface& picture) {
+    const std::span input = Append(kInput);
+    Address(input, 0, &Plane(picture, 0));
+    Address(input, 2, &Plane(picture, 1));
+    input[4] = BytePitch(picture);
+    input[5] = Plane(picture, 1).GetPitchInFormat(HwFormat::R8G8);
+    Address(input, 7, status_->MainPlane());
+}
+
+void SimpleEncoder::AppendPicture(PacketType type, VideoSurface& picture) {
+    const std::span packet = Append(type);
+    const uint32_t pitch = BytePitch(picture);
+    if (type == kCompared) {
+        Address(packet, 0, &Plane(picture, 0));
+        std::ranges::copy(
+            std::array{DistanceOfChroma(picture), picture.GetWidth(), picture.GetHeight(), pitch},
+            packet.begin() + 2);
+        return;
+    }
+    std::ranges::copy(std::array{DistanceOfChroma(picture), pitch, pitch}, packet.begin() + 1);
+    Address(packet, 4, &Plane(picture, 0));
+}
+
+Status SimpleEncoder::Encode(std::span<VideoSurface* const, 3> pictures, uint64_t& number) {
+    const auto isRight = [this](VideoSurface* picture) {
+        return IsTwoPlane420(picture->GetFormat()) && picture->MainPlane() && picture->GetWidth() >= width_ &&
+               picture->GetHeight() >= height_;
+    };
+    if (!status_ || !std::ranges::all_of(pictures, isRight)) return Status::Failed;
+    number = nextNumber_;
+    Begin();
+    AppendFrame();
+    AppendInput(*pictures[0]);
+    AppendPicture(kWritten, *pictures[1]);
+    AppendPicture(kOwnPicture, *sessionPicture_);
+    AppendPicture(kCompared, *pictures[2]);
+    const Status status = Submit(kEncodeFrame, pictures[0]);
+    if (status == Status::Ok) ++nextNumber_;
+    return status;
+}
+
+Status SimpleEncoder::Query(uint64_t number) const {
+    if (!status_ || number >= nextNumber_) return Status::Failed;
+    auto& word = *reinterpret_cast<uint32_t*>(status_->MainPlane()->cpuAddress);
+    const uint32_t finished = std::atomic_ref(word).load(std::memory_order_acquire);
+    return number <= finished ? Status::Ok : Status::Busy;
+}
+
+}  // namespace mmd

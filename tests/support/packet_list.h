@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <span>
+#include <vector>
+
+#include "simulator/host/journal.h"
+
+namespace mmd {
+
+/// The payloads of all packets of a type that an engine got, in order; addresses are left out.
+using PacketList = std::map<uint32_t, std::vector<std::vector<uint32_t>>>;
+
+inline PacketList PacketsOf(const std::vector<sim::SentWork>& submissions, size_t first = 0) {
+    PacketList packets;
+    for (const sim::SentWork& work : std::span(submissions).subspan(first)) {
+        if (work.engine != sim::Engine::Packets) continue;
+        std::vector<uint32_t> words = work.dwords;
+        for (const sim::Relocation& address : work.references) {
+            if (address.low.kind == 0) continue;
+            words.at(address.low.dword) = words.at(address.high.dword) = 0;
+        }
+        for (size_t at = 0; at + 1 < words.size() && words[at] >= 8;) {
+            const size_t end = std::min(at + words[at] / 4, words.size());
+            packets[words[at + 1]].emplace_back(&words[at] + 2, &words[0] + end);
+            at = end;
+        }
+    }
+    return packets;
+}
+
+}  // namespace mmd
