@@ -305,6 +305,8 @@ void KelH264Session::WriteHeaders(EncodeTask& task) {
 void KelH264Session::WritePicture(EncodeTask& task) {
     IbBuilder& packets = task.Packets();
     const PropertyGraph& values = Properties();
+    // A field has every second line.
+    if (!sets_.framesOnly && task.input->GetHeight() < 2 * values.Value(kHeight)) return packets.Refuse();
     WriteWrittenPicture(packets, UseSurface(task, kPictureBuffer92));
     WriteReadPicture(packets, UseSurface(task, kPictureBuffer131));
     WriteReadBuffer(packets, UseSurface(task, kPictureBuffer105));

@@ -1,7 +1,5 @@
 #include "frontend/d3d9/encoder_command.h"
 
-#include <algorithm>
-
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/host_result.h"
@@ -22,10 +20,14 @@ uint32_t EncoderCommand::Create(const HostExtensionRequest& request) {
 uint32_t EncoderCommand::Execute(const HostExtensionBlit& blit) {
     const ClientRecord command(blit.data);
     if (!command) return kFailed;
-    const std::vector<Dx9VideoSurface*> found = SurfacesOf(blit, 1);
-    if (std::ranges::find(found, nullptr) != found.end()) return kFailed;
-    const std::vector<VideoSurface*> surfaces(found.begin(), found.end());
-    return encoder_->Execute(command, surfaces) ? kOk : kFailed;
+    surfaces_.clear();
+    for (uint32_t i = 1; blit.samples && i < blit.sampleCount; ++i) {
+        const HostVideoSample& sample = blit.samples[i];
+        surfaces_.push_back(
+            Dx9VideoSurface::ResolveHostSurface(Device(), sample.resource, sample.subresource));
+        if (!surfaces_.back()) return kFailed;
+    }
+    return encoder_->Execute(command, surfaces_) ? kOk : kFailed;
 }
 
 }  // namespace mmd

@@ -20,6 +20,7 @@ public:
 
 private:
     std::unique_ptr<EncodeExtension> encoder_;
+    std::vector<VideoSurface*> surfaces_;  ///< of the present command
 };
 
 }  // namespace mmd

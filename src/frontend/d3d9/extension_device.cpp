@@ -5,12 +5,11 @@
 
 namespace mmd {
 
-std::vector<Dx9VideoSurface*> ExtensionDevice::SurfacesOf(const HostExtensionBlit& blit,
-                                                          uint32_t first) const {
+std::vector<Dx9VideoSurface*> ExtensionDevice::SurfacesOf(const HostExtensionBlit& blit) const {
     std::vector<Dx9VideoSurface*> surfaces;
-    if (!blit.samples || blit.sampleCount <= first) return surfaces;
-    surfaces.reserve(blit.sampleCount - first);
-    for (uint32_t i = first; i < blit.sampleCount; ++i) {
+    if (!blit.samples) return surfaces;
+    surfaces.reserve(blit.sampleCount);
+    for (uint32_t i = 0; i < blit.sampleCount; ++i) {
         const HostVideoSample& sample = blit.samples[i];
         surfaces.push_back(Dx9VideoSurface::ResolveHostSurface(device_, sample.resource, sample.subresource));
     }

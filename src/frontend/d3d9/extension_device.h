@@ -28,8 +28,8 @@ public:
 protected:
     explicit ExtensionDevice(MmdDx9Device& device) : device_(device) {}
 
-    /// The surfaces of a blit's samples from `first` on; null where the library has none.
-    std::vector<Dx9VideoSurface*> SurfacesOf(const HostExtensionBlit& blit, uint32_t first = 0) const;
+    /// The surfaces of a blit's samples; null where the library has none.
+    std::vector<Dx9VideoSurface*> SurfacesOf(const HostExtensionBlit& blit) const;
 
 private:
     MmdDx9Device& device_;

@@ -15,6 +15,8 @@
 #include "simulator/player/plain_decode.h"
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
+#include "support/failing_heap.h"
+#include "support/packet_list.h"
 
 namespace mmd::h264_session_test {
 namespace {
@@ -258,6 +260,82 @@ TEST(H264Session, TellsWhenAPictureIsReady) {
     for (int i = 0; i < 2000 && pictures < 5; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     EXPECT_EQ(pictures, 5);
     EXPECT_TRUE(film.ShowsAll());
+}
+
+TEST(H264Session, AllocatesNothingOnceSteady) {
+    Testbed bed({.chip = sim::kChip146});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    PropertyEncoder encoder(dx9, PropertyEncoder::Interface::KelH264);
+    ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
+    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = 1920, .height = 1088});
+    const auto encode = [&] {
+        EXPECT_EQ(encoder.SetSurface(kInput, surface), 0u);
+        EXPECT_EQ(encoder.Encode(), 0u);
+    };
+    const auto finish = [&] {
+        while (encoder.Poll()) {
+        }
+    };
+    for (int i = 0; i < 10; ++i) {
+        encode();
+        finish();
+    }
+    const size_t before = CountedAllocations();
+    encode();
+    EXPECT_EQ(CountedAllocations(), before);
+}
+
+/// Some engines get copies of the pictures for certain uses, and tell about tables that tune them.
+TEST(H264Session, CodesCopiesWhereTheEngineWantsThem) {
+    constexpr uint32_t kUsage = 0, kCommonUse = 1;
+    struct Case {
+        const char* name;
+        sim::Chip chip;
+        int32_t mode;
+        bool copies;
+    };
+    const Case cases[] = {{"oldest engine", sim::kChip142, 0, true},
+                          {"third instance of the next", sim::kChip143, 3, true},
+                          {"its first instance", sim::kChip143, 0, false},
+                          {"newest engine", sim::kChip146, 0, false}};
+    for (const auto& [name, chip, mode, copies] : cases) {
+        SCOPED_TRACE(name);
+        Testbed bed({.chip = chip});
+        Film film(bed.OpenDx9(), mode);
+        ASSERT_EQ(film.encoder.Set(kUsage, kCommonUse), 0u);
+        EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kRunning) == 0, copies) << "needs a file of tables";
+        if (!copies) continue;
+        for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
+/// Decoders at hand show no fields, so their headers have to do.
+TEST(H264Session, CodesFieldsFromThoseOfTheirParity) {
+    constexpr uint32_t kBottomField = 90;
+    Testbed bed({.chip = sim::kChip146});
+    Film film(bed.OpenDx9());
+    ASSERT_EQ(film.encoder.Set(kFieldCoding, 1), 0u);
+    ASSERT_EQ(film.encoder.Set(kHeightId, kHeight / 2), 0u);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    const size_t first = bed.journal.submissions.size();
+    for (uint32_t i = 0; i < 6; ++i) {
+        film.encoder.Set(kBottomField, i % 2);
+        ASSERT_EQ(film.Add(), 0u);
+    }
+    constexpr uint32_t kPicture = 15, kTypeWord = 0, kReferenceWord = 9;
+    constexpr uint32_t kIntra = 2, kPredicted = 1;
+    PacketList packets = PacketsOf(bed.journal.submissions, first);
+    std::vector<std::pair<uint32_t, int32_t>> pictures;
+    for (const auto& words : packets[kPicture]) {
+        pictures.emplace_back(words[kTypeWord], static_cast<int32_t>(words[kReferenceWord]));
+    }
+    EXPECT_EQ(pictures, (std::vector<std::pair<uint32_t, int32_t>>{{kIntra, -1},
+                                                                   {kPredicted, 0},
+                                                                   {kPredicted, 0},
+                                                                   {kPredicted, 1},
+                                                                   {kPredicted, 2},
+                                                                   {kPredicted, 3}}));
 }
 
 }  // namespace
