@@ -85,8 +85,9 @@ void CheckColours(DxxDevice*, const Ticket* place, DxxColourConversion* conversi
 uint32_t CreateProcessor(DxxDevice* device, const DxxProcessorArguments* arguments, Ticket* place,
                          HostHandle /*hostHandle*/) {
     const auto* const enumerator = arguments ? FindAt<ProcessorEnumerator>(arguments->enumerator) : nullptr;
-    return device && enumerator && place ? Make<VideoProcessor>(device, place, *device, *enumerator)
-                                         : kInvalidArgument;
+    return device && enumerator && place
+               ? Make<VideoProcessor>(device, place, *device, *enumerator, arguments->rateConversion)
+               : kInvalidArgument;
 }
 
 template <typename T>
@@ -195,6 +196,11 @@ void SetFrameFormat(DxxDevice*, const Ticket* place, uint32_t index, uint32_t fo
     WithStream(place, index, [&](Stream& stream) { stream.frameFormat = format; });
 }
 
+void SetOutputRate(DxxDevice*, const Ticket* place, uint32_t index, uint32_t /*rate*/, int32_t repeats,
+                   const uint32_t* /*custom*/) {
+    WithStream(place, index, [&](Stream& stream) { stream.isRepeated = repeats == 1; });
+}
+
 void SetAutoProcessing(DxxDevice*, const Ticket* place, uint32_t index, int32_t enable) {
     WithStream(place, index, [&](Stream& stream) { stream.isAutomatic = enable == 1; });
 }
@@ -277,7 +283,7 @@ void FillProcessorEntries(DxxFunctionTable& table) {
     table.SetFrameFormat = SetFrameFormat;
     table.SetColourBits = SetColourBits;
     table.SetColourSpace = SetColourSpace;
-    table.SetOutputRate = Ignore;
+    table.SetOutputRate = SetOutputRate;
     table.SetSourceRect = SetSourceRect;
     table.SetDestinationRect = SetDestinationRect;
     table.SetAlpha = SetAlpha;

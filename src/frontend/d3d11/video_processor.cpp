@@ -103,10 +103,12 @@ std::optional<ChromaSiting> ProcessorColours::Siting() const {
     return value == 15 || value == 16 || value == 18 ? ChromaSiting::TopLeft : ChromaSiting::Middle;
 }
 
-VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enumerator)
+VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enumerator,
+                               uint32_t rateConversion)
     : device_(device),
       deinterlacer_(enumerator.Deinterlacer()),
       wantsQuality_(enumerator.WantsQuality()),
+      cadence_(rateConversion <= 2 ? static_cast<Cadence>(rateConversion) : Cadence::None),
       composer_(device) {
     CapManagerStrategy& strategy = device.Adapter().Strategy();
     strategy.ClearStreamModes();
@@ -321,6 +323,11 @@ std::optional<PcomStream> VideoProcessor::MakeStream(const Stream& stream, const
         made.fields = isTopFirst ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::OddFieldFirst;
         made.showsOddField = isSecond == isTopFirst;
         made.deinterlacer = deinterlacer_;
+    }
+    if (!isInterlaced && !isStereo && !stream.isStereo && cadence_ != Cadence::None) {
+        const uint32_t frames = cadence_ == Cadence::FiveForTwo ? 5 : 2;
+        made.rates = {
+            .cadence = cadence_, .phase = shown.outputIndex % frames + 1, .isRepeated = stream.isRepeated};
     }
     if (isStereo || stream.isStereo) {
         const auto right = MakeView(shown.inputRight, References(shown.pastRight, shown.pastFrames),

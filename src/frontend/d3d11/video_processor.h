@@ -51,11 +51,13 @@ public:
         /// 0: whole frames; else two fields, and which one comes first.
         enum FrameFormat : uint32_t { kTopFirst = 1, kBottomFirst = 2 };
         uint32_t frameFormat = 0;
+        bool isRepeated = false;   ///< frames show pictures again, in place of new ones between them
         bool isAutomatic = false;  ///< the driver may improve pictures as it likes
         std::optional<HdrMetadata> light{};
     };
 
-    VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enumerator);
+    /// `rateConversion` is one of those that the enumerator tells.
+    VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enumerator, uint32_t rateConversion);
     ~VideoProcessor() override;
 
     /// 0, or one of the host's error codes. `frame` counts the frames of the output.
@@ -93,6 +95,7 @@ private:
     DxxDevice& device_;
     const uint32_t deinterlacer_;
     const bool wantsQuality_;  ///< and not speed
+    const Cadence cadence_;
     uint32_t frame_ = 0;
     PcomVpDevice composer_;
     std::array<std::array<std::unique_ptr<StreamProcess>, 2>, kStreams> processes_;

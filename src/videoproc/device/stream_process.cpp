@@ -81,6 +81,7 @@ Status StreamProcess::Run(VideoSurface& target, const PcomStream& stream, size_t
     for (const PcomStream::Picture& picture : shown.future) add(picture);
     params.time = shown.start;
     params.processor = stream.deinterlacer;
+    params.rates = stream.rates;
     AddSamples(params, std::move(samples), static_cast<uint32_t>(shown.future.size()));
     params.showsOddField = stream.showsOddField;
     return process_.Blt(target, params);

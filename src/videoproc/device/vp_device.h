@@ -10,6 +10,7 @@
 #include "gpu/video_surface.h"
 #include "mmd/extension_records.h"
 #include "videoproc/device/compose_step.h"
+#include "videoproc/features/frc/rate_conversion.h"
 #include "videoproc/features/hdr/hdr_metadata.h"
 
 namespace mmd {
@@ -41,6 +42,7 @@ struct PcomStream {
     HostSampleFormat fields = HostSampleFormat::Progressive;
     bool showsOddField = false;
     uint32_t deinterlacer = 0;  ///< its place among those that applications choose from
+    RateConversion rates{};
 
     bool IsVideo() const;
 };

@@ -1,8 +1,11 @@
 #include "frontend/d3d11/video_processor.h"
 
 #include <algorithm>
+#include <cmath>
 #include <gtest/gtest.h>
 
+#include "module/adapter_core.h"
+#include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 
 namespace mmd::video_processor_test {
@@ -17,7 +20,9 @@ constexpr Colour kRed{0, 0, 255}, kWhite{255, 255, 255}, kBlack{};
 
 /// An application that shows video, with the places that the host keeps for it.
 struct Application {
-    explicit Application(const sim::Chip& chip = sim::kChip130) : bed({.chip = chip}) {
+    explicit Application(const sim::Chip& chip = sim::kChip130,
+                         std::vector<std::pair<std::string, std::string>> settings = {})
+        : bed({.chip = chip, .settings = std::move(settings)}) {
         EXPECT_EQ(device.Call(&Table::CreateEnumerator, &content, &enumerator), 0u);
         const DxxProcessorArguments arguments{.enumerator = &enumerator};
         EXPECT_EQ(device.Call(&Table::CreateProcessor, &arguments, &processor, HostHandle{5}), 0u);
@@ -178,6 +183,46 @@ TEST(VideoProcessor, ShowsTheFieldThatIsDue) {
             const bool isTop = (format == 1) == (field == 0);
             EXPECT_EQ(app.PixelAt(screen, 20, 20), isTop ? kWhite : kBlack) << format << field;
         }
+    }
+}
+
+/// Grey waves that move to the left, unlike any other part of themselves.
+int WaveAt(double x) { return static_cast<int>(120 + 45 * std::sin(x / 7) + 45 * std::sin(x / 11.3)); }
+
+/// Between two pictures comes one on which everything is half way.
+TEST(VideoProcessor, ShowsFilmsAtTwiceTheirRate) {
+    constexpr uint32_t kTwice = 2, kLarge = 320, kHigh = 192, kStep = 8;
+    Application app(sim::kChip130, {{"QMXNextVideoSettings_NA", "1"}, {"FrameRateConv_ENABLE_DEF", "1"}});
+    const DxxProcessorArguments arguments{.enumerator = &app.enumerator, .rateConversion = kTwice};
+    ASSERT_EQ(app.device.Call(&Table::CreateProcessor, &arguments, &app.processor, HostHandle{5}), 0u);
+    app.Set(&Table::SetAutoProcessing, 0u, 1);
+    const auto make = [&](uint32_t format) {
+        return app.device.CreateSurface({.width = kLarge, .height = kHigh, .format = format});
+    };
+    const sim::SurfaceHandle screen = make(sim::kArgb8888);
+    const Ticket *const output = app.Output(screen), *picture = nullptr;
+    for (uint32_t frame = 0; frame < 20; ++frame) {
+        const uint32_t moved = frame / 2 * kStep;
+        if (frame % 2 == 0) {
+            const sim::SurfaceHandle video = make(sim::kNv12);
+            for (uint32_t y = 0; y < kHigh; ++y) {
+                const auto row = app.device.View(video).Row(0, y);
+                for (uint32_t x = 0; x < kLarge; ++x) row[x] = std::byte(WaveAt(x + moved + y / 3.0));
+                if (y % 2 == 0) std::ranges::fill(app.device.View(video).Row(1, y / 2), std::byte{128});
+            }
+            picture = app.Input(video);
+        }
+        const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame, .input = picture};
+        ASSERT_EQ(app.device.Call(&Table::BlitProcessor, &app.processor, output, frame, 1u, &stream), 0u);
+        app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, app.device.Library());
+        if (frame < 12) continue;
+        std::array<double, 160> errors{};
+        for (uint32_t shift = 0; shift < errors.size(); ++shift)
+            for (uint32_t x = 40; x < kLarge - 40; ++x)
+                errors[shift] +=
+                    std::abs(app.PixelAt(screen, x, 90)[1] - (WaveAt(x + shift + 30.0) - 16) * 255 / 219);
+        const auto best = static_cast<uint32_t>(std::ranges::min_element(errors) - errors.begin());
+        EXPECT_NEAR(best, moved - (frame % 2 == 0 ? 2 * kStep : kStep * 3 / 2), 1) << "frame " << frame;
     }
 }
 

@@ -10,6 +10,7 @@
 #include "gpu/video_surface.h"
 #include "mmd/extension_records.h"
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/features/frc/rate_conversion.h"
 #include "videoproc/features/hdr/hdr_metadata.h"
 
 namespace mmd {
@@ -47,6 +48,7 @@ struct BltParams {
     PictureFormat format{};  ///< of the output
     /// What else is known about colours and light. It comes before what the format words say.
     HdrDescriptions light{};
+    RateConversion rates{};
     std::vector<BltSample> pictures{};
     std::vector<BltSample> overlays{};
     /// A processor's place in the list that applications choose from: how much its deinterlacing needs.

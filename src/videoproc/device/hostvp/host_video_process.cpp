@@ -59,6 +59,8 @@ public:
         Status status = MakeFrame(picture);
         if (status == Status::Ok)
             status = processor_.enhancements_.Run(picture.surface, picture.source, params_, target_);
+        if (status == Status::Ok)
+            status = processor_.rates_.Convert(picture.surface, picture.source, params_.rates);
         if (status == Status::Ok) status = Enlarge(picture);
         if (status != Status::Ok) return status;
         if (!params_.overlays.empty() && BlendAtOnce(picture)) return Status::Ok;
@@ -245,6 +247,7 @@ HostVideoProcess::HostVideoProcess(MmdDeviceBase& device)
       samples_(device),
       cadence_(device),
       enhancements_(device),
+      rates_(device),
       superResolution_(device),
       scaler_(device),
       light_(device) {

@@ -7,6 +7,7 @@
 #include "videoproc/device/hostvp/sample_copies.h"
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/enhance/vp_cadence_stage.h"
+#include "videoproc/features/frc/frame_rate_converter.h"
 #include "videoproc/features/hdr/hdr_blit.h"
 #include "videoproc/scaling/scaling_blit.h"
 
@@ -36,6 +37,7 @@ private:
     SampleCopies samples_;
     VpCadenceStage cadence_;
     EnhancementPipeline enhancements_;
+    FrameRateConverter rates_;
     SuperResolution superResolution_;
     ScalingBlit scaler_;
     HdrBlit light_;

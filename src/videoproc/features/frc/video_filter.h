@@ -7,11 +7,9 @@
 #include "services/status.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/frc/frame_history.h"
+#include "videoproc/features/frc/rate_conversion.h"
 
 namespace mmd {
-
-/// How many frames a film gets: five for each two pictures, or two for each.
-enum class Cadence : uint32_t { None = 0, FiveForTwo = 1, TwoForOne = 2 };
 
 /// One frame of the output.
 struct FilterRequest {

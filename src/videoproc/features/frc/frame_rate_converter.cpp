@@ -1,0 +1,64 @@
+#include "videoproc/features/frc/frame_rate_converter.h"
+
+#include "videoproc/features/frc/frc_qz.h"
+#include "videoproc/features/frc/frc_v2.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+
+FrameRateConverter::Method FrameRateConverter::ChooseMethod(const FeatureSettings& settings) {
+    const uint32_t modes = settings.Modes(VqFeature::FrameRateConv);
+    if (settings.Tuned("FrcWithModel", (modes & 2) != 0) && FrcV2::IsThere(settings))
+        return Method::WithModel;
+    return settings.Tuned("FrcPlain", (modes & 1) != 0) && FrcQz::IsThere(settings) ? Method::Plain
+                                                                                    : Method::None;
+}
+
+Status FrameRateConverter::Convert(VideoSurface*& picture, const SurfaceRect& source,
+                                   const RateConversion& conversion) {
+    const bool isWanted = conversion.IsWanted() && picture->GetFormat() == SurfaceFormat::NV12;
+    if (!isWanted && !filter_) return Status::Ok;
+    const FeatureSettings settings(device_);
+    const Method method = isWanted ? ChooseMethod(settings) : Method::None;
+    if (method != method_) {
+        filter_.reset();
+        history_.Reset();
+        method_ = method;
+        if (method == Method::WithModel) filter_ = std::make_unique<FrcV2>(device_);
+        if (method == Method::Plain) filter_ = std::make_unique<FrcQz>(device_);
+    }
+    if (!filter_) return Status::Ok;
+    if (conversion.isRepeated && !settings.Tuned("FrcKeepsRepeated", true)) filter_->Reset();
+
+    Status status = KeepPicture(*picture, conversion);
+    if (status == Status::Ok)
+        status =
+            KeepSurface(device_, output_, picture->GetWidth(), picture->GetHeight(), SurfaceFormat::NV12);
+    if (status != Status::Ok) return status;
+    status = filter_->Filter({.settings = settings,
+                              .history = history_,
+                              .output = *output_,
+                              .input = *history_.Before(filter_->GetHistoryDepth(conversion.cadence)),
+                              .area = source,
+                              .cadence = conversion.cadence,
+                              .phase = conversion.phase,
+                              .strength = conversion.strength});
+    if (status == Status::Ok) picture = output_.get();
+    return status;
+}
+
+Status FrameRateConverter::KeepPicture(VideoSurface& picture, const RateConversion& conversion) {
+    const VideoSurface* const newest = history_.At(0);
+    const bool hasSize =
+        newest && newest->GetWidth() == picture.GetWidth() && newest->GetHeight() == picture.GetHeight();
+    if (hasSize && !VideoFilter::IsNewInputPhase(conversion.cadence, conversion.phase)) {
+        history_.AddRepetition();
+        return Status::Ok;
+    }
+    if (!hasSize) history_.Reset();
+    const Status status = history_.AddPicture(picture.GetWidth(), picture.GetHeight());
+    return status == Status::Ok ? BlitSurface(*history_.At(0), picture) : status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <memory>
+
+#include "videoproc/features/frc/video_filter.h"
+
+namespace mmd {
+
+/// Shows a processor's film at the rate that its application asks for, if the GPU may do that now.
+class FrameRateConverter {
+public:
+    explicit FrameRateConverter(MmdDeviceBase& device) : device_(device), history_(device) {}
+
+    /// Replaces the picture by what is due. The new one lasts until the next call.
+    Status Convert(VideoSurface*& picture, const SurfaceRect& source, const RateConversion& conversion);
+
+private:
+    enum class Method : uint8_t { None, Plain, WithModel };
+
+    static Method ChooseMethod(const FeatureSettings& settings);
+    Status KeepPicture(VideoSurface& picture, const RateConversion& conversion);
+
+    MmdDeviceBase& device_;
+    Method method_ = Method::None;
+    std::unique_ptr<VideoFilter> filter_;
+    FrameHistory history_;
+    OwnedSurface output_;
+};
+
+}  // namespace mmd

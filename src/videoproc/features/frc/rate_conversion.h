@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+
+namespace mmd {
+
+/// How many frames a film gets: five for each two pictures, or two for each.
+enum class Cadence : uint32_t { None = 0, FiveForTwo = 1, TwoForOne = 2 };
+
+/// Which frame of a film at another rate an application wants.
+struct RateConversion {
+    Cadence cadence{};
+    uint32_t phase = 0;  ///< within the cadence, from 1 on
+    bool isRepeated = false;
+    float strength = 0;  ///< 0 to 1; 0 if nobody told
+
+    bool IsWanted() const { return cadence != Cadence::None && phase != 0; }
+};
+
+}  // namespace mmd
