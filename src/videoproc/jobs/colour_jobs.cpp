@@ -30,7 +30,7 @@ Status Remap(const Job& job) {
                        {*target, *source, *job[2].MainPlane(), *FindPlane(job[1], 0)}, AllOf(*source));
 }
 
-constexpr JobRow kRows[] = {
+constexpr JobRow kColourRows[] = {
     {30, None, 3, 0, Remap},
     {36, None, 2, 4, Adjust<0, AdjustLuma>},
     {37, None, 2, 4, Adjust<1, AdjustChroma>},
@@ -41,6 +41,6 @@ constexpr JobRow kRows[] = {
 
 }  // namespace
 
-const std::span<const JobRow> kColourJobs = kRows;
+const std::span<const JobRow> kColourJobs = kColourRows;
 
 }  // namespace mmd
