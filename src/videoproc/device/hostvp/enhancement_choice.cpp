@@ -67,7 +67,8 @@ EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurfa
     choice.correctsChroma =
         settings.Tuned("ChromaCorrection", settings.Strengths().correctsChroma && IsChromaWorthIt(picture));
     choice.enhancesDetailByKernels = settings.Tuned("DetailByKernels", (detail & 6) != 0);
-    choice.adjustsContrast = settings.Tuned("DynamicContrast", settings.Modes(DynamicContrast) != 0);
+    choice.adjustsContrast =
+        settings.Tuned("DynamicContrast", settings.Modes(VqFeature::DynamicContrast) != 0);
     choice.adjustsGamma = settings.Tuned("StaticGamma", IsOn(settings, StaticGamma) && TakesGamma(target));
     choice.steadies = settings.Tuned("CameraShake", settings.Modes(CameraShake) != 0);
     choice.adaptation.removesFalseContours =
