@@ -131,6 +131,22 @@ TEST(VideoProcessor, LaysSubtitlesOverPictures) {
         }
 }
 
+TEST(VideoProcessor, KeepsTheLinesOfStillScenes) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        Player player(chip, processor::kWithNeighbours);
+        const auto video = player.MakeVideo([](uint32_t line) { return line % 2 == 0 ? 60 : 200; });
+        for (int64_t i = 0; i < 3; ++i) {
+            player.Add(video, kAll, HostSampleFormat::EvenFieldFirst);
+            player.samples.back().startTime = 400 * i;
+            player.samples.back().endTime = 400 * (i + 1);
+        }
+        player.blt.targetTime = 400;
+        ASSERT_EQ(player.Show(), 0u);
+        ExpectNear(player.At(20, 10), {51, 51, 51});
+        ExpectNear(player.At(20, 11), {214, 214, 214});
+    }
+}
+
 TEST(VideoProcessor, ShowsOneFieldAfterTheOther) {
     for (const sim::Chip& chip : kChips) {
         Player player(chip, processor::kBob);
