@@ -20,7 +20,7 @@ namespace mmd {
 namespace {
 
 const HwSurface& LumaOf(const Job& job, size_t surface) { return *FindPlane(job[surface], 0); }
-SurfaceRect AllOf(const HwSurface& plane) {
+SurfaceRect WholeOf(const HwSurface& plane) {
     return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
 }
 bool HaveChroma(const Job& job, std::initializer_list<size_t> surfaces) {
@@ -56,7 +56,7 @@ Status DenoisePicture(const Job& job) {
 Status EnhanceDetail(const Job& job) {
     constexpr uint32_t kOldProgram = 52;
     const HwSurface &target = LumaOf(job, 0), &source = LumaOf(job, 1);
-    return DrawDetail(job.device, target, source, AllOf(source), job.Number(0), job.id == kOldProgram);
+    return DrawDetail(job.device, target, source, WholeOf(source), job.Number(0), job.id == kOldProgram);
 }
 
 // Artefacts by drawing.

@@ -6,8 +6,6 @@
 namespace mmd {
 namespace {
 
-using enum VqFeature;
-
 bool IsOn(const FeatureSettings& settings, VqFeature feature) { return (settings.Modes(feature) & 1) != 0; }
 
 /// Between the sizes of usual and of large films this isn't worth its time.
@@ -26,6 +24,7 @@ bool TakesGamma(VideoSurface& target) {
 }
 
 void ChooseCleaning(const FeatureSettings& settings, EnhancementChoice& choice) {
+    using enum VqFeature;
     const bool deblocks = IsOn(settings, DeBlock), hasMosquitoNoise = IsOn(settings, MosquitoNR);
     if (!settings.Tuned("AdaptsToContent", settings.HasNewPrograms())) {
         choice.removesBlocksFirst = deblocks;
@@ -43,6 +42,7 @@ void ChooseCleaning(const FeatureSettings& settings, EnhancementChoice& choice) 
 }
 
 void ChooseColours(const FeatureSettings& settings, EnhancementChoice& choice) {
+    using enum VqFeature;
     const bool isVivid = settings.Tuned("ColorVibrance", IsOn(settings, ColorVibrance)) ||
                          settings.Tuned("Fleshtone", IsOn(settings, FleshtoneEnhance)) ||
                          settings.Tuned("BlueStretch", IsOn(settings, BlueStretch));
@@ -56,6 +56,7 @@ void ChooseColours(const FeatureSettings& settings, EnhancementChoice& choice) {
 
 EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurface& picture,
                                      VideoSurface& target) {
+    using enum VqFeature;
     constexpr uint32_t kByShaders = 2;  // a level of the denoiser
     constexpr uint32_t kByKernels = 2;  // a level of the noise that compression leaves
     const uint32_t detail = settings.Modes(SuperRes) != 0 ? 8 : settings.Modes(DetailEnhance);
