@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "adapter_facts.h"
+#include "enhancement_show.h"
 #include "instruments.h"
 #include "overlay_show.h"
 #include "picture_file.h"
@@ -211,6 +212,11 @@ int main() try {
     ShowRestoration(first, pictures / "restoration");
     std::printf("  fields, noise, detail, ringing, blocks, enlarged   %s\n",
                 fs::relative(pictures / "restoration").c_str());
+
+    std::printf("\nPictures get contrast and colour, and lose what compression has done:\n");
+    ShowEnhancement(pictures / "enhancement");
+    std::printf("  before and after                     %s\n",
+                fs::relative(pictures / "enhancement").c_str());
 
     std::printf("\nA device tells what it does:\n");
     ShowInstruments(pictures / "instruments");

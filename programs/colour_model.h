@@ -18,7 +18,7 @@ struct ColourPlace {
     float saturation = 0;
 
     static ColourPlace Of(float u, float v) {
-        constexpr float kTurn = 6.2831853f, kSkin = 0.342f;  // 123 degrees
+        constexpr float kTurn = 6.2831853f, kSkin = 0.37f;  // 133 degrees
         const float turn = std::atan2(v, u) / kTurn - kSkin + 1.5f;
         return {(turn - std::floor(turn)) * kColourBins, std::hypot(u, v)};
     }

@@ -43,20 +43,22 @@ extern const std::span<const DrawnProgram> kFieldPrograms;
 extern const std::span<const DrawnProgram> kLumaDraws;
 extern const std::span<const DrawnProgram> kDrawnDetailPrograms;
 extern const std::span<const DrawnProgram> kArtefactPrograms;
+extern const std::span<const ComputeProgram> kAdaptationShaders;
+extern const std::span<const DrawnProgram> kAdaptationDraws;
 
 inline constexpr const std::span<const ComputeProgram>* kComputePrograms[] = {
-    &kBuiltInPrograms,   &kBlitKernels,       &kCompositionKernels,  &kNv12Kernels,    &kSurfaceShaders,
-    &kScalerPrograms,    &kConversionKernels, &kScalerKernels,       &kOverlayKernels, &kStereoKernels,
-    &kHdrKernels,        &kHdrStepKernels,    &kSceneChangePrograms, &kMotionKernels,  &kFrameRateKernels,
-    &kAdjustmentKernels, &kFieldKernels,      &kFiveFieldShaders,    &kNoisePrograms,  &kContrastShaders,
-    &kColourShaders,     &kDetailPrograms,    &kArtefactKernels,
+    &kAdaptationShaders, &kBuiltInPrograms,   &kBlitKernels,       &kCompositionKernels,  &kNv12Kernels,
+    &kSurfaceShaders,    &kScalerPrograms,    &kConversionKernels, &kScalerKernels,       &kOverlayKernels,
+    &kStereoKernels,     &kHdrKernels,        &kHdrStepKernels,    &kSceneChangePrograms, &kMotionKernels,
+    &kFrameRateKernels,  &kAdjustmentKernels, &kFieldKernels,      &kFiveFieldShaders,    &kNoisePrograms,
+    &kContrastShaders,   &kColourShaders,     &kDetailPrograms,    &kArtefactKernels,
 };
 
 inline constexpr const std::span<const DrawnProgram>* kDrawnPrograms[] = {
-    &kSurfacePrograms,    &kCompositionPrograms, &kConversionPrograms,  &kOverlayPrograms,
-    &kAdjustmentPrograms, &kChromaTablePrograms, &kPhaseScalerPrograms, &kStereoPrograms,
-    &kDrawnNoisePrograms, &kFieldPrograms,       &kLumaDraws,           &kDrawnDetailPrograms,
-    &kArtefactPrograms,
+    &kAdaptationDraws,     &kSurfacePrograms,    &kCompositionPrograms, &kConversionPrograms,
+    &kOverlayPrograms,     &kAdjustmentPrograms, &kChromaTablePrograms, &kPhaseScalerPrograms,
+    &kStereoPrograms,      &kDrawnNoisePrograms, &kFieldPrograms,       &kLumaDraws,
+    &kDrawnDetailPrograms, &kArtefactPrograms,
 };
 
 }  // namespace sim

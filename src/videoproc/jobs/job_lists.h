@@ -13,9 +13,12 @@ extern const std::span<const JobRow> kHdrJobs;
 extern const std::span<const JobRow> kDeinterlacingJobs;
 extern const std::span<const JobRow> kContrastJobs;
 extern const std::span<const JobRow> kRestorationJobs;
+extern const std::span<const JobRow> kColorEnhancementJobs;
+extern const std::span<const JobRow> kAdaptationJobs;
 
 inline constexpr const std::span<const JobRow>* kJobLists[] = {
-    &kBlitJobs, &kColourJobs, &kHdrJobs, &kDeinterlacingJobs, &kContrastJobs, &kRestorationJobs,
+    &kAdaptationJobs, &kColorEnhancementJobs, &kBlitJobs,     &kColourJobs,
+    &kHdrJobs,        &kDeinterlacingJobs,    &kContrastJobs, &kRestorationJobs,
 };
 
 }  // namespace mmd

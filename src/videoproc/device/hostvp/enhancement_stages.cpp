@@ -1,9 +1,12 @@
 #include <utility>
 
 #include "videoproc/device/hostvp/enhancement_pipeline.h"
+#include "videoproc/features/enhance/chroma_corrector.h"
 #include "videoproc/features/enhance/chroma_remapper.h"
+#include "videoproc/features/enhance/colour_stage.h"
 #include "videoproc/features/enhance/contrast_stage.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
+#include "videoproc/features/enhance/holistic/adaptation_stage.h"
 #include "videoproc/features/enhance/legacy_detail_enhancer.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
 
@@ -20,8 +23,9 @@ EnhancementStages Make(MmdDeviceBase& device) {
 }  // namespace
 
 EnhancementStages MakeEnhancementStages(MmdDeviceBase& device) {
-    return Make<ChromaRemapper, MosquitoNoiseReducer, DetailEnhancer, LegacyDetailEnhancer, ContrastStage>(
-        device);
+    return Make<ChromaRemapper, ColourStage, AdaptationStageForBlocks, AdaptationStageForNoise,
+                AdaptationStageForContours, MosquitoNoiseReducer, ChromaCorrectorStage, DetailEnhancer,
+                LegacyDetailEnhancer, ContrastStage>(device);
 }
 
 }  // namespace mmd

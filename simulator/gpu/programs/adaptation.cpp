@@ -1,0 +1,458 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <complex>
+#include <numbers>
+#include <vector>
+
+#include "programs/code_words.h"
+#include "programs/histogram_spikes.h"
+#include "simulator/gpu/programs/plane_shader.h"
+#include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/shading/draw.h"
+
+// Programs that find and remove what compression does to pictures: blocks, noise around edges, steps in
+// smooth areas.
+
+namespace sim {
+namespace {
+
+constexpr uint32_t kBlock = 8;
+
+int StepAt(const ByteRows& plane, int64_t x, int64_t y, bool isDown) {
+    return std::abs(plane.At(x, y) - plane.At(x - !isDown, y - isDown));
+}
+
+// Blocks.
+
+/// Adds 1 for each line and block whose edge is a step that its surroundings haven't, 2 for a large one.
+void CountBlockEdges(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows luma = a.Plane(0);
+    const std::span count = a.Values<uint32_t>(0, 1);
+    if (!a.Reach(kBlock, 1)) return;
+    for (uint32_t y = a.part.top; y < std::min(a.part.bottom, luma.Height()); ++y)
+        for (uint32_t x = a.part.left + kBlock; x < std::min(a.part.right, luma.Width()); x += kBlock) {
+            const int step = StepAt(luma, x, y, false);
+            const int around = std::max(StepAt(luma, x - 1, y, false), StepAt(luma, x + 1, y, false));
+            if (step > around + 1) count[0] += step > 2 * around + 6 ? 2 : 1;
+        }
+}
+
+/// For each block the mean steps at its left and its upper edge, and the largest that may be smoothed.
+void MeasureBlockEdges(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows luma = a.Plane(0, a.part.sourcePitch);
+    const uint32_t across = a.part.Width() / kBlock, down = a.part.Height() / kBlock;
+    std::array<std::span<float>, 4> maps;  // steps, then limits
+    for (uint32_t i = 0; i < 4; ++i) maps[i] = a.Values<float>(1 + i, size_t{across} * down);
+    const float strength = a.Number(0);
+    if (!a.AreValid()) return;
+    for (uint32_t block = 0; block < across * down; ++block)
+        for (uint32_t isDown = 0; isDown < 2; ++isDown) {
+            const uint32_t x = a.part.left + block % across * kBlock,
+                           y = a.part.top + block / across * kBlock;
+            float edge = 0, inside = 0;
+            for (uint32_t i = 0; i < kBlock; ++i) {
+                const uint32_t atX = isDown ? x + i : x, atY = isDown ? y : y + i;
+                edge += float(StepAt(luma, atX, atY, isDown)) / kBlock;
+                for (uint32_t k = 2; k < kBlock - 1; ++k)
+                    inside += float(StepAt(luma, isDown ? atX : x + k, isDown ? y + k : atY, isDown)) / 40;
+            }
+            const bool isPictureEdge = isDown ? block < across : block % across == 0;
+            maps[isDown][block] = isPictureEdge ? 0 : std::max(edge - inside, 0.0f);
+            maps[2 + isDown][block] = 2 + strength * 0.3f;
+        }
+}
+
+/// 1 for edges like those of the blocks around, 0 for those of things in the picture.
+void CompareBlockEdges(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const auto across = int(a.part.Width()), down = int(a.part.Height());
+    const size_t blocks = size_t(across) * size_t(down);
+    for (uint32_t i = 0; i < 2; ++i) {
+        const std::span steps = a.Values<float>(i, blocks);
+        const std::span isArtefact = a.Values<float>(2 + i, blocks);
+        if (!a.AreValid()) return;
+        for (int block = 0; block < int(blocks); ++block) {
+            std::array<float, 9> around;
+            for (int k = 0; k < 9; ++k) {
+                const int x = std::clamp(block % across + k % 3 - 1, 0, across - 1);
+                const int y = std::clamp(block / across + k / 3 - 1, 0, down - 1);
+                around[size_t(k)] = steps[size_t(y * across + x)];
+            }
+            std::ranges::nth_element(around, around.begin() + 4);
+            isArtefact[size_t(block)] =
+                steps[size_t(block)] > 0.5f && steps[size_t(block)] < 3 * around[4] + 2;
+        }
+    }
+}
+
+void CopyBothPlanes(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    programs::PlanePart chroma = a.part;
+    chroma.top /= 2;
+    chroma.toTop /= 2;
+    chroma.bottom = (chroma.bottom + 1) / 2;
+    const auto copy = [](const uint8_t* from, uint8_t* to, uint32_t count) { std::copy_n(from, count, to); };
+    const ByteRows from = a.Plane(0, a.part.sourcePitch), to = a.Plane(1, a.part.targetPitch);
+    const ByteRows fromPairs = a.Plane(2, uint32_t(a.Number(0))), toPairs = a.Plane(3, uint32_t(a.Number(1)));
+    if (!a.Reach(4, 1)) return;
+    ForEachPartRow(a.part, from, to, copy);
+    ForEachPartRow(chroma, fromPairs, toPairs, copy);
+}
+
+/// Smooths two pixels on each side of an edge.
+void SmoothEdge(const ByteRows& plane, int64_t x, int64_t y, int64_t right, int64_t down, float limit) {
+    if (x < 2 * right || y < 2 * down) return;
+    const auto at = [&](int64_t i) -> uint8_t& { return plane[y + i * down][x + i * right]; };
+    const float step = float(at(0)) - float(at(-1));
+    if (std::abs(step) > limit) return;
+    constexpr std::array kParts{0.125f, 0.375f, -0.375f, -0.125f};
+    for (int64_t i = -2; i < 2; ++i) at(i) = ToByte(float(at(i)) + step * kParts[size_t(i + 2)]);
+}
+
+template <bool kIsDown>
+void SmoothBlockEdges(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows luma = a.Plane(0, a.part.targetPitch), chroma = a.Plane(1, uint32_t(a.Number(0)));
+    const uint32_t across = a.part.Width() / kBlock, down = a.part.Height() / kBlock;
+    const std::span isArtefact = a.Values<float>(2, size_t{across} * down);
+    const std::span limits = a.Values<float>(3, size_t{across} * down);
+    if (!a.AreValid()) return;
+    for (uint32_t block = 0; block < across * down; ++block) {
+        if (isArtefact[block] == 0) continue;
+        const uint32_t column = block % across, row = block / across;
+        const int64_t x = a.part.left + column * kBlock, y = a.part.top + row * kBlock;
+        for (int64_t i = 0; i < int64_t{kBlock}; ++i)
+            SmoothEdge(luma, kIsDown ? x + i : x, kIsDown ? y : y + i, !kIsDown, kIsDown, limits[block]);
+        if ((kIsDown ? row : column) % 2 != 0) continue;  // blocks of chroma are as large as four
+        for (int64_t i = 0; i < int64_t{kBlock}; ++i)
+            if (kIsDown)
+                SmoothEdge(chroma, x + i, y / 2, 0, 1, limits[block]);
+            else
+                SmoothEdge(chroma, x + i % 2, y / 2 + i / 2, 2, 0, limits[block]);
+    }
+}
+
+// Steps in smooth areas. Maps have a float for each 4 by 4 pixels.
+
+constexpr float kContourLimit = 0.06f;  // lumas for each percent of the strength
+
+void FindFlatBlocks(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows luma = a.Plane(0);
+    const uint32_t across = (a.part.Width() + 3) / 4, down = (a.part.Height() + 3) / 4;
+    const std::span map = a.Values<float>(0, size_t{across} * down);
+    const std::span strength = a.Values<float>(1, 1);
+    if (!a.AreValid()) return;
+    for (uint32_t block = 0; block < map.size(); ++block) {
+        int lowest = 255, highest = 0, sum = 0;
+        for (uint32_t i = 0; i < 16; ++i) {
+            const int value =
+                luma.At(a.part.left + block % across * 4 + i % 4, a.part.top + block / across * 4 + i / 4);
+            lowest = std::min(lowest, value);
+            highest = std::max(highest, value);
+            sum += value;
+        }
+        const float mean = float(sum) / 16;
+        map[block] = float(highest - lowest) > strength[0] * kContourLimit ? -mean - 1 : mean;
+    }
+}
+
+void SmoothFlatBlocks(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const auto across = int((a.part.Width() + 3) / 4), down = int((a.part.Height() + 3) / 4);
+    const std::span map = a.Values<float>(0, size_t(across * down));
+    const std::span smooth = a.Values<float>(1, size_t(across * down));
+    if (!a.AreValid()) return;
+    for (int block = 0; block < across * down; ++block) {
+        float sum = 0, count = 0;
+        for (int i = 0; i < 25 && map[size_t(block)] >= 0; ++i) {
+            const int x = std::clamp(block % across + i % 5 - 2, 0, across - 1);
+            const int y = std::clamp(block / across + i / 5 - 2, 0, down - 1);
+            const float value = map[size_t(y * across + x)];
+            if (value < 0) continue;
+            sum += value;
+            ++count;
+        }
+        smooth[size_t(block)] = count > 0 ? sum / count : map[size_t(block)];
+    }
+}
+
+void DrawSmoothAreas(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows luma = a.Plane(0), target = a.Plane(3, a.part.targetPitch);
+    const auto across = int((a.part.Width() + 3) / 4), down = int((a.part.Height() + 3) / 4);
+    const std::span map = a.Values<float>(0, size_t(across * down));
+    const std::span noise = a.Values<float>(1, 256);
+    const std::span strength = a.Values<float>(2, 1);
+    if (!a.Reach(4, 4)) return;
+    const float limit = strength[0] * kContourLimit;
+    ForEachBand(a.part.Height(), a.part.Width(), [&](uint32_t first, uint32_t last) {
+        for (uint32_t y = first; y < last; ++y)
+            for (uint32_t x = 0; x < a.part.Width() && target.Has(a.part.toTop + y); ++x) {
+                const float source = float(luma.At(a.part.left + x, a.part.top + y));
+                const float right = (float(x) - 1.5f) / 4, below = (float(y) - 1.5f) / 4;
+                const int column = int(std::floor(right)), row = int(std::floor(below));
+                float sum = 0;
+                bool isFlat = true;
+                for (int i = 0; i < 4; ++i) {
+                    const int atX = std::clamp(column + i % 2, 0, across - 1);
+                    const int atY = std::clamp(row + i / 2, 0, down - 1);
+                    const float value = map[size_t(atY * across + atX)];
+                    const float partX = right - float(column), partY = below - float(row);
+                    sum += value * (i % 2 ? partX : 1 - partX) * (i / 2 ? partY : 1 - partY);
+                    isFlat = isFlat && value >= 0;
+                }
+                const float smooth =
+                    std::clamp(sum + noise[(x + 16 * y + y / 16 * 37) % 256], source - limit, source + limit);
+                target[a.part.toTop + y][a.part.toLeft + x] = ToByte(isFlat ? smooth : source);
+            }
+    });
+}
+
+void WeakenForDrawings(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const std::span lumas = a.Values<uint32_t>(0, 256);
+    const std::span strength = a.Values<float>(1, 1);
+    const std::span history = a.Values<uint32_t>(2, 1);
+    const float wanted = a.Number(0);
+    if (!a.AreValid()) return;
+    strength[0] = std::floor(wanted * programs::FollowSpikes(lumas, history[0]));
+    std::ranges::fill(lumas, 0u);
+}
+
+// Noise around edges. Maps have a byte for each pixel, some for each 2 by 2.
+
+void FindEdges(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows luma = a.Plane(0, a.part.sourcePitch);
+    const ByteRows edges = a.Plane(1, a.part.targetPitch), half = a.Plane(2, a.part.targetPitch / 2);
+    const float threshold = a.Number(0);
+    if (!a.AreValid()) return;
+    for (uint32_t y = 0; y < a.part.bottom; y += 2)
+        for (uint32_t x = 0; x < a.part.right; x += 2) {
+            int most = 0;
+            for (uint32_t i = 0; i < 4; ++i) {
+                const uint32_t atX = x + i % 2, atY = y + i / 2;
+                const int edge = std::max(std::abs(luma.At(atX + 1, atY) - luma.At(int64_t{atX} - 1, atY)),
+                                          std::abs(luma.At(atX, atY + 1) - luma.At(atX, int64_t{atY} - 1)));
+                if (edges.Has(atY)) edges[atY][atX] = uint8_t(edge);
+                most = std::max(most, edge);
+            }
+            if (half.Has(y / 2)) half[y / 2][x / 2] = uint8_t(float(most) > threshold ? most : 0);
+        }
+}
+
+/// Ringing reaches four pixels around strong edges.
+void SpreadEdges(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows half = a.Plane(0, a.part.targetPitch), spread = a.Plane(1, a.part.targetPitch);
+    if (!a.AreValid()) return;
+    for (int64_t y = 0; y < int64_t{a.part.bottom}; ++y)
+        for (int64_t x = 0; x < int64_t{a.part.right} && spread.Has(y); ++x) {
+            int most = 0;
+            for (int64_t i = 0; i < 25; ++i) most = std::max(most, half.At(x + i % 5 - 2, y + i / 5 - 2));
+            spread[y][x] = uint8_t(most);
+        }
+}
+
+/// Small steps are texture, or noise where strong edges are near. The first number is the share of noise.
+void FindTexture(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows edges = a.Plane(0, a.part.targetPitch), texture = a.Plane(1, a.part.targetPitch);
+    const std::span statistics = a.Values<float>(2, 10);
+    const float smallest = a.Number(0), largest = a.Number(1);
+    if (!a.AreValid()) return;
+    uint64_t noisy = 0;
+    for (int64_t y = 0; y < int64_t{a.part.bottom}; ++y)
+        for (int64_t x = 0; x < int64_t{a.part.right} && texture.Has(y); ++x) {
+            const int own = edges.At(x, y);
+            int strongest = 0;
+            for (const int64_t i : {-4, -2, 2, 4})
+                strongest = std::max({strongest, edges.At(x + i, y), edges.At(x, y + i)});
+            const bool isSmall = float(own) >= smallest && float(own) < largest;
+            texture[y][x] = uint8_t(isSmall && float(strongest) < largest ? 255 : 0);
+            noisy += isSmall && float(strongest) >= largest;
+        }
+    const float share = float(noisy) / float(std::max(a.part.right * a.part.bottom, 1u));
+    statistics[0] += (std::min(share * 8, 1.0f) - statistics[0]) / 8;
+}
+
+void FindNoisyPixels(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows edges = a.Plane(0, a.part.targetPitch), spread = a.Plane(1, a.part.targetPitch / 2);
+    const ByteRows texture = a.Plane(3, a.part.targetPitch), strengths = a.Plane(4, a.part.targetPitch);
+    a.Values<float>(2, 10);
+    const float threshold = a.Number(0);
+    if (!a.AreValid()) return;
+    for (int64_t y = 0; y < int64_t{a.part.bottom}; ++y)
+        for (int64_t x = 0; x < int64_t{a.part.right} && strengths.Has(y); ++x) {
+            const bool mayRing = spread.At(x / 2, y / 2) != 0 && texture.At(x, y) == 0;
+            const float isNoEdge =
+                std::clamp(2 - float(edges.At(x, y)) / std::max(threshold, 1.0f), 0.0f, 1.0f);
+            strengths[y][x] = ToByte(mayRing ? 255 * isNoEdge : 0);
+        }
+}
+
+/// Pixels count by how like they are, so that edges stay sharp.
+void AverageNoise(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows source = a.Plane(0, a.part.sourcePitch), target = a.Plane(3, a.part.targetPitch);
+    const ByteRows strengths = a.Plane(1, uint32_t(a.Number(1)));
+    const std::span weights = a.Values<float>(2, 64);
+    const float gain = a.Number(0);
+    if (!a.Reach(4, 1)) return;
+    ForEachBand(a.part.Height(), a.part.Width(), [&](uint32_t first, uint32_t last) {
+        for (int64_t y = a.part.top + first; y < int64_t{a.part.top + last}; ++y)
+            for (int64_t x = a.part.left; x < int64_t{a.part.right} && target.Has(y); ++x) {
+                const int own = source.At(x, y);
+                float sum = float(own), all = 1;
+                for (int64_t i = 0; i < 25; ++i) {
+                    const int near = source.At(x + i % 5 - 2, y + i / 5 - 2), distance = std::abs(near - own);
+                    const float weight = i != 12 && distance < 32 ? weights[size_t(distance)] : 0;
+                    sum += weight * float(near);
+                    all += weight;
+                }
+                const float part = std::min(gain * float(strengths.At(x, y)) / 255, 1.0f);
+                target[y][x] = ToByte(float(own) + (sum / all - float(own)) * part);
+            }
+    });
+}
+
+// How much fine detail a picture has: the spectrum of some of its lines.
+
+constexpr uint32_t kLines = 128, kSamples = 256;
+using Sample = std::complex<float>;
+
+void TakeSamples(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows luma = a.Plane(0, a.part.sourcePitch);
+    const std::span samples = a.Values<Sample>(1, kLines * kSamples);
+    if (!a.AreValid() || a.part.Width() < kSamples) return;
+    for (uint32_t line = 0; line < kLines; ++line)
+        for (uint32_t i = 0; i < kSamples; ++i) {
+            const uint32_t left = (a.part.Width() - kSamples) * (line % 4) / 3;
+            const float window =
+                0.5f - 0.5f * std::cos(2 * std::numbers::pi_v<float> * (float(i) + 0.5f) / kSamples);
+            samples[line * kSamples + i] =
+                window * float(luma.At(a.part.left + left + i, a.part.top + a.part.Height() * line / kLines));
+        }
+}
+
+void Transform(std::span<Sample> values, std::span<Sample> scratch) {
+    const size_t half = values.size() / 2;
+    if (half == 0) return;
+    for (size_t i = 0; i < half; ++i) {
+        scratch[i] = values[2 * i];
+        scratch[half + i] = values[2 * i + 1];
+    }
+    std::ranges::copy(scratch, values.begin());
+    Transform(values.first(half), scratch.first(half));
+    Transform(values.last(half), scratch.last(half));
+    for (size_t i = 0; i < half; ++i) {
+        const Sample turned =
+            values[half + i] * std::polar(1.0f, -std::numbers::pi_v<float> * float(i) / float(half));
+        values[half + i] = values[i] - turned;
+        values[i] += turned;
+    }
+}
+
+void FindSpectra(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const std::span samples = a.Values<Sample>(0, kLines * kSamples);
+    const std::span spectra = a.Values<Sample>(1, kLines * kSamples);
+    if (!a.AreValid()) return;
+    std::ranges::copy(samples, spectra.begin());
+    std::array<Sample, kSamples> scratch;
+    for (uint32_t line = 0; line < kLines; ++line)
+        Transform(spectra.subspan(line * kSamples, kSamples), scratch);
+}
+
+void FindMeanPower(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const std::span spectra = a.Values<Sample>(0, kLines * kSamples);
+    const std::span power = a.Values<float>(1, kSamples);
+    if (!a.AreValid()) return;
+    std::ranges::fill(power, 0.0f);
+    for (size_t i = 0; i < spectra.size(); ++i)
+        power[i % kSamples] += std::norm(spectra[i]) / (kLines * 65025);
+}
+
+/// What a filter has changed in a small picture, around the middle of the range.
+class FindFiltered {
+public:
+    explicit FindFiltered(const DrawArguments& a)
+        : plain_(a.Sampled(0)), filtered_(a.Sampled(1)), target_(a.Target(0)) {}
+
+    void operator()(const Span& span) const {
+        const ByteRows plain(plain_), filtered(filtered_), target(target_);
+        const uint32_t bytes = target.ElementBytes();
+        for (uint32_t x = bytes * span.x; x < bytes * (span.x + span.count); ++x)
+            target[span.y][x] = ToByte(float(filtered.At(x, span.y) - plain.At(x, span.y)) + 128);
+    }
+
+private:
+    const Texture plain_, filtered_, target_;
+};
+
+/// Adds that, scaled up, to the large picture. Dark pixels change less, as the eye sees more there.
+class AddFiltered {
+public:
+    explicit AddFiltered(const DrawArguments& a)
+        : source_(a.Sampled(0)),
+          change_(a.Sampled(1)),
+          target_(a.Target(0)),
+          gamma_(a.Constant(0)[1]),
+          place_(a.PlaceOf(0)) {}
+
+    void operator()(const Span& span) const {
+        const ByteRows source(source_), change(change_), target(target_);
+        const Span first = FindElement(place_, source_, {span.x, span.y, 1});
+        for (uint32_t i = 0; i < 4 * span.count; ++i) {
+            const int own = source.At(4 * first.x + i, first.y);
+            const float part = std::pow(float(own) / 255, 1 / std::max(gamma_, 1.0f));
+            target[span.y][4 * span.x + i] =
+                ToByte(float(own) + part * float(change.At(4 * first.x + i, first.y) - 128));
+        }
+    }
+
+private:
+    const Texture source_, change_, target_;
+    const float gamma_;
+    const PicturePlace place_;
+};
+
+constexpr ComputeProgram kAdaptationList[] = {
+    {programs::kFirstShader + 87, FindFlatBlocks},
+    {programs::kFirstShader + 88, DrawSmoothAreas},
+    {programs::kFirstShader + 89, WeakenForDrawings},
+    {programs::kFirstShader + 90, SmoothFlatBlocks},
+    {programs::kFirstShader + 93, MeasureBlockEdges},
+    {programs::kFirstShader + 94, CompareBlockEdges},
+    {programs::kFirstShader + 95, CopyBothPlanes},
+    {programs::kFirstShader + 96, SmoothBlockEdges<false>},
+    {programs::kFirstShader + 97, SmoothBlockEdges<true>},
+    {programs::kFirstShader + 112, TakeSamples},
+    {programs::kFirstShader + 113, FindSpectra},
+    {programs::kFirstShader + 114, FindMeanPower},
+    {programs::kFirstShader + 115, FindEdges},
+    {programs::kFirstShader + 116, SpreadEdges},
+    {programs::kFirstShader + 117, FindTexture},
+    {programs::kFirstShader + 118, FindNoisyPixels},
+    {programs::kFirstShader + 119, AverageNoise},
+    {programs::kFirstShader + 130, CountBlockEdges},
+};
+
+constexpr DrawnProgram kAdaptationDrawList[] = {
+    {programs::kFirstShader + 110, RunPixels<FindFiltered>},
+    {programs::kFirstShader + 111, RunPixels<AddFiltered>},
+};
+
+}  // namespace
+
+const std::span<const ComputeProgram> kAdaptationShaders = kAdaptationList;
+const std::span<const DrawnProgram> kAdaptationDraws = kAdaptationDrawList;
+
+}  // namespace sim

@@ -1,0 +1,24 @@
+#include "videoproc/features/enhance/chroma_corrector.h"
+
+#include "gpu/perf_scope.h"
+#include "videoproc/features/enhance/color_passes.h"
+#include "videoproc/launchers/plane_part.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+
+bool ChromaCorrectorStage::Prepare(const EnhancementRequest& request) {
+    const FeatureSettings& features = request.settings;
+    level_ = features.Tuned("ChromaCorrectorLevel",
+                            static_cast<uint32_t>(features.Strengths().chromaCorrection / 10));
+    return request.choice.correctsChroma && level_ != 0 && features.HasShaders({kChromaCorrector});
+}
+
+Status ChromaCorrectorStage::Run(const EnhancementStep& step) {
+    const PerfScope section(device_, 54);
+    const HwSurface &chroma = *FindPlane(step.from, 1), &newChroma = *FindPlane(step.to, 1);
+    return CorrectChroma(newChroma, *step.from.MainPlane(), chroma,
+                         FindPlanePart(chroma, newChroma, step.area), level_);
+}
+
+}  // namespace mmd

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+
+#include "videoproc/device/hostvp/enhancement_pipeline.h"
+
+namespace mmd {
+
+/// Colours that run over the edges of things go back.
+class ChromaCorrectorStage : public EnhancementStage {
+public:
+    explicit ChromaCorrectorStage(MmdDeviceBase& device) : device_(device) {}
+
+    bool Prepare(const EnhancementRequest& request) override;
+    Status Run(const EnhancementStep& step) override;
+    EnhancedPlanes Writes() const override { return EnhancedPlanes::Chroma; }
+
+private:
+    MmdDeviceBase& device_;
+    uint32_t level_ = 0;
+};
+
+}  // namespace mmd

@@ -1,0 +1,143 @@
+#include "videoproc/features/enhance/color_enhancer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <numbers>
+
+#include "gpu/perf_scope.h"
+#include "gpu/surface_lock.h"
+#include "videoproc/features/enhance/color_passes.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/plane_part.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+using Ramp = std::array<float, 4>;
+
+constexpr float Radians(float degrees) { return degrees * std::numbers::pi_v<float> / 180; }
+constexpr Ramp Window(float a, float b, float c, float d) {
+    return {Radians(a), Radians(b), Radians(c), Radians(d)};
+}
+/// Red, yellow, green, cyan, blue, magenta.
+constexpr float CentreOf(size_t sector) { return Radians(static_cast<float>(sector) * 60 + 103.45f); }
+
+struct SectorShape {
+    Ramp firstRamp, hueWindow, secondRamp;
+};
+constexpr SectorShape kSectorShapes[] = {
+    {{0, 0.05f, 0.7f, 1}, Window(-45, -15, 30, 60), {0.025f, 0.15f, 0.75f, 1.2f}},
+    {{0, 0.5f, 0.95f, 1}, Window(-30, -15, 15, 30), {0.025f, 0.1f, 0.65f, 1.2f}},
+    {{0, 0, 0.85f, 1}, Window(-60, -30, 45, 60), {0.025f, 0.1f, 0.65f, 1.2f}},
+    {{0, 0.2f, 0.95f, 1}, Window(-30, -5, 5, 30), {0.025f, 0.15f, 0.65f, 1.1f}},
+    {{0, 0, 0.75f, 1}, Window(-72, -45, 30, 60), {0.025f, 0.1f, 0.7f, 1.1f}},
+    {{0, 0.1f, 0.95f, 1}, Window(-45, -180.0f / 7, 30, 60), {0.025f, 0.15f, 0.75f, 1.3f}},
+};
+
+/// Whites, by luma and then by saturation.
+constexpr programs::ColourSector kWhite{
+    .firstRamp = {0.5f, 0.94f, 1, 1}, .secondRamp = {0, 0, 0.02f, 0.08f}, .shift = {10, -5}};
+
+bool AreEqual(const ColorSectors& a, const ColorSectors& b) { return std::memcmp(&a, &b, sizeof(a)) == 0; }
+
+}  // namespace
+
+ColorSectors MakeUniformSectors(float gain) {
+    ColorSectors sectors;
+    for (size_t i = 0; i < sectors.size(); ++i)
+        sectors[i] = {.firstRamp = {0, 0.5f, 0.85f, 0.94f},
+                      .hueWindow = i == 0   ? Window(-60, -30, 10, 20)
+                                   : i == 1 ? Window(-20, -10, 30, 60)
+                                            : Window(-60, -30, 30, 60),
+                      .secondRamp = {0, 0.1f, 0.4f, 0.7f},
+                      .centre = CentreOf(i),
+                      .gain = gain};
+    return sectors;
+}
+
+ColorSectors MakeOwnSectors(const std::array<SectorAdjustment, programs::kColourSectors>& adjustments) {
+    ColorSectors sectors;
+    for (size_t i = 0; i < sectors.size(); ++i)
+        sectors[i] = {.firstRamp = kSectorShapes[i].firstRamp,
+                      .hueWindow = kSectorShapes[i].hueWindow,
+                      .secondRamp = kSectorShapes[i].secondRamp,
+                      .centre = CentreOf(i),
+                      .gain = adjustments[i].gain,
+                      .hueShift = Radians(adjustments[i].degrees)};
+    return sectors;
+}
+
+ColorEnhancerSettings ReadColorEnhancerSettings(const FeatureSettings& features) {
+    const auto isOn = [&](const char* name, VqFeature feature) {
+        return features.Tuned(name, (features.Modes(feature) & 1) != 0);
+    };
+    if (!features.HasShaders({kColorChanger, kSectorTableMaker})) return {};
+    const FeatureStrengths& strengths = features.Strengths();
+    ColorEnhancerSettings settings{.learnsOnCpu = !features.Tuned("ColorStatisticsOnGpu", true),
+                                   .stretchesWhite = isOn("BlueStretch", VqFeature::BlueStretch)};
+    if (isOn("ColorStretch", VqFeature::ColorStretch)) {
+        std::array<SectorAdjustment, programs::kColourSectors> adjustments;
+        for (size_t i = 0; i < adjustments.size(); ++i) {
+            const float percent = strengths.colorStretch[i].gain;
+            adjustments[i] = {strengths.colorStretch[i].angle,
+                              features.Tuned("ColorStretchGain", percent != 0 ? percent / 100 : 1)};
+        }
+        settings.sectors = MakeOwnSectors(adjustments);
+    } else if (isOn("ColorVibrance", VqFeature::ColorVibrance)) {
+        const float level = features.Tuned("ColorVibranceLevel", strengths.colorVibrance / 100);
+        settings.sectors = MakeUniformSectors(1 + 0.25f * level);
+    }
+    if (isOn("Fleshtone", VqFeature::FleshtoneEnhance) &&
+        features.HasShaders({kColorCounter, kColorCountPacker, kSkinLearner, kSkinFinder}))
+        settings.skin = strengths.fleshtone / 100;
+    return settings;
+}
+
+Status ColorEnhancer::MakeSurfaces() {
+    constexpr uint32_t kBins = programs::kColourBins, kSectorNumbers = sizeof(ColorSectors) / sizeof(float);
+    Status status = KeepSurface(device_, colors_, kBins, kBins, SurfaceFormat::XX88);
+    if (status == Status::Ok) status = KeepSurface(device_, skin_, kBins, kBins, SurfaceFormat::XX88);
+    if (status == Status::Ok) status = KeepSurface(device_, weights_, kBins, kBins);
+    if (status == Status::Ok && !sectors_)
+        status = CreateSurface(device_, sectors_, kSectorNumbers, 1, SurfaceFormat::XRGB8888,
+                               {.heapType = HeapType::Dynamic});
+    return status;
+}
+
+Status ColorEnhancer::UpdateTables(const ColorSectors& sectors) {
+    if (last_ && AreEqual(*last_, sectors)) return Status::Ok;
+    {
+        SurfaceLock lock(*sectors_, VideoSurface::kDiscard);
+        if (lock.Result() != Status::Ok) return lock.Result();
+        if (lock.Bytes().size() < sizeof(sectors)) return Status::Failed;
+        std::memcpy(lock.Bytes().data(), &sectors, sizeof(sectors));
+    }
+    const Status status =
+        MakeSectorTables(*colors_->MainPlane(), *weights_->MainPlane(), *sectors_->MainPlane());
+    if (status == Status::Ok) last_ = sectors;
+    return status;
+}
+
+Status ColorEnhancer::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                              const ColorEnhancerSettings& settings) {
+    const PerfScope section(device_, 44);
+    Status status = MakeSurfaces();
+    const HwSurface& skin = *skin_->MainPlane();
+    const bool sparesSkin = settings.skin > 0 && settings.sectors;
+    if (status == Status::Ok && sparesSkin)
+        status = statistics_.Follow(skin, source, area, settings.skin, settings.learnsOnCpu);
+    if (status == Status::Ok && settings.sectors) status = UpdateTables(*settings.sectors);
+    if (status != Status::Ok) return status;
+    const HwSurface &chroma = *FindPlane(source, 1), &newChroma = *FindPlane(target, 1);
+    return ChangeColors({target.MainPlane(), &newChroma}, {source.MainPlane(), &chroma},
+                        {*colors_->MainPlane(), skin, *weights_->MainPlane(), *sectors_->MainPlane()},
+                        FindPlanePart(chroma, newChroma, area),
+                        {.sparesSkin = sparesSkin,
+                         .usesTables = settings.sectors.has_value(),
+                         .stretchesWhite = settings.stretchesWhite,
+                         .white = kWhite});
+}
+
+}  // namespace mmd

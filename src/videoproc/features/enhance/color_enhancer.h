@@ -1,0 +1,57 @@
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "programs/colour_model.h"
+#include "services/status.h"
+#include "videoproc/features/enhance/color_statistics.h"
+
+namespace mmd {
+
+class FeatureSettings;
+
+using ColorSectors = std::array<programs::ColourSector, programs::kColourSectors>;
+
+/// Reds, yellows, greens, cyans, blues and magentas, all stronger by this factor.
+ColorSectors MakeUniformSectors(float gain);
+
+struct SectorAdjustment {
+    float degrees = 0;
+    float gain = 1;
+};
+/// Each of them turned and strengthened by itself.
+ColorSectors MakeOwnSectors(const std::array<SectorAdjustment, programs::kColourSectors>& adjustments);
+
+struct ColorEnhancerSettings {
+    std::optional<ColorSectors> sectors{};
+    float skin = 0;  ///< how well the film's skin is spared from that, 0 to 1
+    bool learnsOnCpu = false;
+    bool stretchesWhite = false;  ///< bright greys get a little blue
+
+    bool IsOn() const { return sectors || stretchesWhite; }
+};
+ColorEnhancerSettings ReadColorEnhancerSettings(const FeatureSettings& features);
+
+/// Changes colours by their hue.
+class ColorEnhancer {
+public:
+    explicit ColorEnhancer(MmdDeviceBase& device) : device_(device), statistics_(device) {}
+
+    /// Both surfaces are NV12. The area is the same in both.
+    Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                   const ColorEnhancerSettings& settings);
+
+private:
+    Status MakeSurfaces();
+    Status UpdateTables(const ColorSectors& sectors);
+
+    MmdDeviceBase& device_;
+    ColorStatistics statistics_;
+    OwnedSurface colors_, skin_, weights_, sectors_;
+    std::optional<ColorSectors> last_;  ///< what the tables were made for
+};
+
+}  // namespace mmd

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "gpu/hw_surface.h"
+#include "programs/colour_model.h"
+#include "programs/plane_part.h"
+#include "services/status.h"
+
+// The compute shaders that change colours. Tables have a row for each V and in it an entry for each U.
+
+namespace mmd {
+
+enum ColorShader : uint32_t {
+    kColorCounter = 55,
+    kColorCountPacker = 56,
+    kSkinLearner = 57,
+    kSkinFinder = 58,
+    kColorChanger = 59,
+    kSectorTableMaker = 60,
+    kChromaCorrector = 141,
+};
+
+/// Adds up hues, saturations and lumas in a part of the chroma plane.
+Status CountColors(const HwSurface& counts, const HwSurface& luma, const HwSurface& chroma,
+                   const programs::PlanePart& part);
+/// Makes two histograms of 16-bit numbers, which are `scale` times too small, and clears the counts.
+Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uint32_t scale);
+
+/// Where the GPU keeps what it has learned about skin, as in `ColourModel`.
+struct SkinMemory {
+    const HwSurface& hues;
+    const HwSurface& smoothHues;
+    const HwSurface& saturations;
+    const HwSurface& huePeak;
+    const HwSurface& saturationPeak;
+    const HwSurface& lumaScale;
+};
+Status LearnSkin(const HwSurface& histograms, const SkinMemory& memory, uint32_t scale);
+/// `strength` from 0 to 1.
+Status FindSkinColors(const HwSurface& table, const HwSurface& histograms, const HwSurface& huePeak,
+                      const HwSurface& saturationPeak, const HwSurface& lumaScale, float strength);
+
+Status MakeSectorTables(const HwSurface& colors, const HwSurface& weights, const HwSurface& sectors);
+
+struct ColorTables {
+    const HwSurface& colors;
+    const HwSurface& skin;
+    const HwSurface& weights;
+    const HwSurface& sectors;
+};
+struct ColorChange {
+    bool sparesSkin = false;
+    bool usesTables = false;
+    bool stretchesWhite = false;
+    programs::ColourSector white{};  ///< what it does to whites, by luma and saturation
+};
+/// Luma is copied. The part is one of the chroma plane.
+Status ChangeColors(const std::array<const HwSurface*, 2>& target,
+                    const std::array<const HwSurface*, 2>& source, const ColorTables& tables,
+                    const programs::PlanePart& part, const ColorChange& change);
+
+/// Chroma becomes that of neighbours with a like luma, more so the higher the level from 0 to 10.
+Status CorrectChroma(const HwSurface& target, const HwSurface& luma, const HwSurface& source,
+                     const programs::PlanePart& part, uint32_t level);
+
+}  // namespace mmd

@@ -1,0 +1,94 @@
+#include "videoproc/features/enhance/color_statistics.h"
+
+#include <cstring>
+
+#include "gpu/surface_lock.h"
+#include "services/bytes.h"
+#include "videoproc/features/enhance/color_passes.h"
+#include "videoproc/features/enhance/contrast_table.h"
+#include "videoproc/launchers/plane_part.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kColorBins = programs::kColourBins;
+
+Status WriteNumbers(VideoSurface& surface, const void* numbers, size_t bytes) {
+    SurfaceLock lock(surface, VideoSurface::kDiscard);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    if (lock.Bytes().size() < bytes) return Status::Failed;
+    std::memcpy(lock.Bytes().data(), numbers, bytes);
+    return lock.Unlock();
+}
+
+}  // namespace
+
+Status ColorStatistics::StartFor(const VideoSurface& source) {
+    constexpr std::array<uint32_t, kMemories> kNumbers{
+        3 * kColorBins, kColorBins, kColorBins, kColorBins, 4, 4, 1};
+    if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
+    model_ = {};
+    Status status = Status::Ok;
+    for (size_t i = 0; i < kMemories && status == Status::Ok; ++i) {
+        memories_[i].reset();
+        status = MakeSharedNumbers(device_, memories_[i], kNumbers[i]);
+    }
+    for (OwnedSurface& histograms : histograms_) {
+        histograms.reset();
+        if (status == Status::Ok) status = MakeSharedNumbers(device_, histograms, kColorBins);
+    }
+    if (status == Status::Ok) status = WriteNumbers(*memories_[LumaScale], &model_.lumaScale, sizeof(float));
+    if (status != Status::Ok) return status;
+    width_ = source.GetWidth();
+    height_ = source.GetHeight();
+    return status;
+}
+
+Status ColorStatistics::Follow(const HwSurface& table, VideoSurface& source, const SurfaceRect& area,
+                               float strength, bool usesCpu) {
+    constexpr uint64_t kMostCount = 65535;
+    Status status = StartFor(source);
+    if (status != Status::Ok) return status;
+    const HwSurface& chroma = *FindPlane(source, 1);
+    const programs::PlanePart part = FindPlanePart(chroma, area);
+    const auto scale =
+        static_cast<uint32_t>(std::max<uint64_t>(DivideUp(part.Width() / 2 * part.Height(), kMostCount), 1));
+    const HwSurface& histograms = *histograms_[present_]->MainPlane();
+    status = CountColors(Plane(Counts), *source.MainPlane(), chroma, part);
+    if (status == Status::Ok) status = PackColorCounts(histograms, Plane(Counts), scale);
+    present_ = 1 - present_;
+    if (status == Status::Ok)
+        status = usesCpu ? LearnOnCpu(scale)
+                         : LearnSkin(histograms,
+                                     {Plane(Hues), Plane(SmoothHues), Plane(Saturations), Plane(HuePeak),
+                                      Plane(SaturationPeak), Plane(LumaScale)},
+                                     scale);
+    if (status != Status::Ok) return status;
+    return FindSkinColors(table, histograms, Plane(HuePeak), Plane(SaturationPeak), Plane(LumaScale),
+                          strength);
+}
+
+Status ColorStatistics::LearnOnCpu(uint32_t scale) {
+    std::array<uint16_t, 2 * kColorBins> packed;
+    {
+        const SurfaceLock lock(*histograms_[present_], VideoSurface::kReadOnly);
+        if (lock.Result() != Status::Ok) return lock.Result();
+        if (lock.Bytes().size() < sizeof(packed)) return Status::Failed;
+        std::memcpy(&packed, lock.Bytes().data(), sizeof(packed));
+    }
+    float mean;
+    std::memcpy(&mean, packed.data(), sizeof(mean));
+    programs::ColourHistogram hues{}, saturations;
+    for (size_t i = 0; i < kColorBins; ++i) {
+        if (i > 1) hues[i] = static_cast<float>(packed[i] * scale);
+        saturations[i] = static_cast<float>(packed[kColorBins + i] * scale);
+    }
+    model_.Follow(hues, saturations, mean);
+    Status status = WriteNumbers(*memories_[HuePeak], &model_.hue, sizeof(model_.hue));
+    if (status == Status::Ok)
+        status = WriteNumbers(*memories_[SaturationPeak], &model_.saturation, sizeof(model_.saturation));
+    return status;
+}
+
+}  // namespace mmd

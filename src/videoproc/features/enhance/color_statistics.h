@@ -1,0 +1,48 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "programs/colour_model.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// Learns what skin looks like in a film, and finds those colours.
+class ColorStatistics {
+public:
+    explicit ColorStatistics(MmdDeviceBase& device) : device_(device) {}
+
+    /// Writes into the table how much each colour looks like skin, times `strength`. The CPU can do the
+    /// learning, too; it knows the picture before.
+    Status Follow(const HwSurface& table, VideoSurface& source, const SurfaceRect& area, float strength,
+                  bool usesCpu = false);
+
+private:
+    enum Memory : size_t {
+        Counts,
+        Hues,
+        SmoothHues,
+        Saturations,
+        HuePeak,
+        SaturationPeak,
+        LumaScale,
+        kMemories
+    };
+
+    Status StartFor(const VideoSurface& source);
+    Status LearnOnCpu(uint32_t scale);
+    const HwSurface& Plane(Memory memory) const { return *memories_[memory]->MainPlane(); }
+
+    MmdDeviceBase& device_;
+    std::array<OwnedSurface, kMemories> memories_;
+    std::array<OwnedSurface, 2> histograms_;  ///< of this picture and the one before
+    size_t present_ = 0;
+    programs::ColourModel model_;  ///< of the CPU
+    uint32_t width_ = 0;
+    uint32_t height_ = 0;
+};
+
+}  // namespace mmd

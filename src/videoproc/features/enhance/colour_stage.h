@@ -1,0 +1,26 @@
+#pragma once
+
+#include "videoproc/device/hostvp/enhancement_pipeline.h"
+#include "videoproc/features/enhance/color_enhancer.h"
+
+namespace mmd {
+
+class ColourStage : public EnhancementStage {
+public:
+    explicit ColourStage(MmdDeviceBase& device) : enhancer_(device) {}
+
+    bool Prepare(const EnhancementRequest& request) override {
+        settings_ = {};
+        if (request.choice.enhancesColour) settings_ = ReadColorEnhancerSettings(request.settings);
+        return settings_.IsOn();
+    }
+    Status Run(const EnhancementStep& step) override {
+        return enhancer_.Process(step.to, step.from, step.area, settings_);
+    }
+
+private:
+    ColorEnhancer enhancer_;
+    ColorEnhancerSettings settings_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,100 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "gpu/hw_surface.h"
+#include "programs/plane_part.h"
+#include "services/status.h"
+
+// The shaders that find and remove what compression does to pictures.
+
+namespace mmd {
+
+enum AdaptationShader : uint32_t {
+    kFlatBlockFinder = 87,
+    kSmoothAreaDrawer = 88,
+    kDrawingDetector = 89,
+    kFlatBlockSmoother = 90,
+    kBlockEdgeMeter = 93,
+    kBlockEdgeComparer = 94,
+    kPlaneCopier = 95,
+    kLeftEdgeSmoother = 96,
+    kUpperEdgeSmoother = 97,
+    kSampleTaker = 112,
+    kSpectrumFinder = 113,
+    kPowerFinder = 114,
+    kEdgeFinder = 115,
+    kEdgeSpreader = 116,
+    kTextureFinder = 117,
+    kNoiseFinder = 118,
+    kNoiseAverager = 119,
+    kBlockEdgeCounter = 130,
+};
+
+/// One run of a shader that gets a part of a plane, up to four numbers, and memory in its own order.
+struct AdaptationWork {
+    programs::PlanePart part{};
+    std::array<float, 4> numbers{};
+    const HwSurface* image = nullptr;
+    struct Memory {
+        const HwSurface* plane;
+        bool isWritten = false;
+    };
+    std::span<const Memory> memory{};
+    std::array<uint32_t, 2> groups{1, 1};
+    std::array<uint16_t, 2> threads{1, 1};
+};
+Status RunAdaptation(MmdDeviceBase& device, AdaptationShader shader, const AdaptationWork& work);
+
+// Blocks of 8 by 8 pixels. Maps have a number for each; edges are the left and the upper ones.
+
+Status CountBlockEdges(const HwSurface& count, const HwSurface& luma, const programs::PlanePart& part);
+struct BlockMaps {
+    std::array<const HwSurface*, 2> steps;
+    std::array<const HwSurface*, 2> limits;
+    std::array<const HwSurface*, 2> artefacts;
+};
+/// `strength` from 1 to 100.
+Status FindBlockEdges(const HwSurface& luma, const BlockMaps& maps, const programs::PlanePart& part,
+                      float strength);
+struct PicturePlanes {
+    const HwSurface& luma;
+    const HwSurface& chroma;
+};
+Status CopyPicturePart(const PicturePlanes& target, const PicturePlanes& source,
+                       const programs::PlanePart& part);
+Status SmoothBlockEdges(const PicturePlanes& picture, const HwSurface& artefacts, const HwSurface& limits,
+                        const programs::PlanePart& part, bool areUpper);
+
+// Smooth areas. Maps have a number for each 4 by 4 pixels.
+
+Status FindFlatBlocks(const HwSurface& map, const HwSurface& luma, const HwSurface& strength,
+                      const programs::PlanePart& part);
+Status SmoothFlatBlocks(const HwSurface& smoothMap, const HwSurface& map, const programs::PlanePart& part);
+Status DrawSmoothAreas(const HwSurface& target, const HwSurface& luma, const HwSurface& map,
+                       const HwSurface& noise, const HwSurface& strength, const programs::PlanePart& part);
+/// `strength` becomes less for drawings. The counts are cleared.
+Status WeakenForDrawings(const HwSurface& counts, const HwSurface& strength, const HwSurface& history,
+                         float wanted);
+
+// Noise around edges. Maps have a byte for each pixel, in rows of `part.targetPitch`, or for each 2 by 2.
+
+Status FindEdges(const HwSurface& edges, const HwSurface& halfEdges, const HwSurface& luma,
+                 const programs::PlanePart& part, float threshold);
+Status SpreadEdges(const HwSurface& spread, const HwSurface& halfEdges, const programs::PlanePart& part);
+Status FindTexture(const HwSurface& texture, const HwSurface& statistics, const HwSurface& edges,
+                   const programs::PlanePart& part);
+Status FindNoisyPixels(const HwSurface& noisy, const HwSurface& statistics, const HwSurface& edges,
+                       const HwSurface& spread, const HwSurface& texture, const programs::PlanePart& part,
+                       float threshold);
+Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSurface& noisy,
+                    uint32_t noisyPitch, const HwSurface& weights, const programs::PlanePart& part,
+                    float gain);
+
+/// The mean power of 128 lines at 256 frequencies. Both samples and spectra take 256 KB.
+Status FindSpectrum(const HwSurface& power, const HwSurface& samples, const HwSurface& spectra,
+                    const HwSurface& luma, const programs::PlanePart& part);
+
+}  // namespace mmd

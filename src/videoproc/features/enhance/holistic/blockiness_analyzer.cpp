@@ -1,0 +1,75 @@
+#include "videoproc/features/enhance/holistic/blockiness_analyzer.h"
+
+#include <algorithm>
+#include <string>
+
+#include "gpu/perf_scope.h"
+#include "videoproc/common/debug_text.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/plane_part.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+
+BlockMaps HaBlockinessAnalyzer::Maps() const {
+    const auto plane = [this](size_t i) { return maps_[i]->MainPlane(); };
+    return {{plane(0), plane(1)}, {plane(2), plane(3)}, {plane(4), plane(5)}};
+}
+
+void HaBlockinessAnalyzer::Measure(const programs::PlanePart& part, std::optional<uint32_t> count) {
+    constexpr float kLeast = 0.25f, kFirst = 0.3f, kMost = 2;
+    strength_.reset();
+    if (!count || part.Width() < 8 || part.Height() == 0) return;
+    const float now =
+        static_cast<float>(*count) / static_cast<float>(part.Width() / 8) / static_cast<float>(part.Height());
+    measure_ = measure_ ? 0.875f * *measure_ + 0.125f * now : now;
+    if (*measure_ >= kLeast)
+        strength_ = static_cast<uint32_t>(
+            (std::clamp(*measure_, kFirst, kMost) - kFirst) * 99 / (kMost - kFirst) + 1.5f);
+}
+
+Status HaBlockinessAnalyzer::Analyze(VideoSurface& source, const SurfaceRect& area,
+                                     std::optional<float> strength) {
+    const PerfScope section(device_, 37);
+    const HwSurface& luma = *source.MainPlane();
+    const programs::PlanePart part = FindPlanePart(luma, area);
+    if (area != area_ || strength) {
+        counts_.Reset();
+        measure_.reset();
+    }
+    area_ = area;
+    if (strength) {
+        strength_ = static_cast<uint32_t>(*strength * 100 + 0.5f);
+    } else {
+        const HwSurface* const count = counts_.Target();
+        if (!count) return Status::OutOfMemory;
+        const Status status = CountBlockEdges(*count, luma, part);
+        if (status != Status::Ok) return status;
+        Measure(part, counts_.Next());
+    }
+    const uint32_t blocks = part.Width() / 8 * (part.Height() / 8);
+    if (!strength_ || *strength_ == 0 || blocks == 0) {
+        strength_.reset();
+        return Status::Ok;
+    }
+    for (OwnedSurface& map : maps_)
+        if (const Status status = KeepSurface(device_, map, blocks, 1); status != Status::Ok) return status;
+    return FindBlockEdges(luma, Maps(), part, static_cast<float>(*strength_));
+}
+
+Status HaBlockinessAnalyzer::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) const {
+    const PerfScope section(device_, 37);
+    const PicturePlanes from{*source.MainPlane(), *FindPlane(source, 1)};
+    const PicturePlanes to{*target.MainPlane(), *FindPlane(target, 1)};
+    const programs::PlanePart part = FindPlanePart(from.luma, to.luma, area);
+    Status status = CopyPicturePart(to, from, part);
+    if (ShowsDebugText(device_))
+        DrawDebugText(target, "blockiness " + std::to_string(strength_.value_or(0)), {.x = 6, .y = 32});
+    if (!strength_) return status;
+    const BlockMaps maps = Maps();
+    for (size_t i = 0; i < 2 && status == Status::Ok; ++i)
+        status = SmoothBlockEdges(to, *maps.artefacts[i], *maps.limits[i], part, i == 1);
+    return status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/features/enhance/holistic/adaptation_passes.h"
+#include "videoproc/features/readback.h"
+
+namespace mmd {
+
+/// Finds the blocks that strong compression leaves, and smooths their edges.
+class HaBlockinessAnalyzer {
+public:
+    explicit HaBlockinessAnalyzer(MmdDeviceBase& device) : device_(device), counts_(device) {}
+
+    /// Before `Run`. Without a strength from 0 to 1 the picture tells how much it needs.
+    Status Analyze(VideoSurface& source, const SurfaceRect& area, std::optional<float> strength);
+    Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) const;
+
+    /// 1 to 100; empty for pictures without blocks.
+    std::optional<uint32_t> Strength() const { return strength_; }
+
+private:
+    void Measure(const programs::PlanePart& part, std::optional<uint32_t> count);
+    BlockMaps Maps() const;
+
+    MmdDeviceBase& device_;
+    Readback<uint32_t> counts_;
+    std::array<OwnedSurface, 6> maps_;  ///< as in `BlockMaps`
+    std::optional<uint32_t> strength_;
+    std::optional<float> measure_;  ///< of the last pictures
+    SurfaceRect area_{};
+};
+
+}  // namespace mmd

@@ -1,0 +1,90 @@
+#include "videoproc/features/enhance/holistic/ha_stage.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "gpu/perf_scope.h"
+#include "gpu/surface_lock.h"
+#include "programs/histogram_spikes.h"
+#include "videoproc/features/enhance/contrast_passes.h"
+#include "videoproc/features/enhance/contrast_table.h"
+#include "videoproc/features/enhance/holistic/adaptation_passes.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/plane_part.h"
+
+namespace mmd {
+namespace {
+
+/// Up to half a step, spread evenly and without an order that the eye finds.
+constexpr std::array<float, 256> MakeContourNoise() {
+    std::array<float, 256> noise{};
+    for (uint32_t i = 0; i < noise.size(); ++i)
+        noise[i] = static_cast<float>((i * 113 + 7 * (i / 16)) % 256) / 255 - 0.5f;
+    return noise;
+}
+
+}  // namespace
+
+Status HaStage::StartFor(const VideoSurface& source) {
+    constexpr uint32_t kLumaCount = 256;
+    if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
+    const uint32_t blocks = (source.GetWidth() + 3) / 4 * ((source.GetHeight() + 3) / 4);
+    Status status = KeepSurface(device_, map_, blocks, 1);
+    if (status == Status::Ok) status = KeepSurface(device_, smoothMap_, blocks, 1);
+    for (OwnedSurface* const numbers : {&strength_, &history_, &noise_, &counts_[0], &counts_[1]}) {
+        numbers->reset();
+        if (status == Status::Ok)
+            status = MakeSharedNumbers(device_, *numbers,
+                                       numbers == &strength_ || numbers == &history_ ? 4 : kLumaCount);
+    }
+    if (status != Status::Ok) return status;
+    constexpr std::array<float, 256> kNoise = MakeContourNoise();
+    SurfaceLock lock(*noise_, VideoSurface::kWriteOnly);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    std::memcpy(lock.Bytes().data(), &kNoise, std::min(sizeof(kNoise), lock.Bytes().size()));
+    width_ = source.GetWidth();
+    height_ = source.GetHeight();
+    drawings_ = 0;
+    return lock.Unlock();
+}
+
+Status HaStage::FindStrength(const HwSurface& luma, const SurfaceRect& area, uint32_t wanted, bool usesCpu) {
+    VideoSurface &counts = *counts_[present_], &lastCounts = *counts_[1 - present_];
+    const Status status = CountLumas(*counts.MainPlane(), luma, FindPlanePart(luma, area));
+    if (status != Status::Ok) return status;
+    const auto strength = static_cast<float>(wanted);
+    if (!usesCpu)
+        return WeakenForDrawings(*counts.MainPlane(), *strength_->MainPlane(), *history_->MainPlane(),
+                                 strength);
+    present_ = 1 - present_;
+    std::array<uint32_t, 256> lumas;
+    {
+        const SurfaceLock lock(lastCounts);
+        if (lock.Result() != Status::Ok) return lock.Result();
+        if (lock.Bytes().size() < sizeof(lumas)) return Status::Failed;
+        std::memcpy(&lumas, lock.Bytes().data(), sizeof(lumas));
+        std::ranges::fill(lock.Bytes(), std::byte{});
+    }
+    const float left = strength * programs::FollowSpikes(lumas, drawings_);
+    SurfaceLock lock(*strength_, VideoSurface::kDiscard);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    std::memcpy(lock.Bytes().data(), &left, sizeof(left));
+    return lock.Unlock();
+}
+
+Status HaStage::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area, uint32_t strength,
+                    bool usesCpu) {
+    const PerfScope section(device_, 46);
+    const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
+    const programs::PlanePart part = FindPlanePart(luma, newLuma, area);
+    Status status = StartFor(source);
+    if (status == Status::Ok) status = FindStrength(luma, area, strength, usesCpu);
+    if (status == Status::Ok)
+        status = FindFlatBlocks(*map_->MainPlane(), luma, *strength_->MainPlane(), part);
+    if (status == Status::Ok) status = SmoothFlatBlocks(*smoothMap_->MainPlane(), *map_->MainPlane(), part);
+    if (status != Status::Ok) return status;
+    return DrawSmoothAreas(newLuma, luma, *smoothMap_->MainPlane(), *noise_->MainPlane(),
+                           *strength_->MainPlane(), part);
+}
+
+}  // namespace mmd

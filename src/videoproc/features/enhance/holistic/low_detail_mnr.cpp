@@ -1,0 +1,171 @@
+#include "videoproc/features/enhance/holistic/low_detail_mnr.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "gpu/perf_scope.h"
+#include "videoproc/features/enhance/holistic/adaptation_passes.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/plane_part.h"
+#include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+constexpr float kTiny = 1.1920929e-7f;
+
+bool IsFullHd(const VideoSurface& source) {
+    const uint32_t pixels = source.GetWidth() * source.GetHeight();
+    return pixels >= 1920 * 1080 && pixels <= 1920 * 1088;
+}
+
+using Spectrum = LowDetailDetector::Spectrum;
+
+/// The mean of so many neighbours on each side; the spectrum has no ends.
+Spectrum BoxFilter(const Spectrum& values, size_t radius) {
+    Spectrum result{};
+    for (size_t i = 0; i < values.size(); ++i) {
+        for (size_t k = 0; k <= 2 * radius; ++k)
+            result[i] += values[(i + values.size() + k - radius) % values.size()];
+        result[i] /= static_cast<float>(2 * radius + 1);
+    }
+    return result;
+}
+
+}  // namespace
+
+float LowDetailDetector::HighFrequencyRatio(const Spectrum& spectrum, size_t cutoff) {
+    constexpr size_t kHalf = 127;
+    const auto begin = spectrum.begin();
+    const float total = std::accumulate(begin, begin + kHalf, 0.0f);
+    const float high = std::accumulate(begin + cutoff + 1, begin + kHalf, 0.0f);
+    return high / std::max(total - high - spectrum[0], kTiny);
+}
+
+float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
+    constexpr size_t kHalf = 128;
+    Spectrum levels;
+    for (size_t i = 0; i < kHalf; ++i)
+        levels[i] = levels[255 - i] = std::log(spectrum[std::max<size_t>(i, 1)] + kTiny);
+    const Spectrum smooth = BoxFilter(BoxFilter(levels, 12), 8);
+    Spectrum slope;
+    for (size_t i = 0; i < 255; ++i) slope[i] = smooth[i + 1] - smooth[i];
+    slope[255] = slope[254];
+
+    size_t steepest = 0;
+    float least = 0;
+    for (size_t i = 0; i < kHalf; ++i)
+        if (slope[i] <= least) {
+            least = slope[i];
+            steepest = i;
+        }
+    const float depth = -least;
+    size_t low = steepest, high = steepest;
+    while (low > 0 && -slope[low] > depth / 2) --low;
+    while (high < kHalf && -slope[high] > depth / 2) ++high;
+    const float centre = static_cast<float>(low + high) / 256;
+
+    const float size = (std::max(static_cast<float>(width), 720.0f) - 720) / 1200 * 1.6f + 1;
+    const float p = std::min(slope[102], slope[103]), q = std::min(slope[89], slope[90]);
+    const float far = depth / (std::abs(p) * size + kTiny), near = depth / (std::abs(q) * size + kTiny);
+    const float both = std::min(near, 1.5f * far);
+    float dip = (p >= 0 ? std::max(0.7f, 0.07f * far) : 0.05f * far) +
+                (q >= 0 ? std::max(0.7f, 0.3f * both) : 0.2f * both);
+    if (centre < 0.27f || centre > 0.53f) dip = std::min(dip, 0.3f);
+    if (const float change = dip / (lastDip_ + kTiny); change >= 0.03f && change <= 30)
+        dip = 0.6f * lastDip_ + 0.4f * dip;
+    lastDip_ = 1.18f * dip;
+    return 1 / (dip + kTiny);
+}
+
+void LowDetailDetector::Follow(const Spectrum& spectrum, uint32_t width, bool isFullHd) {
+    const float ratio = HighFrequencyRatio(spectrum, isFullHd ? 48 : 64);
+    ratios_[pictures_ % kHistory] = ratio;
+    dips_[pictures_ % kHistory] = SpectrumDip(spectrum, width);
+    ++pictures_;
+    const auto count = std::min<size_t>(pictures_, kHistory);
+    const auto mean = [count](const auto& history) {
+        return std::accumulate(history.begin(), history.begin() + count, 0.0f) / static_cast<float>(count);
+    };
+    const float meanRatio = mean(ratios_), meanDip = mean(dips_);
+    if (std::abs(ratio - meanRatio) > 0.75f * meanRatio) start_ = pictures_;
+    // Only a new scene may turn out to have little detail.
+    if (!hasLowDetail_ && pictures_ - start_ > kHistory) return;
+    hasLowDetail_ = meanRatio > 0 && meanRatio < (hasLowDetail_ ? 0.2025f : 0.15f) && meanDip > 0 &&
+                    meanDip < (hasLowDetail_ ? 1.45f : 1);
+}
+
+Status HaLowDetailMnr::FollowSpectrum(VideoSurface& source, const SurfaceRect& area) {
+    constexpr uint32_t kNumbers = 2 * 128 * 256;
+    Status status = KeepSurface(device_, samples_, kNumbers, 1);
+    if (status == Status::Ok) status = KeepSurface(device_, spectra_, kNumbers, 1);
+    const HwSurface* const power = spectrum_.Target();
+    if (status != Status::Ok || !power) return status == Status::Ok ? Status::OutOfMemory : status;
+    const HwSurface& luma = *source.MainPlane();
+    status =
+        FindSpectrum(*power, *samples_->MainPlane(), *spectra_->MainPlane(), luma, FindPlanePart(luma, area));
+    if (status != Status::Ok) return status;
+    if (const auto last = spectrum_.Next()) detector_.Follow(*last, source.GetWidth(), IsFullHd(source));
+    return status;
+}
+
+Status HaLowDetailMnr::Estimate(VideoSurface& source, const SurfaceRect& area,
+                                const LowDetailMnrSettings& settings) {
+    constexpr uint32_t kSmallest = 256, kSmallWidth = 720, kSmallHeight = 480;
+    const PerfScope section(device_, 51);
+    const bool isNew = source.GetWidth() != width_ || source.GetHeight() != height_;
+    width_ = source.GetWidth();
+    height_ = source.GetHeight();
+    const bool looks = settings.findsLowDetail && width_ > kSmallest && height_ > kSmallest;
+    if (isNew || !looks) {
+        detector_ = {};
+        spectrum_.Reset();
+    }
+    Status status = looks ? FollowSpectrum(source, area) : Status::Ok;
+    if (status != Status::Ok) return status;
+    filters_ = settings.removesNoise || HasLowDetail();
+    worksSmall_ = HasLowDetail() && IsFullHd(source);
+    if (!filters_) return status;
+    if (!worksSmall_) return estimator_.Estimate(source, HasLowDetail() ? 1 : settings.strength);
+    status = KeepSurface(device_, small_, kSmallWidth, kSmallHeight, source.GetFormat());
+    if (status == Status::Ok) status = BlitSurface(*small_, source);
+    return status == Status::Ok ? estimator_.Estimate(*small_, 1) : status;
+}
+
+Status HaLowDetailMnr::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
+    const PerfScope section(device_, 51);
+    if (!filters_) return BlitSurface(target, source, area, area);
+    return worksSmall_ ? ApplyToSmall(target, source, area) : estimator_.Apply(target, source, area);
+}
+
+/// The noise is as large as the picture was. What the filter changes there is scaled up and added.
+Status HaLowDetailMnr::ApplyToSmall(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
+    constexpr float kGamma = 2.2f;
+    const uint32_t width = small_->GetWidth(), height = small_->GetHeight();
+    const SurfaceFormat format = source.GetFormat();
+    Status status = KeepSurface(device_, smallResult_, width, height, format);
+    if (status == Status::Ok) status = KeepSurface(device_, change_, width, height, format);
+    if (status == Status::Ok) status = KeepSurface(device_, largeChange_, width_, height_, format);
+    if (status == Status::Ok) status = estimator_.Apply(*smallResult_, *small_, WholeRect(*small_));
+    if (status != Status::Ok) return status;
+    const SurfaceRect all = WholeRect(*small_);
+    status = RunPass(device_, passes::kSubtractSmall,
+                     {.targets = {change_->MainPlane()},
+                      .images = {small_->MainPlane(), smallResult_->MainPlane()},
+                      .to = all,
+                      .from = all,
+                      .constants = FloatConstants({{0, 1, 1, 1}})});
+    if (status == Status::Ok) status = BlitSurface(*largeChange_, *change_);
+    if (status != Status::Ok) return status;
+    const auto gamma = FloatConstants({{0, kGamma, kGamma, kGamma}});
+    return RunPass(device_, passes::kAddFiltered,
+                   {.targets = {target.MainPlane()},
+                    .images = {source.MainPlane(), largeChange_->MainPlane()},
+                    .to = area,
+                    .from = area,
+                    .constants = gamma});
+}
+
+}  // namespace mmd

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/features/enhance/holistic/mnr_estimator.h"
+#include "videoproc/features/readback.h"
+
+namespace mmd {
+
+/// Tells by the spectrum of their lines whether pictures were scaled up from small ones.
+class LowDetailDetector {
+public:
+    using Spectrum = std::array<float, 256>;
+
+    void Follow(const Spectrum& spectrum, uint32_t width, bool isFullHd);
+    bool HasLowDetail() const { return hasLowDetail_; }
+
+    /// How much of the picture lies above a frequency.
+    static float HighFrequencyRatio(const Spectrum& spectrum, size_t cutoff);
+
+private:
+    /// Small when the spectrum falls off steeply in its middle.
+    float SpectrumDip(const Spectrum& spectrum, uint32_t width);
+
+    static constexpr size_t kHistory = 15;
+
+    std::array<float, kHistory> ratios_{}, dips_{};
+    uint32_t pictures_ = 0;
+    uint32_t start_ = 0;  ///< of the scene
+    float lastDip_ = 0;
+    bool hasLowDetail_ = false;
+};
+
+struct LowDetailMnrSettings {
+    bool removesNoise = false;
+    bool findsLowDetail = false;  ///< pictures that were scaled up get more of it
+    float strength = 0;
+};
+
+/// Removes the noise around edges, also from pictures that were scaled up after their compression.
+class HaLowDetailMnr {
+public:
+    explicit HaLowDetailMnr(MmdDeviceBase& device) : device_(device), spectrum_(device), estimator_(device) {}
+
+    Status Estimate(VideoSurface& source, const SurfaceRect& area, const LowDetailMnrSettings& settings);
+    Status Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);
+
+    bool HasLowDetail() const { return detector_.HasLowDetail(); }
+
+private:
+    Status FollowSpectrum(VideoSurface& source, const SurfaceRect& area);
+    Status ApplyToSmall(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);
+
+    MmdDeviceBase& device_;
+    Readback<LowDetailDetector::Spectrum> spectrum_;
+    LowDetailDetector detector_;
+    HaMnrEstimator estimator_;
+    OwnedSurface samples_, spectra_;
+    OwnedSurface small_, smallResult_, change_, largeChange_;  ///< of pictures that were scaled up
+    uint32_t width_ = 0;
+    uint32_t height_ = 0;
+    bool filters_ = false;
+    bool worksSmall_ = false;
+};
+
+}  // namespace mmd

@@ -1,0 +1,143 @@
+#include "videoproc/features/enhance/holistic/mnr_estimator.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <string>
+
+#include "gpu/perf_scope.h"
+#include "gpu/surface_lock.h"
+#include "videoproc/common/debug_text.h"
+#include "videoproc/features/enhance/contrast_table.h"
+#include "videoproc/features/enhance/holistic/adaptation_passes.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/plane_part.h"
+
+namespace mmd {
+namespace {
+
+MnrParams MixParams(const MnrParams& from, const MnrParams& to, float part) {
+    const auto mix = [part](int32_t a, int32_t b) {
+        return static_cast<int32_t>(static_cast<float>(b - a) * part + static_cast<float>(a) + 0.5f);
+    };
+    MnrParams result{.spread = mix(from.spread, to.spread),
+                     .gain = mix(from.gain, to.gain),
+                     .passes = mix(from.passes, to.passes)};
+    for (size_t i = 0; i < result.edgeThresholds.size(); ++i)
+        result.edgeThresholds[i] = mix(from.edgeThresholds[i], to.edgeThresholds[i]);
+    for (size_t i = 0; i < result.curves.size(); ++i)
+        result.curves[i] = (to.curves[i] - from.curves[i]) * part + from.curves[i];
+    return result;
+}
+
+}  // namespace
+
+MnrParams InterpolateStrengthParams(float strength, uint32_t width, uint32_t height) {
+    if (!(strength > 0 && strength <= 1)) return {};
+    const float r = std::clamp(static_cast<float>(std::min(width, height)), 480.0f, 1080.0f) / 600;
+    const float soft = 0.3f * r + 0.6f, hard = 0.4f * r + 0.4f;
+    const std::array<float, 8> weakCurves{0.8f, 0, 1, 0.35f * r + 3, soft, std::min(0.25f * r + 0.3f, soft),
+                                          0,    0};
+    const MnrParams low{.edgeThresholds = {20, 45, 4}, .spread = 3, .curves = weakCurves};
+    const MnrParams middle{.edgeThresholds = {30, 45, 7}, .spread = 5, .gain = 30, .curves = weakCurves};
+    const MnrParams high{.edgeThresholds = {55, 30, 11 - static_cast<int32_t>(3 * r)},
+                         .spread = 10,
+                         .gain = 66,
+                         .passes = 1,
+                         .curves = {1, 0, 0.4f, 0.35f * r + 0.25f, hard, std::min(0.75f * r + 0.25f, hard),
+                                    hard, std::min(r, hard)}};
+    return strength < 0.5f ? MixParams(low, middle, 2 * strength)
+                           : MixParams(middle, high, 2 * (strength - 0.5f));
+}
+
+RangeWeights BuildRangeWeights(float spread, const MnrParams& params) {
+    constexpr size_t kSteps = 32;
+    RangeWeights weights{};
+    const auto fall = [spread](size_t step) { return std::exp(-static_cast<float>(step) / 255 / spread); };
+    const float last = fall(kSteps - 1);
+    for (size_t i = 0; i < kSteps && spread > 0.01f; ++i) weights[i] = (fall(i) - last) / (1 - last);
+    for (const size_t first : {32u, 35u, 38u, 41u, 48u, 51u, 54u, 57u}) weights[first] = 1;
+    for (size_t i = 0; i < 3; ++i) std::copy_n(&params.curves[2 * i], 2, &weights[36 + 3 * i]);
+    std::copy_n(&params.curves[6], 2, &weights[58]);
+    return weights;
+}
+
+Status WriteRangeWeights(MmdDeviceBase& device, OwnedSurface& surface, const MnrParams& params) {
+    const RangeWeights weights = BuildRangeWeights(static_cast<float>(params.spread) / 100, params);
+    if (!surface) {
+        const Status status = CreateSurface(device, surface, static_cast<uint32_t>(weights.size()), 1,
+                                            SurfaceFormat::XRGB8888, {.heapType = HeapType::Dynamic});
+        if (status != Status::Ok) return status;
+    }
+    SurfaceLock lock(*surface, VideoSurface::kDiscard);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    if (lock.Bytes().size() < sizeof(weights)) return Status::Failed;
+    std::memcpy(lock.Bytes().data(), &weights, sizeof(weights));
+    return lock.Unlock();
+}
+
+Status HaMnrEstimator::StartFor(const VideoSurface& source) {
+    constexpr uint32_t kStatistics = 10;
+    const uint32_t height = source.GetHeight(), pitch = (source.GetWidth() + 15) / 16 * 16;
+    Status status = Status::Ok;
+    for (OwnedSurface* const map : {&edges_, &texture_, &noisy_})
+        if (status == Status::Ok) status = KeepSurface(device_, *map, pitch, height, SurfaceFormat::X8);
+    for (OwnedSurface* const map : {&halfEdges_, &spread_})
+        if (status == Status::Ok)
+            status = KeepSurface(device_, *map, pitch / 2, (height + 1) / 2, SurfaceFormat::X8);
+    if (status == Status::Ok && pitch != pitch_) {
+        statistics_.reset();
+        status = MakeSharedNumbers(device_, statistics_, kStatistics);
+    }
+    if (status == Status::Ok) pitch_ = pitch;
+    return status;
+}
+
+Status HaMnrEstimator::Estimate(VideoSurface& source, float strength) {
+    const PerfScope section(device_, 48);
+    params_ = InterpolateStrengthParams(strength, source.GetWidth(), source.GetHeight());
+    const HwSurface& luma = *source.MainPlane();
+    Status status = StartFor(source);
+    if (status != Status::Ok) return status;
+    programs::PlanePart whole = WholePlanePart(luma);
+    whole.targetPitch = pitch_;
+    const auto threshold = static_cast<float>(params_.edgeThresholds[0]);
+    const HwSurface &edges = *edges_->MainPlane(), &halfEdges = *halfEdges_->MainPlane();
+    const HwSurface &texture = *texture_->MainPlane(), &statistics = *statistics_->MainPlane();
+    status = FindEdges(edges, halfEdges, luma, whole, threshold);
+    if (status == Status::Ok) status = FindTexture(texture, statistics, edges, whole);
+    if (status == Status::Ok) status = SpreadEdges(*spread_->MainPlane(), halfEdges, whole);
+    if (status != Status::Ok) return status;
+    return FindNoisyPixels(*noisy_->MainPlane(), statistics, edges, *spread_->MainPlane(), texture, whole,
+                           threshold);
+}
+
+Status HaMnrEstimator::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
+    const PerfScope section(device_, 48);
+    Status status =
+        weights_ && written_ == params_ ? Status::Ok : WriteRangeWeights(device_, weights_, params_);
+    if (status != Status::Ok) return status;
+    written_ = params_;
+    const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
+    const HwSurface &noisy = *noisy_->MainPlane(), &weights = *weights_->MainPlane();
+    const float gain = 1 + static_cast<float>(params_.gain) / 100;
+    const HwSurface* from = &luma;
+    if (params_.passes > 0) {
+        status = KeepSurface(device_, between_, source.GetWidth(), source.GetHeight(), SurfaceFormat::X8);
+        if (status != Status::Ok) return status;
+        from = between_->MainPlane();
+        status = AverageNoise(*from, luma, noisy, pitch_, weights, FindPlanePart(luma, *from, area), gain);
+    }
+    if (status == Status::Ok)
+        status = AverageNoise(newLuma, *from, noisy, pitch_, weights, FindPlanePart(*from, newLuma, area),
+                              params_.passes > 0 ? gain / 2 : gain);
+    if (status == Status::Ok && ShowsDebugText(device_)) {
+        const SurfaceLock lock(*statistics_);
+        float share = 0;
+        if (lock.Bytes().size() >= sizeof(share)) std::memcpy(&share, lock.Bytes().data(), sizeof(share));
+        DrawDebugText(target, "mosquito noise " + std::to_string(share), {.x = 6, .y = 44});
+    }
+    return status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,169 @@
+#include <array>
+
+#include "gpu/packet_writer.h"
+#include "videoproc/features/enhance/contrast_table.h"
+#include "videoproc/features/enhance/holistic/adaptation_passes.h"
+#include "videoproc/features/enhance/holistic/mnr_estimator.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/jobs/job_lists.h"
+#include "videoproc/launchers/plane_part.h"
+#include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/surface_blit.h"
+
+// The steps of features that remove what compression does to pictures.
+
+namespace mmd {
+namespace {
+
+const HwSurface& MapPlane(const Job& job, size_t surface) { return *FindPlane(job[surface], 0); }
+
+programs::PlanePart WholeWithMaps(const HwSurface& luma) {
+    programs::PlanePart part = WholePlanePart(luma);
+    part.targetPitch = (luma.width + 15) / 16 * 16;
+    return part;
+}
+
+/// The strength of a filter, in percent, for pictures of a usual size.
+MnrParams ParamsOf(const Job& job) {
+    return InterpolateStrengthParams(static_cast<float>(job.words[0]) / 100, 720, 480);
+}
+
+/// Luma, map, strength.
+Status FlatBlocksJob(const Job& job) {
+    return FindFlatBlocks(MapPlane(job, 1), MapPlane(job, 0), MapPlane(job, 2),
+                          WholePlanePart(MapPlane(job, 0)));
+}
+
+/// Luma, map, noise, target, strength.
+Status SmoothAreasJob(const Job& job) {
+    const HwSurface &luma = MapPlane(job, 0), &target = MapPlane(job, 3);
+    return DrawSmoothAreas(target, luma, MapPlane(job, 1), MapPlane(job, 2), MapPlane(job, 4),
+                           FindPlanePart(luma, target, WholeRect(job[0])));
+}
+
+/// The words tell how many blocks there are across and down.
+Status SmoothBlocksJob(const Job& job) {
+    return SmoothFlatBlocks(MapPlane(job, 0), MapPlane(job, 1),
+                            {.right = 4 * job.words[1], .bottom = 4 * job.words[2]});
+}
+
+/// Luma, two limits, two maps of artefacts.
+Status BlockEdgesJob(const Job& job) {
+    const HwSurface& luma = MapPlane(job, 0);
+    const programs::PlanePart part = WholePlanePart(luma);
+    std::array<OwnedSurface, 2> steps;
+    for (OwnedSurface& map : steps) {
+        const Status status = KeepSurface(job.device, map, part.Width() / 8 * (part.Height() / 8), 1);
+        if (status != Status::Ok) return status;
+    }
+    return FindBlockEdges(luma,
+                          {{steps[0]->MainPlane(), steps[1]->MainPlane()},
+                           {&MapPlane(job, 1), &MapPlane(job, 2)},
+                           {&MapPlane(job, 3), &MapPlane(job, 4)}},
+                          part, static_cast<float>(job.words[0]));
+}
+
+/// From one pair of luma and chroma to another; each plane is a surface.
+Status CopyPartJob(const Job& job) {
+    const HwSurface &luma = MapPlane(job, 0), &target = MapPlane(job, 1);
+    return CopyPicturePart({target, MapPlane(job, 3)}, {luma, MapPlane(job, 2)},
+                           FindPlanePart(luma, target, WholeRect(job[0])));
+}
+
+/// Luma, chroma, artefacts, limits.
+Status SmoothEdgesJob(const Job& job) {
+    const HwSurface& luma = MapPlane(job, 0);
+    return SmoothBlockEdges({luma, MapPlane(job, 1)}, MapPlane(job, 2), MapPlane(job, 3),
+                            WholePlanePart(luma), job.id == kUpperEdgeSmoother);
+}
+
+/// Each step of the spectrum writes the first surface.
+Status SpectrumJob(const Job& job) {
+    const HwSurface &to = MapPlane(job, 0), &from = MapPlane(job, 1);
+    const std::array<AdaptationWork::Memory, 2> memory{{{&from}, {&to, true}}};
+    if (job.id == kSampleTaker)
+        return RunAdaptation(
+            job.device, kSampleTaker,
+            {.part = WholePlanePart(from), .memory = memory, .groups = {4, 16}, .threads = {16, 16}});
+    if (job.id == kSpectrumFinder)
+        return RunAdaptation(job.device, kSpectrumFinder,
+                             {.memory = memory, .groups = {128, 1}, .threads = {64, 1}});
+    return RunAdaptation(job.device, kPowerFinder,
+                         {.memory = memory, .groups = {128, 1}, .threads = {1, 128}});
+}
+
+/// Luma, edges, edges of half the size.
+Status EdgesJob(const Job& job) {
+    const HwSurface& luma = MapPlane(job, 0);
+    return FindEdges(MapPlane(job, 1), MapPlane(job, 2), luma, WholeWithMaps(luma),
+                     static_cast<float>(ParamsOf(job).edgeThresholds[0]));
+}
+
+programs::PlanePart MapsOf(const Job& job) {
+    return {.right = job.words[2], .bottom = job.words[3], .targetPitch = (job.words[2] + 15) / 16 * 16};
+}
+
+Status SpreadJob(const Job& job) { return SpreadEdges(MapPlane(job, 1), MapPlane(job, 0), MapsOf(job)); }
+
+/// Edges, spread edges, statistics, texture, noisy pixels.
+Status NoisyPixelsJob(const Job& job) {
+    return FindNoisyPixels(MapPlane(job, 4), MapPlane(job, 2), MapPlane(job, 0), MapPlane(job, 1),
+                           MapPlane(job, 3), MapsOf(job),
+                           static_cast<float>(ParamsOf(job).edgeThresholds[0]));
+}
+
+/// Source, noisy pixels, a picture in between, target.
+Status AverageJob(const Job& job) {
+    const MnrParams params = ParamsOf(job);
+    OwnedSurface weights;
+    Status status = WriteRangeWeights(job.device, weights, params);
+    if (status != Status::Ok) return status;
+    const HwSurface &noisy = MapPlane(job, 1), &table = *weights->MainPlane();
+    const float gain = 1 + static_cast<float>(params.gain) / 100;
+    const auto run = [&](size_t to, size_t from, float part) {
+        const HwSurface &source = MapPlane(job, from), &target = MapPlane(job, to);
+        return AverageNoise(target, source, noisy, (source.width + 15) / 16 * 16, table,
+                            FindPlanePart(source, target, WholeRect(job[from])), part);
+    };
+    if (params.passes == 0) return run(3, 0, gain);
+    status = run(2, 0, gain);
+    return status == Status::Ok ? run(3, 2, gain / 2) : status;
+}
+
+/// Target, then what it is made of. The word is a number for the shader.
+Status CombineJob(const Job& job) {
+    constexpr uint32_t kSubtract = 110;
+    const HwSurface &target = MapPlane(job, 0), &first = MapPlane(job, 1);
+    const SurfaceRect all{0, 0, static_cast<float>(first.width), static_cast<float>(first.height)};
+    const float number = job.Number(0);
+    const auto constants = FloatConstants({{0, number, number, number}});
+    return RunPass(job.device, job.id == kSubtract ? passes::kSubtractSmall : passes::kAddFiltered,
+                   {.targets = {&target},
+                    .images = {&first, &MapPlane(job, 2)},
+                    .to = all,
+                    .from = all,
+                    .constants = constants});
+}
+
+Status CountEdgesJob(const Job& job) {
+    const HwSurface& luma = MapPlane(job, 0);
+    return CountBlockEdges(MapPlane(job, 1), luma, WholePlanePart(luma));
+}
+
+constexpr JobRow kAdaptationRows[] = {
+    {87, JobCondition::None, 3, 6, FlatBlocksJob},   {88, JobCondition::None, 5, 7, SmoothAreasJob},
+    {90, JobCondition::None, 2, 4, SmoothBlocksJob}, {93, JobCondition::None, 5, 1, BlockEdgesJob},
+    {95, JobCondition::None, 4, 0, CopyPartJob},     {96, JobCondition::None, 4, 0, SmoothEdgesJob},
+    {97, JobCondition::None, 4, 0, SmoothEdgesJob},  {110, JobCondition::None, 3, 1, CombineJob},
+    {111, JobCondition::None, 3, 1, CombineJob},     {112, JobCondition::None, 2, 0, SpectrumJob},
+    {113, JobCondition::None, 2, 0, SpectrumJob},    {114, JobCondition::None, 2, 0, SpectrumJob},
+    {115, JobCondition::None, 3, 1, EdgesJob},       {116, JobCondition::None, 2, 4, SpreadJob},
+    {118, JobCondition::None, 5, 4, NoisyPixelsJob}, {119, JobCondition::None, 4, 1, AverageJob},
+    {130, JobCondition::None, 2, 0, CountEdgesJob},
+};
+
+}  // namespace
+
+const std::span<const JobRow> kAdaptationJobs = kAdaptationRows;
+
+}  // namespace mmd

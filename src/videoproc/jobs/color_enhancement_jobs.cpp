@@ -1,0 +1,97 @@
+#include <cstring>
+
+#include "gpu/surface_lock.h"
+#include "videoproc/features/enhance/color_passes.h"
+#include "videoproc/jobs/job_lists.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/launchers/plane_part.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+// The steps of features that change colours.
+
+namespace mmd {
+namespace {
+
+const HwSurface& HuePlane(const Job& job, size_t surface) { return *FindPlane(job[surface], 0); }
+
+Status CountColourJob(const Job& job) {
+    const HwSurface* const chroma = FindPlane(job[1], 1);
+    if (!chroma) return Status::Failed;
+    return CountColors(HuePlane(job, 0), HuePlane(job, 1), *chroma, WholePlanePart(*chroma));
+}
+
+Status PackCountsJob(const Job& job) {
+    return PackColorCounts(HuePlane(job, 0), HuePlane(job, 1), job.words[0]);
+}
+
+/// Histograms, then the memory in its order.
+Status LearnSkinJob(const Job& job) {
+    return LearnSkin(HuePlane(job, 0),
+                     {HuePlane(job, 1), HuePlane(job, 2), HuePlane(job, 3), HuePlane(job, 4),
+                      HuePlane(job, 5), HuePlane(job, 6)},
+                     job.words[0]);
+}
+
+Status FindSkinJob(const Job& job) {
+    return FindSkinColors(HuePlane(job, 0), HuePlane(job, 1), HuePlane(job, 3), HuePlane(job, 4),
+                          HuePlane(job, 2), job.Number(0));
+}
+
+/// The last surface tells what happens to whites.
+Status ChangeColourJob(const Job& job) {
+    const HwSurface *const to = FindPlane(job[0], 1), *const from = FindPlane(job[1], 1);
+    if (!to || !from) return Status::Failed;
+    ColorChange change{.sparesSkin = true, .usesTables = true, .stretchesWhite = true};
+    {
+        const SurfaceLock lock(job[6]);
+        if (lock.Bytes().size() < sizeof(change.white)) return Status::Failed;
+        std::memcpy(&change.white, lock.Bytes().data(), sizeof(change.white));
+    }
+    programs::PlanePart part = WholePlanePart(*from);
+    part.targetPitch = to->pitch * to->bytesPerElement;
+    return ChangeColors({&HuePlane(job, 0), to}, {&HuePlane(job, 1), from},
+                        {HuePlane(job, 3), HuePlane(job, 2), HuePlane(job, 4), HuePlane(job, 5)}, part,
+                        change);
+}
+
+Status SectorTablesJob(const Job& job) {
+    return MakeSectorTables(HuePlane(job, 0), HuePlane(job, 1), HuePlane(job, 2));
+}
+
+/// From the first surface to the second one.
+Status CorrectChromaJob(const Job& job) {
+    const HwSurface *const from = FindPlane(job[0], 1), *const to = FindPlane(job[1], 1);
+    if (!to || !from) return Status::Failed;
+    programs::PlanePart part = WholePlanePart(*from);
+    part.targetPitch = to->pitch * to->bytesPerElement;
+    return CorrectChroma(*to, HuePlane(job, 0), *from, part, job.words[0]);
+}
+
+/// Each plane is a surface of its own: luma, chroma, both matrices, new luma, new chroma.
+Status GammaJob(const Job& job) {
+    constexpr uint32_t kGamma = 27;
+    const HwSurface& luma = HuePlane(job, 0);
+    KernelLaunch launch(job.device, kGamma);
+    const auto image = [&](size_t i) {
+        launch.Image(HuePlane(job, i), ZupChannelOrder::R, ZupChannelType::UnsignedInt32);
+    };
+    image(0);
+    image(1);
+    launch.Buffer(HuePlane(job, 2)).Buffer(HuePlane(job, 3)).Set(job.Number(4));
+    image(4);
+    image(5);
+    return launch.Run(luma.GetWidthInFormat(HwFormat::R32), (luma.height + 1) / 2, 8);
+}
+
+constexpr JobRow kColorEnhancementRows[] = {
+    {55, JobCondition::None, 2, 0, CountColourJob},    {56, JobCondition::None, 2, 1, PackCountsJob},
+    {57, JobCondition::None, 7, 1, LearnSkinJob},      {58, JobCondition::None, 5, 1, FindSkinJob},
+    {59, JobCondition::None, 7, 0, ChangeColourJob},   {60, JobCondition::None, 3, 0, SectorTablesJob},
+    {141, JobCondition::None, 2, 1, CorrectChromaJob}, {182, JobCondition::None, 6, 5, GammaJob},
+};
+
+}  // namespace
+
+const std::span<const JobRow> kColorEnhancementJobs = kColorEnhancementRows;
+
+}  // namespace mmd

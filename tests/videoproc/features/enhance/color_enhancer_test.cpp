@@ -1,0 +1,142 @@
+#include "videoproc/features/enhance/color_enhancer.h"
+
+#include <random>
+
+#include "videoproc/features/enhance/color_passes.h"
+#include "videoproc/features/enhance/feature_bed.h"
+#include "videoproc/launchers/plane_part.h"
+
+namespace mmd::color_enhancer_test {
+namespace {
+
+using Pair = std::pair<int, int>;
+
+/// U and V of colours, from left to right.
+constexpr Pair kSkin{117, 153}, kRed{105, 190}, kBlue{190, 115}, kGreen{80, 80}, kGrey{128, 128};
+constexpr std::array kColors{kSkin, kRed, kBlue, kGreen, kGrey};
+
+struct ColorBed : FeatureBed {
+    using FeatureBed::FeatureBed;
+
+    OwnedSurface Colors(int luma) {
+        return Paint([=](uint32_t, uint32_t) { return luma; },
+                     [](uint32_t x, uint32_t) { return kColors[x / 32]; });
+    }
+    Pair ColorOf(const VideoSurface& picture, size_t color) {
+        const auto x = static_cast<uint32_t>(64 * color + 32);
+        return {At(picture, 1, x, 40), At(picture, 1, x + 1, 40)};
+    }
+};
+
+double Strength(const Pair& color) { return std::hypot(color.first - 128, color.second - 128); }
+
+TEST(ColorEnhancer, StrengthensAllColorsButTheFilmsSkin) {
+    std::mt19937 random(1);
+    std::normal_distribution<double> hue(1.98, 0.1), strength(27, 5);
+    ColorBed bed(sim::kChip130);
+    const OwnedSurface target = bed.Target();
+    const OwnedSurface picture = bed.Paint([](uint32_t, uint32_t) { return 110; },
+                                           [&](uint32_t x, uint32_t) {
+                                               if (x >= 64) return kColors[x / 32];
+                                               const double angle = hue(random), length = strength(random);
+                                               return Pair(128 + std::lround(length * std::cos(angle)),
+                                                           128 + std::lround(length * std::sin(angle)));
+                                           });
+    const auto skinStrength = [&](const VideoSurface& surface) {
+        bed.device.MainWriter()->SubmitAndTime();
+        double sum = 0;
+        for (uint32_t y = 0; y < 96; ++y)
+            for (uint32_t x = 0; x < 128; x += 2) {
+                const auto row = bed.Row(surface, 1, y);
+                sum += Strength({std::to_integer<int>(row[x]), std::to_integer<int>(row[x + 1])}) / (64 * 96);
+            }
+        return sum;
+    };
+    const double natural = skinStrength(*picture);
+    for (const bool learnsOnCpu : {false, true}) {
+        double lastGreen = Strength(kGreen), plainChange = 0;
+        for (const float gain : {1.2f, 1.4f}) {
+            for (const float skin : {0.0f, 1.0f}) {
+                ColorEnhancer enhancer(bed.device);
+                for (int i = 0; i < 3; ++i)
+                    ASSERT_EQ(
+                        enhancer.Process(
+                            *target, *picture, WholeRect(*picture),
+                            {.sectors = MakeUniformSectors(gain), .skin = skin, .learnsOnCpu = learnsOnCpu}),
+                        Status::Ok);
+                const double change = skinStrength(*target) - natural;
+                if (skin == 0) plainChange = change;
+                EXPECT_GT(plainChange, 0.5);
+                EXPECT_LE(change, skin == 0 ? change : 0.4 * plainChange);
+                EXPECT_EQ(bed.ColorOf(*target, 4), kGrey);
+                EXPECT_EQ(bed.At(*target, 0, 100, 100), 110);
+            }
+            EXPECT_GT(Strength(bed.ColorOf(*target, 3)), lastGreen + 1);
+            lastGreen = Strength(bed.ColorOf(*target, 3));
+        }
+    }
+}
+
+TEST(ColorEnhancer, TurnsOneHueAndLeavesTheOthers) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip142}) {
+        ColorBed bed(chip);
+        const OwnedSurface picture = bed.Colors(110), target = bed.Target();
+        ColorEnhancer enhancer(bed.device);
+        std::array<SectorAdjustment, 6> adjustments;
+        adjustments[0] = {.degrees = 20, .gain = 1};
+        ASSERT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture),
+                                   {.sectors = MakeOwnSectors(adjustments)}),
+                  Status::Ok);
+        const auto [u, v] = bed.ColorOf(*target, 1);
+        EXPECT_NEAR(std::atan2(v - 128, u - 128) - std::atan2(62, -23), 20 * 3.1416 / 180, 0.02);
+        EXPECT_NEAR(Strength({u, v}), Strength(kRed), 1);
+        for (const size_t other : {2u, 3u, 4u}) EXPECT_EQ(bed.ColorOf(*target, other), kColors[other]);
+    }
+}
+
+TEST(ColorEnhancer, MakesOnlyBrightGreysBluer) {
+    ColorBed bed(sim::kChip130);
+    ColorEnhancer enhancer(bed.device);
+    const OwnedSurface target = bed.Target();
+    for (const int luma : {100, 240}) {
+        const OwnedSurface picture = bed.Colors(luma);
+        ASSERT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture), {.stretchesWhite = true}),
+                  Status::Ok);
+        EXPECT_EQ(bed.ColorOf(*target, 4), luma == 240 ? Pair(138, 123) : kGrey);
+        EXPECT_EQ(bed.ColorOf(*target, 2), kBlue);
+    }
+}
+
+TEST(ColorEnhancer, KnowsNothingOfOtherPictures) {
+    ExpectOwnPicturesOnly(sim::kChip130, [](FeatureBed& bed) {
+        return
+            [enhancer = std::make_unique<ColorEnhancer>(bed.device)](VideoSurface& to, VideoSurface& from) {
+                return enhancer->Process(to, from, WholeRect(from),
+                                         {.sectors = MakeUniformSectors(1.2f), .skin = 1});
+            };
+    });
+}
+
+TEST(ChromaCorrector, BringsColorsBackToTheirEdge) {
+    FeatureBed bed(sim::kChip130);
+    // Colour lies one pair beside the thing that it belongs to, and is noisy.
+    const auto luma = [](uint32_t x, uint32_t) { return x < 160 ? 60 : 180; };
+    const auto paint = [&](uint32_t edge, int noise) {
+        return bed.Paint(luma, [=](uint32_t x, uint32_t y) {
+            return Pair(x < edge ? 100 : 150, 128 + ((x * 7 + y * 5) % 3 == 0 ? noise : 0));
+        });
+    };
+    const OwnedSurface truth = paint(80, 0), picture = paint(81, 6), target = bed.Target();
+    double last = bed.Likeness(*picture, *truth, 1);
+    for (const uint32_t level : {2u, 10u}) {
+        const HwSurface &from = *FindPlane(*picture, 1), &to = *FindPlane(*target, 1);
+        ASSERT_EQ(CorrectChroma(to, *picture->MainPlane(), from, FindPlanePart(from, to, WholeRect(*picture)),
+                                level),
+                  Status::Ok);
+        EXPECT_GT(bed.Likeness(*target, *truth, 1), last + (level == 2 ? 1 : -0.1));
+        last = bed.Likeness(*target, *truth, 1);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::color_enhancer_test

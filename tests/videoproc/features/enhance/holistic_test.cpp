@@ -1,0 +1,182 @@
+#include <random>
+
+#include "programs/histogram_spikes.h"
+#include "videoproc/features/enhance/feature_bed.h"
+#include "videoproc/features/enhance/holistic/blockiness_analyzer.h"
+#include "videoproc/features/enhance/holistic/ha_stage.h"
+#include "videoproc/features/enhance/holistic/low_detail_mnr.h"
+
+namespace mmd::holistic_test {
+namespace {
+
+std::pair<int, int> Grey(uint32_t, uint32_t) { return {128, 128}; }
+
+/// Soft waves with a hard edge down the middle.
+int Scene(uint32_t x, uint32_t y) {
+    return int(std::lround(100 + 30 * std::sin(x / 23.0) + 20 * std::cos(y / 17.0))) + (x > 150 ? 60 : 0);
+}
+
+struct BlockScene {
+    explicit BlockScene(FeatureBed& bed, int depth = 4)
+        : truth(bed.Paint(Scene, Grey)),
+          picture(bed.Paint(
+              [=](uint32_t x, uint32_t y) {
+                  return Scene(x, y) + int(x / 8 * 5 + y / 8 * 3) % (2 * depth + 1) - depth;
+              },
+              Grey)) {}
+    OwnedSurface truth, picture;
+};
+
+TEST(HaBlockinessAnalyzer, SmoothsBlocksTheMoreTheStrongerItIs) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip141}) {
+        FeatureBed bed(chip);
+        const BlockScene scene(bed);
+        const OwnedSurface target = bed.Target();
+        HaBlockinessAnalyzer analyzer(bed.device);
+        double last = bed.Likeness(*scene.picture, *scene.truth);
+        for (const float strength : {0.05f, 0.5f}) {
+            ASSERT_EQ(analyzer.Analyze(*scene.picture, WholeRect(*target), strength), Status::Ok);
+            ASSERT_EQ(analyzer.Run(*target, *scene.picture, WholeRect(*target)), Status::Ok);
+            EXPECT_GT(bed.Likeness(*target, *scene.truth), last + 0.1);
+            last = bed.Likeness(*target, *scene.truth);
+        }
+        // The edge of the scene is as hard as before.
+        EXPECT_GT(bed.At(*target, 0, 152, 50) - bed.At(*target, 0, 149, 50), 45);
+    }
+}
+
+TEST(HaBlockinessAnalyzer, FindsItsStrengthInThePictures) {
+    FeatureBed bed(sim::kChip130);
+    const OwnedSurface target = bed.Target();
+    std::optional<uint32_t> last;
+    for (const int depth : {0, 3, 12}) {
+        const BlockScene scene(bed, depth);
+        HaBlockinessAnalyzer analyzer(bed.device);
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_FALSE(analyzer.Strength());
+            ASSERT_EQ(analyzer.Analyze(*scene.picture, WholeRect(*target), {}), Status::Ok);
+        }
+        ASSERT_EQ(analyzer.Run(*target, *scene.picture, WholeRect(*target)), Status::Ok);
+        const bool isSame = bed.BytesOf(*target) == bed.BytesOf(*scene.picture);
+        EXPECT_EQ(isSame, depth == 0);
+        EXPECT_EQ(analyzer.Strength().has_value(), depth != 0);
+        EXPECT_GE(analyzer.Strength(), last);
+        last = analyzer.Strength();
+    }
+}
+
+TEST(HaMnrEstimator, RemovesNoiseAroundEdgesOnly) {
+    FeatureBed bed(sim::kChip130);
+    std::mt19937 random(3);
+    std::uniform_int_distribution<int> noise(-6, 6);
+    const auto clean = [](uint32_t x, uint32_t y) { return x % 80 < 40 ? 60 : 190 + int(y % 2); };
+    const OwnedSurface truth = bed.Paint(clean, Grey), target = bed.Target();
+    const OwnedSurface picture = bed.Paint(
+        [&](uint32_t x, uint32_t y) {
+            const int value = clean(x, y), ringing = noise(random);
+            const uint32_t fromEdge = std::min(x % 40, 39 - x % 40);
+            return fromEdge > 0 && fromEdge < 5 ? value + ringing : value;
+        },
+        Grey);
+    double last = bed.Likeness(*picture, *truth);
+    for (const float strength : {0.2f, 0.6f, 1.0f}) {
+        HaMnrEstimator estimator(bed.device);
+        ASSERT_EQ(estimator.Estimate(*picture, strength), Status::Ok);
+        ASSERT_EQ(estimator.Apply(*target, *picture, WholeRect(*target)), Status::Ok);
+        EXPECT_GT(bed.Likeness(*target, *truth), last + 0.2) << strength;
+        last = bed.Likeness(*target, *truth);
+    }
+    EXPECT_EQ(bed.At(*target, 0, 20, 21), 60);
+    EXPECT_EQ(bed.At(*target, 0, 60, 21), 191);  // texture far from edges
+}
+
+TEST(HaMnrEstimator, InterpolatesItsParameters) {
+    const MnrParams params = InterpolateStrengthParams(0.25f, 1920, 1080);
+    EXPECT_EQ(params.edgeThresholds, (std::array<int32_t, 3>{25, 45, 6}));
+    EXPECT_EQ(params.spread, 4);
+    EXPECT_EQ(params.gain, 15);
+    EXPECT_EQ(InterpolateStrengthParams(0, 1920, 1080), MnrParams());
+    EXPECT_EQ(BuildRangeWeights(0, {})[0], 0);
+}
+
+TEST(HaStage, SmoothsStepsButNotDrawings) {
+    FeatureBed bed(sim::kChip130);
+    const OwnedSurface steps = bed.Paint([](uint32_t x, uint32_t) { return int(60 + x / 20 * 2); }, Grey);
+    const OwnedSurface drawing = bed.Paint(
+        [](uint32_t x, uint32_t y) { return (x / 24 + y / 24) % 2 != 0 ? 100 : 120 + 40 * int(x / 160); },
+        Grey);
+    const OwnedSurface target = bed.Target();
+    // Between the means of neighbouring columns.
+    const auto largestStep = [&](const VideoSurface& picture) {
+        bed.device.MainWriter()->SubmitAndTime();
+        std::vector<double> means(FeatureBed::kWidth);
+        for (uint32_t y = 0; y < FeatureBed::kHeight; ++y)
+            for (uint32_t x = 0; x < means.size(); ++x)
+                means[x] += std::to_integer<int>(bed.Row(picture, 0, y)[x]) / double{FeatureBed::kHeight};
+        double largest = 0;
+        for (size_t x = 21; x < 300; ++x) largest = std::max(largest, means[x] - means[x - 1]);
+        return largest;
+    };
+    EXPECT_NEAR(largestStep(*steps), 2, 1e-6);
+    for (const bool usesCpu : {false, true}) {
+        HaStage stage(bed.device);
+        for (int i = 0; i < 2; ++i)
+            ASSERT_EQ(stage.Run(*target, *steps, WholeRect(*target), 50, usesCpu), Status::Ok);
+        EXPECT_LT(largestStep(*target), 1);
+        for (int i = 0; i < 6; ++i) {
+            ASSERT_EQ(stage.Run(*target, *drawing, WholeRect(*target), 50, usesCpu), Status::Ok);
+            EXPECT_LT(bed.Likeness(*target, *drawing), i == 0 ? 60 : 200);
+        }
+        EXPECT_GT(bed.Likeness(*target, *drawing), 100) << usesCpu;
+    }
+}
+
+TEST(LowDetailDetector, KnowsPicturesThatWereScaledUp) {
+    FeatureBed bed(sim::kChip130);
+    std::mt19937 random(5);
+    std::normal_distribution<float> noise(0, 25);
+    const auto paint = [&](uint32_t zoom) {
+        // Texture with detail down to the pixel, or down to as many.
+        std::vector<float> texture(400 * 300);
+        for (float& value : texture) value = noise(random);
+        return bed.Paint(
+            [=](uint32_t x, uint32_t y) {
+                const float atX = float(x) / float(zoom), atY = float(y) / float(zoom);
+                const auto left = uint32_t(atX), top = uint32_t(atY);
+                const float right = (1 - std::cos((atX - float(left)) * 3.14159f)) / 2;
+                const float a = texture[top * 400 + left], b = texture[top * 400 + left + 1];
+                return 128 + int(a + (b - a) * right);
+            },
+            Grey, 640, 288);
+    };
+    for (const uint32_t zoom : {1u, 5u}) {
+        const OwnedSurface picture = paint(zoom);
+        HaLowDetailMnr noiseFilter(bed.device);
+        for (int i = 0; i < 4; ++i)
+            ASSERT_EQ(noiseFilter.Estimate(*picture, WholeRect(*picture), {.findsLowDetail = true}),
+                      Status::Ok);
+        EXPECT_EQ(noiseFilter.HasLowDetail(), zoom > 1) << zoom;
+    }
+}
+
+TEST(Adaptation, KnowsNothingOfOtherPictures) {
+    ExpectOwnPicturesOnly(sim::kChip130, [](FeatureBed& bed) {
+        return [blocks = std::make_unique<HaBlockinessAnalyzer>(bed.device)](VideoSurface& to,
+                                                                             VideoSurface& from) {
+            const Status status = blocks->Analyze(from, WholeRect(from), {});
+            return status == Status::Ok ? blocks->Run(to, from, WholeRect(from)) : status;
+        };
+    });
+    ExpectOwnPicturesOnly(sim::kChip130, [](FeatureBed& bed) {
+        return [noise = std::make_unique<HaLowDetailMnr>(bed.device),
+                contours = std::make_unique<HaStage>(bed.device)](VideoSurface& to, VideoSurface& from) {
+            Status status = noise->Estimate(from, WholeRect(from),
+                                            {.removesNoise = true, .findsLowDetail = true, .strength = 0.7f});
+            if (status == Status::Ok) status = noise->Apply(to, from, WholeRect(from));
+            return status == Status::Ok ? contours->Run(to, from, WholeRect(from), 50) : status;
+        };
+    });
+}
+
+}  // namespace
+}  // namespace mmd::holistic_test
