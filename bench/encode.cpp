@@ -2,6 +2,7 @@
 #include <chrono>
 
 #include "simulator/host/testbed.h"
+#include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
 
 namespace {
@@ -27,5 +28,33 @@ void EncodePicture(benchmark::State& state) {
     }
 }
 BENCHMARK(EncodePicture)->UseManualTime()->Iterations(300)->Unit(benchmark::kMicrosecond);
+
+/// The same on the newer engines. Each picture has to be named, encoded and collected.
+void EncodeByProperties(benchmark::State& state, sim::PropertyEncoder::Interface number,
+                        uint32_t inputPicture) {
+    sim::Testbed bed({.chip = sim::kChip146});
+    sim::Dx9Device& device = bed.OpenDx9();
+    sim::PropertyEncoder encoder(device, number);
+    const sim::SurfaceHandle surface = device.CreateSurface({.width = 1920, .height = 1088});
+    if (encoder.SetState(sim::PropertyEncoder::kRunning) != 0) return state.SkipWithError("It doesn't start");
+    bed.journal.recording = false;
+    for (auto _ : state) {
+        const auto outside = bed.journal.TimeInCallbacks();
+        const auto start = Clock::now();
+        encoder.SetSurface(inputPicture, surface);
+        if (encoder.Encode() != 0) return state.SkipWithError("The picture was refused");
+        const std::chrono::duration<double> own =
+            Clock::now() - start - (bed.journal.TimeInCallbacks() - outside);
+        state.SetIterationTime(own.count());
+        while (encoder.Poll()) {
+        }
+    }
+}
+void MeasureProperties(benchmark::internal::Benchmark* row) {
+    row->UseManualTime()->Iterations(300)->Unit(benchmark::kMicrosecond);
+}
+using Interface = sim::PropertyEncoder::Interface;
+BENCHMARK_CAPTURE(EncodeByProperties, H264, Interface::KelH264, 89)->Apply(MeasureProperties);
+BENCHMARK_CAPTURE(EncodeByProperties, Hevc, Interface::KelHevc, 94)->Apply(MeasureProperties);
 
 }  // namespace

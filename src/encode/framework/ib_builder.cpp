@@ -1,5 +1,6 @@
 #include "encode/framework/ib_builder.h"
 
+#include "gpu/hw_surface.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -30,6 +31,7 @@ void IbBuilder::Write(Packet packet, std::span<const PacketField> fields) {
         if (!field.Plane()) {
             payload[place] = field.Word();
         } else if (addressCount_ < addresses_.size()) {
+            users_[addressCount_] = packet;
             addresses_[addressCount_++] = {.plane = field.Plane(),
                                            .dword = static_cast<uint32_t>(begin + place)};
         } else {
@@ -93,6 +95,40 @@ void IbBuilder::WriteSliceHeader(const SliceTemplate& header) {
         payload[place + 1] = bits;
         place += 2;
     }
+}
+
+void IbBuilder::ListMemory(std::vector<MemoryUse>& read, std::vector<MemoryUse>& written) const {
+    std::optional<MemoryUse> feedback;
+    for (size_t i = 0; i < addressCount_; ++i) {
+        const HwSurface* const plane = addresses_[i].plane;
+        const MemoryUse whole{.plane = plane, .bytes = plane->GetSizeBytes()};
+        switch (users_[i]) {
+            case Packet::Session:
+            case Packet::ReferencePool:
+                break;
+            case Packet::FeedbackRing:
+                feedback = whole;
+                break;
+            case Packet::OutputRing:
+            case Packet::WrittenPicture:
+            case Packet::WrittenBuffer:
+                written.push_back(whole);
+                break;
+            case Packet::AnalysisOutput: {
+                const bool isOutput = i == 0 || users_[i - 1] != Packet::AnalysisOutput;
+                (isOutput ? written : read).push_back(whole);
+                break;
+            }
+            default:
+                read.push_back(whole);
+        }
+    }
+    if (!feedback) return;
+    // The engine writes the reports, and how far it got; the other index is the library's.
+    constexpr uint32_t kIndexBytes = 4, kHeaderBytes = 8;
+    read.push_back(*feedback);
+    written.push_back({feedback->plane, kHeaderBytes, feedback->bytes - kHeaderBytes});
+    written.push_back({feedback->plane, kIndexBytes, kIndexBytes});
 }
 
 }  // namespace mmd

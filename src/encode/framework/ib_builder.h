@@ -8,6 +8,7 @@
 #include <initializer_list>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "encode/framework/encode_submitter.h"
 #include "encode/framework/packet_dialect.h"
@@ -68,6 +69,16 @@ public:
     }
     Status Result() const { return status_; }
 
+    /// A stretch of memory that the engine reads or writes.
+    struct MemoryUse {
+        const HwSurface* plane = nullptr;
+        uint32_t offset = 0, bytes = 0;
+
+        bool operator==(const MemoryUse&) const = default;
+    };
+    /// What the packets so far let the engine do with the memory of others. Its own buffers don't count.
+    void ListMemory(std::vector<MemoryUse>& read, std::vector<MemoryUse>& written) const;
+
     std::span<uint32_t> Words() { return std::span(words_).first(used_); }
     std::span<const PacketAddress> Addresses() const { return std::span(addresses_).first(addressCount_); }
 
@@ -85,6 +96,7 @@ private:
     size_t addressCount_ = 0;
     std::array<uint32_t, EncodeSubmitter::kMostDwords> words_;
     std::array<PacketAddress, EncodeSubmitter::kMostAddresses> addresses_;
+    std::array<Packet, EncodeSubmitter::kMostAddresses> users_;  ///< of the addresses
 };
 
 }  // namespace mmd
