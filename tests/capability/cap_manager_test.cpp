@@ -178,7 +178,7 @@ TEST(CapManager, ServesDevicesOnManyThreads) {
         threads.emplace_back([&] {
             const std::array<std::byte, 1024> data{};
             while (!isOver) {
-                for (const uint32_t event : {1, 6})
+                for (const uint32_t event : {1, 2, 6})
                     computer.bed.Entries().PostEvent(&computer.device, event, data.data());
             }
         });

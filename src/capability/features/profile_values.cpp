@@ -12,7 +12,7 @@ struct ProfileSwitch {
     std::string_view name;
     bool UserChoices::*choice;
 };
-constexpr ProfileSwitch kSwitches[] = {
+constexpr ProfileSwitch kProfileSwitches[] = {
     {"FTnCrctEnbl", &UserChoices::fleshtone},
     {"ColorVibrance", &UserChoices::colorVibrance},
     {"StaticGamma", &UserChoices::staticGamma},
@@ -34,7 +34,7 @@ struct ProfileStrength {
     std::string_view name;
     float FeatureStrengths::*strength;
 };
-constexpr ProfileStrength kStrengths[] = {
+constexpr ProfileStrength kProfileStrengths[] = {
     {"FTnCrct", &FeatureStrengths::fleshtone},         {"CVStrength", &FeatureStrengths::colorVibrance},
     {"SGStrength", &FeatureStrengths::staticGamma},    {"DBStrength", &FeatureStrengths::deblocking},
     {"EEStrength", &FeatureStrengths::detail},         {"DNStrength", &FeatureStrengths::denoise},
@@ -46,7 +46,7 @@ struct ProfileColour {
     float UserChoices::*value;
     float unit;
 };
-constexpr ProfileColour kColours[] = {
+constexpr ProfileColour kProfileColours[] = {
     {"BasicBrightness", &UserChoices::brightness, 1},
     {"BasicContrast", &UserChoices::contrast, 100},
     {"BasicTint", &UserChoices::hue, 10},
@@ -71,13 +71,13 @@ void StretchColours(const ProfileValue& value, bool hasRowForEach, FeatureStreng
 void Apply(const ProfileValue& value, bool isDetailed, Answers& answers) {
     const auto number = static_cast<float>(value.number);
     UserChoices& choices = answers.choices;
-    for (const auto& [name, choice] : kSwitches) {
+    for (const auto& [name, choice] : kProfileSwitches) {
         if (value.name == name) choices.*choice = value.IsOn();
     }
-    for (const auto& [name, strength] : kStrengths) {
+    for (const auto& [name, strength] : kProfileStrengths) {
         if (value.name == name) answers.strengths.*strength = number;
     }
-    for (const auto& [name, colour, unit] : kColours) {
+    for (const auto& [name, colour, unit] : kProfileColours) {
         if (value.name != name) continue;
         choices.*colour = static_cast<float>(static_cast<int32_t>(value.number)) / unit;
         choices.profileFlag = false;

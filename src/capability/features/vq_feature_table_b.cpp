@@ -35,14 +35,14 @@ struct SharpnessLevel {
     float falseContour;
     float detail;
 };
-constexpr SharpnessLevel kSharpness[] = {
+constexpr SharpnessLevel kSharpnessLevels[] = {
     {0, 0, 0, 0}, {64, 10, 10, 10}, {80, 30, 30, 30}, {80, 100, 100, 60}};
 
 struct ColourLevel {
     float scale;
     float strength;
 };
-constexpr ColourLevel kColours[] = {{0, 0}, {0.16f, 105}, {0.25f, 112}, {0.36f, 120}};
+constexpr ColourLevel kColourLevels[] = {{0, 0}, {0.16f, 105}, {0.25f, 112}, {0.36f, 120}};
 
 constexpr uint32_t kDefaultPreset = 1;
 constexpr uint32_t kOwnMixture = 1 << 7;
@@ -169,8 +169,8 @@ ListedFeatureTable::Answers VqFeatureTableB::MakeAnswers() const {
     std::optional<ColourControls> colours;
     if (hasUserStates_) {
         const Mixture mixture = ChosenMixture();
-        const auto& sharpness = LevelOf(kSharpness, mixture.sharpness);
-        const auto& colour = LevelOf(kColours, mixture.colour);
+        const auto& sharpness = LevelOf(kSharpnessLevels, mixture.sharpness);
+        const auto& colour = LevelOf(kColourLevels, mixture.colour);
         choices.deinterlaceMethod = kDeinterlaceMethod;
         choices.isDeinterlaceAutomatic = choices.pulldown = true;
         choices.denoise = choices.detail = choices.mosquitoNoise = choices.falseContour =

@@ -16,13 +16,13 @@ uint32_t MethodOf(uint32_t modes) {
     return 0;
 }
 
-struct Switch {
+struct WhatIfSwitch {
     VqFeature feature;
     bool UserChoices::*choice;
     uint32_t modes;  ///< that count
 };
 constexpr uint32_t kAny = 0xFFFFFFFF;
-constexpr Switch kSwitches[] = {
+constexpr WhatIfSwitch kWhatIfSwitches[] = {
     {Pulldown, &UserChoices::pulldown, 1},
     {Denoise, &UserChoices::denoise, 3},
     {DetailEnhance, &UserChoices::detail, kAny},
@@ -58,7 +58,8 @@ UserChoices WhatIfChoices(const CmModeState& modes, bool overridesModel) {
                         .overridesModel = overridesModel,
                         .internetVideo = false,
                         .direct3D11 = true};
-    for (const Switch& row : kSwitches) choices.*row.choice = (stated(row.feature) & row.modes) != 0;
+    for (const WhatIfSwitch& row : kWhatIfSwitches)
+        choices.*row.choice = (stated(row.feature) & row.modes) != 0;
     return choices;
 }
 
