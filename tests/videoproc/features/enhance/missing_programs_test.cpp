@@ -1,0 +1,35 @@
+#include "videoproc/device/hostvp/enhancement_pipeline.h"
+#include "videoproc/features/enhance/feature_bed.h"
+
+namespace mmd::missing_programs_test {
+namespace {
+
+/// All that may improve a picture is wanted. What a GPU has no program for counts as off.
+TEST(EnhancementStages, RunOnlyWhatTheGpuHas) {
+    for (const sim::Chip& chip : kScalingChips) {
+        SCOPED_TRACE(chip.family);
+        FeatureBed bed(chip);
+        const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+        const FeatureSettings settings(bed.device);
+        const EnhancementChoice choice{.adaptation = {.removesBlocks = true, .removesMosquitoNoise = true},
+                                       .enhancesColour = true,
+                                       .correctsChroma = true,
+                                       .adjustsContrast = true};
+        BltParams blit;
+        blit.pictures = {{.surface = picture.get(), .source = WholeRect(*picture)}};
+        int active = 0;
+        for (const auto& stage : MakeEnhancementStages(bed.device)) {
+            if (!stage->Prepare({settings, choice, blit})) continue;
+            ++active;
+            EXPECT_EQ(stage->Analyse(*picture, WholeRect(*picture)), Status::Ok);
+            EXPECT_EQ(stage->Run({*target, *picture, WholeRect(*picture)}), Status::Ok);
+        }
+        EXPECT_EQ(active > 0, chip.family < 143);
+        VideoSurface* shown = picture.get();
+        EXPECT_EQ(EnhancementPipeline(bed.device).Run(shown, WholeRect(*picture), blit, *target), Status::Ok);
+        EXPECT_TRUE(shown);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::missing_programs_test
