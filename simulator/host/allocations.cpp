@@ -109,9 +109,10 @@ void* Allocations::Lock(SurfaceHandle handle, LockMode mode) {
         if (!TakeMemory(*surface, surface->facts.bytes, 0)) return nullptr;
     }
     if (!mode.wait && IsBusy(*surface)) {
-        // The caller asks until the answer changes, so held work has to go on.
+        // A caller who does nothing else in between asks until the answer changes: held work has to go on.
+        const bool asksAgain = std::exchange(refusedAfter_, lastUse_) == lastUse_;
         lock.unlock();
-        gpu_.RunNext();
+        if (asksAgain) gpu_.RunNext();
         return nullptr;
     }
     surface = WaitFor(handle, lock);
@@ -172,6 +173,7 @@ void Allocations::BeginUse(std::span<const HostHandle> allocations) {
 void Allocations::EndUse(std::span<const HostHandle> allocations, uint64_t number) {
     {
         const std::scoped_lock lock(lock_);
+        lastUse_ = std::max(lastUse_, number);
         for (const HostHandle allocation : allocations) {
             Surface* surface = surfaces_.Find(allocation);
             if (!surface) continue;

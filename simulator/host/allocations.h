@@ -112,6 +112,8 @@ private:
 
     std::mutex lock_;  ///< guards everything below; never held while the GPU works
     std::condition_variable submitted_;
+    uint64_t lastUse_ = 0;       ///< the newest submission
+    uint64_t refusedAfter_ = 0;  ///< the newest one when a caller last heard that a surface is busy
     std::array<uint64_t, 4> room_;
     HandleTable<std::vector<HostHandle>, HandleKind::Resource> resources_;
     HandleTable<Surface, HandleKind::Allocation> surfaces_;

@@ -170,6 +170,8 @@ TEST_F(Dx9HostTest, KeepsBusySurfacesFromTheCpu) {
     void* idle = lock(0);
     use();
     EXPECT_FALSE(lock(kDoNotWait));
+    EXPECT_FALSE(host_.gpu.IsDone(1)) << "asking once changes nothing";
+    EXPECT_FALSE(lock(kDoNotWait));
     EXPECT_EQ(lock(kDoNotWait), idle) << "whoever polls gets there";
     use();
     EXPECT_EQ(lock(0), idle) << "waiting runs the queue";

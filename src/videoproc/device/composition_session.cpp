@@ -2,6 +2,7 @@
 
 #include "gpu/perf_monitor.h"
 #include "module/device_base.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/stereo_output.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -111,7 +112,7 @@ CompositionResult CompositionSession::ComposeStereo(VideoSurface& target) {
     if (ComposedTargetOf(target.GetFormat()) != programs::ComposedTarget::Rgb) return NotSupported;
     const std::array<size_t, 2> views = ViewsFor(outputFlags_);
     for (size_t eye = 0; eye < pictures_.size(); ++eye) {
-        if (EnsureSurface(device_, pictures_[eye], target, SurfaceFormat::XRGB8888) != Status::Ok)
+        if (KeepSurface(device_, pictures_[eye], target, SurfaceFormat::XRGB8888) != Status::Ok)
             return OutOfMemory;
         const CompositionResult result = ComposeView(views[eye], *pictures_[eye]);
         if (result != Ok) return result;

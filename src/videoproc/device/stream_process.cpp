@@ -5,6 +5,7 @@
 
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -42,7 +43,7 @@ Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& 
     const bool changesLight = IsBright(stream.colours) && !IsBright(frame.colours);
     if (!stream.IsVideo() || (stream.fields == HostSampleFormat::Progressive && !changesLight))
         return Status::Ok;
-    const Status kept = EnsureSurface(device_, picture_, *shown.surface, SurfaceFormat::NV12);
+    const Status kept = KeepSurface(device_, picture_, *shown.surface, SurfaceFormat::NV12);
     if (kept != Status::Ok) return kept;
     const SurfaceRect whole = WholeRect(*shown.surface);
     // The frame adjusts the colours.

@@ -7,6 +7,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "services/settings.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -151,7 +152,7 @@ Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, VideoSurface& targe
     const bool needsRgb =
         usesKernels_ && ComposedTargetOf(target.GetFormat()) == programs::ComposedTarget::Nv12;
     if (needsRgb) {
-        const Status status = EnsureSurface(device_, intermediate_, target, SurfaceFormat::ARGB8888);
+        const Status status = KeepSurface(device_, intermediate_, target, SurfaceFormat::ARGB8888);
         if (status != Status::Ok) return status;
     }
     const std::vector<ComposeStep> steps =
@@ -164,7 +165,7 @@ Status PcomVpDevice::WeaveFields(std::span<PcomLayer> layers) {
     for (size_t i = 0; i < layers.size(); ++i) {
         VideoSurface* const fields = layers[i].surface;
         if (!fields || fields->GetFormat() != SurfaceFormat::NV12Stacked) continue;
-        Status status = EnsureSurface(device_, frames_[i], *fields, SurfaceFormat::NV12);
+        Status status = KeepSurface(device_, frames_[i], *fields, SurfaceFormat::NV12);
         if (status == Status::Ok) status = BlitSurface(*frames_[i], *fields);
         if (status != Status::Ok) return status;
         layers[i].surface = frames_[i].get();

@@ -11,5 +11,10 @@ namespace mmd {
 /// New ones hold zeros.
 Status KeepSurface(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                    SurfaceFormat format = SurfaceFormat::XRGB8888);
+/// As large as another one.
+inline Status KeepSurface(MmdDeviceBase& device, OwnedSurface& surface, const VideoSurface& size,
+                          SurfaceFormat format) {
+    return KeepSurface(device, surface, size.GetWidth(), size.GetHeight(), format);
+}
 
 }  // namespace mmd

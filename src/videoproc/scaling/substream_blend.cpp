@@ -12,6 +12,7 @@
 #include "videoproc/passes/overlay_pass.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -46,6 +47,22 @@ Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceR
         .Run(width / 2, height / 2);
 }
 
+Status BlendByDraws(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
+                    const SurfaceRect& to) {
+    const auto blend = [&](const ShaderPass& pass, const HwSurface& plane) {
+        return RunPass(video.Device(), pass,
+                       {.targets = {&plane},
+                        .images = {&plane, &over},
+                        .to = plane.ScaleRectToSurface(to),
+                        .from = from,
+                        .step = {{static_cast<float>(plane.width), static_cast<float>(plane.height)}}});
+    };
+    const HwSurface& first = *FindPlane(video, 0);
+    if (video.GetFormat() == SurfaceFormat::YUY2) return blend(passes::kOverlayOnYuy2, first);
+    const Status status = blend(passes::OverlayOnLuma(), first);
+    return status == Status::Ok ? blend(passes::OverlayOnChroma(), *FindPlane(video, 1)) : status;
+}
+
 /// A region of the target in a layer's own pixels.
 SurfaceRect SourceOf(const SurfaceRect& region, const BlendLayer& layer) {
     const auto& [surface, from, to] = layer;
@@ -72,20 +89,20 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
         video.GetFormat() == SurfaceFormat::NV12 || video.GetFormat() == SurfaceFormat::P010;
     if ((!isPacked && !hasPlanes) || !FindPlane(video, 0) || !substream.MainPlane()) return Status::Failed;
     const HwSurface& over = *substream.MainPlane();
-    if (UsesKernels(video.Device())) return BlendByKernels(video, over, from, to);
+    return UsesKernels(video.Device()) ? BlendByKernels(video, over, from, to)
+                                       : BlendByDraws(video, over, from, PlacedAt(to, from));
+}
 
-    const SurfaceRect area = PlacedAt(to, from);
-    const auto blend = [&](const ShaderPass& pass, const HwSurface& plane) {
-        return RunPass(video.Device(), pass,
-                       {.targets = {&plane},
-                        .images = {&plane, &over},
-                        .to = plane.ScaleRectToSurface(area),
-                        .from = from,
-                        .step = {{static_cast<float>(plane.width), static_cast<float>(plane.height)}}});
-    };
-    if (isPacked) return blend(passes::kOverlayOnYuy2, *FindPlane(video, 0));
-    const Status status = blend(passes::OverlayOnLuma(), *FindPlane(video, 0));
-    return status == Status::Ok ? blend(passes::OverlayOnChroma(), *FindPlane(video, 1)) : status;
+Status AyuvOverlayStage::Run(VideoSurface& target) const {
+    if (target.GetFormat() != SurfaceFormat::NV12 || !IsNv12Layout(frame.surface.GetFormat()) ||
+        over.surface.GetFormat() != SurfaceFormat::AYUV8888 || !over.surface.MainPlane())
+        return Status::Failed;
+    const Status status = BlitSurface(target, frame.surface, frame.to, frame.from);
+    if (status != Status::Ok) return status;
+    if (over.to.HasSizeOf(over.from))
+        return BlendSubstream(target, over.surface, over.from, {over.to.left, over.to.top});
+    if (UsesKernels(target.Device())) return Status::NotSupported;
+    return BlendByDraws(target, *over.surface.MainPlane(), over.from, over.to);
 }
 
 Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,

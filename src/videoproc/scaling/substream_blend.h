@@ -21,6 +21,15 @@ struct BlendLayer {
     SurfaceRect to{};
 };
 
+/// A frame with an AYUV picture over a part of it, for NV12 targets. Only GPUs that draw scale what lies over
+/// the frame.
+struct AyuvOverlayStage {
+    BlendLayer frame;
+    BlendLayer over;
+
+    Status Run(VideoSurface& target) const;
+};
+
 /// Draws a region of an RGB target: a video in two planes, scaled, with an AYUV picture over it. Around the
 /// video lies a colour: Y, U and V from the third byte down. A gamma of 0 is the display's.
 Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,

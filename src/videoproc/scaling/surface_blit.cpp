@@ -166,6 +166,7 @@ Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t co
             colours[0] = y | (colour & 0xFF00);
             break;
         case X32B32G32R32F:
+        case R16G16B16A16F:
             colours[0] = alpha | v << 16 | u << 8 | y;
             break;
         case NV12Tiled:
@@ -200,15 +201,6 @@ Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t co
     if (!isStacked) return fill(PlaneRole::Frame, rect);
     const Status status = fill(PlaneRole::TopField, HalfHigh(rect));
     return status == Status::Ok ? fill(PlaneRole::BottomField, HalfHigh(rect)) : status;
-}
-
-Status EnsureSurface(MmdDeviceBase& device, OwnedSurface& surface, const VideoSurface& size,
-                     SurfaceFormat format) {
-    if (surface && surface->GetWidth() == size.GetWidth() && surface->GetHeight() == size.GetHeight() &&
-        surface->GetFormat() == format)
-        return Status::Ok;
-    surface.reset();
-    return CreateSurface(device, surface, size.GetWidth(), size.GetHeight(), format);
 }
 
 }  // namespace mmd

@@ -37,8 +37,4 @@ public:
     const std::unique_ptr<Compositor> compositor;
 };
 
-/// Makes a surface as large as another one, unless it is already there.
-Status EnsureSurface(MmdDeviceBase& device, OwnedSurface& surface, const VideoSurface& size,
-                     SurfaceFormat format);
-
 }  // namespace mmd

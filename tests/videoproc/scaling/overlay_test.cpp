@@ -49,6 +49,30 @@ TEST(SubstreamBlend, CoversPartsOfAVideo) {
     }
 }
 
+TEST(AyuvOverlayStage, ShowsAFrameUnderAText) {
+    for (const sim::Chip& chip : kBothWays) {
+        SCOPED_TRACE(chip.family);
+        PictureBed bed(chip);
+        const OwnedSurface over = bed.Make(kWidth, kHeight, AYUV8888);
+        Fill(bed, *over, {200, 60, 240, 51});
+        const OwnedSurface frame = bed.Make(kWidth, kHeight, NV12), target = bed.Make(kWidth, kHeight, NV12);
+        Fill(bed, *frame, {40, 40, 40, 40});
+        Fill(bed, *frame, {100, 100, 100, 100}, 1);
+        const SurfaceRect all = WholeRect(*frame), part{4, 2, 20, 10};
+        const BlendLayer picture{*frame, all, all};
+        EXPECT_EQ((AyuvOverlayStage{picture, {*over, part, {8, 6, 24, 14}}}.Run(*target)), Status::Ok);
+        EXPECT_EQ(bed.At(*target, 0, 8, 13), 80);
+        EXPECT_EQ(bed.At(*target, 1, 9, 3), 120);
+        EXPECT_EQ(bed.At(*target, 0, 24, 13), 40);
+
+        const bool isDrawn = chip.family < 143;
+        const AyuvOverlayStage larger{picture, {*over, part, {8, 6, 40, 22}}};
+        EXPECT_EQ(larger.Run(*target), isDrawn ? Status::Ok : Status::NotSupported);
+        EXPECT_EQ(bed.At(*target, 0, 39, 21), isDrawn ? 80 : 40);
+        EXPECT_EQ((AyuvOverlayStage{picture, picture}.Run(*target)), Status::Failed);
+    }
+}
+
 TEST(SubstreamBlend, DrawsVideoBorderAndOverlayAtOnce) {
     const CscMatrix matrix(ColourConversion::Bt601ToStudioRgb);
     for (const sim::Chip& chip : kBothWays) {

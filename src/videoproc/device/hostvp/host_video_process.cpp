@@ -164,6 +164,7 @@ private:
         if (status == Status::Ok && picture.surface) status = Copy(surface, picture, to);
         for (const BltSample& overlay : params_.overlays) {
             if (status != Status::Ok) return status;
+            if (IsEmpty(overlay.source)) continue;
             status = BlendSubstream(surface, *overlay.surface, overlay.source,
                                     {overlay.destination.left, overlay.destination.top});
         }

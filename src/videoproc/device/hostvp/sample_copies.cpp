@@ -54,7 +54,7 @@ Status SampleCopies::Fill(Copy& copy, const BltSample& sample) const {
     VideoSurface& source = *sample.surface;
     copy.source = &source;
     copy.start = sample.start;
-    Status status = KeepSurface(device_, copy.surface, source.GetWidth(), source.GetHeight(), NV12);
+    Status status = KeepSurface(device_, copy.surface, source, NV12);
     if (status != Status::Ok) return status;
     CopyBlitRecord(*copy.surface, source);
     if (!IsTiled(source.GetFormat())) {

@@ -106,8 +106,7 @@ Status VpCadenceStage::AdjustContrast(VideoSurface*& picture, const CadenceSetti
         contrast_.Invalidate();
         return Status::Ok;
     }
-    Status status =
-        KeepSurface(device_, adjusted_, picture->GetWidth(), picture->GetHeight(), picture->GetFormat());
+    Status status = KeepSurface(device_, adjusted_, *picture, picture->GetFormat());
     if (status == Status::Ok)
         status = contrast_.Process(*adjusted_, *picture, WholeRect(*picture), settings.contrast);
     if (status == Status::Ok) picture = adjusted_.get();
@@ -137,7 +136,7 @@ Status VpCadenceStage::MakeFrame(VideoSurface*& picture, const BltParams& params
 
 Status VpCadenceStage::EnsureFrame(VideoSurface& like) {
     const SurfaceFormat format = IsNv12Layout(like.GetFormat()) ? SurfaceFormat::NV12 : like.GetFormat();
-    return KeepSurface(device_, frame_, like.GetWidth(), like.GetHeight(), format);
+    return KeepSurface(device_, frame_, like, format);
 }
 
 Status VpCadenceStage::JoinFields(FieldWindow& window, DeintMode mode, const CadenceSettings& settings) {

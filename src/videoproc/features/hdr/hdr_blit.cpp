@@ -8,6 +8,7 @@
 #include "module/device_base.h"
 #include "services/settings.h"
 #include "videoproc/common/debug_text.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -81,7 +82,8 @@ bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
 }
 
 Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
-                    const SurfaceRect& from, const HdrDescriptions& descriptions, const ColourControls& controls) {
+                    const SurfaceRect& from, const HdrDescriptions& descriptions,
+                    const ColourControls& controls) {
     const Settings& settings = device_.Adapter().GetSettings();
     const bool toPlanes = IsTwoPlane420(target.GetFormat());
     const MetadataCheck check = CheckOf(device_);
@@ -138,7 +140,7 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion) {
     }
     if (!conversion.fitsColours) return converter_.Run(work);
 
-    Status status = EnsureSurface(device_, light_, conversion.target, R16G16B16A16F);
+    Status status = KeepSurface(device_, light_, conversion.target, R16G16B16A16F);
     if (status != Status::Ok) return status;
     HdrToRgbF16Converter::Work first{.target = *light_,
                                      .source = work.source,

@@ -180,6 +180,38 @@ TEST(HostVideoProcess, FillsWhatNoPictureCovers) {
         }
 }
 
+TEST(HostVideoProcess, NeverWaitsForTheGpuOnceItHasWhatItNeeds) {
+    for (const sim::Chip& chip : kScalingChips) {
+        BlitBed bed(chip);
+        const OwnedSurface text = bed.MakeText(), picture = bed.Paint(NV12, kPicture);
+        for (const SurfaceFormat format : {XRGB8888, NV12})
+            for (const size_t texts : {0u, 1u, 2u}) {
+                SCOPED_TRACE(testing::Message()
+                             << chip.family << " to " << GetSurfaceFormatName(format) << ' ' << texts);
+                const SurfaceRect all = WholeRect(*picture);
+                const OwnedSurface target = bed.Make(128, 96, format);
+                BltParams params{.target = WholeRect(*target), .background = 0xFF108080};
+                std::vector<BltSample> samples(
+                    1 + texts, {.surface = text.get(), .source = all, .destination = {48, 60, 112, 92}});
+                for (BltSample& sample : samples) sample.format.fields = HostSampleFormat::Overlay;
+                samples[0] = {.surface = picture.get(), .source = all, .destination = WholeRect(*target)};
+                samples[0].format.fields = HostSampleFormat::Progressive;
+                AddSamples(params, samples);
+                HostVideoProcess process(bed.device);
+                EXPECT_EQ(process.Blt(*target, params), Status::Ok);
+
+                sim::Gpu& gpu = bed.bed.gpu;
+                gpu.Hold();
+                bed.bed.journal.submissions.clear();
+                for (int i = 0; i < 3; ++i) EXPECT_EQ(process.Blt(*target, params), Status::Ok);
+                size_t waiting = 0;
+                while (gpu.RunNext()) ++waiting;
+                gpu.Release();
+                EXPECT_EQ(waiting, bed.bed.journal.submissions.size());
+            }
+    }
+}
+
 TEST(HostVideoProcess, MarksWhatItMade) {
     FilmBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Paint(NV12, kPicture), target = bed.Make(128, 96, NV12);
