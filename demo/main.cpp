@@ -4,12 +4,12 @@
 #include <cstdlib>
 #include <exception>
 #include <filesystem>
-#include <fstream>
 #include <stdexcept>
 #include <utility>
 #include <vector>
 
 #include "adapter_facts.h"
+#include "encode_show.h"
 #include "enhancement_show.h"
 #include "instruments.h"
 #include "overlay_show.h"
@@ -23,7 +23,6 @@
 #include "simulator/player/clip_player.h"
 #include "simulator/player/macroblock_clip.h"
 #include "simulator/player/plain_decode.h"
-#include "simulator/player/video_encoder.h"
 #include "test_bars.h"
 #include "window_show.h"
 
@@ -119,27 +118,6 @@ std::vector<sim::Frame> Play(Device& device, const Film& film, const fs::path& f
     return frames;
 }
 
-/// The pictures as an application gets them back that encodes them.
-sim::ByteList Encode(sim::Dx9Device& device, const std::vector<sim::Frame>& frames) {
-    const uint32_t width = frames[0].width, height = frames[0].height;
-    sim::VideoEncoder encoder(device, {.width = width, .height = height});
-    const sim::SurfaceHandle surface = device.CreateSurface({.width = width, .height = height});
-    sim::ByteList stream;
-    const auto collect = [&] {
-        for (const sim::VideoEncoder::Output& output : encoder.Take()) {
-            stream.insert(stream.end(), output.data.begin(), output.data.end());
-        }
-    };
-    for (const sim::Frame& frame : frames) {
-        sim::DrawFrame(device.View(surface), frame);
-        if (encoder.Encode(surface) != 0) throw std::runtime_error("the library could not encode a picture");
-        collect();
-    }
-    encoder.Finish();
-    collect();
-    return stream;
-}
-
 }  // namespace
 
 int main() try {
@@ -176,19 +154,12 @@ int main() try {
         }
     }
 
-    std::printf("\nAn application encodes the film, and the library decodes it again:\n");
-    {
-        Driver driver(MMD_LIBRARY, sim::kChip130);
-        sim::Dx9Device& device = driver.OpenDevice();
-        const fs::path folder = pictures / "encoded";
-        fs::create_directories(folder);
-        const std::string clip = folder / "film.h264";
-        const sim::ByteList stream = Encode(device, first);
-        std::ofstream(clip, std::ios::binary)
-            .write(reinterpret_cast<const char*>(stream.data()), static_cast<std::streamsize>(stream.size()));
-        if (Play(device, {"H.264, encoded", clip.c_str(), "encoded"}, folder) != first) {
-            throw std::runtime_error("it differs from what was encoded");
-        }
+    std::printf("\nApplications encode the film, and the library decodes it again:\n");
+    for (const EncodeShow& show : kEncodeShows) {
+        Driver driver(MMD_LIBRARY, show.chip);
+        const fs::path folder = pictures / show.folder;
+        const size_t bytes = show.Run(driver.OpenDevice(), first, folder);
+        std::printf("  %-28s %4zu KB   %s\n", show.title, bytes / 1024, fs::relative(folder).c_str());
     }
 
     std::printf("\nA media player shows it in its window, with a subtitle:\n");

@@ -8,10 +8,13 @@
 
 namespace sim {
 
-/// The blocks of a picture with one slice, whose quantiser is 0. Each block of 32 x 32 samples gets one
-/// colour, its mean. In pictures that aren't intra one that equals the reference is skipped, so a wrong
-/// reference or order spoils what decoders show.
+/// The blocks of a picture with one slice. In pictures that aren't intra a block that equals the reference is
+/// skipped, so a wrong reference or order spoils what decoders show. Blocks of 32 x 32 samples with one
+/// colour keep it exactly.
 struct HevcBlocks {
+    /// Of the slice. The loop filter leaves such samples alone.
+    static constexpr int32_t kQuantiser = 3;
+
     bool isIntra = true;
     uint32_t width = 0, height = 0;            // whole blocks of 64 and 16 samples
     uint32_t shownWidth = 0, shownHeight = 0;  // what lies behind these edges repeats them
@@ -22,6 +25,8 @@ struct HevcBlocks {
     bool tellsQuantiser = false;
     std::array<int32_t, 2> chromaQuantiser{};  // offsets of Cb, Cr
     bool constrainedIntra = false;
+    /// When the output has no room for everything, details go.
+    size_t mostBytes = SIZE_MAX;
 
     /// Appends them to the slice's header and closes the unit. `coded` gets what a decoder shows.
     void Write(BitWriter& out) const;

@@ -340,7 +340,7 @@ void EncodeRun::CodeH264(BitWriter& out, const SliceHeaderPacket& header, const 
 
 void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const Pictures& pictures,
                          bool isIntra) const {
-    constexpr int32_t kToQuantiser0 = -26;
+    constexpr int32_t kToQuantiser = HevcBlocks::kQuantiser - 26;
     using Gap = SliceHeaderPacket::Gap;
     const bool hasLongOrders = stream_.layers == 4 && !dialect_.isOwn;
     HevcSliceFormat format{.orderBits = hasLongOrders ? 5u : 4u,
@@ -357,7 +357,7 @@ void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const 
                 return;
             case Gap::Quantiser:
                 end = out.Position();
-                return out.Signed(kToQuantiser0);
+                return out.Signed(kToQuantiser);
             case Gap::SampleOffsets:
                 format.hasSampleOffsets = true;
                 return out.Bits(0, 2);
@@ -378,6 +378,7 @@ void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const 
         if (candidates == 0) return Complain(0, "a slice header of another length");
     }
     out.Close();
+    const uint32_t most = picture_[dialect_.isOwn ? 0 : 1];
     const HevcBlocks blocks{.isIntra = isIntra,
                             .width = stream_.width,
                             .height = stream_.height,
@@ -391,7 +392,8 @@ void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const 
                             .mergeCandidates = candidates,
                             .tellsQuantiser = stream_.tellsQuantiser,
                             .chromaQuantiser = stream_.chromaQuantiser,
-                            .constrainedIntra = stream_.constrainedIntra};
+                            .constrainedIntra = stream_.constrainedIntra,
+                            .mostBytes = most};
     blocks.Write(out);
 }
 

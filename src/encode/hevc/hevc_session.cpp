@@ -169,9 +169,11 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
                                 .mergeCandidates = Value(ids_.mergeCandidates)};
     if (!WriteHevcSliceHeader(sets_, slice, header)) return packets.Refuse();
     packets.WriteSliceHeader(header);
-    WriteReferencePool(packets, pool_);
+    const bool isOwnInterface = Dialect().Engine() == PacketEngine::DecodeOwn;
+    if (!isOwnInterface) WriteReferencePool(packets, pool_);
     const auto& [mode, first, columns] = picture_.refresh;
     packets.Write(Packet::IntraRefresh, {mode, first, columns});
+    if (isOwnInterface) WriteReferencePool(packets, pool_);
 }
 
 }  // namespace mmd

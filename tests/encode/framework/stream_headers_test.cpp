@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <gtest/gtest.h>
 #include <string>
 #include <vector>
@@ -24,10 +26,12 @@ struct Picture {
 
     sim::PictureMemory Memory() { return {luma, chroma, width, width}; }
     /// Blocks of 32 x 32 samples, some of which differ from one picture to the next.
-    void Draw(uint32_t number) {
+    void Draw(uint32_t number, bool hasDetails = false) {
         const auto colour = [&](size_t x, size_t y, uint32_t plane) {
             const size_t block = x / 32 + 5 * (y / 32);
-            return static_cast<std::byte>(40 + (block * 37 + plane * 60 + (number >> block % 3) * 50) % 180);
+            const size_t details = hasDetails ? x * y % 23 + (x / 2 + y) % 32 : 0;
+            return static_cast<std::byte>(
+                40 + (block * 37 + plane * 60 + (number >> block % 3) * 50 + details) % 180);
         };
         for (size_t i = 0; i < luma.size(); ++i) luma[i] = colour(i % width, i / width, 0);
         for (size_t i = 0; i < chroma.size(); ++i) {
@@ -47,6 +51,12 @@ struct Picture {
             }
         }
         return true;
+    }
+
+    bool IsLike(const Picture& other) const {
+        return std::ranges::equal(luma, other.luma, [](std::byte a, std::byte b) {
+            return std::abs(std::to_integer<int>(a) - std::to_integer<int>(b)) <= 2;
+        });
     }
 
     uint32_t width;
@@ -145,6 +155,8 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
         const char* name;
         HevcSetRecord sets;
         uint32_t table = 0, mergeCandidates = 5;
+        bool hasDetails = false;
+        size_t mostBytes = SIZE_MAX;
     };
     const VideoUsability usability{.aspectRatio = VideoUsability::AspectRatio{255, 4, 3},
                                    .signal = VideoUsability::Signal{5, 1, 1, 1, 1, 1},
@@ -161,6 +173,9 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
         {"second table", {.transformSkip = true}, 1, 3},
         {"no choice of vectors", {.deblockingDisabled = true}, 0, 1},
         {"constrained", {.constrainedIntra = true, .log2MergeLevelMinus2 = 4}},
+        {"details", {}, 0, 5, true},
+        {"details, constrained", {.constrainedIntra = true}, 1, 5, true},
+        {"details without room", {}, 0, 5, true, 20000},
     };
     constexpr uint32_t kWidth = 320, kHeight = 176;  // the last blocks are small ones
     for (const Case& test : cases) {
@@ -176,7 +191,7 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
         std::vector<Picture> expected;
         for (uint32_t number = 0; number < 6; ++number) {
             Picture input(kWidth, kHeight);
-            input.Draw(number);
+            input.Draw(number, test.hasDetails);
             HevcSliceRecord record{.isIntra = number == 0,
                                    .order = number,
                                    .arithmeticTable = test.table,
@@ -191,7 +206,7 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
             sim::BitWriter slice;
             SendToEngine(packets, header).Write(slice, [&](Gap gap) {
                 if (gap == Gap::FirstSegment) slice.Flag(true);
-                if (gap == Gap::Quantiser) slice.Signed(-26);
+                if (gap == Gap::Quantiser) slice.Signed(sim::HevcBlocks::kQuantiser - 26);
                 if (gap == Gap::SampleOffsets) slice.Bits(0, 2);
                 if (gap == Gap::LoopFilter) slice.Flag(true);
             });
@@ -208,11 +223,17 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
                                          .mergeCandidates = test.mergeCandidates,
                                          .tellsQuantiser = sets.variesQuantiser,
                                          .chromaQuantiser = {sets.cbQuantiser, sets.crQuantiser},
-                                         .constrainedIntra = sets.constrainedIntra};
+                                         .constrainedIntra = sets.constrainedIntra,
+                                         .mostBytes = test.mostBytes};
             blocks.Write(slice);
             Append(stream, WriteHevcDelimiter(number == 0, 0));
             sim::AppendUnit(stream, slice.Bytes());
-            EXPECT_EQ(coded[number % 2].luma, input.luma);
+            EXPECT_LT(slice.Bytes().size(), test.mostBytes);
+            if (!test.hasDetails) {
+                EXPECT_EQ(coded[number % 2].luma, input.luma);
+            } else if (test.mostBytes == SIZE_MAX) {
+                EXPECT_TRUE(coded[number % 2].IsLike(input));
+            }
             expected.push_back(coded[number % 2]);
         }
         const std::vector<sim::Frame> shown = sim::DecodeHevc(stream);

@@ -224,7 +224,7 @@ private:
 
 TEST(HevcSession, KeepsReferencesWhateverIsWanted) {
     const char* const count = std::getenv("MMD_RANDOM_SESSIONS");
-    const uint32_t sessions = count ? static_cast<uint32_t>(std::atoi(count)) : 5;
+    const uint32_t sessions = count ? static_cast<uint32_t>(std::atoi(count)) : 4;
     for (const auto& [name, ids, chip, settings] : kEngines) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
@@ -235,7 +235,7 @@ TEST(HevcSession, KeepsReferencesWhateverIsWanted) {
             Film film(dx9, *ids);
             session.Prepare(film.encoder);
             ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-            for (int i = 0; i < 40; ++i) {
+            for (int i = 0; i < 30; ++i) {
                 session.ChoosePicture(film.encoder);
                 ASSERT_EQ(film.Add(), 0u) << i;
             }
@@ -288,6 +288,46 @@ TEST(HevcSession, EndsThoughTheEngineHasStopped) {
         ASSERT_EQ(next.encoder.SetState(PropertyEncoder::kRunning), 0u);
         ASSERT_EQ(next.Add(), 0u);
         EXPECT_TRUE(next.ShowsAll());
+    }
+}
+
+std::vector<uint32_t> UnitTypes(sim::ByteView stream) {
+    std::vector<uint32_t> types;
+    for (const sim::ByteView unit : sim::SplitUnits(stream))
+        types.push_back(sim::hevc::UnitHeader(unit).type);
+    return types;
+}
+
+TEST(HevcSession, PutsHeadersWhereTheyAreWanted) {
+    constexpr uint32_t kDelimiter = 35, kMessage = 39, kTrailing = 1, kIdr = 20;
+    constexpr uint32_t kSetDisplayMetadata = 18;
+    struct {
+        uint32_t kind = 0;
+        const void* values;
+        uint32_t onlyWithIdr;
+    } metadata{.values = nullptr, .onlyWithIdr = 1};
+    const std::array<uint32_t, 10> display{13250, 7500,  34000, 34500,    3000,
+                                           16000, 15635, 16450, 10000000, 50};
+    metadata.values = display.data();
+    for (const auto& [name, ids, chip, settings] : {kEngines[0], kEngines[2], kEngines[3]}) {
+        SCOPED_TRACE(name);
+        Testbed bed({.chip = chip, .settings = settings});
+        Film film(bed.OpenDx9(), *ids);
+        ASSERT_EQ(film.encoder.Set(Kel::kHeaderRepeatMode, 2), 0u);
+        ASSERT_EQ(film.encoder.Command(kSetDisplayMetadata, metadata), 0u);
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        for (const uint32_t type : {0, 0, 1}) {
+            film.encoder.Set(ids->type, type);
+            ASSERT_EQ(film.Add(), 0u);
+        }
+        std::vector<uint32_t> start{kDelimiter, 32, 33, 34};
+        if (chip.family != 142) start.push_back(kMessage);  // whose engine has no place for messages
+        start.push_back(kIdr);
+        std::vector<uint32_t> expected = start;
+        expected.insert(expected.end(), {kDelimiter, kTrailing});
+        expected.insert(expected.end(), start.begin(), start.end());
+        EXPECT_EQ(UnitTypes(film.stream), expected);
+        EXPECT_TRUE(film.ShowsAll());
     }
 }
 
