@@ -97,10 +97,7 @@ ClientStatus KelExtension::Encode(EncodeClient& client, ClientRecord command) co
 }
 
 ClientStatus KelExtension::PollOutput(EncodeClient& client) const {
-    if (!client.session->IsRunning()) {
-        client.output.reset();
-        return ClientStatus::NothingYet;
-    }
+    if (!client.session->IsRunning()) return ClientStatus::NothingYet;
     EncodeOutput output;
     switch (client.session->Poll(output)) {
         case TaskProgress::Output:

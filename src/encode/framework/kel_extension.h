@@ -40,6 +40,7 @@ public:
 private:
     struct EncodeClient final : Client {
         PropertySession& Session() override { return *session; }
+        void ForgetOutput() override { output.reset(); }
 
         std::unique_ptr<EncodeSession> session;
         std::optional<EncodeOutput> output;

@@ -86,7 +86,10 @@ ClientStatus PropertyExtension::CreateClient(ClientRecord command, bool hasCallb
 ClientStatus PropertyExtension::SetState(Client& client, uint32_t state) {
     if (state == client.state) return ClientStatus::Ok;
     PropertySession& session = client.Session();
-    if (state == Client::kIdle) session.Stop();
+    if (state == Client::kIdle) {
+        session.Stop();
+        client.ForgetOutput();
+    }
     if (state == Client::kHeld && client.state == Client::kIdle) return ClientStatus::NotAllowed;
     if (state == Client::kRunning && !session.IsRunning() && session.Start() != Status::Ok) {
         return ClientStatus::Failed;

@@ -50,6 +50,8 @@ protected:
     struct Client {
         virtual ~Client() = default;
         virtual PropertySession& Session() = 0;
+        /// The session has stopped.
+        virtual void ForgetOutput() {}
 
         enum State : uint32_t { kIdle = 0, kRunning = 1, kHeld = 2 };
         uint32_t state = kIdle;  ///< as the application has set it, also to other values

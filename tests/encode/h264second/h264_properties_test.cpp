@@ -121,6 +121,31 @@ TEST(H264Properties, BelongToTheSelectedLayer) {
     EXPECT_EQ(value.value, 10'000'000u);
 }
 
+TEST(H264Properties, TellAboutTheLastOutput) {
+    constexpr uint32_t kPictureNumber = 96, kPictureKind = 104, kIntra = 1;
+    Bed bed;
+    PropertyEncoder encoder(bed.dx9, kInterface);
+    PropertyEncoder::Value value;
+    EXPECT_EQ(encoder.Get(kPictureNumber, value), Status::kNothingYet);
+    EXPECT_EQ(encoder.Get(kPictureKind, value), 0u);
+    EXPECT_EQ(encoder.Set(kPictureNumber, PropertyEncoder::Value{.type = 2}), Status::kNotAllowed);
+    ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
+    encoder.SetSurface(H264Property::kInputSurface, bed.dx9.CreateSurface({.width = 1920, .height = 1088}));
+    ASSERT_EQ(encoder.Set(H264Property::kPictureTypeRequest, 2), 0u);
+    uint32_t last = 0;
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_EQ(encoder.Encode(&last), 0u);
+        while (encoder.Poll()) {
+        }
+    }
+    EXPECT_EQ(encoder.Get(kPictureNumber, value), 0u);
+    EXPECT_EQ(value.value, last);
+    EXPECT_EQ(encoder.Get(kPictureKind, value), 0u);
+    EXPECT_EQ(value.value, kIntra);
+    ASSERT_EQ(encoder.SetState(PropertyEncoder::kIdle), 0u);
+    EXPECT_EQ(encoder.Get(kPictureNumber, value), Status::kNothingYet);
+}
+
 /// The packets of a session with one picture. `id` has another value than usually, unless there is no such
 /// property.
 PacketList PacketsWith(Bed& bed, uint32_t id) {
