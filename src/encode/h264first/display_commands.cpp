@@ -14,7 +14,7 @@ namespace mmd {
 namespace {
 
 using Rule = ClientField::Rule;
-constexpr uint8_t kAlways = ClientField::kAlways;
+constexpr uint8_t kAlwaysThere = ClientField::kAlways;
 
 enum DisplayCommand : uint32_t {
     kGetDisplayParams = 52,
@@ -53,16 +53,16 @@ constexpr ClientField kMoreDisplayFields[] = {{4, 8},
                                               {20, 32, 2},
                                               {28, 40, 4},
                                               {48, 68},
-                                              {56, 212, 1, kAlways, 0, Rule::ReadOnly},
+                                              {56, 212, 1, kAlwaysThere, 0, Rule::ReadOnly},
                                               {60, 228},
-                                              {64, 236, 1, kAlways, 0, Rule::ReadOnly},
+                                              {64, 236, 1, kAlwaysThere, 0, Rule::ReadOnly},
                                               {68, 244},
                                               {72, 280},
                                               {80, 1032},
                                               {84, 1044, 17},
                                               {156, 1128, 4},
                                               {172, 1168, 2},
-                                              {180, 1176, 1, kAlways, 0, Rule::Byte},
+                                              {180, 1176, 1, kAlwaysThere, 0, Rule::Byte},
                                               {188, 1180}};
 constexpr uint32_t kRefreshFlag = 1, kAudioFlag = 2;
 constexpr size_t kRefreshField = 36, kMoreRefreshMode = 44;
