@@ -12,6 +12,7 @@
 #include "power/event_dispatcher.h"
 #include "services/driver_escapes.h"
 #include "services/trace.h"
+#include "videoproc/common/csc_matrix.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -37,7 +38,8 @@ std::optional<HostColorKey> KeyIf(bool isOn, const HostColorKey& key) {
 
 }  // namespace
 
-Dx9Overlay::Dx9Overlay(MmdDx9Device& device) : device_(device), plane_(device.Get<OverlayHelper>()) {}
+Dx9Overlay::Dx9Overlay(MmdDx9Device& device)
+    : device_(device), plane_(device.Get<OverlayHelper>()), frames_(device) {}
 
 Dx9Overlay::~Dx9Overlay() { Hide(); }
 
@@ -60,12 +62,13 @@ Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& pictur
 Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
     SetPlace(picture);
     SetColorKeys(picture);
+    frames_.Restart();
     return Flip(picture.resource, picture.subresource);
 }
 
-Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource) {
+Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fields) {
     if (AcquireBackBuffer()) {
-        if (const Status status = Present(resource, subresource); status != Status::Ok) return status;
+        if (const Status status = Present(resource, subresource, fields); status != Status::Ok) return status;
     }
     return plane_.Flip(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
 }
@@ -108,8 +111,9 @@ bool Dx9Overlay::AcquireBackBuffer() {
     return true;
 }
 
-/// Copies the picture into the back buffer and queues its flip.
-Status Dx9Overlay::Present(HostHandle resource, uint32_t subresource) {
+/// Brings the picture into the back buffer and queues its flip.
+Status Dx9Overlay::Present(HostHandle resource, uint32_t subresource, uint32_t fields) {
+    using Request = HostFlipOverlayRequest;
     Dx9VideoSurface* const source = Dx9VideoSurface::ResolveHostSurface(device_, resource, subresource);
     VideoSurface* const target = plane_.GetBuffer(backBuffer_);
     if (!source || !target) return Status::Failed;
@@ -117,18 +121,31 @@ Status Dx9Overlay::Present(HostHandle resource, uint32_t subresource) {
     events.FlushEventsOf(device_);
     GpuJobContext& context = device_.MainWriter()->Context();
     context.ReleaseFirstSync(*source);
-    Status status = Status::Ok;
-    if (!IsEmpty(destination_)) {
-        // Better filters for pictures up to standard definition only.
-        constexpr uint32_t kManyPixels = 768 * 576;
-        const bool isSmooth =
-            source->GetWidth() * source->GetHeight() <= kManyPixels && !destination_.HasSizeOf(source_);
-        status = BlitSurface(*target, *source, destination_, source_, {.isSmooth = isSmooth});
-    }
+    VideoSurface* picture = source;
+    const bool isField = (fields & (Request::kEvenField | Request::kOddField)) != 0;
+    Status status = isField ? frames_.MakeFrame(picture, (fields & Request::kOddField) != 0) : Status::Ok;
+    if (status == Status::Ok &&
+        (IsRgb(picture->GetFormat()) || (isField && IsNv12Layout(picture->GetFormat()))))
+        status = frames_.Smooth(picture);
+    if (status == Status::Ok && !IsEmpty(destination_)) status = Copy(*target, *picture);
     if (status == Status::Ok && plane_.QueueFlip(backBuffer_) != Answer::Done) status = Status::Failed;
     context.AcquireSecondSync(*source);
     events.DeliverQueued();
     return status;
+}
+
+/// Better filters are for pictures up to standard definition only.
+Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
+    constexpr uint32_t kManyPixels = 768 * 576;
+    const bool isSmooth =
+        source.GetWidth() * source.GetHeight() <= kManyPixels && !destination_.HasSizeOf(source_);
+    if (isSmooth && source.GetFormat() == SurfaceFormat::NV12 &&
+        target.GetFormat() == SurfaceFormat::XRGB8888) {
+        ScalingBlit& scaler = device_.Get<BlitParts>().scaler;
+        if (scaler.ScaleToRgb(target, source, destination_, source_, CscMatrix(source)) == Status::Ok)
+            return Status::Ok;
+    }
+    return BlitSurface(target, source, destination_, source_, {.isSmooth = isSmooth});
 }
 
 /// The driver also learns how large a picture on the underlay would be.

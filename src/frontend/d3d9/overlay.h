@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "frontend/d3d9/overlay_frames.h"
 #include "gpu/blit_module.h"
 #include "mmd/overlay_records.h"
 #include "module/hosted_object.h"
@@ -26,8 +27,8 @@ public:
     Status Show(uint32_t displaySource, const HostOverlayPicture& picture);
     /// Another picture, at another place.
     Status Update(const HostOverlayPicture& picture);
-    /// The next picture.
-    Status Flip(HostHandle resource, uint32_t subresource);
+    /// The next picture, or one field of it: `fields` as in `HostFlipOverlayRequest`.
+    Status Flip(HostHandle resource, uint32_t subresource, uint32_t fields = 0);
     /// False when the display refuses.
     bool Hide();
 
@@ -36,11 +37,13 @@ private:
     void SetPlace(const HostOverlayPicture& picture);
     void SetColorKeys(const HostOverlayPicture& picture);
     bool AcquireBackBuffer();
-    Status Present(HostHandle resource, uint32_t subresource);
+    Status Present(HostHandle resource, uint32_t subresource, uint32_t fields = 0);
+    Status Copy(VideoSurface& target, VideoSurface& source) const;
     void NotifyCreated(const VideoSurface& surface);
 
     MmdDx9Device& device_;
     OverlayHelper& plane_;
+    OverlayFrames frames_;
     bool usesPlane_ = false;
     SurfaceRect destination_;
     SurfaceRect source_;

@@ -49,7 +49,8 @@ uint32_t MmdUpdateOverlay(HostHandle host, void* argument) try {
 uint32_t MmdFlipOverlay(HostHandle host, void* argument) try {
     const auto* const request = static_cast<const HostFlipOverlayRequest*>(argument);
     Dx9Overlay* const overlay = request ? FindOverlay(host, request->overlay) : nullptr;
-    return overlay ? From(overlay->Flip(request->resource, request->subresource), kFailed) : kInvalidArgument;
+    return overlay ? From(overlay->Flip(request->resource, request->subresource, request->flags), kFailed)
+                   : kInvalidArgument;
 } catch (const std::bad_alloc&) {
     return kFailed;
 }

@@ -7,19 +7,16 @@
 #include <vector>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
-#include "capability/engine/stream_descriptions.h"
+#include "capability/queue_pause.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/d3d9/host_rect.h"
 #include "frontend/host_result.h"
 #include "gpu/packet_writer.h"
 #include "gpu/perf_monitor.h"
-#include "gpu/surface_marks.h"
-#include "module/adapter_core.h"
-#include "power/event_dispatcher.h"
 #include "services/trace.h"
 #include "videoproc/device/caps/processor_caps.h"
+#include "videoproc/device/hostvp/stream_description.h"
 
 namespace mmd {
 namespace {
@@ -54,46 +51,6 @@ private:
     GpuJobContext& context_;
     const std::vector<BltSample>& samples_;
 };
-
-/// While a blit is prepared, no decision about video quality comes in between.
-class QueuePause {
-public:
-    explicit QueuePause(MmdDeviceBase& device) : strategy_(device.Adapter().Strategy()) {
-        strategy_.PauseQueue();
-        device.Adapter().Dispatcher().FlushEventsOf(device);
-    }
-    QueuePause(const QueuePause&) = delete;
-    QueuePause& operator=(const QueuePause&) = delete;
-    ~QueuePause() { strategy_.ResumeQueue(); }
-
-private:
-    CapManagerStrategy& strategy_;
-};
-
-PictureDescription Describe(const BltSample& sample) {
-    const auto size = [](float from, float to) { return static_cast<uint32_t>(std::max(to - from, 0.0f)); };
-    const SurfaceRect& source = sample.source;
-    return {size(source.left, source.right), size(source.top, source.bottom), sample.surface->GetFormat()};
-}
-
-StreamDescriptor Describe(const BltParams& params, const VideoSurface& target) {
-    constexpr std::array<uint32_t, 6> kDeinterlacing{0, 1, 2, 4, 8, 64};
-    StreamDescriptor streams;
-    streams.outputKind = IsRgb(target.GetFormat()) ? OutputKind::Rgb : OutputKind::Yuv;
-    for (const std::vector<BltSample>* const samples : {&params.pictures, &params.overlays})
-        for (const BltSample& sample : *samples)
-            if (streams.streamCount < streams.streams.size())
-                streams.streams[streams.streamCount++] = Describe(sample);
-    if (params.pictures.empty()) return streams;
-    const BltSample& main = params.Current();
-    const SurfaceMarks marks(*main.surface);
-    if (main.format.fields != HostSampleFormat::Progressive)
-        streams.deinterlaceMode = kDeinterlacing[params.processor];
-    streams.main = Describe(main);
-    streams.isInternetVideo = marks.isInternetVideo;
-    streams.isBypassed = marks.isReady;
-    return streams;
-}
 
 uint32_t CountProcessor() {
     static std::atomic<uint32_t> count = 0;
@@ -167,7 +124,7 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blt) {
     AddSamples(params, samples);
     Follow(params, *target);
     AdapterCore& adapter = Device().Adapter();
-    adapter.Strategy().SetStreamInfoDX9(Device(), Describe(params, *target));
+    adapter.Strategy().SetStreamInfoDX9(Device(), DescribeStreams(params, *target));
     adapter.Manager().RefreshFeatureTable(Device().SerialNumber(), number_);
 
     PerfMonitor& monitor = Device().GetPerfMonitor();

@@ -1,10 +1,18 @@
 #include "frontend/d3d9/overlay.h"
 
+#include <algorithm>
+#include <array>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <string>
+#include <utility>
 
+#include "capability/cap_manager_strategy.h"
+#include "capability/engine/stream_descriptions.h"
 #include "frontend/host_result.h"
 #include "gpu/surface_bed.h"
+#include "module/adapter_core.h"
+#include "platform/clock.h"
 
 namespace mmd::overlay_test {
 namespace {
@@ -21,8 +29,9 @@ HostRect At(int32_t x, int32_t y) { return {x, y, x + int32_t(kWidth), y + int32
 
 /// An application with a surface for overlays, and the small display that it sees.
 struct Player {
-    explicit Player(const sim::Chip& chip = sim::kChip130)
-        : bed({.chip = chip, .displays = {{400, 200, 32, 60, false}}}) {
+    explicit Player(const sim::Chip& chip = sim::kChip130,
+                    const std::vector<std::pair<std::string, std::string>>& settings = {})
+        : bed({.chip = chip, .displays = {{400, 200, 32, 60, false}}, .settings = settings}) {
         surface = bed.dx9.CreateSurface(
             {.width = kWidth, .height = kHeight, .format = sim::kXrgb8888, .use = sim::Use::Overlay});
         EXPECT_TRUE(surface);
@@ -198,6 +207,59 @@ TEST(Overlay, ConvertsVideo) {
             {.width = kWidth, .height = kHeight, .format = sim::kXrgb8888, .use = sim::Use::Overlay}))
             << "the plane waits for pictures of the other format";
     }
+}
+
+TEST(Overlay, ShowsFieldsAsFrames) {
+    constexpr std::array kLumas{60, 200}, kShown{51, 214};  // of even and odd lines
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
+        for (const char* const method : {"1", "2", "4", "8"}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << method);
+            Player player(chip, {{"CmMode_Deinterlace", method}});
+            player.bed.dx9.DestroySurface(player.surface);
+            player.surface = player.bed.dx9.CreateSurface(
+                {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
+            const sim::SurfaceView view = player.bed.dx9.View(player.surface);
+            for (uint32_t y = 0; y < kHeight * 3 / 2; ++y)
+                std::ranges::fill(y < kHeight ? view.Row(0, y) : view.Row(1, y - kHeight),
+                                  std::byte(y < kHeight ? kLumas[y % 2] : 128));
+            HostCreateOverlayRequest request{.picture = player.Picture(kWhole)};
+            ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk);
+            EXPECT_NEAR(player.ScreenAt(9, 8) & 0xFF, kShown[0], 2) << "all of the picture";
+            EXPECT_NEAR(player.ScreenAt(9, 9) & 0xFF, kShown[1], 2);
+            for (uint32_t flip = 0; flip < 8; ++flip) {
+                const uint32_t field =
+                    flip % 2 == 0 ? HostFlipOverlayRequest::kEvenField : HostFlipOverlayRequest::kOddField;
+                ASSERT_EQ(
+                    player.bed.dx9.Call<DeviceEntry::FlipOverlay>(HostFlipOverlayRequest{
+                        .overlay = request.overlay, .resource = player.surface.resource, .flags = field}),
+                    kOk);
+                if (*method != '1' && flip > 3) continue;  // still lines come from both fields
+                for (const int32_t y : {8, 9})
+                    EXPECT_NEAR(player.ScreenAt(9, y) & 0xFF, kShown[flip % 2], 2) << flip << " line " << y;
+            }
+        }
+}
+
+TEST(Overlay, LetsFastPicturesShineThrough) {
+    platform::ManualClock clock;
+    Player player(sim::kChip110, {{"QMXNextVideoSettings_NA", "1"},
+                                  {"CmMode_LCDOverdrive", "1"},
+                                  {"LRTCEnable", "1"},
+                                  {"LRTCCoef", "50"}});
+    ASSERT_EQ(player.Create(0, At(0, 0)), kOk);
+    const PictureDescription film{.width = 720, .height = 576, .format = SurfaceFormat::NV12};
+    player.bed.device.Adapter().Strategy().SetStreamInfoDX9(
+        player.bed.device, {.main = film, .streamCount = 1, .streams = {film}});
+    const auto flip = [&](uint32_t picture, uint32_t wait) {
+        clock.Advance(platform::ms{wait});
+        EXPECT_EQ(player.Flip(picture), kOk);
+        return player.ScreenAt(5, 5) >> 16 & 0xFF;
+    };
+    for (uint32_t i = 0; i < 7; ++i) EXPECT_EQ(flip(100, 16), 100u);
+    EXPECT_NEAR(flip(200, 16), 150, 1);
+    EXPECT_EQ(player.bed.dx9.View(player.surface).Row(0, 5)[22], std::byte{200}) << "the application's own";
+    EXPECT_EQ(flip(100, 1000), 100u);
+    EXPECT_EQ(flip(200, 16), 200u) << "they have to be fast for a while";
 }
 
 TEST(Overlay, SurvivesEachRefusal) {

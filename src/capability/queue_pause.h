@@ -1,0 +1,25 @@
+#pragma once
+
+#include "capability/cap_manager_strategy.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "power/event_dispatcher.h"
+
+namespace mmd {
+
+/// While a blit is prepared, no decision about video quality comes in between.
+class QueuePause {
+public:
+    explicit QueuePause(MmdDeviceBase& device) : strategy_(device.Adapter().Strategy()) {
+        strategy_.PauseQueue();
+        device.Adapter().Dispatcher().FlushEventsOf(device);
+    }
+    QueuePause(const QueuePause&) = delete;
+    QueuePause& operator=(const QueuePause&) = delete;
+    ~QueuePause() { strategy_.ResumeQueue(); }
+
+private:
+    CapManagerStrategy& strategy_;
+};
+
+}  // namespace mmd

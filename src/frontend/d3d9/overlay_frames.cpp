@@ -1,0 +1,124 @@
+#include "frontend/d3d9/overlay_frames.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "capability/cap_manager.h"
+#include "capability/queue_pause.h"
+#include "platform/clock.h"
+#include "videoproc/device/hostvp/stream_description.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+
+namespace {
+
+/// Whatever the layout of a picture is, its copies are plain.
+SurfaceFormat CopyFormat(const VideoSurface& picture) {
+    return IsNv12Layout(picture.GetFormat()) ? SurfaceFormat::NV12 : picture.GetFormat();
+}
+
+}  // namespace
+
+bool OverlayPace::IsFast(uint32_t now) {
+    constexpr uint32_t kLongest = 22, kSteady = 5;
+    if (last_) {
+        const uint32_t interval = now - *last_;
+        const uint32_t weight = interval_ == 0 ? 0 : std::min(count_, kSteady);
+        interval_ = (weight * interval_ + interval) / (weight + 1);
+    }
+    last_ = now;
+    count_ = interval_ >= 1 && interval_ <= kLongest ? count_ + 1 : 0;
+    return count_ > kSteady;
+}
+
+void OverlayFrames::Restart() {
+    remembered_ = 0;
+    last_ = nullptr;
+    pace_.Restart();
+    blend_.Restart();
+}
+
+uint32_t OverlayFrames::FindProcessor(const VideoSurface& picture) const {
+    // What runs now is nothing unless fields have been shown before.
+    const uint32_t methods = device_.Adapter().Manager().QuerySupported(VqFeature::Deinterlace);
+    const SurfaceFormat format = picture.GetFormat();
+    const bool hasPlanes = IsNv12Layout(format) || format == SurfaceFormat::YV12;
+    if (hasPlanes && (methods & 8) != 0) return 4;
+    if (hasPlanes && (methods & 4) != 0) return 3;
+    return (methods & 2) != 0 ? 2 : methods & 1;
+}
+
+bool OverlayFrames::IsSecondField(const VideoSurface& picture, bool isOdd) const {
+    return last_ == &picture && remembered_ != 0 && history_.back().startsOdd != isOdd;
+}
+
+Status OverlayFrames::Remember(VideoSurface& picture, bool isOdd, size_t count) {
+    if (history_.size() != count) {
+        history_ = std::vector<Fields>(count);
+        remembered_ = 0;
+    }
+    std::ranges::rotate(history_, history_.begin() + 1);
+    Fields& newest = history_.back();
+    newest.startsOdd = isOdd;
+    remembered_ = std::min(remembered_ + 1, count);
+    const Status status = KeepSurface(device_, newest.picture, picture, CopyFormat(picture));
+    return status == Status::Ok ? BlitSurface(*newest.picture, picture) : status;
+}
+
+Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
+    constexpr uint32_t kMostPictures = 3;
+    VideoSurface& shown = *picture;
+    const uint32_t processor = FindProcessor(shown);
+    if (processor == 0) return Status::Ok;
+    const uint32_t count = std::min(processor, kMostPictures);
+    const bool isSecond = IsSecondField(shown, isOdd);
+    Status status = Status::Ok;
+    if (count > 1 && !isSecond) status = Remember(shown, isOdd, count);
+    last_ = isSecond ? nullptr : &shown;
+    if (status == Status::Ok) status = KeepSurface(device_, frame_, shown, CopyFormat(shown));
+    if (status != Status::Ok) return status;
+
+    BltParams params{.target = WholeRect(shown), .processor = processor};
+    std::vector<BltSample> samples;
+    const auto add = [&](VideoSurface& surface, bool startsOdd) {
+        samples.push_back({.surface = &surface, .source = params.target, .destination = params.target});
+        samples.back().format.fields =
+            startsOdd ? HostSampleFormat::OddFieldFirst : HostSampleFormat::EvenFieldFirst;
+    };
+    if (count > 1 && remembered_ == count)
+        for (const Fields& fields : history_) add(*fields.picture, fields.startsOdd);
+    else
+        add(shown, isOdd != isSecond);
+    AddSamples(params, std::move(samples));
+    params.showsOddField = isOdd;
+
+    const QueuePause pause(device_);
+    device_.Adapter().Strategy().SetStreamInfoDX9(device_, DescribeStreams(params, *frame_));
+    if (!process_) process_ = std::make_unique<HostVideoProcess>(device_);
+    status = process_->Blt(*frame_, params);
+    if (status == Status::Ok) picture = frame_.get();
+    return status;
+}
+
+Status OverlayFrames::Smooth(VideoSurface*& picture) {
+    const std::optional<float> weight = ReadTemporalBlend(FeatureSettings(device_));
+    if (!weight || !(*weight > 0)) return Status::Ok;
+    if (!pace_.IsFast(platform::UptimeMs())) {
+        blend_.Restart();
+        return Status::Ok;
+    }
+    if (picture != frame_.get()) {
+        // The application's own picture stays as it is.
+        Status status = KeepSurface(device_, frame_, *picture, CopyFormat(*picture));
+        if (status == Status::Ok) status = BlitSurface(*frame_, *picture);
+        if (status != Status::Ok) return status;
+        picture = frame_.get();
+    }
+    return blend_.Blend(*frame_, *weight);
+}
+
+}  // namespace mmd

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/device/hostvp/host_video_process.h"
+#include "videoproc/features/enhance/temporal_blend.h"
+
+namespace mmd {
+
+/// Notices when pictures have followed each other fast for a while.
+class OverlayPace {
+public:
+    /// With each picture. Times are in milliseconds.
+    bool IsFast(uint32_t now);
+    void Restart() { count_ = 0; }
+
+private:
+    std::optional<uint32_t> last_;
+    uint32_t interval_ = 0;  ///< between pictures, on average
+    uint32_t count_ = 0;     ///< of fast ones
+};
+
+/// What becomes of an overlay's pictures before they are shown.
+class OverlayFrames {
+public:
+    explicit OverlayFrames(MmdDeviceBase& device) : device_(device), blend_(device) {}
+
+    /// Forgets the last pictures.
+    void Restart();
+    /// Makes a frame of one field of the picture and those before it. `picture` is then the frame, unless no
+    /// deinterlacer may run.
+    Status MakeFrame(VideoSurface*& picture, bool isOdd);
+    /// Lets the last picture shine through on displays that are slow, as long as pictures come fast.
+    Status Smooth(VideoSurface*& picture);
+
+private:
+    struct Fields {
+        OwnedSurface picture{};
+        bool startsOdd = false;
+    };
+
+    /// The best one for such pictures, as its place in the list that applications choose from.
+    uint32_t FindProcessor(const VideoSurface& picture) const;
+    /// Whether the application shows the second field of the last picture.
+    bool IsSecondField(const VideoSurface& picture, bool isOdd) const;
+    Status Remember(VideoSurface& picture, bool isOdd, size_t count);
+
+    MmdDeviceBase& device_;
+    std::unique_ptr<HostVideoProcess> process_;
+    TemporalBlend blend_;
+    OverlayPace pace_;
+    OwnedSurface frame_;
+    std::vector<Fields> history_;  ///< the newest one last
+    size_t remembered_ = 0;
+    const VideoSurface* last_ = nullptr;  ///< the last picture as long as its second field is to come
+};
+
+}  // namespace mmd
