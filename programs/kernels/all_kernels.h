@@ -19,15 +19,16 @@
 #include "programs/kernels/nv12_compositions.h"
 #include "programs/kernels/overlays.h"
 #include "programs/kernels/scalers.h"
+#include "programs/kernels/warps.h"
 
 namespace programs {
 
 /// Every declared kernel. A kernel without a row is missing from its program.
 inline constexpr std::span<const Kernel> kAllKernels[] = {
-    kColourKernels,      kContrastKernels, kBuiltInKernels,    kBlitKernels,
-    kCompositionKernels, kNv12Kernels,     kConversionKernels, kScalerKernels,
-    kOverlayKernels,     kHdrKernels,      kAdjustmentKernels, kFieldKernels,
-    kNoiseKernels,       kMotionKernels,   kFrameRateKernels,  kDetailKernels,
+    kColourKernels,     kContrastKernels,   kBuiltInKernels, kBlitKernels,    kCompositionKernels,
+    kNv12Kernels,       kConversionKernels, kScalerKernels,  kOverlayKernels, kHdrKernels,
+    kAdjustmentKernels, kFieldKernels,      kNoiseKernels,   kMotionKernels,  kFrameRateKernels,
+    kDetailKernels,     kWarpKernels,
 };
 
 /// Null when the kernel has no row.

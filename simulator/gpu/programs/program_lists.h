@@ -30,6 +30,8 @@ extern const std::span<const ComputeProgram> kContrastShaders;
 extern const std::span<const ComputeProgram> kColourShaders;
 extern const std::span<const ComputeProgram> kDetailPrograms;
 extern const std::span<const ComputeProgram> kArtefactKernels;
+extern const std::span<const ComputeProgram> kBlockSearchShaders;
+extern const std::span<const ComputeProgram> kWarpKernels;
 extern const std::span<const DrawnProgram> kSurfacePrograms;
 extern const std::span<const DrawnProgram> kCompositionPrograms;
 extern const std::span<const DrawnProgram> kConversionPrograms;
@@ -43,22 +45,25 @@ extern const std::span<const DrawnProgram> kFieldPrograms;
 extern const std::span<const DrawnProgram> kLumaDraws;
 extern const std::span<const DrawnProgram> kDrawnDetailPrograms;
 extern const std::span<const DrawnProgram> kArtefactPrograms;
+extern const std::span<const DrawnProgram> kWarpPrograms;
 extern const std::span<const ComputeProgram> kAdaptationShaders;
 extern const std::span<const DrawnProgram> kAdaptationDraws;
 
 inline constexpr const std::span<const ComputeProgram>* kComputePrograms[] = {
-    &kAdaptationShaders, &kBuiltInPrograms,   &kBlitKernels,       &kCompositionKernels,  &kNv12Kernels,
-    &kSurfaceShaders,    &kScalerPrograms,    &kConversionKernels, &kScalerKernels,       &kOverlayKernels,
-    &kStereoKernels,     &kHdrKernels,        &kHdrStepKernels,    &kSceneChangePrograms, &kMotionKernels,
-    &kFrameRateKernels,  &kAdjustmentKernels, &kFieldKernels,      &kFiveFieldShaders,    &kNoisePrograms,
-    &kContrastShaders,   &kColourShaders,     &kDetailPrograms,    &kArtefactKernels,
+    &kAdaptationShaders,  &kBuiltInPrograms,     &kBlitKernels,      &kCompositionKernels,
+    &kNv12Kernels,        &kSurfaceShaders,      &kScalerPrograms,   &kConversionKernels,
+    &kScalerKernels,      &kOverlayKernels,      &kStereoKernels,    &kHdrKernels,
+    &kHdrStepKernels,     &kSceneChangePrograms, &kMotionKernels,    &kFrameRateKernels,
+    &kAdjustmentKernels,  &kFieldKernels,        &kFiveFieldShaders, &kNoisePrograms,
+    &kContrastShaders,    &kColourShaders,       &kDetailPrograms,   &kArtefactKernels,
+    &kBlockSearchShaders, &kWarpKernels,
 };
 
 inline constexpr const std::span<const DrawnProgram>* kDrawnPrograms[] = {
     &kAdaptationDraws,     &kSurfacePrograms,    &kCompositionPrograms, &kConversionPrograms,
     &kOverlayPrograms,     &kAdjustmentPrograms, &kChromaTablePrograms, &kPhaseScalerPrograms,
     &kStereoPrograms,      &kDrawnNoisePrograms, &kFieldPrograms,       &kLumaDraws,
-    &kDrawnDetailPrograms, &kArtefactPrograms,
+    &kDrawnDetailPrograms, &kArtefactPrograms,   &kWarpPrograms,
 };
 
 }  // namespace sim

@@ -7,6 +7,7 @@
 #include "kernels/shader/pcom_shader_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/settings.h"
 #include "services/tweak_parameters.h"
 
 namespace mmd {
@@ -22,6 +23,10 @@ uint32_t FeatureSettings::Modes(VqFeature feature) const {
 
 bool FeatureSettings::HasNewPrograms() const { return device_.Adapter().Manager().IsExtendedClass(); }
 bool FeatureSettings::UsesLargePrograms() const { return device_.Adapter().Manager().CheckFeatureFlags(); }
+bool FeatureSettings::WatchesForShake() const { return device_.Adapter().Manager().TestEngineCapsFlags(); }
+bool FeatureSettings::UsesComputeShaders() const {
+    return device_.Adapter().GetSettings().IsOn(Setting::EnableComputeShaders);
+}
 
 bool FeatureSettings::Tuned(std::string_view name, bool fallback) const {
     return device_.Adapter().Tweaks().GetBool(name, fallback);

@@ -27,6 +27,10 @@ public:
     bool HasNewPrograms() const;
     /// Whether fields are made into frames by programs that also clean and sharpen them.
     bool UsesLargePrograms() const;
+    /// Whether a film is only steadied once it shakes, so that somebody has to watch it.
+    bool WatchesForShake() const;
+    /// Whether pictures that could be drawn are computed by kernels.
+    bool UsesComputeShaders() const;
 
     // Values that a tool of the developers may change.
     bool Tuned(std::string_view name, bool fallback) const;

@@ -143,13 +143,15 @@ std::vector<ConstantRegister> FloatConstants(std::initializer_list<std::array<fl
 
 void BindPassImage(const HwSurface& plane, uint32_t unit, const PassImage& image, const TextureSize& size,
                    bool isScaled) {
-    constexpr uint32_t kEdge = 2, kBorder = 6;
+    constexpr uint32_t kMirror = 1, kEdge = 2, kBorder = 6;
     plane.BindTexture(unit, {.selects = image.selects,
                              .format = FormatOf(image.format, plane),
-                             .addressMode = image.hasBorder ? kBorder : kEdge,
+                             .addressMode = image.hasBorder    ? kBorder
+                                            : image.isMirrored ? kMirror
+                                                               : kEdge,
                              .filter = FilterOf(image.reading, isScaled),
                              .numberClass = image.numbers,
-                             .borderColour = image.hasBorder ? &kNoColour : nullptr,
+                             .borderColour = image.hasBorder ? &image.border : nullptr,
                              .width = size.width,
                              .height = size.height});
 }

@@ -24,7 +24,9 @@ struct PassImage {
     Reading reading = Reading::Nearest;
     ComponentSelects selects = kAllComponents;
     NumberClass numbers = NumberClass::Normalised;
-    bool hasBorder = false;  ///< zeros lie around the picture, else its edge goes on
+    bool hasBorder = false;   ///< a colour lies around the picture, else its edge goes on
+    bool isMirrored = false;  ///< or the picture itself, the other way round
+    std::array<float, 4> border{};
 };
 
 struct PassTarget {

@@ -9,6 +9,7 @@
 #include "videoproc/features/enhance/holistic/adaptation_stage.h"
 #include "videoproc/features/enhance/legacy_detail_enhancer.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
+#include "videoproc/features/stabilise/stabilisation_stage.h"
 
 namespace mmd {
 namespace {
@@ -25,7 +26,7 @@ EnhancementStages Make(MmdDeviceBase& device) {
 EnhancementStages MakeEnhancementStages(MmdDeviceBase& device) {
     return Make<ChromaRemapper, ColourStage, AdaptationStageForBlocks, AdaptationStageForNoise,
                 AdaptationStageForContours, MosquitoNoiseReducer, ChromaCorrectorStage, DetailEnhancer,
-                LegacyDetailEnhancer, ContrastStage>(device);
+                LegacyDetailEnhancer, ContrastStage, StabilisationStage>(device);
 }
 
 }  // namespace mmd

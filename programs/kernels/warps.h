@@ -1,0 +1,27 @@
+#pragma once
+
+#include <string_view>
+
+#include "programs/kernels/kernel.h"
+
+namespace programs {
+namespace detail {
+
+constexpr Kernel Warp(uint32_t id, std::string_view name) {
+    return {.id = id,
+            .name = name,
+            .arguments = {Read("input"), Write("output"), F32("rotation", 4), F32("translation", 2),
+                          F32("globalSize", 2), Read("bicubicCoeffs"), F32("rectSize", 4), F32("clamp", 4),
+                          F32("demoOffset")},
+            .groupSize = {8, 8, 1}};
+}
+
+}  // namespace detail
+
+/// A plane that is turned and moved.
+inline constexpr Kernel kWarpKernels[] = {
+    detail::Warp(140, "WarpFuseOCL_Y"),
+    detail::Warp(141, "WarpFuseOCL_UV"),
+};
+
+}  // namespace programs

@@ -1,0 +1,309 @@
+#include "programs/block_search.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <span>
+
+#include "programs/code_words.h"
+#include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/programs/vectors.h"
+#include "simulator/gpu/shading/shader_arguments.h"
+
+// The search for a camera's motion, and what it knows about black borders.
+
+namespace sim {
+namespace block_search {
+namespace {
+
+using programs::BlockPredictor;
+using programs::BlockVector;
+using programs::SearchLevel;
+
+template <typename T>
+std::span<T> ItemsIn(const Buffer& buffer) {
+    return {reinterpret_cast<T*>(buffer.memory.data()), buffer.memory.size() / sizeof(T)};
+}
+
+int32_t Whole(const ShaderArguments& a, uint32_t index, uint32_t part = 0) {
+    return std::bit_cast<int32_t>(a.Constant(index, 1)[part]);
+}
+
+/// Compares a block with all places around the one where it is expected.
+BlockVector Find(const ByteRows& now, const ByteRows& before, const BlockPredictor& from, int32_t size) {
+    constexpr int32_t kLowered = 8, kElsewhere = 2;
+    const int32_t half = size / 2;
+    std::array<uint32_t, 32 * 32> differences;
+    uint32_t least = UINT32_MAX, most = 0;
+    int32_t nearest = INT32_MAX;
+    std::array<int32_t, 2> best{};
+    for (int32_t y = -half; y < half; ++y)
+        for (int32_t x = -half; x < half; ++x) {
+            const uint32_t difference =
+                DifferenceOf(now, before, from.place[0], from.place[1], size,
+                             {int16_t(from.vector[0] + x), int16_t(from.vector[1] + y)});
+            differences[size_t((y + half) * size + x + half)] = difference;
+            most = std::max(most, difference);
+            const int32_t distance = x * x + y * y;
+            if (difference > least || (difference == least && distance >= nearest)) continue;
+            least = difference;
+            nearest = distance;
+            best = {x, y};
+        }
+    uint32_t next = most;
+    for (int32_t y = -half; y < half; ++y)
+        for (int32_t x = -half; x < half; ++x)
+            if (std::max(std::abs(x - best[0]), std::abs(y - best[1])) > kElsewhere)
+                next = std::min(next, differences[size_t((y + half) * size + x + half)]);
+    return {.least = int32_t(least) / kLowered,
+            .next = int32_t(next) / kLowered,
+            .most = int32_t(most) / kLowered,
+            .vector = {2 * (from.vector[0] + best[0]), 2 * (from.vector[1] + best[1])},
+            .middle = {from.place[0] + half, from.place[1] + half}};
+}
+
+void Search(const Dispatch& dispatch) {
+    constexpr int32_t kLargest = 32;
+    const ShaderArguments a(dispatch.bindings);
+    const ByteRows now(a.Loaded(0)), before(a.Loaded(1));
+    const auto from = ItemsIn<const BlockPredictor>(a.Memory(12));
+    const auto to = ItemsIn<BlockVector>(a.Memory(13));
+    const int32_t size = -2 * Whole(a, programs::kSearchFrom);
+    if (!a.AreValid() || size <= 0 || size > kLargest) return;
+    const size_t count = std::min({from.size(), to.size(), size_t{dispatch.block.groups[0]},
+                                   size_t(Whole(a, programs::kVectorBytes)) / sizeof(BlockVector)});
+    // Blocks of a search take long; each one counts as some rows.
+    constexpr uint32_t kRows = 16;
+    ForEachBand(uint32_t(count) * kRows, 4096, [&](uint32_t first, uint32_t last) {
+        for (uint32_t i = (first + kRows - 1) / kRows; i * kRows < last; ++i)
+            to[i] = Find(now, before, from[i], size);
+    });
+}
+
+SearchLevel LevelIn(const Buffer& buffer) {
+    SearchLevel level;
+    std::memcpy(&level, buffer.memory.data(), std::min(sizeof(level), buffer.memory.size()));
+    return level;
+}
+int32_t PlaceOf(const SearchLevel& level, uint32_t index, size_t axis) {
+    return int32_t(level.step[axis] * index + (level.isCentred != 0 ? level.step[axis] / 2 : 0));
+}
+
+void Predict(const SearchLevel& level, std::span<BlockPredictor> to, auto find) {
+    for (uint32_t y = 0; y < level.down; ++y)
+        for (uint32_t x = 0; x < level.across; ++x) {
+            const size_t i = size_t{y} * level.across + x;
+            if (i >= to.size()) return;
+            to[i].place = {PlaceOf(level, x, 0), PlaceOf(level, y, 1)};
+            to[i].vector = find(to[i].place);
+        }
+}
+
+void StartPredictors(const Dispatch& dispatch) {
+    const ShaderArguments a(dispatch.bindings);
+    const auto to = ItemsIn<BlockPredictor>(a.Memory(12));
+    const SearchLevel level = LevelIn(a.Memory(13));
+    if (a.AreValid()) Predict(level, to, [](const auto&) { return std::array<int32_t, 2>{}; });
+}
+
+/// Blocks begin where the nearest one of the smaller picture has moved.
+void PassPredictorsOn(const Dispatch& dispatch) {
+    const ShaderArguments a(dispatch.bindings);
+    const auto to = ItemsIn<BlockPredictor>(a.Memory(12));
+    const auto found = ItemsIn<const BlockVector>(a.Memory(13));
+    const SearchLevel level = LevelIn(a.Memory(14)), smaller = LevelIn(a.Memory(15));
+    const size_t count = std::min(found.size(), size_t{smaller.across} * smaller.down);
+    if (!a.AreValid() || count == 0) return;
+    const std::array ratio{float(level.width) / float(std::max(smaller.width, 1u)),
+                           float(level.height) / float(std::max(smaller.height, 1u))};
+    Predict(level, to, [&](const std::array<int32_t, 2>& place) {
+        std::array<uint32_t, 2> index{};
+        for (size_t axis = 0; axis < 2; ++axis) {
+            const float middle = (float(place[axis]) + float(level.blockSize[axis]) / 2) / ratio[axis];
+            const float start = float(PlaceOf(smaller, 0, axis));
+            const uint32_t blocks = axis == 0 ? smaller.across : smaller.down;
+            index[axis] = uint32_t(std::clamp((middle - start) / float(std::max(smaller.step[axis], 1u)),
+                                              0.0f, float(blocks - 1)));
+        }
+        const BlockVector& near = found[std::min<size_t>(index[1] * smaller.across + index[0], count - 1)];
+        return std::array{int32_t(std::lround(float(near.vector[0]) * ratio[0] / 2)),
+                          int32_t(std::lround(float(near.vector[1]) * ratio[1] / 2))};
+    });
+}
+
+// Borders.
+
+struct Line {
+    uint32_t mean = 0, variance = 0, squares = 0, sum = 0;
+};
+
+template <typename At>
+Line Measure(uint32_t count, At at) {
+    Line line;
+    for (uint32_t i = 0; i < count; ++i) {
+        const auto value = uint32_t(at(i));
+        line.sum += value;
+        line.squares += value * value;
+    }
+    if (count == 0) return line;
+    line.mean = line.sum / count;
+    const uint32_t squares = line.squares / count;
+    line.variance = squares - std::min(squares, line.mean * line.mean);
+    return line;
+}
+
+/// For each row of a picture, or for each column, its mean and its variance, in a list each. Those of rows
+/// are followed by sums of squares and of values.
+void MeasureLines(const Dispatch& dispatch, bool areRows) {
+    const ShaderArguments a(dispatch.bindings);
+    const ByteRows picture(a.Loaded(0));
+    const auto to = ItemsIn<uint32_t>(a.Memory(12));
+    const auto width = uint32_t(Whole(a, 1)), height = uint32_t(Whole(a, 1, 1));
+    const size_t lines = areRows ? height : width;
+    if (!a.AreValid() || to.size() < lines * (areRows ? 4 : 2)) return;
+    for (uint32_t i = 0; i < lines; ++i) {
+        const Line line = areRows ? Measure(width, [&](uint32_t x) { return picture.At(x, i); })
+                                  : Measure(height, [&](uint32_t y) { return picture.At(i, y); });
+        to[i] = line.mean;
+        to[lines + i] = line.variance;
+        if (!areRows) continue;
+        to[2 * lines + i] = line.squares;
+        to[3 * lines + i] = line.sum;
+    }
+}
+void MeasureRows(const Dispatch& dispatch) { MeasureLines(dispatch, true); }
+void MeasureColumns(const Dispatch& dispatch) { MeasureLines(dispatch, false); }
+
+/// Finds lines that aren't dark, and dark ones behind which the picture begins.
+void FindDarkLines(const Dispatch& dispatch) {
+    const ShaderArguments a(dispatch.bindings);
+    const auto to = ItemsIn<uint8_t>(a.Memory(12));
+    const auto lines = ItemsIn<const uint32_t>(a.Memory(13));
+    const int32_t count = Whole(a, 2);
+    if (!a.AreValid() || count <= 0 || lines.size() < 2 * size_t(count) || to.size() < size_t(count)) return;
+    const auto isBright = [&](int32_t i) {
+        return i >= 0 && i < count &&
+               (lines[size_t(i)] >= uint32_t(Whole(a, 3)) ||
+                lines[size_t(count + i)] >= uint32_t(Whole(a, 4)));
+    };
+    for (int32_t i = 0; i < count; ++i) {
+        const int32_t inwards = i < count / 2 ? 1 : -1;
+        to[size_t(i)] = isBright(i) ? 1 : isBright(i + inwards) ? 2 : isBright(i + 2 * inwards) ? 4 : 0;
+    }
+}
+
+// Half pixels, for the motion of small parts.
+
+/// The picture half a pixel further right, and below that half a pixel lower.
+void MakeHalves(const Dispatch& dispatch) {
+    const ShaderArguments a(dispatch.bindings);
+    const int32_t width = Whole(a, 2), height = Whole(a, 3), pitch = Whole(a, 4), toPitch = Whole(a, 5);
+    const ByteRows to(a.Memory(12), 4 * uint32_t(toPitch)), from(a.Memory(13), 4 * uint32_t(pitch));
+    if (!a.AreValid() || to.Height() < 2 * uint32_t(height)) return;
+    ForEachBand(uint32_t(height), uint32_t(width), [&](uint32_t first, uint32_t last) {
+        for (auto y = int32_t(first); y < int32_t(last); ++y)
+            for (int32_t x = 0; x < width; ++x) {
+                const int value = from.At(x, y);
+                to[y][x] = uint8_t((value + from.At(std::min(x + 1, width - 1), y) + 1) / 2);
+                to[height + y][x] = uint8_t((value + from.At(x, std::min(y + 1, height - 1)) + 1) / 2);
+            }
+    });
+}
+
+/// From the first of those the picture half a pixel further right and lower.
+void MakeDiagonal(const Dispatch& dispatch) {
+    const ShaderArguments a(dispatch.bindings);
+    const int32_t width = Whole(a, 2), height = Whole(a, 3), pitch = Whole(a, 4), toPitch = Whole(a, 5);
+    const ByteRows to(a.Memory(12), 4 * uint32_t(toPitch)), from(a.Memory(13), 4 * uint32_t(pitch));
+    if (!a.AreValid() || to.Height() < uint32_t(height)) return;
+    ForEachBand(uint32_t(height), uint32_t(width), [&](uint32_t first, uint32_t last) {
+        for (auto y = int32_t(first); y < int32_t(last); ++y)
+            for (int32_t x = 0; x < width; ++x)
+                to[y][x] = uint8_t((from.At(x, y) + from.At(x, std::min(y + 1, height - 1)) + 1) / 2);
+    });
+}
+
+/// Moves each vector to the best of the half pixels around it.
+void RefineToHalves(const Dispatch& dispatch) {
+    const ShaderArguments a(dispatch.bindings);
+    const ByteRows now(a.Loaded(0)), whole(a.Loaded(1)), halves(a.Loaded(2)), diagonal(a.Loaded(3));
+    const auto vectors = ItemsIn<BlockVector>(a.Memory(12));
+    const int32_t margin = Whole(a, 8), across = Whole(a, 9), down = Whole(a, 10), height = Whole(a, 11);
+    if (!a.AreValid() || across <= 0 || down <= 0) return;
+    const int32_t size = int32_t(dispatch.block.localSize[1]);
+    const size_t count = std::min(vectors.size(), size_t(across) * size_t(down));
+    const auto difference = [&](const BlockVector& block, int32_t right, int32_t below) {
+        uint32_t sum = 0;
+        const int32_t left = block.middle[0] - size / 2, top = block.middle[1] - size / 2;
+        const int32_t x0 = right >> 1, y0 = below >> 1;
+        const bool isRight = (right & 1) != 0, isLower = (below & 1) != 0;
+        const ByteRows& from = isRight && isLower ? diagonal : isRight || isLower ? halves : whole;
+        for (int32_t y = top; y < std::min(top + size, height); ++y) {
+            const int32_t row = std::clamp(y + y0, 0, height - 1) + (isLower && !isRight ? height : 0);
+            for (int32_t x = left; x < left + size; ++x)
+                sum += uint32_t(std::abs(now.At(x, y) - from.At(x + x0, row)));
+        }
+        return sum;
+    };
+    ForEachBand(uint32_t(count), uint32_t(9 * size * size), [&](uint32_t first, uint32_t last) {
+        for (uint32_t i = first; i < last; ++i) {
+            BlockVector& block = vectors[i];
+            const auto [right, below] = block.vector;
+            uint32_t least = difference(block, right, below);
+            for (int32_t y = -1; y <= 1; ++y)
+                for (int32_t x = -1; x <= 1; ++x) {
+                    const uint32_t found = difference(block, right + x, below + y) + uint32_t(margin);
+                    if (found >= least) continue;
+                    least = found;
+                    block.vector = {right + x, below + y};
+                }
+        }
+    });
+}
+
+/// Shows developers which blocks have found something: doubtful ones are darker, lost ones black.
+void ShowBlocks(const Dispatch& dispatch) {
+    const ShaderArguments a(dispatch.bindings);
+    const ByteRows from(a.Loaded(0));
+    const auto vectors = ItemsIn<const BlockVector>(a.Memory(12));
+    const ByteRows to(a.Memory(14), 16 * uint32_t(Whole(a, 5)));
+    const int32_t across = Whole(a, 9), mode = Whole(a, 12), doubtful = Whole(a, 13), lost = Whole(a, 14);
+    const size_t count = std::min(vectors.size(), size_t(Whole(a, 10)) / 2);
+    if (!a.AreValid() || across <= 0) return;
+    const bool showsBlocksOnly = mode == 2 || mode == 4;
+    const uint32_t width = std::min(from.Width(), to.Width()), height = std::min(from.Height(), to.Height());
+    for (uint32_t y = 0; y < height; ++y)
+        for (uint32_t x = 0; x < width; ++x) to[y][x] = showsBlocksOnly ? 0 : from[y][x];
+    constexpr int32_t kHalf = 16, kGrey = 128;
+    for (const BlockVector& block : vectors.first(count))
+        for (int32_t y = std::max(block.middle[1] - kHalf, 0);
+             y < std::min(block.middle[1] + kHalf, int32_t(height)); ++y)
+            for (int32_t x = std::max(block.middle[0] - kHalf, 0);
+                 x < std::min(block.middle[0] + kHalf, int32_t(width)); ++x) {
+                const int value = showsBlocksOnly ? kGrey : from[y][x];
+                to[y][x] = uint8_t(block.least >= lost ? 0 : block.least >= doubtful ? value / 2 : value);
+            }
+}
+
+constexpr ComputeProgram kPrograms[] = {
+    {programs::kFirstShader + 74, Search},
+    {programs::kFirstShader + 75, ShowBlocks},
+    {programs::kFirstShader + 82, MeasureRows},
+    {programs::kFirstShader + 83, MeasureColumns},
+    {programs::kFirstShader + 84, FindDarkLines},
+    {programs::kFirstShader + 85, Search},
+    {programs::kFirstShader + 120, MakeHalves},
+    {programs::kFirstShader + 121, MakeDiagonal},
+    {programs::kFirstShader + 122, RefineToHalves},
+    {programs::kFirstShader + 133, StartPredictors},
+    {programs::kFirstShader + 134, PassPredictorsOn},
+};
+
+}  // namespace
+}  // namespace block_search
+
+const std::span<const ComputeProgram> kBlockSearchShaders = block_search::kPrograms;
+
+}  // namespace sim

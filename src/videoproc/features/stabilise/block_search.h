@@ -1,0 +1,43 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "gpu/video_surface.h"
+#include "programs/block_search.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// Memory that the GPU and the CPU share, filled with zeros when it is made. It stays while its size does.
+Status KeepSharedMemory(MmdDeviceBase& device, OwnedSurface& memory, size_t bytes);
+
+/// Where the search looks, and what goes in and out.
+struct SearchPlanes {
+    const HwSurface& vectors;
+    const HwSurface& now;
+    const HwSurface& before;
+    const HwSurface& predictors;
+};
+/// `mode` reaches only the program.
+Status SearchBlocks(MmdDeviceBase& device, const SearchPlanes& planes, const programs::SearchLevel& level,
+                    uint32_t mode);
+
+// Where blocks lie, and where a smaller picture says that they come from. Parameters hold the level.
+
+Status StartPredictors(MmdDeviceBase& device, const HwSurface& predictors, const HwSurface& parameters,
+                       const std::array<uint32_t, 2>& blocks);
+struct SmallerSearch {
+    const HwSurface& vectors;
+    const HwSurface& parameters;
+};
+Status PassPredictorsOn(MmdDeviceBase& device, const HwSurface& predictors, const HwSurface& parameters,
+                        const SmallerSearch& from, const std::array<uint32_t, 2>& blocks);
+
+Status WriteSharedMemory(VideoSurface& memory, std::span<const std::byte> bytes);
+/// Waits for the GPU.
+Status ReadSharedMemory(VideoSurface& memory, std::span<std::byte> bytes);
+
+}  // namespace mmd

@@ -1,0 +1,44 @@
+#include "videoproc/features/stabilise/stabilisation_stage.h"
+
+#include "services/trace.h"
+#include "videoproc/features/stabilise/path_meter.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+
+bool StabilisationStage::Prepare(const EnhancementRequest& request) {
+    features_ = nullptr;
+    settings_ = {};
+    if (request.choice.steadies) settings_ = ReadStabiliserSettings(request.settings);
+    if (settings_.method == StabiliserSettings::Method::None) {
+        restarts_ = true;
+        return false;
+    }
+    features_ = &request.settings;
+    drawing_ = ReadSteadySettings(request.settings, request.blit.background);
+    restarts_ = restarts_ || request.blit.isJump;
+    isRepeated_ = request.blit.isRepeated && !restarts_;
+    return true;
+}
+
+Status StabilisationStage::Analyse(VideoSurface& picture, const SurfaceRect& /*area*/) {
+    if (isRepeated_) return Status::Ok;
+    // A film that can't be steadied is shown as it is.
+    if (stabiliser_.Process(picture, *features_, settings_, record_, restarts_) != Status::Ok) {
+        TracePoint(TraceCategory::VideoProcessing);
+        record_.isValid = false;
+    }
+    return Status::Ok;
+}
+
+Status StabilisationStage::Run(const EnhancementStep& step) {
+    restarts_ = !record_.isValid;
+    if (restarts_) {
+        overlay_.Restart();
+        return BlitSurface(step.to, step.from);
+    }
+    const Status status = overlay_.Draw(step.to, step.from, record_, drawing_, isRepeated_);
+    return status == Status::Ok ? DrawPathMeter(step.to, record_.corrections[0], *features_) : status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "videoproc/device/hostvp/enhancement_pipeline.h"
+#include "videoproc/features/stabilise/stabilization_feature.h"
+#include "videoproc/features/stabilise/stabilization_overlay.h"
+
+namespace mmd {
+
+/// Steadies films of shaking cameras: learns from the untouched picture, and moves the improved one.
+class StabilisationStage : public EnhancementStage {
+public:
+    explicit StabilisationStage(MmdDeviceBase& device) : stabiliser_(device), overlay_(device) {}
+
+    bool Prepare(const EnhancementRequest& request) override;
+    Status Analyse(VideoSurface& picture, const SurfaceRect& area) override;
+    Status Run(const EnhancementStep& step) override;
+
+private:
+    const FeatureSettings* features_ = nullptr;  ///< while a picture is worked on
+    StabilizationFeature stabiliser_;
+    StabilizationOverlay overlay_;
+    StabiliserSettings settings_;
+    SteadySettings drawing_;
+    StabilizationFrameRecord record_;
+    bool restarts_ = true;
+    bool isRepeated_ = false;
+};
+
+}  // namespace mmd

@@ -1,0 +1,183 @@
+#include "videoproc/passes/kernel_blit.h"
+
+#include <vector>
+
+#include "kernels/shader/pcom_shader_manager.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+#include "services/tweak_parameters.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/pass_rows.h"
+
+namespace mmd {
+namespace {
+
+using Rows = std::vector<std::array<float, 4>>;
+
+constexpr uint32_t kTag = 31;
+constexpr std::array<float, 4> kBlackLuma{16.0f / 255, 0.5f, 0.5f, 0.5f}, kGrey{0.5f, 0.5f, 0.5f, 0.5f};
+
+bool IsLuma(const HwSurface& plane) { return plane.format == HwFormat::R8; }
+
+std::vector<ConstantRegister> ToConstants(const Rows& rows) {
+    std::vector<ConstantRegister> constants;
+    for (const auto& row : rows)
+        constants.push_back(
+            {static_cast<uint32_t>(constants.size()), std::bit_cast<std::array<uint32_t, 4>>(row)});
+    return constants;
+}
+
+PassImage FrameImage(PlaneOutside outside, const std::array<float, 4>& border) {
+    return {.hasBorder = outside == PlaneOutside::Border,
+            .isMirrored = outside == PlaneOutside::Mirror,
+            .border = border};
+}
+
+/// Some surfaces have a few more rows than their picture.
+TextureSize PictureSize(const HwSurface& plane, const SurfaceRect& area) {
+    const auto rows = static_cast<uint32_t>(area.bottom - area.top);
+    const bool hasMore = plane.height == rows + 4 || plane.height == rows + 8;
+    return {plane.width, hasMore ? rows : plane.height};
+}
+
+Status Draw(MmdDeviceBase& device, const ShaderPass& pass, const HwSurface& target,
+            const PassList<const HwSurface*>& images, const SurfaceRect& area,
+            const PassList<TextureSize>& sizes, const Rows& rows) {
+    const std::vector constants = ToConstants(rows);
+    return RunPass(device, pass,
+                   {.targets = {&target},
+                    .images = images,
+                    .to = area,
+                    .from = area,
+                    .sizes = sizes,
+                    .constants = constants});
+}
+
+/// A fusion for the programs that draw it.
+class FusionDraw {
+public:
+    FusionDraw(const PlaneFusion& fusion, uint32_t frames)
+        : fusion_(fusion),
+          frames_(frames),
+          isLuma_(IsLuma(*fusion.frames[0])),
+          size_(PictureSize(*fusion.frames[0], fusion.area)) {}
+
+    /// `gain` belongs to the turns alone.
+    Rows MakeRows(float gain, bool isCompared) const {
+        const SurfaceRect& area = fusion_.area;
+        const auto width = static_cast<float>(size_.width), height = static_cast<float>(size_.height);
+        const float part = isLuma_ ? 1 : 0.5f, black = isLuma_ ? 16.0f / 255 : 128.0f / 255;
+        Rows rows;
+        for (const PlaneTurn& turn : fusion_.turns) {
+            rows.push_back({gain * turn.across[0], gain * turn.across[1], turn.across[2], turn.across[3]});
+            rows.push_back({gain * turn.down[0], gain * turn.down[1], turn.down[2], turn.down[3]});
+        }
+        const float marginX = fusion_.margins[0] * part, marginY = fusion_.margins[1] * part;
+        const float barX = fusion_.bars[0] * part, barY = fusion_.bars[1] * part;
+        const bool isAtLeft = fusion_.isBesideOriginal && !isCompared;
+        rows.push_back({width, height, area.left, area.top});
+        rows.push_back(rows.back());
+        rows.push_back({black, black, black});
+        rows.push_back({1, (height - area.bottom) * part});
+        rows.push_back({area.left + marginX - (isAtLeft ? fusion_.bars[0] : 0), area.top + marginY,
+                        width + marginX - area.right, height + marginY - area.bottom});
+        constexpr float kSmall = 86;
+        float bottom = area.bottom - (isLuma_ ? 8 : 4);
+        if (!isCompared && area.bottom < kSmall) bottom = area.bottom + (isLuma_ ? 2 : 1);
+        if (fusion_.hasBars)
+            rows.push_back(
+                {area.left + (isAtLeft ? 0 : barX), area.top + barY, area.right - barX, bottom - barY});
+        else
+            rows.push_back({area.left, area.top, area.right, bottom});
+        return rows;
+    }
+
+    Status Run(MmdDeviceBase& device, uint32_t shader, const Rows& rows) const {
+        const PassImage frame = FrameImage(fusion_.outside, isLuma_ ? kBlackLuma : kGrey);
+        ShaderPass pass{shader, kTag, FirstTexel::Corner, {}, {passes::kOwnOut}};
+        PassList<const HwSurface*> images;
+        PassList<TextureSize> sizes{size_};
+        if (frames_ == 1) {
+            pass.images = {frame, passes::kWeights};
+            images = {fusion_.frames[0], &fusion_.weights};
+        } else {
+            pass.images = {frame, frame, frame, frame, frame, frame, frame, passes::kWeights};
+            const auto& all = fusion_.frames;
+            sizes = {size_, size_, size_, size_, size_, size_, size_};
+            images = {all[0], all[1], all[2], all[3], all[4], all[5], all[6], &fusion_.weights};
+        }
+        return Draw(device, pass, fusion_.target, images, fusion_.area, sizes, rows);
+    }
+
+private:
+    const PlaneFusion& fusion_;
+    const uint32_t frames_;
+    const bool isLuma_;
+    const TextureSize size_;
+};
+
+Status FuseByKernel(MmdDeviceBase& device, const PlaneFusion& fusion) {
+    constexpr uint32_t kLuma = 140, kChroma = 141, kGroup = 8;
+    const HwSurface& frame = *fusion.frames[0];
+    const bool isLuma = IsLuma(frame);
+    const PlaneTurn& turn = fusion.turns[0];
+    const SurfaceRect& area = fusion.area;
+    const float part = isLuma ? 1 : 0.5f, x = fusion.margins[0] * part, y = fusion.margins[1] * part;
+    const auto items = [](float size) { return AlignUp(static_cast<uint32_t>(size), kGroup); };
+    return KernelLaunch(device, isLuma ? kLuma : kChroma)
+        .Image(frame)
+        .Image(fusion.target)
+        .Set(std::array{turn.across[0], turn.across[1], turn.down[0], turn.down[1]},
+             std::array{turn.across[3], turn.down[3]},
+             std::array{static_cast<float>(frame.width), static_cast<float>(frame.height)})
+        .Image(fusion.weights)
+        .Set(area, SurfaceRect{area.left + x, area.top + y, area.right - x, area.bottom - y}, area.left)
+        .Run({items(area.right - area.left), items(area.bottom - area.top), 1}, {kGroup, kGroup, 1});
+}
+
+}  // namespace
+
+Status WarpPlane(MmdDeviceBase& device, const PlaneWarp& warp) {
+    const bool isLuma = IsLuma(warp.source);
+    const TextureSize size = PictureSize(warp.source, warp.area);
+    const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
+    const float part = isLuma ? 1 : 0.5f, x = warp.margins[0] * part, y = warp.margins[1] * part;
+    const ShaderPass pass{isLuma ? 76u : 77u,
+                          kTag,
+                          FirstTexel::Corner,
+                          {FrameImage(warp.outside, warp.colour)},
+                          {passes::kOwnOut}};
+    return Draw(
+        device, pass, warp.target, {&warp.source}, warp.area, {size},
+        {warp.turn.across,
+         warp.turn.down,
+         {width, height},
+         {width, height},
+         {warp.area.left + x, warp.area.top + y, width - warp.area.right + x, height - warp.area.bottom + y},
+         warp.colour,
+         {warp.comparison.weight, warp.comparison.zoom}});
+}
+
+Status FusePlanes(MmdDeviceBase& device, const PlaneFusion& fusion, bool byKernel) {
+    constexpr uint32_t kFusesOne = 194, kFusesSeven = 78;
+    const bool isLuma = IsLuma(*fusion.frames[0]);
+    const uint32_t chroma = isLuma ? 0 : 1;
+    const bool hasNewer = device.Get<PcomShaderManager>().HasProgram(kFusesOne + chroma);
+    if (byKernel && hasNewer) return FuseByKernel(device, fusion);
+    const FusionDraw draw(fusion, hasNewer ? 1 : PlaneFusion::kFrames);
+    return draw.Run(device, (hasNewer ? kFusesOne : kFusesSeven) + chroma, draw.MakeRows(1, false));
+}
+
+Status FusePlanes(MmdDeviceBase& device, const PlaneFusion& fusion, const PlaneComparison& comparison) {
+    constexpr uint32_t kFusesSeven = 80;
+    const bool isLuma = IsLuma(*fusion.frames[0]);
+    const float gain = fusion.hasBars ? device.Adapter().Tweaks().GetFloat("ShakeBarGain", 0.9f) : 1;
+    const FusionDraw draw(fusion, PlaneFusion::kFrames);
+    Rows rows = draw.MakeRows(gain, true);
+    rows.push_back({isLuma ? 0.0f : 1.0f, comparison.weight});
+    rows.push_back({gain * comparison.zoom});
+    return draw.Run(device, kFusesSeven + (isLuma ? 0 : 1), rows);
+}
+
+}  // namespace mmd

@@ -1,0 +1,115 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <vector>
+
+#include "videoproc/features/enhance/feature_bed.h"
+
+namespace mmd {
+
+/// A film of a wall that looks nowhere like anywhere else, by a camera whose way is known.
+struct ShakyFilm {
+    struct Place {
+        float x = 0, y = 0;
+    };
+
+    float shake = 9;  ///< pixels
+    float panX = 0;   ///< for each frame
+    uint32_t bars = 0;
+    int cut = 100000;
+
+    static constexpr int kCycle = 7;
+    /// Whether the same pictures come again and again.
+    bool IsCycle() const { return panX == 0 && cut == 100000; }
+
+    Place At(int frame) const {
+        // Each frame goes another way than the one before.
+        constexpr std::array<Place, kCycle> kJolts{
+            {{1, -0.4f}, {-0.7f, 0.6f}, {0.5f, -1}, {-1, 0.3f}, {0.8f, 0.9f}, {-0.3f, -0.8f}, {-0.3f, 0.4f}}};
+        const Place& jolt = kJolts[static_cast<size_t>(frame) % kJolts.size()];
+        const float scene = frame >= cut ? 3000 : 0;
+        return {scene + panX * static_cast<float>(frame) + shake * jolt.x, shake * jolt.y};
+    }
+    static float Wall(float x, float y) { return 40 + 90 * Noise(x / 5, y / 5) + 90 * Noise(x / 31, y / 31); }
+
+    OwnedSurface Draw(FeatureBed& bed, int frame, uint32_t width, uint32_t height) const {
+        const Place place = At(frame);
+        return bed.Paint(
+            [&](uint32_t x, uint32_t y) {
+                if (y < bars || y >= height - bars) return 16;
+                return static_cast<int>(
+                    Wall(static_cast<float>(x) + place.x, static_cast<float>(y) + place.y));
+            },
+            [&](uint32_t x, uint32_t y) {
+                if (2 * y < bars || 2 * y >= height - bars) return std::pair{128, 128};
+                const float wall =
+                    Wall(static_cast<float>(2 * x) + place.x, static_cast<float>(2 * y) + place.y);
+                return std::pair{static_cast<int>(wall / 2 + 60), 128};
+            },
+            width, height);
+    }
+    /// Which place of the wall the middle of a picture shows, near a place where it is expected.
+    static Place Find(FeatureBed& bed, const VideoSurface& picture, float zoom, const Place& near) {
+        constexpr int kSide = 32;
+        const float middleX = static_cast<float>(picture.GetWidth()) / 2 - 0.5f,
+                    middleY = static_cast<float>(picture.GetHeight()) / 2 - 0.5f;
+        bed.device.MainWriter()->SubmitAndTime();
+        const auto difference = [&](float x, float y) {
+            float sum = 0;
+            for (int v = -kSide; v <= kSide; v += 4) {
+                const auto row = bed.Row(picture, 0, static_cast<uint32_t>(middleY + 0.5f) + uint32_t(v));
+                for (int u = -kSide; u <= kSide; u += 4) {
+                    const size_t column = static_cast<size_t>(middleX + 0.5f) + size_t(u);
+                    sum += std::fabs(static_cast<float>(std::to_integer<int>(row[column])) -
+                                     Wall((static_cast<float>(u) + 0.5f) * zoom + middleX + x,
+                                          (static_cast<float>(v) + 0.5f) * zoom + middleY + y));
+                }
+            }
+            return sum;
+        };
+        Place best = near;
+        for (const auto& [reach, size] : {std::pair{10, 2.0f}, {2, 1.0f}, {4, 0.25f}}) {
+            const Place from = best;
+            float least = INFINITY;
+            for (int v = -reach; v <= reach; ++v)
+                for (int u = -reach; u <= reach; ++u) {
+                    const Place place{from.x + size * static_cast<float>(u),
+                                      from.y + size * static_cast<float>(v)};
+                    const float found = difference(place.x, place.y);
+                    if (found >= least) continue;
+                    least = found;
+                    best = place;
+                }
+        }
+        return best;
+    }
+    /// How far places lie from the middle between their neighbours, on the average.
+    static float Unrest(const std::vector<Place>& places) {
+        float sum = 0;
+        for (size_t i = 1; i + 1 < places.size(); ++i)
+            sum += std::hypot(places[i].x - (places[i - 1].x + places[i + 1].x) / 2,
+                              places[i].y - (places[i - 1].y + places[i + 1].y) / 2);
+        return sum / static_cast<float>(places.size() - 2);
+    }
+
+private:
+    static float Noise(float x, float y) {
+        const auto corner = [](int32_t column, int32_t row) {
+            uint32_t hash =
+                static_cast<uint32_t>(column) * 0x9E3779B9u ^ static_cast<uint32_t>(row) * 0x85EBCA6Bu;
+            hash = (hash ^ hash >> 15) * 0x2C1B3C6Du;
+            return static_cast<float>((hash ^ hash >> 13) & 0xFFFF) / 65535;
+        };
+        const float left = std::floor(x), top = std::floor(y), u = x - left, v = y - top;
+        const auto column = static_cast<int32_t>(left), row = static_cast<int32_t>(top);
+        const float above = corner(column, row) + u * (corner(column + 1, row) - corner(column, row));
+        const float below =
+            corner(column, row + 1) + u * (corner(column + 1, row + 1) - corner(column, row + 1));
+        return above + v * (below - above);
+    }
+};
+
+}  // namespace mmd
