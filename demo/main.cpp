@@ -11,6 +11,7 @@
 #include "adapter_facts.h"
 #include "encode_show.h"
 #include "enhancement_show.h"
+#include "frame_show.h"
 #include "instruments.h"
 #include "overlay_show.h"
 #include "picture_file.h"
@@ -50,6 +51,18 @@ constexpr Film kFilms[] = {
     {"VP9, 10 bits", "vp9_ten_bits.vp9", "vp9_10", {.bitDepth = 10}, false, true},
     {.title = "AV1", .clip = "av1_main.av1", .folder = "av1", .isNew = true},
     {.title = "AV1, film grain", .clip = "av1_grain.av1", .folder = "av1_grain", .isNew = true},
+};
+
+/// What the user of this computer has chosen, for libraries that are loaded from now on.
+class Computer {
+public:
+    Computer(const fs::path& path, const char* description) {
+        std::ofstream(path) << description;
+        setenv("MMD_MACHINE", path.c_str(), 1);
+    }
+    Computer(const Computer&) = delete;
+    Computer& operator=(const Computer&) = delete;
+    ~Computer() { unsetenv("MMD_MACHINE"); }
 };
 
 /// A display driver that has loaded the library's file and opened an adapter with it.
@@ -168,6 +181,23 @@ int main() try {
         const fs::path folder = pictures / "window";
         const size_t shown = ShowInWindow(driver.OpenDevice(), sim::OpenClip(kFilms[0].clip), folder);
         std::printf("  %zu pictures, the last one in other colours    %s\n", shown,
+                    fs::relative(folder).c_str());
+    }
+
+    std::printf("\nA Direct3D 11 application composes frames:\n");
+    {
+        const fs::path folder = pictures / "frames";
+        fs::create_directories(folder);
+        const Computer computer(folder / "computer.ini",
+                                "[*\\DXVA]\n"
+                                "QMXNextVideoSettings_NA = 1\n"
+                                "FrameRateConv_ENABLE_DEF = 1\n");
+        Driver driver(MMD_LIBRARY, sim::kChip130);
+        sim::Dx11Device& device = driver.OpenDx11Device();
+        ShowComposition(device, first, folder);
+        ShowBrightLight(device, folder);
+        ShowSmoothFilm(device, first, folder);
+        std::printf("  streams together, bright light on a plain display, twice the frames   %s\n",
                     fs::relative(folder).c_str());
     }
 

@@ -308,10 +308,15 @@ private:
         };
         const Vector older = halved(move.older), newer = halved(move.newer);
         const float share = isOneSided ? (share_ < 0.5f ? 0.0f : 1.0f) : share_;
+        // Beyond an edge its last pixel goes on, with both parts of its colour.
+        const auto at = [&](const ByteRows& rows, int32_t x, int32_t y) {
+            const int32_t last = int32_t(rows.Width()) - parts, part = x & (parts - 1);
+            return float(rows.At(x < 0 ? part : x > last ? last + part : x, y));
+        };
         for (int32_t y = top; y < std::min(bottom, int32_t(plane.out.Height())); ++y)
             for (int32_t x = left; x < std::min(right, int32_t(plane.out.Width())); ++x) {
-                const auto a = float(plane.older.At(x + older.x, y + older.y)),
-                           b = float(plane.newer.At(x + newer.x, y + newer.y));
+                const float a = at(plane.older, x + older.x, y + older.y),
+                            b = at(plane.newer, x + newer.x, y + newer.y);
                 plane.out[y][x] = uint8_t(a + share * (b - a) + 0.5f);
             }
     }

@@ -7,6 +7,7 @@
 #include "module/adapter_core.h"
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
+#include "simulator/player/stream_composer.h"
 
 namespace mmd::video_processor_test {
 namespace {
@@ -18,15 +19,19 @@ constexpr uint32_t kFailed = 0x80004005, kInvalidArgument = 0x80070057;
 constexpr uint32_t kWidth = 64, kHeight = 48;
 constexpr Colour kRed{0, 0, 255}, kWhite{255, 255, 255}, kBlack{};
 
-/// An application that shows video, with the places that the host keeps for it.
-struct Application {
-    explicit Application(const sim::Chip& chip = sim::kChip130,
+struct Computer {
+    explicit Computer(const sim::Chip& chip, std::vector<std::pair<std::string, std::string>> settings)
+        : bed({.chip = chip, .settings = std::move(settings)}) {}
+
+    sim::Testbed bed;
+    sim::Dx11Device& device = bed.OpenDx11();
+};
+
+struct Application : Computer, sim::StreamComposer {
+    explicit Application(const sim::Chip& chip = sim::kChip130, const DxxProcessorContent& content = kContent,
+                         uint32_t rateConversion = 0,
                          std::vector<std::pair<std::string, std::string>> settings = {})
-        : bed({.chip = chip, .settings = std::move(settings)}) {
-        EXPECT_EQ(device.Call(&Table::CreateEnumerator, &content, &enumerator), 0u);
-        const DxxProcessorArguments arguments{.enumerator = &enumerator};
-        EXPECT_EQ(device.Call(&Table::CreateProcessor, &arguments, &processor, HostHandle{5}), 0u);
-    }
+        : Computer(chip, std::move(settings)), StreamComposer(device, content, rateConversion) {}
 
     sim::SurfaceHandle Surface(uint32_t format, uint8_t value, uint32_t count = 1) {
         const sim::SurfaceHandle first =
@@ -38,47 +43,13 @@ struct Application {
                                       std::byte(plane == 0 ? value : 128));
         return first;
     }
-    const Ticket* Input(sim::SurfaceHandle surface) {
-        const DxxInputViewArguments arguments{.resource = device.PlaceOf(surface.resource),
-                                              .enumerator = &enumerator,
-                                              .slice = surface.subresource,
-                                              .count = 1};
-        views.push_back(std::make_unique<Ticket>());
-        EXPECT_EQ(device.Call(&Table::CreateInputView, &arguments, views.back().get(), HostHandle{6}), 0u);
-        return views.back().get();
-    }
-    const Ticket* Output(sim::SurfaceHandle surface, uint32_t count = 1) {
-        const DxxProcessorOutputViewArguments arguments{.resource = device.PlaceOf(surface.resource),
-                                                        .enumerator = &enumerator,
-                                                        .slice = surface.subresource,
-                                                        .count = count};
-        views.push_back(std::make_unique<Ticket>());
-        EXPECT_EQ(
-            device.Call(&Table::CreateProcessorOutputView, &arguments, views.back().get(), HostHandle{7}),
-            0u);
-        return views.back().get();
-    }
-    uint32_t Blit(const Ticket* output, const std::vector<const Ticket*>& inputs) {
-        std::vector<DxxProcessorStream> streams;
-        for (const Ticket* const input : inputs) streams.push_back({.isEnabled = 1, .input = input});
-        return device.Call(&Table::BlitProcessor, &processor, output, 0u, uint32_t(streams.size()),
-                           streams.data());
-    }
-    template <typename... Parameters, typename... Arguments>
-    void Set(void (*Table::*entry)(DxxDevice*, const Ticket*, Parameters...), Arguments... arguments) {
-        device.Call(entry, &processor, arguments...);
-    }
     Colour PixelAt(sim::SurfaceHandle surface, uint32_t x, uint32_t y) {
         const auto row = device.View(surface).Row(0, y);
         const auto part = [&](uint32_t i) { return std::to_integer<int>(row[4 * x + i]); };
         return {part(0), part(1), part(2)};
     }
 
-    sim::Testbed bed;
-    sim::Dx11Device& device = bed.OpenDx11();
-    const DxxProcessorContent content{.inputWidth = kWidth, .inputHeight = kHeight};
-    Ticket enumerator{}, processor{};
-    std::vector<std::unique_ptr<Ticket>> views;
+    static constexpr DxxProcessorContent kContent{.inputWidth = kWidth, .inputHeight = kHeight};
 };
 
 TEST(VideoProcessor, ShowsStreamsAsTheyAreSet) {
@@ -166,20 +137,16 @@ TEST(VideoProcessor, FitsLightToTheDisplay) {
 }
 
 TEST(VideoProcessor, ShowsTheFieldThatIsDue) {
-    Application app;
+    Application app(sim::kChip130, {.frameFormat = 1, .inputWidth = kWidth, .inputHeight = kHeight});
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 235);
     for (uint32_t row = 1; row < kHeight; row += 2)
         std::ranges::fill(app.device.View(video).Row(0, row), std::byte{16});
     const Ticket *const output = app.Output(screen), *const input = app.Input(video);
-    const DxxProcessorContent content{.frameFormat = 1, .inputWidth = kWidth, .inputHeight = kHeight};
-    ASSERT_EQ(app.device.Call(&Table::CreateEnumerator, &content, &app.enumerator), 0u);
-    const DxxProcessorArguments arguments{.enumerator = &app.enumerator};
-    ASSERT_EQ(app.device.Call(&Table::CreateProcessor, &arguments, &app.processor, HostHandle{5}), 0u);
     for (const uint32_t format : {1u, 2u}) {
         app.Set(&Table::SetFrameFormat, 0u, format);
         for (const uint32_t field : {0u, 1u}) {
             const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = field, .input = input};
-            EXPECT_EQ(app.device.Call(&Table::BlitProcessor, &app.processor, output, 0u, 1u, &stream), 0u);
+            EXPECT_EQ(app.Blit(output, std::span(&stream, 1)), 0u);
             const bool isTop = (format == 1) == (field == 0);
             EXPECT_EQ(app.PixelAt(screen, 20, 20), isTop ? kWhite : kBlack) << format << field;
         }
@@ -192,9 +159,8 @@ int WaveAt(double x) { return static_cast<int>(120 + 45 * std::sin(x / 7) + 45 *
 /// Between two pictures comes one on which everything is half way.
 TEST(VideoProcessor, ShowsFilmsAtTwiceTheirRate) {
     constexpr uint32_t kTwice = 2, kLarge = 320, kHigh = 192, kStep = 8;
-    Application app(sim::kChip130, {{"QMXNextVideoSettings_NA", "1"}, {"FrameRateConv_ENABLE_DEF", "1"}});
-    const DxxProcessorArguments arguments{.enumerator = &app.enumerator, .rateConversion = kTwice};
-    ASSERT_EQ(app.device.Call(&Table::CreateProcessor, &arguments, &app.processor, HostHandle{5}), 0u);
+    Application app(sim::kChip130, Application::kContent, kTwice,
+                    {{"QMXNextVideoSettings_NA", "1"}, {"FrameRateConv_ENABLE_DEF", "1"}});
     app.Set(&Table::SetAutoProcessing, 0u, 1);
     const auto make = [&](uint32_t format) {
         return app.device.CreateSurface({.width = kLarge, .height = kHigh, .format = format});
@@ -213,7 +179,7 @@ TEST(VideoProcessor, ShowsFilmsAtTwiceTheirRate) {
             picture = app.Input(video);
         }
         const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame, .input = picture};
-        ASSERT_EQ(app.device.Call(&Table::BlitProcessor, &app.processor, output, frame, 1u, &stream), 0u);
+        ASSERT_EQ(app.Blit(output, std::span(&stream, 1), frame), 0u);
         app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, app.device.Library());
         if (frame < 12) continue;
         std::array<double, 160> errors{};
@@ -238,7 +204,7 @@ TEST(VideoProcessor, RefusesWhatIsGone) {
     app.device.DestroySurface(video);
     EXPECT_EQ(app.Blit(output, {input}), kFailed);
     app.device.Call(&Table::DestroyProcessor, &app.processor);
-    EXPECT_EQ(app.Blit(output, {}), kFailed);
+    EXPECT_EQ(app.Blit(output, std::vector<const Ticket*>()), kFailed);
 }
 
 TEST(VideoProcessor, TellsWhatItCanDo) {

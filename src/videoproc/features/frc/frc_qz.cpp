@@ -19,7 +19,7 @@ namespace {
 using enum ZupChannelOrder;
 
 constexpr uint32_t kShift = 17, kInterpolate = 18, kStill = 19, kMerge = 20, kBlur = 21, kCorrect = 22;
-constexpr uint32_t kBlock = 8, kUnpackShift = 7;
+constexpr uint32_t kUnpackShift = 7;
 constexpr float kDensity = 2;  ///< blocks for each 16 pixels
 
 uint32_t RoundItems(uint32_t unit, uint32_t value) { return (value + unit - 1) / unit * unit; }
@@ -259,7 +259,7 @@ Status FrcQz::CorrectVectors() {
         if (status != Status::Ok) return status;
     }
     // Large pictures move further, and hide more.
-    const auto width = static_cast<int32_t>(std::clamp(kBlock * back.width, 1280u, 1920u));
+    const auto width = static_cast<int32_t>(std::clamp(kVectorBlock * back.width, 1280u, 1920u));
     const int32_t longVector = 200 + (width - 1280) * 56 / 640;
     const int32_t hidden =
         24 + (8 * width - 10240) / 640 + (50 - static_cast<int32_t>(fallbackStrength_)) * 10 / 100;
@@ -301,7 +301,7 @@ Status FrcQz::MergeMasks(const FilterRequest& request, size_t older, float share
     return launch.Buffer(in)
         .Buffer(out)
         .Set(range.right / 4, range.bottom, in.GetPitchInFormat(HwFormat::R32),
-             out.GetPitchInFormat(HwFormat::R32), 2.0f, share, kBlock)
+             out.GetPitchInFormat(HwFormat::R32), 2.0f, share, kVectorBlock)
         .Buffer(*fallback_->MainPlane())
         .Run({RoundItems(64, range.right - range.left), RoundItems(4, range.bottom - range.top), 1},
              {64, 4, 1}, {range.left, range.top, 0});
@@ -324,7 +324,7 @@ Status FrcQz::Interpolate(const FilterRequest& request, size_t older, float shar
         launch.Image(*field->MainPlane(), RG, ZupChannelType::SnormInt16);
     const HwSurface &source = *FindPlane(*before, 0), &field = *forward_.At(1)->MainPlane();
     const auto blocksOf = [](uint32_t size, uint32_t blocks) {
-        return static_cast<float>(size) / static_cast<float>(blocks * kBlock);
+        return static_cast<float>(size) / static_cast<float>(blocks * kVectorBlock);
     };
     return launch.Image(*merged_->MainPlane(), R, ZupChannelType::UnormInt8)
         .Image(*FindPlane(*after, 0), R, ZupChannelType::UnsignedInt32)

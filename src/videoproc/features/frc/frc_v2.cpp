@@ -14,7 +14,7 @@ using enum ZupChannelOrder;
 
 constexpr uint32_t kBlur = 41, kStill = 42, kCorrect = 43, kShift = 44, kBlend = 45, kInterpolate = 46,
                    kCompare = 48, kCount = 49;
-constexpr uint32_t kBlock = 8, kBlockShift = 6;
+constexpr uint32_t kBlockShift = 6;
 
 uint32_t RoundUpTo(uint32_t unit, uint32_t value) { return (value + unit - 1) / unit * unit; }
 
@@ -69,18 +69,19 @@ Status FrcV2::EnsureResources(const VideoSurface& input) {
         OwnedSurface& surface;
         uint32_t width, height;
     };
-    const Wanted all[] = {{stillHistory_, width >> level, height >> level},
-                          {stillParts_, width >> level, height >> level},
-                          {difficult_, (width + kBlock - 1) / kBlock, (height + kBlock - 1) / kBlock},
-                          {accumulator_, 1024, 1},
-                          {statistics_, 1024, 1},
-                          {noChange_, 64, 1},
-                          {changes_[0], 64, 1},
-                          {changes_[1], 64, 1},
-                          {sceneChange_, 64, 1},
-                          {histograms_, 9216, 1},
-                          {lastHistograms_, 9216, 1},
-                          {fallback_, 64, 1}};
+    const Wanted all[] = {
+        {stillHistory_, width >> level, height >> level},
+        {stillParts_, width >> level, height >> level},
+        {difficult_, (width + kVectorBlock - 1) / kVectorBlock, (height + kVectorBlock - 1) / kVectorBlock},
+        {accumulator_, 1024, 1},
+        {statistics_, 1024, 1},
+        {noChange_, 64, 1},
+        {changes_[0], 64, 1},
+        {changes_[1], 64, 1},
+        {sceneChange_, 64, 1},
+        {histograms_, 9216, 1},
+        {lastHistograms_, 9216, 1},
+        {fallback_, 64, 1}};
     for (const Wanted& wanted : all) {
         const Status status =
             KeepSurface(device_, wanted.surface, wanted.width, wanted.height, SurfaceFormat::X8);
@@ -204,8 +205,9 @@ Status FrcV2::FindStillParts() {
         .Buffer(history)
         .Set(history.GetPitchInFormat(HwFormat::R8), history.width, history.height)
         .Buffer(parts)
-        .Set(parts.GetPitchInFormat(HwFormat::R8), kBlock, static_cast<float>(1u << options_.analysisLevel))
-        .Run(before.GetWidthInFormat(HwFormat::R32), before.height, kBlock);
+        .Set(parts.GetPitchInFormat(HwFormat::R8), kVectorBlock,
+             static_cast<float>(1u << options_.analysisLevel))
+        .Run(before.GetWidthInFormat(HwFormat::R32), before.height, kVectorBlock);
 }
 
 Status FrcV2::UpdateVectorFields(const HwSurface& sceneChange) {
@@ -275,7 +277,7 @@ Status FrcV2::Interpolate(const FilterRequest& request, float share, size_t dela
     if (options_.judgesBlocks) launch.Image(*difficult_->MainPlane(), R, ZupChannelType::UnsignedInt8);
     const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), words = (width + 3) / 4;
     const auto blocksOf = [](uint32_t size, uint32_t blocks) {
-        return static_cast<float>(size) / static_cast<float>(blocks * kBlock);
+        return static_cast<float>(size) / static_cast<float>(blocks * kVectorBlock);
     };
     launch.Image(*FindPlane(*newer, 0), R, ZupChannelType::UnsignedInt32)
         .Image(*FindPlane(*older, 0), R, ZupChannelType::UnsignedInt32)
@@ -284,7 +286,7 @@ Status FrcV2::Interpolate(const FilterRequest& request, float share, size_t dela
         .Set(words, luma.height, 0u, 0u, share, blocksOf(width, field.GetWidthInFormat(HwFormat::R32)),
              blocksOf(luma.height, field.height), uint32_t{hasHistory}, 1u, uint32_t{options_.drawsMarks})
         .Buffer(*fallback_->MainPlane());
-    return launch.Run(words, luma.height, kBlock);
+    return launch.Run(words, luma.height, kVectorBlock);
 }
 
 Status FrcV2::Blend(VideoSurface& older, VideoSurface& newer, VideoSurface& output, float share) {

@@ -12,6 +12,9 @@
 
 namespace mmd {
 
+/// Pixels to each side of the part that has a vector of its own.
+inline constexpr uint32_t kVectorBlock = 8;
+
 /// One vector for each block of a picture: how far it has moved, as two signed numbers of 16 bits. Of the
 /// finest field they count half pixels.
 struct MotionField {
