@@ -150,14 +150,46 @@ TEST(CapManager, LetsAProviderAnswer) {
     EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
 }
 
+/// The levels of the decode engine's clocks that the driver was asked for and not yet released from.
+class HeldLevels {
+public:
+    explicit HeldLevels(sim::FaultPlan& driver) {
+        constexpr uint32_t kSetLevel = 0x01001603;
+        driver.Reply(kSetLevel, [this](std::span<const std::byte> input, std::span<std::byte>) {
+            const std::scoped_lock lock(lock_);
+            const bool isNew = At<uint32_t>(input, 0) != 0;
+            if (At<uint32_t>(input, 4) <= kLow) return 0u;
+            high_ += isNew ? 1 : -1;
+            return 0u;
+        });
+    }
+    int HighOnes() {
+        const std::scoped_lock lock(lock_);
+        return high_;
+    }
+
+private:
+    static constexpr uint32_t kLow = 0x10001;
+
+    std::mutex lock_;
+    int high_ = 0;
+};
+
 /// Decoders, blits, events and changes of power on several devices, some of which come and go.
 TEST(CapManager, ServesDevicesOnManyThreads) {
     for (const auto& [chip, strategy] : {std::pair{sim::kChip141, "2"},
                                          {sim::kChip141, "3"},
                                          {sim::ChipFor(130, 20), "2"},
                                          {sim::ChipFor(130, 20), "3"}}) {
-        Computer computer({.chip = chip, .settings = {{"CmStrategyDecision", strategy}}});
+        sim::HostDescription description{
+            .chip = chip, .settings = {{"CmStrategyDecision", strategy}, {"EnableWimPowerQueue", "0"}}};
+        // Such drivers take levels instead of clocks.
+        constexpr uint32_t kQueryPower = 0x00C00001;
+        description.faults.Reply(kQueryPower,
+                                 [](std::span<const std::byte>, std::span<std::byte>) { return 1u; });
+        Computer computer(description);
         computer.bed.journal.recording = false;
+        HeldLevels levels(computer.bed.faults);
         std::atomic<bool> isOver = false;
         std::vector<std::jthread> threads;
         for (uint32_t i = 0; i < 3; ++i) {
@@ -165,6 +197,7 @@ TEST(CapManager, ServesDevicesOnManyThreads) {
             threads.emplace_back([&, i] {
                 for (uint32_t n = 1; !isOver; ++n) {
                     const uint32_t handle = n * 4 + i;
+                    computer.strategy.OpenDevice(device, n % 2 == 0);
                     computer.strategy.RegisterDecodeStream(device, kFilm, handle);
                     computer.strategy.TouchDecodeStream(device, handle);
                     computer.strategy.PauseQueue();
@@ -172,12 +205,16 @@ TEST(CapManager, ServesDevicesOnManyThreads) {
                     computer.strategy.ResumeQueue();
                     computer.strategy.FlushPowerRequests(device);
                     if (n % 3 != 0) computer.strategy.UnregisterDecodeStream(device, handle);
+                    computer.strategy.CloseDevice(device);
                 }
             });
         }
         threads.emplace_back([&] {
-            const std::array<std::byte, 1024> data{};
-            while (!isOver) {
+            std::array<std::byte, 1024> data{};
+            for (uint32_t n = 0; !isOver; ++n) {
+                // The user wants to save power, or doesn't.
+                Put(data, 4, 1u);
+                Put(data, 8, n / 16 % 2 * 2);
                 for (const uint32_t event : {1, 2, 6})
                     computer.bed.Entries().PostEvent(&computer.device, event, data.data());
             }
@@ -187,6 +224,10 @@ TEST(CapManager, ServesDevicesOnManyThreads) {
             computer.clock.Advance(seconds(7));
         }
         isOver = true;
+        threads.clear();
+        computer.clock.Advance(seconds(60));
+        computer.adapter.Pool()->WaitIdle(WorkerKind::Power);
+        EXPECT_EQ(levels.HighOnes(), 0) << "a clock stays up";
     }
 }
 
