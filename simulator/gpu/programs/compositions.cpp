@@ -27,7 +27,6 @@ public:
         for (uint32_t i = 0; i < shown_.planesBelow; ++i) AddPlane(a);
         for (uint32_t i = 0; i < shown_.videos; ++i) AddVideo(a, i);
         for (uint32_t i = 0; i < shown_.planesAbove; ++i) AddPlane(a);
-        for (uint32_t i = 0; i < kMostLayers; ++i) places_[i] = a.PlaceOf(i);
     }
 
 protected:
@@ -55,12 +54,17 @@ private:
 
     float NextAlpha(const DrawArguments& a) { return a.Constant(0)[nextAlpha_++ & 3]; }
 
+    // Each texture has a place of its own.
     void AddPlane(const DrawArguments& a) {
+        places_[blend_.Layers().size()] = a.PlaceOf(nextUnit_);
         blend_.Add({.picture = a.Sampled(nextUnit_++), .alpha = NextAlpha(a)});
     }
     void AddVideo(const DrawArguments& a, uint32_t number) {
         Layer layer{.picture = a.Sampled(nextUnit_)};
         layer.chroma.emplace(a.Sampled(nextUnit_ + 1));
+        const PicturePlace place = a.PlaceOf(nextUnit_), chroma = a.PlaceOf(nextUnit_ + 1);
+        for (size_t i = 0; i < 2; ++i) layer.chromaShift[i] = chroma.origin[i] - place.origin[i];
+        places_[blend_.Layers().size()] = place;
         nextUnit_ += 2;
         for (uint32_t row = 0; row < 3; ++row) layer.toRgb[row] = a.Constant(3 + 3 * number + row);
         layer.isKeyed = shown_.HasKeyedVideo() && number + 1 == shown_.videos;

@@ -29,7 +29,12 @@ void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count,
     }
     Texels luma, chroma;
     layer.picture.Sample(at, count, luma);
-    layer.chroma->Sample(at, count, chroma);
+    Coordinates chromaAt = at;
+    for (uint32_t i = 0; i < count; ++i) {
+        chromaAt.x[i] += layer.chromaShift[0];
+        chromaAt.y[i] += layer.chromaShift[1];
+    }
+    layer.chroma->Sample(chromaAt, count, chroma);
     for (uint32_t channel = 0; channel < 3; ++channel) {
         const auto& row = layer.toRgb[2 - channel];
         Lane& out = colours.*kColourLanes[channel];

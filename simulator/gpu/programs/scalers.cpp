@@ -168,7 +168,7 @@ void ScalePlane(const Dispatch& dispatch) {
     if constexpr (kIsChroma) {
         const std::array<float, 2> sourceSite = a["srcCositing"], targetSite = a["dstCositing"];
         for (size_t i = 0; i < 2; ++i)
-            start[i] = start[i] / 2 + (targetSite[i] - 0.5f) * step[i] - (sourceSite[i] - 0.5f);
+            start[i] = (start[i] + (targetSite[i] - 0.5f) * step[i] - (sourceSite[i] - 0.5f)) / 2;
         area = {to[0] / 2, to[1] / 2, (area.width + 1) / 2, (area.height + 1) / 2};
     }
     if (!a.AreValid()) return;

@@ -19,19 +19,19 @@ namespace {
 using enum ComponentSelect;
 using programs::ComposedTarget;
 
-/// A corner of a place, and what each layer shows there.
+/// A corner of a place, and what each texture shows there. Videos have two.
 struct Vertex {
-    static constexpr size_t kLayers = 7;
+    static constexpr size_t kTextures = 7;
 
     std::array<int16_t, 2> position{};
-    std::array<std::array<float, 2>, kLayers> layers{};
+    std::array<std::array<float, 2>, kTextures> textures{};
 };
 static_assert(sizeof(Vertex) == 60);
 
 constexpr uint32_t kCorners = 4;
 
-constexpr std::array<VertexElement, 1 + Vertex::kLayers> kLayout = [] {
-    std::array<VertexElement, 1 + Vertex::kLayers> layout{{{.type = VertexType::Short2}}};
+constexpr std::array<VertexElement, 1 + Vertex::kTextures> kLayout = [] {
+    std::array<VertexElement, 1 + Vertex::kTextures> layout{{{.type = VertexType::Short2}}};
     for (uint32_t i = 1; i < layout.size(); ++i)
         layout[i] = {.type = VertexType::Float2, .offset = 8 * i - 4};
     return layout;
@@ -64,6 +64,17 @@ std::array<std::array<float, 2>, kCorners> CornersOf(const SurfaceRect& source, 
     return corners;
 }
 
+constexpr float kFirstMiddle = 0.5f;  ///< of the first texel
+
+/// Where chroma begins, in pixels of luma: samples may lie at the left one of their pixels.
+float ChromaSampleOffset(const VideoSurface& source, const VideoSurface& target) {
+    const auto siteOf = [](const VideoSurface& surface) {
+        const bool isLeft = surface.GetChromaSiting() == ChromaSiting::Left;
+        return isLeft && IsTwoPlane420(surface.GetFormat()) ? 0.5f : 0.0f;
+    };
+    return kFirstMiddle + siteOf(source) - siteOf(target);
+}
+
 std::array<Vertex, kCorners> VerticesOf(const ComposeStep& step, const ComposePlace& place) {
     const bool isNv12 = ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12;
     const auto toElement = [&](int32_t pixel) { return static_cast<int16_t>(isNv12 ? pixel / 2 : pixel); };
@@ -74,14 +85,22 @@ std::array<Vertex, kCorners> VerticesOf(const ComposeStep& step, const ComposePl
     vertices[1].position = {right, top};
     vertices[2].position = {right, bottom};
     vertices[3].position = {left, bottom};
-    for (size_t layer = 0; layer < std::min(step.inputs.size(), Vertex::kLayers); ++layer) {
+    size_t next = 0;
+    for (size_t layer = 0; layer < step.inputs.size(); ++layer) {
         const ComposeInput& input = step.inputs[layer];
         const SurfaceView& view = *input.surface->GetPlane(input.view);
         const auto width = static_cast<float>(view.GetPlaneWidth()),
                    height = static_cast<float>(view.GetViewHeight());
         const auto corners = CornersOf(place.sources[layer], input.rotation);
-        for (size_t i = 0; i < kCorners; ++i)  // from the middle of the first texel
-            vertices[i].layers[layer] = {(corners[i][0] + 0.5f) / width, (corners[i][1] + 0.5f) / height};
+        const auto add = [&](float shift) {
+            if (next == Vertex::kTextures) return;
+            for (size_t i = 0; i < kCorners; ++i)
+                vertices[i].textures[next] = {(corners[i][0] + shift) / width,
+                                              (corners[i][1] + kFirstMiddle) / height};
+            ++next;
+        };
+        add(kFirstMiddle);
+        if (input.isVideo) add(ChromaSampleOffset(*input.surface, *step.target));
     }
     return vertices;
 }

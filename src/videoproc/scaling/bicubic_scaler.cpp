@@ -94,6 +94,14 @@ Status CopyByKernel(MmdDeviceBase& device, const PlaneCopy& copy) {
         .Run(static_cast<uint64_t>(width), static_cast<uint64_t>(height));
 }
 
+/// The picture ends with the part that is shown.
+TextureSize ShownSize(const HwSurface& plane, const SurfaceRect& from) {
+    const auto clip = [](float edge, uint32_t size) {
+        return static_cast<uint32_t>(std::clamp(edge, 1.0f, static_cast<float>(size)));
+    };
+    return {clip(from.right, plane.width), clip(from.bottom, plane.height)};
+}
+
 /// A conversion to RGB with everything that was left open.
 struct RgbConversion {
     VideoSurface& destination;
@@ -142,11 +150,7 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
     if (!options.isSmooth || !options.weights || !IsTwoPlane420(source.GetFormat()) || !chroma ||
         !device.Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgbCubic.shader))
         return {};
-    // The picture ends with the part that is shown.
-    const uint32_t width =
-        static_cast<uint32_t>(std::clamp(from.right, 1.0f, static_cast<float>(luma->width)));
-    const uint32_t height =
-        static_cast<uint32_t>(std::clamp(from.bottom, 1.0f, static_cast<float>(luma->height)));
+    const auto [width, height] = ShownSize(*luma, from);
     const float texelX = 1 / static_cast<float>(width), texelY = 1 / static_cast<float>(height);
     return RunPass(device, passes::kNv12ToRgbCubic,
                    {.targets = {destination.MainPlane()},
@@ -190,6 +194,7 @@ Status RgbConversion::Draw() const {
             break;
         default:
             work.images = {first, second};
+            work.sizes = {ShownSize(*first, from), ShownSize(*second, second->ScaleRectToSurface(from))};
             break;
     }
     return RunPass(source.Device(), *pass, work);

@@ -321,8 +321,11 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
         .Set(corners(from), corners(to), request.ratio, taps, pixels, rows)
         .Local(sharedBytes)
         .Image(request.Target(plane), order);
-    constexpr std::array<float, 2> kMiddle{0.5f, 0.5f};  // of four pixels, where their chroma lies
-    if (!isLuma) launch.Set(kMiddle, kMiddle);
+    // Where among its four pixels chroma lies.
+    const auto siteOf = [](const VideoSurface& surface) {
+        return std::array{surface.GetChromaSiting() == ChromaSiting::Left ? 0.0f : 0.5f, 0.5f};
+    };
+    if (!isLuma) launch.Set(siteOf(source), siteOf(destination));
     const auto columns = static_cast<uint64_t>(request.size[0]);
     const auto items = (static_cast<uint64_t>(request.size[1]) + pixels - 1) / pixels;
     return launch.Run({(columns + kAcross - 1) / kAcross * kAcross, (items + kDown - 1) / kDown * kDown, 1},

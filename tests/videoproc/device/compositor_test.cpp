@@ -209,6 +209,28 @@ TEST(Compositors, BlendPlanesOverVideo) {
     }
 }
 
+TEST(Compositors, ReadChromaWhereItLies) {
+    constexpr uint32_t kEdge = 40;  // the first pixel of the right half
+    for (const ChromaSiting siting : {ChromaSiting::Middle, ChromaSiting::Left}) {
+        Scene scene(sim::kChip130, SurfaceFormat::ARGB8888);
+        VideoSurface& video = scene.Video(kWidth, kHeight);
+        for (uint32_t y = 0; y < kHeight; ++y) {
+            std::ranges::fill(scene.Row(video, 0, y), std::byte{120});
+            for (uint32_t x = 0; x < kWidth && y < kHeight / 2; ++x)
+                scene.Row(video, 1, y)[x] = std::byte(x < kEdge ? 110 : 150);
+        }
+        video.SetChromaSiting(siting);
+        const std::vector layers{Show(video, kAll, CscMatrix(ColourConversion::Bt709ToRgb))};
+        const std::vector<int> picture = scene.Draw(layers, false);
+        const auto redAt = [&](uint32_t x) { return picture[4 * (kWidth * 10 + x) + 2]; };
+        const int step = redAt(kEdge + 9) - redAt(kEdge - 9);
+        ASSERT_GT(step, 40);
+        const bool isLeft = siting == ChromaSiting::Left;
+        EXPECT_NEAR(redAt(kEdge) - redAt(kEdge - 9), isLeft ? step : step * 3 / 4, 2);
+        EXPECT_NEAR(redAt(kEdge - 1) - redAt(kEdge - 9), isLeft ? step / 2 : step / 4, 2);
+    }
+}
+
 TEST(Compositors, DrawOnOtherFormats) {
     for (const SurfaceFormat format :
          {SurfaceFormat::NV12, SurfaceFormat::ABGR8888, SurfaceFormat::RGB2101010}) {

@@ -115,6 +115,21 @@ TEST(PolyphaseScaler, KernelsShrinkPictures) {
     }
 }
 
+TEST(PolyphaseScaler, KernelsKnowWhereChromaLies) {
+    PictureBed bed(sim::kChip130);
+    const OwnedSurface source = bed.MakeNv12(kWidth, kHeight),
+                       target = bed.Make(137, 91, SurfaceFormat::NV12);
+    for (uint32_t y = 0; y < kHeight / 2; ++y)
+        for (uint32_t x = 0; x < kWidth; ++x)
+            bed.Row(*source, 1, y)[x] =
+                PictureBed::Sample(1 + int(x % 2), float(x - x % 2), 2 * float(y) + 0.5f);
+    source->SetChromaSiting(ChromaSiting::Left);
+    const SurfaceRect all = WholeRect(*source);
+    EXPECT_EQ(PolyphaseScaler(bed.device).ScaleByKernel(*target, *source, WholeRect(*target), all, 1),
+              Status::Ok);
+    EXPECT_GT(bed.Quality(*target, all, 1), 41);
+}
+
 TEST(PolyphaseScaler, EarlierPicturesKeepTheirFiltersWhileTheGpuIsBusy) {
     PictureBed bed(sim::kChip130);
     PolyphaseScaler scaler(bed.device);

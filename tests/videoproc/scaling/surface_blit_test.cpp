@@ -107,6 +107,25 @@ TEST(SurfaceBlit, ScalesSmoothlyWhereAsked) {
     }
 }
 
+TEST(SurfaceBlit, ReadsNothingBehindThePartThatIsShown) {
+    for (const sim::Chip& chip : kScalingChips) {
+        if (chip.family >= 143) continue;
+        SCOPED_TRACE(chip.family);
+        BlitBed bed(chip);
+        const OwnedSurface source = bed.MakePlain(NV12, {120, 90, 200});
+        const SurfaceRect shown{0, 0, 48, 20};
+        for (uint32_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < source->GetHeight() >> plane; ++y)
+                std::ranges::fill(bed.Row(*source, plane, y).subspan(y < 20u >> plane ? 48 : 0), std::byte{});
+        const OwnedSurface target = bed.Make(96, 40, XRGB8888);
+        EXPECT_EQ(BlitSurface(*target, *source, WholeRect(*target), shown), Status::Ok);
+        for (uint32_t i = 0; i < 3; ++i) {
+            EXPECT_EQ(bed.At(*target, 0, 4 * 95 + i, 5), bed.At(*target, 0, i, 5));
+            EXPECT_EQ(bed.At(*target, 0, i, 39), bed.At(*target, 0, i, 5));
+        }
+    }
+}
+
 TEST(SurfaceBlit, CopiesPartsToTheBit) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip146}) {
         BlitBed bed(chip);
