@@ -45,6 +45,7 @@ Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& 
         return Status::Ok;
     const Status kept = KeepSurface(device_, picture_, *shown.surface, SurfaceFormat::NV12);
     if (kept != Status::Ok) return kept;
+    picture_->SetChromaSiting(shown.surface->GetChromaSiting());
     const SurfaceRect whole = WholeRect(*shown.surface);
     // The frame adjusts the colours.
     BltParams params{.target = whole};

@@ -48,7 +48,8 @@ struct PlaneCopy {
         if (!isLuma && !isChroma) return had == wanted || CopiesWords();
         if (wanted == (isLuma ? HwFormat::R8 : HwFormat::R8G8)) return true;
         const bool isTiled = wanted == (isLuma ? HwFormat::TiledLuma : HwFormat::TiledChroma);
-        return (isTiled && IsPlain() && to.HasSizeOf(from)) || (had != wanted && CopiesWords());
+        const bool isWhole = had == wanted || source.IsRectDwordAligned(from);
+        return (isTiled && isWhole && IsPlain() && to.HasSizeOf(from)) || (had != wanted && CopiesWords());
     }
 };
 
@@ -173,7 +174,7 @@ Status RgbConversion::Draw() const {
         DrawDebugText(destination, "NV12toRGB Bicubic", kLabel);
         return *status;
     }
-    const ShaderPass* pass = &passes::kNv12ToRgb;
+    ShaderPass pass = passes::kNv12ToRgb;
     HwSurface *const first = FindPlane(source, 0), *const second = FindPlane(source, 1);
     const std::vector<ConstantRegister> constants = Constants();
     PassWork work{.targets = {destination.MainPlane()},
@@ -184,12 +185,12 @@ Status RgbConversion::Draw() const {
     switch (source.GetFormat()) {
         case SurfaceFormat::YUY2:
         case SurfaceFormat::UYVY:
-            pass = source.GetFormat() == SurfaceFormat::YUY2 ? &passes::kYuy2ToRgb : &passes::kUyvyToRgb;
+            pass = source.GetFormat() == SurfaceFormat::YUY2 ? passes::kYuy2ToRgb : passes::kUyvyToRgb;
             work.images = {first, first};
             work.from = first->ScaleRectToSurface(from);
             break;
         case SurfaceFormat::YV12:
-            pass = &passes::kPlanesToRgb;
+            pass = passes::kPlanesToRgb;
             work.images = {first, FindPlane(source, 2), second};  // V lies before U
             break;
         default:
@@ -197,7 +198,8 @@ Status RgbConversion::Draw() const {
             work.sizes = {ShownSize(*first, from), ShownSize(*second, second->ScaleRectToSurface(from))};
             break;
     }
-    return RunPass(source.Device(), *pass, work);
+    if (gamma != 1) pass.tag = kGammaTag;
+    return RunPass(source.Device(), pass, work);
 }
 
 bool IsYuvPicture(SurfaceFormat format) {

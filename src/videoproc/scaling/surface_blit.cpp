@@ -34,18 +34,17 @@ public:
 
     /// `NotSupported` when only the host can do it.
     Status Run() const {
+        if (options_.rotation != 0 && !options_.isByHost && !CanTurn()) return Status::Failed;
         if (had_ == NV12Stacked && (wanted_ == NV12Tiled || wanted_ == NV12)) return Weave();
         if (wanted_ == NV12Stacked && (had_ == NV12 || had_ == NV12Stacked)) return CopyToFields();
         if (options_.isByHost) return IsRepacking() ? Convert() : Status::NotSupported;
         if (Shrinks() && options_.shrinksByPhases && had_ == NV12 &&
             (wanted_ == NV12 || wanted_ == YUY2 || wanted_ == YV12))
             return Parts().phaseScaler.Run(destination_, source_, to_, from_, options_.rotation);
-        if (IsPlainRgb(wanted_) && (IsTwoPlane420(had_) || IsPackedOrPlanar(had_)))
-            return ConvertToRgb(destination_, source_, to_, from_, options_);
+        if (IsYuvToRgb()) return ConvertToRgb(destination_, source_, to_, from_, options_);
         if (IsRepacking()) return Convert();
         if (wanted_ == NV12 && IsPlainRgb(had_)) return ConvertToNv12();
         if (IsPlainRgb(had_) && had_ == wanted_) return CopyRgb();
-        if (options_.rotation != 0) return Status::Failed;
         if (IsTwoPlane420(had_) && IsTwoPlane420(wanted_)) return CopyPicture();
         return Status::NotSupported;
     }
@@ -55,6 +54,10 @@ private:
     bool Shrinks() const {
         return from_.right - from_.left > to_.right - to_.left ||
                from_.bottom - from_.top > to_.bottom - to_.top;
+    }
+    bool IsYuvToRgb() const { return IsPlainRgb(wanted_) && (IsTwoPlane420(had_) || IsPackedOrPlanar(had_)); }
+    bool CanTurn() const {
+        return IsRepacking() || IsYuvToRgb() || (had_ == XRGB8888 && wanted_ == XRGB8888);
     }
     bool IsRepacking() const {
         return (wanted_ == AYUV8888 && (had_ == NV12 || IsPackedOrPlanar(had_))) ||

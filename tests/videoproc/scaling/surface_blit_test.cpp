@@ -219,5 +219,13 @@ TEST(SurfaceBlit, LeavesTheRestToTheHost) {
     EXPECT_EQ(BlitSurface(*target, *source, {.rotation = 90}), Status::Failed);
 }
 
+TEST(SurfaceBlit, NeverShowsPicturesUnturnedInstead) {
+    BlitBed bed(sim::kChip130);
+    const OwnedSurface fields = bed.Make(kWidth, kHeight, NV12Stacked), frame = bed.MakeNv12(kWidth, kHeight);
+    const OwnedSurface target = bed.Make(kWidth, kHeight, NV12);
+    for (const OwnedSurface* const source : {&fields, &frame})
+        EXPECT_EQ(BlitSurface(*target, **source, {.shrinksByPhases = true, .rotation = 180}), Status::Failed);
+}
+
 }  // namespace
 }  // namespace mmd::surface_blit_test
