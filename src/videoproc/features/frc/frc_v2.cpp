@@ -12,8 +12,8 @@ namespace {
 
 using enum ZupChannelOrder;
 
-constexpr uint32_t kBlur = 41, kStill = 42, kCorrect = 43, kShift = 44, kBlend = 45, kInterpolate = 46,
-                   kCompare = 48, kCount = 49;
+constexpr uint32_t kBlurKernel = 41, kStillKernel = 42, kCorrectKernel = 43, kShiftKernel = 44,
+                   kBlendKernel = 45, kInterpolateKernel = 46, kCompareKernel = 48, kCountKernel = 49;
 constexpr uint32_t kBlockShift = 6;
 
 uint32_t RoundUpTo(uint32_t unit, uint32_t value) { return (value + unit - 1) / unit * unit; }
@@ -33,8 +33,9 @@ float ShareOf(Cadence cadence, uint32_t phase, bool isEven) {
 }  // namespace
 
 bool FrcV2::IsThere(const FeatureSettings& settings) {
-    return settings.HasKernels({11, 34, 35, 37, 38, 39, 40, kBlur, kStill, kCorrect, kShift, kBlend,
-                                kInterpolate, 47, kCompare, kCount});
+    return settings.HasKernels({11, 34, 35, 37, 38, 39, 40, kBlurKernel, kStillKernel, kCorrectKernel,
+                                kShiftKernel, kBlendKernel, kInterpolateKernel, 47, kCompareKernel,
+                                kCountKernel});
 }
 
 uint32_t FrcV2::GetHistoryDepth(Cadence cadence) const {
@@ -164,7 +165,7 @@ Status FrcV2::AnalyseNewFrame(const FrameHistory& history) {
     if (status != Status::Ok) return status;
     const HwSurface &source = *level->MainPlane(), &target = *small_.At(0)->MainPlane();
     const uint32_t words = source.GetWidthInFormat(HwFormat::R32);
-    status = KernelLaunch(device_, kBlur)
+    status = KernelLaunch(device_, kBlurKernel)
                  .Buffer(source)
                  .Buffer(target)
                  .Set(0u, words, source.height, target.GetPitchInFormat(HwFormat::R32),
@@ -178,14 +179,14 @@ Status FrcV2::MeasureChange(VideoSurface& picture) {
     constexpr uint32_t kAcross = 3, kLevels = 256;
     const HwSurface& luma = *FindPlane(picture, 0);
     const uint32_t width = luma.GetWidthInFormat(HwFormat::R32) / kAcross, height = luma.height / kAcross;
-    const Status status = KernelLaunch(device_, kCount)
+    const Status status = KernelLaunch(device_, kCountKernel)
                               .Buffer(*histograms_->MainPlane())
                               .Image(luma, RGBA, ZupChannelType::UnsignedInt8)
                               .Set(width, height, kAcross)
                               .Run({RoundUpTo(32, width), 128, kAcross * kAcross}, {32, 8, 1});
     if (status != Status::Ok) return status;
     change_ = 1 - change_;
-    return KernelLaunch(device_, kCompare)
+    return KernelLaunch(device_, kCompareKernel)
         .Buffer(*histograms_->MainPlane())
         .Buffer(*lastHistograms_->MainPlane())
         .Buffer(*changes_[change_]->MainPlane())
@@ -197,7 +198,7 @@ Status FrcV2::MeasureChange(VideoSurface& picture) {
 Status FrcV2::FindStillParts() {
     const HwSurface &before = *small_.At(2)->MainPlane(), &now = *small_.At(1)->MainPlane();
     const HwSurface &history = *stillHistory_->MainPlane(), &parts = *stillParts_->MainPlane();
-    KernelLaunch launch(device_, kStill);
+    KernelLaunch launch(device_, kStillKernel);
     for (const ZupChannelType type : {ZupChannelType::UnsignedInt32, ZupChannelType::UnormInt8})
         launch.Image(before, R, type).Image(now, R, type);
     return launch.Image(*forward_.At(0)->MainPlane(), RG, ZupChannelType::SnormInt16)
@@ -218,7 +219,7 @@ Status FrcV2::UpdateVectorFields(const HwSurface& sceneChange) {
         const Status status = ring->Advance(device_, back.width, back.height, SurfaceFormat::XRGB8888);
         if (status != Status::Ok) return status;
     }
-    KernelLaunch launch(device_, hasHistory ? kCorrect : kShift);
+    KernelLaunch launch(device_, hasHistory ? kCorrectKernel : kShiftKernel);
     AddVectors(launch, *back.vectors);
     AddVectors(launch, *ahead.vectors);
     AddVectors(launch, *forward_.At(0));
@@ -265,7 +266,7 @@ Status FrcV2::Interpolate(const FilterRequest& request, float share, size_t dela
     const bool hasHistory = forward_.Count() > 2;
     const HwSurface &luma = *FindPlane(request.output, 0), &chroma = *FindPlane(request.output, 1);
     const HwSurface& field = *forward_.At(1)->MainPlane();
-    KernelLaunch launch(device_, kInterpolate + options_.judgesBlocks);
+    KernelLaunch launch(device_, kInterpolateKernel + options_.judgesBlocks);
     launch.Image(*FindPlane(*newer, 0), R, ZupChannelType::UnormInt8)
         .Image(*FindPlane(*older, 0), R, ZupChannelType::UnormInt8)
         .Image(*FindPlane(*newer, 1), RG, ZupChannelType::UnormInt8)
@@ -294,7 +295,7 @@ Status FrcV2::Blend(VideoSurface& older, VideoSurface& newer, VideoSurface& outp
     const auto plane = [](VideoSurface& picture, size_t index) -> const HwSurface& {
         return *FindPlane(picture, index);
     };
-    KernelLaunch launch(device_, kBlend);
+    KernelLaunch launch(device_, kBlendKernel);
     for (size_t index = 0; index < 2; ++index)
         for (VideoSurface* const picture : {&newer, &older})
             launch.Image(plane(*picture, index), R, ZupChannelType::UnsignedInt32);
