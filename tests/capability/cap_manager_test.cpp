@@ -187,9 +187,9 @@ TEST(CapManager, ServesDevicesOnManyThreads) {
         constexpr uint32_t kQueryPower = 0x00C00001;
         description.faults.Reply(kQueryPower,
                                  [](std::span<const std::byte>, std::span<std::byte>) { return 1u; });
+        HeldLevels levels(description.faults);
         Computer computer(description);
         computer.bed.journal.recording = false;
-        HeldLevels levels(computer.bed.faults);
         std::atomic<bool> isOver = false;
         std::vector<std::jthread> threads;
         for (uint32_t i = 0; i < 3; ++i) {
