@@ -6,6 +6,7 @@
 #include <cstring>
 #include <vector>
 
+#include "programs/block_search.h"
 #include "programs/code_words.h"
 #include "simulator/gpu/programs/byte_rows.h"
 #include "simulator/gpu/programs/program_lists.h"
@@ -184,6 +185,8 @@ public:
         : source_(a.Loaded(0)),
           lastResult_(a.Loaded(1)),
           lastSource_(a.Loaded(2)),
+          vectors_(a.Memory(12)),
+          vectorsAcross_(Word(a, 12) / 2),
           target_(a.Memory(13), Word(a, 11)),
           blocks_(a.Memory(14)),
           weights_(a.Constant(13, 1)) {}
@@ -194,17 +197,20 @@ public:
         float changes = 0;
         for (uint32_t y = kHeight * row; y < kHeight * (row + 1); ++y) {
             if (!source_.Has(y) || !target_.Has(y)) break;
-            const uint8_t *const now = source_[y], *const filtered = lastResult_[y],
-                                 *const before = lastSource_[y];
+            const uint8_t* const now = source_[y];
             uint8_t* const out = target_[y];
+            std::array<int32_t, 2> way{};
             for (uint32_t x = first; x < last; ++x) {
-                const int change = std::max(std::abs(now[x] - before[x]), std::abs(now[x] - filtered[x]));
+                if (x % kVectorBlock == 0) way = FindWay(x, y);
+                const int filtered = lastResult_.At(int64_t{x} + way[0], int64_t{y} + way[1]);
+                const int before = lastSource_.At(int64_t{x} + way[0], int64_t{y} + way[1]);
+                const int change = std::max(std::abs(now[x] - before), std::abs(now[x] - filtered));
                 changes += float(change);
                 // References count less as they differ more than the first weight allows.
                 const float trust = weights_[0] / (weights_[0] + float(change)) + weights_[3];
                 const float one = (weights_[1] - 1) * trust, other = (weights_[2] - 1) * trust;
-                out[x] = uint8_t(
-                    std::lround((now[x] + one * filtered[x] + other * before[x]) / (1 + one + other)));
+                out[x] = uint8_t(std::lround((now[x] + one * float(filtered) + other * float(before)) /
+                                             (1 + one + other)));
             }
         }
         changes /= kWidth * kHeight;
@@ -214,7 +220,21 @@ public:
     }
 
 private:
-    const ByteRows source_, lastResult_, lastSource_, target_;
+    static constexpr uint32_t kVectorBlock = 16;
+
+    /// Where the pixel's block was in the last picture.
+    std::array<int32_t, 2> FindWay(uint32_t x, uint32_t y) const {
+        const size_t index = size_t{y / kVectorBlock} * vectorsAcross_ + x / kVectorBlock;
+        programs::BlockVector found;
+        if (vectorsAcross_ == 0 || (index + 1) * sizeof(found) > vectors_.memory.size()) return {};
+        std::memcpy(&found, &vectors_.memory[index * sizeof(found)], sizeof(found));
+        return {found.vector[0] / 2, found.vector[1] / 2};
+    }
+
+    const ByteRows source_, lastResult_, lastSource_;
+    const Buffer vectors_;
+    const uint32_t vectorsAcross_;
+    const ByteRows target_;
     const Buffer blocks_;
     const std::array<float, 4> weights_;
 };

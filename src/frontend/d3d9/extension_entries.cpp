@@ -12,6 +12,7 @@
 #include "frontend/d3d9/encoder_command.h"
 #include "frontend/d3d9/extension_device.h"
 #include "frontend/d3d9/shader_test_command.h"
+#include "frontend/d3d9/stabilization_command.h"
 #include "frontend/d3d9/video_process_command.h"
 #include "frontend/host_result.h"
 
@@ -41,6 +42,7 @@ constexpr ExtensionKind kExtensionKinds[] = {
     {EncoderCommand::kGuid, MakeExtension<EncoderCommand>},
     {CompositionCommand::kGuid, MakeExtension<CompositionCommand>},
     {ShaderTestCommand::kGuid, MakeExtension<ShaderTestCommand>},
+    {StabilizationCommand::kGuid, MakeExtension<StabilizationCommand>},
     {CapsProviderCommand::kGuid, MakeExtension<CapsProviderCommand>},
 };
 

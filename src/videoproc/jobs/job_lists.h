@@ -13,12 +13,13 @@ extern const std::span<const JobRow> kHdrJobs;
 extern const std::span<const JobRow> kDeinterlacingJobs;
 extern const std::span<const JobRow> kContrastJobs;
 extern const std::span<const JobRow> kRestorationJobs;
+extern const std::span<const JobRow> kMotionJobs;
 extern const std::span<const JobRow> kColorEnhancementJobs;
 extern const std::span<const JobRow> kAdaptationJobs;
 
 inline constexpr const std::span<const JobRow>* kJobLists[] = {
-    &kAdaptationJobs, &kColorEnhancementJobs, &kBlitJobs,     &kColourJobs,
-    &kHdrJobs,        &kDeinterlacingJobs,    &kContrastJobs, &kRestorationJobs,
+    &kAdaptationJobs,    &kColorEnhancementJobs, &kBlitJobs,        &kColourJobs, &kHdrJobs,
+    &kDeinterlacingJobs, &kContrastJobs,         &kRestorationJobs, &kMotionJobs,
 };
 
 }  // namespace mmd

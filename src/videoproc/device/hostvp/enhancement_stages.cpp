@@ -9,6 +9,7 @@
 #include "videoproc/features/enhance/holistic/adaptation_stage.h"
 #include "videoproc/features/enhance/legacy_detail_enhancer.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
+#include "videoproc/features/stabilise/motion_denoise_stage.h"
 #include "videoproc/features/stabilise/stabilisation_stage.h"
 
 namespace mmd {
@@ -24,9 +25,10 @@ EnhancementStages Make(MmdDeviceBase& device) {
 }  // namespace
 
 EnhancementStages MakeEnhancementStages(MmdDeviceBase& device) {
-    return Make<ChromaRemapper, ColourStage, AdaptationStageForBlocks, AdaptationStageForNoise,
-                AdaptationStageForContours, MosquitoNoiseReducer, ChromaCorrectorStage, DetailEnhancer,
-                LegacyDetailEnhancer, ContrastStage, StabilisationStage>(device);
+    return Make<MotionDenoiseStage, ChromaRemapper, ColourStage, AdaptationStageForBlocks,
+                AdaptationStageForNoise, AdaptationStageForContours, MosquitoNoiseReducer,
+                ChromaCorrectorStage, DetailEnhancer, LegacyDetailEnhancer, ContrastStage,
+                StabilisationStage>(device);
 }
 
 }  // namespace mmd

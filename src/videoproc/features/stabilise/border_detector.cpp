@@ -18,6 +18,10 @@ namespace {
 /// How many lines behind a marked one the film begins; -1 for other lines.
 int32_t LinesBehind(uint8_t mark) { return mark == 0 ? -1 : std::min(std::countr_zero(mark), 3); }
 
+uint32_t CountBorderGroups(uint32_t lines, uint32_t each) {
+    return static_cast<uint32_t>(DivideUp(lines, each));
+}
+
 }  // namespace
 
 BarEdges FindBarEdges(std::span<const uint8_t> marks) {
@@ -126,43 +130,50 @@ void BarKeeper::Add(FilmArea& film, bool& hasBars, uint32_t brightness, std::arr
     film = film_;
 }
 
+Status MeasureRows(MmdDeviceBase& device, const HwSurface& lines, const HwSurface& luma) {
+    const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), height = luma.height;
+    return ComputePass(device, 82)
+        .Constants({{1, {width, height, 1}}, {3, {width}}})
+        .Image(luma, {HwFormat::R8})
+        .Writes(lines, 16)
+        .Run({1, CountBorderGroups(height, 8)}, {8, 8});
+}
+
+Status MeasureColumns(MmdDeviceBase& device, const HwSurface& lines, const HwSurface& luma) {
+    const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), height = luma.height;
+    return ComputePass(device, 83)
+        .Constants({{1, {width, height, 1}}, {3, {height}}})
+        .Image(luma, {HwFormat::R8})
+        .Writes(lines, 16)
+        .Run({CountBorderGroups(width, 16), 1}, {32, 1});
+}
+
+Status MarkLines(MmdDeviceBase& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
+                 const std::array<uint32_t, 4>& limits) {
+    return ComputePass(device, 84)
+        .Constants({{2, {count}}, {3, {limits[0]}}, {4, {limits[1]}}, {5, {limits[2]}}, {6, {limits[3]}}})
+        .Writes(marks, 16)
+        .Reads(lines)
+        .Run({CountBorderGroups(count, 16), 1}, {4, 1});
+}
+
 Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& settings) {
-    const auto width = static_cast<uint32_t>(width_), height = static_cast<uint32_t>(height_);
-    const auto groups = [](uint32_t lines, uint32_t each) {
-        return static_cast<uint32_t>(DivideUp(lines, each));
-    };
     HwSurface *const rows = rows_.Target(), *const rowMarks = rowMarks_.Target(),
                      *const columnMarks = columnMarks_.Target();
     if (!rows || !rowMarks || !columnMarks) return Status::Failed;
+    const auto width = static_cast<uint32_t>(width_), height = static_cast<uint32_t>(height_);
     Status status = KeepSurface(device_, columns_, 2 * width, 1);
-    if (status == Status::Ok)
-        status = ComputePass(device_, 82)
-                     .Constants({{1, {width, height, 1}}, {3, {width}}})
-                     .Image(luma, {HwFormat::R8})
-                     .Writes(*rows, 16)
-                     .Run({1, groups(height, 8)}, {8, 8});
-    if (status == Status::Ok)
-        status = ComputePass(device_, 83)
-                     .Constants({{1, {width, height, 1}}, {3, {height}}})
-                     .Image(luma, {HwFormat::R8})
-                     .Writes(*columns_->MainPlane(), 16)
-                     .Run({groups(width, 16), 1}, {32, 1});
-    const auto mark = [&](const HwSurface& marks, const HwSurface& lines, uint32_t count) {
-        const auto limit = [&](std::string_view name, float usual) {
-            return static_cast<uint32_t>(settings.Tuned(name, usual));
-        };
-        return ComputePass(device_, 84)
-            .Constants({{2, {count}},
-                        {3, {limit("BarDark", 35)}},
-                        {4, {limit("BarFlat", 70)}},
-                        {5, {limit("BarBlack", 16)}},
-                        {6, {limit("BarNoise", 70)}}})
-            .Writes(marks, 16)
-            .Reads(lines)
-            .Run({groups(count, 16), 1}, {4, 1});
+    if (status != Status::Ok) return status;
+    const HwSurface& columns = *columns_->MainPlane();
+    status = MeasureRows(device_, *rows, luma);
+    if (status == Status::Ok) status = MeasureColumns(device_, columns, luma);
+    const auto limit = [&](std::string_view name, float usual) {
+        return static_cast<uint32_t>(settings.Tuned(name, usual));
     };
-    if (status == Status::Ok) status = mark(*rowMarks, *rows, height);
-    return status == Status::Ok ? mark(*columnMarks, *columns_->MainPlane(), width) : status;
+    const std::array limits{limit("BarDark", 35), limit("BarFlat", 70), limit("BarBlack", 16),
+                            limit("BarNoise", 70)};
+    if (status == Status::Ok) status = MarkLines(device_, *rowMarks, *rows, height, limits);
+    return status == Status::Ok ? MarkLines(device_, *columnMarks, columns, width, limits) : status;
 }
 
 /// A camera doesn't film its own bars: those of a film lie on both sides.

@@ -31,6 +31,14 @@ struct BarEdges {
 };
 BarEdges FindBarEdges(std::span<const uint8_t> marks);
 
+/// Means and variances of a picture's rows, sums of squares and of values, each in a list.
+Status MeasureRows(MmdDeviceBase& device, const HwSurface& lines, const HwSurface& luma);
+/// Means and variances of its columns.
+Status MeasureColumns(MmdDeviceBase& device, const HwSurface& lines, const HwSurface& luma);
+/// Marks lines that belong to the film, and those before it. The limits are means and variances.
+Status MarkLines(MmdDeviceBase& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
+                 const std::array<uint32_t, 4>& limits);
+
 /// How much two pictures have in common, by their lumas' mean and deviation: 0 to 1023.
 class ChangeMeter {
 public:

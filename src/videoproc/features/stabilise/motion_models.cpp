@@ -237,16 +237,16 @@ Similarities LabelBlocks(std::vector<BlockMatch>& blocks, std::span<const BlockM
 
 // Models as frequent vectors.
 
-constexpr int32_t kCells = 64, kMiddle = kCells / 2;
+constexpr int32_t kCells = 64, kStillCell = kCells / 2;
 
 struct Cell {
     int32_t x = 0, y = 0;
 
     explicit Cell(const std::array<int32_t, 2>& vector)
-        : x(std::clamp(vector[0] + kMiddle, 0, kCells - 1)),
-          y(std::clamp(vector[1] + kMiddle, 0, kCells - 1)) {}
+        : x(std::clamp(vector[0] + kStillCell, 0, kCells - 1)),
+          y(std::clamp(vector[1] + kStillCell, 0, kCells - 1)) {}
     Cell(int32_t column, int32_t row) : x(column), y(row) {}
-    bool IsStill() const { return x == kMiddle && y == kMiddle; }
+    bool IsStill() const { return x == kStillCell && y == kStillCell; }
     bool IsNear(const Cell& other, int32_t radius) const {
         return std::abs(x - other.x) <= radius && std::abs(y - other.y) <= radius;
     }

@@ -9,8 +9,8 @@
 namespace mmd {
 namespace {
 
-constexpr PassImage kLuma{HwFormat::R8};
-constexpr uint32_t kTag = 30;
+constexpr PassImage kHalfPixels{HwFormat::R8};
+constexpr uint32_t kHalvesTag = 30;
 
 uint32_t PitchOf(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R32); }
 
@@ -18,7 +18,7 @@ uint32_t PitchOf(const HwSurface& plane) { return plane.GetPitchInFormat(HwForma
 Status MakeBetween(MmdDeviceBase& device, uint32_t shader, const HwSurface& target, const HwSurface& source,
                    uint32_t width, uint32_t height) {
     constexpr std::array<uint16_t, 2> kThreads{16, 4};
-    return ComputePass(device, shader, kTag)
+    return ComputePass(device, shader, kHalvesTag)
         .Constants({{2, {width}}, {3, {height}}, {4, {PitchOf(source)}}, {5, {PitchOf(target)}}})
         .Writes(target, 1)
         .Reads(source, 1)
@@ -29,6 +29,27 @@ Status MakeBetween(MmdDeviceBase& device, uint32_t shader, const HwSurface& targ
 
 }  // namespace
 
+Status MakeHalfPixels(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma) {
+    return MakeBetween(device, 120, target, luma, luma.GetWidthInFormat(HwFormat::R8), luma.height);
+}
+
+Status MakeDiagonalPixels(MmdDeviceBase& device, const HwSurface& target, const HwSurface& halves) {
+    return MakeBetween(device, 121, target, halves, target.GetWidthInFormat(HwFormat::R8), target.height);
+}
+
+Status MoveToHalfPixels(MmdDeviceBase& device, const HalfPixelPlanes& planes,
+                        const std::array<uint32_t, 2>& blocks, const std::array<uint32_t, 2>& groupSize,
+                        uint32_t margin) {
+    return ComputePass(device, 122, kHalvesTag)
+        .Constants({{8, {margin}}, {9, {blocks[0]}}, {10, {blocks[1]}}, {11, {planes.now.height}}})
+        .Image(planes.now, kHalfPixels)
+        .Image(planes.before, kHalfPixels)
+        .Image(planes.halves, kHalfPixels)
+        .Image(planes.diagonal, kHalfPixels)
+        .Writes(planes.vectors, 16)
+        .Run(blocks, {static_cast<uint16_t>(groupSize[0]), static_cast<uint16_t>(groupSize[1])});
+}
+
 Status MotionRefinement::Run(const HwSurface& vectors, const HwSurface& now, const HwSurface& before,
                              const programs::SearchLevel& level, const RefinementSettings& settings) {
     const PerfScope section(device_, 43);
@@ -37,20 +58,12 @@ Status MotionRefinement::Run(const HwSurface& vectors, const HwSurface& now, con
     if (status == Status::Ok) status = KeepSurface(device_, diagonal_, width, height, SurfaceFormat::X8);
     if (status != Status::Ok) return status;
     const HwSurface &halves = *halves_->MainPlane(), &diagonal = *diagonal_->MainPlane();
-    if (settings.makesHalves) status = MakeBetween(device_, 120, halves, before, width, height);
+    if (settings.makesHalves) status = MakeHalfPixels(device_, halves, before);
     if (status == Status::Ok && settings.makesDiagonal)
-        status = MakeBetween(device_, 121, diagonal, halves, width, height);
+        status = MakeDiagonalPixels(device_, diagonal, halves);
     if (status == Status::Ok && settings.movesVectors)
-        status =
-            ComputePass(device_, 122, kTag)
-                .Constants({{8, {settings.margin}}, {9, {level.across}}, {10, {level.down}}, {11, {height}}})
-                .Image(now, kLuma)
-                .Image(before, kLuma)
-                .Image(halves, kLuma)
-                .Image(diagonal, kLuma)
-                .Writes(vectors, 16)
-                .Run({level.across, level.down},
-                     {static_cast<uint16_t>(level.groupSize[0]), static_cast<uint16_t>(level.groupSize[1])});
+        status = MoveToHalfPixels(device_, {vectors, now, before, halves, diagonal},
+                                  {level.across, level.down}, level.groupSize, settings.margin);
     return status;
 }
 
@@ -72,7 +85,7 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
     Status status = KeepSurface(device_, drawn_, width, picture.height, SurfaceFormat::X8);
     if (status != Status::Ok) return status;
     const HwSurface& drawn = *drawn_->MainPlane();
-    status = ComputePass(device_, 75, kTag)
+    status = ComputePass(device_, 75, kHalvesTag)
                  .Constants({{5, {PitchOf(drawn) / 4}},
                              {9, {level.across}},
                              {10, {2 * level.blocks}},
@@ -80,7 +93,7 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
                              {12, {settings.mode}},
                              {13, {settings.doubtful * kShade}},
                              {14, {settings.lost * kShade}}})
-                 .Image(picture, kLuma)
+                 .Image(picture, kHalfPixels)
                  .Reads(vectors, 16)
                  .Reads(vectors, 16)
                  .Writes(drawn, 16)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "gpu/video_surface.h"
@@ -19,6 +20,21 @@ struct RefinementSettings {
     uint32_t margin = 32;  ///< by which half pixels have to be better
     View view{};
 };
+
+/// A picture half a pixel further right, and below that half a pixel lower. The target has twice its height.
+Status MakeHalfPixels(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma);
+/// From that the picture half a pixel further right and lower.
+Status MakeDiagonalPixels(MmdDeviceBase& device, const HwSurface& target, const HwSurface& halves);
+struct HalfPixelPlanes {
+    const HwSurface& vectors;
+    const HwSurface& now;
+    const HwSurface& before;
+    const HwSurface& halves;
+    const HwSurface& diagonal;
+};
+Status MoveToHalfPixels(MmdDeviceBase& device, const HalfPixelPlanes& planes,
+                        const std::array<uint32_t, 2>& blocks, const std::array<uint32_t, 2>& groupSize,
+                        uint32_t margin);
 
 /// Moves what blocks have found in full pictures to half pixels.
 class MotionRefinement {

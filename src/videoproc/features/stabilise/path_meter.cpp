@@ -67,7 +67,7 @@ Bars ShowShared(uint32_t code, uint32_t flags, uint32_t models) {
     return bars;
 }
 
-uint32_t ColourOf(Shade shade, SurfaceFormat format) {
+uint32_t PackShade(Shade shade, SurfaceFormat format) {
     if (IsRgb(format)) return 0x010101u * shade;
     return (16 + shade * 219u / 255) << 16 | 0x8080;
 }
@@ -90,7 +90,7 @@ Status DrawPathMeter(VideoSurface& target, const FrameCorrection& newest, const 
         };
         const Status status = FillSurfaceRect(
             target, {from(width, left), from(height, top), from(width, right), from(height, bottom)},
-            ColourOf(shade, target.GetFormat()));
+            PackShade(shade, target.GetFormat()));
         if (status != Status::Ok) return status;
     }
     return Status::Ok;

@@ -53,7 +53,7 @@ void ReadSearch(const FeatureSettings& features, StabiliserSettings& settings) {
 
 }  // namespace
 
-StabiliserSettings ReadStabiliserSettings(const FeatureSettings& features) {
+StabiliserSettings ReadStabiliserSettings(const FeatureSettings& features, bool isWanted) {
     constexpr uint32_t kOlder = 1, kNewer = 2;
     const uint32_t modes = features.Modes(VqFeature::CameraShake);
     StabiliserSettings settings;
@@ -61,7 +61,7 @@ StabiliserSettings ReadStabiliserSettings(const FeatureSettings& features) {
     if (!features.HasShaders({74, 82, 83, 84})) return settings;
     if (features.Tuned("ShakeOlder", (modes & kOlder) != 0))
         settings.method = Method::Older;
-    else if (features.Tuned("ShakeNewer", (modes & kNewer) != 0) || settings.reportsShake)
+    else if (features.Tuned("ShakeNewer", (modes & kNewer) != 0) || settings.reportsShake || isWanted)
         settings.method = Method::Newer;
     if (settings.method == Method::None) return settings;
     ReadSearch(features, settings);
@@ -287,8 +287,9 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
     return status;
 }
 
-BlockMotion StabilizationFeature::Motion() const {
-    return {*VectorsOf(levels_.finest).MainPlane(), levels_[levels_.finest].across};
+std::optional<BlockMotion> StabilizationFeature::Motion() const {
+    if (!isActive_) return {};
+    return BlockMotion{*VectorsOf(levels_.finest).MainPlane(), levels_[levels_.finest].across};
 }
 
 Status ComparePictures(MmdDeviceBase& device, const PictureComparison& comparison) {

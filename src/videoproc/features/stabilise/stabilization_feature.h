@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -43,8 +44,8 @@ struct StabiliserSettings {
     BlockViewSettings view{};
     bool reportsShake = false;  ///< to the control panel
 };
-/// How films are to be steadied now.
-StabiliserSettings ReadStabiliserSettings(const FeatureSettings& features);
+/// How films are to be steadied now; `isWanted`: also if nobody chose that.
+StabiliserSettings ReadStabiliserSettings(const FeatureSettings& features, bool isWanted = false);
 /// How to find what each part of a picture does.
 StabiliserSettings ReadMotionFieldSettings(const FeatureSettings& features);
 
@@ -57,8 +58,8 @@ public:
     /// The record then tells how to steady the film, if it is valid.
     Status Process(VideoSurface& picture, const FeatureSettings& features, const StabiliserSettings& settings,
                    StabilizationFrameRecord& record, bool restarts);
-    /// Of the newest picture, as finely as it was searched. Only after a search.
-    BlockMotion Motion() const;
+    /// Of the newest picture, as finely as it was searched. Empty when it wasn't.
+    std::optional<BlockMotion> Motion() const;
 
 private:
     using Method = StabiliserSettings::Method;

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "videoproc/device/hostvp/enhancement_pipeline.h"
+#include "videoproc/features/enhance/block_denoiser.h"
+#include "videoproc/features/stabilise/stabilization_feature.h"
+
+namespace mmd {
+
+/// Takes noise away by what the last picture showed, wherever that has gone.
+class MotionDenoiseStage : public EnhancementStage {
+public:
+    explicit MotionDenoiseStage(MmdDeviceBase& device) : search_(device), denoiser_(device) {}
+
+    bool Prepare(const EnhancementRequest& request) override;
+    Status Run(const EnhancementStep& step) override;
+
+private:
+    const FeatureSettings* features_ = nullptr;  ///< while a picture is worked on
+    StabiliserSettings settings_;
+    StabilizationFeature search_;
+    BlockDenoiser denoiser_;
+    float level_ = 0;
+    bool restarts_ = true;
+};
+
+}  // namespace mmd

@@ -1,0 +1,146 @@
+#include <algorithm>
+#include <array>
+
+#include "videoproc/features/stabilise/block_search.h"
+#include "videoproc/features/stabilise/border_detector.h"
+#include "videoproc/features/stabilise/motion_refinement.h"
+#include "videoproc/features/stabilise/stabilization_feature.h"
+#include "videoproc/jobs/job_lists.h"
+#include "videoproc/passes/kernel_blit.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+const HwSurface& MotionPlane(const Job& job, size_t index, size_t plane = 0) {
+    const HwSurface* const found = FindPlane(job[index], plane);
+    return found ? *found : *job[index].MainPlane();
+}
+
+/// What a search knows about a picture of this size.
+programs::SearchLevel DescribeLevel(uint32_t width, uint32_t height) {
+    constexpr uint32_t kBlock = 32;
+    const auto blocks = [](uint32_t size) { return size <= 2 * kBlock ? 1 : (size - kBlock) / kBlock; };
+    programs::SearchLevel level{
+        .width = width, .height = height, .across = blocks(width), .down = blocks(height)};
+    level.blocks = level.across * level.down;
+    level.step = level.blockSize;
+    return level;
+}
+Status WriteLevel(const Job& job, OwnedSurface& memory, const programs::SearchLevel& level) {
+    const Status status = KeepSharedMemory(job.device, memory, sizeof(level));
+    return status == Status::Ok ? WriteSharedMemory(*memory, std::as_bytes(std::span(&level, 1))) : status;
+}
+
+// The search for blocks.
+
+/// Its second picture comes before the first one.
+Status FindBlocks(const Job& job) {
+    constexpr uint32_t kParts = 85;
+    return ComparePictures(job.device, {.vectors = job[0],
+                                        .now = job[2],
+                                        .before = job[1],
+                                        .level = std::min<size_t>(job.words[0], SearchLevels::kMost - 1),
+                                        .findsParts = job.id == kParts});
+}
+Status ShowBlocks(const Job& job) {
+    return BlockView(job.device)
+        .Draw(job[0], MotionPlane(job, 0), MotionPlane(job, 1),
+              DescribeLevel(job[0].GetWidth(), job[0].GetHeight()), {.isOn = true});
+}
+Status PlaceBlocks(const Job& job) {
+    const programs::SearchLevel level = DescribeLevel(job.words[0], job.words[1]);
+    OwnedSurface parameters;
+    const Status status = WriteLevel(job, parameters, level);
+    if (status != Status::Ok) return status;
+    return StartPredictors(job.device, MotionPlane(job, 0), *parameters->MainPlane(),
+                           {level.across, level.down});
+}
+Status PassBlocksOn(const Job& job) {
+    const programs::SearchLevel level = DescribeLevel(job.words[0], job.words[1]);
+    OwnedSurface parameters, smaller;
+    Status status = WriteLevel(job, parameters, level);
+    if (status == Status::Ok) status = WriteLevel(job, smaller, DescribeLevel(job.words[2], job.words[3]));
+    if (status != Status::Ok) return status;
+    return PassPredictorsOn(job.device, MotionPlane(job, 0), *parameters->MainPlane(),
+                            {MotionPlane(job, 1), *smaller->MainPlane()}, {level.across, level.down});
+}
+
+// Lines and half pixels.
+
+Status MeasurePictureRows(const Job& job) {
+    return MeasureRows(job.device, MotionPlane(job, 0), MotionPlane(job, 1));
+}
+Status MeasurePictureColumns(const Job& job) {
+    return MeasureColumns(job.device, MotionPlane(job, 0), MotionPlane(job, 1));
+}
+Status MarkPictureLines(const Job& job) {
+    constexpr uint32_t kLimits = 4;
+    if (job.words[0] != kLimits) return Status::Failed;
+    const HwSurface& lines = MotionPlane(job, 1);
+    return MarkLines(job.device, MotionPlane(job, 0), lines, lines.GetWidthInFormat(HwFormat::R8) / 8,
+                     {job.words[1], job.words[2], job.words[3], job.words[4]});
+}
+Status MakeHalves(const Job& job) {
+    return MakeHalfPixels(job.device, MotionPlane(job, 0), MotionPlane(job, 1));
+}
+Status MakeDiagonal(const Job& job) {
+    return MakeDiagonalPixels(job.device, MotionPlane(job, 0), MotionPlane(job, 1));
+}
+Status MoveVectors(const Job& job) {
+    constexpr uint32_t kBlock = 16;
+    const HwSurface& now = MotionPlane(job, 1);
+    return MoveToHalfPixels(
+        job.device, {MotionPlane(job, 0), now, MotionPlane(job, 2), MotionPlane(job, 3), MotionPlane(job, 4)},
+        {(now.GetWidthInFormat(HwFormat::R8) + kBlock - 1) / kBlock, (now.height + kBlock - 1) / kBlock},
+        {kBlock / 4, kBlock}, 0);
+}
+
+// Steady pictures, here without a turn.
+
+SurfaceRect PlaneRect(const HwSurface& plane) {
+    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
+}
+Status WarpPicture(const Job& job) {
+    constexpr uint32_t kLuma = 76;
+    const bool isLuma = job.id == kLuma;
+    const HwSurface &to = MotionPlane(job, 0, isLuma ? 0 : 1), &from = MotionPlane(job, 1, isLuma ? 0 : 1);
+    return WarpPlane(job.device, {.target = to,
+                                  .source = from,
+                                  .area = PlaneRect(from),
+                                  .outside = PlaneOutside::Border,
+                                  .colour = {isLuma ? 16.0f / 255 : 0.5f, 0.5f, 0.5f, 0.5f}});
+}
+Status FusePicture(const Job& job) {
+    constexpr uint32_t kLuma = 78, kLumaCompared = 80, kChromaCompared = 81, kNewerLuma = 194;
+    constexpr size_t kWeights = 8;
+    const size_t plane = job.id == kLuma || job.id == kLumaCompared || job.id == kNewerLuma ? 0 : 1;
+    PlaneFusion fusion{.target = MotionPlane(job, 0, plane),
+                       .area = PlaneRect(MotionPlane(job, 1, plane)),
+                       .margins = {8, 8},
+                       .weights = MotionPlane(job, kWeights)};
+    for (size_t i = 0; i < PlaneFusion::kFrames; ++i) fusion.frames[i] = &MotionPlane(job, i + 1, plane);
+    if (job.id == kLumaCompared || job.id == kChromaCompared)
+        return FusePlanes(job.device, fusion, PlaneComparison{.weight = 1, .zoom = 1});
+    return FusePlanes(job.device, fusion, true);
+}
+
+using enum JobCondition;
+constexpr JobRow kMotionRows[] = {
+    {74, None, 3, 2, FindBlocks},         {75, None, 2, 0, ShowBlocks},
+    {76, None, 2, 0, WarpPicture},        {77, None, 2, 0, WarpPicture},
+    {78, None, 9, 0, FusePicture},        {79, None, 2, 0, WarpPicture},
+    {80, None, 9, 0, FusePicture},        {81, None, 9, 0, FusePicture},
+    {82, None, 2, 0, MeasurePictureRows}, {83, None, 2, 0, MeasurePictureColumns},
+    {84, None, 2, 5, MarkPictureLines},   {85, None, 3, 2, FindBlocks},
+    {120, None, 2, 0, MakeHalves},        {121, None, 2, 0, MakeDiagonal},
+    {122, None, 5, 0, MoveVectors},       {133, None, 1, 2, PlaceBlocks},
+    {134, None, 2, 4, PassBlocksOn},      {194, None, 9, 0, FusePicture},
+    {195, None, 9, 0, FusePicture},
+};
+
+}  // namespace
+
+const std::span<const JobRow> kMotionJobs = kMotionRows;
+
+}  // namespace mmd
