@@ -24,6 +24,7 @@
 #include "simulator/player/clip_player.h"
 #include "simulator/player/macroblock_clip.h"
 #include "simulator/player/plain_decode.h"
+#include "steady_show.h"
 #include "test_bars.h"
 #include "window_show.h"
 
@@ -218,6 +219,10 @@ int main() try {
     ShowEnhancement(pictures / "enhancement");
     std::printf("  before and after                     %s\n",
                 fs::relative(pictures / "enhancement").c_str());
+
+    std::printf("\nA film of a shaking camera comes to rest:\n");
+    ShowSteadiness(pictures / "steady");
+    std::printf("  eight frames over each other         %s\n", fs::relative(pictures / "steady").c_str());
 
     std::printf("\nA device tells what it does:\n");
     ShowInstruments(pictures / "instruments");

@@ -218,6 +218,45 @@ void WarpByKernel(const Dispatch& dispatch) {
     });
 }
 
+/// Lays a sign over a film. A pixel of the targets has two pixels of an even row, of an odd one, and their
+/// chroma.
+void BlendLogo(const Draw& draw) {
+    const DrawArguments a(draw);
+    const ByteRows luma(a.Sampled(0)), chroma(a.Sampled(1)), logo(a.Sampled(2));
+    const std::array rows{ByteRows(a.Target(0)), ByteRows(a.Target(1))};
+    const ByteRows colours(a.Target(2));
+    const float alpha = a.Constant(0)[1];
+    const std::array toYuv{a.Constant(10), a.Constant(11), a.Constant(12)};
+    if (!a.AreValid()) return;
+    const auto mix = [](int old, float part, float share) {
+        return uint8_t(std::clamp(float(old) + share * (255 * part - float(old)) + 0.5f, 0.0f, 255.0f));
+    };
+    for (uint32_t y = 0; y < draw.height; ++y)
+        for (uint32_t x = 0; x < draw.width; ++x) {
+            const uint32_t left = draw.left + x, top = draw.top + y;
+            std::array<float, 3> sum{};
+            for (uint32_t i = 0; i < 4; ++i) {
+                const uint32_t column = i % 2, row = i / 2;
+                std::array<float, 4> sign;  // blue first
+                for (uint32_t part = 0; part < 4; ++part)
+                    sign[part] = float(logo.At(4 * (2 * x + column) + part, 2 * y + row)) / 255;
+                const float share = alpha * sign[3];
+                const auto convert = [&](const std::array<float, 4>& factors) {
+                    return factors[0] * sign[2] + factors[1] * sign[1] + factors[2] * sign[0] + factors[3];
+                };
+                rows[row][top][2 * left + column] =
+                    mix(luma.At(2 * left + column, 2 * top + row), convert(toYuv[0]), share);
+                sum[0] += share / 4;
+                sum[1] += share * convert(toYuv[1]) / 4;
+                sum[2] += share * convert(toYuv[2]) / 4;
+            }
+            if (sum[0] <= 0) continue;
+            for (uint32_t part = 0; part < 2; ++part)
+                colours[top][2 * left + part] =
+                    mix(chroma.At(2 * left + part, top), sum[1 + part] / sum[0], sum[0]);
+        }
+}
+
 constexpr ComputeProgram kKernels[] = {{140, WarpByKernel}, {141, WarpByKernel}};
 
 constexpr DrawnProgram kDraws[] = {
@@ -227,6 +266,7 @@ constexpr DrawnProgram kDraws[] = {
     {programs::kFirstShader + 79, RunPixels<Fuse<7, false>>},
     {programs::kFirstShader + 80, RunPixels<Fuse<7, true>>},
     {programs::kFirstShader + 81, RunPixels<Fuse<7, true>>},
+    {programs::kFirstShader + 86, BlendLogo},
     {programs::kFirstShader + 194, RunPixels<Fuse<1, false>>},
     {programs::kFirstShader + 195, RunPixels<Fuse<1, false>>},
 };

@@ -16,6 +16,10 @@ bool StabilisationStage::Prepare(const EnhancementRequest& request) {
     }
     features_ = &request.settings;
     drawing_ = ReadSteadySettings(request.settings, request.blit.background);
+    // The older way to steady films shows no sign, and some GPUs have no program for it.
+    const uint32_t modes = request.settings.Modes(VqFeature::CameraShake);
+    showsLogo_ = request.settings.Strengths().showsShakeLogo && request.settings.HasShaders({86}) &&
+                 !request.settings.Tuned("ShakeHidesLogo", (modes & 1) != 0);
     restarts_ = restarts_ || request.blit.isJump;
     isRepeated_ = request.blit.isRepeated && !restarts_;
     return true;
@@ -37,7 +41,8 @@ Status StabilisationStage::Run(const EnhancementStep& step) {
         overlay_.Restart();
         return BlitSurface(step.to, step.from);
     }
-    const Status status = overlay_.Draw(step.to, step.from, record_, drawing_, isRepeated_);
+    Status status = overlay_.Draw(step.to, step.from, record_, drawing_, isRepeated_);
+    if (status == Status::Ok && showsLogo_) status = logo_.Draw(step.to, record_.isShaking);
     return status == Status::Ok ? DrawPathMeter(step.to, record_.corrections[0], *features_) : status;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "videoproc/device/hostvp/enhancement_pipeline.h"
+#include "videoproc/features/stabilise/logo_overlay.h"
 #include "videoproc/features/stabilise/stabilization_feature.h"
 #include "videoproc/features/stabilise/stabilization_overlay.h"
 
@@ -9,7 +10,8 @@ namespace mmd {
 /// Steadies films of shaking cameras: learns from the untouched picture, and moves the improved one.
 class StabilisationStage : public EnhancementStage {
 public:
-    explicit StabilisationStage(MmdDeviceBase& device) : stabiliser_(device), overlay_(device) {}
+    explicit StabilisationStage(MmdDeviceBase& device)
+        : stabiliser_(device), overlay_(device), logo_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
     Status Analyse(VideoSurface& picture, const SurfaceRect& area) override;
@@ -19,11 +21,13 @@ private:
     const FeatureSettings* features_ = nullptr;  ///< while a picture is worked on
     StabilizationFeature stabiliser_;
     StabilizationOverlay overlay_;
+    LogoOverlay logo_;
     StabiliserSettings settings_;
     SteadySettings drawing_;
     StabilizationFrameRecord record_;
     bool restarts_ = true;
     bool isRepeated_ = false;
+    bool showsLogo_ = false;
 };
 
 }  // namespace mmd

@@ -51,23 +51,19 @@ struct ShakyFilm {
             },
             width, height);
     }
-    /// Which place of the wall the middle of a picture shows, near a place where it is expected.
-    static Place Find(FeatureBed& bed, const VideoSurface& picture, float zoom, const Place& near) {
+    /// Which place of the wall the middle of a picture shows, near a place where it is expected. `at(x, y)`
+    /// is the picture's luma.
+    template <typename At>
+    static Place Find(uint32_t width, uint32_t height, At at, float zoom, const Place& near) {
         constexpr int kSide = 32;
-        const float middleX = static_cast<float>(picture.GetWidth()) / 2 - 0.5f,
-                    middleY = static_cast<float>(picture.GetHeight()) / 2 - 0.5f;
-        bed.device.MainWriter()->SubmitAndTime();
-        const auto difference = [&](float x, float y) {
+        const float middleX = static_cast<float>(width) / 2, middleY = static_cast<float>(height) / 2;
+        const auto difference = [&](const Place& place) {
             float sum = 0;
-            for (int v = -kSide; v <= kSide; v += 4) {
-                const auto row = bed.Row(picture, 0, static_cast<uint32_t>(middleY + 0.5f) + uint32_t(v));
-                for (int u = -kSide; u <= kSide; u += 4) {
-                    const size_t column = static_cast<size_t>(middleX + 0.5f) + size_t(u);
-                    sum += std::fabs(static_cast<float>(std::to_integer<int>(row[column])) -
-                                     Wall((static_cast<float>(u) + 0.5f) * zoom + middleX + x,
-                                          (static_cast<float>(v) + 0.5f) * zoom + middleY + y));
-                }
-            }
+            for (int v = -kSide; v <= kSide; v += 4)
+                for (int u = -kSide; u <= kSide; u += 4)
+                    sum += std::fabs(at(width / 2 + uint32_t(u), height / 2 + uint32_t(v)) -
+                                     Wall((static_cast<float>(u) + 0.5f) * zoom - 0.5f + middleX + place.x,
+                                          (static_cast<float>(v) + 0.5f) * zoom - 0.5f + middleY + place.y));
             return sum;
         };
         Place best = near;
@@ -78,13 +74,20 @@ struct ShakyFilm {
                 for (int u = -reach; u <= reach; ++u) {
                     const Place place{from.x + size * static_cast<float>(u),
                                       from.y + size * static_cast<float>(v)};
-                    const float found = difference(place.x, place.y);
+                    const float found = difference(place);
                     if (found >= least) continue;
                     least = found;
                     best = place;
                 }
         }
         return best;
+    }
+    static Place Find(FeatureBed& bed, const VideoSurface& picture, float zoom, const Place& near) {
+        bed.device.MainWriter()->SubmitAndTime();
+        const auto at = [&](uint32_t x, uint32_t y) {
+            return static_cast<float>(std::to_integer<int>(bed.Row(picture, 0, y)[x]));
+        };
+        return Find(picture.GetWidth(), picture.GetHeight(), at, zoom, near);
     }
     /// How far places lie from the middle between their neighbours, on the average.
     static float Unrest(const std::vector<Place>& places) {

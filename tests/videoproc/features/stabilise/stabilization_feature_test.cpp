@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "videoproc/features/feature_settings.h"
+#include "videoproc/features/stabilise/block_search.h"
 #include "videoproc/features/stabilise/shaky_film.h"
 #include "videoproc/features/stabilise/stabilization_overlay.h"
 
@@ -80,6 +81,57 @@ TEST(StabilizationFeature, CalmsShakingFilms) {
         const auto places = cinema.Play(film, SettingsFor(method, delay), 38, 28);
         EXPECT_LT(ShakyFilm::Unrest(places), most);
     }
+}
+
+/// What the host refuses once delays the film, but neither stops it nor leaves traces.
+TEST(StabilizationFeature, SurvivesRefusals) {
+    for (int refused = 1; refused <= 24; refused += 3) {
+        SCOPED_TRACE(refused);
+        Cinema cinema(sim::kChip130);
+        const FeatureSettings features(cinema.device);
+        const StabiliserSettings settings = SettingsFor(Method::Newer);
+        const ShakyFilm film;
+        const OwnedSurface target = cinema.Target(kWidth, kHeight),
+                           picture = film.Draw(cinema, 0, kWidth, kHeight);
+        const auto show = [&] {
+            const Status status =
+                cinema.stabiliser.Process(*picture, features, settings, cinema.record, false);
+            return status == Status::Ok
+                       ? cinema.overlay.Draw(*target, *picture, cinema.record, cinema.drawing)
+                       : status;
+        };
+        cinema.bed.faults.FailAllocation(refused);
+        int failures = 0;
+        for (int i = 0; i < 3; ++i) failures += show() != Status::Ok;
+        EXPECT_LE(failures, 1);
+        EXPECT_EQ(show(), Status::Ok);
+        EXPECT_TRUE(cinema.record.isValid);
+    }
+}
+
+/// Parts of a picture that move their own ways, to half a pixel.
+TEST(StabilizationFeature, TellsHowPartsMoved) {
+    Cinema cinema(sim::kChip130);
+    const FeatureSettings features(cinema.device);
+    const ShakyFilm film{.shake = 0, .panX = 6};
+    for (int frame = 0; frame < 2; ++frame) {
+        const OwnedSurface picture = film.Draw(cinema, frame, kWidth, kHeight);
+        ASSERT_EQ(cinema.stabiliser.Process(*picture, features, ReadMotionFieldSettings(features),
+                                            cinema.record, false),
+                  Status::Ok);
+    }
+    cinema.device.MainWriter()->SubmitAndTime();
+    const std::optional<BlockMotion> motion = cinema.stabiliser.Motion();
+    ASSERT_TRUE(motion);
+    EXPECT_EQ(motion->blocksAcross, kWidth / 16);
+    std::vector<programs::BlockVector> blocks(kWidth / 16 * kHeight / 16);
+    ASSERT_EQ(ReadSharedMemory(motion->vectors.owner->Surface(), std::as_writable_bytes(std::span(blocks))),
+              Status::Ok);
+    uint32_t wrong = 0;
+    for (const programs::BlockVector& block : blocks)
+        wrong += block.middle[0] < static_cast<int>(kWidth) - 16 &&
+                 (block.vector[0] != 12 || block.vector[1] != 0);
+    EXPECT_LT(wrong, blocks.size() / 20);
 }
 
 }  // namespace
