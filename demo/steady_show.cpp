@@ -7,7 +7,6 @@
 #include <string>
 #include <vector>
 
-#include "frontend/d3d9/stabilization_command.h"
 #include "mmd/extension_records.h"
 #include "picture_file.h"
 #include "simulator/host/testbed.h"
@@ -25,6 +24,7 @@ sim::Frame DrawStreet(int frame) {
     const auto paint = [&](double x, double y) -> std::array<double, 3> {
         x += left + 1000;
         y += top;
+        x += 14 * std::sin(x / 37) + 9 * std::sin(x / 61);  // nobody built it by rule
         const double grain = 10 * std::sin(x * 0.7 + 2 * std::sin(y * 0.37)) * std::sin(y * 0.6 + x * 0.11);
         const double inHouse = std::fmod(x, 130), house = std::floor(x / 130);
         if (y > 285 && (std::fmod(x, 26) < 8 || std::abs(y - 305) < 4)) return {220 + grain, 124, 132};
@@ -71,17 +71,21 @@ private:
     uint32_t count_ = 0;
 };
 
-/// An application that has films steadied.
+/// A player whose user wants steady films.
 class Steadier {
 public:
     Steadier() {
-        HostExtensionRequest request{.guid = &StabilizationCommand::kGuid};
-        if (dx9_.Call<DeviceEntry::CreateExtensionDevice>(request) != 0)
-            throw std::runtime_error("the library steadies no films");
+        HostExtensionRequest request{.guid = &processor::kProgressive};
+        HostExtensionTarget target{0, target_.resource, target_.subresource};
+        if (dx9_.Call<DeviceEntry::CreateExtensionDevice>(request) == 0) target.extension = request.extension;
+        if (target.extension == 0 || dx9_.Call<DeviceEntry::ExtensionSetRenderTarget>(target) != 0)
+            throw std::runtime_error("the library shows no films");
         blit_.extension = request.extension;
+        blit_.target = kWhole;
     }
 
     sim::Frame Steady(const sim::Frame& frame) {
+        constexpr int64_t kFrameTime = 333333;
         const sim::SurfaceView view = dx9_.View(picture_);
         for (uint32_t y = 0; y < kStreetHeight; ++y)
             for (uint32_t x = 0; x < kStreetWidth; ++x) {
@@ -89,24 +93,31 @@ public:
                 view.Row(1, y / 2)[x] =
                     std::byte(frame.planes[1 + x % 2][y / 2 * (kStreetWidth / 2) + x / 2]);
             }
-        std::array<HostVideoSample, 2> samples{};
-        samples[0].resource = target_.resource;
-        samples[0].subresource = target_.subresource;
-        samples[1].resource = picture_.resource;
-        samples[1].subresource = picture_.subresource;
-        blit_.samples = samples.data();
-        blit_.sampleCount = static_cast<uint32_t>(samples.size());
+        const HostVideoSample sample{.startTime = time_,
+                                     .endTime = time_ + kFrameTime,
+                                     .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
+                                     .resource = picture_.resource,
+                                     .subresource = picture_.subresource,
+                                     .source = kWhole,
+                                     .destination = kWhole};
+        blit_.targetTime = time_;
+        blit_.samples = &sample;
+        blit_.sampleCount = 1;
+        time_ += kFrameTime;
         if (dx9_.Call<DeviceEntry::ExtensionExecute>(blit_) != 0)
-            throw std::runtime_error("a picture can't be steadied");
+            throw std::runtime_error("a picture can't be shown");
         return sim::ReadFrame(dx9_.View(target_), kStreetWidth, kStreetHeight);
     }
 
 private:
-    sim::Testbed bed_;
+    static constexpr HostRect kWhole{0, 0, kStreetWidth, kStreetHeight};
+
+    sim::Testbed bed_{{.settings = {{"CmMode_CameraShake", "2"}}}};
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
     const sim::SurfaceHandle picture_ = dx9_.CreateSurface({.width = kStreetWidth, .height = kStreetHeight}),
                              target_ = dx9_.CreateSurface({.width = kStreetWidth, .height = kStreetHeight});
     HostExtensionBlit blit_;
+    int64_t time_ = 0;
 };
 
 }  // namespace

@@ -2,13 +2,11 @@
 
 #include "frontend/d3d9/extension_device.h"
 #include "mmd/guid.h"
-#include "videoproc/features/stabilise/stabilization_feature.h"
-#include "videoproc/features/stabilise/stabilization_overlay.h"
+#include "videoproc/jobs/command_op_runner.h"
 
 namespace mmd {
 
-/// Steadies a film outside of video processors. A blit's samples are the target and the next picture; a
-/// function other than 0 begins another film.
+/// Searches for motion, scales and converts frame rates for applications that steady films themselves.
 class StabilizationCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid{0xD9F7A56C, 0x32DD, 0x4314, {0xAC, 0x5A, 0x79, 0x00, 0xB5, 0x51, 0x5B, 0x8E}};
@@ -18,11 +16,7 @@ public:
     uint32_t Execute(const HostExtensionBlit& blit) override;
 
 private:
-    Status Steady(VideoSurface& target, VideoSurface& picture, bool restarts);
-
-    StabilizationFeature stabiliser_;
-    StabilizationOverlay overlay_;
-    StabilizationFrameRecord record_;
+    CommandOpRunner runner_;
 };
 
 }  // namespace mmd

@@ -53,7 +53,7 @@ void ReadSearch(const FeatureSettings& features, StabiliserSettings& settings) {
 
 }  // namespace
 
-StabiliserSettings ReadStabiliserSettings(const FeatureSettings& features, bool isWanted) {
+StabiliserSettings ReadStabiliserSettings(const FeatureSettings& features) {
     constexpr uint32_t kOlder = 1, kNewer = 2;
     const uint32_t modes = features.Modes(VqFeature::CameraShake);
     StabiliserSettings settings;
@@ -61,7 +61,7 @@ StabiliserSettings ReadStabiliserSettings(const FeatureSettings& features, bool 
     if (!features.HasShaders({74, 82, 83, 84})) return settings;
     if (features.Tuned("ShakeOlder", (modes & kOlder) != 0))
         settings.method = Method::Older;
-    else if (features.Tuned("ShakeNewer", (modes & kNewer) != 0) || settings.reportsShake || isWanted)
+    else if (features.Tuned("ShakeNewer", (modes & kNewer) != 0) || settings.reportsShake)
         settings.method = Method::Newer;
     if (settings.method == Method::None) return settings;
     ReadSearch(features, settings);

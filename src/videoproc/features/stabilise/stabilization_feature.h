@@ -44,8 +44,8 @@ struct StabiliserSettings {
     BlockViewSettings view{};
     bool reportsShake = false;  ///< to the control panel
 };
-/// How films are to be steadied now; `isWanted`: also if nobody chose that.
-StabiliserSettings ReadStabiliserSettings(const FeatureSettings& features, bool isWanted = false);
+/// How films are to be steadied now.
+StabiliserSettings ReadStabiliserSettings(const FeatureSettings& features);
 /// How to find what each part of a picture does.
 StabiliserSettings ReadMotionFieldSettings(const FeatureSettings& features);
 

@@ -83,6 +83,28 @@ TEST(StabilizationFeature, CalmsShakingFilms) {
     }
 }
 
+/// Black bars stay where they are while the film between them moves.
+TEST(StabilizationOverlay, LeavesBarsAlone) {
+    constexpr uint32_t kBar = 34;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
+        Cinema cinema(chip);
+        const ShakyFilm film{.shake = 0, .bars = kBar};
+        const OwnedSurface target = cinema.Target(kWidth, kHeight),
+                           picture = film.Draw(cinema, 0, kWidth, kHeight);
+        StabilizationFrameRecord record{.topBorder = kBar, .hasBorder = true};
+        for (FrameCorrection& correction : record.corrections)
+            correction = {.y = 12.0f / kWidth, .isUsable = true};
+        ASSERT_EQ(cinema.overlay.Draw(*target, *picture, record, cinema.drawing), Status::Ok);
+        for (uint32_t x = 0; x < kWidth; x += 40) {
+            for (const uint32_t y : {0u, kBar - 1, kHeight - kBar, kHeight - 1})
+                EXPECT_EQ(cinema.At(*target, 0, x, y), 16) << y;
+            for (const uint32_t y : {kBar, kHeight - kBar - 1})
+                EXPECT_GT(cinema.At(*target, 0, x, y), 30) << y;
+            EXPECT_NEAR(cinema.At(*target, 0, x, 100), cinema.At(*picture, 0, x, 112), 2);
+        }
+    }
+}
+
 /// What the host refuses once delays the film, but neither stops it nor leaves traces.
 TEST(StabilizationFeature, SurvivesRefusals) {
     for (int refused = 1; refused <= 24; refused += 3) {

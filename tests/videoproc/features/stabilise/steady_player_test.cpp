@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 
+#include "frontend/d3d9/stabilization_command.h"
 #include "mmd/dxx_processor_records.h"
 #include "mmd/extension_records.h"
 #include "simulator/host/testbed.h"
@@ -32,6 +33,22 @@ ShakyFilm::Place FindShown(const sim::SurfaceView& window, const ShakyFilm::Plac
         return 16 + static_cast<float>(std::to_integer<int>(window.Row(0, y)[4 * x + 1])) * 219 / 255;
     };
     return ShakyFilm::Find(kWidth, kHeight, luma, kZoom, near);
+}
+
+/// How much the middle of a window differs from the wall there, on the average.
+float Difference(const sim::SurfaceView& window, const ShakyFilm::Place& place) {
+    float sum = 0;
+    for (int y = -24; y < 24; ++y)
+        for (int x = -24; x < 24; ++x) {
+            const int grey = std::to_integer<int>(
+                window.Row(0, kHeight / 2 + uint32_t(y))[4 * (kWidth / 2 + uint32_t(x)) + 1]);
+            const auto at = [&](int part, uint32_t size, float from) {
+                return (static_cast<float>(part) + 0.5f) * kZoom - 0.5f + static_cast<float>(size) / 2 + from;
+            };
+            sum += std::fabs(16 + static_cast<float>(grey) * 219 / 255 -
+                             ShakyFilm::Wall(at(x, kWidth, place.x), at(y, kHeight, place.y)));
+        }
+    return sum / (48 * 48);
 }
 
 sim::HostDescription Computer(const sim::Chip& chip) {
@@ -145,6 +162,63 @@ TEST(SteadyPlayer, CalmsThemWhenTheGpuLags) {
         if (frame >= 26) places.push_back(FindShown(player.Window(), film.At(frame - 2)));
     }
     EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
+}
+
+/// The first picture of another scene is shown alone.
+TEST(SteadyPlayer, KeepsScenesApart) {
+    Dx9Player player(sim::kChip130);
+    constexpr int kCut = 21;
+    const ShakyFilm film, other{.cut = 0};
+    std::map<int, sim::SurfaceHandle> before;
+    for (int frame = 0; frame < kCut + 7; ++frame) {
+        if (frame == kCut) before = std::exchange(player.pictures, {});
+        EXPECT_EQ(player.Show(frame < kCut ? film : other, frame), 0u);
+        if (frame < kCut) continue;
+        const int shown = frame - 2;
+        const ShakyFilm& scene = shown < kCut ? film : other;
+        const ShakyFilm::Place wanted = scene.At(shown), found = FindShown(player.Window(), wanted);
+        // A mixture, or the wrong scene, looks like no place at all.
+        EXPECT_LT(Difference(player.Window(), found), 12) << frame;
+    }
+}
+
+/// Applications may search for motion and scale pictures themselves.
+TEST(SteadyPlayer, TakesSingleSteps) {
+    sim::Testbed bed(Computer(sim::kChip130));
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    HostExtensionRequest request{.guid = &StabilizationCommand::kGuid};
+    ASSERT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+    const ShakyFilm film{.shake = 0, .panX = 5};
+    std::vector<HostVideoSample> samples(3);
+    std::array<sim::SurfaceHandle, 3> surfaces{
+        dx9.CreateSurface({.width = 1024, .height = 1, .format = kWindow}),
+        dx9.CreateSurface({.width = kWidth, .height = kHeight}),
+        dx9.CreateSurface({.width = kWidth, .height = kHeight})};
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+        if (i > 0) Paint(dx9.View(surfaces[i]), film, static_cast<int>(i));
+        samples[i].resource = surfaces[i].resource;
+        samples[i].subresource = surfaces[i].subresource;
+    }
+    std::array<uint32_t, 11> words{};
+    HostExtensionBlit blit{.extension = request.extension, .function = CommandOpRunner::ComparePictures};
+    blit.data = words.data();
+    blit.samples = samples.data();
+    blit.sampleCount = 3;
+    ASSERT_EQ(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+    programs::BlockVector block;
+    std::memcpy(&block, &dx9.View(surfaces[0]).Row(0, 0)[20 * sizeof(block)], sizeof(block));
+    EXPECT_EQ(block.vector, (std::array{10, 0}));
+
+    const std::array<float, 11> scale{0, kHeight, 0, kWidth, 0, 0, kHeight, 0, kWidth, 0, 0};
+    blit.function = CommandOpRunner::Scale;
+    blit.data = const_cast<float*>(scale.data());
+    blit.samples = &samples[1];
+    blit.sampleCount = 2;
+    EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+    const auto luma = [&](size_t i) { return std::to_integer<int>(dx9.View(surfaces[i]).Row(0, 90)[200]); };
+    EXPECT_NEAR(luma(1), luma(2), 3);
+    blit.sampleCount = 1;
+    EXPECT_NE(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
 }
 
 }  // namespace

@@ -1,0 +1,90 @@
+#include "videoproc/jobs/command_op_runner.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "gpu/packet_writer.h"
+#include "module/device_base.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/features/stabilise/stabilization_feature.h"
+#include "videoproc/scaling/surface_blit.h"
+#include "videoproc/scaling/vp_scale_pass.h"
+
+namespace mmd {
+namespace {
+
+template <typename T>
+T ReadCommand(const void* data) {
+    T values;
+    std::memcpy(&values, data, sizeof(values));
+    return values;
+}
+
+Status ScaleByCommand(VideoSurface& target, VideoSurface& source, const void* data) {
+    /// Top, bottom, left, right.
+    struct Rect {
+        std::array<float, 4> edges;
+        uint32_t unused;
+
+        explicit operator SurfaceRect() const { return {edges[2], edges[0], edges[3], edges[1]}; }
+    };
+    struct Command {
+        Rect from, to;
+        float rotation;
+    };
+    static_assert(sizeof(Command) == 44);
+    const auto command = ReadCommand<Command>(data);
+    const float rotation = command.rotation >= 0 && command.rotation < 360 ? command.rotation : 0;
+    return VpScalePass(target.Device())
+        .Run(target, source, SurfaceRect(command.to), SurfaceRect(command.from),
+             static_cast<uint32_t>(rotation));
+}
+
+Status CompareByCommand(std::span<VideoSurface* const> surfaces, const void* data) {
+    const auto level = ReadCommand<uint32_t>(data);
+    return mmd::ComparePictures(surfaces[0]->Device(),
+                                {.vectors = *surfaces[0],
+                                 .now = *surfaces[2],
+                                 .before = *surfaces[1],
+                                 .level = std::min<size_t>(level, SearchLevels::kMost - 1)});
+}
+
+}  // namespace
+
+Status CommandOpRunner::Convert(VideoSurface& picture, VideoSurface& output, uint32_t phase) {
+    const FeatureSettings settings(device_);
+    if (!FrcQz::IsThere(settings)) return Status::Ok;
+    if (VideoFilter::IsNewInputPhase(Cadence::FiveForTwo, phase) || history_.Count() == 0) {
+        Status status = history_.AddPicture(picture.GetWidth(), picture.GetHeight());
+        if (status == Status::Ok) status = BlitSurface(*history_.At(0), picture);
+        if (status != Status::Ok) return status;
+    } else {
+        history_.AddRepetition();
+    }
+    return converter_.Filter({.settings = settings,
+                              .history = history_,
+                              .output = output,
+                              .input = picture,
+                              .area = WholeRect(output),
+                              .cadence = Cadence::FiveForTwo,
+                              .phase = phase,
+                              .strength = 1});
+}
+
+Status CommandOpRunner::Run(uint32_t code, std::span<VideoSurface* const> surfaces, const void* data) {
+    const size_t needed = code == ComparePictures ? 3 : 2;
+    if (!data || surfaces.size() != needed || std::ranges::count(surfaces, nullptr) != 0)
+        return Status::Failed;
+    Status status = Status::Failed;
+    if (code == Scale)
+        status = ScaleByCommand(*surfaces[0], *surfaces[1], data);
+    else if (code == ComparePictures)
+        status = CompareByCommand(surfaces, data);
+    else if (code == ConvertFrameRate)
+        status = Convert(*surfaces[0], *surfaces[1], ReadCommand<uint32_t>(data));
+    if (status == Status::Ok) device_.MainWriter()->SubmitAndTime();
+    return status;
+}
+
+}  // namespace mmd
