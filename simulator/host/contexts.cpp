@@ -1,7 +1,10 @@
 #include "simulator/host/contexts.h"
 
 #include <algorithm>
+#include <atomic>
+#include <functional>
 #include <new>
+#include <span>
 #include <utility>
 
 namespace sim {
@@ -111,6 +114,31 @@ bool Contexts::Release(HostHandle handle) {
     return true;
 }
 
+namespace {
+
+/// The library's words that tell it of jobs which are done: their addresses come in halves.
+std::function<void()> ThenSetEndsOfJobs(std::span<const Relocation> references, std::function<void()> first) {
+    constexpr uint32_t kEndOfJob = 181;
+    std::vector<std::atomic<uint32_t>*> words;
+    uint64_t low = 0;
+    for (const Relocation& reference : references) {
+        if (reference.low.kind != kEndOfJob) continue;
+        if (reference.lastValue == 0) {
+            low = reference.low.value;
+        } else {
+            const uint64_t address = low | uint64_t{reference.low.value} << 32;
+            words.push_back(reinterpret_cast<std::atomic<uint32_t>*>(address));
+        }
+    }
+    if (words.empty()) return first;
+    return [words = std::move(words), first = std::move(first)] {
+        if (first) first();
+        for (std::atomic<uint32_t>* word : words) *word = 1;
+    };
+}
+
+}  // namespace
+
 void Contexts::Submit(HostHandle context, Engine engine, Stretch& stretch) {
     SentWork sent{.engine = engine, .context = context};
     const bool isRecording = journal_.recording;
@@ -120,7 +148,7 @@ void Contexts::Submit(HostHandle context, Engine engine, Stretch& stretch) {
         sent.references = stretch.references;
     }
     allocations_.BeginUse(stretch.allocations);
-    auto done = displays_.OnDone(context, stretch.references);
+    auto done = ThenSetEndsOfJobs(stretch.references, displays_.OnDone(context, stretch.references));
     stretch.number = gpu_.Submit({.engine = engine,
                                   .context = context,
                                   .address = stretch.memory.address,

@@ -70,6 +70,45 @@ uint32_t DestroyResource(Dx11Device& device, HostHandle resource) {
     return kSuccess;
 }
 
+uint32_t AllocateMemory(Dx11Device& device, const mmd::DxxMemoryRequest* request, mmd::DxxMemory* memory) {
+    if (!IsWhole(device, request) || !IsWhole(device, memory)) return kFailure;
+    Allocations& allocations = device.GetHost().allocations;
+    std::vector<uint32_t> heaps;
+    for (uint32_t i = 0; i < request->placement.count; ++i) heaps.push_back(request->placement.heaps[i] - 1);
+    const HostHandle resource = allocations.CreateResource(1);
+    if (!allocations.Place({resource},
+                           {.format = kBytes, .width = request->bytes, .height = 1, .heaps = heaps})) {
+        allocations.DestroyResource(resource);
+        return kFailure;
+    }
+    const SurfaceFacts facts = device.Facts({resource});
+    memory->allocation = facts.allocation;
+    memory->gpuAddress = facts.address;
+    return kSuccess;
+}
+
+uint32_t FreeMemory(Dx11Device& device, const mmd::DxxMemoryRelease* release) {
+    const SurfaceHandle memory = device.GetHost().allocations.SurfaceOf(release->allocation);
+    if (memory) device.GetHost().allocations.DestroyResource(memory.resource);
+    return Answer(bool(memory));
+}
+
+/// The range has memory already; what matters is that the pieces fill it.
+uint32_t MapRange(Dx11Device& device, const mmd::DxxRangeMapping* mapping, uint32_t count) {
+    if (!IsWhole(device, mapping) || count != mapping->count) return kFailure;
+    Host& host = device.GetHost();
+    uint64_t next = count != 0 ? mapping->pieces[0].gpuAddress : 0;
+    for (const mmd::DxxRangeMapping::Piece& piece : std::span(mapping->pieces, count)) {
+        const SurfaceHandle memory = host.allocations.SurfaceOf(piece.allocation);
+        if (!memory || !IsWhole(device, &piece)) return kFailure;
+        if (piece.gpuAddress != next || piece.bytes > device.Facts(memory).bytes) {
+            host.journal.Misuse("a gap in a range");
+        }
+        next += piece.bytes;
+    }
+    return Answer(count != 0 && !host.gpu.GetMemory().Resolve(next - 1, 1).empty());
+}
+
 /// The surface that records name by the allocation of its array and its index.
 SurfaceHandle Resolve(Dx11Device& device, HostHandle allocation, uint32_t slice) {
     const SurfaceHandle first = device.GetHost().allocations.SurfaceOf(allocation);
@@ -293,6 +332,9 @@ mmd::DxxRuntimeCallbacks MakeCallbacks(const FaultPlan& faults) {
 #define SERVE(name) record.name = Entrance<Callback::Dxx##name, name, Dx11Host::FindDevice>::Call
     SERVE(Escape);
     SERVE(QueryDeviceState);
+    SERVE(AllocateMemory);
+    SERVE(FreeMemory);
+    SERVE(MapRange);
     SERVE(CreateResource);
     SERVE(DestroyResource);
     SERVE(LockAllocation);

@@ -43,7 +43,8 @@ Status AllocateDecodeBuffer(const DecodeEnvironment& environment, const DecodeBu
     const uint32_t height = request.bytes / width + (request.bytes % width != 0);
 
     constexpr uint32_t kHostFlag = 0x400;
-    uint32_t flags = SurfaceRequest::kUseHeapType | kHostFlag | request.flags;
+    uint32_t flags =
+        SurfaceRequest::kUseHeapType | kHostFlag | request.flags | environment.config.SurfaceFlags();
     if (environment.caps.Has(DecodeFeature::PhysicalAccess)) flags |= SurfaceRequest::kPhysicalAccess;
     return CreateSurface(environment.device, buffer, width, height, SurfaceFormat::X8,
                          {.heapType = request.heap,

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "decode/decode_caps.h"
+#include "gpu/video_surface.h"
 #include "module/adapter_info.h"
 #include "services/settings.h"
 
@@ -60,6 +61,15 @@ void DecodeConfig::LoadSettings(const Settings& settings) {
     }
     Take(settings, Setting::HWWim_DelayedCreate, delayedCreate);
     Take(settings, Setting::WimDecodePerformanceMode, performanceMode);
+}
+
+uint32_t DecodeConfig::SurfaceFlags() const {
+    return keepsSurfacesApart ? uint32_t{SurfaceRequest::kStateFlagB} : 0;
+}
+
+HeapType DecodeConfig::PictureHeap(const AdapterInfo& info, HeapType heapType) const {
+    constexpr uint32_t kFirstWithoutHeap = 144;
+    return keepsSurfacesApart && info.GetFamilyId() < kFirstWithoutHeap ? HeapType::Video : heapType;
 }
 
 }  // namespace mmd

@@ -8,6 +8,7 @@ namespace mmd {
 class AdapterInfo;
 class DecodeCaps;
 class Settings;
+enum class HeapType : uint32_t;
 
 /// A word that a notice may change while other threads read it.
 class SharedWord {
@@ -75,6 +76,13 @@ struct DecodeConfig {
     uint32_t profiling = 0;
     uint32_t statistics = 0;  ///< a union of `StatisticsSwitch`
     uint32_t performanceMode = 0;
+
+    /// The host keeps the decoders' surfaces apart from others, by a flag and, on older GPUs, by their heap.
+    bool keepsSurfacesApart = false;
+    /// What requests for a decoder's surfaces carry besides their own flags.
+    uint32_t SurfaceFlags() const;
+    /// Where pictures lie for which `heapType` is the GPU's choice.
+    HeapType PictureHeap(const AdapterInfo& info, HeapType heapType) const;
 };
 
 }  // namespace mmd

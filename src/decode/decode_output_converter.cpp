@@ -1,7 +1,9 @@
 #include "decode/decode_output_converter.h"
 
 #include "decode/decode_caps.h"
+#include "decode/decode_config.h"
 #include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/trace.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -49,8 +51,10 @@ VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target
     }
     if (!surface) {
         CreateSurface(environment_.device, surface, target.GetWidth(), target.GetHeight(), format,
-                      {.heapType = environment_.caps.Heaps().target,
-                       .flags = flags | SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle,
+                      {.heapType = environment_.config.PictureHeap(environment_.device.Adapter().Info(),
+                                                                   environment_.caps.Heaps().target),
+                       .flags = flags | environment_.config.SurfaceFlags() | SurfaceRequest::kUseHeapType |
+                                SurfaceRequest::kSwizzle,
                        .alignment = kLinear});
     }
     if (surface && surface->EnsureAuxObject() != Status::Ok) surface.reset();

@@ -8,6 +8,8 @@
 #include "decode/vc1_size.h"
 #include "gpu/decode_stream_info.h"
 #include "mmd/mpeg2_records.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -89,11 +91,13 @@ Status IdctDecoder::AllocateReferences() {
         width = AlignUp(width, targetGranularity_);
         if (caps.Has(DecodeFeature::SizesTo256)) height = AlignUp(height, 16);
     }
-    uint32_t flags = SurfaceRequest::kUseHeapType;
+    uint32_t flags = SurfaceRequest::kUseHeapType | environment_.config.SurfaceFlags();
     if (caps.Has(DecodeFeature::PhysicalAccess)) flags |= SurfaceRequest::kPhysicalAccess;
+    const HeapType heap =
+        environment_.config.PictureHeap(environment_.device.Adapter().Info(), caps.Heaps().references);
     return CreateSurface(environment_.device, references_, static_cast<uint32_t>(width),
                          static_cast<uint32_t>(height), SurfaceFormat::NV12,
-                         {.heapType = caps.Heaps().references, .flags = flags});
+                         {.heapType = heap, .flags = flags});
 }
 
 void IdctDecoder::ReleaseCodecBuffers() {

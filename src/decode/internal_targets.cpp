@@ -3,6 +3,9 @@
 #include <algorithm>
 
 #include "decode/decode_caps.h"
+#include "decode/decode_config.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -67,11 +70,13 @@ Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t by
 
     constexpr uint32_t kHostFlag = 0x400;
     OwnedSurface created;
-    const Status status = CreateSurface(environment_.device, created, width, height, SurfaceFormat::NV12,
-                                        {.heapType = environment_.caps.Heaps().references,
-                                         .flags = SurfaceRequest::kUseHeapType | kHostFlag,
-                                         .alignment = 4,
-                                         .extra = static_cast<uint32_t>(bytes)});
+    const Status status =
+        CreateSurface(environment_.device, created, width, height, SurfaceFormat::NV12,
+                      {.heapType = environment_.config.PictureHeap(environment_.device.Adapter().Info(),
+                                                                   environment_.caps.Heaps().references),
+                       .flags = SurfaceRequest::kUseHeapType | kHostFlag | environment_.config.SurfaceFlags(),
+                       .alignment = 4,
+                       .extra = static_cast<uint32_t>(bytes)});
     if (status == Status::Ok) surface = std::move(created);
     return status;
 }

@@ -7,6 +7,8 @@
 #include "decode/decode_config.h"
 #include "decode/decode_target.h"
 #include "gpu/surface_lock.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -89,7 +91,9 @@ Status VldDecoderBase::AllocateEngineMemory() {
     } else {
         const uint64_t bytes = GetReferenceMemorySize();
         if (bytes == 0) return Status::Failed;
-        const Status status = Resize(references_, bytes, heaps.references, referenceFlags_);
+        const HeapType heap =
+            environment_.config.PictureHeap(environment_.device.Adapter().Info(), heaps.references);
+        const Status status = Resize(references_, bytes, heap, referenceFlags_);
         if (status != Status::Ok) return status;
     }
     const uint64_t workBytes = GetWorkBufferSize();

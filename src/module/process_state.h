@@ -7,6 +7,7 @@
 #include "mmd/host_interface.h"
 #include "module/adapter_hw_record.h"
 #include "module/capability_provider.h"
+#include "module/marker_words.h"
 #include "module/object_registry.h"
 #include "module/ticket_table.h"
 #include "platform/sync.h"
@@ -53,7 +54,9 @@ struct ProcessState {
     EngineIdTable engineIds;
     HostCallbacks host;
     DxxCallbacks dxxHost;
+    MarkerWords markerWords;
     std::atomic<uint32_t> nextDeviceSerial{0};
+    std::atomic<uint32_t> nextProcessorNumber{0};
 };
 
 /// The callbacks of the attached library.

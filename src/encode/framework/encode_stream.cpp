@@ -10,12 +10,16 @@ namespace mmd {
 GpuJobContext& EncodeStream::Context() const { return device_.GetEngineWriter(engine_)->Context(); }
 
 Status EncodeStream::Open() {
-    if (isOpen_) return Status::Ok;
     constexpr EngineRequest kRequest{
         .commandSize = EncodeSubmitter::kMostDwords * sizeof(uint32_t),
         .allocationCount = EncodeSubmitter::kMostAddresses,
     };
-    const Status status = Context().Open(kRequest, stream_);
+    return Open(kRequest);
+}
+
+Status EncodeStream::Open(const EngineRequest& request) {
+    if (isOpen_) return Status::Ok;
+    const Status status = Context().Open(request, stream_);
     if (status != Status::Ok) return status;
     isOpen_ = true;
     if (stream_.handle == 0) TracePoint(TraceCategory::Encoders);

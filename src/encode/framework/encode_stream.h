@@ -17,6 +17,8 @@ public:
     EncodeStream& operator=(const EncodeStream&) = delete;
     ~EncodeStream() { Close(); }
 
+    /// Does nothing while the stream is open.
+    Status Open(const EngineRequest& request);
     Status Open();
     void Close();
 

@@ -10,7 +10,9 @@
 #include "frontend/compute_devices.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_surface.h"
+#include "frontend/d3d11/message_jobs.h"
 #include "frontend/d3d11/output_view.h"
+#include "frontend/d3d11/register_jobs.h"
 #include "frontend/host_result.h"
 #include "frontend/shader_test.h"
 #include "module/adapter_core.h"
@@ -107,6 +109,14 @@ private:
     const std::unique_ptr<EncodeExtension> encoder_;
 };
 
+/// Some interfaces are there for this host only.
+std::unique_ptr<EncodeExtension> MakeEncoderInterface(DxxDevice& device, uint32_t interfaceId) {
+    constexpr uint32_t kMessageJobs = 105, kRegisterJobs = 107;
+    if (interfaceId == kMessageJobs) return std::make_unique<MessageJobExtension>(device);
+    if (interfaceId == kRegisterJobs) return std::make_unique<RegisterJobExtension>(device);
+    return EncodeExtension::Create(device, interfaceId);
+}
+
 }  // namespace
 
 bool DxxCommand::IsCommand(const Guid& profile) {
@@ -123,7 +133,7 @@ std::unique_ptr<DxxCommand> DxxCommand::Create(DxxDevice& device, const DxxDecod
     // One of the two names stands for the loader of libraries.
     constexpr uint32_t kLibraryLoader = 1;
     const bool isNamed = description.profile == kEncodeExtensionGuid;
-    auto encoder = EncodeExtension::Create(device, isNamed ? description.width : kLibraryLoader);
+    auto encoder = MakeEncoderInterface(device, isNamed ? description.width : kLibraryLoader);
     if (encoder) return std::make_unique<DxxEncoderInterfaceCommand>(device, std::move(encoder));
     result = kFailed;
     return nullptr;

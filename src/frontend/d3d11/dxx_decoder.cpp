@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <new>
+#include <string>
 #include <type_traits>
 
+#include "capability/cap_manager.h"
 #include "capability/cap_manager_strategy.h"
 #include "decode/codec_profiles.h"
 #include "decode/decode_caps.h"
@@ -17,7 +19,9 @@
 #include "gpu/packet_writer.h"
 #include "gpu/perf_monitor.h"
 #include "module/adapter_core.h"
+#include "module/adapter_info.h"
 #include "services/trace.h"
+#include "videoproc/common/debug_text.h"
 
 namespace mmd {
 namespace {
@@ -71,6 +75,30 @@ DxxVideoSurface* SurfaceOf(const Buffer& buffer) {
     } else {
         return resource;
     }
+}
+
+/// For developers, in the picture itself.
+void DescribeTarget(VideoSurface& target) {
+    constexpr uint32_t kWidth = 1024, kTop = 50, kNextLine = 60;
+    DebugTextStyle style{
+        .x = target.GetWidth() > kWidth ? target.GetWidth() - kWidth : 0, .y = kTop, .foreground = 255};
+    std::string text;
+    MmdDeviceBase& device = target.Device();
+    const AdapterCore& adapter = device.Adapter();
+    if (target.IsUnderlayCapable() && adapter.Info().IsUnderlaySupported(device)) {
+        text = adapter.Manager().IsUnderlayPossible(device).value_or(false)
+                   ? "Decode Target ready for MPO"
+                   : "Decode Target -- underlay DISABLED";
+    }
+    text += " -- Actual Size: (" + std::to_string(target.GetWidth()) + " x " +
+            std::to_string(target.GetHeight()) + ") ";
+    text += GetSurfaceFormatName(target.GetFormat());
+    DrawDebugText(target, text, style);
+    if (!adapter.Info().GetHwFlag429() || !target.MainPlane()) return;
+    style.y = kNextLine;
+    text = "Decode Target SwizzleMode: ";
+    text += GetSwizzleModeName(target.MainPlane()->swizzleMode);
+    DrawDebugText(target, text, style);
 }
 
 }  // namespace
@@ -171,17 +199,21 @@ uint32_t DxxDecoder::EndFrame() {
     for (const Status step : {use.GetStatus(), status, evicted}) {
         if (step != Status::Ok) return kFailed;
     }
-    const bool converts = session.GetLastResult() == Status::Ok && session.NeedsOutputConversion();
-    return converts ? ConvertOutput(session) : kOk;
+    const bool isChanged =
+        session.NeedsOutputConversion() || device_.Adapter().GetSettings().IsOn(Setting::EnableVisualizer);
+    return session.GetLastResult() == Status::Ok && isChanged ? FinishOutput(session) : kOk;
 }
 
-uint32_t DxxDecoder::ConvertOutput(DecodeSession& session) {
+/// What graphics has to do with the picture before the application gets it.
+uint32_t DxxDecoder::FinishOutput(DecodeSession& session) {
     ResidentUse use(Host().Residency(), EngineKind::Graphics, session.GetOutputSurface());
     if (use.GetStatus() != Status::Ok) {
         TracePoint(TraceCategory::Decoding);
         return kOk;
     }
-    const Status status = session.ConvertOutput();
+    const Status status = session.NeedsOutputConversion() ? session.ConvertOutput() : Status::Ok;
+    VideoSurface* const picture = session.GetOutputSurface();
+    if (picture && device_.Adapter().GetSettings().IsOn(Setting::EnableVisualizer)) DescribeTarget(*picture);
     if (status == Status::Ok) device_.MainWriter()->SubmitAndTime();
     use.End();
     return From(status, kFailed);

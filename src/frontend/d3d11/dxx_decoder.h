@@ -36,7 +36,7 @@ private:
     template <typename Buffer>
     uint32_t Submit(std::span<const Buffer> buffers);
     void FillBlack(DxxVideoSurface& target);
-    uint32_t ConvertOutput(DecodeSession& session);
+    uint32_t FinishOutput(DecodeSession& session);
 };
 
 }  // namespace mmd

@@ -3,6 +3,7 @@
 #include "frontend/d3d11/dxx_device.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
+#include "module/process_state.h"
 #include "power/context_clocks.h"
 #include "services/trace.h"
 
@@ -38,6 +39,7 @@ DxxGpuContext::~DxxGpuContext() {
     const auto destroy = Device().Callbacks().DestroySyncObject;
     if (syncObject_ != 0 && destroy) destroy(device_.HostDevice(), syncObject_);
     if (kind_ != EngineKind::Graphics) DestroyContext();
+    if (endOfJob_) ProcessState::Get()->markerWords.GiveBack(*endOfJob_);
 }
 
 const DxxDevice& DxxGpuContext::Device() const { return static_cast<const DxxDevice&>(device_); }
@@ -135,6 +137,7 @@ Status DxxGpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
 
 void DxxGpuContext::Commit() {
     if (!buffer_) return;
+    if (kind_ == EngineKind::Decode || kind_ == EngineKind::NewDecode) MarkEndOfJob();
     Device().Callbacks().CommitCommandBuffer(device_.HostDevice(), context_, pending_);
     committed_ += pending_;
     pending_ = 0;
@@ -170,6 +173,23 @@ void DxxGpuContext::AddAllocation(const Relocation& relocation) {
 void DxxGpuContext::AddMarker(uint32_t value) {
     constexpr uint32_t kMarker = 222;
     AddAllocation({.lowValue = value, .lowKind = kMarker});
+}
+
+/// The host sets a word once the engine has come this far.
+void DxxGpuContext::MarkEndOfJob() {
+    constexpr uint32_t kEndOfJob = 181;
+    if (!device_.Adapter().Info().GetHwFlag381()) return;
+    if (!endOfJob_) endOfJob_ = &ProcessState::Get()->markerWords.Take();
+    const auto address = reinterpret_cast<uint64_t>(endOfJob_);
+    *endOfJob_ = 0;
+    AddAllocation({.lowValue = static_cast<uint32_t>(address), .lowKind = kEndOfJob});
+    AddAllocation({.lowValue = static_cast<uint32_t>(address >> 32), .lowKind = kEndOfJob, .lastValue = 1});
+}
+
+bool DxxGpuContext::IsContextHealthy() {
+    if (!endOfJob_ || *endOfJob_ == MarkerWords::kReached) return true;
+    TracePoint(TraceCategory::Commands);
+    return false;
 }
 
 Status DxxGpuContext::SignalSyncObject() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "frontend/host_job_context.h"
+#include "module/marker_words.h"
 
 namespace mmd {
 
@@ -20,6 +21,7 @@ public:
 
     void AddAllocation(const Relocation& relocation) override;
     void AddMarker(uint32_t value) override;
+    bool IsContextHealthy() override;
 
     Status SignalSyncObject() override;
     Status WaitSyncObject(uint32_t value) override;
@@ -30,6 +32,7 @@ public:
 
 private:
     const DxxDevice& Device() const;
+    void MarkEndOfJob();
     void CreateSyncObject();
 
     uint32_t HostEngine() const override;
@@ -48,6 +51,7 @@ private:
     uint32_t syncObject_ = 0;  ///< 0: none
     uint32_t fenceValue_ = 0;
     uint8_t mode_ = 0;
+    MarkerWords::Word* endOfJob_ = nullptr;  ///< null before the first job that is marked
 };
 
 }  // namespace mmd

@@ -97,6 +97,11 @@ Status DxxResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, 
     record.placement = PlacementFor(device_, heapType, request.flags);
 
     const DxxRuntimeCallbacks& host = device_.Callbacks();
+    const bool isInPieces = (request.flags & kMayBeInPieces) != 0 && heapType == HeapType::GpuOnly &&
+                            format == SurfaceFormat::X8 && host.MapRange &&
+                            device_.Adapter().GetSettings().GetValue(Setting::EnableDynamicMapping) == 1;
+    if (isInPieces) return CreateInPieces(surface, width, height, request, record.placement);
+
     DxxCreatedSurface result;
     if (host.CreateResource(device_.HostDevice(), &record, &result) != 0) return Status::Failed;
     auto* const created = Find<DxxVideoSurface>(result.surface);
@@ -110,8 +115,26 @@ Status DxxResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, 
     return Status::Ok;
 }
 
+Status DxxResourceModule::CreateInPieces(VideoSurface*& surface, uint32_t width, uint32_t height,
+                                         const SurfaceRequest& request, const DxxPlacement& placement) {
+    auto memory = std::make_unique<MappedMemory>(device_);
+    const Status status = memory->Allocate(uint64_t{width} * height, placement);
+    if (status != Status::Ok) return status;
+    auto created = std::make_unique<DxxVideoSurface>(device_, width, height, std::move(memory));
+    Adopt(*created, width, SurfaceFormat::X8, request, HeapType::GpuOnly);
+    if (created->SetupAllocation() != Status::Ok) return Status::Failed;
+    created->SetAccountedSize(uint64_t{width} * height);
+    surface = created.release();
+    return Status::Ok;
+}
+
 void DxxResourceModule::DestroySurface(VideoSurface& surface) {
-    const HostHandle resource = static_cast<DxxVideoSurface&>(surface).Resource();
+    const auto& dxxSurface = static_cast<DxxVideoSurface&>(surface);
+    if (dxxSurface.HasOwnMemory()) {
+        delete &surface;
+        return;
+    }
+    const HostHandle resource = dxxSurface.Resource();
     const Ticket ticket = device_.Hosted().Add(std::unique_ptr<VideoSurface>(&surface));
     device_.Callbacks().DestroyResource(device_.HostDevice(), resource);
     HostedObjects::Take<VideoSurface>(ticket);  // a host that refuses doesn't call back

@@ -13,6 +13,9 @@ DxxPlacement PlacementFor(const DxxDevice& device, HeapType heapType, uint32_t r
 /// Has a Direct3D 11 host create surfaces, which calls the library's resource entries on the way.
 class DxxResourceModule final : public ResourceModule {
 public:
+    /// A flag of requests for this host: bytes for the GPU alone may be put together from pieces.
+    static constexpr uint32_t kMayBeInPieces = 0x80000000;
+
     explicit DxxResourceModule(DxxDevice& device) : device_(device) {}
 
     Status CreateSurface(VideoSurface*& surface, uint32_t width, uint32_t height, SurfaceFormat format,
@@ -20,6 +23,9 @@ public:
     void DestroySurface(VideoSurface& surface) override;
 
 private:
+    Status CreateInPieces(VideoSurface*& surface, uint32_t width, uint32_t height,
+                          const SurfaceRequest& request, const DxxPlacement& placement);
+
     DxxDevice& device_;
 };
 

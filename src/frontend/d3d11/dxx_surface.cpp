@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/dxx_formats.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -46,6 +47,23 @@ DxxVideoSurface::DxxVideoSurface(DxxDevice& device, const DxxResourceArguments& 
                    format == SurfaceFormat::YUY2 ||
                    settings.GetValue(Setting::ForceVidMemAccessedPhysically) == 1;
     if (arguments.slices > 1) slices_.resize(arguments.slices - 1);
+}
+
+DxxVideoSurface::DxxVideoSurface(DxxDevice& device, uint32_t width, uint32_t height,
+                                 std::unique_ptr<MappedMemory> memory)
+    : VideoSurface(device, width, height, SurfaceFormat::X8),
+      memory_(std::move(memory)),
+      arguments_{.width = width, .height = height, .format = SurfaceFormatToDxgi(SurfaceFormat::X8)},
+      array_(*this) {
+    lockable_ = false;
+    layout_ = {.allocation = memory_->Allocation(),
+               .gpuAddress = memory_->GpuAddress(),
+               .pitch = width,
+               .allRows = height,
+               .chromaRow = height,
+               .allocationPitch = width,
+               .lumaRows = height};
+    hasMemory_ = true;
 }
 
 DxxVideoSurface::DxxVideoSurface(DxxVideoSurface& array, uint32_t index, uint32_t width, uint32_t height)
@@ -123,7 +141,7 @@ uint32_t DxxVideoSurface::GetSwizzleMode(uint32_t hostMode) const {
 }
 
 Status DxxVideoSurface::Lock(uint32_t flags) {
-    if (!hasMemory_ || locked_) return Status::Failed;
+    if (!hasMemory_ || memory_ || locked_) return Status::Failed;
     if ((flags & kDoNotFlush) == 0) device_.MainWriter()->SubmitAndTime();
 
     DxxLockRequest request{.allocation = ArrayAllocation(), .slice = sliceIndex_};

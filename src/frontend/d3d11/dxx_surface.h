@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "frontend/d3d11/mapped_memory.h"
 #include "gpu/video_surface.h"
 #include "mmd/dxx_interface.h"
 
@@ -15,6 +16,8 @@ class DxxDevice;
 class DxxVideoSurface final : public VideoSurface {
 public:
     DxxVideoSurface(DxxDevice& device, const DxxResourceArguments& arguments, SurfaceFormat format);
+    /// Bytes in memory that the library has taken itself.
+    DxxVideoSurface(DxxDevice& device, uint32_t width, uint32_t height, std::unique_ptr<MappedMemory> memory);
     ~DxxVideoSurface() override;
 
     /// Null when there is no such slice. The resource itself is slice 0.
@@ -26,6 +29,8 @@ public:
     Status SetLayout(const DxxSliceLayout& layout);
 
     HostHandle Resource() const { return arguments_.resource; }
+    /// Whether the surface is no resource of the host's.
+    bool HasOwnMemory() const { return memory_ != nullptr; }
     const DxxResourceArguments& Arguments() const { return arguments_; }
     HostHandle Allocation() const { return layout_.allocation; }
     /// Callbacks that don't name commands know a slice by the allocation of the first one and its index.
@@ -53,6 +58,7 @@ private:
     uint32_t GetSwizzleMode(uint32_t hostMode) const override;
     const DxxDevice& Host() const;
 
+    const std::unique_ptr<MappedMemory> memory_;  ///< null: the host's
     const DxxResourceArguments arguments_;
     const DxxVideoSurface& array_;
     const uint32_t sliceIndex_ = 0;

@@ -5,11 +5,15 @@
 #include <cstring>
 #include <memory>
 #include <new>
+#include <span>
 
+#include "capability/provider_requests.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/processor_enumerator.h"
 #include "frontend/d3d11/video_processor.h"
 #include "frontend/host_result.h"
+#include "module/process_state.h"
+#include "services/bytes.h"
 #include "videoproc/device/caps/processor_caps.h"
 
 namespace mmd {
@@ -239,6 +243,35 @@ uint32_t Blit(DxxDevice*, const Ticket* place, const Ticket* output, uint32_t fr
     return kOutOfMemory;
 }
 
+/// What programs that provide capabilities send through a processor.
+constexpr Guid kCapabilityProvider = "ef00f9ac-1c38-4a82-b5f9-ac2079b12c6f"_guid;
+
+uint32_t SetOutputExtension(DxxDevice* device, const Ticket* place, const Guid* kind, uint32_t size,
+                            void* data) {
+    constexpr uint32_t kDone = 1;
+    const auto* const processor = FindAt<VideoProcessor>(place);
+    if (!device || !processor || !kind || *kind != kCapabilityProvider || !data) return kFailed;
+    uint32_t recordSize = 0;
+    if (size < sizeof recordSize) return kFailed;
+    std::memcpy(&recordSize, data, sizeof recordSize);
+    const bool isWhole = recordSize <= size;
+    return isWhole && HandleCapabilityProviderRequest(data, *device, processor->Number()) == kDone ? kOk
+                                                                                                   : kFailed;
+}
+
+uint32_t GetOutputExtension(DxxDevice*, const Ticket*, const Guid* kind, uint32_t size, void* data) {
+    constexpr uint32_t kAnswerSize = 28;
+    constexpr size_t kType = 4, kFunction = 12, kContext = 20;
+    if (!kind || *kind != kCapabilityProvider || !data || size < kAnswerSize) return kFailed;
+    const std::span answer(static_cast<std::byte*>(data), kAnswerSize);
+    if (At<ProviderType>(answer, kType) != ProviderType::Table) return kFailed;
+    const auto provider = ProcessState::Get()->capabilityProvider.Get();
+    const bool hasTable = provider.type == ProviderType::Table;
+    Put(answer, kFunction, hasTable ? provider.tableCallback : nullptr);
+    Put(answer, kContext, hasTable ? provider.context : nullptr);
+    return kOk;
+}
+
 uint32_t GetHints(DxxDevice*, const Ticket*, uint32_t, uint32_t, uint32_t, uint32_t,
                   const DxxProcessorStream*, uint32_t* hints) {
     constexpr uint32_t kAll = 7;
@@ -277,8 +310,8 @@ void FillProcessorEntries(DxxFunctionTable& table) {
     table.SetAlphaFill = Ignore;
     table.SetConstriction = SetConstriction;
     table.SetStereoOutput = SetStereoOutput;
-    table.SetOutputExtension = Refuse;
-    table.GetOutputExtension = Refuse;
+    table.SetOutputExtension = SetOutputExtension;
+    table.GetOutputExtension = GetOutputExtension;
     table.SetOutputLightData = SetOutputLightData;
     table.SetFrameFormat = SetFrameFormat;
     table.SetColourBits = SetColourBits;

@@ -14,6 +14,7 @@
 #include "gpu/perf_monitor.h"
 #include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
+#include "module/process_state.h"
 #include "services/settings.h"
 #include "videoproc/device/caps/processor_caps.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -106,6 +107,7 @@ std::optional<ChromaSiting> ProcessorColours::Siting() const {
 VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enumerator,
                                uint32_t rateConversion)
     : device_(device),
+      number_(ProcessState::Get()->nextProcessorNumber++),
       deinterlacer_(enumerator.Deinterlacer()),
       wantsQuality_(enumerator.WantsQuality()),
       cadence_(rateConversion <= 2 ? static_cast<Cadence>(rateConversion) : Cadence::None),

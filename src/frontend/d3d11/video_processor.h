@@ -60,6 +60,9 @@ public:
     VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enumerator, uint32_t rateConversion);
     ~VideoProcessor() override;
 
+    /// Processors of the process count from 0.
+    uint32_t Number() const { return number_; }
+
     /// 0, or one of the host's error codes. `frame` counts the frames of the output.
     uint32_t Blit(const ProcessorView* output, uint32_t frame, std::span<const DxxProcessorStream> shown);
 
@@ -93,6 +96,7 @@ private:
     void Describe(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
 
     DxxDevice& device_;
+    const uint32_t number_;
     const uint32_t deinterlacer_;
     const bool wantsQuality_;  ///< and not speed
     const Cadence cadence_;

@@ -1,4 +1,8 @@
+#include <algorithm>
+#include <array>
 #include <gtest/gtest.h>
+#include <thread>
+#include <vector>
 
 #include "frontend/host_result.h"
 #include "simulator/host/testbed.h"
@@ -56,6 +60,137 @@ private:
 TEST(DxxLifetimes, DecodersEndInAnyOrder) {
     for (const char* multiThread : {"0", "1"}) {
         DestroyInEveryOrder([&] { return std::make_unique<DecodingScene>(multiThread); }, 1);
+    }
+}
+
+/// The places that a host keeps for a video processor that shows one picture.
+struct Player {
+    explicit Player(sim::Dx11Device& device) : dx11(device) {
+        const DxxProcessorContent content{.inputWidth = 64, .inputHeight = 48};
+        dx11.Call(&Table::CreateEnumerator, &content, &enumerator);
+        const DxxProcessorArguments arguments{.enumerator = &enumerator};
+        dx11.Call(&Table::CreateProcessor, &arguments, &processor, HostHandle{5});
+        const DxxInputViewArguments input{
+            .resource = dx11.PlaceOf(video.resource), .enumerator = &enumerator, .count = 1};
+        dx11.Call(&Table::CreateInputView, &input, &source, HostHandle{6});
+        const DxxProcessorOutputViewArguments output{
+            .resource = dx11.PlaceOf(screen.resource), .enumerator = &enumerator, .count = 1};
+        dx11.Call(&Table::CreateProcessorOutputView, &output, &target, HostHandle{7});
+    }
+    uint32_t Show() {
+        const std::array streams{DxxProcessorStream{.isEnabled = 1, .input = &source},
+                                 DxxProcessorStream{.isEnabled = 1, .input = &source}};
+        const uint32_t count = ++frame % 2 + 1;  // alone, and by the compositor
+        return dx11.Call(&Table::BlitProcessor, &processor, &target, frame, count, streams.data());
+    }
+
+    sim::Dx11Device& dx11;
+    const sim::SurfaceHandle video = dx11.CreateSurface({.width = 64, .height = 48, .format = sim::kNv12});
+    const sim::SurfaceHandle screen =
+        dx11.CreateSurface({.width = 96, .height = 64, .format = sim::kArgb8888});
+    Ticket enumerator{}, processor{}, source{}, target{};
+    uint32_t frame = 0;
+};
+
+class ShowingScene : public Scene {
+public:
+    ShowingScene() {
+        Add("device", [this] { player_.dx11.CloseLibrary(); });
+        Add("processor", [this] { player_.dx11.Call(&Table::DestroyProcessor, &player_.processor); });
+        Add("views", [this] {
+            player_.dx11.Call(&Table::DestroyInputView, &player_.source);
+            player_.dx11.Call(&Table::DestroyProcessorOutputView, &player_.target);
+        });
+        Add("video", [this] { player_.dx11.DestroySurface(player_.video); });
+        Add("screen", [this] { player_.dx11.DestroySurface(player_.screen); });
+    }
+
+    void Step() override {
+        const auto isGone = [this](const char* name) { return IsGone(name); };
+        constexpr std::array kNeeded{"device", "processor", "views", "video", "screen"};
+        EXPECT_EQ(player_.Show() == kOk, std::ranges::none_of(kNeeded, isGone));
+    }
+
+private:
+    sim::Testbed bed_;
+    Player player_{bed_.OpenDx11()};
+};
+
+TEST(DxxLifetimes, ProcessorsEndInAnyOrder) {
+    DestroyInEveryOrder([] { return std::make_unique<ShowingScene>(); }, 1);
+}
+
+/// Each callback refuses once, early or late in the life of a decoder and a video processor.
+TEST(DxxLifetimes, SurviveHostsThatRefuse) {
+    using enum sim::Callback;
+    for (const sim::Callback callback :
+         {DxxEscape,           DxxQueryDeviceState,    DxxAllocateMemory,       DxxFreeMemory,
+          DxxCreateResource,   DxxDestroyResource,     DxxLockAllocation,       DxxUnlockAllocation,
+          DxxCreateContext,    DxxDestroyContext,      DxxReleaseCommandBuffer, DxxPrepareCommandBuffer,
+          DxxGetCommandBuffer, DxxCommitCommandBuffer, DxxAddAllocationRef,     DxxBlt,
+          DxxColorFill,        DxxQueryContext,        DxxMakeResident,         DxxEvict,
+          DxxCreateSyncObject, DxxSignalSyncObject,    DxxWaitSyncObject,       DxxDestroySyncObject,
+          DxxRegisterEngine,   DxxUnregisterEngine,    DxxSendEngineValues}) {
+        for (const int after : {0, 5, 50, 500}) {
+            SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
+            sim::Testbed bed({.chip = after % 2 == 0 ? sim::kChip143 : sim::kChip130});
+            bed.onProblem = [](const std::string&) {};  // what the host refuses to take back is its own
+            bed.faults.Fail(callback, 1, after);
+            sim::Dx11Device& dx11 = bed.OpenDx11();
+            if (dx11) {
+                sim::VideoDecoder decoder(dx11, Film().stream, Picture().width, Picture().height);
+                const sim::SurfaceHandle target = dx11.CreateSurface(
+                    {.width = Picture().width, .height = Picture().height, .use = sim::Use::DecodeTarget});
+                if (decoder && target) decoder.Decode(target, Picture().buffers);
+                Player player(dx11);
+                player.Show();
+                player.Show();
+            }
+            bed.CloseDx11(dx11);
+        }
+    }
+}
+
+/// A GPU that lags behind changes nothing of what is shown in the end.
+TEST(DxxLifetimes, ProcessorsNeedNoIdleGpu) {
+    sim::Testbed bed;
+    Player player(bed.OpenDx11());
+    const auto paint = [&](uint8_t value) {
+        for (uint32_t row = 0; row < 48; ++row)
+            std::ranges::fill(player.dx11.View(player.video).Row(0, row), std::byte{value});
+        for (uint32_t row = 0; row < 24; ++row)
+            std::ranges::fill(player.dx11.View(player.video).Row(1, row), std::byte{128});
+    };
+    const auto shown = [&] {
+        const auto row = player.dx11.View(player.screen).Row(0, 20);
+        return std::vector(row.begin(), row.end());
+    };
+    paint(180);
+    ASSERT_EQ(player.Show(), kOk);
+    ASSERT_EQ(player.Show(), kOk);
+    const auto expected = shown();
+    for (uint32_t row = 0; row < 64; ++row)
+        std::ranges::fill(player.dx11.View(player.screen).Row(0, row), std::byte{});
+    bed.gpu.Hold();
+    for (int i = 0; i < 6; ++i) EXPECT_EQ(player.Show(), kOk);
+    bed.gpu.Release();
+    EXPECT_EQ(shown(), expected);
+}
+
+TEST(DxxLifetimes, ProcessorsEndOnThreadsOfTheirOwn) {
+    sim::Testbed bed({.chip = sim::kChip146});
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 3; ++i) {
+        threads.emplace_back([&bed, i] {
+            for (int round = 0; round < 3; ++round) {
+                sim::Dx11Device& dx11 = bed.OpenDx11();
+                Player player(dx11);
+                EXPECT_EQ(player.Show(), kOk);
+                if ((i + round) % 2 == 0) dx11.Call(&Table::DestroyProcessor, &player.processor);
+                EXPECT_EQ(player.Show() == kOk, (i + round) % 2 != 0);
+                bed.CloseDx11(dx11);
+            }
+        });
     }
 }
 

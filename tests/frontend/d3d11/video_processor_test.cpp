@@ -4,7 +4,9 @@
 #include <cmath>
 #include <gtest/gtest.h>
 
+#include "mmd/capability_provider.h"
 #include "module/adapter_core.h"
+#include "services/driver_escapes.h"
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/stream_composer.h"
@@ -236,6 +238,35 @@ TEST(VideoProcessor, TellsWhatItCanDo) {
     app.device.Call(&Table::GetProcessorCaps, &app.enumerator, &caps);
     EXPECT_EQ(caps.streams, 16u);
     EXPECT_GE(caps.rateConversions, 1u);
+}
+
+TEST(VideoProcessor, TakesProvidersOfCapabilities) {
+    constexpr Guid kProvider = "ef00f9ac-1c38-4a82-b5f9-ac2079b12c6f"_guid, kOther{};
+    constexpr uint32_t kTable = 2, kRegister = 6;
+    Application app;
+    Ticket second{};
+    const DxxProcessorArguments arguments{.enumerator = &app.enumerator};
+    app.device.Call(&Table::CreateProcessor, &arguments, &second, HostHandle{5});
+    const FeatureTableCallback function = [](void*, FeatureTableNotice*) {};
+    EscapeBlock<24> table;
+    table.Put(0, function);
+    table.Put(8, &app);
+    EscapeBlock<32> request{32, kTable, 0, kRegister, 24};
+    request.Put(20, table.Bytes().data());
+    const auto call = [&](auto entry, const Guid& kind, uint32_t size) {
+        return app.device.Call(entry, &second, &kind, size, static_cast<void*>(request.Bytes().data()));
+    };
+    EXPECT_EQ(call(&Table::SetOutputExtension, kOther, 32), kFailed);
+    EXPECT_EQ(call(&Table::SetOutputExtension, kProvider, 31), kFailed) << "shorter than it says";
+    ASSERT_EQ(call(&Table::SetOutputExtension, kProvider, 32), 0u);
+    EXPECT_EQ(table.At<uint32_t>(16), 1u) << "the second processor";
+
+    EXPECT_EQ(call(&Table::GetOutputExtension, kProvider, 27), kFailed);
+    ASSERT_EQ(call(&Table::GetOutputExtension, kProvider, 28), 0u);
+    EXPECT_EQ(request.At<FeatureTableCallback>(12), function);
+    EXPECT_EQ(request.At<void*>(20), &app);
+    request.Put(4, 1u);
+    EXPECT_EQ(call(&Table::GetOutputExtension, kProvider, 28), kFailed);
 }
 
 }  // namespace

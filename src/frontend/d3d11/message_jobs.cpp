@@ -1,0 +1,227 @@
+#include "frontend/d3d11/message_jobs.h"
+
+#include <algorithm>
+#include <array>
+#include <new>
+
+#include "encode/framework/encode_submitter.h"
+#include "encode/framework/qor_encode_config.h"
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/dxx_surface.h"
+#include "module/adapter_core.h"
+#include "power/decode_power_queue.h"
+
+namespace mmd {
+namespace {
+
+constexpr EngineKind kMessageEngine{9};
+
+enum JobCommand : uint32_t {
+    kCheckVersion = 1,
+    kSendValues = 2,
+    kAskForValue = 3,
+    kOpenJob = 4,
+    kCloseJob = 5,
+    kRunJob = 6,
+};
+/// Places in the commands.
+constexpr size_t kJobToRun = 8, kJobStatus = 16, kJobInput = 24, kJobOutput = 32;
+
+/// What a run comes with, in the order of the kinds by which entries call it, from `kFirstSurface` on.
+enum EntryKind : uint32_t { kNumbers = 1, kFirstSurface = 2 };
+constexpr size_t kRunSurfaces = 3;
+
+struct RunArguments {
+    std::array<uint32_t, 3> numbers{};
+    std::array<DxxVideoSurface*, kRunSurfaces> surfaces{};
+};
+
+}  // namespace
+
+class MessageJobExtension::Job {
+public:
+    explicit Job(DxxDevice& device) : device_(device), submitter_(device, kMessageEngine) {}
+    Job(const Job&) = delete;
+    Job& operator=(const Job&) = delete;
+    ~Job() {
+        Close();
+        if (hasStream_) Loads().Close(device_, kMessageEngine, stream_);
+    }
+
+    Status Open() {
+        constexpr uint32_t kDemand = 3;
+        const auto& config = device_.Get<QorEncodeConfig>();
+        if (!config.submitsNothing) {
+            const Status status = Loads().Open(device_, kMessageEngine, kDemand, config.power, stream_);
+            if (status != Status::Ok) return status;
+            hasStream_ = true;
+        }
+        const Status status = Send(kOpen);
+        isOpen_ = status == Status::Ok;
+        return status;
+    }
+
+    Status Close() {
+        if (!isOpen_) return Status::Ok;
+        isOpen_ = false;
+        return Send(kClose);
+    }
+
+    Status Run(const RunArguments& run) {
+        constexpr size_t kAddresses = 8;  // the first, in dwords of the message
+        std::array<PacketAddress, kRunSurfaces> addresses;
+        for (uint32_t i = 0; i < kRunSurfaces; ++i) {
+            const HwSurface* const plane = run.surfaces[i] ? run.surfaces[i]->MainPlane() : nullptr;
+            if (!plane) return Status::Failed;
+            addresses[i] = {.plane = plane, .dword = static_cast<uint32_t>(kAddresses + 2 * i)};
+        }
+        if (!hasStream_) return Status::Ok;
+        // The first surface is only read.
+        const std::array<ResidentSurface, kRunSurfaces> used{ResidentSurface{run.surfaces[1], 1, 0},
+                                                             ResidentSurface{run.surfaces[2], 1, 0},
+                                                             ResidentSurface{run.surfaces[0], 1, 1}};
+        const DxxResidencyModule& residency = device_.Residency();
+        Status status = residency.MakeResident(kMessageEngine, used);
+        if (status == Status::Ok) status = Send(kRun, run.numbers, addresses);
+        residency.Evict(kMessageEngine, used);
+        return status;
+    }
+
+private:
+    enum MessageType : uint32_t { kOpen = 0x1000001, kClose = 0x2000001, kRun = 0x3000006 };
+
+    VideoLoadTracker& Loads() const { return device_.Adapter().PowerQueue().Loads(); }
+
+    Status Send(MessageType type, std::array<uint32_t, 3> numbers = {},
+                std::span<const PacketAddress> addresses = {}) {
+        if (!hasStream_) return Status::Ok;
+        constexpr size_t kHeader = 3, kShort = kHeader + 2, kLong = kShort + 3 + 2 * kRunSurfaces;
+        const size_t dwords = type == kRun ? kLong : kShort;
+        std::array<uint32_t, kLong> message{kHeader * sizeof(uint32_t), 3, stream_.handle,
+                                            static_cast<uint32_t>((dwords - kHeader) * sizeof(uint32_t)),
+                                            type};
+        std::ranges::copy(numbers, message.begin() + kShort);
+        return submitter_.Send(std::span(message).first(dwords), addresses, {});
+    }
+
+    DxxDevice& device_;
+    EncodeSubmitter submitter_;
+    EngineStream stream_;
+    bool hasStream_ = false;
+    bool isOpen_ = false;
+};
+
+MessageJobExtension::MessageJobExtension(DxxDevice& device) : device_(device) {}
+MessageJobExtension::~MessageJobExtension() = default;
+
+bool MessageJobExtension::Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) {
+    const uint32_t number = command.Get(0);
+    const bool isKnown = number >= kCheckVersion && number <= kRunJob;
+    ClientStatus status = ClientStatus::UnknownCommand;
+    try {
+        if (isKnown) status = Run(command, surfaces);
+    } catch (const std::bad_alloc&) {
+        status = number == kRunJob ? ClientStatus::OutOfMemory : ClientStatus::Failed;
+    }
+    command.Put(kJobStatus, status);
+    return isKnown;
+}
+
+ClientStatus MessageJobExtension::Run(ClientRecord command, std::span<VideoSurface* const> surfaces) {
+    switch (command.Get(0)) {
+        case kCheckVersion: {
+            constexpr uint32_t kVersion = 0x10000;
+            const ClientRecord wanted = command.Follow(kJobInput), ours = command.Follow(kJobOutput);
+            if (!wanted || !ours) return ClientStatus::InvalidArgument;
+            if (wanted.Get(0) < kVersion) return ClientStatus::WrongVersion;
+            const bool isKnown = wanted.Get<uint16_t>(0) == 0;
+            ours.Put(0, kVersion);
+            return isKnown ? ClientStatus::Ok : ClientStatus::WrongVersion;
+        }
+        case kSendValues:
+            return SendValues(command);
+        case kAskForValue:
+            return AskForValue(command);
+        case kOpenJob:
+            return OpenJob(command);
+        case kCloseJob:
+            return CloseJob(command);
+        default:
+            return RunJob(command, surfaces);
+    }
+}
+
+ClientStatus MessageJobExtension::SendValues(ClientRecord command) {
+    constexpr uint32_t kCode = 0x03005603;
+    const ClientRecord values = command.Follow(kJobInput);
+    const ClientRecord second = values ? values.Follow(8) : ClientRecord();
+    if (!second) return ClientStatus::InvalidArgument;
+    EscapeBlock<36> input{32}, output{32};
+    input.Put(4, values.Get<uint64_t>(0));
+    input.Put(12, second.Get(0));
+    input.Put(16, values.Get(16));
+    return device_.Escape(kCode, input.Bytes(), output.Bytes()) == 0 ? ClientStatus::Ok
+                                                                     : ClientStatus::Failed;
+}
+
+ClientStatus MessageJobExtension::AskForValue(ClientRecord command) {
+    constexpr uint32_t kCode = 0x03005703;
+    const ClientRecord question = command.Follow(kJobInput), place = command.Follow(kJobOutput);
+    if (!question || !place) return ClientStatus::InvalidArgument;
+    const ClientRecord answer = place.Follow(0);
+    EscapeBlock<36> input{32}, output{32};
+    input.Put(4, question.Get<uint64_t>(0));
+    if (!answer || device_.Escape(kCode, input.Bytes(), output.Bytes()) != 0) return ClientStatus::Failed;
+    answer.Put(0, output.At<uint64_t>(4));
+    return ClientStatus::Ok;
+}
+
+ClientStatus MessageJobExtension::OpenJob(ClientRecord command) {
+    command.Put(kJobInput, uint64_t{0});
+    auto job = std::make_unique<Job>(device_);
+    if (job->Open() != Status::Ok) return ClientStatus::Failed;
+    jobs_.push_back(std::move(job));
+    command.Put(kJobInput, reinterpret_cast<uint64_t>(jobs_.back().get()));
+    return ClientStatus::Ok;
+}
+
+MessageJobExtension::Jobs::iterator MessageJobExtension::Find(uint64_t handle) {
+    return std::ranges::find(jobs_, handle,
+                             [](const auto& job) { return reinterpret_cast<uint64_t>(job.get()); });
+}
+
+ClientStatus MessageJobExtension::CloseJob(ClientRecord command) {
+    const auto found = Find(command.Get<uint64_t>(kJobInput));
+    if (found == jobs_.end()) return ClientStatus::InvalidArgument;
+    const Status status = (*found)->Close();
+    jobs_.erase(found);
+    return status == Status::Ok ? ClientStatus::Ok : ClientStatus::Failed;
+}
+
+ClientStatus MessageJobExtension::RunJob(ClientRecord command, std::span<VideoSurface* const> surfaces) {
+    constexpr size_t kEntrySize = 16, kEntryRecord = 8;
+    const auto found = Find(command.Get<uint64_t>(kJobToRun));
+    const uint32_t count = command.Get(kJobInput);
+    const ClientRecord entries = command.Follow(kJobOutput);
+    if (found == jobs_.end() || !entries || count == 0) return ClientStatus::InvalidArgument;
+
+    RunArguments run;
+    size_t taken = 0;
+    for (size_t i = 0; i < count; ++i) {
+        const ClientRecord entry = entries.At(i * kEntrySize);
+        const uint32_t kind = entry.Get(0);
+        if (kind == kNumbers) {
+            const ClientRecord numbers = entry.Follow(kEntryRecord);
+            if (!numbers) return ClientStatus::InvalidArgument;
+            run.numbers = numbers.Get<std::array<uint32_t, 3>>(4);
+        } else if (kind >= kFirstSurface && kind < kFirstSurface + kRunSurfaces && taken < surfaces.size()) {
+            run.surfaces[kind - kFirstSurface] = static_cast<DxxVideoSurface*>(surfaces[taken++]);
+        } else {
+            return ClientStatus::InvalidArgument;
+        }
+    }
+    if (taken != surfaces.size()) return ClientStatus::InvalidArgument;
+    return (*found)->Run(run) == Status::Ok ? ClientStatus::Ok : ClientStatus::Failed;
+}
+
+}  // namespace mmd

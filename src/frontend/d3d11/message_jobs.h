@@ -1,0 +1,37 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "encode/framework/encode_extension.h"
+
+namespace mmd {
+
+class DxxDevice;
+
+/// Jobs of an engine that takes messages: an application opens them, runs each as often as it wants with
+/// three numbers and three surfaces, and closes them.
+class MessageJobExtension final : public EncodeExtension {
+public:
+    explicit MessageJobExtension(DxxDevice& device);
+    ~MessageJobExtension() override;
+
+    bool Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) override;
+
+private:
+    class Job;
+    using Jobs = std::vector<std::unique_ptr<Job>>;
+
+    ClientStatus Run(ClientRecord command, std::span<VideoSurface* const> surfaces);
+    ClientStatus SendValues(ClientRecord command);
+    ClientStatus AskForValue(ClientRecord command);
+    ClientStatus OpenJob(ClientRecord command);
+    ClientStatus CloseJob(ClientRecord command);
+    ClientStatus RunJob(ClientRecord command, std::span<VideoSurface* const> surfaces);
+    Jobs::iterator Find(uint64_t handle);
+
+    DxxDevice& device_;
+    Jobs jobs_;
+};
+
+}  // namespace mmd

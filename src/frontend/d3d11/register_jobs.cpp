@@ -1,0 +1,220 @@
+#include "frontend/d3d11/register_jobs.h"
+
+#include <algorithm>
+#include <new>
+
+#include "encode/framework/encode_stream.h"
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/dxx_surface.h"
+#include "gpu/packet_names.h"
+#include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+
+namespace mmd {
+namespace {
+
+constexpr EngineKind kRegisterEngine{20};
+
+enum RegisterJobCommand : uint32_t {
+    kExchangeVersions = 100,
+    kOpenStream = 101,
+    kCloseStream = 102,
+    kAskLimits = 103,
+    kRunProgram = 104,
+    kDoNothing = 105,
+};
+/// Places in the commands.
+constexpr size_t kStreamHandle = 8, kRegisterStatus = 16, kCommandData = 24;
+
+using Numbers = std::array<uint32_t, 18>;
+constexpr size_t kProgramSurfaces = 11;
+using Surfaces = std::span<VideoSurface* const, kProgramSurfaces>;
+
+/// The addresses of surfaces go into these registers, high half first.
+enum AddressRegister : uint32_t {
+    kPictureAddress = 0x40F2,
+    kResultAddress = 0x40F4,
+    kSecondResultAddress = 0x40F8,
+    kLastResultAddress = 0x4104,
+};
+
+/// How the engine is told of a picture.
+struct PictureUse {
+    size_t surface;
+    uint32_t place;
+    uint32_t distance;
+};
+constexpr PictureUse kComparedPictures[] = {{1, 0, 128},  {2, 4, 128}, {3, 8, 128}, {4, 18, 64},
+                                            {5, 22, 192}, {6, 26, 64}, {7, 30, 192}};
+constexpr PictureUse kWrittenPicture{0, 1, 0};
+
+class Program {
+public:
+    explicit Program(PacketWriter& writer) : writer_(writer) {}
+
+    void Write(const Numbers& p, Surfaces surfaces) {
+        Set(0x4077, 1);
+        Set(kTransferControl, kTransferStart);
+        Set(kTransferMask, 0x10000);
+        WaitFor(0x4077, 0x10000);
+        Set(0x4077, 0);
+        Set(kTransferMask, 0);
+        WaitFor(0x4077, 0x10000);
+        Set(0x4041, 127);
+
+        Set(0x4060, (p[5] * 2 | p[4]) * 8 | p[3]);
+        Set(0x4061, p[2] << 16 | p[1]);
+        Set(0x4044, p[8] != 0 ? p[8] | 0x10000 : 0);
+        Set(0x4045, (p[7] * 2 | p[6]) * 4 | 0x202);
+        SetAddress(kResultAddress, *surfaces[8]);
+        for (const PictureUse& use : kComparedPictures) AddPicture(use, surfaces);
+        Set(0x4046, p[10] << 9 | p[9]);
+        Set(0x404D, p[11] >> 4);
+        SetAddress(kSecondResultAddress, *surfaces[9]);
+        Set(0x404B, p[14]);
+        Set(0x404C, p[15]);
+        Set(0x4066, (p[13] >> 4) << 16 | p[12] >> 4);
+        Set(0x4067, 0);
+        Set(0x4068, p[16]);
+        Set(0x4069, p[17]);
+        AddPicture(kWrittenPicture, surfaces);
+        SetAddress(kLastResultAddress, *surfaces[10]);
+        constexpr uint32_t kStart = 4;
+        writer_.WriteRawRegister(0x4040, 0, kStart, 0);
+    }
+
+private:
+    static constexpr uint32_t kTransferControl = 0x40AE, kTransferMask = 0x40AF, kTransferStart = 0x1400200;
+
+    void Set(uint32_t number, uint32_t value) { writer_.WriteRawRegister(number, 0, 0, value); }
+    void WaitFor(uint32_t number, uint32_t value) { writer_.WriteRawRegister(number, 3, 3, value); }
+
+    void SetAddress(AddressRegister low, VideoSurface& surface) {
+        const HwSurface& plane = *surface.MainPlane();
+        const uint64_t address = plane.GetGpuAddress();
+        const auto lowHalf = static_cast<uint32_t>(address), highHalf = static_cast<uint32_t>(address >> 32);
+        writer_.WriteRelocation({.allocation = plane.allocation,
+                                 .lowValue = lowHalf,
+                                 .lowKind = field::kEngine.low,
+                                 .lowDword = 3,
+                                 .highValue = highHalf,
+                                 .highKind = field::kEngine.high,
+                                 .highDword = 1});
+        Set(low + 1, highHalf);
+        Set(low, lowHalf);
+    }
+
+    /// The engine takes each picture over before it hears of the next one.
+    void AddPicture(const PictureUse& use, Surfaces surfaces) {
+        const uint32_t parts = use.place == kWrittenPicture.place ? 15 : 1;
+        SetAddress(kPictureAddress, *surfaces[use.surface]);
+        Set(0x4062, use.distance);
+        Set(0x4063, use.place);
+        Set(kTransferMask, parts);
+        Set(kTransferControl, kTransferStart);
+        WaitFor(0x4065, parts);
+    }
+
+    PacketWriter& writer_;
+};
+
+Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) {
+    constexpr uint32_t kBudget = 512, kRegisterJob = 7;
+    const auto hasPlane = [](VideoSurface* surface) { return surface->MainPlane() != nullptr; };
+    const bool hasRegisters = device.Adapter().Info().GetHwFlag429();
+    if (!hasRegisters || !std::ranges::all_of(surfaces, hasPlane)) return Status::Failed;
+
+    PacketWriter& writer = *device.GetEngineWriter(kRegisterEngine);
+    writer.BeginCommands(kBudget, true);
+    if (!writer.EnsureRoom(kBudget)) {
+        writer.AbortCommands();
+        return Status::Failed;
+    }
+    Program(writer).Write(numbers, surfaces);
+    writer.MarkRegisterDirty(kRegisterJob);
+    writer.EndCommands();
+    writer.SubmitAndTime();
+    // The host lets nobody at them before the engine is done.
+    const SurfaceLock result(*surfaces[8]), lastResult(*surfaces[10]);
+    return result.Result() == Status::Ok ? lastResult.Result() : result.Result();
+}
+
+}  // namespace
+
+enum RegisterJobExtension::Result : uint32_t {
+    kFinished = 0,
+    kNotDone = 0x80000001,
+    kWrongArgument = 0x80000003,
+    kHostIsBusy = 0x80000005,
+    kWithoutMemory = 0x80000009,
+    kUnknownVersion = 0x8000000A,
+};
+
+RegisterJobExtension::RegisterJobExtension(DxxDevice& device) : device_(device) {}
+RegisterJobExtension::~RegisterJobExtension() = default;
+
+bool RegisterJobExtension::Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) {
+    const uint32_t number = command.Get(0);
+    const bool isKnown = number >= kExchangeVersions && number <= kDoNothing;
+    Result result = kWrongArgument;
+    try {
+        if (isKnown) result = Run(command, surfaces);
+    } catch (const std::bad_alloc&) {
+        result = number == kRunProgram ? kWithoutMemory : kNotDone;
+    }
+    command.Put(kRegisterStatus, result);
+    return isKnown;
+}
+
+RegisterJobExtension::Streams::iterator RegisterJobExtension::Find(uint64_t handle) {
+    return std::ranges::find(streams_, handle,
+                             [](const auto& stream) { return reinterpret_cast<uint64_t>(stream.get()); });
+}
+
+RegisterJobExtension::Result RegisterJobExtension::Run(ClientRecord command,
+                                                       std::span<VideoSurface* const> surfaces) {
+    const uint32_t number = command.Get(0);
+    if (number == kExchangeVersions) {
+        return command.Get<uint16_t>(kCommandData) == 0 ? kFinished : kUnknownVersion;
+    }
+    if (number == kOpenStream) return OpenStream(command);
+    const auto stream = Find(command.Get<uint64_t>(number == kCloseStream ? kCommandData : kStreamHandle));
+    if (stream == streams_.end()) return kWrongArgument;
+    if (number == kCloseStream) streams_.erase(stream);
+    if (number == kAskLimits) {
+        constexpr std::array<uint32_t, 4> kLimits{0, 1920, 1080, 30};
+        const ClientRecord out = command.Follow(kCommandData);
+        if (!out) return kWrongArgument;
+        out.Put(0, kLimits);
+    }
+    if (number == kRunProgram) {
+        if (surfaces.size() < kProgramSurfaces) return kWrongArgument;
+        const Status status =
+            RunProgram(device_, command.Get<Numbers>(kCommandData), surfaces.first<kProgramSurfaces>());
+        return status == Status::Ok ? kFinished : kNotDone;
+    }
+    return kFinished;
+}
+
+RegisterJobExtension::Result RegisterJobExtension::OpenStream(ClientRecord command) {
+    constexpr EngineRequest kRequest{.commandSize = 32768, .allocationCount = 128};
+    if (!device_.GetEngineWriter(kRegisterEngine)) return kNotDone;
+    auto stream = std::make_unique<EncodeStream>(device_, kRegisterEngine);
+    switch (stream->Open(kRequest)) {
+        case Status::Ok:
+            break;
+        case Status::Busy:
+            return kHostIsBusy;
+        case Status::NotSupported:
+            return kWrongArgument;
+        default:
+            return kNotDone;
+    }
+    streams_.push_back(std::move(stream));
+    command.Put(kCommandData, reinterpret_cast<uint64_t>(streams_.back().get()));
+    return kFinished;
+}
+
+}  // namespace mmd

@@ -1,0 +1,92 @@
+#include <algorithm>
+#include <gtest/gtest.h>
+
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/dxx_resource_module.h"
+#include "gpu/packet_writer.h"
+#include "gpu/video_surface.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/clip_player.h"
+
+namespace mmd::dxx_surfaces_test {
+namespace {
+
+using sim::Callback;
+
+constexpr SurfaceRequest kLarge{.heapType = HeapType::GpuOnly,
+                                .flags = SurfaceRequest::kUseHeapType | DxxResourceModule::kMayBeInPieces};
+
+TEST(DxxSurfaces, PutLargeMemoryTogetherFromPieces) {
+    struct Case {
+        uint32_t width, height;
+        SurfaceRequest request;
+        SurfaceFormat format;
+        size_t allocations;  ///< the range among them
+    };
+    SurfaceRequest visible = kLarge;
+    visible.heapType = HeapType::Visible;
+    for (const Case& row : {Case{2048, 1000, kLarge, SurfaceFormat::X8, 2},
+                            {4096, 1000, kLarge, SurfaceFormat::X8, 3},
+                            {4096, 1000, kLarge, SurfaceFormat::NV12, 0},
+                            {4096, 1000, visible, SurfaceFormat::X8, 0}}) {
+        sim::Testbed bed;
+        MmdDeviceBase& device = *bed.OpenDx11().Library();
+        const auto taken = [&] {
+            return static_cast<size_t>(
+                std::ranges::count(bed.journal.calls, Callback::DxxAllocateMemory, &sim::HostCall::callback));
+        };
+        OwnedSurface surface;
+        ASSERT_EQ(CreateSurface(device, surface, row.width, row.height, row.format, row.request), Status::Ok);
+        EXPECT_EQ(taken(), row.allocations);
+
+        // The GPU reaches its last bytes.
+        PacketWriter& writer = *device.MainWriter();
+        const HwSurface& plane = *surface->MainPlane();
+        writer.BeginCommands(500, false);
+        const uint64_t last = plane.GetGpuAddress() + uint64_t{row.width} * row.height - 4;
+        writer.WriteWriteData(plane.allocation, last, std::array{7u});
+        writer.EndCommands();
+        writer.SubmitAndTime();
+        if (row.allocations != 0) {
+            EXPECT_EQ(surface->Lock(0), Status::Failed) << "the CPU doesn't see it";
+        }
+    }
+}
+
+TEST(DxxSurfaces, GiveAllPiecesBackWhenOneIsMissing) {
+    struct Refusal {
+        Callback which;
+        int after;
+    };
+    for (const Refusal& refusal : {Refusal{Callback::DxxAllocateMemory, 0},
+                                   {Callback::DxxAllocateMemory, 1},
+                                   {Callback::DxxAllocateMemory, 2},
+                                   {Callback::DxxMapRange, 0}}) {
+        sim::Testbed bed;
+        MmdDeviceBase& device = *bed.OpenDx11().Library();
+        bed.faults.Fail(refusal.which, 1, refusal.after);
+        OwnedSurface surface;
+        EXPECT_NE(CreateSurface(device, surface, 4096, 1000, SurfaceFormat::X8, kLarge), Status::Ok);
+        EXPECT_FALSE(surface);
+    }
+}
+
+TEST(DxxSurfaces, LearnWhenAnEngineHasFinishedItsJob) {
+    sim::Testbed bed;
+    constexpr size_t kMarksJobs = 0x2E00;
+    bed.recordB.Put(kMarksJobs, 2u);
+    sim::Dx11Device& device = bed.OpenDx11();
+    GpuJobContext& context = device.Library()->GetEngineWriter(EngineKind::Decode)->Context();
+    const sim::Clip film = sim::OpenClip("h264_main.h264");
+    sim::ClipPlayer player(device, film);
+    ASSERT_EQ(player.DecodeNext(), 0u);
+    EXPECT_TRUE(context.IsContextHealthy());
+    bed.gpu.Hold();
+    ASSERT_EQ(player.DecodeNext(), 0u);
+    EXPECT_FALSE(context.IsContextHealthy());
+    bed.gpu.Release();
+    EXPECT_TRUE(context.IsContextHealthy());
+}
+
+}  // namespace
+}  // namespace mmd::dxx_surfaces_test

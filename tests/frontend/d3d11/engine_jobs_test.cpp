@@ -1,0 +1,233 @@
+#include <array>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <memory>
+#include <vector>
+
+#include "decode/codec_profiles.h"
+#include "encode/framework/encode_extension.h"
+#include "simulator/gpu/engines/video_engine.h"
+#include "simulator/host/testbed.h"
+#include "support/packet_list.h"
+
+namespace mmd::engine_jobs_test {
+namespace {
+
+using Table = DxxFunctionTable;
+
+/// Takes what the library sends. The journal keeps it.
+struct SilentEngine final : sim::VideoEngine {
+    void Run(sim::Work&) override {}
+};
+
+/// An application that speaks to an engine through one of the interfaces.
+class Application {
+public:
+    Application(uint32_t interfaceId, const sim::Chip& chip = sim::kChip143, sim::FaultPlan faults = {})
+        : bed({.chip = chip, .faults = std::move(faults)}), device(bed.OpenDx11()) {
+        bed.gpu.SetEngine(sim::Engine::Packets, std::make_unique<SilentEngine>());
+        const DxxDecoderArguments arguments{
+            .description = {.profile = kEncodeExtensionGuid, .width = interfaceId}, .config = {}};
+        EXPECT_EQ(device.Call(&Table::CreateDecoder, &arguments, &decoder_), 0u);
+        for (sim::SurfaceHandle& surface : surfaces)
+            surface = device.CreateSurface({.width = 64, .height = 64});
+    }
+    ~Application() { device.Call(&Table::DestroyDecoder, &decoder_); }
+
+    /// Answers what the record says, or 1 when the interface has no such command.
+    uint32_t Send(uint32_t number, size_t surfaceCount = 0) {
+        Put(0, number);
+        const std::vector<uint32_t> slices(surfaceCount);
+        std::vector<const Ticket*> resources;
+        for (size_t i = 0; i < surfaceCount; ++i)
+            resources.push_back(device.PlaceOf(surfaces[i % surfaces.size()].resource));
+        const struct {
+            void* record;
+            const uint32_t* slices;
+        } input{record_.data(), slices.data()};
+        const DxxDecoderExtension command{.input = &input,
+                                          .inputSize = sizeof input,
+                                          .resourceCount = static_cast<uint32_t>(surfaceCount),
+                                          .resources = resources.data()};
+        return device.Call(&Table::DecoderExtension, &decoder_, &command) == 0 ? Get<uint32_t>(16) : 1;
+    }
+    template <typename T>
+    void Put(size_t offset, const T& value) {
+        std::memcpy(record_.data() + offset, &value, sizeof value);
+    }
+    template <typename T>
+    T Get(size_t offset) const {
+        T value;
+        std::memcpy(&value, record_.data() + offset, sizeof value);
+        return value;
+    }
+
+    sim::Testbed bed;
+    sim::Dx11Device& device;
+    std::array<sim::SurfaceHandle, 11> surfaces;
+
+private:
+    Ticket decoder_ = Ticket::None;
+    std::array<std::byte, 128> record_{};
+};
+
+namespace messages {
+
+enum : uint32_t { kVersion = 1, kSend, kAsk, kOpen, kClose, kRun };
+constexpr uint32_t kFailed = 0x80000000, kInvalid = 0x80000002, kOtherVersion = 0x80000006;
+
+struct Entry {
+    uint32_t kind;
+    const void* data;
+};
+
+TEST(EngineJobs, RunByMessagesWithThreeSurfaces) {
+    Application application(105);
+    ASSERT_EQ(application.Send(kOpen), 0u);
+    const auto job = application.Get<uint64_t>(24);
+    const std::array<uint32_t, 4> numbers{0, 7, 8, 9};
+    const auto run = [&](std::vector<Entry> entries, size_t surfaces) {
+        application.Put(8, job);
+        application.Put(24, static_cast<uint32_t>(entries.size()));
+        application.Put(32, entries.data());
+        return application.Send(kRun, surfaces);
+    };
+    EXPECT_EQ(run({{1, &numbers}, {3, nullptr}, {2, nullptr}, {4, nullptr}}, 3), 0u);
+    const std::vector<uint32_t> words = application.bed.journal.submissions.back().dwords;
+    const auto addressAt = [&](size_t dword) { return uint64_t{words[dword]} << 32 | words[dword + 1]; };
+    ASSERT_EQ(words.size(), 14u);
+    EXPECT_EQ((std::vector(words.begin() + 3, words.begin() + 8)),
+              (std::vector<uint32_t>{44, 0x3000006, 7, 8, 9}));
+    const auto address = [&](size_t i) { return application.device.Facts(application.surfaces[i]).address; };
+    EXPECT_EQ(addressAt(8), address(1)) << "the second entry's surface comes first in the message";
+    EXPECT_EQ(addressAt(10), address(0));
+    EXPECT_EQ(addressAt(12), address(2));
+
+    EXPECT_EQ(run({{2, nullptr}, {3, nullptr}}, 3), kInvalid) << "one surface too many";
+    EXPECT_EQ(run({{2, nullptr}, {3, nullptr}, {4, nullptr}}, 2), kInvalid) << "one too few";
+    EXPECT_EQ(run({{5, nullptr}}, 0), kInvalid);
+    EXPECT_EQ(run({{2, nullptr}, {3, nullptr}}, 2), kFailed) << "the engine wants three";
+
+    application.Put(24, job + 1);
+    EXPECT_EQ(application.Send(kClose), kInvalid);
+    application.Put(24, job);
+    EXPECT_EQ(application.Send(kClose), 0u);
+    application.Put(24, job);
+    EXPECT_EQ(application.Send(kClose), kInvalid) << "twice";
+    EXPECT_EQ(application.Send(7), 1u);
+
+    std::vector<uint32_t> sent;
+    for (const auto& [type, packets] : PacketsOf(application.bed.journal.submissions))
+        sent.insert(sent.end(), packets.size(), type);
+    EXPECT_EQ(sent, (std::vector<uint32_t>{3, 3, 3, 0x1000001, 0x2000001, 0x3000006}));
+}
+
+TEST(EngineJobs, AgreeOnAVersionAndPassValuesToTheDriver) {
+    Application application(105);
+    struct Case {
+        uint32_t wanted, answer, status;
+    };
+    for (const Case& row :
+         {Case{0x10000, 0x10000, 0}, {0x10001, 0x10000, kOtherVersion}, {0, 5, kOtherVersion}}) {
+        uint32_t answer = 5;
+        application.Put(24, &row.wanted);
+        application.Put(32, &answer);
+        EXPECT_EQ(application.Send(kVersion), row.status);
+        EXPECT_EQ(answer, row.answer);
+    }
+    uint64_t seen = 0;
+    application.bed.faults.Reply(0x03005603, [&](std::span<const std::byte> input, std::span<std::byte>) {
+        seen = At<uint64_t>(input, 4) + At<uint32_t>(input, 12) + At<uint32_t>(input, 16);
+        return 0u;
+    });
+    application.bed.faults.Reply(0x03005703,
+                                 [](std::span<const std::byte> input, std::span<std::byte> output) {
+                                     Put(output, 4, At<uint64_t>(input, 4) + 1);
+                                     return 0u;
+                                 });
+    const uint32_t second = 20;
+    const struct {
+        uint64_t first = 100;
+        const uint32_t* second;
+        uint32_t third = 3;
+    } values{.second = &second};
+    application.Put(24, &values);
+    EXPECT_EQ(application.Send(kSend), 0u);
+    EXPECT_EQ(seen, 123u);
+    uint64_t answer = 0;
+    uint64_t* place = &answer;
+    application.Put(32, &place);
+    EXPECT_EQ(application.Send(kAsk), 0u);
+    EXPECT_EQ(answer, 101u);
+    place = nullptr;
+    EXPECT_EQ(application.Send(kAsk), kFailed);
+}
+
+TEST(EngineJobs, LeaveNothingBehindWhenTheHostRefuses) {
+    for (const sim::Callback refused :
+         {sim::Callback::DxxCreateContext, sim::Callback::DxxGetCommandBuffer}) {
+        SCOPED_TRACE(sim::NameOf(refused));
+        Application application(105);
+        application.bed.faults.Fail(refused);
+        EXPECT_EQ(application.Send(kOpen), kFailed);
+        EXPECT_EQ(application.Get<uint64_t>(24), 0u);
+        EXPECT_EQ(application.Send(kOpen), 0u) << "and is left open";
+    }
+}
+
+}  // namespace messages
+
+namespace registers {
+
+enum : uint32_t { kVersion = 100, kOpen, kClose, kLimits, kRun, kNothing };
+constexpr uint32_t kFailed = 0x80000001, kInvalid = 0x80000003, kOtherVersion = 0x8000000A;
+
+TEST(EngineJobs, RunByRegisters) {
+    Application application(107);
+    ASSERT_EQ(application.Send(kOpen), 0u);
+    const auto stream = application.Get<uint64_t>(24);
+    application.Put(8, stream);
+    std::array<uint32_t, 18> numbers;
+    for (uint32_t i = 0; i < numbers.size(); ++i) numbers[i] = 16 * i;
+    application.Put(24, numbers);
+    EXPECT_EQ(application.Send(kRun, 10), kInvalid);
+    ASSERT_EQ(application.Send(kRun, 11), 0u);
+
+    const std::vector<uint32_t> words = application.bed.journal.submissions.back().dwords;
+    ASSERT_EQ(words.size(), 83u * 2);
+    std::map<uint32_t, std::vector<uint32_t>> written;
+    for (size_t i = 0; i < words.size(); i += 2) written[words[i]].push_back(words[i + 1]);
+    EXPECT_EQ(words[words.size() - 2], 0x40004040u) << "the start comes last";
+    EXPECT_EQ(written[0x4044], (std::vector<uint32_t>{0x10000 | 8 * 16}));
+    EXPECT_EQ(written[0x4066], (std::vector<uint32_t>{13 << 16 | 12}));
+    EXPECT_EQ(written[0x4062], (std::vector<uint32_t>{128, 128, 128, 64, 192, 64, 192, 0}));
+    EXPECT_EQ(written[0x4063], (std::vector<uint32_t>{0, 4, 8, 18, 22, 26, 30, 1}));
+    EXPECT_EQ(written[0x33004065], (std::vector<uint32_t>{1, 1, 1, 1, 1, 1, 1, 15}));
+    const auto address = [&](size_t i) { return application.device.Facts(application.surfaces[i]).address; };
+    EXPECT_EQ(written[0x40F2].back(), static_cast<uint32_t>(address(0)));
+    EXPECT_EQ(written[0x40F4].back(), static_cast<uint32_t>(address(8)));
+    EXPECT_EQ(written[0x4105].back(), static_cast<uint32_t>(address(10) >> 32));
+
+    std::array<uint32_t, 4> limits{};
+    application.Put(24, &limits);
+    EXPECT_EQ(application.Send(kLimits), 0u);
+    EXPECT_EQ(limits, (std::array<uint32_t, 4>{0, 1920, 1080, 30}));
+    application.Put(24, 0x20001u);
+    EXPECT_EQ(application.Send(kVersion), kOtherVersion);
+    application.Put(24, stream);
+    EXPECT_EQ(application.Send(kClose), 0u);
+    EXPECT_EQ(application.Send(kNothing), kInvalid) << "without its stream";
+    EXPECT_EQ(application.Send(106), 1u);
+}
+
+TEST(EngineJobs, DontRunByRegistersOnGpusWithoutSuchWrites) {
+    Application application(107, sim::kChip130);
+    ASSERT_EQ(application.Send(kOpen), 0u);
+    application.Put(8, application.Get<uint64_t>(24));
+    EXPECT_EQ(application.Send(kRun, 11), kFailed);
+}
+
+}  // namespace registers
+
+}  // namespace
+}  // namespace mmd::engine_jobs_test
