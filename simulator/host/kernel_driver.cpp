@@ -370,6 +370,8 @@ constexpr Request kEscapes[] = {
     {0x03004D03, 0, 64, OpenFence},
     {0x03004E03, 64, kNoAnswer, Accept},  // end of a fence
     {0x03004F03, 68, 68, DescribeDecodeEngines},
+    {0x03005603, 36, 36, Accept},       // values for an engine's jobs
+    {0x03005703, 36, 36, Zeros<4, 8>},  // the answer to one
     {0x0300AC03, 64, 64, KeepEngineWords},
     {0x05000603, 67, kNoAnswer, Accept},  // tags of jobs
     {0x05000603, 99, kNoAnswer, Accept},

@@ -1,4 +1,5 @@
 #include <array>
+#include <cstring>
 #include <gtest/gtest.h>
 #include <iterator>
 #include <random>
@@ -85,8 +86,9 @@ TEST(DxxRecords, OfVideoProcessorsMayHoldAnything) {
                                          .slice = DxxNumber(random) % 4,
                                          .count = DxxNumber(random)};
         device.Call(&Table::CreateInputView, &from, &input, HostHandle{6});
-        const DxxProcessorOutputViewArguments to{
-            .resource = place(kFormats[random() % 4]), .enumerator = &enumerator, .count = random() % 3};
+        const DxxProcessorOutputViewArguments to{.resource = place(kFormats[random() % 4]),
+                                                 .enumerator = &enumerator,
+                                                 .count = static_cast<uint32_t>(random() % 3)};
         device.Call(&Table::CreateProcessorOutputView, &to, &output, HostHandle{7});
 
         const auto number = [&] { return DxxNumber(random); };

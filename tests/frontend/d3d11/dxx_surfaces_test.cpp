@@ -26,7 +26,7 @@ TEST(DxxSurfaces, PutLargeMemoryTogetherFromPieces) {
     SurfaceRequest visible = kLarge;
     visible.heapType = HeapType::Visible;
     for (const Case& row : {Case{2048, 1000, kLarge, SurfaceFormat::X8, 2},
-                            {4096, 1000, kLarge, SurfaceFormat::X8, 3},
+                            {4096, 1001, kLarge, SurfaceFormat::X8, 3},
                             {4096, 1000, kLarge, SurfaceFormat::NV12, 0},
                             {4096, 1000, visible, SurfaceFormat::X8, 0}}) {
         sim::Testbed bed;
@@ -66,7 +66,7 @@ TEST(DxxSurfaces, GiveAllPiecesBackWhenOneIsMissing) {
         MmdDeviceBase& device = *bed.OpenDx11().Library();
         bed.faults.Fail(refusal.which, 1, refusal.after);
         OwnedSurface surface;
-        EXPECT_NE(CreateSurface(device, surface, 4096, 1000, SurfaceFormat::X8, kLarge), Status::Ok);
+        EXPECT_NE(CreateSurface(device, surface, 4096, 1001, SurfaceFormat::X8, kLarge), Status::Ok);
         EXPECT_FALSE(surface);
     }
 }
