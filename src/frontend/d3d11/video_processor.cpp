@@ -163,7 +163,9 @@ Status VideoProcessor::CopyFirst(VideoSurface& output, std::span<const DxxProces
 
 Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const DxxProcessorStream> shown) {
     const uint32_t width = outputs[0]->GetWidth(), height = outputs[0]->GetHeight();
-    const DxxSize size = constriction.value_or(DxxSize{width, height});
+    DxxSize size = constriction.value_or(DxxSize{width, height});
+    // Two pixels share their colour.
+    size = {size.width + size.width % 2, size.height + size.height % 2};
     const SurfaceFormat format = outputs[0]->GetFormat();
     const bool isKnown = ComposedTargetOf(format) != programs::ComposedTarget::Other;
     Outputs drawn{};
