@@ -11,6 +11,9 @@ namespace mmd {
 inline constexpr const char* kPlainLogoFile = "oxqvvsvl.dat";
 inline constexpr const char* kOtherLogoFile = "oxqvvsva.dat";
 
+/// A plain bitmap: the sign over the better half of a demonstration.
+inline constexpr const char* kDemoLogoFile = "oxqvvaml.dat";
+
 /// Turns a logo file into what it is stored as, and back.
 inline void ScrambleLogo(std::span<std::byte> file) {
     if (file.size() % sizeof(uint32_t) != 0) return;

@@ -61,6 +61,39 @@ void AppendBitmap(std::vector<std::byte>& file, uint32_t height, const Colour& c
         }
 }
 
+/// For a demonstration: the same sign on a dark ground, in a bitmap without gaps.
+std::vector<std::byte> DrawDemoBitmap() {
+    constexpr uint32_t kHeaders = 54, kHeight = 40, kWidth = 3 * kHeight, kBytes = 3 * kWidth * kHeight;
+    std::vector<std::byte> file;
+    Append(file, 0x4D42, 2);
+    Append(file, kHeaders + kBytes, 4);
+    Append(file, 0, 4);
+    Append(file, kHeaders, 4);
+    Append(file, 40, 4);
+    Append(file, kWidth, 4);
+    Append(file, kHeight, 4);
+    Append(file, 1, 2);
+    Append(file, 24, 2);
+    Append(file, 0, 4);
+    Append(file, kBytes, 4);
+    Append(file, 0, 8);
+    Append(file, 0, 8);
+    for (uint32_t row = kHeight; row-- > 0;)
+        for (uint32_t column = 0; column < kWidth; ++column) {
+            const double distance = CoverageAt((column + 0.5) / kHeight, (row + 0.5) / kHeight) * kHeight;
+            const double light = std::clamp(distance + 0.5, 0.0, 1.0);
+            for (const double ground : {90, 50, 20})
+                file.push_back(std::byte(std::lround(ground + light * (255 - ground))));
+        }
+    return file;
+}
+
+bool WriteLogo(const std::string& path, const std::vector<std::byte>& file) {
+    std::ofstream out(path, std::ios::binary);
+    out.write(reinterpret_cast<const char*>(file.data()), static_cast<std::streamsize>(file.size()));
+    return bool(out);
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -76,9 +109,8 @@ int main(int count, char** arguments) {
         // Only whole words are scrambled.
         while (file.size() % 4 != 0) file.push_back({});
         mmd::ScrambleLogo(file);
-        std::ofstream out(std::string(arguments[1]) + '/' + name, std::ios::binary);
-        out.write(reinterpret_cast<const char*>(file.data()), static_cast<std::streamsize>(file.size()));
-        if (!out) return EXIT_FAILURE;
+        if (!WriteLogo(std::string(arguments[1]) + '/' + name, file)) return EXIT_FAILURE;
     }
-    return EXIT_SUCCESS;
+    const std::string demo = std::string(arguments[1]) + '/' + mmd::kDemoLogoFile;
+    return WriteLogo(demo, DrawDemoBitmap()) ? EXIT_SUCCESS : EXIT_FAILURE;
 }

@@ -4,7 +4,7 @@
 
 #include "frontend/d3d9/extension_device.h"
 #include "gpu/video_surface.h"
-#include "videoproc/device/hostvp/host_video_process.h"
+#include "videoproc/device/hostvp/demo_split.h"
 
 namespace mmd {
 
@@ -31,7 +31,7 @@ private:
     /// Finds out how the blit goes on from the last one.
     void Follow(BltParams& params, const VideoSurface& target);
 
-    HostVideoProcess processor_;
+    DemoSplit processor_;
     const uint32_t number_;  ///< counts the processors of the process
     uint32_t kind_ = 0;      ///< which of the processors it is
     Ref<VideoSurface> target_;

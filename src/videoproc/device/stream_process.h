@@ -1,6 +1,6 @@
 #pragma once
 
-#include "videoproc/device/hostvp/host_video_process.h"
+#include "videoproc/device/hostvp/demo_split.h"
 #include "videoproc/device/vp_device.h"
 
 namespace mmd {
@@ -23,7 +23,7 @@ private:
                const SurfaceRect& from, const SurfaceRect& to);
 
     MmdDeviceBase& device_;
-    HostVideoProcess process_;
+    DemoSplit process_;
     OwnedSurface picture_;
 };
 

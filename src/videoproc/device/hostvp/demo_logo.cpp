@@ -1,0 +1,86 @@
+#include "videoproc/device/hostvp/demo_logo.h"
+
+#include <cmath>
+#include <cstring>
+#include <vector>
+
+#include "gpu/surface_lock.h"
+#include "mmd/logo_file.h"
+#include "platform/files.h"
+#include "services/bytes.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+/// A bitmap of 24 bits whose rows follow each other from the bottom up without gaps.
+struct DemoBitmap {
+    static constexpr size_t kHeaders = 54;
+
+    std::vector<std::byte> file;
+    uint32_t width = 0;
+    uint32_t height = 0;
+
+    bool Read() {
+        constexpr uint64_t kMostBytes = 16 << 20;
+        constexpr int32_t kMostPixels = 4096;
+        auto source = platform::File::Open(platform::PathOf(platform::Place::System) + kDemoLogoFile,
+                                           platform::Mode::Read);
+        if (!source || source->Size() > kMostBytes) return false;
+        file.resize(source->Size());
+        if (file.size() <= kHeaders || source->Read(file) < file.size()) return false;
+        const auto across = At<int32_t>(file, 18), down = At<int32_t>(file, 22);
+        if (At<uint16_t>(file, 28) != 24 || across <= 0 || down <= 0 || across > kMostPixels ||
+            down > kMostPixels)
+            return false;
+        width = static_cast<uint32_t>(across);
+        height = static_cast<uint32_t>(down);
+        return file.size() - kHeaders >= size_t{3} * width * height;
+    }
+    const std::byte* Row(uint32_t row) const {
+        return &file[kHeaders + size_t{3} * width * (height - 1 - row)];
+    }
+};
+
+}  // namespace
+
+bool DemoLogo::Load() {
+    if (logo_ || isMissing_) return logo_ != nullptr;
+    DemoBitmap bitmap;
+    isMissing_ = !bitmap.Read();
+    if (isMissing_ || CreateSurface(device_, logo_, bitmap.width, bitmap.height, SurfaceFormat::XRGB8888,
+                                    {.heapType = HeapType::Dynamic}) != Status::Ok)
+        return false;
+    SurfaceLock lock(*logo_, VideoSurface::kWriteOnly);
+    if (lock.Result() != Status::Ok) {
+        logo_.reset();
+        return false;
+    }
+    const HwSurface& plane = *logo_->MainPlane();
+    for (uint32_t y = 0; y < bitmap.height; ++y)
+        for (uint32_t x = 0; x < bitmap.width; ++x)
+            std::memcpy(plane.cpuAddress + size_t{4} * (size_t{y} * plane.pitch + x),
+                        bitmap.Row(y) + size_t{3} * x, 3);
+    return true;
+}
+
+Status DemoLogo::Draw(VideoSurface& target, const SurfaceRect& area) {
+    constexpr float kLine = 2, kLeastWidth = 640, kShare = 0.25f;
+    constexpr uint32_t kLineColour = 0xFF000FF0;  // in YUV
+    const float width = area.right - area.left, middle = std::floor(width / 2 + area.left);
+    const uint32_t colour = IsRgb(target.GetFormat())
+                                ? CscMatrix(ColourConversion::FullBt601ToRgb).ConvertPacked(kLineColour)
+                                : kLineColour;
+    const Status status = FillSurfaceRect(target, {middle, area.top, middle + kLine, area.bottom}, colour);
+    if (status != Status::Ok || !Load()) return status;
+    const auto logoWidth = static_cast<float>(logo_->GetWidth());
+    const float drawn = width >= kLeastWidth ? logoWidth : width * kShare;
+    const float height = drawn / logoWidth * static_cast<float>(logo_->GetHeight());
+    // The comparison goes on without it.
+    BlitSurface(target, *logo_, {area.right - drawn, area.top, area.right, area.top + height},
+                WholeRect(*logo_));
+    return Status::Ok;
+}
+
+}  // namespace mmd

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// What lies over the halves of a demonstration: a line between them, and a sign in the corner of the better
+/// one.
+class DemoLogo {
+public:
+    explicit DemoLogo(MmdDeviceBase& device) : device_(device) {}
+
+    Status Draw(VideoSurface& target, const SurfaceRect& area);
+
+private:
+    bool Load();
+
+    MmdDeviceBase& device_;
+    OwnedSurface logo_;
+    bool isMissing_ = false;
+};
+
+}  // namespace mmd

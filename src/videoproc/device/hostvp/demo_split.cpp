@@ -1,0 +1,76 @@
+#include "videoproc/device/hostvp/demo_split.h"
+
+#include "capability/cap_manager.h"
+#include "capability/cap_manager_strategy.h"
+#include "capability/engine/capability_engine.h"
+#include "capability/vq_feature_table.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "platform/clock.h"
+#include "services/trace.h"
+#include "services/tweak_parameters.h"
+#include "videoproc/device/hostvp/split_params.h"
+
+namespace mmd {
+namespace {
+
+/// While it lives, blits see the modes of a GPU that improves nothing.
+class PlainModes {
+public:
+    explicit PlainModes(MmdDeviceBase& device) : device_(device) { Set(OverrideMode::WithDemo); }
+    PlainModes(const PlainModes&) = delete;
+    PlainModes& operator=(const PlainModes&) = delete;
+    ~PlainModes() { Set(OverrideMode::Off); }
+
+private:
+    void Set(OverrideMode mode) { device_.Adapter().Strategy().SetOverrideMode(device_, mode); }
+
+    MmdDeviceBase& device_;
+};
+
+}  // namespace
+
+DemoSplit::Mode DemoSplit::FindMode() const {
+    constexpr uint32_t kWhole = 1, kHalf = 2, kSteadies = 6;
+    const AdapterCore& adapter = device_.Adapter();
+    const uint32_t demo = adapter.Manager().QueryCurrent(VqFeature::DemoMode);
+    // A film that is steadied can stand beside itself without this.
+    const bool comparesAlone = (adapter.Manager().QueryCurrent(VqFeature::CameraShake) & kSteadies) != 0 &&
+                               adapter.FeatureTable().GetStrengths().showsShakeBesideOriginal;
+    if ((demo & kHalf) != 0 && !comparesAlone) return Mode::Split;
+    return (demo & kWhole) != 0 ? Mode::Plain : Mode::Off;
+}
+
+Status DemoSplit::BltHalf(VideoSurface& target, const BltParams& params, Mode mode, bool isPlain) {
+    BltParams half = params;
+    if (mode == Mode::Split) {
+        const uint32_t layout = device_.Adapter().Tweaks().GetUInt("DemoLayout", 0);
+        ApplyDemoSplit(half, {.isRight = !isPlain, .layout = static_cast<SplitLayout>(layout)});
+    }
+    if (!isPlain) return usual_.Blt(target, half);
+    const PlainModes modes(device_);
+    if (!plain_) plain_ = std::make_unique<HostVideoProcess>(device_);
+    half.colours = {};
+    return plain_->Blt(target, half);
+}
+
+void DemoSplit::ReportShown() {
+    constexpr int64_t kLongEnough = 10000;
+    const int64_t now = platform::WallClockMs();
+    if (!start_) start_ = now;
+    if (now - *start_ > kLongEnough) device_.Adapter().FeatureTable().AcknowledgeVideoProbe(device_);
+}
+
+Status DemoSplit::Blt(VideoSurface& target, const BltParams& params) {
+    const Mode mode = FindMode();
+    if (mode == Mode::Off) return usual_.Blt(target, params);
+    const Status usual = mode == Mode::Split ? BltHalf(target, params, mode, false) : Status::Ok;
+    const Status plain = BltHalf(target, params, mode, true);
+    if (usual != Status::Ok || plain != Status::Ok) return usual != Status::Ok ? usual : plain;
+    if (mode == Mode::Split && logo_.Draw(target, params.target) != Status::Ok)
+        TracePoint(TraceCategory::VideoProcessing);
+    ReportShown();
+    return Status::Ok;
+}
+
+}  // namespace mmd

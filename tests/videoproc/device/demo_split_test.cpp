@@ -1,0 +1,67 @@
+#include <algorithm>
+#include <gtest/gtest.h>
+
+#include "mmd/extension_records.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::demo_split_test {
+namespace {
+
+constexpr uint32_t kWidth = 640, kHeight = 368;
+constexpr HostRect kWhole{0, 0, kWidth, kHeight};
+
+/// An application whose user wants more contrast, and to see what that is good for.
+struct Screen {
+    explicit Screen(const char* demo)
+        : bed({.chip = sim::kChip130,
+               .settings = {{"CmMode_DemoMode", demo}, {"CmMode_DynamicContrast", "2"}}}) {
+        HostExtensionRequest request{.guid = &processor::kProgressive};
+        EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+        HostExtensionTarget target{request.extension, window.resource, window.subresource};
+        EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+        const sim::SurfaceView view = dx9.View(picture);
+        for (uint32_t y = 0; y < kHeight; ++y) {
+            for (uint32_t x = 0; x < kWidth; ++x)
+                view.Row(0, y)[x] = std::byte(90 + (x / 8 * 7 + y / 8 * 13) % 60);
+            std::ranges::fill(view.Row(1, y / 2), std::byte{128});
+        }
+        HostExtensionBlit blit{.extension = request.extension, .target = kWhole};
+        for (int64_t frame = 0; frame < 6; ++frame) {
+            const HostVideoSample sample{.startTime = 400 * frame,
+                                         .endTime = 400 * (frame + 1),
+                                         .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
+                                         .resource = picture.resource,
+                                         .subresource = picture.subresource,
+                                         .source = kWhole,
+                                         .destination = kWhole};
+            blit.targetTime = sample.startTime;
+            blit.samples = &sample;
+            blit.sampleCount = 1;
+            EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+        }
+    }
+    int At(uint32_t x, uint32_t y) { return std::to_integer<int>(dx9.View(window).Row(0, y)[x]); }
+
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight}),
+                             window = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+};
+
+/// The right half is the usual picture, the left one as if nothing ran.
+TEST(DemoSplit, ComparesTwoHalves) {
+    Screen usual("0"), plain("1"), split("2");
+    uint32_t differs = 0, wrong = 0;
+    for (uint32_t y = 60; y < kHeight; y += 10)
+        for (uint32_t x = 10; x < kWidth; x += 10) {
+            differs += std::abs(usual.At(x, y) - plain.At(x, y)) > 3;
+            if (x < kWidth / 2 || x > kWidth / 2 + 8)
+                wrong += std::abs(split.At(x, y) - (x < kWidth / 2 ? plain : usual).At(x, y)) > 3;
+        }
+    EXPECT_GT(differs, 500u);
+    EXPECT_LT(wrong, 20u);
+    EXPECT_LT(split.At(kWidth / 2, 200), 16) << "a line lies between them";
+}
+
+}  // namespace
+}  // namespace mmd::demo_split_test
