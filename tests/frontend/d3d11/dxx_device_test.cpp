@@ -193,5 +193,26 @@ TEST(DxxDevice, HalvesPicturesWhileItDecodesThem) {
     }
 }
 
+TEST(DxxDevice, DescribesTargetsToDevelopers) {
+    const auto decode = [](const char* isWanted) {
+        Testbed bed({.chip = sim::kChip143, .settings = {{"EnableVisualizer", isWanted}}});
+        return FirstPicture(bed.OpenDx11());
+    };
+    const sim::Frame plain = decode("0"), described = decode("1");
+    constexpr uint32_t kFirstRow = 50, kEndRow = 71;
+    bool hasText = false;
+    for (uint32_t y = 0; y < plain.height; ++y) {
+        const auto row = [&](const sim::Frame& frame) {
+            const auto* const first = &frame.planes[0][y * frame.width];
+            return std::vector(first, first + frame.width);
+        };
+        const bool isChanged = row(plain) != row(described);
+        EXPECT_FALSE(isChanged && (y < kFirstRow || y >= kEndRow)) << y;
+        hasText |= isChanged;
+    }
+    EXPECT_TRUE(hasText);
+    EXPECT_EQ(plain.planes[1], described.planes[1]);
+}
+
 }  // namespace
 }  // namespace mmd::dxx_device_test
