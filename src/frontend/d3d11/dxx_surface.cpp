@@ -103,7 +103,8 @@ Status DxxVideoSurface::SetLayout(const DxxSliceLayout& layout) {
     layout_ = layout;
     hasMemory_ = true;
     const Status status = SetupAllocation();
-    SetAccountedSize(uint64_t{layout.allocationPitch} * layout.allRows);
+    constexpr uint64_t kMostBytes = uint64_t{1} << 40;  // what the GPU can address
+    SetAccountedSize(std::min(uint64_t{layout.allocationPitch} * layout.allRows, kMostBytes));
     return status;
 }
 
