@@ -22,8 +22,8 @@ TEST(CopyImage, MovesAllPlanesOnEveryGpuThatCan) {
     for (size_t i = 0; i < std::size(kComputeChips); ++i) {
         SCOPED_TRACE(i);
         ComputeBed bed({.chip = kComputeChips[i]});
-        const OwnedSurface source = bed.MakeSurface(200, 100, SurfaceFormat::NV12);
-        const OwnedSurface target = bed.MakeSurface(200, 100, SurfaceFormat::NV12);
+        const OwnedSurface source = bed.Make(200, 100, SurfaceFormat::NV12);
+        const OwnedSurface target = bed.Make(200, 100, SurfaceFormat::NV12);
         bed.FillWithNoise(*source);
         constexpr std::array<uint64_t, 3> kOrigin{}, kAll{200, 100, 1};
         const auto from = WrapNv12(bed.context, *source), to = WrapNv12(bed.context, *target);
@@ -71,7 +71,7 @@ TEST(FillImage, WritesElementsOfEachKind) {
     for (const FillCase& c : kCases) {
         SCOPED_TRACE(static_cast<uint32_t>(c.format.order));
         SCOPED_TRACE(static_cast<uint32_t>(c.format.type));
-        const OwnedSurface surface = bed.MakeSurface(64, 32, c.surface);
+        const OwnedSurface surface = bed.Make(64, 32, c.surface);
         bed.FillWithNoise(*surface);
         std::vector<std::byte> expected = bed.Read(*surface);
         const auto image = ZupCreateImageFromSurfacePlaneAs(bed.context, *surface, 0, c.format);
@@ -100,8 +100,7 @@ struct Buffers : ComputeBed {
         return Read(*target);
     }
 
-    OwnedSurface source = MakeSurface(1024, 4, SurfaceFormat::X8),
-                 target = MakeSurface(1024, 4, SurfaceFormat::X8);
+    OwnedSurface source = Make(1024, 4, SurfaceFormat::X8), target = Make(1024, 4, SurfaceFormat::X8);
     ZupRef<ZupMemObject> from = ZupCreateImageFromSurfacePlane(context, *source, 0),
                          to = ZupCreateImageFromSurfacePlane(context, *target, 0);
     std::vector<std::byte> noise;  // what the source holds
@@ -162,7 +161,7 @@ TEST(CopyImage, ToABufferAndBack) {
     Buffers bed;
     constexpr ZupImageFormat kRgba{ZupChannelOrder::RGBA, ZupChannelType::UnormInt8};
     constexpr std::array<uint64_t, 3> kOrigin{2, 3, 0}, kRegion{5, 4, 1};
-    const OwnedSurface picture = bed.MakeSurface(64, 32, SurfaceFormat::ARGB8888);
+    const OwnedSurface picture = bed.Make(64, 32, SurfaceFormat::ARGB8888);
     bed.FillWithNoise(*picture, 5);
     std::vector<std::byte> pixels = bed.Read(*picture);
     const auto image = ZupCreateImageFromSurfacePlaneAs(bed.context, *picture, 0, kRgba);

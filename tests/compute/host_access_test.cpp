@@ -13,7 +13,7 @@ TEST(HostAccess, ReachesPicturesThroughTheirCopies) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip142, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         ComputeBed bed({.chip = chip});
-        const OwnedSurface surface = bed.MakeSurface(64, 32, SurfaceFormat::NV12);
+        const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12);
         ComputeBed::FillWithNoise(*surface);
         const std::vector<std::byte> luma = ComputeBed::Read(*surface),
                                      chroma = ComputeBed::Read(*surface, 1);

@@ -33,7 +33,7 @@ TEST(KernelArguments, AreRefusedWhenTheyDontFit) {
                            {.name = "plain", .type = kImage, .offset = 64},
                            {.name = "late", .type = kUint, .offset = 1022}};
     const auto kernel = Make(bed, container);
-    const OwnedSurface surface = bed.MakeSurface(64, 4, SurfaceFormat::ARGB8888);
+    const OwnedSurface surface = bed.Make(64, 4, SurfaceFormat::ARGB8888);
     const auto image = ZupCreateImageFromSurfacePlaneAs(bed.context, *surface, 0,
                                                         {ZupChannelOrder::BGRA, ZupChannelType::UnormInt8});
     ZupMemObject *const object = image.Get(), *const none = nullptr;
@@ -102,7 +102,7 @@ TEST(KernelArguments, OfOneSlotAreAddresses) {
     container.arguments = {{.name = "a", .memory = kGlobal, .buffer = 12},
                            {.name = "b", .memory = kGlobal, .buffer = 12, .offset = 16}};
     const auto kernel = Make(bed, container);
-    const OwnedSurface surface = bed.MakeSurface(1024, 1, SurfaceFormat::X8);
+    const OwnedSurface surface = bed.Make(1024, 1, SurfaceFormat::X8);
     const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *surface, 0);
     ZupMemObject* const object = buffer.Get();
     EXPECT_EQ(kernel->SetArg(1, object), ZupStatus::Success);
@@ -112,7 +112,7 @@ TEST(KernelArguments, OfOneSlotAreAddresses) {
 /// The code of `copyBuffer` finds its source, that of `fillBufferUint` its pattern, among the program's data.
 TEST(Kernel, ReadsTheDataOfItsProgram) {
     ComputeBed bed;
-    const OwnedSurface surface = bed.MakeSurface(1024, 1, SurfaceFormat::X8);
+    const OwnedSurface surface = bed.Make(1024, 1, SurfaceFormat::X8);
     const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *surface, 0);
     ZupMemObject* const object = buffer.Get();
     for (const bool isBuffer : {true, false}) {
@@ -167,7 +167,7 @@ const RangeCase kRanges[] = {
 
 TEST(NDRange, IsDividedIntoGroups) {
     ComputeBed bed;
-    const OwnedSurface surface = bed.MakeSurface(64, 4, SurfaceFormat::X8);
+    const OwnedSurface surface = bed.Make(64, 4, SurfaceFormat::X8);
     const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *surface, 0);
     const auto kernel = bed.context.GetBuiltInKernel(ZupBuiltIn::CopyBuffer);
     ASSERT_TRUE(kernel);
@@ -208,7 +208,7 @@ TEST(NDRange, RunsAnApplicationsKernelInGroupsOfTheSizeThatItDemands) {
                            {.name = "to", .offset = 48},
                            {.name = "count", .offset = 64}};
     const auto kernel = Make(bed, container);
-    const OwnedSurface surface = bed.MakeSurface(1024, 2, SurfaceFormat::X8);
+    const OwnedSurface surface = bed.Make(1024, 2, SurfaceFormat::X8);
     bed.FillWithNoise(*surface);
     const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *surface, 0);
     ZupMemObject* const object = buffer.Get();

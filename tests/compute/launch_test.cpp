@@ -39,8 +39,8 @@ Pictures Work(const sim::Clip& clip, const sim::Chip& chip) {
     EXPECT_EQ(player.DecodeNext(), 0u);
     VideoSurface& picture = *Dx9VideoSurface::ResolveHostSurface(bed.device, handle.resource, 0);
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
-    const OwnedSurface copy = bed.MakeSurface(width, height, SurfaceFormat::NV12);
-    const OwnedSurface rgb = bed.MakeSurface(width, height, SurfaceFormat::ARGB8888);
+    const OwnedSurface copy = bed.Make(width, height, SurfaceFormat::NV12);
+    const OwnedSurface rgb = bed.Make(width, height, SurfaceFormat::ARGB8888);
 
     const auto wrap = [&](VideoSurface& surface, uint32_t plane, const ZupImageFormat& format) {
         return ZupCreateImageFromSurfacePlaneAs(bed.context, surface, plane, format);

@@ -24,7 +24,7 @@ struct QueueBed : ComputeBed {
         return words;
     }
 
-    OwnedSurface surface = MakeSurface(4 * kWords, 1, SurfaceFormat::X8);
+    OwnedSurface surface = Make(4 * kWords, 1, SurfaceFormat::X8);
     ZupRef<ZupMemObject> buffer = ZupCreateImageFromSurfacePlane(context, *surface, 0);
     ZupRef<ZupCommandQueue> deferred = ZupCommandQueue::Create(context, 0).object;
 };
@@ -58,8 +58,7 @@ TEST(Queue, DeferredCommandsKeepTheirArguments) {
 
 TEST(Queue, ObjectsMayGoBeforeTheirCommandsAreSent) {
     ComputeBed bed;
-    OwnedSurface source = bed.MakeSurface(256, 1, SurfaceFormat::X8),
-                 target = bed.MakeSurface(256, 1, SurfaceFormat::X8);
+    OwnedSurface source = bed.Make(256, 1, SurfaceFormat::X8), target = bed.Make(256, 1, SurfaceFormat::X8);
     bed.FillWithNoise(*source);
     const std::vector<std::byte> expected = bed.Read(*source);
     {

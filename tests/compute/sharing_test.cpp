@@ -13,7 +13,7 @@ TEST(Sharing, ShowsSurfacesOfTheHostsApplications) {
         return ZupCreateMemFromD3D11Resource(&bed.context, surface, kResource);
     };
     EXPECT_EQ(share(nullptr).status, ZupStatus::InvalidD3d11Resource);
-    const OwnedSurface video = bed.MakeSurface(64, 32, SurfaceFormat::P010);
+    const OwnedSurface video = bed.Make(64, 32, SurfaceFormat::P010);
     EXPECT_EQ(ZupCreateMemFromD3D11Resource(&bed.context, video.get(), 0).status,
               ZupStatus::InvalidD3d11Resource);
     EXPECT_EQ(ZupCreateMemFromD3D11Resource(nullptr, video.get(), 1).status, ZupStatus::InvalidContext);
@@ -23,7 +23,7 @@ TEST(Sharing, ShowsSurfacesOfTheHostsApplications) {
     EXPECT_EQ(p010->Planes()[1].format.order, ZupChannelOrder::RG);
     EXPECT_EQ(p010->Planes()[1].desc.width, 32u);
 
-    const OwnedSurface screen = bed.MakeSurface(64, 32, SurfaceFormat::ARGB8888);
+    const OwnedSurface screen = bed.Make(64, 32, SurfaceFormat::ARGB8888);
     {
         const auto image = share(screen.get()).object;
         ASSERT_TRUE(image && image->IsShared());
@@ -36,7 +36,7 @@ TEST(Sharing, ShowsSurfacesOfTheHostsApplications) {
     EXPECT_EQ(pixels[0], std::byte{0}) << "blue comes first";
     EXPECT_EQ(pixels[2], std::byte{255});
     EXPECT_EQ(screen->Blobs().Blob(0)[1], std::byte{1});
-    const OwnedSurface other = bed.MakeSurface(64, 32, SurfaceFormat::UYVY);
+    const OwnedSurface other = bed.Make(64, 32, SurfaceFormat::UYVY);
     EXPECT_EQ(share(other.get()).status, ZupStatus::OutOfResources);
 }
 

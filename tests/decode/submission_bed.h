@@ -9,23 +9,20 @@
 #include "decode/decode_config.h"
 #include "decode/decode_environment.h"
 #include "decode/decode_submission.h"
-#include "frontend/d3d9/dx9_surface.h"
+#include "gpu/surface_bed.h"
 #include "module/adapter_core.h"
-#include "module/device_base.h"
-#include "simulator/host/testbed.h"
 
 namespace mmd {
 
 /// A device whose engines take hand-made submissions.
-struct SubmissionBed {
+struct SubmissionBed : SurfaceBed {
     explicit SubmissionBed(const sim::HostDescription& description = {}, const DecodeConfig& settings = {})
-        : bed(description), config(settings) {}
+        : SurfaceBed(description), config(settings) {}
 
     /// A buffer for the submission that both the CPU and the engine reach.
     VideoSurface& Add(DecodeBuffer role, SurfaceFormat format, uint32_t width, uint32_t height) {
         OwnedSurface& surface = surfaces[static_cast<size_t>(role)];
-        EXPECT_EQ(CreateSurface(device, surface, width, height, format, {.heapType = HeapType::Visible}),
-                  Status::Ok);
+        surface = Make(width, height, format);
         submission[role] = surface.get();
         return *surface;
     }
@@ -38,16 +35,10 @@ struct SubmissionBed {
         std::ranges::copy(data, surface.MainPlane()->cpuAddress + start);
         surface.Unlock();
     }
-    std::span<const std::byte> Look(const VideoSurface& surface) {
-        const auto& own = static_cast<const Dx9VideoSurface&>(surface);
-        return dx9.View({own.Resource(), own.Subresource()}).bytes;
-    }
+    std::span<const std::byte> Look(const VideoSurface& surface) { return SurfaceBed::Look(surface).bytes; }
 
     static constexpr uint32_t kWidth = 320, kHeight = 240;
 
-    sim::Testbed bed;
-    sim::Dx9Device& dx9 = bed.OpenDx9();
-    MmdDeviceBase& device = *dx9.Library();
     DecodeConfig config;
     DecodeEnvironment environment{device, device.Adapter().GetDecodeCaps(), config};
     std::array<OwnedSurface, kDecodeBufferCount> surfaces;

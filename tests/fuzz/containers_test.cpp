@@ -47,7 +47,7 @@ void SetAll(ZupKernel& kernel, ZupMemObject* image, ZupSampler* sampler) {
 TEST(Containers, MayHoldAnything) {
     constexpr std::chrono::milliseconds kTime(600);
     ComputeBed bed;
-    const OwnedSurface surface = bed.MakeSurface(64, 32, SurfaceFormat::ARGB8888);
+    const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::ARGB8888);
     const auto image = ZupCreateImageFromSurfacePlaneAs(bed.context, *surface, 0,
                                                         {ZupChannelOrder::RGBA, ZupChannelType::UnormInt8});
     const auto sampler = ZupRef<ZupSampler>::Adopt(new ZupSampler(bed.context, {}));

@@ -33,7 +33,7 @@ struct TableBed : PlaneBed {
         return kinds;
     }
 
-    const OwnedSurface surface = CreateSurface(64, 16, SurfaceFormat::XRGB8888);
+    const OwnedSurface surface = Make(64, 16, SurfaceFormat::XRGB8888);
     const HwSurface& plane = *surface->MainPlane();
     BindingTable& table = device.GetBindingTable();
 };

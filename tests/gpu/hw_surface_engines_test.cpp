@@ -39,7 +39,7 @@ TEST(HwSurface, TheDecodeEngineHearsOfBuffers) {
         PlaneBed bed(chip);
         std::vector<EngineBuffer> buffers;
         bed.bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<Listener<sim::ReadDecodeJob>>(buffers));
-        const OwnedSurface surface = bed.CreateSurface(256, 4, SurfaceFormat::XRGB8888);
+        const OwnedSurface surface = bed.Make(256, 4, SurfaceFormat::XRGB8888);
         const HwSurface& plane = *surface->MainPlane();
         bed.Run(
             [&](PacketWriter&) {
@@ -71,8 +71,8 @@ TEST(HwSurface, TheJpegEngineDecodesIntoThePlane) {
         constexpr uint32_t kStart = 256, kBytes = 300;
         PlaneBed bed(chip);
         const EngineKind engine = KindFor(chip, EngineKind::Jpeg, EngineKind::NewJpeg);
-        const OwnedSurface bitstream = bed.CreateSurface(256, 1, SurfaceFormat::XRGB8888);
-        const OwnedSurface target = bed.CreateSurface(500, 64, SurfaceFormat::NV12);
+        const OwnedSurface bitstream = bed.Make(256, 1, SurfaceFormat::XRGB8888);
+        const OwnedSurface target = bed.Make(500, 64, SurfaceFormat::NV12);
         const JpegPicture picture = DescribePicture(*target, kBytes);
         // What is no image shows up in the target as a checksum of what the engine got.
         const auto image = bed.dx9.View(bed.HandleOf(*bitstream)).bytes.subspan(kStart, kBytes);
@@ -112,7 +112,7 @@ TEST(HwSurface, EachJpegEngineHasItsOwnRegisters) {
         std::vector<sim::RegisterAccess> accesses;
         bed.bed.gpu.SetEngine(sim::Engine::Jpeg,
                               std::make_unique<Listener<sim::ReadRegisterAccesses>>(accesses));
-        const OwnedSurface surface = bed.CreateSurface(64, 64, SurfaceFormat::NV12);
+        const OwnedSurface surface = bed.Make(64, 64, SurfaceFormat::NV12);
         bed.Run([&](PacketWriter&) { surface->MainPlane()->ProgramJpegEngine(JpegUse::Picture, 0, picture); },
                 KindFor(c.chip, EngineKind::Jpeg, EngineKind::NewJpeg));
         for (const auto& [number, value] : c.registers) {

@@ -46,7 +46,7 @@ struct PlaneCase {
 template <typename Check>
 void ForEachPlane(PlaneBed& bed, std::initializer_list<SurfaceFormat> formats, const Check& check) {
     for (const SurfaceFormat format : formats) {
-        const OwnedSurface surface = bed.CreateSurface(272, 52, format);
+        const OwnedSurface surface = bed.Make(272, 52, format);
         const sim::SurfaceView memory = bed.dx9.View(bed.HandleOf(*surface));
         for (const PlaneRole role : {PlaneRole::Frame, PlaneRole::TopField, PlaneRole::BottomField}) {
             const SurfaceView& view = *surface->GetPlane(role);
@@ -99,7 +99,7 @@ TEST(HwSurface, ProgramsDrawToThePlaneThatIsBound) {
     for (const sim::Chip& chip : kPlaneChips) {
         SCOPED_TRACE(NameOf(chip));
         PlaneBed bed(chip);
-        const OwnedSurface other = bed.CreateSurface(16, 16, XRGB8888);
+        const OwnedSurface other = bed.Make(16, 16, XRGB8888);
         ForEachPlane(bed, {XRGB8888, RGB565, RGB2101010, X8, X32B32G32R32F, NV12, YUY2, P010, R16G16B16A16F},
                      [&](const PlaneCase& c) {
                          bed.Run([&](PacketWriter&) {
@@ -122,7 +122,7 @@ TEST(HwSurface, ComputeProgramsWriteImagesInPlaceOfTargets) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143}) {
         SCOPED_TRACE(NameOf(chip));
         PlaneBed bed(chip);
-        const OwnedSurface surface = bed.CreateSurface(64, 32, NV12);
+        const OwnedSurface surface = bed.Make(64, 32, NV12);
         const HwSurface& plane = *surface->MainPlane();
         bed.Run([&](PacketWriter& writer) {
             writer.SetComputeStream(true);
@@ -141,7 +141,7 @@ TEST(HwSurface, TexturesCanBeOtherThanThePlane) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143}) {
         SCOPED_TRACE(NameOf(chip));
         PlaneBed bed(chip);
-        const OwnedSurface surface = bed.CreateSurface(64, 32, YUY2);
+        const OwnedSurface surface = bed.Make(64, 32, YUY2);
         const auto bind = [&](const TextureBinding& texture) {
             bed.Run([&](PacketWriter&) {
                 surface->MainPlane()->BindTexture(0, texture);
@@ -211,7 +211,7 @@ TEST(HwSurface, ProgramsReadTheBufferThatIsBound) {
     for (const sim::Chip& chip : kPlaneChips) {
         const size_t generation = chip.family < 130 ? 0 : chip.family < 141 ? 1 : chip.family < 143 ? 2 : 3;
         PlaneBed bed(chip);
-        const OwnedSurface surface = bed.CreateSurface(256, 1, XRGB8888);
+        const OwnedSurface surface = bed.Make(256, 1, XRGB8888);
         const uint64_t address = surface->MainPlane()->GetGpuAddress() + 256;
         for (const BufferCase& c : kBufferCases) {
             bed.Run([&](PacketWriter&) { c.bind(*surface->MainPlane(), bed.device.GetBindingTable()); });
@@ -224,7 +224,7 @@ TEST(HwSurface, ProgramsReadTheBufferThatIsBound) {
 
 TEST(HwSurface, BuffersCanCoverAllMemory) {
     PlaneBed bed(sim::kChip141);
-    const OwnedSurface surface = bed.CreateSurface(256, 1, XRGB8888);
+    const OwnedSurface surface = bed.Make(256, 1, XRGB8888);
     bed.Run([&](PacketWriter&) {
         surface->MainPlane()->BindRawBuffer(0, 4, 1, 0x100000000, true);
         bed.device.GetBindingTable().WriteWritableResource(kUserData, 4, 0);
@@ -255,7 +255,7 @@ TEST(HwSurface, ColoursLeaveAProgramInTheFormOfTheirTarget) {
         {HwFormat::R32G32B32A32, UnsignedNormalised, kRgba, 0},  // there is none
     };
     PlaneBed bed(sim::kChip130);
-    const OwnedSurface surface = bed.CreateSurface(64, 32, X32B32G32R32F);
+    const OwnedSurface surface = bed.Make(64, 32, X32B32G32R32F);
     for (const Case& c : kCases) {
         bed.Run(
             [&](PacketWriter&) { surface->MainPlane()->BindRenderTarget(1, c.format, c.number, c.order); });
@@ -265,7 +265,7 @@ TEST(HwSurface, ColoursLeaveAProgramInTheFormOfTheirTarget) {
 
 TEST(HwSurface, NumbersThatAFormatLacksSpoilNothingElse) {
     PlaneBed bed(sim::kChip143);
-    const OwnedSurface surface = bed.CreateSurface(64, 32, R32G32);
+    const OwnedSurface surface = bed.Make(64, 32, R32G32);
     bed.Run([&](PacketWriter&) {
         surface->MainPlane()->BindTexture(0, {.format = HwFormat::R32G32});  // as fractions
         bed.device.GetBindingTable().WriteResource(kUserData, 8, 0);
@@ -289,7 +289,7 @@ TEST(HwSurface, CachesGiveBackTheWholePlane) {
     };
     for (const Case& c : cases) {
         PlaneBed bed(c.chip);
-        const OwnedSurface surface = bed.CreateSurface(64, 10, XRGB8888);
+        const OwnedSurface surface = bed.Make(64, 10, XRGB8888);
         HwSurface part = *surface->MainPlane();
         part.offset += 0x40;
         bed.Run([&](PacketWriter&) { part.SyncCaches(); });
@@ -303,7 +303,7 @@ TEST(HwSurface, CachesGiveBackTheWholePlane) {
 
 TEST(HwSurface, RectanglesShrinkWithThePlane) {
     PlaneBed bed(sim::kChip130);
-    const OwnedSurface surface = bed.CreateSurface(64, 32, NV12);
+    const OwnedSurface surface = bed.Make(64, 32, NV12);
     const SurfaceView& frame = *surface->GetPlane(PlaneRole::Frame);
     const HwSurface &luma = *frame.GetPlaneResource(0), &chroma = *frame.GetPlaneResource(1);
     const SurfaceRect rect{8, 4, 24, 20};

@@ -23,8 +23,6 @@ inline constexpr sim::Chip kPlaneChips[] = {
 struct PlaneBed : SurfaceBed {
     explicit PlaneBed(const sim::Chip& chip) : SurfaceBed({.chip = chip}) {}
 
-    OwnedSurface CreateSurface(uint32_t width, uint32_t height, SurfaceFormat format);
-
     /// Runs `write` as a sequence of its own.
     void Run(const std::function<void(PacketWriter&)>& write, EngineKind kind = EngineKind::Graphics,
              bool wantPreamble = false);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include "frontend/d3d9/dx9_surface.h"
 #include "gpu/resource_module.h"
 #include "module/device_base.h"
@@ -11,9 +13,17 @@ namespace mmd {
 struct SurfaceBed {
     explicit SurfaceBed(const sim::HostDescription& description = {}) : bed(description) {}
 
-    sim::SurfaceHandle HandleOf(const VideoSurface& surface) const {
+    static sim::SurfaceHandle HandleOf(const VideoSurface& surface) {
         const auto& own = static_cast<const Dx9VideoSurface&>(surface);
         return {own.Resource(), own.Subresource()};
+    }
+    sim::SurfaceView Look(const VideoSurface& surface) { return dx9.View(HandleOf(surface)); }
+    /// One of the library's own, where the CPU reaches it.
+    OwnedSurface Make(uint32_t width, uint32_t height, SurfaceFormat format) {
+        OwnedSurface surface;
+        EXPECT_EQ(CreateSurface(device, surface, width, height, format, {.heapType = HeapType::Visible}),
+                  Status::Ok);
+        return surface;
     }
     /// The library's half of an application's surface; null if there is none.
     Dx9VideoSurface* Create(const sim::SurfaceDescription& description) {

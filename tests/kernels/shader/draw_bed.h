@@ -26,13 +26,8 @@ inline constexpr sim::Chip kShaderChips[] = {
 struct DrawBed : SurfaceBed {
     explicit DrawBed(const sim::Chip& chip) : SurfaceBed({.chip = chip}) {}
 
-    OwnedSurface Make(uint32_t width, uint32_t height, SurfaceFormat format) {
-        OwnedSurface surface;
-        mmd::CreateSurface(device, surface, width, height, format, {.heapType = HeapType::Visible});
-        return surface;
-    }
     std::span<std::byte> Row(const VideoSurface& surface, size_t plane, uint32_t row) {
-        return dx9.View(HandleOf(surface)).Row(plane, row);
+        return Look(surface).Row(plane, row);
     }
     std::vector<uint8_t> Pixels(const VideoSurface& surface, size_t plane, uint32_t rows) {
         std::vector<uint8_t> all;

@@ -21,14 +21,8 @@ struct PictureBed : SurfaceBed {
     explicit PictureBed(const sim::HostDescription& description = {}) : SurfaceBed(description) {}
     explicit PictureBed(const sim::Chip& chip) : PictureBed(sim::HostDescription{.chip = chip}) {}
 
-    OwnedSurface Make(uint32_t width, uint32_t height, SurfaceFormat format) {
-        OwnedSurface surface;
-        EXPECT_EQ(CreateSurface(device, surface, width, height, format, {.heapType = HeapType::Visible}),
-                  Status::Ok);
-        return surface;
-    }
     std::span<std::byte> Row(const VideoSurface& surface, size_t plane, uint32_t row) {
-        return dx9.View(HandleOf(surface)).Row(plane, row);
+        return Look(surface).Row(plane, row);
     }
     int At(const VideoSurface& surface, size_t plane, uint32_t byte, uint32_t row) {
         device.MainWriter()->SubmitAndTime();

@@ -11,12 +11,6 @@ namespace {
 struct ScaleBed : SurfaceBed {
     explicit ScaleBed(const sim::Chip& chip = sim::kChip130) : SurfaceBed({.chip = chip}) {}
 
-    OwnedSurface Make(uint32_t width, uint32_t height, SurfaceFormat format) {
-        OwnedSurface surface;
-        EXPECT_EQ(CreateSurface(device, surface, width, height, format, {.heapType = HeapType::Visible}),
-                  Status::Ok);
-        return surface;
-    }
     /// Luma rises to the right and down; chroma is the same everywhere.
     OwnedSurface MakePicture(uint32_t width, uint32_t height) {
         OwnedSurface picture = Make(width, height, SurfaceFormat::NV12);
@@ -29,7 +23,7 @@ struct ScaleBed : SurfaceBed {
     }
     static int LumaAt(float x, float y) { return static_cast<int>(20 + x + y + 0.5f); }
     std::span<std::byte> Row(const VideoSurface& surface, size_t plane, uint32_t row) {
-        return dx9.View(HandleOf(surface)).Row(plane, row);
+        return Look(surface).Row(plane, row);
     }
     int At(const VideoSurface& surface, size_t plane, uint32_t byte, uint32_t row) {
         device.MainWriter()->SubmitAndTime();
