@@ -69,9 +69,9 @@ uint32_t ProcessorEnumerator::ChooseDeinterlacer() const {
 }
 
 int64_t ProcessorEnumerator::FrameTime() const {
-    constexpr int64_t kSecond = 10'000'000;
+    constexpr int64_t kSecond = 10'000'000, kLongest = 100 * kSecond;
     const auto& [frames, seconds] = content_.outputRate;
-    return frames == 0 ? 0 : seconds * kSecond / frames;
+    return frames == 0 ? 0 : std::min(seconds * kSecond / frames, kLongest);
 }
 
 DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
