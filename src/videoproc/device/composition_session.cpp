@@ -2,6 +2,7 @@
 
 #include "gpu/perf_monitor.h"
 #include "module/device_base.h"
+#include "videoproc/device/hostvp/blit_record.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/stereo_output.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -97,6 +98,7 @@ void CompositionSession::ReleaseSurfaces() {
     views_ = {};
     output_ = {};
     pictures_ = {};
+    for (FieldFrames& frames : fields_) frames.Release();
     intake_.Release();
     if (state_ != State::Created) state_ = State::Opened;
 }
@@ -104,8 +106,25 @@ void CompositionSession::ReleaseSurfaces() {
 CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& target) {
     ViewLayers& layers = views_[view];
     if (!layers.AreAllThere()) return Refused;
+    MakeFrames(view);
     if (layers.all.empty()) layers.Add({.destination = target_});
     return composer_.Compose(layers.all, target) == Status::Ok ? Ok : Refused;
+}
+
+void CompositionSession::MakeFrames(size_t view) {
+    ViewLayers& layers = views_[view];
+    for (size_t video = 0; video < layers.videos.size(); ++video) {
+        if (!layers.videos[video] || !layers.fields[video]) continue;
+        VideoSurface* const picture = layers.all[*layers.videos[video]].surface;
+        if (ComesFromBlit(*picture)) continue;
+        VideoSurface* frame = picture;
+        FieldFrames& frames = video == 0 ? fields_[view] : fields_.back();
+        // A picture whose fields stay apart is better than none.
+        if (frames.Replace(frame, *layers.fields[video]) != Status::Ok) continue;
+        for (PcomLayer& layer : layers.all)
+            if (layer.surface == picture) layer.surface = frame;
+        layers.fields[video].reset();
+    }
 }
 
 CompositionResult CompositionSession::ComposeStereo(VideoSurface& target) {

@@ -6,6 +6,7 @@
 
 #include "gpu/video_surface.h"
 #include "mmd/composition_records.h"
+#include "videoproc/device/field_frames.h"
 #include "videoproc/device/stream_intake.h"
 #include "videoproc/device/vp_device.h"
 
@@ -16,7 +17,10 @@ namespace mmd {
 class CompositionSession {
 public:
     explicit CompositionSession(MmdDeviceBase& device)
-        : device_(device), composer_(device), intake_(device) {}
+        : device_(device),
+          composer_(device),
+          intake_(device),
+          fields_{FieldFrames(device), FieldFrames(device), FieldFrames(device)} {}
 
     CompositionResult Open(const CompositionOpening& opening, CompositionOpened& opened);
     CompositionResult SetOutput(const CompositionOutput& output, VideoSurface* target);
@@ -31,6 +35,8 @@ private:
 
     bool IsStereo() const { return (opening_.flags & CompositionOpening::kStereo) != 0; }
     CompositionResult ComposeView(size_t view, VideoSurface& target);
+    /// Videos with fields become frames.
+    void MakeFrames(size_t view);
     CompositionResult ComposeStereo(VideoSurface& target);
 
     MmdDeviceBase& device_;
@@ -42,6 +48,7 @@ private:
     Ref<VideoSurface> output_;
     PixelRect target_{};
     std::array<ViewLayers, 2> views_;
+    std::array<FieldFrames, 3> fields_;     ///< of each view's main video, and of the one above it
     std::array<OwnedSurface, 2> pictures_;  ///< of both eyes, before they are combined
 };
 

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/settings.h"
 #include "videoproc/device/vp_device.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -41,6 +43,23 @@ void SettleColours(Stream& stream, const MmdDeviceBase& device) {
     }
     stream.range =
         RangeFor(device, stream.range == 1 ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
+}
+
+/// Empty if the video shows whole frames.
+std::optional<FieldTime> FieldOf(const Stream& stream, const MmdDeviceBase& device) {
+    if (stream.field == 0) return {};
+    constexpr uint32_t kOdd = 2;
+    const bool isMain = stream.kind == Stream::kMainVideo;
+    const uint32_t forced = device.Adapter().GetSettings().GetValue(Setting::PcomForceFieldSelection);
+    FieldTime field{.isOdd = stream.field == (isMain && forced != Settings::kNotSet ? forced : kOdd)};
+    const bool ignoresTimes = isMain && (stream.flags & Stream::kIgnoresTimes) != 0;
+    constexpr uint64_t kLatest = uint64_t{1} << 60;  // leaves room to calculate
+    const bool isPossible = stream.startTime < kLatest && stream.endTime < kLatest;
+    if ((stream.flags & Stream::kHasTimes) != 0 && !ignoresTimes && isPossible) {
+        field.start = static_cast<int64_t>(stream.startTime);
+        field.end = static_cast<int64_t>(stream.endTime);
+    }
+    return field;
 }
 
 SurfaceFormat FormatOfMemory(uint32_t fourcc) {
@@ -206,7 +225,10 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
         layer = MakeStreamLayer(stream, surface);
     }
     if (layers.all.empty()) AddBackground(stream, layer, layers);
-    if (IsVideo(stream)) layers.videos[stream.kind] = layers.all.size();
+    if (IsVideo(stream)) {
+        layers.videos[stream.kind] = layers.all.size();
+        layers.fields[stream.kind] = FieldOf(stream, device_);
+    }
     layers.Add(layer);
     return (stream.flags & Stream::kHasParts) == 0 ? Ok : AddParts(stream, layers);
 }

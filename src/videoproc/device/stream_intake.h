@@ -8,6 +8,7 @@
 
 #include "gpu/video_surface.h"
 #include "mmd/composition_records.h"
+#include "videoproc/device/field_frames.h"
 #include "videoproc/device/layer.h"
 
 namespace mmd {
@@ -23,6 +24,7 @@ struct ViewLayers {
     std::vector<Ref<VideoSurface>> pictures{};  ///< of all layers
     /// Where the last main video and the last video above it are.
     std::array<std::optional<size_t>, 2> videos{};
+    std::array<std::optional<FieldTime>, 2> fields{};  ///< of these videos, if they have any
 
     void Add(const PcomLayer& layer);
     /// The host may have destroyed pictures since it handed them over.

@@ -126,6 +126,8 @@ TEST(CompositionSession, KeepsItsOrder) {
     EXPECT_EQ(bed.SetOutput(), Refused);
     bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
     EXPECT_EQ(bed.SetStreams(2), Invalid);
+    bed.streams.count = CompositionStreams::kMost + 1;
+    EXPECT_EQ(bed.SetStreams(), Invalid);
     EXPECT_EQ(bed.session.Blt({}), Ok);  // black without streams
     EXPECT_EQ(bed.session.Blt({}), Refused);
     // A picture may end before it is drawn.
@@ -198,6 +200,34 @@ TEST(CompositionSession, SurvivesAnyStreams) {
             drawn += bed.session.Blt({}) == Ok;
         }
         EXPECT_EQ(drawn, 150u);
+    }
+}
+
+/// Of a picture with a white and a black field, a frame shows only the one that is due.
+TEST(CompositionSession, MakesFramesOfFields) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
+        SessionBed bed(chip);
+        for (const uint32_t kind : {Stream::kMainVideo, Stream::kSecondVideo}) {
+            for (const bool hasTimes : {false, true}) {
+                VideoSurface& video =
+                    bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, SurfaceFormat::NV12));
+                for (uint32_t y = 0; y < FrameBed::kHeight; ++y)
+                    std::ranges::fill(bed.Row(video, 0, y), std::byte(y % 2 == 0 ? 235 : 16));
+                for (uint32_t y = 0; y < FrameBed::kHeight / 2; ++y)
+                    std::ranges::fill(bed.Row(video, 1, y), std::byte(128));
+                for (const uint32_t field : {1u, 2u}) {
+                    Stream& stream = bed.Add(&video, kAll, kind);
+                    stream.field = field;
+                    stream.flags = hasTimes ? uint32_t{Stream::kHasTimes} : 0;
+                    stream.startTime = 400'000;
+                    stream.endTime = 800'000;
+                    EXPECT_EQ(bed.Compose(), Ok);
+                    for (const uint32_t y : {20u, 21u})
+                        EXPECT_EQ(bed.PixelAt(bed.target, 30, y), field == 1 ? kWhite : kBlack)
+                            << chip.family << ", kind " << kind << ", times " << hasTimes << ", line " << y;
+                }
+            }
+        }
     }
 }
 

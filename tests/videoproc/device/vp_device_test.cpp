@@ -156,6 +156,43 @@ TEST(VpDevice, KeepsVideoOnTwoPlanes) {
     }
 }
 
+/// Each frame looks as if it were the first.
+TEST(VpDevice, FollowsStreamsThatComeAndGo) {
+    for (const sim::Chip& chip : kBothWays) {
+        SCOPED_TRACE(chip.family);
+        FrameBed bed(chip);
+        const PcomStream video = Show(bed.Video(235), kAll), red = Show(bed.Plane(kRed), {8, 8, 24, 24}),
+                         outside = Show(bed.Plane(kRed), {64, 0, 90, 20});
+        PcomStream moved = red, faint = red, blue = red, grey = video, turned = red;
+        moved.destination = {32, 8, 48, 24};
+        faint.alpha = 0.5f;
+        blue.views[0].surface = &bed.Plane(kBlue);
+        grey.views[0].surface = &bed.Video(126, YUY2);
+        turned.rotation = 90;
+        const std::vector<std::vector<PcomStream>> frames{{video, red},    {video, red},
+                                                          {video},         {video, moved},
+                                                          {video, faint},  {video, blue},
+                                                          {video, turned}, {grey, red},
+                                                          {red},           {},
+                                                          {outside},       {video, red},
+                                                          {red, outside},  {video, moved, faint, blue, red}};
+        PcomVpDevice device(bed.device);
+        for (size_t i = 0; i < frames.size(); ++i) {
+            VideoSurface &target = bed.Target(), &alone = bed.Target();
+            PcomFrame frame{.outputs = {&target}, .target = kAll, .background = {{}}, .streams = frames[i]};
+            EXPECT_EQ(device.PrepareFrame(frame), Status::Ok) << i;
+            frame.outputs = {&alone};
+            EXPECT_EQ(PcomVpDevice(bed.device).PrepareFrame(frame), Status::Ok) << i;
+            for (uint32_t y = 0; y < kHeight; y += 4)
+                for (uint32_t x = 0; x < kWidth; x += 4)
+                    ASSERT_EQ(bed.PixelAt(target, x, y), bed.PixelAt(alone, x, y))
+                        << i << ": " << x << ", " << y;
+            const bool hasVideo = !frames[i].empty() && frames[i][0].IsVideo();
+            EXPECT_EQ(bed.PixelAt(target, 60, 44) == kBlack, !hasVideo) << i;
+        }
+    }
+}
+
 TEST(VpDevice, ShowsEachEyeItsView) {
     FrameBed bed(sim::kChip130);
     PcomStream stream = Show(bed.Plane(kRed), kAll);

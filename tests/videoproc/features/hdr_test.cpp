@@ -287,5 +287,52 @@ TEST(HdrBlit, FollowsSettingsAndDescriptions) {
     EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}, {"ToneMapper_Enable", "0"}}), 255, 0);
 }
 
+/// One blit serves streams and displays that change, and shows each as a new one would.
+TEST(HdrBlit, FollowsStreamsAndDisplaysThatChange) {
+    constexpr ColourPrimaries kNarrow{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, {0.3127f, 0.329f}},
+        kWide{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, {0.3127f, 0.329f}};
+    const HdrMetadata dim{kWide, {0, 1000}}, bright{kWide, {0, 4000}}, plain{kNarrow, {0, 80}},
+        better{kNarrow, {0, 500}}, wide{kWide, {0, 500}};
+    constexpr PictureColours kHlg{PictureColours::Matrix::Bt2020, true, LightCurve::Hlg},
+        kWidePlain{PictureColours::Matrix::Bt2020, true};
+    constexpr PictureColours kWideTarget{PictureColours::Matrix::Bt2020};
+    const HdrDescriptions changes[] = {{kWidePq, kPlain, dim, plain},
+                                       {kWidePq, kPlain, bright, plain},
+                                       {kWidePq, kPlain, bright, better},
+                                       {kWidePq, kWideTarget, bright, better},
+                                       {kWidePq, kWideTarget, bright, wide},
+                                       {kWidePlain, kPlain, dim, plain},
+                                       {kHlg, kPlain, dim, better},
+                                       {kWidePq, kPlain, dim, plain},
+                                       {kWidePq, kPlain, {}, {}},
+                                       {kWidePq, kPlain, dim, wide}};
+    for (const bool isAtOnce : {true, false}) {
+        FilterBed bed(sim::HostDescription{.chip = sim::kChip130,
+                                           .settings = {{"HDREnableCombinedFilter", isAtOnce ? "1" : "0"}}});
+        const std::vector<TenBits> patches = PatchesOf(LightCurve::Pq);
+        const OwnedSurface source = bed.MakeP010(patches),
+                           target = bed.Make(source->GetWidth(), kPatch, SurfaceFormat::XRGB8888);
+        const auto show = [&](HdrBlit& blit, const HdrDescriptions& descriptions) {
+            EXPECT_EQ(blit.Run(*target, *source, WholeRect(*target), WholeRect(*source), descriptions),
+                      Status::Ok);
+            std::vector<Colour> shown;
+            for (uint32_t i = 0; i < patches.size(); ++i)
+                shown.push_back(bed.At(*target, i * kPatch + kPatch / 2, kPatch / 2));
+            return shown;
+        };
+        HdrBlit blit(bed.device);
+        std::vector<Colour> before;
+        for (const HdrDescriptions& change : changes) {
+            HdrBlit fresh(bed.device);
+            const std::vector<Colour> shown = show(blit, change);
+            const ptrdiff_t place = &change - changes;
+            EXPECT_EQ(shown, show(fresh, change)) << isAtOnce << ", change " << place;
+            // Steps only know plain targets.
+            EXPECT_TRUE(shown != before || !isAtOnce) << "change " << place;
+            before = shown;
+        }
+    }
+}
+
 }  // namespace
 }  // namespace mmd::hdr_test

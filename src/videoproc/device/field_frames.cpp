@@ -1,0 +1,51 @@
+#include "videoproc/device/field_frames.h"
+
+#include <utility>
+
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+
+Status FieldFrames::Replace(VideoSurface*& picture, const FieldTime& shown) {
+    // Without times nobody can tell whether pictures follow each other.
+    const bool hasTimes = shown.end > shown.start;
+    if (hasTimes) {
+        const Status status = Keep(*picture, shown);
+        if (status != Status::Ok) return status;
+    }
+    constexpr uint32_t kWithPrevious = 2;
+    PcomStream stream{
+        .fields = shown.isOdd ? HostSampleFormat::OddFieldFirst : HostSampleFormat::EvenFieldFirst,
+        .showsOddField = shown.isOdd,
+        .deinterlacer = kWithPrevious};
+    PcomStream::View& view = stream.views[0];
+    view = {.surface = picture, .source = WholeRect(*picture), .start = shown.start, .end = shown.end};
+    if (hasTimes && HasPrevious(*picture))
+        view.past.push_back({kept_[1].surface.get(), kept_[1].start, kept_[1].end});
+    const Status status = process_.Prepare(stream, 0, {});
+    if (status == Status::Ok) picture = view.surface;
+    return status;
+}
+
+void FieldFrames::Release() { kept_ = {}; }
+
+Status FieldFrames::Keep(VideoSurface& picture, const FieldTime& shown) {
+    const bool isSecondField = kept_[0].surface && kept_[0].start == shown.start && kept_[0].end == shown.end;
+    if (isSecondField) return Status::Ok;
+    std::swap(kept_[0], kept_[1]);
+    Status status = KeepSurface(device_, kept_[0].surface, picture, SurfaceFormat::NV12);
+    if (status == Status::Ok) status = BlitSurface(*kept_[0].surface, picture);
+    kept_[0].start = shown.start;
+    kept_[0].end = shown.end;
+    return status;
+}
+
+bool FieldFrames::HasPrevious(const VideoSurface& picture) const {
+    const Kept& previous = kept_[1];
+    return previous.surface && previous.end <= kept_[0].start &&
+           previous.surface->GetWidth() == picture.GetWidth() &&
+           previous.surface->GetHeight() == picture.GetHeight();
+}
+
+}  // namespace mmd
