@@ -183,6 +183,18 @@ TEST(VideoProcessor, WritesVideoTargets) {
     }
 }
 
+TEST(VideoProcessor, ShowsThePartOfLargePicturesThatTheWindowHasRoomFor) {
+    for (const sim::Chip& chip : kChips) {
+        SCOPED_TRACE(chip.family);
+        Player player(chip);
+        player.Add(player.MakeVideo([](uint32_t line) { return 16 + 4 * static_cast<int>(line); }),
+                   {0, -96, 128, 288});
+        ASSERT_EQ(player.Show(), 0u);
+        ExpectNear(player.At(64, 6), {37, 37, 37}, 4);
+        ExpectNear(player.At(64, 90), {70, 70, 70}, 4);
+    }
+}
+
 TEST(VideoProcessor, SurvivesWhatGoesMissing) {
     Player player(sim::kChip130);
     EXPECT_NE(player.Show(), 0u) << "no samples";

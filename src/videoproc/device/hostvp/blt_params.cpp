@@ -35,8 +35,14 @@ bool IsConstricted(const BltParams& params, const BltSample& sample) {
            sample.destination.bottom - sample.destination.top > static_cast<float>(height);
 }
 
-bool IsNeighbour(const BltParams& params, const BltSample& sample) {
+bool AreAlike(const VideoSurface& first, const VideoSurface& second) {
+    return first.GetFormat() == second.GetFormat() && first.GetWidth() == second.GetWidth() &&
+           first.GetHeight() == second.GetHeight();
+}
+
+bool IsNeighbour(const BltParams& params, const BltSample& present, const BltSample& sample) {
     return sample.format.fields != Progressive && !IsConstricted(params, sample) && sample.surface &&
+           present.surface && AreAlike(*present.surface, *sample.surface) &&
            sample.surface->GetFormat() != SurfaceFormat::NV12Tiled;
 }
 
@@ -65,11 +71,11 @@ void ChooseDeinterlacer(BltParams& params, uint32_t futureSamples) {
     const BltSample& present = pictures[current];
     const int64_t longest = 3 * (present.end - present.start);
     uint32_t there = 0;
-    if (current > 0 && IsNeighbour(params, pictures[current - 1]) &&
+    if (current > 0 && IsNeighbour(params, present, pictures[current - 1]) &&
         present.start - pictures[current - 1].start <= longest)
         there |= kPrevious;
     if (present.format.fields != Progressive && !IsConstricted(params, present)) there |= kPresent;
-    if (current < last && IsNeighbour(params, pictures[current + 1]) &&
+    if (current < last && IsNeighbour(params, present, pictures[current + 1]) &&
         pictures[current + 1].start - present.start <= longest)
         there |= kNext;
     const auto wanted = std::ranges::find(kDeinterlacers, params.processor, &Deinterlacer::processor);
@@ -80,13 +86,25 @@ void ChooseDeinterlacer(BltParams& params, uint32_t futureSamples) {
     if (present.format.fields == Progressive) params.processor = 0;
 }
 
+/// Applications may name any time. Sums of these don't overflow.
+void LimitTime(int64_t& time) {
+    constexpr int64_t kLatest = int64_t{1} << 56;
+    time = std::clamp(time, -kLatest, kLatest);
+}
+
+/// Each field needs a line of chroma.
+bool IsTooLowForFields(const BltSample& sample) {
+    constexpr uint32_t kLeast = 4;
+    return sample.format.fields != Overlay && sample.surface && sample.surface->GetHeight() < kLeast;
+}
+
 /// Which field is due at this time.
 bool IsOddFieldDue(const BltParams& params) {
     const BltSample& sample = params.Current();
     if (sample.format.fields == Progressive) return false;
     const bool startsOdd = sample.format.fields != EvenFieldFirst;
     const int64_t half = (sample.end - sample.start) / 2;
-    if (half == 0) return startsOdd;
+    if (half <= 0) return startsOdd;
     const bool isSecond = (half / 10 + params.time - sample.start) / half % 2 != 0;
     return isSecond != startsOdd;
 }
@@ -100,7 +118,11 @@ PictureFormat::PictureFormat(uint32_t formatWord) : fields(static_cast<HostSampl
 }
 
 void AddSamples(BltParams& params, std::vector<BltSample> samples, uint32_t futureSamples) {
+    LimitTime(params.time);
     for (BltSample& sample : samples) {
+        LimitTime(sample.start);
+        LimitTime(sample.end);
+        if (sample.format.IsInterlaced() && IsTooLowForFields(sample)) sample.format.fields = Progressive;
         const HostSampleFormat fields = sample.format.fields;
         if (fields == Overlay)
             params.overlays.push_back(std::move(sample));

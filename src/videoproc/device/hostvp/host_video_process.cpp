@@ -14,6 +14,7 @@
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/device/hostvp/blit_record.h"
 #include "videoproc/device/hostvp/blit_texts.h"
+#include "videoproc/device/hostvp/clip_params.h"
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
@@ -260,14 +261,15 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     if (!std::ranges::all_of(params.pictures, hasPicture) ||
         !std::ranges::all_of(params.overlays, hasPicture))
         return Status::Failed;
-    if (IsEmpty(params.target)) return Status::Ok;
+    BltParams readable = params;
+    ClipToSurfaces(readable, target);
+    if (IsEmpty(readable.target)) return Status::Ok;
 
     const PerfMarkerScope marker(device_);
     target.ClearPendingFlag(VideoSurface::kReadUse | VideoSurface::kWriteUse);
     for (const std::vector<BltSample>* const samples : {&params.pictures, &params.overlays})
         for (const BltSample& sample : *samples) sample.surface->ClearPendingFlag(VideoSurface::kReadUse);
 
-    BltParams readable = params;
     Status status = Status::Ok;
     if (!params.pictures.empty()) status = samples_.Replace(readable, WantsPlanes(target, params));
     if (status == Status::Ok) status = Run(*this, target, readable).Blt();

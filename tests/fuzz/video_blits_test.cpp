@@ -1,0 +1,170 @@
+#include <array>
+#include <gtest/gtest.h>
+#include <map>
+#include <random>
+
+#include "mmd/extension_records.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/thread_pool.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::video_blits_test {
+namespace {
+
+using sim::Callback;
+
+constexpr uint32_t kXrgb = 22, kAyuv = 0x56555941, kYuy2 = 0x32595559, kUyvy = 0x59565955, kP010 = 0x30313050;
+
+/// Everything that improves pictures is on.
+std::vector<std::pair<std::string, std::string>> AllFeatures() {
+    std::vector<std::pair<std::string, std::string>> settings;
+    for (const char* name :
+         {"QMXNextVideoSettings_NA", "Denoise_ENABLE_DEF", "Fleshtone_ENABLE_DEF", "ColorVibrance_ENABLE_DEF",
+          "Detail_ENABLE_DEF", "DynamicContrast_ENABLE_DEF", "StaticGamma_ENABLE_DEF", "BlueStretch_DEF",
+          "OverridePA_ENABLE_DEF", "MosquitoNoiseRemoval_ENABLE_DEF", "Deblocking_ENABLE_DEF",
+          "ColorStretch_ENABLE_DEF", "FalseContour_ENABLE_DEF", "UpsampleArtifact_ENABLE_DEF",
+          "ChromaCorrector_ENABLE_DEF", "FrameRateConv_ENABLE_DEF", "CameraShake_ENABLE_DEF",
+          "OverridePowerAllFeatures_DEF", "W7VideoExperience_ENABLE_DEF"})
+        settings.emplace_back(name, "1");
+    settings.emplace_back("ChromaCorrector_NA", "0");
+    return settings;
+}
+
+/// An application that makes, uses and ends its things without any plan, on a GPU that lags now and then.
+struct Application {
+    Application(const sim::Chip& chip, uint32_t seed,
+                std::vector<std::pair<std::string, std::string>> settings = AllFeatures())
+        : random(seed), bed({.chip = chip, .settings = std::move(settings)}) {}
+
+    uint32_t Below(size_t count) { return static_cast<uint32_t>(random() % count); }
+    bool OneIn(size_t count) { return Below(count) == 0; }
+    template <typename T>
+    T& Any(std::vector<T>& things) {
+        return things[Below(things.size())];
+    }
+
+    void AddSurface(std::vector<sim::SurfaceHandle>& list, std::initializer_list<uint32_t> formats) {
+        constexpr std::array<std::array<uint32_t, 2>, 8> kSizes{
+            {{64, 32}, {320, 192}, {128, 96}, {160, 96}, {2, 2}, {4, 4}, {6, 10}, {200, 114}}};
+        const auto [width, height] = kSizes[Below(kSizes.size())];
+        const uint32_t format = formats.begin()[Below(formats.size())];
+        const sim::SurfaceHandle surface =
+            device->CreateSurface({.width = width, .height = height, .format = format});
+        if (!surface) return;
+        list.push_back(surface);
+        sizes[surface] = {int32_t(width), int32_t(height)};
+    }
+    void AddProcessor() {
+        constexpr std::array kKinds{processor::kProgressive,     processor::kBob,
+                                    processor::kWithPrevious,    processor::kWithNeighbours,
+                                    processor::kWithNeighbours2, processor::kWithNeighbours3};
+        HostExtensionRequest request{.guid = &kKinds[Below(kKinds.size())]};
+        if (device->Call<DeviceEntry::CreateExtensionDevice>(request) == 0)
+            processors.push_back(request.extension);
+    }
+    HostRect Rect(sim::SurfaceHandle surface) {
+        const auto [width, height] = sizes[surface];
+        if (!OneIn(6)) return {0, 0, width, height};
+        const auto number = [&] { return int32_t(Below(size_t(width + height) + 40)) - 20; };
+        if (OneIn(20)) return {INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX};
+        return {number(), number(), number(), number()};
+    }
+    uint32_t Show(HostHandle extension, sim::SurfaceHandle window, size_t count) {
+        HostExtensionTarget target{extension, window.resource, window.subresource};
+        device->Call<DeviceEntry::ExtensionSetRenderTarget>(target);
+        std::vector<HostVideoSample> samples;
+        const auto fields = static_cast<HostSampleFormat>(OneIn(2) ? 2 : Below(7));
+        time = OneIn(50) ? INT64_MAX - 500 : OneIn(50) ? INT64_MIN : time + 40 * (OneIn(8) ? Below(5) : 1);
+        for (size_t i = 0; i < count; ++i) {
+            const bool isText = i > 0 && OneIn(4) && !texts.empty();
+            const sim::SurfaceHandle surface = isText ? Any(texts) : pictures[(frame + i) % pictures.size()];
+            samples.push_back({.startTime = time + 40 * int64_t(i),
+                               .endTime = time + 40 * int64_t(i) + 40,
+                               .format = isText ? 7u : uint32_t(fields),
+                               .resource = surface.resource,
+                               .subresource = surface.subresource,
+                               .source = Rect(surface),
+                               .destination = Rect(window)});
+        }
+        ++frame;
+        HostExtensionBlit blt;
+        blt.targetTime = time;
+        blt.extension = extension;
+        blt.target = Rect(window);
+        blt.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
+        blt.colours = {0, 65536, 0, 65536};
+        if (OneIn(5)) blt.colours = {65536 * 5, 60000, 65536 * 20, 50000};
+        blt.samples = samples.data();
+        blt.sampleCount = uint32_t(samples.size());
+        return device->Call<DeviceEntry::ExtensionExecute>(blt);
+    }
+    void Destroy(std::vector<sim::SurfaceHandle>& list) {
+        if (list.size() < 2) return;
+        const size_t i = Below(list.size());
+        device->DestroySurface(list[i]);
+        list.erase(list.begin() + ptrdiff_t(i));
+    }
+    void Open() {
+        device = &bed.OpenDx9();
+        while (pictures.size() < 4) AddSurface(pictures, {sim::kNv12});
+        while (windows.size() < 2) AddSurface(windows, {kXrgb});
+        while (processors.size() < 1) AddProcessor();
+    }
+    void Close() {
+        pictures.clear();
+        windows.clear();
+        texts.clear();
+        processors.clear();
+        bed.CloseDx9(*device);
+    }
+
+    void Step() {
+        if (OneIn(30)) AddSurface(pictures, {sim::kNv12, kYuy2, kUyvy, kP010});
+        if (OneIn(30)) AddSurface(windows, {kXrgb, sim::kNv12, 21, kYuy2, kP010});
+        if (OneIn(30)) AddSurface(texts, {kAyuv, 21});
+        if (OneIn(30)) AddProcessor();
+        if (OneIn(30)) Destroy(pictures);
+        if (OneIn(30)) Destroy(windows);
+        if (OneIn(30)) Destroy(texts);
+        if (OneIn(40) && processors.size() > 1) {
+            const size_t i = Below(processors.size());
+            device->Call<DeviceEntry::DestroyExtensionDevice>(processors[i]);
+            processors.erase(processors.begin() + ptrdiff_t(i));
+        }
+        if (OneIn(20)) bed.gpu.Hold();
+        if (OneIn(10)) bed.gpu.RunNext();
+        if (OneIn(10)) bed.gpu.Release();
+        if (OneIn(20))
+            device->Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, device->Library());
+        if (OneIn(200)) {
+            Close();
+            Open();
+        }
+        Show(Any(processors), windows[OneIn(10) ? Below(windows.size()) : 0], 1 + Below(6));
+    }
+
+    std::minstd_rand random;
+    sim::Testbed bed;
+    sim::Dx9Device* device = nullptr;
+    std::vector<sim::SurfaceHandle> pictures, windows, texts;
+    std::vector<HostHandle> processors;
+    std::map<sim::SurfaceHandle, std::array<int32_t, 2>> sizes;
+    int64_t time = 0;
+    size_t frame = 0;
+};
+
+/// Each round depends on its number alone.
+TEST(VideoBlits, MayComeInAnyOrder) {
+    constexpr std::array kChips{sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
+                                sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146};
+    for (uint32_t round = 0; round < kChips.size(); ++round) {
+        SCOPED_TRACE(round);
+        Application application(kChips[round], round + 1);
+        application.Open();
+        for (int i = 0; i < 50; ++i) application.Step();
+    }
+}
+
+}  // namespace
+}  // namespace mmd::video_blits_test
