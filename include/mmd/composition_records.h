@@ -15,6 +15,9 @@ enum class CompositionResult : uint32_t {
     OutOfMemory = 0x80000001,
     Invalid = 0x80000002,
     NoSuchStereoMode = 0x80000003,
+    QueueIsFull = 0x80000004,
+    Busy = 0x80000005,     ///< the overlay still shows earlier pictures
+    Waiting = 0x80000006,  ///< the GPU still works on this one
     NotSupported = 0x80000007,
 };
 
@@ -25,6 +28,48 @@ struct CompositionRect {
     int32_t right = 0;
     int32_t bottom = 0;
 };
+
+/// Answers what can be composed.
+struct CompositionCaps {
+    enum Flags : uint32_t {
+        kAlways = 0xE08,
+        kHasOverlay = 0x10,
+        kOnlyComposes = 0x40,  ///< no feature improves videos
+        kImproves = 0x80,
+    };
+    static constexpr uint32_t kVersion = 0x30001;
+
+    template <typename Entry, size_t kMost>
+    struct List {
+        uint32_t count = 0;
+        std::array<Entry, kMost> entries{};
+    };
+    struct DisplayMode {
+        uint32_t width = 0;
+        uint32_t height = 0;
+        uint32_t rate = 0;
+        uint32_t isSupported = 0;
+    };
+    using Numbers = List<uint32_t, 16>;
+
+    uint32_t size = sizeof(CompositionCaps);
+    uint32_t version = kVersion;
+    uint32_t flags = kAlways;
+    int32_t reserved12 = -1;
+    uint32_t mostFrames = 0;  ///< in a second
+    uint32_t mostPixels = 0;
+    uint32_t reserved24 = 4;
+    Numbers videoFormats{};
+    Numbers secondVideoFormats{};
+    Numbers planeFormats{};
+    Numbers memoryFormats{};
+    std::array<Numbers, 4> reserved300{};
+    Numbers stereoModes{};
+    std::array<List<DisplayMode, 32>, 2> displayModes{};
+    List<uint32_t, 32> rateConversions{};
+};
+static_assert(sizeof(CompositionCaps) == 1804 && offsetof(CompositionCaps, stereoModes) == 572 &&
+              offsetof(CompositionCaps, rateConversions) == 1672);
 
 struct CompositionOpening {
     enum Flags : uint32_t {
@@ -70,6 +115,14 @@ struct CompositionOutput {
     uint32_t reserved44 = 0;
 };
 static_assert(sizeof(CompositionOutput) == 48 && offsetof(CompositionOutput, lightData) == 32);
+
+/// What the overlay shows next. All but the size is an answer.
+struct CompositionPresentation {
+    uint32_t size = sizeof(CompositionPresentation);
+    uint32_t queuedFrames = 0;
+    uint32_t reserved8 = 0;
+};
+static_assert(sizeof(CompositionPresentation) == 12);
 
 /// A picture in the host's memory.
 struct MemoryPicture {
@@ -155,12 +208,13 @@ struct CompositionRequest {
 static_assert(sizeof(CompositionRequest) == 8);
 
 enum class CompositionFunction : uint32_t {
-    Open = 1,  ///< `CompositionOpening`, then `CompositionOpened`
+    QueryCaps,  ///< the number 16, in 16 bytes, then `CompositionCaps`
+    Open,       ///< `CompositionOpening`, then `CompositionOpened`
     SetOutput,
     SetStreams,
     Blt,
-    Present,
-    WaitIdle,
+    Present,           ///< `CompositionPresentation`
+    WaitIdle,          ///< until the overlay has shown all that is queued
     SetSecondStreams,  ///< for the other eye
 };
 

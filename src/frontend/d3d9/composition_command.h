@@ -1,6 +1,7 @@
 #pragma once
 
 #include "frontend/d3d9/extension_device.h"
+#include "frontend/d3d9/output_chain.h"
 #include "videoproc/device/composition_session.h"
 
 namespace mmd {
@@ -17,8 +18,12 @@ public:
 
 private:
     CompositionResult Run(CompositionCall& call, const HostExtensionBlit& blit);
+    CompositionResult OpenSession(const CompositionOpening& opening, CompositionOpened& opened);
+    CompositionResult SetTarget(const CompositionOutput& output, VideoSurface* target);
+    CompositionResult Compose(const CompositionRequest& request);
 
     CompositionSession session_;
+    OutputChain overlay_;
 };
 
 }  // namespace mmd

@@ -109,9 +109,10 @@ bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& t
 }
 
 Status ScalingBlit::UpdateWeights(const SurfaceRect& to, const SurfaceRect& from) {
-    const TweakParameters& tweaks = device_.Adapter().Tweaks();
+    AdapterCore& adapter = device_.Adapter();
+    const TweakParameters& tweaks = adapter.Tweaks();
     Weights wanted;
-    if (tweaks.GetBool("FittedTaps", false)) {
+    if (tweaks.GetBool("FittedTaps", adapter.Manager().IsExtendedClass())) {
         wanted.strength = tweaks.GetFloat("FilterStrength", 0);
         // Enlarged pictures all get the same filter.
         const auto [x, y] = RatiosOf(to, from);

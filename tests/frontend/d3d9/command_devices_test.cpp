@@ -7,6 +7,7 @@
 #include "frontend/d3d9/composition_command.h"
 #include "frontend/d3d9/compute_command.h"
 #include "frontend/host_result.h"
+#include "mmd/overlay_records.h"
 #include "simulator/host/testbed.h"
 
 namespace mmd::command_devices_test {
@@ -194,6 +195,86 @@ TEST(CompositionCommand, ShowsStreams) {
         EXPECT_EQ(app.Send(&call), kOk);
         EXPECT_EQ(call.result, CompositionResult::NotSupported) << "ignored";
     }
+}
+
+TEST(CompositionCommand, TellsWhatItComposes) {
+    Application app(CompositionCommand::kGuid);
+    CompositionCall call{.function = CompositionFunction::QueryCaps};
+    struct {
+        std::array<uint32_t, 4> query{16};
+        CompositionCaps caps;
+    } record;
+    const auto ask = [&] {
+        std::memcpy(call.record.data(), &record, sizeof(record));
+        EXPECT_EQ(app.Send(&call), kOk);
+        return call.result;
+    };
+    EXPECT_EQ(ask(), CompositionResult::Ok);
+    std::memcpy(&record, call.record.data(), sizeof(record));
+    EXPECT_GE(record.caps.mostPixels, 1920u * 1080u);
+    EXPECT_GE(record.caps.mostFrames, 30u);
+    EXPECT_EQ(record.caps.videoFormats.count, 2u);
+    EXPECT_EQ(record.caps.stereoModes.entries[0], 2u);
+    record.query[0] = 15;
+    EXPECT_EQ(ask(), CompositionResult::Invalid);
+    record.query[0] = 16;
+    record.caps.size = 1800;
+    EXPECT_EQ(ask(), CompositionResult::Invalid);
+}
+
+TEST(CompositionCommand, ShowsFramesOnTheDisplay) {
+    using enum CompositionFunction;
+    Application app(CompositionCommand::kGuid, sim::kChip130);
+    CompositionCall call;
+    const auto run = [&](CompositionFunction function, const auto& record,
+                         std::initializer_list<sim::SurfaceHandle> surfaces = {}) {
+        call.function = function;
+        std::memcpy(call.record.data(), &record, sizeof(record));
+        EXPECT_EQ(app.Send(&call, surfaces), kOk);
+        return call.result;
+    };
+    const auto queuedFrames = [&] {
+        CompositionPresentation answer;
+        std::memcpy(&answer, call.record.data(), sizeof(answer));
+        return answer.queuedFrames;
+    };
+    struct {
+        CompositionOpening opening{.flags = CompositionOpening::kDrawsToOverlay};
+        CompositionOpened opened{};
+    } open;
+    EXPECT_EQ(run(Present, CompositionPresentation{}), CompositionResult::Refused);
+    EXPECT_EQ(run(Open, open), CompositionResult::Ok);
+    std::memcpy(&open, call.record.data(), sizeof(open));
+    ASSERT_GE(open.opened.queuedFrames, 1u);
+    const CompositionOutput output{.target = {10, 20, 330, 200}};
+    EXPECT_EQ(run(SetOutput, CompositionOutput{.target = output.target, .surface = 1}),
+              CompositionResult::Invalid);
+    CompositionStreams streams;
+    streams.count = 1;
+    streams.views[0][0] = {.kind = CompositionStream::kPlane,
+                           .surface = 1,
+                           .source = {0, 0, 32, 16},
+                           .destination = output.target};
+    const sim::SurfaceHandle plane = app.Surface(sim::kXrgb8888, std::byte{200});
+    for (int round = 0; round < 4; ++round) {
+        for (uint32_t i = 0; i < open.opened.queuedFrames; ++i) {
+            EXPECT_EQ(run(SetOutput, output), CompositionResult::Ok);
+            EXPECT_EQ(run(SetStreams, streams, {plane}), CompositionResult::Ok);
+            EXPECT_EQ(run(Blt, CompositionRequest{}), CompositionResult::Ok);
+        }
+        EXPECT_EQ(run(SetOutput, output), CompositionResult::QueueIsFull);
+        EXPECT_EQ(run(Present, CompositionPresentation{}), CompositionResult::Ok);
+        EXPECT_EQ(queuedFrames(), open.opened.queuedFrames - 1);
+        EXPECT_EQ(run(WaitIdle, CompositionRequest{}), CompositionResult::Ok);
+        EXPECT_EQ(run(Present, CompositionPresentation{}), CompositionResult::Refused) << "all are shown";
+    }
+    OverlayShowEscape shown;
+    const sim::EscapeCall* const show = app.bed.journal.Last(shown.kCode);
+    ASSERT_TRUE(show);
+    std::memcpy(&shown, show->input.data(), sizeof(shown));
+    EXPECT_EQ(shown.destination.right, 330);
+    EXPECT_EQ(std::ranges::count(app.bed.journal.escapes, OverlayFlipEscape::kCode, &sim::EscapeCall::code),
+              ptrdiff_t{4 * open.opened.queuedFrames});
 }
 
 }  // namespace

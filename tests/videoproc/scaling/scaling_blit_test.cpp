@@ -28,6 +28,21 @@ TEST(ScalingBlit, AlwaysDrawsThePicture) {
     }
 }
 
+/// Stripes too fine for the new size become even, instead of wider ones.
+TEST(ScalingBlit, FineStripesFadeOnSmallPictures) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip141}) {
+        PictureBed bed(chip);
+        const OwnedSurface source = bed.Make(192, 48, SurfaceFormat::NV12),
+                           target = bed.Make(64, 48, SurfaceFormat::NV12);
+        for (uint32_t y = 0; y < 48; ++y)
+            for (uint32_t x = 0; x < 192; ++x) bed.Row(*source, 0, y)[x] = std::byte(x % 2 == 0 ? 235 : 16);
+        ScalingBlit scaler(bed.device);
+        EXPECT_EQ(scaler.Scale(*target, *source, WholeRect(*target), WholeRect(*source)), Status::Ok);
+        const int contrast = std::abs(bed.At(*target, 0, 30, 20) - bed.At(*target, 0, 31, 20));
+        EXPECT_LT(contrast, 40) << chip.family;
+    }
+}
+
 TEST(DirectionalScaler, DoublesWidePictures) {
     const CscMatrix grey(ColourConversion::Bt601ToStudioRgb, {.saturation = 0});
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141}) {

@@ -1,0 +1,109 @@
+#include "frontend/d3d9/output_chain.h"
+
+#include <utility>
+
+#include "frontend/d3d9/dx9_device.h"
+#include "platform/clock.h"
+
+namespace mmd {
+namespace {
+
+using enum CompositionResult;
+using Answer = OverlayHelper::Answer;
+
+constexpr uint32_t kReserve = 2;  // the frame that is shown, and the one that is drawn
+
+CompositionResult ResultOf(Answer answer) {
+    switch (answer) {
+        case Answer::Done:
+            return Ok;
+        case Answer::Busy:
+            return Busy;
+        case Answer::Waiting:
+            return Waiting;
+        case Answer::Failed:
+            break;
+    }
+    return Refused;
+}
+
+}  // namespace
+
+OutputChain::OutputChain(MmdDx9Device& device) : plane_(device.Get<OverlayHelper>()) {}
+
+OutputChain::~OutputChain() { Close(); }
+
+CompositionResult OutputChain::Open(bool neverWaits) {
+    constexpr uint32_t kFirstDisplay = 0xFFFFFFFF;
+    if (plane_.IsShown()) return OutOfMemory;  // there is one
+    const PlaneRequest request{
+        .format = SurfaceFormat::XRGB8888, .fewestSurfaces = 3, .mode = PlaneMode::Immediate};
+    if (plane_.CreateForSource(kFirstDisplay, request) != Status::Ok) return OutOfMemory;
+    length_ = static_cast<uint32_t>(plane_.GetBufferCount());
+    write_ = read_ = queued_ = 0;
+    neverWaits_ = neverWaits;
+    plane_.SetSourceId(0);
+    return Ok;
+}
+
+void OutputChain::Close() {
+    if (std::exchange(length_, 0) == 0) return;
+    plane_.Hide();
+    plane_.Release();
+    queued_ = 0;
+}
+
+uint32_t OutputChain::MostQueued() const { return length_ > kReserve ? length_ - kReserve : 0; }
+
+VideoSurface* OutputChain::NextSurface() const {
+    return queued_ < MostQueued() ? plane_.GetBuffer(write_) : nullptr;
+}
+
+void OutputChain::SetPlace(const CompositionRect& place, bool isInterlaced) {
+    plane_.SetRects({static_cast<float>(place.left), static_cast<float>(place.top),
+                     static_cast<float>(place.right), static_cast<float>(place.bottom)});
+    isInterlaced_ = isInterlaced;
+}
+
+CompositionResult OutputChain::Queue() {
+    if (plane_.QueueFlip(write_) != Answer::Done) return Refused;
+    write_ = (write_ + 1) % length_;
+    ++queued_;
+    return Ok;
+}
+
+CompositionResult OutputChain::Present(CompositionPresentation& presentation) {
+    constexpr uint32_t kMostTries = 500;
+    if (presentation.size != sizeof(presentation)) return Invalid;
+    const CompositionResult result = queued_ != 0 ? ShowNext(neverWaits_ ? 1 : kMostTries) : Refused;
+    presentation = {.queuedFrames = queued_};
+    return result;
+}
+
+CompositionResult OutputChain::WaitIdle() {
+    constexpr uint32_t kMostTries = 10'000;  // a display that hangs
+    if (!IsOpen()) return Refused;
+    while (queued_ != 0) {
+        const CompositionResult result = ShowNext(kMostTries);
+        if (result != Ok) return result;
+    }
+    return Ok;
+}
+
+/// A frame that the display doesn't take yet stays the next one.
+CompositionResult OutputChain::ShowNext(uint32_t mostTries) {
+    constexpr platform::ms kPoll{1};
+    if (!plane_.IsShown() && plane_.Show(read_) != Answer::Done) return Refused;
+    CompositionResult result = Busy;
+    for (uint32_t i = 0; i < mostTries; ++i) {
+        if (i != 0) platform::Sleep(kPoll);
+        result = ResultOf(plane_.Flip(read_, {.isInterlaced = isInterlaced_}));
+        if (result != Busy && result != Waiting) break;
+    }
+    if (result != Ok) return result;
+    read_ = (read_ + 1) % length_;
+    --queued_;
+    return Ok;
+}
+
+}  // namespace mmd
