@@ -75,7 +75,8 @@ struct Application {
         device->Call<DeviceEntry::ExtensionSetRenderTarget>(target);
         std::vector<HostVideoSample> samples;
         const auto fields = static_cast<HostSampleFormat>(OneIn(2) ? 2 : Below(7));
-        time = OneIn(50) ? INT64_MAX - 500 : OneIn(50) ? INT64_MIN : time + 40 * (OneIn(8) ? Below(5) : 1);
+        if (time > INT64_MAX / 2 || time < 0) time = 0;
+        time = OneIn(50) ? INT64_MAX - 5000 : OneIn(50) ? INT64_MIN : time + 40 * (OneIn(8) ? Below(5) : 1);
         for (size_t i = 0; i < count; ++i) {
             const bool isText = i > 0 && OneIn(4) && !texts.empty();
             const sim::SurfaceHandle surface = isText ? Any(texts) : pictures[(frame + i) % pictures.size()];
@@ -163,6 +164,44 @@ TEST(VideoBlits, MayComeInAnyOrder) {
         Application application(kChips[round], round + 1);
         application.Open();
         for (int i = 0; i < 50; ++i) application.Step();
+    }
+}
+
+/// The host refuses whatever it may.
+TEST(VideoBlits, GoOnAfterRefusals) {
+    using enum Callback;
+    constexpr std::array kRefusals{CreateResource,
+                                   LockAllocation,
+                                   ColorFill,
+                                   Blt,
+                                   BltEx,
+                                   QueryAllocationInfo,
+                                   AcquireCommandBuffer,
+                                   AddAllocationRef,
+                                   CommitCommandBuffer,
+                                   CreateObject,
+                                   AcquireObject,
+                                   Escape,
+                                   AddAllocationRefEx,
+                                   SetAllocationProperty,
+                                   GetCommandBufferSize,
+                                   LockAllocationEx,
+                                   AddAllocationRefEx2};
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip143}) {
+        SCOPED_TRACE(chip.family);
+        Application application(chip, 1);
+        application.Open();
+        for (int i = 0; i < 100; ++i) {
+            application.bed.faults.Fail(kRefusals[application.Below(kRefusals.size())], 1,
+                                        int(application.Below(30)));
+            application.Step();
+        }
+        application.bed.gpu.Release();
+        application.bed.faults = {};
+        application.bed.gpu.TakeFaults();  // the host may have kept from it what the commands are about
+        application.Close();
+        application.Open();
+        EXPECT_EQ(application.Show(application.processors[0], application.windows[0], 1), 0u);
     }
 }
 

@@ -28,6 +28,7 @@ Status ColorStatistics::StartFor(const VideoSurface& source) {
     constexpr std::array<uint32_t, kMemories> kNumbers{
         3 * kColorBins, kColorBins, kColorBins, kColorBins, 4, 4, 1};
     if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
+    width_ = height_ = 0;  // until everything is there
     model_ = {};
     Status status = Status::Ok;
     for (size_t i = 0; i < kMemories && status == Status::Ok; ++i) {

@@ -22,9 +22,12 @@ Status MakeSharedNumbers(MmdDeviceBase& device, OwnedSurface& surface, uint32_t 
     Status status =
         CreateSurface(device, surface, count, 1, SurfaceFormat::XRGB8888, {.heapType = HeapType::Cached});
     if (status != Status::Ok) return status;
-    SurfaceLock lock(*surface, VideoSurface::kWriteOnly);
-    std::ranges::fill(lock.Bytes(), std::byte{});
-    status = lock.Unlock();
+    {
+        SurfaceLock lock(*surface, VideoSurface::kWriteOnly);
+        std::ranges::fill(lock.Bytes(), std::byte{});
+        status = lock.Result() == Status::Ok ? lock.Unlock() : lock.Result();
+    }
+    if (status != Status::Ok) surface.reset();
     return status;
 }
 

@@ -29,6 +29,7 @@ DynamicContrastSettings ReadDynamicContrastSettings(const FeatureSettings& featu
 Status DynamicContrast::StartFor(const VideoSurface& source) {
     constexpr uint32_t kLumas = 256;
     if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
+    width_ = height_ = 0;  // until everything is there
     for (OwnedSurface& counts : counts_) {
         counts.reset();
         if (const Status status = MakeSharedNumbers(device_, counts, kLumas); status != Status::Ok)

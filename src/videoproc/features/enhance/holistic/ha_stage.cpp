@@ -28,6 +28,7 @@ constexpr std::array<float, 256> MakeContourNoise() {
 Status HaStage::StartFor(const VideoSurface& source) {
     constexpr uint32_t kLumaCount = 256;
     if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
+    width_ = height_ = 0;  // until everything is there
     const uint32_t blocks = (source.GetWidth() + 3) / 4 * ((source.GetHeight() + 3) / 4);
     Status status = KeepSurface(device_, map_, blocks, 1);
     if (status == Status::Ok) status = KeepSurface(device_, smoothMap_, blocks, 1);

@@ -1,0 +1,97 @@
+#include <gtest/gtest.h>
+#include <memory>
+#include <random>
+
+#include "encode/h264second/h264_properties.h"
+#include "encode/hevc/hevc_enc_properties.h"
+#include "encode/hevc/kel_hevc_properties.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/property_encoder.h"
+
+namespace mmd::encoder_properties_test {
+namespace {
+
+using sim::PropertyEncoder;
+using Interface = PropertyEncoder::Interface;
+
+/// Numbers near the ends of their ranges reach more code than others.
+uint64_t Number(std::minstd_rand& random) {
+    constexpr uint64_t kEdges[] = {0,   1,    2,          3,          4,          16,        64,
+                                   320, 1080, 0x7FFFFFFF, 0x80000000, UINT32_MAX, INT64_MAX, UINT64_MAX};
+    const auto number = static_cast<uint64_t>(random());
+    return number % 8 == 0 ? number : kEdges[number % std::size(kEdges)];
+}
+
+struct Engine {
+    Interface interface;
+    sim::Chip chip;
+    uint32_t input;  ///< the property that holds the picture
+};
+constexpr Engine kEngines[] = {{Interface::KelHevc, sim::kChip143, KelHevcProperty::kInputPicture},
+                               {Interface::KelH264, sim::kChip142, H264Property::kInputSurface},
+                               {Interface::DecodeEngineHevc, sim::kChip141, HevcEncProperty::kInputPicture},
+                               {Interface::KelHevc, sim::kChip141, KelHevcProperty::kInputPicture},
+                               {Interface::KelH264, sim::kChip146, H264Property::kInputSurface}};
+
+/// Whatever an application sets, in any state of its session, nothing is touched that isn't the encoder's,
+/// and a new one works. Each round depends on its number alone.
+TEST(EncoderProperties, MayHaveAnyValue) {
+    for (uint32_t round = 0; round < std::size(kEngines); ++round) {
+        const auto& [number, chip, input] = kEngines[round % std::size(kEngines)];
+        SCOPED_TRACE(round);
+        std::minstd_rand random(round + 1);
+        sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
+        sim::Dx9Device& device = bed.OpenDx9();
+        const sim::SurfaceHandle surface = device.CreateSurface({.width = 320, .height = 240});
+        const bool isH264 = number == Interface::KelH264;
+        const auto open = [&] {
+            auto encoder = std::make_unique<PropertyEncoder>(device, number);
+            encoder->Set(isH264 ? 2 : 1, 320);
+            encoder->Set(isH264 ? 3 : 2, 240);
+            return encoder;
+        };
+        auto encoder = open();
+        ASSERT_TRUE(*encoder);
+        int done = 0;
+        for (int step = 0; step < 200; ++step) {
+            switch (random() % 12) {
+                case 0:
+                    encoder->SetState(uint32_t(random() % 4));
+                    break;
+                case 1:
+                    if (random() % 8 == 0) encoder = open();
+                    break;
+                case 2:
+                    if (random() % 8 == 0) bed.gpu.Hold();
+                    break;
+                case 3:
+                    bed.gpu.Release();
+                    break;
+                case 4:
+                case 5:
+                case 6:
+                    encoder->SetState(PropertyEncoder::kRunning);
+                    encoder->SetSurface(input, surface);
+                    for (uint32_t id = 0; random() % 8 == 0 && id < 110; ++id) {
+                        PropertyEncoder::Value value;
+                        if (encoder->Get(id, value) == 0 && value.type == PropertyEncoder::kHandle &&
+                            random() % 4 == 0)
+                            encoder->SetSurface(id, surface);
+                    }
+                    done += encoder->Encode() == 0;
+                    while (encoder->Poll()) {
+                    }
+                    break;
+                default:
+                    encoder->Set(uint32_t(random() % 110), Number(random));
+            }
+        }
+        EXPECT_GT(done, 0);
+        bed.gpu.Release();
+        encoder = open();
+        EXPECT_EQ(encoder->SetState(PropertyEncoder::kRunning), 0u);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::encoder_properties_test
