@@ -1,7 +1,13 @@
 #include "videoproc/device/composition_session.h"
 
+#include "capability/cap_manager_strategy.h"
+#include "capability/engine/stream_descriptions.h"
+#include "capability/queue_pause.h"
 #include "gpu/perf_monitor.h"
+#include "gpu/surface_marks.h"
+#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "power/event_dispatcher.h"
 #include "videoproc/device/hostvp/blit_record.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/stereo_output.h"
@@ -35,7 +41,45 @@ std::array<size_t, 2> ViewsFor(uint32_t flags) {
     return {other, usual};
 }
 
+/// By this the capability manager decides what improves the videos.
+StreamDescriptor DescribeVideos(const ViewLayers& layers, const VideoSurface& target) {
+    constexpr uint32_t kPlainDeinterlacing = 2;
+    StreamDescriptor streams;
+    streams.outputKind = IsRgb(target.GetFormat()) ? OutputKind::Rgb : OutputKind::Yuv;
+    for (const std::optional<size_t>& video : layers.videos) {
+        if (!video) continue;
+        const VideoSurface& picture = *layers.all[*video].surface;
+        streams.streams[streams.streamCount++] = {picture.GetWidth(), picture.GetHeight(),
+                                                  picture.GetFormat()};
+    }
+    if (streams.streamCount == 0) return streams;
+    const size_t main = layers.videos[0] ? 0 : 1;
+    const SurfaceMarks marks(*layers.all[*layers.videos[main]].surface);
+    streams.main = streams.streams[0];
+    streams.isInternetVideo = marks.isInternetVideo;
+    streams.isBypassed = marks.isReady;
+    if (layers.fields[main]) streams.deinterlaceMode = kPlainDeinterlacing;
+    return streams;
+}
+
 }  // namespace
+
+CompositionSession::CompositionSession(MmdDeviceBase& device)
+    : device_(device),
+      composer_(device),
+      intake_(device),
+      fields_{FieldFrames(device), FieldFrames(device), FieldFrames(device)} {
+    CapManagerStrategy& strategy = device.Adapter().Strategy();
+    strategy.SetStreamInfoPCOM(device, {.usesPcom = true});
+    strategy.AddHoldReference();
+}
+
+CompositionSession::~CompositionSession() {
+    const AdapterCore& adapter = device_.Adapter();
+    adapter.Dispatcher().FlushEventsOf(device_);
+    adapter.Strategy().SetStreamInfoPCOM(device_, {});
+    adapter.Strategy().ReleaseHoldReference();
+}
 
 CompositionResult CompositionSession::Open(const Opening& opening, CompositionOpened& opened) {
     if (opening.size != sizeof(opening) || opened.size != sizeof(opened)) return Invalid;
@@ -82,6 +126,7 @@ CompositionResult CompositionSession::SetStreams(CompositionStreams& streams, si
 CompositionResult CompositionSession::Blt(const CompositionRequest& request) {
     if (request.size != sizeof(request)) return Invalid;
     if (state_ != State::HasOutput && state_ != State::HasStreams) return Refused;
+    const QueuePause pause(device_);
     device_.GetPerfMonitor().BeginFrame();
     CompositionResult result = Ok;
     if ((request.flags & CompositionRequest::kDrawsNothing) == 0 && !target_.IsEmpty()) {
@@ -106,6 +151,8 @@ void CompositionSession::ReleaseSurfaces() {
 CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& target) {
     ViewLayers& layers = views_[view];
     if (!layers.AreAllThere()) return Refused;
+    if (const StreamDescriptor videos = DescribeVideos(layers, target); videos.streamCount != 0)
+        device_.Adapter().Strategy().SetStreamInfoDX9(device_, videos);
     MakeFrames(view);
     if (layers.all.empty()) layers.Add({.destination = target_});
     return composer_.Compose(layers.all, target) == Status::Ok ? Ok : Refused;

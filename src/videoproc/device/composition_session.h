@@ -16,11 +16,11 @@ namespace mmd {
 /// the streams of each view and ask for the picture.
 class CompositionSession {
 public:
-    explicit CompositionSession(MmdDeviceBase& device)
-        : device_(device),
-          composer_(device),
-          intake_(device),
-          fields_{FieldFrames(device), FieldFrames(device), FieldFrames(device)} {}
+    /// The GPU's clocks suit compositions as long as the session lives.
+    explicit CompositionSession(MmdDeviceBase& device);
+    CompositionSession(const CompositionSession&) = delete;
+    CompositionSession& operator=(const CompositionSession&) = delete;
+    ~CompositionSession();
 
     CompositionResult Open(const CompositionOpening& opening, CompositionOpened& opened);
     CompositionResult SetOutput(const CompositionOutput& output, VideoSurface* target);

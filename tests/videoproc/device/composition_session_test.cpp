@@ -3,6 +3,9 @@
 #include <gtest/gtest.h>
 #include <random>
 
+#include "capability/cap_manager.h"
+#include "capability/engine/capability_engine.h"
+#include "module/adapter_core.h"
 #include "videoproc/device/frame_bed.h"
 
 namespace mmd::composition_session_test {
@@ -228,6 +231,28 @@ TEST(CompositionSession, MakesFramesOfFields) {
                 }
             }
         }
+    }
+}
+
+TEST(CompositionSession, HasClocksAndFeaturesForItsVideos) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        SessionBed bed(chip);
+        CapManager& manager = bed.device.Adapter().Manager();
+        const auto holds = [&] {
+            uint32_t count = 0;
+            manager.WithEngine([&](const CapabilityEngine& engine) { count = engine.GetHoldCount(); });
+            return count;
+        };
+        EXPECT_EQ(holds(), 1u);
+        {
+            const CompositionSession second(bed.device);
+            EXPECT_EQ(holds(), 2u);
+        }
+        EXPECT_EQ(holds(), 1u);
+        VideoSurface& video = bed.Keep(bed.Make(720, 480, SurfaceFormat::NV12));
+        bed.Add(&video, kAll, Stream::kMainVideo).field = 1;
+        EXPECT_EQ(bed.Compose(), Ok);
+        EXPECT_NE(manager.QueryCurrent(VqFeature::Deinterlace), 0u) << chip.family;
     }
 }
 
