@@ -16,10 +16,11 @@ extern const std::span<const JobRow> kRestorationJobs;
 extern const std::span<const JobRow> kMotionJobs;
 extern const std::span<const JobRow> kColorEnhancementJobs;
 extern const std::span<const JobRow> kAdaptationJobs;
+extern const std::span<const JobRow> kFrameRateJobs;
 
 inline constexpr const std::span<const JobRow>* kJobLists[] = {
     &kAdaptationJobs,    &kColorEnhancementJobs, &kBlitJobs,        &kColourJobs, &kHdrJobs,
-    &kDeinterlacingJobs, &kContrastJobs,         &kRestorationJobs, &kMotionJobs,
+    &kDeinterlacingJobs, &kContrastJobs,         &kRestorationJobs, &kMotionJobs, &kFrameRateJobs,
 };
 
 }  // namespace mmd

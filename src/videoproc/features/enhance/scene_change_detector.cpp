@@ -16,9 +16,42 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kZonesAcross = 3;
+constexpr uint32_t kZonesAcross = 3, kSceneTag = 44;
 
 }  // namespace
+
+Status CountZoneLevels(MmdDeviceBase& device, const HwSurface& counts, const HwSurface& luma, uint32_t width,
+                       uint32_t height) {
+    constexpr uint32_t kCount = 158, kCountDeep = 199;
+    constexpr uint32_t kColumns = 32, kLines = 8;  // threads of a group
+    width /= 4;                                    // four pixels lie in an element
+    const uint32_t zoneWidth = width / kZonesAcross, zoneHeight = height / kZonesAcross;
+    if (zoneWidth == 0 || zoneHeight == 0) return Status::Failed;
+    const bool isDeep = luma.format == HwFormat::R16;
+    const auto inverse = [](uint32_t size) { return std::bit_cast<uint32_t>(1 / static_cast<float>(size)); };
+    const PassImage pixels{isDeep ? HwFormat::R16G16B16A16 : HwFormat::R8G8B8A8};
+    return ComputePass(device, isDeep ? kCountDeep : kCount, kSceneTag)
+        .Constants({{1, {width, height, 1}},
+                    {2, {inverse(width), inverse(height), std::bit_cast<uint32_t>(1.0f)}},
+                    {3, {zoneWidth}},
+                    {4, {zoneHeight}},
+                    {5, {kZonesAcross}}})
+        .Image(luma, pixels)
+        .Writes(counts)
+        .Run({(zoneWidth + kColumns - 1) / kColumns, (zoneHeight + kLines - 1) / kLines}, {kColumns, kLines},
+             kZonesAcross * kZonesAcross);
+}
+
+Status CompareZoneLevels(MmdDeviceBase& device, const BrightnessHistory& history, bool isBright) {
+    constexpr uint32_t kCompare = 159, kCompareBright = 200;
+    return ComputePass(device, isBright ? kCompareBright : kCompare, kSceneTag)
+        .Writes(history.counts)
+        .Writes(history.before)
+        .Writes(history.summary)
+        .Writes(history.lastSummary)
+        .Writes(history.result)
+        .Run({kZonesAcross * kZonesAcross, 3}, {SceneChangeDetector::kLevels, 1});
+}
 
 Status SceneChangeDetector::MakeMemory() {
     constexpr uint32_t kCounts = kZones * kLevels, kSummary = 3;
@@ -39,44 +72,26 @@ Status SceneChangeDetector::MakeMemory() {
 }
 
 Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& area, bool isBright) {
-    constexpr uint32_t kCount = 158, kCountDeep = 199, kCompare = 159, kCompareBright = 200, kTag = 44;
-    constexpr uint32_t kColumns = 32, kLines = 8;  // threads of a group
     const PerfScope section(device_, 53);
     const HwSurface* const luma = FindPlane(picture, 0);
     if (!luma) return Status::Failed;
     Status status = MakeMemory();
     if (status != Status::Ok) return status;
 
-    // Four pixels lie in an element.
-    const auto width = static_cast<uint32_t>(area.right - area.left) / 4,
+    const auto width = static_cast<uint32_t>(area.right - area.left),
                height = static_cast<uint32_t>(area.bottom - area.top);
-    const uint32_t zoneWidth = width / kZonesAcross, zoneHeight = height / kZonesAcross;
-    if (zoneWidth == 0 || zoneHeight == 0) return Status::Failed;
+    status = CountZoneLevels(device_, *counts_->MainPlane(), *luma, width, height);
+    if (status != Status::Ok) return status;
     if (size_ != std::array{width, height}) pictures_ = 0;
     size_ = {width, height};
-
-    const bool isDeep = picture.GetFormat() == SurfaceFormat::P010;
-    const auto inverse = [](uint32_t size) { return std::bit_cast<uint32_t>(1 / static_cast<float>(size)); };
-    const PassImage pixels{isDeep ? HwFormat::R16G16B16A16 : HwFormat::R8G8B8A8};
-    status = ComputePass(device_, isDeep ? kCountDeep : kCount, kTag)
-                 .Constants({{1, {width, height, 1}},
-                             {2, {inverse(width), inverse(height), std::bit_cast<uint32_t>(1.0f)}},
-                             {3, {zoneWidth}},
-                             {4, {zoneHeight}},
-                             {5, {kZonesAcross}}})
-                 .Image(*luma, pixels)
-                 .Writes(*counts_->MainPlane())
-                 .Run({(zoneWidth + kColumns - 1) / kColumns, (zoneHeight + kLines - 1) / kLines},
-                      {kColumns, kLines}, kZones);
-    if (status != Status::Ok) return status;
     current_ = 1 - current_;
-    status = ComputePass(device_, isBright ? kCompareBright : kCompare, kTag)
-                 .Writes(*counts_->MainPlane())
-                 .Writes(*kept_->MainPlane())
-                 .Writes(*summaries_[current_]->MainPlane())
-                 .Writes(*summaries_[1 - current_]->MainPlane())
-                 .Writes(*result_->MainPlane())
-                 .Run({kZones, 3}, {kLevels, 1});
+    status = CompareZoneLevels(device_,
+                               {.counts = *counts_->MainPlane(),
+                                .before = *kept_->MainPlane(),
+                                .summary = *summaries_[current_]->MainPlane(),
+                                .lastSummary = *summaries_[1 - current_]->MainPlane(),
+                                .result = *result_->MainPlane()},
+                               isBright);
     if (status == Status::Ok) ++pictures_;
     return status;
 }

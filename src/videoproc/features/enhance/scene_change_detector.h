@@ -9,6 +9,16 @@
 
 namespace mmd {
 
+struct BrightnessHistory {
+    const HwSurface &counts, &before;  ///< the first become zeros
+    const HwSurface &summary, &lastSummary;
+    const HwSurface& result;  ///< begins with a number from 0 to 1
+};
+/// Counts the levels of a picture of this size in nine zones.
+Status CountZoneLevels(MmdDeviceBase& device, const HwSurface& counts, const HwSurface& luma, uint32_t width,
+                       uint32_t height);
+Status CompareZoneLevels(MmdDeviceBase& device, const BrightnessHistory& history, bool isBright = false);
+
 /// Measures how much the brightness of a picture differs from the one before, zone by zone. All stays with
 /// the GPU until somebody asks.
 class SceneChangeDetector {

@@ -13,8 +13,12 @@ namespace mmd {
 namespace {
 
 /// Four bytes of luma in an element.
-void AddLuma(KernelLaunch& launch, const VideoSurface& picture) {
-    launch.Image(*picture.MainPlane(), ZupChannelOrder::R, ZupChannelType::UnsignedInt32);
+void AddLuma(KernelLaunch& launch, const HwSurface& picture) {
+    launch.Image(picture, ZupChannelOrder::R, ZupChannelType::UnsignedInt32);
+}
+
+VectorPlanes PlanesOf(const MotionField& field) {
+    return {*field.vectors->MainPlane(), *field.differences->MainPlane()};
 }
 
 uint32_t RoundUp(uint32_t value, uint32_t unit) { return (value + unit - 1) / unit * unit; }
@@ -22,10 +26,11 @@ uint32_t RoundUp(uint32_t value, uint32_t unit) { return (value + unit - 1) / un
 struct FieldSize {
     uint32_t width, height, pitch;
 
-    explicit FieldSize(const MotionField& field)
-        : width(field.width),
-          height(field.height),
-          pitch(field.vectors->MainPlane()->GetPitchInFormat(HwFormat::R32)) {}
+    explicit FieldSize(const HwSurface& vectors)
+        : width(vectors.GetWidthInFormat(HwFormat::R32)),
+          height(vectors.height),
+          pitch(vectors.GetPitchInFormat(HwFormat::R32)) {}
+    explicit FieldSize(const MotionField& field) : FieldSize(*field.vectors->MainPlane()) {}
 };
 
 /// The blocks of an area, whose sides count pixels.
@@ -48,6 +53,97 @@ struct BlockRange {
 };
 
 }  // namespace
+
+Status HalvePicture(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source) {
+    constexpr uint32_t kScale = 11, kGroup = 16;
+    KernelLaunch launch(device, kScale);
+    AddLuma(launch, source);
+    const uint32_t width = target.GetWidthInFormat(HwFormat::R32);
+    return launch.Buffer(target)
+        .Set(target.GetPitchInFormat(HwFormat::R32))
+        .Run({RoundUp(width, kGroup), RoundUp(target.height, kGroup), 1}, {kGroup, kGroup, 1});
+}
+
+Status SearchBlocks(MmdDeviceBase& device, const HwSurface& first, const HwSurface& second,
+                    const VectorPlanes& field) {
+    constexpr uint32_t kSearch = 12, kBlock = 16, kAcross = 4;
+    const FieldSize size(field.vectors);
+    KernelLaunch launch(device, kSearch);
+    AddLuma(launch, first);
+    AddLuma(launch, second);
+    return launch.Buffer(field.vectors)
+        .Buffer(field.differences)
+        .Set(size.width, size.height, size.pitch)
+        .Run({size.width * kAcross, size.height * kBlock, 1}, {kAcross, kBlock, 1});
+}
+
+Status FilterVectors(MmdDeviceBase& device, uint32_t kernel, const VectorPlanes& target,
+                     const VectorPlanes& source) {
+    const FieldSize size(source.vectors);
+    return KernelLaunch(device, kernel)
+        .Buffer(source.vectors)
+        .Buffer(source.differences)
+        .Buffer(target.vectors)
+        .Buffer(target.differences)
+        .Set(size.width, size.height, size.pitch)
+        .Run({RoundUp(size.width, 16), RoundUp(size.height, 4), 1}, {16, 4, 1});
+}
+
+Status RefineVectors(MmdDeviceBase& device, uint32_t kernel, const VectorRefinement& refinement) {
+    constexpr uint32_t kSingleLayer = 15, kBlock = 8, kLayers = 4;
+    const VectorPlanes &from = refinement.from, &to = refinement.to;
+    const FieldSize coarse(from.vectors), fine(to.vectors);
+    KernelLaunch launch(device, kernel);
+    AddLuma(launch, refinement.first);
+    AddLuma(launch, refinement.second);
+    launch.Buffer(from.vectors)
+        .Buffer(from.differences)
+        .Buffer(to.vectors)
+        .Buffer(to.differences)
+        .Set(fine.width, fine.height, fine.pitch, coarse.width, coarse.height, coarse.pitch);
+    if (refinement.gain) launch.Set(*refinement.gain);
+    const BlockRange range(fine, refinement.area, kBlock, 0);
+    if (range.IsEmpty()) return Status::Ok;
+    return launch.Run(
+        {RoundUp(range.right - range.left, kBlock), RoundUp(range.bottom - range.top, kBlock), kLayers},
+        {kBlock, kBlock, kernel == kSingleLayer ? 1 : kLayers}, {range.left, range.top, 0});
+}
+
+Status CountVectors(MmdDeviceBase& device, const HwSurface& vectors, const VectorCounts& counts) {
+    constexpr uint32_t kCount = 40;
+    const FieldSize size(vectors);
+    return KernelLaunch(device, kCount)
+        .Buffer(vectors)
+        .Buffer(counts.histogram)
+        .Buffer(counts.sum)
+        .Set(counts.mostAcross, counts.mostDown, counts.pitch, size.width, size.height, size.pitch)
+        .Run({RoundUp(size.width, 16), RoundUp(size.height, 8), 1}, {16, 8, 1});
+}
+
+Status FindMotionModel(MmdDeviceBase& device, const HwSurface& model, const VectorCounts& counts,
+                       const HwSurface& zeros, const HwSurface& completion) {
+    constexpr uint32_t kFind = 38, kGroup = 16;
+    const uint32_t width = 2 * counts.mostAcross + 1, height = 2 * counts.mostDown + 1;
+    const auto items = [](uint32_t side) { return RoundUp(side + side / kGroup, kGroup); };
+    return KernelLaunch(device, kFind)
+        .Buffer(counts.histogram)
+        .Buffer(completion)
+        .Buffer(zeros)
+        .Buffer(model)
+        .Buffer(counts.sum)
+        .Set(width, height, counts.pitch, counts.mostAcross, counts.mostDown)
+        .Run({items(width), items(height), 1}, {kGroup, kGroup, 1});
+}
+
+Status StartMotionModel(MmdDeviceBase& device, const HwSurface& model, const HwSurface& sceneChange,
+                        uint32_t levels) {
+    constexpr uint32_t kStart = 39;
+    return KernelLaunch(device, kStart)
+        .Buffer(model)
+        .Buffer(sceneChange)
+        .Set(levels)
+        .Run({1, 1, 1}, {1, 1, 1});
+}
 
 Status MotionEstimator::MakeFields(Fields& fields) {
     const auto make = [&](MotionField& field, uint32_t width, uint32_t height) {
@@ -101,7 +197,6 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
 }
 
 Status MotionEstimator::PushFrame(VideoSurface& picture) {
-    constexpr uint32_t kScale = 11, kGroup = 16;
     if (!FindPlane(picture, 0)) return Status::Failed;
     const Status status = Prepare(picture);
     if (status != Status::Ok) return status;
@@ -110,14 +205,8 @@ Status MotionEstimator::PushFrame(VideoSurface& picture) {
     pyramid.picture = &picture;
     ++frames_;
     for (size_t level = 1; level < levels_; ++level) {
-        const HwSurface& target = *pyramid.At(level)->MainPlane();
-        KernelLaunch launch(device_, kScale);
-        AddLuma(launch, *pyramid.At(level - 1));
-        const uint32_t width = target.GetWidthInFormat(HwFormat::R32);
         const Status scaled =
-            launch.Buffer(target)
-                .Set(target.GetPitchInFormat(HwFormat::R32))
-                .Run({RoundUp(width, kGroup), RoundUp(target.height, kGroup), 1}, {kGroup, kGroup, 1});
+            HalvePicture(device_, *pyramid.At(level)->MainPlane(), *pyramid.At(level - 1)->MainPlane());
         if (scaled != Status::Ok) return scaled;
     }
     return Status::Ok;
@@ -139,15 +228,10 @@ const HwSurface& MotionEstimator::Trusted(const HwSurface& sceneChange) const {
 }
 
 Status MotionEstimator::Estimate(Direction direction, const HwSurface& sceneChange) {
-    constexpr uint32_t kStartModel = 39;
     const PerfScope section(device_, 61);
     if (frames_ < 2) return Status::Ok;
     const HwSurface& trusted = Trusted(sceneChange);
-    Status status = KernelLaunch(device_, kStartModel)
-                        .Buffer(*models_[direction]->MainPlane())
-                        .Buffer(trusted)
-                        .Set(searchedLevels_)
-                        .Run({1, 1, 1}, {1, 1, 1});
+    Status status = StartMotionModel(device_, *models_[direction]->MainPlane(), trusted, searchedLevels_);
     for (size_t level = levels_; level-- > 0 && status == Status::Ok;)
         status = SearchLevel(direction, level, trusted, Part::All);
     return status;
@@ -219,8 +303,8 @@ Status MotionEstimator::Search(Direction direction, size_t level, const HwSurfac
     const MotionField& field = fields[level + 1];
     const FieldSize size(field);
     KernelLaunch launch(device_, kernels_.search);
-    AddLuma(launch, first);
-    AddLuma(launch, second);
+    AddLuma(launch, *first.MainPlane());
+    AddLuma(launch, *second.MainPlane());
     launch.Buffer(*field.vectors->MainPlane());
     const auto isForward = static_cast<int32_t>(direction);
     if (kernels_.hasModel) {
@@ -251,61 +335,32 @@ Status MotionEstimator::Search(Direction direction, size_t level, const HwSurfac
 }
 
 Status MotionEstimator::FilterMedian(MotionField& field, MotionField& scratch) {
-    const FieldSize size(field);
-    const Status status = KernelLaunch(device_, kernels_.median)
-                              .Buffer(*field.vectors->MainPlane())
-                              .Buffer(*field.differences->MainPlane())
-                              .Buffer(*scratch.vectors->MainPlane())
-                              .Buffer(*scratch.differences->MainPlane())
-                              .Set(size.width, size.height, size.pitch)
-                              .Run({RoundUp(size.width, 16), RoundUp(size.height, 4), 1}, {16, 4, 1});
+    const Status status = FilterVectors(device_, kernels_.median, PlanesOf(scratch), PlanesOf(field));
     if (status == Status::Ok) std::swap(field, scratch);
     return status;
 }
 
 Status MotionEstimator::Refine(const VideoSurface& first, const VideoSurface& second, const MotionField& from,
                                MotionField& to, const SurfaceRect* area, uint32_t gain) {
-    constexpr uint32_t kBlock = 8, kLayers = 4;
-    const FieldSize coarse(from), fine(to);
-    KernelLaunch launch(device_, kernels_.refine);
-    AddLuma(launch, first);
-    AddLuma(launch, second);
-    launch.Buffer(*from.vectors->MainPlane())
-        .Buffer(*from.differences->MainPlane())
-        .Buffer(*to.vectors->MainPlane())
-        .Buffer(*to.differences->MainPlane())
-        .Set(fine.width, fine.height, fine.pitch, coarse.width, coarse.height, coarse.pitch);
-    if (kernels_.hasModel) launch.Set(gain);
-    const BlockRange range(fine, area, kBlock, 0);
-    if (range.IsEmpty()) return Status::Ok;
-    return launch.Run(
-        {RoundUp(range.right - range.left, kBlock), RoundUp(range.bottom - range.top, kBlock), kLayers},
-        {kBlock, kBlock, kLayers}, {range.left, range.top, 0});
+    return RefineVectors(device_, kernels_.refine,
+                         {.first = *first.MainPlane(),
+                          .second = *second.MainPlane(),
+                          .from = PlanesOf(from),
+                          .to = PlanesOf(to),
+                          .gain = kernels_.hasModel ? std::optional(gain) : std::nullopt,
+                          .area = area});
 }
 
 Status MotionEstimator::FindModel(Direction direction, size_t level, const MotionField& field) {
-    constexpr uint32_t kCount = 40, kFind = 38, kGroup = 16;
     const uint32_t most = 8u << (levels_ - 1 - level), side = 2 * most + 1;
     OwnedSurface& histogram = histograms_[level];
     Status status = KeepSurface(device_, histogram, side * side, 1);
     if (status != Status::Ok) return status;
-    const FieldSize size(field);
-    status = KernelLaunch(device_, kCount)
-                 .Buffer(*field.vectors->MainPlane())
-                 .Buffer(*histogram->MainPlane())
-                 .Buffer(*weights_->MainPlane())
-                 .Set(most, most, side, size.width, size.height, size.pitch)
-                 .Run({RoundUp(size.width, 16), RoundUp(size.height, 8), 1}, {16, 8, 1});
+    const VectorCounts counts{*histogram->MainPlane(), *weights_->MainPlane(), most, most, side};
+    status = CountVectors(device_, *field.vectors->MainPlane(), counts);
     if (status != Status::Ok) return status;
-    const uint32_t items = (side + side / kGroup + kGroup - 1) / kGroup * kGroup;
-    return KernelLaunch(device_, kFind)
-        .Buffer(*histogram->MainPlane())
-        .Buffer(*completion_->MainPlane())
-        .Buffer(*zeros_->MainPlane())
-        .Buffer(*models_[direction]->MainPlane())
-        .Buffer(*weights_->MainPlane())
-        .Set(side, side, side, most, most)
-        .Run({items, items, 1}, {kGroup, kGroup, 1});
+    return FindMotionModel(device_, *models_[direction]->MainPlane(), counts, *zeros_->MainPlane(),
+                           *completion_->MainPlane());
 }
 
 }  // namespace mmd

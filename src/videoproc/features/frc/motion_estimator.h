@@ -24,6 +24,44 @@ struct MotionField {
     uint32_t height = 0;
 };
 
+// The steps of a search. Pictures are luma.
+
+/// Vectors of blocks as they lie in memory, with the differences that remain where they lead.
+struct VectorPlanes {
+    const HwSurface& vectors;
+    const HwSurface& differences;
+};
+struct VectorRefinement {
+    const HwSurface &first, &second;
+    VectorPlanes from;  ///< of blocks twice as large
+    VectorPlanes to;
+    std::optional<uint32_t> gain{};  ///< by which vectors grow, for the kernel that knows it
+    const SurfaceRect* area = nullptr;
+};
+
+Status HalvePicture(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source);
+/// One search between two pictures that knows nothing else.
+Status SearchBlocks(MmdDeviceBase& device, const HwSurface& first, const HwSurface& second,
+                    const VectorPlanes& field);
+/// Gives each block the middle one of the vectors around.
+Status FilterVectors(MmdDeviceBase& device, uint32_t kernel, const VectorPlanes& target,
+                     const VectorPlanes& source);
+Status RefineVectors(MmdDeviceBase& device, uint32_t kernel, const VectorRefinement& refinement);
+
+/// How often each vector is there, up to the most across and down.
+struct VectorCounts {
+    const HwSurface &histogram, &sum;
+    uint32_t mostAcross, mostDown;
+    uint32_t pitch;
+};
+Status CountVectors(MmdDeviceBase& device, const HwSurface& vectors, const VectorCounts& counts);
+/// What most blocks do. `zeros` and `completion` are for the kernel's own use.
+Status FindMotionModel(MmdDeviceBase& device, const HwSurface& model, const VectorCounts& counts,
+                       const HwSurface& zeros, const HwSurface& completion);
+/// Makes the last picture's model one for the smallest level.
+Status StartMotionModel(MmdDeviceBase& device, const HwSurface& model, const HwSurface& sceneChange,
+                        uint32_t levels);
+
 /// Finds how blocks move between the newest two pictures of a film, from small pictures to large ones. All
 /// stays with the GPU.
 class MotionEstimator {

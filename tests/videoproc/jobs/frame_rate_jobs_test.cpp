@@ -1,0 +1,130 @@
+#include <cstring>
+#include <vector>
+
+#include "videoproc/features/enhance/feature_bed.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/jobs/job_executor.h"
+
+namespace mmd::frame_rate_jobs_test {
+namespace {
+
+struct FilmBed : FeatureBed {
+    using FeatureBed::FeatureBed;
+    static constexpr uint32_t kBlocks = 16;
+
+    /// Vectors of half pixels.
+    using Vector = std::array<int16_t, 2>;
+
+    OwnedSurface Film(uint32_t right, uint32_t down) {
+        return Paint(
+            [=](uint32_t x, uint32_t y) {
+                const auto wave = [](uint32_t at, float length) {
+                    return std::sin(static_cast<float>(at) / length);
+                };
+                return 128 + static_cast<int>(60 * wave(x + 64 - right, 9) + 50 * wave(y + 64 - down, 7));
+            },
+            [](uint32_t, uint32_t) {
+                return std::pair{128, 128};
+            });
+    }
+    OwnedSurface Zeros(uint32_t width, uint32_t height) {
+        OwnedSurface memory;
+        EXPECT_EQ(KeepSurface(device, memory, width, height), Status::Ok);
+        return memory;
+    }
+    OwnedSurface Field(uint32_t block) { return Zeros(kWidth / block, kHeight / block); }
+    Vector& VectorAt(const OwnedSurface& field, uint32_t x, uint32_t y) {
+        return reinterpret_cast<Vector*>(Row(*field, 0, y).data())[x];
+    }
+    Status Run(uint32_t job, std::initializer_list<const OwnedSurface*> surfaces,
+               std::vector<uint32_t> words = {}) {
+        std::vector<VideoSurface*> all;
+        for (const OwnedSurface* const surface : surfaces) all.push_back(surface->get());
+        return ExecuteJob({device, job, all, words});
+    }
+};
+
+TEST(FrameRateJobs, FindHowBlocksMove) {
+    FilmBed bed(sim::kChip130);
+    const OwnedSurface now = bed.Film(0, 0), next = bed.Film(5, 3);
+    const OwnedSurface found = bed.Field(16), rest = bed.Field(16), smooth = bed.Field(16),
+                       smoothRest = bed.Field(16), fine = bed.Field(8), fineRest = bed.Field(8);
+    const FilmBed::Vector moved{10, 6}, wrong{-40, 30};
+    ASSERT_EQ(bed.Run(153, {&now, &next, &found, &rest}), Status::Ok);
+    EXPECT_EQ(bed.VectorAt(found, 9, 5), moved);
+    for (const uint32_t job : {155u, 330u}) {
+        SCOPED_TRACE(job);
+        bed.VectorAt(found, 9, 5) = wrong;
+        ASSERT_EQ(bed.Run(job, {&found, &rest, &smooth, &smoothRest}), Status::Ok);
+        EXPECT_EQ(bed.VectorAt(smooth, 9, 5), moved);
+    }
+    for (const uint32_t job : {156u, 157u, 331u}) {
+        SCOPED_TRACE(job);
+        bed.VectorAt(fine, 19, 11) = wrong;
+        ASSERT_EQ(bed.Run(job, {&now, &next, &smooth, &smoothRest, &fine, &fineRest},
+                          std::vector<uint32_t>(job == 331 ? 1 : 0, 1)),
+                  Status::Ok);
+        EXPECT_EQ(bed.VectorAt(fine, 19, 11), moved);
+    }
+}
+
+TEST(FrameRateJobs, FindWhatMostBlocksDo) {
+    FilmBed bed(sim::kChip130);
+    const OwnedSurface field = bed.Field(16), histogram = bed.Zeros(33 * 17, 1), sum = bed.Zeros(4, 1),
+                       model = bed.Zeros(4, 1), zeros = bed.Zeros(256, 1), completion = bed.Zeros(4, 1),
+                       noChange = bed.Zeros(4, 1);
+    for (uint32_t y = 0; y < 12; ++y)
+        for (uint32_t x = 0; x < 20; ++x) bed.VectorAt(field, x, y) = {12, int16_t(x < 4 ? 7 : -4)};
+    const auto modelNow = [&] {
+        std::array<float, 2> moved;
+        std::memcpy(moved.data(), bed.Row(*model, 0, 0).data(), sizeof(moved));
+        return moved;
+    };
+    ASSERT_EQ(bed.Run(334, {&field, &histogram, &sum}, {16, 8, 33}), Status::Ok);
+    ASSERT_EQ(bed.Run(332, {&histogram, &sum, &model, &zeros, &completion}, {16, 8, 33}), Status::Ok);
+    EXPECT_EQ(modelNow(), (std::array{12.0f, -4.0f}));
+    ASSERT_EQ(bed.Run(333, {&model, &noChange}, {3}), Status::Ok);
+    EXPECT_EQ(modelNow(), (std::array{3.0f, -1.0f}));
+}
+
+TEST(FrameRateJobs, RefuseMemoryThatIsTooSmall) {
+    FilmBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Film(0, 0), field = bed.Field(16), small = bed.Field(32);
+    EXPECT_EQ(bed.Run(153, {&film, &film, &field, &small}), Status::Failed);
+    EXPECT_EQ(bed.Run(155, {&field, &field, &small, &field}), Status::Failed);
+    EXPECT_EQ(bed.Run(157, {&film, &film, &small, &small, &field, &small}), Status::Failed);
+    EXPECT_EQ(bed.Run(158, {&small, &film}), Status::Failed);
+    EXPECT_EQ(bed.Run(159, {&small, &small, &small, &small, &small}), Status::Failed);
+    for (const uint32_t most : {64u, 0x80000000u})
+        EXPECT_EQ(bed.Run(334, {&field, &small, &small}, {most, most, 129}), Status::Failed);
+}
+
+TEST(FrameRateJobs, HalveAPicture) {
+    FilmBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Dull(90, 90), half = bed.Target(bed.kWidth / 2, bed.kHeight / 2);
+    ASSERT_EQ(bed.Run(152, {&film, &half}), Status::Ok);
+    EXPECT_EQ(bed.At(*half, 0, bed.kWidth / 2 - 1, bed.kHeight / 2 - 1), 90);
+}
+
+TEST(FrameRateJobs, TellWhereASceneEnds) {
+    FilmBed bed(sim::kChip130);
+    const OwnedSurface dark = bed.Dull(20, 60), bright = bed.Dull(150, 200);
+    const OwnedSurface counts = bed.Zeros(2304, 1), before = bed.Zeros(2304, 1), result = bed.Zeros(3, 1);
+    const OwnedSurface summaries[] = {bed.Zeros(3, 1), bed.Zeros(3, 1)};
+    size_t turn = 0;
+    const auto show = [&](const OwnedSurface& picture) {
+        EXPECT_EQ(bed.Run(158, {&counts, &picture}), Status::Ok);
+        turn = 1 - turn;
+        EXPECT_EQ(bed.Run(159, {&counts, &before, &summaries[turn], &summaries[1 - turn], &result}),
+                  Status::Ok);
+        float change = -1;
+        std::memcpy(&change, bed.Row(*result, 0, 0).data(), sizeof(change));
+        return change;
+    };
+    show(dark);
+    EXPECT_EQ(show(dark), 0);
+    EXPECT_EQ(show(bright), 1);
+}
+
+}  // namespace
+}  // namespace mmd::frame_rate_jobs_test
