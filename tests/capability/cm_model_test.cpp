@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "capability/model/cap_table_file.h"
+#include "capability/model/class_rules.h"
 #include "capability/model/model_file.h"
 #include "capability_files.h"
 #include "engine_computer.h"
@@ -33,6 +34,27 @@ TEST(CmModel, FindsUseCasesThatFitTheGpu) {
         model->Evaluate(slow, false);
         ASSERT_TRUE(model->Evaluate(fast, false));
         EXPECT_EQ(model->Records().size(), useCases);
+    }
+}
+
+TEST(ClassRules, GpusWithoutDemonstrationGetItForTheUsersWebSites) {
+    constexpr uint32_t kClass = 58, kSmallRevision = 100;
+    struct Case {
+        const char* setting;
+        uint32_t revision, given, demo, shake;
+    };
+    for (const auto& [setting, revision, given, demo, shake] : {Case{"url0", 20, 0, 3, 6},
+                                                                {"url0", 20, 1, 1, 0},
+                                                                {"url0", kSmallRevision, 0, 0, 0},
+                                                                {"Denoise", 20, 0, 0, 0}}) {
+        const Settings settings = LoadedSettings({{setting, "1"}});
+        const GpuFacts gpu = PlainGpu(130, revision);
+        CmCapabilityRecord record;
+        record.features.demoMode = given;
+        record.features.cameraShake = 0;
+        ClassRules(kClass, gpu, settings).AdjustSupported(record);
+        EXPECT_EQ(record.features.demoMode, demo) << setting << revision;
+        EXPECT_EQ(record.features.cameraShake, shake) << setting << revision;
     }
 }
 

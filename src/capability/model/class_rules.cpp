@@ -136,6 +136,11 @@ void ClassRules::AdjustSupported58(CmFeaturePart& features) const {
     if (isSmall && !(wishes & kKeepDemo) && features.demoMode && features.cameraShake) {
         features.demoMode = features.cameraShake = 0;
     }
+    const bool hasSites = settings_.GetText(TextSetting::url0).has_value();
+    if (!isSmall && hasSites && !features.demoMode && !features.cameraShake) {
+        features.demoMode = 3;
+        features.cameraShake = 6;
+    }
     if ((wishes & kForceGamma) && features.staticGamma == 0) features.staticGamma = 1;
 }
 
