@@ -49,10 +49,46 @@ struct SystemDescription {
     uint32_t word20 = 0;
     uint32_t processorCores = 0;
     uint32_t subvendorId = 0;
-    std::array<uint32_t, 18> streams{};  ///< for the program's own command
+    // The streams that it decodes: the codec's flag and the size of each.
+    std::array<uint32_t, 2> codecs{};
+    std::array<uint32_t, 2> widths{};
+    std::array<uint32_t, 2> heights{};
+    std::array<uint32_t, 4> reserved188{};
+    // The part of the picture that it shows.
+    float shownBottom = 0;
+    float shownTop = 0;
+    float shownRight = 0;
+    uint32_t shownLeft = 0;
+    uint32_t isInterlaced = 0;
+    std::array<uint32_t, 3> reserved224{};
     uint32_t capabilityClass = 0;
 };
 static_assert(sizeof(SystemDescription) == 240);
-static_assert(offsetof(SystemDescription, memorySize) == 88 && offsetof(SystemDescription, streams) == 164);
+static_assert(offsetof(SystemDescription, memorySize) == 88 && offsetof(SystemDescription, codecs) == 164 &&
+              offsetof(SystemDescription, shownBottom) == 204 &&
+              offsetof(SystemDescription, isInterlaced) == 220);
+
+/// Which features of video quality run on a described computer.
+struct SystemReport {
+    uint32_t version = 1;
+    uint32_t size = sizeof(SystemReport);
+    uint32_t isRefused = 0;                   ///< the description has another form; nothing follows
+    std::array<uint32_t, 2> decodeClasses{};  ///< of a first stream, and of one beside it
+    uint32_t composesPictures = 0;
+    uint32_t reserved24 = 0;
+    std::array<uint32_t, 4> largestOutput{};  ///< of composed pictures: width, height, depth and rate
+    // Each a word with all features: those that the computer supports, that it offers now, and that run.
+    uint32_t supported = 0;
+    uint32_t available = 0;
+    uint32_t running = 0;
+    SystemDescription system{};
+};
+static_assert(sizeof(SystemReport) == 296 && offsetof(SystemReport, system) == 56);
+
+/// What the command for such reports carries. Neither record need be aligned.
+struct SystemReportRequest {
+    const void* system = nullptr;
+    void* report = nullptr;
+};
 
 }  // namespace mmd

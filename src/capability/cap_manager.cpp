@@ -5,6 +5,7 @@
 #include "capability/engine/cm_core.h"
 #include "capability/engine/rir_core.h"
 #include "capability/engine/stream_descriptions.h"
+#include "capability/model/gpu_facts.h"
 #include "capability/sysinfo/what_if_choices.h"
 #include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
@@ -16,6 +17,22 @@
 #include "services/trace.h"
 
 namespace mmd {
+namespace {
+
+/// Lets something stand in another's place for a while.
+template <typename Thing>
+class StandIn {
+public:
+    StandIn(const Thing*& place, const Thing& thing) : place_(place) { place_ = &thing; }
+    StandIn(const StandIn&) = delete;
+    StandIn& operator=(const StandIn&) = delete;
+    ~StandIn() { place_ = nullptr; }
+
+private:
+    const Thing*& place_;
+};
+
+}  // namespace
 
 void CapManager::Published::Take(const CmModeState& state) {
     for (size_t i = 0; i < modes.size(); ++i)
@@ -33,18 +50,19 @@ bool CapManager::UsesRirEngine(const AdapterCore& adapter) {
            (family == 135 && revision >= 97 && revision <= 254) || (family == 130 && revision >= 80);
 }
 
+std::unique_ptr<CapabilityEngine> CapManager::MakeEngine(
+    const CapabilityEngine::Environment& environment) const {
+    if (UsesRirEngine(*adapter_)) return std::make_unique<RIRCore>(environment);
+    return std::make_unique<CmCore>(environment);
+}
+
 Status CapManager::Initialize(AdapterCore& adapter) {
     const std::scoped_lock lock(lock_);
     adapter_ = &adapter;
     ignoresRequests_ = adapter.GetSettings().IsOn(Setting::Devazizev);
     streams_ = std::make_unique<ActivityList>(
         [&adapter](MmdDeviceBase& device) { adapter.Strategy().NotifyPowerEvent(device); });
-    const CapabilityEngine::Environment environment{adapter, *streams_, *this};
-    if (UsesRirEngine(adapter)) {
-        engine_ = std::make_unique<RIRCore>(environment);
-    } else {
-        engine_ = std::make_unique<CmCore>(environment);
-    }
+    engine_ = MakeEngine({adapter, *streams_, *this});
     // Hosts ask before there is a device. Then all that the GPU can run counts as available.
     const Status status = engine_->UpdateSupportedModes(nullptr);
     supported_.Take(engine_->GetSupportedModes());
@@ -222,6 +240,22 @@ Status CapManager::UpdateAvailableModes(MmdDeviceBase& device) {
     return WithEngine([&](CapabilityEngine& engine) { return engine.UpdateAvailableModes(device); });
 }
 
+void CapManager::TryComputer(const GpuFacts& gpu, const UserChoices& choices,
+                             const std::function<void(CapabilityEngine&, ActivityList&)>& trial) {
+    struct Nobody final : Listener {
+        Status OnAvailableModesChanged(MmdDeviceBase&) override { return Status::Ok; }
+    } nobody;
+    ActivityList streams([](MmdDeviceBase&) {});
+    const std::scoped_lock lock(lock_);
+    const StandIn computer(triedFacts_, gpu);
+    const StandIn user(triedChoices_, choices);
+    trial(*MakeEngine({*adapter_, streams, nobody, false}), streams);
+}
+
+GpuFacts CapManager::GetFacts(MmdDeviceBase* device) const {
+    return triedFacts_ ? *triedFacts_ : GpuFacts::Read(*adapter_, device);
+}
+
 UserChoices CapManager::GetUserChoices() const {
     return triedChoices_ ? *triedChoices_ : adapter_->FeatureTable().GetUserChoices();
 }
@@ -231,11 +265,7 @@ std::optional<CmModeState> CapManager::TryOut(MmdDeviceBase& device, const Decis
     const std::scoped_lock lock(lock_);
     if (!engine_ || !engine_->SetDecisionInputs(inputs)) return {};
     const UserChoices choices = WhatIfChoices(engine_->GetSupportedModes(), overridesModel);
-    struct Trial {
-        Trial(const UserChoices*& place, const UserChoices& tried) : place_(place) { place_ = &tried; }
-        ~Trial() { place_ = nullptr; }
-        const UserChoices*& place_;
-    } trial(triedChoices_, choices);
+    const StandIn user(triedChoices_, choices);
     NotifyQmxEvent(device);
     return engine_->GetCurrentModes();
 }

@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -18,6 +19,7 @@ namespace mmd {
 
 class ActivityList;
 struct DecisionInputs;
+struct GpuFacts;
 struct PictureDescription;
 struct UserChoices;
 
@@ -94,7 +96,12 @@ public:
     /// the next blit. Empty without an engine or a size.
     std::optional<CmModeState> TryOut(MmdDeviceBase& device, const DecisionInputs& inputs,
                                       bool overridesModel);
-    /// For the engine while it works: the user's choices, or those of a program that tries others out.
+    /// Lets `trial` work with an engine of its own, which takes the computer for another one. Nothing of it
+    /// stays, and no other thread notices.
+    void TryComputer(const GpuFacts& gpu, const UserChoices& choices,
+                     const std::function<void(CapabilityEngine&, ActivityList&)>& trial);
+    // For the engine while it works: this computer and its user, or those that a program tries out.
+    GpuFacts GetFacts(MmdDeviceBase* device) const;
     UserChoices GetUserChoices() const;
 
     // What makes the engine decide anew.
@@ -120,6 +127,7 @@ private:
         return ignoresRequests_ ? Status::Ok : WithEngine(request);
     }
 
+    std::unique_ptr<CapabilityEngine> MakeEngine(const CapabilityEngine::Environment& environment) const;
     uint32_t Query(VqFeature feature, const Published& modes, bool supportQuery) const;
     uint32_t LimitFor(uint32_t hostLimit) const;
     void Publish();
@@ -135,6 +143,7 @@ private:
     bool overridesModel_ = false;  ///< the user's choices for which the model was made
     uint32_t batteryMode_ = 0;
     const UserChoices* triedChoices_ = nullptr;
+    const GpuFacts* triedFacts_ = nullptr;
 
     Published current_;
     Published available_;

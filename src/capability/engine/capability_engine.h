@@ -42,6 +42,7 @@ public:
         AdapterCore& adapter;
         ActivityList& streams;
         Listener& listener;
+        bool asksForClocks = true;  ///< not while a program only tries something out
     };
 
     CapabilityEngine() = default;

@@ -21,7 +21,8 @@ CmCore::CmCore(const Environment& environment)
     : adapter_(environment.adapter),
       streams_(environment.streams),
       listener_(environment.listener),
-      class_(GpuFacts::Read(adapter_, nullptr).capabilityClass),
+      asksForClocks_(environment.asksForClocks),
+      class_(adapter_.Manager().GetFacts(nullptr).capabilityClass),
       selector_(adapter_.GetSettings()),
       clocks_(adapter_),
       exporter_(SystemStateExporter::Create(adapter_.GetSettings())) {
@@ -32,14 +33,14 @@ CmCore::CmCore(const Environment& environment)
 const Settings& CmCore::GetSettings() const { return adapter_.GetSettings(); }
 
 void CmCore::ReloadModel() {
-    const GpuFacts gpu = GpuFacts::Read(adapter_, nullptr);
+    const GpuFacts gpu = adapter_.Manager().GetFacts(nullptr);
     selector_.Load(gpu, adapter_.Manager().GetUserChoices());
     clocks_.SetPowerFloor(selector_.UsesPowerFloor(gpu));
 }
 
 void CmCore::ApplyModel(MmdDeviceBase& device) {
     adapter_.Info().CheckedQuery122(device);
-    selector_.Apply(GpuFacts::Read(adapter_, &device), adapter_.Manager().GetUserChoices());
+    selector_.Apply(adapter_.Manager().GetFacts(&device), adapter_.Manager().GetUserChoices());
 }
 
 /// A device that comes needs the clocks at once. Only then it shows whether less will do.
@@ -207,7 +208,7 @@ void CmCore::NotifyHeatPaceEvent(MmdDeviceBase& device, uint32_t engineClock) {
     }
     ++heatPaceEvents_;
     adapter_.Info().CheckedQuery122(device);
-    selector_.StepDown(GpuFacts::Read(adapter_, &device), adapter_.Manager().GetUserChoices());
+    selector_.StepDown(adapter_.Manager().GetFacts(&device), adapter_.Manager().GetUserChoices());
     clocks_.ForgetHistory();
     UpdateCurrentModes(device);
     SendStateReport(device, "the GPU became slower", ReportSubject::Anything);

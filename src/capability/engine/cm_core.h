@@ -118,6 +118,7 @@ private:
     AdapterCore& adapter_;
     ActivityList& streams_;
     Listener& listener_;
+    const bool asksForClocks_;
     const uint32_t class_;
     ModeSelector selector_;
     CmClocks clocks_;

@@ -120,7 +120,7 @@ void CmCore::FinishOffered(CmModeState& modes, const CmModeState& user) const {
 }
 
 Status CmCore::UpdateSupportedModes(MmdDeviceBase* device) {
-    const GpuFacts gpu = GpuFacts::Read(adapter_, device);
+    const GpuFacts gpu = adapter_.Manager().GetFacts(device);
     const CmModeState user = ReadUserModes(adapter_.Manager().GetUserChoices());
     pcomSupported_ = selector_.GetSupportedModes(Paths::Pcom, {}, gpu);
     supported_ = selector_.GetSupportedModes(Paths::All, user, gpu);
@@ -140,7 +140,7 @@ ModeSelector::Situation CmCore::SituationOf(MmdDeviceBase& device, const GpuFact
 }
 
 Status CmCore::UpdateAvailableModes(MmdDeviceBase& device) {
-    const GpuFacts gpu = GpuFacts::Read(adapter_, &device);
+    const GpuFacts gpu = adapter_.Manager().GetFacts(&device);
     const UserChoices choices = adapter_.Manager().GetUserChoices();
     const ModeSelector::Situation situation = SituationOf(device, gpu, choices);
     const CmModeState user = ReadUserModes(choices);
@@ -199,7 +199,7 @@ CmModeState CmCore::ChooseModes(MmdDeviceBase& device) {
     }
     if (!IsVideoQualityAllowed(device) || !wasShown_) return {};
 
-    const GpuFacts gpu = GpuFacts::Read(adapter_, &device);
+    const GpuFacts gpu = adapter_.Manager().GetFacts(&device);
     const UserChoices choices = adapter_.Manager().GetUserChoices();
     const ModeSelector::Situation situation = SituationOf(device, gpu, choices);
     const CmModeState wanted = WantedModes(choices);
@@ -228,7 +228,7 @@ Status CmCore::UpdateCurrentModes(MmdDeviceBase& device) {
 }
 
 SystemState CmCore::DescribeState(MmdDeviceBase& device) const {
-    const GpuFacts gpu = GpuFacts::Read(adapter_, &device);
+    const GpuFacts gpu = adapter_.Manager().GetFacts(&device);
     const UserChoices choices = adapter_.FeatureTable().GetUserChoices();
     SystemState state{.shown = shown_.inputs,
                       .streams = streams_.Streams(),

@@ -91,7 +91,7 @@ Status CmCore::RequestClocks(MmdDeviceBase& device, EngineClocks clocks) {
 /// Small pictures are shown at any clock.
 Status CmCore::RequestNeededClocks(MmdDeviceBase& device, EngineClocks clocks) {
     constexpr uint64_t kSmallPicture = 105648;
-    if (AreaOf(shown_.inputs.main) <= kSmallPicture) return Status::Ok;
+    if (!asksForClocks_ || AreaOf(shown_.inputs.main) <= kSmallPicture) return Status::Ok;
     const EngineClocks before = clocks_.Granted();
     const Status status = clocks_.Request(device, clocks);
     const EngineClocks now = clocks_.Granted();

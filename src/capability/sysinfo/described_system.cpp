@@ -75,7 +75,12 @@ GpuFacts FactsOf(const SystemDescription& system) {
     facts.sidePortSize = system.sidePortSize;
     facts.linkClock = system.linkClock;
     facts.linkWidth = system.linkWidth;
+    // A computer is judged by the clocks that it is said to have.
     facts.currentClocks = clocks;
+    facts.highestClocks = LevelClocks{.engine = clocks.engine, .memory = clocks.memory};
+    facts.sustainableClocks = SustainableClocks{.engine = clocks.engine / kClockUnitsPerMHz,
+                                                .units = system.computeUnits,
+                                                .memory = clocks.memory / kClockUnitsPerMHz};
     facts.playbackClocks = LevelClocks{.engine = system.videoClock, .memory = system.decodeClock};
     facts.systemGeneration = std::min(Bits(system.platform, 4, 4), 7u);
     facts.servicePack = Bits(system.platform, 8, 4);
@@ -83,7 +88,7 @@ GpuFacts FactsOf(const SystemDescription& system) {
     facts.is32BitOn64Bit = Bits(system.platform, 16) != 0;
     facts.isComposed = Bits(system.platform, 2) != 0;
     facts.playbackLevel = kUsualLevel;
-    facts.displays.fill({.width = system.desktopWidth, .height = system.desktopHeight});
+    facts.displays[0] = {.width = system.desktopWidth, .height = system.desktopHeight};
     facts.desktopArea = facts.areaAt60Hz = system.desktopWidth * system.desktopHeight;
     facts.spansDisplays = Bits(system.platform, 0) != 0;
     return facts;

@@ -9,8 +9,10 @@
 #include "decode/codec_profiles.h"
 #include "decode/decode_caps.h"
 #include "frontend/d3d9/caps_provider_command.h"
+#include "frontend/d3d9/caps_report_command.h"
 #include "frontend/d3d9/composition_command.h"
 #include "frontend/d3d9/compute_command.h"
+#include "frontend/d3d9/encode_support_command.h"
 #include "frontend/d3d9/encoder_command.h"
 #include "frontend/host_result.h"
 #include "frontend/offered_profiles.h"
@@ -108,9 +110,10 @@ uint32_t ListFormats(const std::vector<SurfaceFormat>& formats, void* out) {
 
 /// Devices that take private commands. Those who know of them ask with a format of their own; the first ones
 /// are then listed beside the processors.
-constexpr Guid kPrivateDevices[] = {CompositionCommand::kGuid, ComputeCommand::kGuid, EncoderCommand::kGuid,
-                                    CapsProviderCommand::kGuid};
-constexpr size_t kListedPrivateDevices = 2;
+constexpr Guid kPrivateDevices[] = {CompositionCommand::kGuid,  EncodeSupportCommand::kGuid,
+                                    ComputeCommand::kGuid,      EncoderCommand::kGuid,
+                                    CapsProviderCommand::kGuid, CapsReportCommand::kGuid};
+constexpr size_t kListedPrivateDevices = 3;
 constexpr uint32_t kPrivateFormat = 100;
 
 std::vector<Guid> ListDevices(const AdapterCore& adapter, const HostVideoDescription& video) {
@@ -121,7 +124,7 @@ std::vector<Guid> ListDevices(const AdapterCore& adapter, const HostVideoDescrip
 }
 
 /// Private devices say the least that lets an application make them.
-uint32_t AnswerForPrivateDevice(const HostCapsRequest& request) {
+uint32_t AnswerForPrivateDevice(const Guid& device, const HostCapsRequest& request) {
     using enum HostCapsQuery;
     const uint32_t format = SurfaceFormatToD3dFormat(SurfaceFormat::NV12);
     switch (request.type) {
@@ -137,6 +140,7 @@ uint32_t AnswerForPrivateDevice(const HostCapsRequest& request) {
             *static_cast<HostProcessorCaps*>(request.data) = {.pastSamples = 10, .targetFormat = format};
             return kOk;
         case HostCapsQuery::ControlRange:
+            if (device == EncodeSupportCommand::kGuid) return kInvalidArgument;
             *static_cast<HostControlRange*>(request.data) = {};
             return kOk;
         default:
@@ -165,7 +169,7 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
     const auto& question = *static_cast<const HostExtensionRequest*>(request.info);
     if (!question.guid) return kInvalidArgument;
     if (std::ranges::find(kPrivateDevices, *question.guid) != std::end(kPrivateDevices))
-        return AnswerForPrivateDevice(request);
+        return AnswerForPrivateDevice(*question.guid, request);
     const auto processor = FindProcessor(*question.guid);
     if (!processor) return kInvalidArgument;
     const ProcessorQuery query{*processor, SurfaceFormatFromD3dFormat(question.video.format),

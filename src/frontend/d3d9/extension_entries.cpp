@@ -6,9 +6,11 @@
 #include <new>
 
 #include "frontend/d3d9/caps_provider_command.h"
+#include "frontend/d3d9/caps_report_command.h"
 #include "frontend/d3d9/composition_command.h"
 #include "frontend/d3d9/compute_command.h"
 #include "frontend/d3d9/dx9_device.h"
+#include "frontend/d3d9/encode_support_command.h"
 #include "frontend/d3d9/encoder_command.h"
 #include "frontend/d3d9/extension_device.h"
 #include "frontend/d3d9/shader_test_command.h"
@@ -44,6 +46,8 @@ constexpr ExtensionKind kExtensionKinds[] = {
     {ShaderTestCommand::kGuid, MakeExtension<ShaderTestCommand>},
     {StabilizationCommand::kGuid, MakeExtension<StabilizationCommand>},
     {CapsProviderCommand::kGuid, MakeExtension<CapsProviderCommand>},
+    {CapsReportCommand::kGuid, MakeExtension<CapsReportCommand>},
+    {EncodeSupportCommand::kGuid, MakeExtension<EncodeSupportCommand>},
 };
 
 /// Null unless the host has such an extension on this device.

@@ -4,10 +4,16 @@
 #include <gtest/gtest.h>
 #include <vector>
 
+#include "capability/cap_manager.h"
+#include "frontend/d3d9/caps_report_command.h"
 #include "frontend/d3d9/composition_command.h"
 #include "frontend/d3d9/compute_command.h"
+#include "frontend/d3d9/encode_support_command.h"
 #include "frontend/host_result.h"
 #include "mmd/overlay_records.h"
+#include "mmd/system_description.h"
+#include "module/adapter_core.h"
+#include "module/process_state.h"
 #include "simulator/host/testbed.h"
 
 namespace mmd::command_devices_test {
@@ -18,7 +24,9 @@ using enum DeviceEntry;
 
 /// An application with a device for commands of one kind.
 struct Application {
-    explicit Application(const Guid& guid, const sim::Chip& chip = sim::kChip130) : bed({.chip = chip}) {
+    explicit Application(const Guid& guid, const sim::Chip& chip = sim::kChip130,
+                         decltype(sim::HostDescription::settings) settings = {})
+        : bed({.chip = chip, .settings = std::move(settings)}) {
         HostExtensionRequest request;
         request.guid = &guid;
         EXPECT_EQ(dx9.Call<CreateExtensionDevice>(request), kOk);
@@ -275,6 +283,119 @@ TEST(CompositionCommand, ShowsFramesOnTheDisplay) {
     EXPECT_EQ(shown.destination.right, 330);
     EXPECT_EQ(std::ranges::count(app.bed.journal.escapes, OverlayFlipEscape::kCode, &sim::EscapeCall::code),
               ptrdiff_t{4 * open.opened.queuedFrames});
+}
+
+TEST(EncodeSupportCommand, TellsWhichVideosAreDecoded) {
+    using enum EncodeSupport;
+    Application app(EncodeSupportCommand::kGuid);
+    /// A provider that knows which classes of streams the GPU decodes, first and second.
+    struct Gpu {
+        uint32_t composes;
+        std::array<uint32_t, 2> classes;
+        uint32_t asked = 0;
+
+        static uint32_t Answer(void* context, uint32_t feature, uint32_t, uint8_t, uint8_t) {
+            constexpr uint32_t kComposition = 12;
+            Gpu& gpu = *static_cast<Gpu*>(context);
+            return feature == kComposition ? gpu.composes : gpu.classes[gpu.asked++];
+        }
+    };
+    struct Case {
+        Gpu gpu;
+        std::array<EncodeSupport, 6> wanted;
+    };
+    for (Case c : {Case{{1, {0x1C0, 0x7}}, {Yes, Yes, No, OnlyProgressive, No, No}},
+                   {{1, {0xFC0, 0x3F}}, {Yes, Yes, Yes, Yes, No, No}},
+                   {{1, {0xFC0, 0xFC0}}, {Yes, Yes, Yes, No, Yes, Yes}},
+                   {{1, {0xEC0, 0xFFF}}, {Yes, No, Yes, Yes, No, Yes}},
+                   {{0, {0xFFF, 0xFFF}}, {NotAvailable, Yes, Yes, Yes, Yes, Yes}}}) {
+        CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
+        provider.Register({.type = ProviderType::Callback, .context = &c.gpu, .callback = Gpu::Answer});
+        EncodeStreamSupport answer;
+        EXPECT_EQ(app.Send(&answer), kOk);
+        provider.Register({});
+        EXPECT_EQ((std::array{answer.status, answer.progressive, answer.interlaced, answer.withSmaller,
+                              answer.twoProgressive, answer.twoInterlaced}),
+                  c.wanted)
+            << std::hex << c.gpu.classes[0];
+    }
+    app.blit.function = 2;
+    EXPECT_EQ(app.Send(&app), kFailed);
+}
+
+TEST(EncodeSupportCommand, TellsWhetherThereAreCopies) {
+    for (const bool isOff : {false, true}) {
+        Application app(EncodeSupportCommand::kGuid, sim::kChip130, {{"ADT_Disable", isOff ? "1" : "0"}});
+        app.blit.function = 1;
+        EncodeCopySupport answer{.abilities = 0x1000, .formats = 0x1000};
+        EXPECT_EQ(app.Send(&answer), kOk);
+        EXPECT_EQ(answer.status, isOff ? EncodeSupport::NotAvailable : EncodeSupport::Yes);
+        EXPECT_EQ(answer.abilities, isOff ? 0u : 0x403u);
+        EXPECT_EQ(answer.formats, isOff ? 1u : 7u);
+    }
+}
+
+TEST(CapsReportCommand, TellsWhatRunsOnAnotherComputer) {
+    constexpr uint32_t kDenoise = 1 << 8, kMethods = 0xFF;
+    for (const sim::Chip& chip : {sim::ChipFor(135, 1), sim::kChip146}) {
+        Application app(CapsReportCommand::kGuid, chip);
+        CapManager& manager = app.dx9.Library()->Adapter().Manager();
+        const uint32_t before = manager.QueryAvailable(VqFeature::Deinterlace);
+        SystemDescription system{
+            .choices = 0x40004002 | 4 << 6,  // less noise, adaptive deinterlacing, also on battery
+            .memoryKind = {'G', 'D', 'D', 'R', '5'},
+            .engineClock = 100000,
+            .memoryClock = 125000,
+            .videoClock = 80000,
+            .decodeClock = 80000,
+            .desktopWidth = 1920,
+            .desktopHeight = 1080,
+            .activeDecoders = 1,
+            .platform = 6 << 4,
+            .family = 120,
+            .revision = 20,
+            .memorySize = 2ull << 30,
+            .memoryWidth = 256,
+            .renderBackends = 8,
+            .computeUnits = 20,
+            .processorCores = 4,
+            .codecs = {2},
+            .widths = {1920},
+            .heights = {1080},
+            .shownBottom = 1080,
+            .shownRight = 1920,
+            .isInterlaced = 1,
+            .capabilityClass = 50};
+        SystemReport report;
+        SystemReportRequest request{&system, &report};
+        const auto run = [&] { return app.Send(&request, {app.Surface(sim::kNv12, std::byte{50})}); };
+        EXPECT_EQ(run(), 1u);
+        EXPECT_EQ(report.isRefused, 0u);
+        EXPECT_NE(report.supported & kMethods, 0u);
+        EXPECT_NE(report.running & kMethods, 0u);
+        if (!CapManager::UsesRirEngine(app.dx9.Library()->Adapter())) {
+            EXPECT_NE(report.running & kDenoise, 0u);
+            SystemDescription weak = system;
+            weak.engineClock = 1000;
+            SystemReport poor;
+            SystemReportRequest question{&weak, &poor};
+            EXPECT_EQ(app.Send(&question), 1u);
+            EXPECT_EQ(poor.running & kDenoise, 0u) << "the described GPU is too slow";
+        }
+        EXPECT_EQ(report.system.capabilityClass, 50u);
+
+        system.choices = 0;
+        system.isInterlaced = 0;
+        EXPECT_EQ(run(), 1u);
+        EXPECT_EQ(report.running & (kDenoise | kMethods), 0u);
+        EXPECT_EQ(manager.QueryAvailable(VqFeature::Deinterlace), before) << "this computer is as it was";
+
+        const std::array<uint32_t, 2> other{1, 8};
+        request.system = other.data();
+        EXPECT_EQ(run(), 0u);
+        EXPECT_EQ(report.isRefused, 1u);
+        EXPECT_EQ(report.supported, 0u);
+    }
 }
 
 }  // namespace

@@ -1,0 +1,100 @@
+#include "capability/system_report.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "capability/cap_manager.h"
+#include "capability/engine/activity_list.h"
+#include "capability/engine/stream_descriptions.h"
+#include "capability/sysinfo/described_system.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+using enum VqFeature;
+
+/// A feature's place in the words of a report.
+struct ReportedFeature {
+    VqFeature feature;
+    uint32_t bit;
+    uint32_t modes = 1;  ///< 1: whether it runs in any
+};
+constexpr ReportedFeature kReportedFeatures[] = {
+    {Deinterlace, 0, 0xFF}, {Denoise, 8},          {Pulldown, 9},         {Scaling, 10},
+    {DetailEnhance, 11},    {ColorVibrance, 12},   {DynamicContrast, 13}, {FleshtoneEnhance, 14},
+    {TrueWhite, 15},        {ComprArtifRemov, 16}, {LCDOverdrive, 17},    {FrameRateConv, 18},
+    {BlueStretch, 19},      {StaticGamma, 20},     {MosquitoNR, 21},      {DeBlock, 22},
+    {ColorRange, 23, 3},    {DemoMode, 25, 3},     {ComprArtifRemov, 27},
+};
+
+uint32_t Pack(const CapManager& manager, const CmModeState& modes, bool runs) {
+    uint32_t word = 0;
+    for (const auto& [feature, bit, reported] : kReportedFeatures) {
+        const bool isSuperResolution = runs && feature == DetailEnhance && modes[SuperRes] != 0;
+        const uint32_t value =
+            manager.QueryFeature(ProviderIdOf(feature), isSuperResolution ? 8 : modes[feature], !runs);
+        word |= (reported == 1 ? uint32_t{value != 0} : value & reported) << bit;
+    }
+    return word;
+}
+
+uint32_t LengthOf(float from, float to) {
+    constexpr float kMost = 65536;
+    const float length = to - from;
+    return std::isfinite(length) ? static_cast<uint32_t>(std::clamp(length, 0.0f, kMost)) : 0;
+}
+
+DecisionInputs InputsOf(const SystemDescription& system, SurfaceFormat format) {
+    constexpr std::array<uint32_t, 5> kMethods{0, 1, 2, 4, 8};
+    const uint32_t method = system.choices >> 6 & 0xFF;
+    StreamDescriptor shown{.main = {LengthOf(static_cast<float>(system.shownLeft), system.shownRight),
+                                    LengthOf(system.shownTop, system.shownBottom), format},
+                           .streamCount = 1};
+    shown.streams[0] = shown.main;
+    if (system.isInterlaced != 0 && method < kMethods.size()) shown.deinterlaceMode = kMethods[method];
+    DecisionInputs inputs;
+    Describe(inputs, shown);
+    return inputs;
+}
+
+}  // namespace
+
+SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, MmdDeviceBase& device) {
+    CapManager& manager = device.Adapter().Manager();
+    CmModeState supported, available, running;
+    CmModeState::PcomLimits largest;
+    const auto decide = [&](CapabilityEngine& engine, ActivityList& streams) {
+        for (uint32_t i = 0; i < std::min<size_t>(system.activeDecoders, system.codecs.size()); ++i) {
+            const DecodeStreamInfo info{.width = system.widths[i],
+                                        .height = system.heights[i],
+                                        .codec = static_cast<CodecFlag>(system.codecs[i])};
+            streams.Add(device, info, i + 1);
+            streams.Touch(i + 1);
+        }
+        engine.ApplyModel(device);
+        engine.UpdateSupportedModes(&device);
+        engine.UpdateAvailableModes(device);
+        if (engine.SetDecisionInputs(InputsOf(system, format))) engine.UpdateCurrentModes(device);
+        supported = engine.GetSupportedModes();
+        available = engine.GetAvailableModes();
+        running = engine.GetCurrentModes();
+        largest = engine.GetPcomSupportedModes().pcomLimits;
+    };
+    manager.TryComputer(FactsOf(system), ChoicesOf(system), decide);
+
+    // A provider of capabilities has its say once the engine is free again.
+    const uint32_t decodeId = ProviderIdOf(Decode1stStream);
+    return {.decodeClasses = {manager.QueryFeature(decodeId, supported[Decode1stStream], true),
+                              manager.QueryFeature(decodeId, supported[Decode2ndStream], true)},
+            .composesPictures = manager.QueryFeature(ProviderIdOf(MCOM), supported[MCOM], true),
+            .largestOutput = {largest.width, largest.height, largest.depth, largest.frameRate},
+            .supported = Pack(manager, supported, false),
+            .available = Pack(manager, available, false),
+            .running = Pack(manager, running, true),
+            .system = system};
+}
+
+}  // namespace mmd

@@ -1,0 +1,55 @@
+#include "encode/framework/encode_support.h"
+
+#include "capability/cap_manager.h"
+#include "decode/decode_caps.h"
+
+namespace mmd {
+namespace {
+
+using enum EncodeSupport;
+using enum VqFeature;
+
+// The classes of streams in H.264, VC-1 and MPEG-2, all of which must be there.
+constexpr uint32_t kSdProgressive = 0x7, kSdInterlaced = 0x38;
+constexpr uint32_t kHdProgressive = 0x1C0, kHdInterlaced = 0xE00;
+
+constexpr EncodeSupport YesIf(bool isSupported) { return isSupported ? Yes : No; }
+
+}  // namespace
+
+void QueryEncodeFeatureSupport(CapManager& manager, EncodeStreamSupport& answer) {
+    uint32_t composes = 0, first = 0, second = 0;
+    manager.WithEngine([&](const CapabilityEngine& engine) {
+        const CmModeState &modes = engine.GetSupportedModes(), &composing = engine.GetPcomSupportedModes();
+        composes = modes[MCOM];
+        first = modes[Decode1stStream] | composing[Decode1stStream];
+        second = modes[Decode2ndStream] | composing[Decode2ndStream];
+    });
+    answer.status = NotAvailable;
+    if ((manager.QueryFeature(ProviderIdOf(MCOM), composes, true) & 1) == 0) return;
+
+    const uint32_t decodeId = ProviderIdOf(Decode1stStream);
+    first = manager.QueryFeature(decodeId, first, true);
+    second = manager.QueryFeature(decodeId, second, true);
+    const auto has = [](uint32_t classes, uint32_t all) { return (classes & all) == all; };
+    const bool progressive = has(first, kHdProgressive), interlaced = has(first, kHdInterlaced);
+    answer.status = Yes;
+    answer.progressive = YesIf(progressive);
+    answer.interlaced = YesIf(interlaced);
+    answer.withSmaller = interlaced && has(second, kSdInterlaced)     ? Yes
+                         : progressive && has(second, kSdProgressive) ? OnlyProgressive
+                                                                      : No;
+    answer.twoProgressive = YesIf(progressive && has(second, kHdProgressive));
+    answer.twoInterlaced = YesIf(interlaced && has(second, kHdInterlaced));
+}
+
+void QueryCopySupport(const DecodeCaps& caps, EncodeCopySupport& answer) {
+    const bool hasCopies = caps.Has(DecodeFeature::AuxiliaryOutput);
+    const bool hasFilter = hasCopies && caps.Has(DecodeFeature::FilteredCopy);
+    answer.status = hasCopies ? Yes : NotAvailable;
+    answer.abilities =
+        (hasCopies ? EncodeCopySupport::kCopies : 0) | (hasFilter ? EncodeCopySupport::kFilteredCopies : 0);
+    answer.formats = hasCopies ? EncodeCopySupport::kAllFormats : EncodeCopySupport::kUsualFormat;
+}
+
+}  // namespace mmd

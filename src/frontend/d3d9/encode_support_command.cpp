@@ -1,0 +1,48 @@
+#include "frontend/d3d9/encode_support_command.h"
+
+#include <cstring>
+
+#include "encode/framework/encode_support.h"
+#include "frontend/d3d9/dx9_device.h"
+#include "frontend/host_result.h"
+#include "module/adapter_core.h"
+
+namespace mmd {
+namespace {
+
+/// Programs needn't align their records.
+template <typename Record, typename Source>
+uint32_t Answer(void* data, void (*query)(Source&, Record&), Source& source) {
+    Record record;
+    std::memcpy(&record, data, sizeof(record));
+    query(source, record);
+    std::memcpy(data, &record, sizeof(record));
+    return host_result::kOk;
+}
+
+}  // namespace
+
+uint32_t EncodeSupportCommand::BeginFrame() {
+    if (!pause_) pause_.emplace(Device());
+    return host_result::kOk;
+}
+
+uint32_t EncodeSupportCommand::EndFrame(const HostExtensionFrame& /*frame*/) {
+    pause_.reset();
+    return host_result::kOk;
+}
+
+uint32_t EncodeSupportCommand::Execute(const HostExtensionBlit& blit) {
+    if (!blit.data) return host_result::kOk;
+    const AdapterCore& adapter = Device().Adapter();
+    switch (static_cast<EncodeSupportQuestion>(blit.function)) {
+        case EncodeSupportQuestion::Streams:
+            return Answer(blit.data, QueryEncodeFeatureSupport, adapter.Manager());
+        case EncodeSupportQuestion::Copies:
+            return Answer<EncodeCopySupport, const DecodeCaps>(blit.data, QueryCopySupport,
+                                                               adapter.GetDecodeCaps());
+    }
+    return host_result::kFailed;
+}
+
+}  // namespace mmd
