@@ -270,7 +270,7 @@ TEST(VideoProcessor, TellsWhatItCanDo) {
     EXPECT_EQ(kinds[3], processor::kProgressive);
     const HostVideoDescription unusual{.extendedFormat = 100, .format = sim::kNv12};
     EXPECT_EQ(ask(HostCapsQuery::ProcessorGuidCount, &unusual, count), 0u);
-    EXPECT_EQ(count, 6u) << "with devices for commands";
+    EXPECT_EQ(count, 7u) << "with devices for commands";
 
     HostExtensionRequest question{.guid = &processor::kProgressive, .video = video, .targetFormat = kXrgb};
     std::array<uint32_t, 2> formats{};
