@@ -13,6 +13,12 @@ namespace {
 constexpr uint32_t kSessionBufferBytes = 0x20000;
 constexpr uint32_t kColumnStep = 64, kRowStep = 16;
 
+/// The engine looks at fewer layouts than it encodes.
+bool IsReadable(uint32_t swizzleMode) {
+    return swizzleMode == 0 || swizzleMode == 1 || swizzleMode == 5 || swizzleMode == 9 ||
+           swizzleMode >= kNoSwizzleMode;
+}
+
 /// Luma and chroma rows as many as pixels.
 uint32_t PictureBytesOf(const FrameSize& size) { return size.width * size.height * 3 / 2; }
 
@@ -92,6 +98,7 @@ Status AnalysisSession::Run() {
     VideoSurface* const second = SurfaceOf(AnalysisProperty::kSecondPicture);
     const auto isRight = [this](VideoSurface* picture) {
         return picture && picture->GetFormat() == SurfaceFormat::NV12 && picture->MainPlane() &&
+               IsReadable(picture->MainPlane()->swizzleMode) &&
                picture->GetWidth() >= Properties().Value(AnalysisProperty::kWidth) &&
                picture->GetHeight() >= Properties().Value(AnalysisProperty::kHeight);
     };

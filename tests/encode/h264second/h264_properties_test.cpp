@@ -38,11 +38,16 @@ Allowed Ask(PropertyEncoder& encoder, uint32_t id, bool fixed) {
     arguments.second = &values[1];
     constexpr uint32_t kGetRange = 6, kGetChoices = 7;
     if (encoder.Command(kGetRange, arguments) == 0) return {true, {values[0].value, values[1].value}};
+    uint32_t length = 0;
+    arguments.first = &length;
+    arguments.second = nullptr;
+    Allowed allowed;
+    if (encoder.Command(kGetChoices, arguments) != 0) return allowed;
     uint32_t count = values.size();
     arguments.first = &count;
     arguments.second = &values[0];
-    Allowed allowed;
-    if (encoder.Command(kGetChoices, arguments) != 0) return allowed;
+    EXPECT_EQ(encoder.Command(kGetChoices, arguments), 0u);
+    EXPECT_EQ(count, length) << "told without a list";
     for (uint32_t i = 0; i < count; ++i) allowed.values.push_back(values[i].value);
     return allowed;
 }
