@@ -204,7 +204,8 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
                           .colours = colours.Find(isYuv, colours),
                           .display = light,
                           .background = background,
-                          .streams = made};
+                          .streams = made,
+                          .tenBitsBeginWithRed = true};
     CapManagerStrategy& strategy = device_.Adapter().Strategy();
     if (made.size() == 1 && StreamProcess::FillsFrame(made[0], frame)) {
         strategy.SelectStreamModes(static_cast<uint32_t>(indices[0]));

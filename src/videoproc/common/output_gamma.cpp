@@ -1,5 +1,7 @@
 #include "videoproc/common/output_gamma.h"
 
+#include <cmath>
+
 #include "capability/cap_manager.h"
 #include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
@@ -14,6 +16,13 @@ float GetOutputGamma(const MmdDeviceBase& device) {
     const float usual = isWanted ? 3 * adapter.FeatureTable().GetGammaStrength() + 0.5f : 1;
     const float gamma = adapter.Tweaks().GetFloat("OutputGamma", usual);
     return gamma > 0 ? 1 / gamma : 1;
+}
+
+OutputCurve GetOutputCurve(const MmdDeviceBase& device) {
+    const float exponent = GetOutputGamma(device);
+    const float end = device.Adapter().Tweaks().GetFloat("OutputGammaLineEnd", 0.018f);
+    if (exponent == 1 || !(end > 0)) return {exponent};
+    return {exponent, static_cast<float>(std::pow(double{end}, double{exponent}) / end)};
 }
 
 }  // namespace mmd

@@ -25,6 +25,7 @@ public:
         : target_(output.target),
           intermediate_(output.intermediate),
           light_(output.light),
+          tenBitsBeginWithRed_(output.tenBitsBeginWithRed),
           compositor_(compositor) {}
 
     /// Draws layers that are seen together in these areas. Further ones may follow above them.
@@ -90,7 +91,10 @@ private:
 
     void AddStep(const ComposedLayers& known, const StepLayers& layers, const std::vector<PixelRect>& areas,
                  VideoSurface& target) {
-        ComposeStep step{.layers = known, .target = &target, .output = light_};
+        ComposeStep step{.layers = known,
+                         .target = &target,
+                         .output = light_,
+                         .tenBitsBeginWithRed = tenBitsBeginWithRed_};
         for (const PcomLayer* const layer : layers) {
             if (layer && layer->kind == PcomLayer::Kind::Colour)
                 step.colour = layer->colour;
@@ -138,6 +142,7 @@ private:
     VideoSurface& target_;
     VideoSurface* const intermediate_;
     const PictureLight light_;
+    const bool tenBitsBeginWithRed_;
     const Compositor& compositor_;
     std::vector<ComposeStep> steps_;
     std::vector<std::unique_ptr<PcomLayer>> own_;
@@ -164,9 +169,18 @@ ComposedTarget ComposedTargetOf(SurfaceFormat format) {
     }
 }
 
-bool IsRedFirst(SurfaceFormat format) {
-    return format == SurfaceFormat::ABGR8888 || format == SurfaceFormat::ABGR8888_SRGB ||
-           format == SurfaceFormat::R16G16B16A16F;
+bool IsRedFirst(const ComposeStep& step, SurfaceFormat format) {
+    switch (format) {
+        case SurfaceFormat::ABGR8888:
+        case SurfaceFormat::ABGR8888_SRGB:
+        case SurfaceFormat::R16G16B16A16F:
+            return true;
+        case SurfaceFormat::RGB2101010:
+        case SurfaceFormat::RGB2101010_XR_BIAS:
+            return step.tenBitsBeginWithRed;
+        default:
+            return false;
+    }
 }
 
 std::unique_ptr<Compositor> MakeCompositor(MmdDeviceBase& device, bool usesKernels) {

@@ -40,12 +40,13 @@ struct ComposeStep {
     PictureLight output{};               ///< colours below have the same
     std::vector<ComposeInput> inputs{};  ///< the lowest first
     uint32_t colour = 0;                 ///< below them, if the layers have one
+    bool tenBitsBeginWithRed = false;    ///< in pictures that Direct3D 9 begins with blue
     std::vector<ComposePlace> places{};
 };
 
 programs::ComposedTarget ComposedTargetOf(SurfaceFormat format);
 /// Whether red lies in the lowest bits of a pixel.
-bool IsRedFirst(SurfaceFormat format);
+bool IsRedFirst(const ComposeStep& step, SurfaceFormat format);
 
 /// Draws steps, by shaders or by kernels.
 class Compositor {
@@ -66,6 +67,7 @@ struct ComposeOutput {
     VideoSurface& target;
     VideoSurface* intermediate = nullptr;
     PictureLight light{};
+    bool tenBitsBeginWithRed = false;
 };
 
 /// How to draw the layers. What no program draws at once takes several steps.

@@ -5,6 +5,7 @@
 
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -21,6 +22,17 @@ PictureColours ColoursFor(const PcomFrame& frame) {
     return frame.colours.value_or(PictureColours{PictureColours::Matrix::Bt709});
 }
 
+/// Some kinds of RGB are only composed, unless it's the picture's light that has to change.
+bool DrawsItself(const PcomStream& stream, const PcomFrame& frame) {
+    using enum SurfaceFormat;
+    const SurfaceFormat wanted = frame.outputs[0]->GetFormat();
+    if (ComposedTargetOf(wanted) != programs::ComposedTarget::Rgb || wanted == XRGB8888 || wanted == ARGB8888)
+        return true;
+    VideoSurface& picture = *stream.views[0].surface;
+    return picture.GetFormat() == P010 && (wanted == RGB2101010 || wanted == R16G16B16A16F) &&
+           stream.colours && frame.colours && HdrCombinedFilter::IsThere(picture.Device());
+}
+
 bool IsBright(const std::optional<PictureColours>& colours) {
     return colours && colours->curve != programs::LightCurve::Usual;
 }
@@ -29,7 +41,7 @@ bool IsBright(const std::optional<PictureColours>& colours) {
 
 bool StreamProcess::FillsFrame(const PcomStream& stream, const PcomFrame& frame) {
     return stream.IsVideo() && !frame.outputs[1] && !stream.alpha && !stream.key && stream.rotation == 0 &&
-           Covers(stream.destination, frame.target);
+           Covers(stream.destination, frame.target) && DrawsItself(stream, frame);
 }
 
 Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame) {

@@ -112,14 +112,15 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
             if (!view.surface) continue;
             if (const auto layer = MakeLayer(stream, view, area)) layers.push_back(*layer);
         }
-        const Status status = Compose(layers, target, LightOf(frame.colours, target));
+        const Status status =
+            Compose(layers, target, LightOf(frame.colours, target), frame.tenBitsBeginWithRed);
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
 }
 
 Status PcomVpDevice::Compose(std::span<const PcomLayer> layers, VideoSurface& target,
-                             const PictureLight& light) {
+                             const PictureLight& light, bool tenBitsBeginWithRed) {
     std::vector<PcomLayer> shown(layers.begin(), layers.end());
     Status status = WeaveFields(shown);
     if (status != Status::Ok) return status;
@@ -137,7 +138,7 @@ Status PcomVpDevice::Compose(std::span<const PcomLayer> layers, VideoSurface& ta
         picture->ClearPendingFlag(VideoSurface::kReadUse);
         picture->AddToResidency();
     }
-    status = Draw(shown, target, light);
+    status = Draw(shown, {target, nullptr, light, tenBitsBeginWithRed});
     SurfaceView* const frame = target.GetPlane(PlaneRole::Frame);
     constexpr SurfaceRect kCorner{0, 0, 2, 2};
     if (usesKernels_ && frame && NeedsLastPass(device_.Adapter()))
@@ -147,16 +148,15 @@ Status PcomVpDevice::Compose(std::span<const PcomLayer> layers, VideoSurface& ta
     return status;
 }
 
-Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, VideoSurface& target,
-                          const PictureLight& light) {
+Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput output) {
     const bool needsRgb =
-        usesKernels_ && ComposedTargetOf(target.GetFormat()) == programs::ComposedTarget::Nv12;
+        usesKernels_ && ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12;
     if (needsRgb) {
-        const Status status = KeepSurface(device_, intermediate_, target, SurfaceFormat::ARGB8888);
+        const Status status = KeepSurface(device_, intermediate_, output.target, SurfaceFormat::ARGB8888);
         if (status != Status::Ok) return status;
+        output.intermediate = intermediate_.get();
     }
-    const std::vector<ComposeStep> steps =
-        MakeComposeSteps(layers, {target, needsRgb ? intermediate_.get() : nullptr, light}, *compositor_);
+    const std::vector<ComposeStep> steps = MakeComposeSteps(layers, output, *compositor_);
     return steps.empty() && !layers.empty() ? Status::NotSupported : compositor_->Draw(steps);
 }
 

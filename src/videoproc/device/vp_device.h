@@ -60,6 +60,7 @@ struct PcomFrame {
     std::optional<HdrMetadata> display{};
     std::optional<Background> background{};
     std::span<const PcomStream> streams{};  ///< the lowest first
+    bool tenBitsBeginWithRed = false;       ///< in RGB of ten bits
 };
 
 /// Lays pictures over each other, for one device after the other.
@@ -70,10 +71,11 @@ public:
 
     Status PrepareFrame(const PcomFrame& frame);
     /// Draws ready layers.
-    Status Compose(std::span<const PcomLayer> layers, VideoSurface& target, const PictureLight& light = {});
+    Status Compose(std::span<const PcomLayer> layers, VideoSurface& target, const PictureLight& light = {},
+                   bool tenBitsBeginWithRed = false);
 
 private:
-    Status Draw(std::span<const PcomLayer> layers, VideoSurface& target, const PictureLight& light);
+    Status Draw(std::span<const PcomLayer> layers, ComposeOutput output);
     /// Decode targets whose fields lie apart are brought together first.
     Status WeaveFields(std::span<PcomLayer> layers);
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
 
 #include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
@@ -16,12 +15,6 @@ namespace {
 
 using programs::ComposedLayers;
 using programs::ComposedTarget;
-
-/// The slope of the curve's first part, where the power would be steeper.
-float FirstSlopeOf(float gamma) {
-    constexpr float kEnd = 0.018f;
-    return gamma == 1 ? 0 : std::pow(kEnd, gamma) / kEnd;
-}
 
 /// The pixels of a place, and how the kernel finds them in a picture that counts 1 by 1.
 struct Placement {
@@ -52,15 +45,15 @@ struct Placement {
 };
 
 /// Blue comes first in kernels.
-ZupChannelOrder OrderOf(SurfaceFormat format) {
-    return IsRedFirst(format) ? ZupChannelOrder::BGRA : ZupChannelOrder::RGBA;
+ZupChannelOrder OrderOf(const ComposeStep& step, const VideoSurface& picture) {
+    return IsRedFirst(step, picture.GetFormat()) ? ZupChannelOrder::BGRA : ZupChannelOrder::RGBA;
 }
 
-void AddPicture(KernelLaunch& launch, const ComposeInput& input) {
+void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInput& input) {
     const SurfaceView& view = *input.surface->GetPlane(input.view);
     const HwSurface& first = *view.GetPlaneResource(0);
     if (!input.isVideo) {
-        launch.Image(first, OrderOf(input.surface->GetFormat()));
+        launch.Image(first, OrderOf(step, *input.surface));
     } else if (input.surface->GetFormat() == SurfaceFormat::YUY2) {
         launch.Image(first, ZupChannelOrder::RG).Image(first, ZupChannelOrder::RGBA);
     } else {
@@ -203,24 +196,24 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
     const uint32_t planarVideos = PlanarVideosOf(step);
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, planarVideos);
     if (!kernel) return Status::Failed;
-    const float gamma = GetOutputGamma(device_);
+    const OutputCurve curve = GetOutputCurve(device_);
     // GPUs without such a kernel show the values as they are.
     const bool hasLight =
         NeedsLight(step) && device_.Get<KernelLibrary>().GetComputeObjects(kernel->withLight);
-    KernelLaunch launch(device_, hasLight     ? kernel->withLight
-                                 : gamma == 1 ? kernel->plain
-                                              : kernel->withCurve);
-    for (const ComposeInput& input : step.inputs) AddPicture(launch, input);
-    launch.Image(*step.target->MainPlane(), OrderOf(step.target->GetFormat()));
+    KernelLaunch launch(device_, hasLight              ? kernel->withLight
+                                 : curve.exponent == 1 ? kernel->plain
+                                                       : kernel->withCurve);
+    for (const ComposeInput& input : step.inputs) AddPicture(launch, step, input);
+    launch.Image(*step.target->MainPlane(), OrderOf(step, *step.target));
     if (step.layers.hasColour) launch.Set(std::bit_cast<std::array<uint8_t, 4>>(step.colour));
     for (const ComposeInput& input : step.inputs) launch.Set(PartOf(input.alpha));
     if (step.layers.HasKeyedVideo()) {
         const auto last =
             std::ranges::find_if(step.inputs.rbegin(), step.inputs.rend(), &ComposeInput::isVideo);
         const auto [low, high] = last->key.value_or(std::array<uint8_t, 2>{});
-        launch.Set(int32_t{last->key.has_value()}, PartOf(low), PartOf(high));
+        launch.Set(int32_t{low != 0 || high != 0}, PartOf(low), PartOf(high));
     }
-    if (step.layers.videos != 0) launch.Set(gamma, FirstSlopeOf(gamma));
+    if (step.layers.videos != 0) launch.Set(curve.exponent, curve.slope);
     std::vector<Placement> placements;
     for (size_t i = 0; i < step.inputs.size(); ++i) {
         placements.emplace_back(step.inputs[i], place.sources[i], place.area);
@@ -256,12 +249,12 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     const bool hasLight = (NeedsLight(step) || (keepsColours && isDeep)) &&
                           device_.Get<KernelLibrary>().GetComputeObjects(kernels.withLight);
     KernelLaunch launch(device_, hasLight ? kernels.withLight : kernels.plain);
-    AddPicture(launch, input);
+    AddPicture(launch, step, input);
     launch.Image(*target.GetPlaneResource(0), ZupChannelOrder::R).Image(chroma, ZupChannelOrder::RG);
     if (!keepsColours) launch.Image(chroma, ZupChannelOrder::RG).Set(PartOf(input.alpha));
     if (input.isVideo) {
-        const float gamma = GetOutputGamma(device_);
-        launch.Set(gamma, FirstSlopeOf(gamma));
+        const OutputCurve curve = GetOutputCurve(device_);
+        launch.Set(curve.exponent, curve.slope);
         for (const CscMatrix::Row& row : input.matrix.Rows()) launch.Set(row);
     }
     const CscMatrix toYuv(ColourConversion::RgbToBt709);
@@ -273,8 +266,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     else
         launch.Set(placement.start[0], placement.start[1], placement.step[0], placement.step[1],
                    placement.sine, placement.cosine);
-    constexpr uint32_t kBetweenPixels = 0;
-    if (!keepsColours) launch.Set(kBetweenPixels);
+    if (!keepsColours) launch.Set(static_cast<uint32_t>(step.target->GetChromaSiting()));
     if (hasLight && !keepsColours) AddOneLight(launch, step);
     if (hasLight && input.isVideo && !isPacked) launch.Set(int32_t{IsDeep(*input.surface)});
     if (hasLight) launch.Set(int32_t{IsDeep(*step.target)});
@@ -320,7 +312,8 @@ Status KernelCompositor::DrawTurned(const ComposeStep& step, const ComposePlace&
                           const PixelRect& area, uint32_t turn) {
         const ComposeStep one{.layers = programs::LayersOf(224),
                               .target = &to,
-                              .inputs = {{.surface = &from, .rotation = turn}}};
+                              .inputs = {{.surface = &from, .rotation = turn}},
+                              .tenBitsBeginWithRed = step.tenBitsBeginWithRed};
         return DrawToRgb(one, {area, {source}});
     };
     Status status = copy(*step.target, place.sources[0], *turned_, upright, 360 - rotation);

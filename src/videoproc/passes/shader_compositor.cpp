@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
 #include <cstring>
 
 #include "gpu/command_scope.h"
@@ -37,21 +36,23 @@ constexpr std::array<VertexElement, 1 + Vertex::kTextures> kLayout = [] {
     return layout;
 }();
 
-/// The slope of the curve's first part, where the power would be steeper.
-float SlopeOf(float gamma) {
-    constexpr float kEnd = 0.018f;
-    return gamma == 1 ? 0 : std::pow(kEnd, gamma) / kEnd;
+constexpr uint32_t kAddPlane = 229;  ///< over what the target holds
+
+/// The program with a curve; others go by the same number in their constants.
+uint32_t ProgramOf(const ComposeStep& step, ComposedTarget target) {
+    const uint32_t mode = NumberOfMode(step.layers, target);
+    const bool isOverTarget = !step.inputs.empty() && step.inputs[0].surface == step.target;
+    if (isOverTarget && mode == 239) return 228;
+    if (isOverTarget && mode == 252) return kAddPlane;
+    if (mode == 231) return 281;  // converts into the target's own colours
+    if (mode == 255) return 280;
+    return mode;
 }
 
 uint32_t ShaderOf(const ComposeStep& step, ComposedTarget target, float gamma) {
     constexpr uint32_t kWithoutCurve = 60, kLastCurve = 219;
-    const uint32_t mode = NumberOfMode(step.layers, target);
-    const bool isOverTarget = !step.inputs.empty() && step.inputs[0].surface == step.target;
-    if (isOverTarget && mode == 239) return 228;
-    if (isOverTarget && mode == 252) return 229;
-    if (mode == 231) return 281;  // converts into the target's own colours
-    if (mode == 255) return 280;
-    return target == ComposedTarget::Rgb && mode <= kLastCurve && gamma == 1 ? mode + kWithoutCurve : mode;
+    const uint32_t program = ProgramOf(step, target);
+    return program <= kLastCurve && gamma == 1 ? program + kWithoutCurve : program;
 }
 
 /// The texture corners that a turned picture shows from the target's top left corner clockwise.
@@ -106,7 +107,7 @@ std::array<Vertex, kCorners> VerticesOf(const ComposeStep& step, const ComposePl
 }
 
 /// Binds one input and returns the next free unit.
-uint32_t BindInput(const ComposeInput& input, uint32_t unit) {
+uint32_t BindInput(const ComposeStep& step, const ComposeInput& input, uint32_t unit) {
     constexpr uint32_t kLinear = 1;
     const SurfaceView& view = *input.surface->GetPlane(input.view);
     const HwSurface& first = *view.GetPlaneResource(0);
@@ -114,7 +115,7 @@ uint32_t BindInput(const ComposeInput& input, uint32_t unit) {
     if (!input.isVideo) {
         const ComponentSelect alpha = format == SurfaceFormat::XRGB8888 ? One : W;
         const ComponentSelects blueFirst{X, Y, Z, alpha}, redFirst{Z, Y, X, alpha};
-        first.BindTexture(unit, {.selects = IsRedFirst(format) ? redFirst : blueFirst,
+        first.BindTexture(unit, {.selects = IsRedFirst(step, format) ? redFirst : blueFirst,
                                  .format = first.format,
                                  .filter = kLinear});
         return unit + 1;
@@ -163,7 +164,7 @@ private:
     std::vector<ConstantRegister> registers_;
 };
 
-Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, float gamma) {
+Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, const OutputCurve& curve) {
     Constants constants;
     std::array<float, 4> alphas{};
     size_t nextAlpha = 0, video = 0;
@@ -180,7 +181,10 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, float gamm
     constants.Set(0, alphas);
     const auto part = [&](uint32_t shift) { return static_cast<float>(step.colour >> shift & 0xFF) / 255; };
     if (step.layers.hasColour) constants.Set(1, {part(0), part(8), part(16), part(24)});
-    constants.Set(9, {static_cast<float>(NumberOfMode(step.layers, target)) - 203, gamma, SlopeOf(gamma), 0});
+    const uint32_t program = ProgramOf(step, target);
+    const bool hasCurve = step.layers.videos != 0 || program == kAddPlane;
+    constants.Set(
+        9, {static_cast<float>(program) - 203, hasCurve ? curve.exponent : 0, hasCurve ? curve.slope : 0, 0});
     if (target == ComposedTarget::Rgb) return constants;
     constants.Set(10, CscMatrix(ColourConversion::RgbToBt709));
     for (uint32_t i = 0; i < std::min<size_t>(step.inputs.size(), 2); ++i)
@@ -194,8 +198,9 @@ struct TargetForm {
 };
 
 /// The programs return blue first.
-TargetForm FormOf(SurfaceFormat format) {
-    const ChannelOrder order = IsRedFirst(format) ? ChannelOrder::Bgra : ChannelOrder::Rgba;
+TargetForm FormOf(const ComposeStep& step) {
+    const SurfaceFormat format = step.target->GetFormat();
+    const ChannelOrder order = IsRedFirst(step, format) ? ChannelOrder::Bgra : ChannelOrder::Rgba;
     switch (format) {
         case SurfaceFormat::XRGB8888:
         case SurfaceFormat::ARGB8888:
@@ -212,9 +217,10 @@ TargetForm FormOf(SurfaceFormat format) {
 
 /// The planes that a step draws to. NV12 gets two neighbouring pixels of the even lines, of the odd lines,
 /// and their chroma.
-std::vector<const HwSurface*> BindTargets(VideoSurface& target) {
+std::vector<const HwSurface*> BindTargets(const ComposeStep& step) {
+    VideoSurface& target = *step.target;
     if (ComposedTargetOf(target.GetFormat()) != ComposedTarget::Nv12) {
-        const auto [format, order] = FormOf(target.GetFormat());
+        const auto [format, order] = FormOf(step);
         target.MainPlane()->BindRenderTarget(0, format, NumberKind::Unset, order);
         return {target.MainPlane()};
     }
@@ -227,9 +233,11 @@ std::vector<const HwSurface*> BindTargets(VideoSurface& target) {
 }
 
 /// Tells tools what kind of pass it is.
-void Tag(PacketWriter& writer, uint32_t mode, bool hasCurve) {
+void Tag(PacketWriter& writer, const ComposeStep& step, ComposedTarget target, bool hasCurve) {
+    const uint32_t mode = NumberOfMode(step.layers, target);
     if (mode == 204) writer.MarkRegisterDirty(24);
-    if (mode == 231 || mode == 255) writer.MarkRegisterDirty(23);
+    const bool isPacked = mode == 255 && step.inputs[0].surface->GetFormat() == SurfaceFormat::YUY2;
+    if (mode == 231 || isPacked) writer.MarkRegisterDirty(23);
     if (hasCurve) writer.MarkRegisterDirty(25);
 }
 
@@ -275,17 +283,17 @@ Status ShaderCompositor::WriteVertices(std::span<const ComposeStep> steps) {
 
 Status ShaderCompositor::DrawStep(const ComposeStep& step, uint32_t firstVertex) {
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
-    const float gamma = GetOutputGamma(device_);
+    const OutputCurve curve = GetOutputCurve(device_);
     PcomShaderManager& shaders = device_.Get<PcomShaderManager>();
     const CommandScope scope(device_);
-    Status status = shaders.BindShader(ShaderOf(step, target, gamma), kLayout);
+    Status status = shaders.BindShader(ShaderOf(step, target, curve.exponent), kLayout);
     if (status != Status::Ok) return status;
-    Tag(*device_.MainWriter(), NumberOfMode(step.layers, target), gamma != 1);
+    Tag(*device_.MainWriter(), step, target, curve.exponent != 1);
     uint32_t unit = 0;
-    for (const ComposeInput& input : step.inputs) unit = BindInput(input, unit);
-    status = shaders.SetShaderConstants(ConstantsOf(step, target, gamma).Registers());
+    for (const ComposeInput& input : step.inputs) unit = BindInput(step, input, unit);
+    status = shaders.SetShaderConstants(ConstantsOf(step, target, curve).Registers());
     if (status != Status::Ok) return status;
-    const std::vector<const HwSurface*> planes = BindTargets(*step.target);
+    const std::vector<const HwSurface*> planes = BindTargets(step);
     std::vector<uint32_t> corners;
     for (uint32_t i = 0; i < step.places.size(); ++i) corners.push_back(firstVertex + kCorners * i);
     status = shaders.DrawRectangles({*vertices_->MainPlane(), vertexCount_, sizeof(Vertex) / 4}, corners);

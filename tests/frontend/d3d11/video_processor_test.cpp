@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <gtest/gtest.h>
 
 #include "mmd/capability_provider.h"
@@ -84,6 +85,36 @@ TEST(VideoProcessor, ShowsStreamsAsTheyAreSet) {
         EXPECT_EQ(app.Blit(output, {video}), 0u);
         EXPECT_EQ(app.PixelAt(screen, 2, 10), kRed);
         EXPECT_EQ(app.PixelAt(screen, 30, 10), kWhite);
+    }
+}
+
+/// Whether it fills the screen or not, a red video is red.
+TEST(VideoProcessor, ShowsVideosOnEachKindOfRgb) {
+    struct Case {
+        uint32_t format, redShift, blueShift, mask;
+    };
+    constexpr Case kCases[] = {
+        {sim::kArgb8888, 16, 0, 0xFF}, {sim::kAbgr8888, 0, 16, 0xFF}, {sim::kRgb2101010, 0, 20, 0x3FF}};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        for (const auto& [format, redShift, blueShift, mask] : kCases) {
+            for (const int32_t left : {0, 8}) {
+                SCOPED_TRACE(testing::Message() << chip.family << ", " << format << " from " << left);
+                Application app(chip);
+                const sim::SurfaceHandle video = app.Surface(sim::kNv12, 63),
+                                         screen = app.device.CreateSurface(
+                                             {.width = kWidth, .height = kHeight, .format = format});
+                for (uint32_t row = 0; row < kHeight / 2; ++row)
+                    for (uint32_t x = 0; x < kWidth; ++x)
+                        app.device.View(video).Row(1, row)[x] = std::byte(x % 2 == 0 ? 102 : 240);
+                const HostRect inner{left, 0, kWidth, kHeight};
+                app.Set(&Table::SetDestinationRect, 0u, 1, &inner);
+                EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
+                uint32_t pixel = 0;
+                std::memcpy(&pixel, &app.device.View(screen).Row(0, 20)[size_t{4} * 30], sizeof(pixel));
+                EXPECT_GT(pixel >> redShift & mask, mask * 9 / 10);
+                EXPECT_LT(pixel >> blueShift & mask, mask / 10);
+            }
+        }
     }
 }
 
