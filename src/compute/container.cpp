@@ -99,10 +99,11 @@ bool ReadSampler(Bytes chunk, ZupKernelInfo& kernel) {
     constexpr uint32_t kConstant = 1;
     ZupSamplerInfo sampler;
     uint32_t location = 0;
+    bool hasName = false;
     const bool isWhole = ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
         switch (tag) {
             case FourCc("SANA"):
-                return ReadText(value, sampler.name) && sampler.name.size() <= kMostSamplerName;
+                return hasName = ReadText(value, sampler.name) && sampler.name.size() <= kMostSamplerName;
             case FourCc("SAID"):
                 return ReadNumber(value, sampler.index);
             case FourCc("SALO"):
@@ -113,7 +114,7 @@ bool ReadSampler(Bytes chunk, ZupKernelInfo& kernel) {
                 return true;
         }
     });
-    if (!isWhole || sampler.name.empty() || kernel.samplers.size() == kMostSamplers) return false;
+    if (!isWhole || !hasName || kernel.samplers.size() == kMostSamplers) return false;
     sampler.isArgument = location == 0;
     if (location != kConstant) sampler.value = 0;
     kernel.samplers.push_back(std::move(sampler));

@@ -97,8 +97,9 @@ SamplerBinding DescribeSampler(const ZupSamplerInfo& sampler, const ZupBindings&
 /// meanwhile.
 class NDRangeCommand final : public ZupCommand {
 public:
-    NDRangeCommand(ZupKernel& kernel, const Groups& groups)
-        : ZupCommand(kernel), kernel_(kernel), groups_(groups) {}
+    explicit NDRangeCommand(ZupKernel& kernel) : ZupCommand(kernel), kernel_(kernel) {}
+
+    void SetGroups(const Groups& groups) { groups_ = groups; }
 
     void KeepArguments() {
         kept_ = kernel_.Bindings();
@@ -146,7 +147,7 @@ private:
     void SyncWritten() const;
 
     ZupKernel& kernel_;
-    const Groups groups_;
+    Groups groups_;
     std::optional<ZupBindings> kept_;
     std::vector<ZupRef<ZupMemObject>> objects_;
 };
@@ -279,15 +280,16 @@ ZupResult<NDRangeCommand> MakeCommand(ZupKernel& kernel, ZupCommandQueue& queue,
     if (range.dimensions < 1 || range.dimensions > 3) return ZupStatus::InvalidWorkDimension;
     if (!range.globalSize) return ZupStatus::InvalidGlobalWorkSize;
     if (!range.localSize && info.hasWorkGroupSize) return ZupStatus::InvalidWorkGroupSize;
+    auto command = ZupRef<NDRangeCommand>::Adopt(new NDRangeCommand(kernel));
+    if (const ZupStatus status = command->Init(queue, wait, kRunKernel); status != ZupStatus::Success)
+        return status;
     Groups groups;
     if (const ZupStatus status = DivideIntoGroups(range, groups); status != ZupStatus::Success) return status;
     if (info.hasWorkGroupSize && groups.size != info.workGroupSize) return ZupStatus::InvalidWorkGroupSize;
     if (!kernel.AreArgsSet()) return ZupStatus::InvalidKernelArgs;
     if (kernel.Bindings().localBytes > MostLocalBytes(kernel.Context().HostDevice()))
         return ZupStatus::OutOfResources;
-    auto command = ZupRef<NDRangeCommand>::Adopt(new NDRangeCommand(kernel, groups));
-    const ZupStatus status = command->Init(queue, wait, kRunKernel);
-    if (status != ZupStatus::Success) return status;
+    command->SetGroups(groups);
     return command;
 }
 

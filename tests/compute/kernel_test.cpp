@@ -175,6 +175,9 @@ TEST(NDRange, IsDividedIntoGroups) {
     EXPECT_EQ(ZupEnqueueNDRangeKernel(*kernel, nullptr, {}), ZupStatus::InvalidCommandQueue);
     EXPECT_EQ(ZupEnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 1, .globalSize = &kOne}),
               ZupStatus::InvalidKernelArgs);
+    EXPECT_EQ(
+        ZupEnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 1, .globalSize = &kOne}, {.count = 1}),
+        ZupStatus::InvalidEventWaitList);  // told first
     ZupMemObject* const object = buffer.Get();
     for (uint32_t i = 0; i < 2; ++i) ASSERT_EQ(kernel->SetArg(i, object), ZupStatus::Success);
     for (uint32_t i = 2; i < 5; ++i) ASSERT_EQ(kernel->SetArg(i, uint32_t{}), ZupStatus::Success);

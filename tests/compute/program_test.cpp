@@ -107,6 +107,21 @@ const Rule kRules[] = {
              });
      },
      kBad},
+    {"a constant sampler with an empty name",
+     [](ChunkWriter& out) {
+         out.Text("KNAM", "k");
+         out.Group("SAAI", [&] {
+             out.Text("SANA", "");
+             out.Number("SALO", 1);
+         });
+     },
+     kGood},
+    {"a constant sampler without a name",
+     [](ChunkWriter& out) {
+         out.Text("KNAM", "k");
+         out.Group("SAAI", [&] { out.Number("SALO", 1); });
+     },
+     kBad},
     {"a sampler that no argument passes",
      [](ChunkWriter& out) {
          out.Text("KNAM", "k");
