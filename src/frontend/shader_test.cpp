@@ -31,7 +31,8 @@ void WriteTime(const MmdDeviceBase& device) {
 
 bool RunShaderTest(MmdDeviceBase& device, uint32_t job, std::span<VideoSurface* const> surfaces, void* data,
                    std::optional<size_t> dataBytes, uint32_t repeats) {
-    const size_t given = dataBytes ? *dataBytes / sizeof(uint32_t) : CountJobWords(device, job);
+    const size_t given =
+        dataBytes ? *dataBytes / sizeof(uint32_t) : CountJobWords(device, job, surfaces.size());
     const size_t count = data ? given : 0;
     // The application's words may lie at any address.
     std::vector<uint32_t> words(count);

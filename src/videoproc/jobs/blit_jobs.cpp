@@ -294,8 +294,7 @@ Status Compose(const Job& job) {
     constexpr size_t kCount = 1, kFirst = 2;
     const std::span pictures = job.surfaces.subspan(1);
     const auto streams = std::as_bytes(job.words.subspan(kFirst));
-    if (job.words[kCount] != pictures.size() || streams.size() / sizeof(CompositionStream) < pictures.size())
-        return Status::Failed;
+    if (job.words[kCount] != pictures.size()) return Status::Failed;
     std::vector<PcomLayer> layers;
     for (size_t i = 0; i < pictures.size(); ++i) {
         CompositionStream stream;
@@ -348,7 +347,7 @@ constexpr JobRow kRows[] = {
     {196, None, 2, 0, DoubleLinesOf},
     {197, None, 3, 0, DoubleColumnsOf},
     {202, None, 0, 1071, ReportPrograms},
-    {204, None, JobRow::kCounted, 198, Compose},
+    {204, None, JobRow::kCounted, 2, Compose, sizeof(CompositionStream) / sizeof(uint32_t)},
     {355, None, 2, 8, ScalePlaneByKernel},
     {356, None, 2, 8, ScalePlaneByKernel},
 };

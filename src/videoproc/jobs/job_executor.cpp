@@ -41,9 +41,9 @@ SurfaceRect Job::WholeNumberRect(size_t word) const {
     return {at(2), at(0), at(3), at(1)};
 }
 
-size_t CountJobWords(MmdDeviceBase& device, uint32_t id) {
+size_t CountJobWords(MmdDeviceBase& device, uint32_t id, size_t surfaces) {
     const JobRow* const row = FindRow({.device = device, .id = id, .surfaces = {}, .words = {}});
-    return row ? row->words : 0;
+    return row ? row->CountWords(surfaces) : 0;
 }
 
 Status ExecuteJob(const Job& job) {
@@ -53,7 +53,8 @@ Status ExecuteJob(const Job& job) {
     const auto isUsable = [](VideoSurface* surface) { return surface && FindPlane(*surface, 0); };
     const bool hasSurfaces =
         row->surfaces == JobRow::kCounted ? !job.surfaces.empty() : job.surfaces.size() == row->surfaces;
-    if (!hasSurfaces || job.words.size() < row->words || !std::ranges::all_of(job.surfaces, isUsable)) {
+    if (!hasSurfaces || job.words.size() < row->CountWords(job.surfaces.size()) ||
+        !std::ranges::all_of(job.surfaces, isUsable)) {
         TracePoint(TraceCategory::VideoProcessing);
         return Status::Failed;
     }

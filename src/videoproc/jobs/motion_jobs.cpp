@@ -27,6 +27,22 @@ programs::SearchLevel DescribeLevel(uint32_t width, uint32_t height) {
     level.step = level.blockSize;
     return level;
 }
+/// Small blocks without gaps, from the picture's corner on.
+programs::SearchLevel DescribeGrid(uint32_t width, uint32_t height) {
+    constexpr uint32_t kBlock = 16;
+    const uint32_t across = (width + kBlock - 1) / kBlock, down = (height + kBlock - 1) / kBlock;
+    return {.width = width,
+            .height = height,
+            .across = across,
+            .down = down,
+            .blocks = across * down,
+            .blockSize = {kBlock, kBlock},
+            .scale = {},
+            .step = {kBlock, kBlock},
+            .mode = 1,
+            .isCentred = 0,
+            .parameter = 0};
+}
 Status WriteLevel(const Job& job, OwnedSurface& memory, const programs::SearchLevel& level) {
     const Status status = KeepSharedMemory(job.device, memory, sizeof(level));
     return status == Status::Ok ? WriteSharedMemory(*memory, std::as_bytes(std::span(&level, 1))) : status;
@@ -49,7 +65,7 @@ Status ShowBlocks(const Job& job) {
               DescribeLevel(job[0].GetWidth(), job[0].GetHeight()), {.isOn = true});
 }
 Status PlaceBlocks(const Job& job) {
-    const programs::SearchLevel level = DescribeLevel(job.words[0], job.words[1]);
+    const programs::SearchLevel level = DescribeGrid(job.words[0], job.words[1]);
     OwnedSurface parameters;
     const Status status = WriteLevel(job, parameters, level);
     if (status != Status::Ok) return status;
@@ -57,10 +73,10 @@ Status PlaceBlocks(const Job& job) {
                            {level.across, level.down});
 }
 Status PassBlocksOn(const Job& job) {
-    const programs::SearchLevel level = DescribeLevel(job.words[0], job.words[1]);
+    const programs::SearchLevel level = DescribeGrid(job.words[0], job.words[1]);
     OwnedSurface parameters, smaller;
     Status status = WriteLevel(job, parameters, level);
-    if (status == Status::Ok) status = WriteLevel(job, smaller, DescribeLevel(job.words[2], job.words[3]));
+    if (status == Status::Ok) status = WriteLevel(job, smaller, DescribeGrid(job.words[2], job.words[3]));
     if (status != Status::Ok) return status;
     return PassPredictorsOn(job.device, MotionPlane(job, 0), *parameters->MainPlane(),
                             {MotionPlane(job, 1), *smaller->MainPlane()}, {level.across, level.down});

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "mmd/composition_records.h"
+#include "programs/block_search.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/scaling/picture_bed.h"
@@ -179,9 +180,32 @@ TEST(JobExecutor, ComposesAnyNumberOfPictures) {
         for (const auto& [x, shown] : {std::pair{10u, 255}, {35u, 0}, {50u, 255}})
             EXPECT_EQ(bed.At(*target, 0, 4 * x, 5), shown) << x;
         EXPECT_EQ(bed.Run(204, {target.get(), video.get()}, words), Status::Failed);
+        EXPECT_EQ(CountJobWords(bed.device, 204, 3), words.size());  // for callers that don't know
         words.pop_back();
         EXPECT_EQ(bed.Run(204, {target.get(), video.get(), video.get()}, words), Status::Failed);
+        EXPECT_EQ(bed.Run(204, {target.get()}, {0, 0}), Status::Ok);
     }
+}
+
+TEST(JobExecutor, PlacesSmallBlocksFromTheCornerOn) {
+    JobBed bed(sim::kChip120);
+    const OwnedSurface blocks = bed.Make(256, 4, XRGB8888), found = bed.Make(256, 4, XRGB8888);
+    std::array<programs::BlockVector, 4 * 2> vectors{};
+    vectors.back().vector = {6, 2};
+    std::memcpy(bed.Row(*found, 0, 0).data(), vectors.data(), sizeof(vectors));
+
+    using Vector = std::array<int32_t, 2>;
+    const auto expectLast = [&](const Vector& vector) {
+        std::array<programs::BlockPredictor, 7 * 3> placed;
+        std::memcpy(placed.data(), bed.Row(*blocks, 0, 0).data(), sizeof(placed));
+        EXPECT_EQ(placed.front().place, Vector{});
+        EXPECT_EQ(placed.back().place, (Vector{96, 32}));
+        EXPECT_EQ(placed.back().vector, vector);
+    };
+    EXPECT_EQ(bed.Run(133, {blocks.get()}, {100, 40}), Status::Ok);
+    expectLast({});
+    EXPECT_EQ(bed.Run(134, {blocks.get(), found.get()}, {100, 40, 50, 20}), Status::Ok);
+    expectLast({6, 2});
 }
 
 TEST(JobExecutor, ReportsPrograms) {
