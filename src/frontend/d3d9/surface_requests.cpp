@@ -60,15 +60,16 @@ bool ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect
 /// What the host can't do: RGB into a video's two planes. `wanted` names the colours.
 bool ConvertToVideo(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, uint32_t wanted) {
-    constexpr uint32_t kBt709 = 1, kOther = 4;  // those between are other colours, too
+    constexpr uint32_t kUnknown = 4;
+    constexpr std::array kNamed{ColourConversion::RgbToBt709, ColourConversion::RgbToBt601,
+                                ColourConversion::RgbToFullBt2020};  // from 1 on
     const SurfaceFormat format = source.GetFormat();
     const bool isPlainRgb = format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888;
-    const bool isUsual = wanted == 0 || wanted > kOther;
-    // The programs know one matrix only.
-    const bool isKnown =
-        wanted == kBt709 || (isUsual && CscMatrix(source).Conversion() == ColourConversion::Bt709ToRgb);
-    if (!isPlainRgb || !IsNv12Layout(destination.GetFormat()) || !isKnown || !AreReady(destination, source) ||
-        BlitSurface(destination, source, to, from) != Status::Ok)
+    const bool isNamed = wanted != 0 && wanted < kUnknown;
+    const CscMatrix matrix(kNamed[isNamed ? wanted - 1 : 0]);
+    if (!isPlainRgb || !IsNv12Layout(destination.GetFormat()) || wanted == kUnknown ||
+        !AreReady(destination, source) ||
+        BlitSurface(destination, source, to, from, {.matrix = isNamed ? &matrix : nullptr}) != Status::Ok)
         return false;
     source.Device().MainWriter()->SubmitAndTime();
     return true;

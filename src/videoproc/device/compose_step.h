@@ -37,10 +37,11 @@ struct ComposePlace {
 struct ComposeStep {
     programs::ComposedLayers layers{};
     VideoSurface* target = nullptr;
-    PictureLight output{};               ///< colours below have the same
-    std::vector<ComposeInput> inputs{};  ///< the lowest first
-    uint32_t colour = 0;                 ///< below them, if the layers have one
-    bool tenBitsBeginWithRed = false;    ///< in pictures that Direct3D 9 begins with blue
+    PictureLight output{};                                  ///< colours below have the same
+    std::vector<ComposeInput> inputs{};                     ///< the lowest first
+    uint32_t colour = 0;                                    ///< below them, if the layers have one
+    bool tenBitsBeginWithRed = false;                       ///< in pictures that Direct3D 9 begins with blue
+    ColourConversion toYuv = ColourConversion::RgbToBt709;  ///< for NV12 targets
     std::vector<ComposePlace> places{};
 };
 

@@ -257,7 +257,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
         launch.Set(curve.exponent, curve.slope);
         for (const CscMatrix::Row& row : input.matrix.Rows()) launch.Set(row);
     }
-    const CscMatrix toYuv(ColourConversion::RgbToBt709);
+    const CscMatrix toYuv(step.toYuv);
     for (const CscMatrix::Row& row : toYuv.Rows()) launch.Set(row);
     launch.Set(place.area.left, place.area.top);
     const Placement placement(input, place.sources[0], place.area);
@@ -276,7 +276,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
 
 Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposePlace& place) {
     const auto part = [&](uint32_t shift) { return PartOf(static_cast<uint8_t>(step.colour >> shift)); };
-    const CscMatrix toYuv(ColourConversion::RgbToBt709);
+    const CscMatrix toYuv(step.toYuv);
     const auto [y, u, v] = toYuv.Convert({part(16), part(8), part(0)});
     const SurfaceView& target = *step.target->GetPlane(PlaneRole::Frame);
     const std::array colours{std::array{y, 0.0f, 0.0f, 0.0f}, std::array{u, v, 0.0f, 0.0f}};

@@ -186,7 +186,7 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, const Outp
     constants.Set(
         9, {static_cast<float>(program) - 203, hasCurve ? curve.exponent : 0, hasCurve ? curve.slope : 0, 0});
     if (target == ComposedTarget::Rgb) return constants;
-    constants.Set(10, CscMatrix(ColourConversion::RgbToBt709));
+    constants.Set(10, CscMatrix(step.toYuv));
     for (uint32_t i = 0; i < std::min<size_t>(step.inputs.size(), 2); ++i)
         constants.Set(13 + i, StepOf(step.inputs[i]));
     return constants;

@@ -83,6 +83,15 @@ private:
         if (options_.weights || options_.rotation != 0) return CopyFrames(options_);
         return Parts().scaler.ScaleRgb(destination_, source_, to_, from_);
     }
+    ColourConversion FromRgb() const {
+        constexpr uint64_t kStandardPixels = 768 * 576;
+        using enum ColourConversion;
+        if (options_.matrix && options_.matrix->Conversion() >= RgbToBt709)
+            return options_.matrix->Conversion();
+        // Whoever shows the picture takes its colours for those of its size.
+        return uint64_t{destination_.GetWidth()} * destination_.GetHeight() > kStandardPixels ? RgbToBt709
+                                                                                              : RgbToBt601;
+    }
     Status ConvertToNv12() const {
         const PcomLayer picture{
             .kind = PcomLayer::Kind::Plane,
@@ -93,7 +102,9 @@ private:
             .rotation = options_.rotation,
             .replaces = true};
         const Compositor& compositor = *Parts().compositor;
-        return Parts().compositor->Draw(MakeComposeSteps({&picture, 1}, {destination_}, compositor));
+        std::vector<ComposeStep> steps = MakeComposeSteps({&picture, 1}, {destination_}, compositor);
+        for (ComposeStep& step : steps) step.toYuv = FromRgb();
+        return Parts().compositor->Draw(steps);
     }
     Status CopyPicture() const {
         if (!options_.isSmooth || options_.weights) return CopyFrames(options_);

@@ -45,6 +45,24 @@ struct BlitBed : PictureBed {
     }
 };
 
+TEST(SurfaceBlit, BringsRgbThroughNv12) {
+    constexpr std::array kColour{30, 60, 200, 255};
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip143})
+        for (const auto& [width, height] : {std::pair{kWidth, kHeight}, {1280u, 720u}}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", " << width);
+            BlitBed bed(chip);
+            const OwnedSurface rgb = bed.Make(width, height, ARGB8888), video = bed.Make(width, height, NV12);
+            for (uint32_t y = 0; y < height; ++y) {
+                const auto row = bed.Row(*rgb, 0, y);
+                for (size_t i = 0; i < row.size(); ++i) row[i] = std::byte(kColour[i % 4]);
+            }
+            ASSERT_EQ(BlitSurface(*video, *rgb), Status::Ok);
+            ASSERT_EQ(BlitSurface(*rgb, *video), Status::Ok);
+            const auto shown = bed.MiddleOf(*rgb);
+            for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(shown[i], kColour[i], 3) << i;
+        }
+}
+
 TEST(SurfaceBlit, ConvertsEachFormatOnEachGpu) {
     constexpr std::array<int, 3> kColour{120, 90, 200};
     const auto& [y, u, v] = kColour;
