@@ -127,6 +127,7 @@ bool QorGopManager::Take(const PictureRequest& given) {
     bool recounts = false;
     const PictureType type = ChooseType(request, recounts);
     if (type == PictureType::B && config_.bFrames == 0) return false;
+    if (request.endFlagA && session_.field && state_.queued % 2 != 0 && !CodeWaitingField()) return false;
     if (!SetLongTermRequest(request, type)) return false;
     if (recounts) {
         if (!LookAhead(request, type)) return false;
@@ -163,6 +164,13 @@ bool QorGopManager::Take(const PictureRequest& given) {
 bool QorGopManager::Queue(const PictureRequest& request) {
     state_.queue[state_.queued++] = {request, state_.order};
     return true;
+}
+
+/// The first field of a frame that became an anchor with its second one.
+bool QorGopManager::CodeWaitingField() {
+    Queued field = state_.queue[--state_.queued];
+    field.request.endFlagA = field.request.endFlagB = false;
+    return Emit(field.request, field.order, PictureType::P);
 }
 
 void QorGopManager::MakeDue(bool endFlagA, bool endFlagB) {

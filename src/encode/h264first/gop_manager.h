@@ -75,6 +75,7 @@ private:
     bool Take(const PictureRequest& request);
     PictureType ChooseType(PictureRequest& request, bool& recounts);
     bool Queue(const PictureRequest& request);
+    bool CodeWaitingField();
     void MakeDue(bool endFlagA, bool endFlagB);
     bool CodeDue();
     bool Emit(const PictureRequest& request, uint32_t order, PictureType type);
