@@ -1,4 +1,5 @@
 #include "videoproc/features/enhance/scene_change_detector.h"
+#include "videoproc/features/frc/film_analysis.h"
 #include "videoproc/features/frc/motion_estimator.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/scaling/bicubic_scaler.h"
@@ -84,6 +85,42 @@ Status CompareFilmLevels(const Job& job) {
                                           FilmPlane(job, 3), FilmPlane(job, 4)});
 }
 
+/// The older job has its target first.
+Status BlurFilmByOlder(const Job& job) {
+    return AreAlike(job, 0, 2) ? BlurFilm(job.device, kBlurForFrcQz, FilmPlane(job, 0), FilmPlane(job, 1))
+                               : Status::Failed;
+}
+Status BlurFilmByNewer(const Job& job) {
+    return AreAlike(job, 0, 2) ? BlurFilm(job.device, kBlurForFrcV2, FilmPlane(job, 1), FilmPlane(job, 0))
+                               : Status::Failed;
+}
+
+constexpr uint32_t kMostZones = 16;
+
+Status CountZones(const Job& job) {
+    const uint32_t zones = job.words[0];
+    if (zones == 0 || zones > kMostZones ||
+        !HasWords(FilmPlane(job, 1), uint64_t{zones} * zones * SceneChangeDetector::kLevels))
+        return Status::Failed;
+    return CountFilmZones(job.device, FilmPlane(job, 1), FilmPlane(job, 0), zones);
+}
+
+Status CompareZones(const Job& job) {
+    const uint32_t levels = job.words[0], down = job.words[1], across = job.words[2];
+    const uint64_t words = uint64_t{across} * across * levels;
+    const bool isKnown = levels == SceneChangeDetector::kLevels && down != 0 && down <= kMostZones &&
+                         across != 0 && across <= kMostZones;
+    if (!isKnown || !HasWords(FilmPlane(job, 0), words) || !HasWords(FilmPlane(job, 1), words))
+        return Status::Failed;
+    return CompareFilmZones(job.device,
+                            {.histograms = FilmPlane(job, 1),
+                             .lastHistograms = FilmPlane(job, 0),
+                             .values = FilmPlane(job, 2),
+                             .lastValues = FilmPlane(job, 3),
+                             .result = FilmPlane(job, 4)},
+                            levels, down, across);
+}
+
 using enum JobCondition;
 constexpr JobRow kFrameRateRows[] = {
     {152, None, 2, 0, HalveFilm},
@@ -93,11 +130,15 @@ constexpr JobRow kFrameRateRows[] = {
     {157, None, 6, 0, RefineField<MotionEstimator::kPlain.refine>},
     {158, None, 2, 0, CountFilmLevels},
     {159, None, 5, 0, CompareFilmLevels},
+    {160, None, 2, 0, BlurFilmByOlder},
     {330, None, 4, 0, FilterField<MotionEstimator::kWithModel.median>},
     {331, None, 6, 1, RefineField<MotionEstimator::kWithModel.refine>},
     {332, None, 5, 3, FindMotion},
     {333, None, 2, 1, StartMotion},
     {334, None, 3, 3, CountMotion},
+    {335, None, 2, 0, BlurFilmByNewer},
+    {340, None, 5, 3, CompareZones},
+    {341, None, 2, 1, CountZones},
 };
 
 }  // namespace

@@ -106,6 +106,45 @@ TEST(FrameRateJobs, HalveAPicture) {
     EXPECT_EQ(bed.At(*half, 0, bed.kWidth / 2 - 1, bed.kHeight / 2 - 1), 90);
 }
 
+TEST(FrameRateJobs, BlurAPicture) {
+    FilmBed bed(sim::kChip130);
+    const OwnedSurface lines = bed.Paint([](uint32_t x, uint32_t) { return x % 2 == 0 ? 100 : 140; },
+                                         [](uint32_t, uint32_t) {
+                                             return std::pair{128, 128};
+                                         });
+    const OwnedSurface older = bed.Target(), newer = bed.Target();
+    ASSERT_EQ(bed.Run(160, {&older, &lines}), Status::Ok);
+    ASSERT_EQ(bed.Run(335, {&lines, &newer}), Status::Ok);
+    for (const OwnedSurface* const blurred : {&older, &newer})
+        EXPECT_NEAR(bed.At(**blurred, 0, 101, 60), 120, 10);
+}
+
+TEST(FrameRateJobs, CountAndCompareLevelsByZone) {
+    FilmBed bed(sim::kChip130);
+    const OwnedSurface dark = bed.Dull(20, 60), bright = bed.Dull(150, 200);
+    const OwnedSurface counts = bed.Zeros(9 * 256, 1), before = bed.Zeros(9 * 256, 1),
+                       result = bed.Zeros(64, 1);
+    const OwnedSurface values[] = {bed.Zeros(64, 1), bed.Zeros(64, 1)};
+    size_t turn = 0;
+    const auto show = [&](const OwnedSurface& picture) {
+        EXPECT_EQ(bed.Run(341, {&picture, &counts}, {3}), Status::Ok);
+        turn = 1 - turn;
+        EXPECT_EQ(bed.Run(340, {&before, &counts, &values[turn], &values[1 - turn], &result}, {256, 3, 3}),
+                  Status::Ok);
+        float change = -1;
+        std::memcpy(&change, bed.Row(*result, 0, 0).data(), sizeof(change));
+        return change;
+    };
+    show(dark);
+    EXPECT_LT(show(dark), 0.5f);
+    EXPECT_GE(show(bright), 0.5f);
+    for (const uint32_t zones : {0u, 4u, 0x10000u}) {
+        EXPECT_EQ(bed.Run(341, {&dark, &counts}, {zones}), Status::Failed);
+        EXPECT_EQ(bed.Run(340, {&before, &counts, &values[0], &values[1], &result}, {256, 3, zones}),
+                  Status::Failed);
+    }
+}
+
 TEST(FrameRateJobs, TellWhereASceneEnds) {
     FilmBed bed(sim::kChip130);
     const OwnedSurface dark = bed.Dull(20, 60), bright = bed.Dull(150, 200);

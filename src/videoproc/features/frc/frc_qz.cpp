@@ -9,6 +9,7 @@
 #include "services/settings.h"
 #include "services/trace.h"
 #include "videoproc/common/debug_text.h"
+#include "videoproc/features/frc/film_analysis.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -18,7 +19,7 @@ namespace {
 
 using enum ZupChannelOrder;
 
-constexpr uint32_t kShift = 17, kInterpolate = 18, kStill = 19, kMerge = 20, kBlur = 21, kCorrect = 22;
+constexpr uint32_t kShift = 17, kInterpolate = 18, kStill = 19, kMerge = 20, kCorrect = 22;
 constexpr uint32_t kUnpackShift = 7;
 constexpr float kDensity = 2;  ///< blocks for each 16 pixels
 
@@ -48,7 +49,8 @@ private:
 }  // namespace
 
 bool FrcQz::IsThere(const FeatureSettings& settings) {
-    return settings.HasKernels({11, 13, 14, 16, kShift, kInterpolate, kStill, kMerge, kBlur, kCorrect}) &&
+    return settings.HasKernels(
+               {11, 13, 14, 16, kShift, kInterpolate, kStill, kMerge, kBlurForFrcQz, kCorrect}) &&
            settings.HasShaders({158, 159});
 }
 
@@ -198,14 +200,7 @@ Status FrcQz::AnalyseNewFrame(const FilterRequest& request) {
     if (!half) return status == Status::Ok ? Status::Failed : status;
     status = blurred_.Advance(device_, half->GetWidth(), half->GetHeight(), SurfaceFormat::X8);
     if (status != Status::Ok) return status;
-    const HwSurface &source = *half->MainPlane(), &target = *blurred_.At(0)->MainPlane();
-    const uint32_t words = source.GetWidthInFormat(HwFormat::R32);
-    status = KernelLaunch(device_, kBlur)
-                 .Buffer(source)
-                 .Buffer(target)
-                 .Set(0u, words, source.height, target.GetPitchInFormat(HwFormat::R32),
-                      source.GetPitchInFormat(HwFormat::R32), 1.0f)
-                 .Run({RoundItems(64, words), RoundItems(4, source.height), 1}, {64, 4, 1});
+    status = BlurFilm(device_, kBlurForFrcQz, *blurred_.At(0)->MainPlane(), *half->MainPlane());
     if (status == Status::Ok) status = detector_.Measure(newest, request.area);
     return status == Status::Ok && blurred_.Count() >= 2 ? FindStillParts() : status;
 }

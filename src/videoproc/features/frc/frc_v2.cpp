@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "gpu/perf_scope.h"
+#include "videoproc/features/frc/film_analysis.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/bicubic_scaler.h"
@@ -12,8 +13,8 @@ namespace {
 
 using enum ZupChannelOrder;
 
-constexpr uint32_t kBlurKernel = 41, kStillKernel = 42, kCorrectKernel = 43, kShiftKernel = 44,
-                   kBlendKernel = 45, kInterpolateKernel = 46, kCompareKernel = 48, kCountKernel = 49;
+constexpr uint32_t kStillKernel = 42, kCorrectKernel = 43, kShiftKernel = 44, kBlendKernel = 45,
+                   kInterpolateKernel = 46;
 constexpr uint32_t kBlockShift = 6;
 
 uint32_t RoundUpTo(uint32_t unit, uint32_t value) { return (value + unit - 1) / unit * unit; }
@@ -33,9 +34,8 @@ float ShareOf(Cadence cadence, uint32_t phase, bool isEven) {
 }  // namespace
 
 bool FrcV2::IsThere(const FeatureSettings& settings) {
-    return settings.HasKernels({11, 34, 35, 37, 38, 39, 40, kBlurKernel, kStillKernel, kCorrectKernel,
-                                kShiftKernel, kBlendKernel, kInterpolateKernel, 47, kCompareKernel,
-                                kCountKernel});
+    return settings.HasKernels({11, 34, 35, 37, 38, 39, 40, kBlurForFrcV2, kStillKernel, kCorrectKernel,
+                                kShiftKernel, kBlendKernel, kInterpolateKernel, 47, 48, 49});
 }
 
 uint32_t FrcV2::GetHistoryDepth(Cadence cadence) const {
@@ -163,36 +163,23 @@ Status FrcV2::AnalyseNewFrame(const FrameHistory& history) {
     if (!level) return Status::Failed;
     status = small_.Advance(device_, level->GetWidth(), level->GetHeight(), SurfaceFormat::X8);
     if (status != Status::Ok) return status;
-    const HwSurface &source = *level->MainPlane(), &target = *small_.At(0)->MainPlane();
-    const uint32_t words = source.GetWidthInFormat(HwFormat::R32);
-    status = KernelLaunch(device_, kBlurKernel)
-                 .Buffer(source)
-                 .Buffer(target)
-                 .Set(0u, words, source.height, target.GetPitchInFormat(HwFormat::R32),
-                      source.GetPitchInFormat(HwFormat::R32), 1.0f)
-                 .Run({(words + 61) / 62 * 64, RoundUpTo(4, source.height), 1}, {64, 4, 1});
+    status = BlurFilm(device_, kBlurForFrcV2, *small_.At(0)->MainPlane(), *level->MainPlane());
     const bool hasMotion = small_.Count() >= 3 && forward_.Count() >= 1 && backward_.Count() >= 1;
     return status == Status::Ok && hasMotion ? FindStillParts() : status;
 }
 
 Status FrcV2::MeasureChange(VideoSurface& picture) {
     constexpr uint32_t kAcross = 3, kLevels = 256;
-    const HwSurface& luma = *FindPlane(picture, 0);
-    const uint32_t width = luma.GetWidthInFormat(HwFormat::R32) / kAcross, height = luma.height / kAcross;
-    const Status status = KernelLaunch(device_, kCountKernel)
-                              .Buffer(*histograms_->MainPlane())
-                              .Image(luma, RGBA, ZupChannelType::UnsignedInt8)
-                              .Set(width, height, kAcross)
-                              .Run({RoundUpTo(32, width), 128, kAcross * kAcross}, {32, 8, 1});
+    const Status status = CountFilmZones(device_, *histograms_->MainPlane(), *FindPlane(picture, 0), kAcross);
     if (status != Status::Ok) return status;
     change_ = 1 - change_;
-    return KernelLaunch(device_, kCompareKernel)
-        .Buffer(*histograms_->MainPlane())
-        .Buffer(*lastHistograms_->MainPlane())
-        .Buffer(*changes_[change_]->MainPlane())
-        .Buffer(*changes_[1 - change_]->MainPlane())
-        .Buffer(*sceneChange_->MainPlane())
-        .Run({kLevels * kAcross * kAcross, kAcross, 1}, {kLevels, 1, 1});
+    return CompareFilmZones(device_,
+                            {.histograms = *histograms_->MainPlane(),
+                             .lastHistograms = *lastHistograms_->MainPlane(),
+                             .values = *changes_[change_]->MainPlane(),
+                             .lastValues = *changes_[1 - change_]->MainPlane(),
+                             .result = *sceneChange_->MainPlane()},
+                            kLevels, kAcross, kAcross);
 }
 
 Status FrcV2::FindStillParts() {

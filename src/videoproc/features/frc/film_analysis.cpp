@@ -1,0 +1,44 @@
+#include "videoproc/features/frc/film_analysis.h"
+
+#include "videoproc/launchers/kernel_launch.h"
+
+namespace mmd {
+
+Status BlurFilm(MmdDeviceBase& device, uint32_t kernel, const HwSurface& target, const HwSurface& source) {
+    constexpr uint32_t kColumns = 64, kRows = 4;
+    const uint32_t words = source.GetWidthInFormat(HwFormat::R32);
+    // The newer kernel's groups overlap by a word on each side.
+    const uint32_t covered = kernel == kBlurForFrcV2 ? kColumns - 2 : kColumns;
+    return KernelLaunch(device, kernel)
+        .Buffer(source)
+        .Buffer(target)
+        .Set(0u, words, source.height, target.GetPitchInFormat(HwFormat::R32),
+             source.GetPitchInFormat(HwFormat::R32), 1.0f)
+        .Run({(words + covered - 1) / covered * kColumns, (source.height + kRows - 1) / kRows * kRows, 1},
+             {kColumns, kRows, 1});
+}
+
+Status CountFilmZones(MmdDeviceBase& device, const HwSurface& histograms, const HwSurface& luma,
+                      uint32_t zones) {
+    constexpr uint32_t kCount = 49, kColumns = 32;
+    const uint32_t width = luma.GetWidthInFormat(HwFormat::R32) / zones, height = luma.height / zones;
+    return KernelLaunch(device, kCount)
+        .Buffer(histograms)
+        .Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnsignedInt8)
+        .Set(width, height, zones)
+        .Run({(width + kColumns - 1) / kColumns * kColumns, 128, zones * zones}, {kColumns, 8, 1});
+}
+
+Status CompareFilmZones(MmdDeviceBase& device, const FilmChange& change, uint32_t levels, uint32_t down,
+                        uint32_t across) {
+    constexpr uint32_t kCompare = 48;
+    return KernelLaunch(device, kCompare)
+        .Buffer(change.histograms)
+        .Buffer(change.lastHistograms)
+        .Buffer(change.values)
+        .Buffer(change.lastValues)
+        .Buffer(change.result)
+        .Run({levels * across * across, down, 1}, {levels, 1, 1});
+}
+
+}  // namespace mmd

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/hw_surface.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class MmdDeviceBase;
+
+// What converters learn about each new picture.
+
+/// Each converter has a kernel of its own for this.
+inline constexpr uint32_t kBlurForFrcQz = 21, kBlurForFrcV2 = 41;
+Status BlurFilm(MmdDeviceBase& device, uint32_t kernel, const HwSurface& target, const HwSurface& source);
+
+/// Counts the levels of luma in zones, so many across and down.
+Status CountFilmZones(MmdDeviceBase& device, const HwSurface& histograms, const HwSurface& luma,
+                      uint32_t zones);
+
+struct FilmChange {
+    const HwSurface &histograms, &lastHistograms;
+    const HwSurface &values, &lastValues;
+    const HwSurface& result;
+};
+Status CompareFilmZones(MmdDeviceBase& device, const FilmChange& change, uint32_t levels, uint32_t down,
+                        uint32_t across);
+
+}  // namespace mmd
