@@ -133,8 +133,7 @@ Status InputPicture::Prepare() {
 
 InputPicture::Layout InputPicture::GetLayout() const {
     VideoSurface& surface = *Surface();
-    // A copy holds the field alone.
-    const SurfaceView* const view = surface.GetPlane(copy_ ? PlaneRole::Frame : view_);
+    const SurfaceView* const view = surface.GetPlane(view_);
     const SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
     const HwSurface& luma = *view->GetPlaneResource(0);
     const HwSurface& first = *frame->GetPlaneResource(0);

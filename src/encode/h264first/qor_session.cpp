@@ -168,8 +168,8 @@ bool QorSession::CheckLevel(uint32_t leastReferences) {
 }
 
 Status QorSession::StartEngine(const QorRingEngine::Session& session) {
-    const uint32_t rows = request_.field ? request_.height / 2 : request_.height;
-    const uint64_t width = AlignUp(request_.width, 16), height = AlignUp(rows, 16);
+    const uint64_t width = AlignUp(request_.width, 16);
+    const uint64_t height = AlignUp(request_.height, request_.field ? 32 : 16);
     copies_.emplace(device_, PicturesOf(width, height, HeapType::HostsChoice));
     markedCopies_.emplace(device_,
                           PicturesOf(width, height, HeapType::HostsChoice, SurfaceRequest::kStateFlagB));
