@@ -84,6 +84,7 @@ void CapManager::Publish() {
     supported_.Take(engine_->GetSupportedModes());
     isOverridden_ = engine_->IsOverrideActive();
     isExtendedClass_ = engine_->IsExtendedCapabilityClass();
+    adaptOptions_ = engine_->GetHolisticAdaptOptions();
     isStabilisationClass_ = engine_->IsStabilisationClass();
 }
 

@@ -51,6 +51,8 @@ public:
     bool CheckFeatureFlags() const;
     /// Whether the GPU and its system get the newer forms of features that exist twice.
     bool IsExtendedClass() const { return isExtendedClass_; }
+    /// What adapts itself to pictures: 1 mosquito noise, 2 denoise, 4 deblocking.
+    uint32_t GetHolisticAdaptOptions() const { return adaptOptions_; }
     /// Whether pictures are steadied only once they shake.
     bool TestEngineCapsFlags() const;
     /// Limits on the device's streams, told to the kernel-mode driver with a surface's layout.
@@ -150,6 +152,7 @@ private:
     Published supported_;
     std::atomic<bool> isOverridden_ = false;
     std::atomic<bool> isExtendedClass_ = false;
+    std::atomic<uint32_t> adaptOptions_ = 0;
     std::atomic<bool> isStabilisationClass_ = false;
     std::array<FeatureTableEntry, kProviderFeatureCount> table_{};  ///< shared with a provider
 };

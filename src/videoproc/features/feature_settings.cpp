@@ -21,6 +21,11 @@ uint32_t FeatureSettings::Modes(VqFeature feature) const {
     return device_.Adapter().Manager().QueryCurrent(feature);
 }
 
+bool FeatureSettings::AdaptsItself(Adaptive part) const {
+    const uint32_t options = device_.Adapter().Manager().GetHolisticAdaptOptions();
+    return (Modes(VqFeature::HolisticAdapt) & 1) != 0 && (options & static_cast<uint32_t>(part)) != 0;
+}
+
 bool FeatureSettings::HasNewPrograms() const { return device_.Adapter().Manager().IsExtendedClass(); }
 bool FeatureSettings::UsesLargePrograms() const { return device_.Adapter().Manager().CheckFeatureFlags(); }
 bool FeatureSettings::WatchesForShake() const { return device_.Adapter().Manager().TestEngineCapsFlags(); }

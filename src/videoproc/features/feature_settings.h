@@ -20,6 +20,9 @@ public:
 
     /// The feature's modes that run now; 0 while it is off.
     uint32_t Modes(VqFeature feature) const;
+    /// Whether the pictures decide how strong this is, in place of the user.
+    enum class Adaptive : uint32_t { MosquitoNoise = 1, Denoise = 2, Deblocking = 4 };
+    bool AdaptsItself(Adaptive part) const;
     const UserChoices& Choices() const { return choices_; }
     const FeatureStrengths& Strengths() const { return strengths_; }
 

@@ -118,7 +118,7 @@ Status DrawDenoised(MmdDeviceBase& device, const DenoisePlanes& planes, float th
 }
 
 DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const MmdDeviceBase& device) {
-    constexpr uint32_t kOn = 1, kByBlocks = 2, kHolistic = 1;
+    constexpr uint32_t kOn = 1, kByBlocks = 2;
     const uint32_t modes = settings.Modes(VqFeature::Denoise);
     const bool hasPrograms = UsesKernels(device) ? settings.HasKernels({kFieldKernel, kFrameKernel})
                                                  : settings.HasShaders({31, 32});
@@ -126,7 +126,7 @@ DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const MmdDe
                       !settings.Tuned("DenoiseBypass", (modes & kByBlocks) != 0);
     const float tuned = settings.Tuned("DenoiseLevel", -1.0f);
     const bool measures =
-        settings.Tuned("MeasureNoise", (settings.Modes(VqFeature::HolisticAdapt) & kHolistic) != 0);
+        settings.Tuned("MeasureNoise", settings.AdaptsItself(FeatureSettings::Adaptive::Denoise));
     return {.isOn = isOn && hasPrograms,
             .measures = measures && tuned < 0 && settings.HasShaders({127, 128, 129}),
             .level = tuned >= 0 ? tuned : settings.Strengths().denoise / 100};

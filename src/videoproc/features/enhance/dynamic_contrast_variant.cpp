@@ -96,8 +96,13 @@ Status DynamicContrastVariant::Process(VideoSurface& target, VideoSurface& sourc
     status = ChangeLuma(target, source, area, settings);
     if (status == Status::Ok) status = ChangeChroma(target, source, area, settings);
     if (settings.showsCurve) DrawContrastGraph(target, {.curve = &table_.Curve()});
-    if (ShowsDebugText(device_))
-        DrawDebugText(target, "contrast gain " + std::to_string(table_.ChromaGain()), {.x = 40, .y = 40});
+    if (ShowsDebugText(device_)) {
+        DrawDebugText(target, "Roveda DC gainUV = " + std::to_string(table_.ChromaGain()),
+                      {.x = 40, .y = 40});
+        DrawDebugText(target, "Roveda DC frame count= " + std::to_string(pictures_), {.x = 40, .y = 60});
+        if (target.GetFormat() == SurfaceFormat::P010)
+            DrawDebugText(target, "Source Format: P010", {.x = 40, .y = 80});
+    }
     ++pictures_;
     return status;
 }

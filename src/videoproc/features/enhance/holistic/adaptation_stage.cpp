@@ -7,13 +7,10 @@
 namespace mmd {
 namespace {
 
-/// What the user lets the pictures decide.
-enum AdaptsItself : uint32_t { kToNoise = 1, kToBlocks = 4 };
+using enum FeatureSettings::Adaptive;
 
-bool AdaptsItselfTo(const FeatureSettings& features, AdaptsItself part) {
-    const bool usual = (features.Modes(VqFeature::HolisticAdapt) & 1) != 0 &&
-                       (features.Choices().holisticOptions & part) != 0;
-    return features.Tuned("NoiseEstimator", usual);
+bool AdaptsItselfTo(const FeatureSettings& features, FeatureSettings::Adaptive part) {
+    return features.Tuned("NoiseEstimator", features.AdaptsItself(part));
 }
 
 /// From 1 to 100 into 0 to 1.
@@ -24,7 +21,7 @@ float LevelOf(float strength) { return std::clamp((strength - 1) / 99, 0.0f, 1.0
 bool AdaptationStageForBlocks::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
     strength_.reset();
-    if (!features.Tuned("MeasuresBlockiness", AdaptsItselfTo(features, kToBlocks)))
+    if (!features.Tuned("MeasuresBlockiness", AdaptsItselfTo(features, Deblocking)))
         strength_ = LevelOf(features.Strengths().deblocking);
     return request.choice.adaptation.removesBlocks &&
            features.HasShaders({kBlockEdgeMeter, kBlockEdgeComparer, kPlaneCopier, kLeftEdgeSmoother,
@@ -35,7 +32,8 @@ bool AdaptationStageForNoise::Prepare(const EnhancementRequest& request) {
     constexpr float kGoldenPart = 0.618034f;
     constexpr uint32_t kSubtractor = 110, kAdder = 111;
     const FeatureSettings& features = request.settings;
-    const bool isFixed = features.Tuned("MosquitoNoiseFixedStrength", AdaptsItselfTo(features, kToNoise));
+    const bool isFixed =
+        features.Tuned("MosquitoNoiseFixedStrength", AdaptsItselfTo(features, MosquitoNoise));
     settings_ = {
         .removesNoise =
             features.Tuned("RemovesMosquitoNoise", (features.Modes(VqFeature::MosquitoNR) & 1) != 0),
