@@ -118,15 +118,13 @@ bool ZupTransferImage(ZupMemObject& image, const ZupImageTransfer& transfer) {
             Move(transfer.host, planeStart + hostPitch * y, first + pitch * y, bytes);
         planeStart += transfer.slicePitch != 0 ? transfer.slicePitch : hostPitch * rect.region[1];
     }
-    image.UnlockForHost();
-    return true;
+    return image.UnlockForHost();
 }
 
 bool ZupTransferBuffer(ZupMemObject& buffer, const ZupBufferTransfer& transfer) {
     if (buffer.Planes().empty() || !buffer.LockForHost(transfer.host.source != nullptr)) return false;
     Move(transfer.host, 0, buffer.HostPlaneOf(buffer.Planes().front()).data + transfer.offset, transfer.size);
-    buffer.UnlockForHost();
-    return true;
+    return buffer.UnlockForHost();
 }
 
 ZupStatus ZupEnqueueImageTransfer(ZupCommandQueue* queue, ZupMemObject* image,

@@ -1,7 +1,9 @@
 #include "compute/mem_object.h"
 
 #include <mutex>
+#include <utility>
 
+#include "gpu/blit_module.h"
 #include "module/device_base.h"
 #include "services/trace.h"
 
@@ -96,26 +98,65 @@ bool ZupMemObject::LockForHost(bool writes) {
         root.copy_.pitch = pitch;
     } else if (root.lockCount_ == 0) {
         root.wasLockedBefore_ = surface_->IsLocked();
-        if (!root.wasLockedBefore_ && surface_->Lock(0) != Status::Ok) return false;
+        const bool isReached =
+            root.wasLockedBefore_ || (!root.staging_ && surface_->Lock(0) == Status::Ok) || LockStaging();
+        if (!isReached) return false;
     }
+    root.isWritten_ |= writes;
     ++root.lockCount_;
     return true;
 }
 
-void ZupMemObject::UnlockForHost() {
+bool ZupMemObject::LockStaging() {
     ZupMemObject& root = root_;
-    if (root.lockCount_ == 0) return TracePoint(TraceCategory::Compute);
+    if (!root.staging_ &&
+        CreateSurface(surface_->Device(), root.staging_, surface_->GetWidth(), surface_->GetHeight(),
+                      surface_->GetFormat(), {.heapType = HeapType::Cached}) != Status::Ok)
+        return false;
+    for (const ZupImagePlane& plane : root.Planes())
+        if (!FindPlane(*root.staging_, plane.planeIndex)) return false;
+    root.isStaged_ =
+        CopySurface(*root.staging_, *surface_) == Status::Ok && root.staging_->Lock(0) == Status::Ok;
+    return root.isStaged_;
+}
+
+Status ZupMemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
+    const SurfaceRect all{0, 0, static_cast<float>(from.GetWidth()), static_cast<float>(from.GetHeight())};
+    if (IsShared()) surface_->AddToResidency();
+    const Status status = surface_->Device().GetBlitModule().Blit(to, from, all, all);
+    if (IsShared()) surface_->RemoveFromResidency();
+    return status;
+}
+
+bool ZupMemObject::UnlockForHost() {
+    ZupMemObject& root = root_;
+    if (root.lockCount_ == 0) {
+        TracePoint(TraceCategory::Compute);
+        return true;
+    }
     const bool isLast = --root.lockCount_ == 0;
     if (root.copy_.data) {
         const std::scoped_lock recording(context_.RecordingLock());
         surface_->UnlockAllocation();
         if (isLast) root.copy_ = {};
+    } else if (isLast && root.isStaged_) {
+        const std::scoped_lock recording(context_.RecordingLock());
+        root.isStaged_ = false;
+        root.staging_->Unlock();
+        if (std::exchange(root.isWritten_, false))
+            return CopySurface(*surface_, *root.staging_) == Status::Ok;
     } else if (isLast && !root.wasLockedBefore_) {
         surface_->Unlock();
     }
+    if (isLast) root.isWritten_ = false;
+    return true;
 }
 
 ZupMemObject::HostPlane ZupMemObject::HostPlaneOf(const ZupImagePlane& plane) const {
+    if (root_.isStaged_) {
+        const HwSurface& copy = *FindPlane(*root_.staging_, plane.planeIndex);
+        return {copy.cpuAddress, copy.GetPitchInFormat(HwFormat::R8)};
+    }
     const auto& [data, pitch] = root_.copy_;
     if (!data) return {plane.plane->cpuAddress, plane.plane->GetPitchInFormat(HwFormat::R8)};
     // Chroma follows luma there.

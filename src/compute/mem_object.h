@@ -96,7 +96,8 @@ public:
     /// Lets the CPU at the planes. Locks of an object and of its views count together; the first one waits
     /// for the GPU, and the last one brings back what was written to a copy.
     bool LockForHost(bool writes);
-    void UnlockForHost();
+    /// False when what was written doesn't reach the object.
+    bool UnlockForHost();
     struct HostPlane {
         std::byte* data = nullptr;
         uint64_t pitch = 0;  ///< bytes
@@ -124,6 +125,9 @@ protected:
     ~ZupMemObject() override;
 
 private:
+    bool LockStaging();
+    Status CopySurface(VideoSurface& to, VideoSurface& from) const;
+
     ZupContext& context_;
     ZupMemObject& root_;
     OwnedSurface owned_;
@@ -133,6 +137,10 @@ private:
     uint32_t lockCount_ = 0;        ///< of the root
     HostPlane copy_;                ///< of the root: its surface's, if the CPU can't read the surface itself
     bool wasLockedBefore_ = false;  ///< by somebody else, who also unlocks
+    // Of the root, for surfaces that the host doesn't let the CPU at.
+    OwnedSurface staging_;
+    bool isStaged_ = false;  ///< the CPU is at the staging surface
+    bool isWritten_ = false;
 };
 
 /// Whether `size` bytes or elements from `offset` on lie in front of `end`, whatever an application asks for.

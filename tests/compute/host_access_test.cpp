@@ -49,5 +49,51 @@ TEST(HostAccess, ReachesPicturesThroughTheirCopies) {
     }
 }
 
+/// What only the GPU reaches is read and written through a surface in between.
+TEST(HostAccess, ReachesMemoryOfTheGpu) {
+    constexpr uint32_t kWidth = 64, kHeight = 32;
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip142, sim::kChip146})
+        for (const SurfaceFormat format : {SurfaceFormat::ARGB8888, SurfaceFormat::NV12}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << static_cast<uint32_t>(format));
+            ComputeBed bed({.chip = chip});
+            OwnedSurface hidden;
+            ASSERT_EQ(
+                CreateSurface(bed.device, hidden, kWidth, kHeight, format, {.heapType = HeapType::GpuOnly}),
+                Status::Ok);
+            const auto image = ZupCreateMemFromD3D11Resource(&bed.context, hidden.get(), 1).object;
+            ASSERT_TRUE(image);
+            constexpr std::array<uint64_t, 3> kStart{}, kAll{kWidth, kHeight, 1}, kPixel{8, 4, 0},
+                kOne{1, 1, 1};
+            std::vector<std::byte> written(format == SurfaceFormat::NV12 ? kWidth * kHeight * 3 / 2
+                                                                         : kWidth * kHeight * 4);
+            for (size_t i = 0; i < written.size(); ++i) written[i] = std::byte(i * 7 + i / 64);
+            std::vector<std::byte> read(written.size());
+            const auto transfer = [&](const auto& host) {
+                return ZupEnqueueImageTransfer(&bed.queue, image.Get(),
+                                               {.host = host, .origin = kStart.data(), .region = kAll.data()},
+                                               true, {});
+            };
+            using Host = decltype(ZupImageTransfer::host);
+            ASSERT_EQ(transfer(Host{.source = written.data()}), ZupStatus::Success);
+            ASSERT_EQ(transfer(Host{.destination = read.data()}), ZupStatus::Success);
+            EXPECT_EQ(read, written);
+
+            uint64_t pitch = 0;
+            const ZupMapped mapped = ZupEnqueueMapImage(&bed.queue, *image.Get(),
+                                                        {.flags = kZupMapWrite,
+                                                         .origin = kPixel.data(),
+                                                         .region = kOne.data(),
+                                                         .rowPitchOut = &pitch},
+                                                        true, {});
+            ASSERT_TRUE(mapped.address);
+            const size_t at = format == SurfaceFormat::NV12 ? 4 * kWidth + 8 : (4 * kWidth + 8) * 4;
+            EXPECT_EQ(*mapped.address, written[at]);
+            *mapped.address = written[at] = ~written[at];
+            EXPECT_EQ(ZupEnqueueUnmap(&bed.queue, image.Get(), {}), ZupStatus::Success);
+            ASSERT_EQ(transfer(Host{.destination = read.data()}), ZupStatus::Success);
+            EXPECT_EQ(read, written);
+        }
+}
+
 }  // namespace
 }  // namespace mmd::host_access_test
