@@ -1,5 +1,6 @@
 #include "videoproc/scaling/directional_scaler.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 
@@ -8,6 +9,7 @@
 #include "module/device_base.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/debug_text.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/bicubic_scaler.h"
@@ -82,9 +84,13 @@ Status DirectionalScaler::ScaleToRgb(VideoSurface& destination, VideoSurface& so
             CreateSurface(device_, lines_, 2 * luma->height, luma->width, SurfaceFormat::X8);
         if (status != Status::Ok) return status;
     }
-    const Status status = DoubleLines(*lines_, source);
-    if (status != Status::Ok) return status;
-    return DoubleColumns(destination, *lines_, source, to, from, matrix, GetOutputGamma(device_));
+    Status status = DoubleLines(*lines_, source);
+    if (status == Status::Ok)
+        status = DoubleColumns(destination, *lines_, source, to, from, matrix, GetOutputGamma(device_));
+    if (status == Status::Ok)
+        DrawDebugText(destination, "NV12toRGB Directional",
+                      {.x = static_cast<uint32_t>(std::max(to.left, 0.0f)) + 10, .y = 10});
+    return status;
 }
 
 }  // namespace mmd

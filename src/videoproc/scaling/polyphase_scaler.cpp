@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <string>
 #include <tuple>
 #include <vector>
 
@@ -12,6 +13,7 @@
 #include "module/adapter_core.h"
 #include "programs/scalers.h"
 #include "services/tweak_parameters.h"
+#include "videoproc/common/debug_text.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/launchers/compute_pass.h"
 #include "videoproc/launchers/kernel_launch.h"
@@ -24,6 +26,17 @@ using programs::ScalerShader;
 using programs::ScalerWord;
 
 constexpr uint32_t kWeights = 1024;  ///< in a table: 128 places with up to eight taps
+
+/// Developers see in the picture how it was scaled.
+void ShowFilter(VideoSurface& target, const std::string& filter, bool isRgb = false) {
+    if (!ShowsDebugText(target.Device())) return;
+    DrawDebugText(target, (isRgb ? "NV12toRGB " : "NV12toNV12 ") + filter, {.x = 10, .y = 10});
+}
+
+std::string NameOfFilter(uint32_t mode) {
+    constexpr uint32_t kFew = 100;  // others have taps of their own for each plane
+    return mode < kFew ? std::to_string(mode / 10) + "x" + std::to_string(mode % 10) : "ContentAdaptive";
+}
 
 /// Softens a little even between whole pixels, which chroma can stand. Places from the middle on mirror the
 /// others.
@@ -257,7 +270,9 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     if (matrix) pass.Reads(*colours_.surface->MainPlane());
     pass.Target(request.Target(0));
     if (!matrix) pass.Target(request.Target(1));
-    return pass.SharedBytes(work.sharedBytes).Run(work.groups, work.threads);
+    const Status scaled = pass.SharedBytes(work.sharedBytes).Run(work.groups, work.threads);
+    if (scaled == Status::Ok) ShowFilter(request.destination, NameOfFilter(shader.mode), matrix != nullptr);
+    return scaled;
 }
 
 bool PolyphaseScaler::IsHalving(const Request& request) const {
@@ -282,6 +297,7 @@ Status PolyphaseScaler::Halve(const Request& request) {
                               .Target(request.Target(0))
                               .Run({(width + 15) / 16, (height + 3) / 4}, {16, 4});
     if (status != Status::Ok) return status;
+    ShowFilter(request.destination, "4x4 2:1");
     const HwSurface &source = request.Source(1), &target = request.Target(1);
     return ScalePlane(target, source, target.ScaleRectToSurface(request.to),
                       source.ScaleRectToSurface(request.from));
@@ -328,8 +344,11 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
     if (!isLuma) launch.Set(siteOf(source), siteOf(destination));
     const auto columns = static_cast<uint64_t>(request.size[0]);
     const auto items = (static_cast<uint64_t>(request.size[1]) + pixels - 1) / pixels;
-    return launch.Run({(columns + kAcross - 1) / kAcross * kAcross, (items + kDown - 1) / kDown * kDown, 1},
-                      {kAcross, kDown, 1});
+    const Status status =
+        launch.Run({(columns + kAcross - 1) / kAcross * kAcross, (items + kDown - 1) / kDown * kDown, 1},
+                   {kAcross, kDown, 1});
+    if (status == Status::Ok) ShowFilter(destination, isLuma ? "Y 8x8" : "UV 4x4");
+    return status;
 }
 
 }  // namespace mmd
