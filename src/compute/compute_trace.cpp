@@ -14,9 +14,7 @@ class ZupThreadTrace::TraceCommand final : public ZupCommand {
 public:
     TraceCommand(ZupThreadTrace& trace, Command command)
         : ZupCommand(trace), trace_(trace), command_(command), bytes_(trace.bufferBytes_) {
-        if (command != Command::Begin) return;
-        for (ZupMemObject* const buffer : trace.buffers_)
-            buffers_.push_back(ZupRef<ZupMemObject>::Share(buffer));
+        if (command == Command::Begin) buffers_ = trace.buffers_;
     }
 
     bool Execute() override {
@@ -91,7 +89,7 @@ ZupStatus ZupThreadTrace::SetBuffers(uint32_t count, ZupMemObject* const* buffer
     if (!buffers || std::find(buffers, buffers + count, nullptr) != buffers + count)
         return ZupStatus::InvalidMemObject;
     if (bytes == 0) return ZupStatus::InvalidValue;
-    buffers_.assign(buffers, buffers + count);
+    for (uint32_t i = 0; i < count; ++i) buffers_[i] = ZupRef<ZupMemObject>::Share(buffers[i]);
     bufferBytes_ = bytes;
     return ZupStatus::Success;
 }
@@ -114,7 +112,7 @@ ZupStatus ZupThreadTrace::GetInfo(const ZupInfoQuery& query) {
 bool ZupThreadTrace::IsPossible(Command command) const {
     switch (command) {
         case Command::Begin:
-            return std::ranges::find(buffers_, nullptr) == buffers_.end();
+            return std::ranges::all_of(buffers_, [](const auto& buffer) { return bool(buffer); });
         case Command::End:
         case Command::Pause:
             return state_ != State::Idle;

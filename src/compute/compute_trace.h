@@ -21,7 +21,7 @@ public:
     static ZupResult<ZupThreadTrace> Create(ZupDevice* device);
 
     ZupStatus SetParameter(uint32_t parameter, uint32_t value);
-    /// One for each engine; the application keeps them until the trace has begun.
+    /// One for each engine.
     ZupStatus SetBuffers(uint32_t count, ZupMemObject* const* buffers, uint32_t bytes);
     ZupStatus GetInfo(const ZupInfoQuery& query);
     ZupStatus Enqueue(ZupCommandQueue* queue, uint32_t command, const ZupWaitList& wait);
@@ -39,7 +39,7 @@ private:
     ZupDevice& device_;
     ThreadTrace trace_;
     ThreadTraceParameters parameters_;
-    std::vector<ZupMemObject*> buffers_;
+    std::vector<ZupRef<ZupMemObject>> buffers_;
     uint32_t bufferBytes_ = 0;
     State state_ = State::Idle;  ///< after all that is enqueued
 };

@@ -33,6 +33,7 @@ TEST(ComputeTrace, RecordsWhatRunsBetweenItsCommands) {
     EXPECT_EQ(trace->SetBuffers(count + 1, pointers.data(), 65536), ZupStatus::InvalidOperation);
     EXPECT_EQ(trace->SetBuffers(count, pointers.data(), 0), ZupStatus::InvalidValue);
     ASSERT_EQ(trace->SetBuffers(count, pointers.data(), 65536), ZupStatus::Success);
+    buffers.clear();  // the trace has its own uses
     EXPECT_EQ(trace->SetParameter(1, 0x100), ZupStatus::InvalidValue);
     EXPECT_EQ(trace->SetParameter(5, 0), ZupStatus::InvalidValue);
     EXPECT_EQ(trace->SetParameter(11, 0x1F), ZupStatus::Success);
