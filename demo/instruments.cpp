@@ -90,7 +90,9 @@ void ShowInstruments(const std::filesystem::path& folder) {
             monitor.EndFrame();
         }
     }
-    std::printf("  the last report: %s\n", tool.TakeLast().c_str());
+    const std::filesystem::path report = folder / "report.json";
+    std::ofstream(report) << tool.TakeLast() << '\n';
+    std::printf("  its last report: %s\n", std::filesystem::relative(report).c_str());
     std::ifstream counts(folder / "mmd.csv");
     for (std::string line; std::getline(counts, line);) std::printf("  counts: %s\n", line.c_str());
     for (const auto& entry : std::filesystem::directory_iterator(folder)) {

@@ -56,7 +56,8 @@ void HostedObjects::EndWhere(Condition condition) {
 }
 
 void HostedObjects::EndAll() {
-    // A worker may be busy with an object that is still being made, and so is the host's for now.
+    // Those with workers first: a worker may use an object that is still being made, which nobody keeps here
+    // yet.
     EndWhere([](const HostedObject& object) { return object.HasWorker(); });
     EndWhere([](const HostedObject&) { return true; });
 }

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 
+#include "videoproc/features/film_noise.h"
 #include "videoproc/features/frc/frc_qz.h"
 #include "videoproc/features/frc/frc_v2.h"
 #include "videoproc/scaling/picture_bed.h"
@@ -23,25 +24,8 @@ struct Film {
         const bool isDisc = right * right + below * below < 40 * 40;
         const float away = time >= cut ? 5000 : 0;
         const float u = away + (isDisc ? right : x - panX * time), v = isDisc ? below : y - panY * time;
-        return static_cast<uint8_t>(10 + 100 * Noise(u / 7, v / 7) + 70 * Noise(u / 23, v / 23) +
+        return static_cast<uint8_t>(10 + 100 * FilmNoise(u / 7, v / 7) + 70 * FilmNoise(u / 23, v / 23) +
                                     (isDisc ? 30 : 0) + (away != 0 ? 45 : 0));
-    }
-
-private:
-    /// Smooth, from 0 to 1, and nowhere like anywhere else.
-    static float Noise(float x, float y) {
-        const auto corner = [](int32_t column, int32_t row) {
-            uint32_t hash =
-                static_cast<uint32_t>(column) * 0x9E3779B9u ^ static_cast<uint32_t>(row) * 0x85EBCA6Bu;
-            hash = (hash ^ hash >> 15) * 0x2C1B3C6Du;
-            return static_cast<float>((hash ^ hash >> 13) & 0xFFFF) / 65535;
-        };
-        const float left = std::floor(x), top = std::floor(y), u = x - left, v = y - top;
-        const auto column = static_cast<int32_t>(left), row = static_cast<int32_t>(top);
-        const float above = corner(column, row) + u * (corner(column + 1, row) - corner(column, row));
-        const float below =
-            corner(column, row + 1) + u * (corner(column + 1, row + 1) - corner(column, row + 1));
-        return above + v * (below - above);
     }
 };
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "videoproc/features/enhance/feature_bed.h"
+#include "videoproc/features/film_noise.h"
 
 namespace mmd {
 
@@ -33,7 +34,9 @@ struct ShakyFilm {
         const float scene = frame >= cut ? 3000 : 0;
         return {scene + panX * static_cast<float>(frame) + shake * jolt.x, shake * jolt.y};
     }
-    static float Wall(float x, float y) { return 40 + 90 * Noise(x / 5, y / 5) + 90 * Noise(x / 31, y / 31); }
+    static float Wall(float x, float y) {
+        return 40 + 90 * FilmNoise(x / 5, y / 5) + 90 * FilmNoise(x / 31, y / 31);
+    }
 
     OwnedSurface Draw(FeatureBed& bed, int frame, uint32_t width, uint32_t height) const {
         const Place place = At(frame);
@@ -96,22 +99,6 @@ struct ShakyFilm {
             sum += std::hypot(places[i].x - (places[i - 1].x + places[i + 1].x) / 2,
                               places[i].y - (places[i - 1].y + places[i + 1].y) / 2);
         return sum / static_cast<float>(places.size() - 2);
-    }
-
-private:
-    static float Noise(float x, float y) {
-        const auto corner = [](int32_t column, int32_t row) {
-            uint32_t hash =
-                static_cast<uint32_t>(column) * 0x9E3779B9u ^ static_cast<uint32_t>(row) * 0x85EBCA6Bu;
-            hash = (hash ^ hash >> 15) * 0x2C1B3C6Du;
-            return static_cast<float>((hash ^ hash >> 13) & 0xFFFF) / 65535;
-        };
-        const float left = std::floor(x), top = std::floor(y), u = x - left, v = y - top;
-        const auto column = static_cast<int32_t>(left), row = static_cast<int32_t>(top);
-        const float above = corner(column, row) + u * (corner(column + 1, row) - corner(column, row));
-        const float below =
-            corner(column, row + 1) + u * (corner(column + 1, row + 1) - corner(column, row + 1));
-        return above + v * (below - above);
     }
 };
 
