@@ -1,5 +1,10 @@
+#include <algorithm>
+#include <initializer_list>
+
 #include "videoproc/features/enhance/scene_change_detector.h"
 #include "videoproc/features/frc/film_analysis.h"
+#include "videoproc/features/frc/frc_qz_steps.h"
+#include "videoproc/features/frc/frc_v2_steps.h"
 #include "videoproc/features/frc/motion_estimator.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/scaling/bicubic_scaler.h"
@@ -15,15 +20,13 @@ VectorPlanes FieldAt(const Job& job, size_t surface) {
 }
 
 /// Programs write all of these as they lie in the first one.
-bool AreAlike(const Job& job, size_t first, size_t count) {
-    const HwSurface& model = FilmPlane(job, first);
-    for (size_t i = first + 1; i < first + count; ++i) {
-        const HwSurface& plane = FilmPlane(job, i);
-        if (plane.height != model.height ||
-            plane.GetPitchInFormat(HwFormat::R32) != model.GetPitchInFormat(HwFormat::R32))
-            return false;
-    }
-    return true;
+bool AreAlike(const Job& job, std::initializer_list<size_t> surfaces) {
+    const HwSurface& model = FilmPlane(job, *surfaces.begin());
+    return std::ranges::all_of(surfaces, [&](size_t surface) {
+        const HwSurface& plane = FilmPlane(job, surface);
+        return plane.height == model.height &&
+               plane.GetPitchInFormat(HwFormat::R32) == model.GetPitchInFormat(HwFormat::R32);
+    });
 }
 bool HasWords(const HwSurface& plane, uint64_t words) {
     return uint64_t{plane.GetPitchInFormat(HwFormat::R32)} * plane.height >= words;
@@ -37,17 +40,41 @@ bool HaveRoom(const VectorCounts& counts) {
 
 Status HalveFilm(const Job& job) { return HalvePicture(job.device, FilmPlane(job, 1), FilmPlane(job, 0)); }
 Status SearchFilm(const Job& job) {
-    if (!AreAlike(job, 2, 2)) return Status::Failed;
+    if (!AreAlike(job, {2, 3})) return Status::Failed;
     return SearchBlocks(job.device, FilmPlane(job, 0), FilmPlane(job, 1), FieldAt(job, 2));
+}
+Status SearchFilmWithHistory(const Job& job) {
+    if (!AreAlike(job, {2, 3, 5, 6, 7})) return Status::Failed;
+    return SearchWithHistory(job.device, {.first = FilmPlane(job, 0),
+                                          .second = FilmPlane(job, 1),
+                                          .field = {FilmPlane(job, 2), FilmPlane(job, 7)},
+                                          .reverse = FilmPlane(job, 3),
+                                          .coarser = FilmPlane(job, 4),
+                                          .last = FilmPlane(job, 5),
+                                          .lastReverse = FilmPlane(job, 6),
+                                          .isAhead = job.words[0] != 0,
+                                          .sceneChange = FilmPlane(job, 8)});
+}
+Status SearchFilmWithModel(const Job& job) {
+    if (!AreAlike(job, {2, 4, 5})) return Status::Failed;
+    return SearchWithModel(job.device, {.first = FilmPlane(job, 0),
+                                        .second = FilmPlane(job, 1),
+                                        .field = {FilmPlane(job, 2), FilmPlane(job, 5)},
+                                        .model = FilmPlane(job, 3),
+                                        .last = FilmPlane(job, 4),
+                                        .isAhead = job.words[1] != 0,
+                                        .sceneChange = FilmPlane(job, 6),
+                                        .findsHalves = job.words[2] != 0,
+                                        .hasVectors = job.words[3] != 0});
 }
 template <uint32_t Kernel>
 Status FilterField(const Job& job) {
-    if (!AreAlike(job, 0, 4)) return Status::Failed;
+    if (!AreAlike(job, {0, 1, 2, 3})) return Status::Failed;
     return FilterVectors(job.device, Kernel, FieldAt(job, 2), FieldAt(job, 0));
 }
 template <uint32_t Kernel>
 Status RefineField(const Job& job) {
-    if (!AreAlike(job, 2, 2) || !AreAlike(job, 4, 2)) return Status::Failed;
+    if (!AreAlike(job, {2, 3}) || !AreAlike(job, {4, 5})) return Status::Failed;
     VectorRefinement refinement{.first = FilmPlane(job, 0),
                                 .second = FilmPlane(job, 1),
                                 .from = FieldAt(job, 2),
@@ -87,12 +114,12 @@ Status CompareFilmLevels(const Job& job) {
 
 /// The older job has its target first.
 Status BlurFilmByOlder(const Job& job) {
-    return AreAlike(job, 0, 2) ? BlurFilm(job.device, kBlurForFrcQz, FilmPlane(job, 0), FilmPlane(job, 1))
-                               : Status::Failed;
+    return AreAlike(job, {0, 1}) ? BlurFilm(job.device, kBlurForFrcQz, FilmPlane(job, 0), FilmPlane(job, 1))
+                                 : Status::Failed;
 }
 Status BlurFilmByNewer(const Job& job) {
-    return AreAlike(job, 0, 2) ? BlurFilm(job.device, kBlurForFrcV2, FilmPlane(job, 1), FilmPlane(job, 0))
-                               : Status::Failed;
+    return AreAlike(job, {0, 1}) ? BlurFilm(job.device, kBlurForFrcV2, FilmPlane(job, 1), FilmPlane(job, 0))
+                                 : Status::Failed;
 }
 
 constexpr uint32_t kMostZones = 16;
@@ -121,22 +148,174 @@ Status CompareZones(const Job& job) {
                             levels, down, across);
 }
 
+// Pictures between two others. The first five belong to the older converter.
+
+VectorPair PairAt(const Job& job, size_t forward) { return PairOf(job[forward], job[forward + 1]); }
+bool IsShift(uint32_t word) { return word < 16; }
+bool IsShare(float number) { return number >= 0 && number <= 1; }
+/// Programs read all three by the size of one.
+bool AreFilm(const Job& job, size_t output) {
+    return AreAlike(job, {0, 1, output}) && FindPlane(job[0], 1) && FindPlane(job[1], 1) &&
+           FindPlane(job[output], 1);
+}
+
+Status ShiftOlderVectors(const Job& job) {
+    if (!AreAlike(job, {0, 1, 2, 3}) || !IsShift(job.words[0]) || !(job.Number(1) > 0)) return Status::Failed;
+    return frc_qz::ShiftVectors(job.device, {.from = PairAt(job, 0),
+                                             .to = PairAt(job, 2),
+                                             .shift = static_cast<int32_t>(job.words[0]),
+                                             .density = job.Number(1)});
+}
+Status FindStillPartsByOlder(const Job& job) {
+    if (!AreAlike(job, {0, 1, 2, 3})) return Status::Failed;
+    return frc_qz::FindStillParts(job.device, {.before = FilmPlane(job, 0),
+                                               .now = FilmPlane(job, 1),
+                                               .history = FilmPlane(job, 3),
+                                               .parts = FilmPlane(job, 2)});
+}
+Status MergeFilmMasks(const Job& job) {
+    if (!AreAlike(job, {4, 5}) || !IsShare(job.Number(1)) || job.words[2] == 0) return Status::Failed;
+    return frc_qz::MergeMasks(job.device,
+                              {.before = FilmPlane(job, 0),
+                               .after = FilmPlane(job, 1),
+                               .moved = PairAt(job, 2),
+                               .from = FilmPlane(job, 4),
+                               .to = FilmPlane(job, 5),
+                               .fallback = FilmPlane(job, 6),
+                               .pixel = static_cast<float>(job.words[0]),
+                               .share = job.Number(1),
+                               .block = job.words[2]},
+                              nullptr);
+}
+/// No program reads the seventh surface or the fourth word.
+Status InterpolateByOlder(const Job& job) {
+    if (!AreFilm(job, 8) || job.words[4] == 0 || !IsShare(job.Number(5))) return Status::Failed;
+    return frc_qz::Interpolate(job.device,
+                               {.older = job[0],
+                                .newer = job[1],
+                                .output = job[8],
+                                .moved = PairAt(job, 2),
+                                .before = FilmPlane(job, 4),
+                                .after = FilmPlane(job, 5),
+                                .still = FilmPlane(job, 7),
+                                .fallback = FilmPlane(job, 9),
+                                .share = job.Number(5),
+                                .block = job.words[4],
+                                .hasHistory = job.words[0] != 0,
+                                .usesStill = job.words[1] != 0,
+                                .usesHidden = job.words[2] != 0,
+                                .drawsMarks = false},
+                               nullptr);
+}
+Status CorrectOlderVectors(const Job& job) {
+    if (!AreAlike(job, {0, 1, 2, 3, 4, 5, 6}) || !IsShift(job.words[2]) || !IsShift(job.words[3]) ||
+        !(job.Number(4) > 0) || job.words[5] == 0 || job.words[6] > 100)
+        return Status::Failed;
+    return frc_qz::CorrectVectors(job.device, {.from = PairAt(job, 0),
+                                               .differences = PairAt(job, 5),
+                                               .to = PairAt(job, 2),
+                                               .last = FilmPlane(job, 4),
+                                               .output = FilmPlane(job, 7),
+                                               .statistics = FilmPlane(job, 8),
+                                               .accumulator = FilmPlane(job, 9),
+                                               .sceneChange = FilmPlane(job, 10),
+                                               .fallback = FilmPlane(job, 11),
+                                               .longVector = static_cast<int32_t>(job.words[0]),
+                                               .hidden = static_cast<int32_t>(job.words[1]),
+                                               .shift = static_cast<int32_t>(job.words[2]),
+                                               .unpackShift = static_cast<int32_t>(job.words[3]),
+                                               .density = job.Number(4),
+                                               .timeDivisor = job.words[5],
+                                               .strength = static_cast<int32_t>(job.words[6])});
+}
+
+Status FindStillPartsByNewer(const Job& job) {
+    if (!AreAlike(job, {0, 1, 4, 5}) || !(job.Number(0) > 0) || job.words[1] == 0) return Status::Failed;
+    return frc_v2::FindStillParts(job.device, {.before = FilmPlane(job, 0),
+                                               .now = FilmPlane(job, 1),
+                                               .moved = PairAt(job, 2),
+                                               .history = FilmPlane(job, 4),
+                                               .parts = FilmPlane(job, 5),
+                                               .shrunk = job.Number(0),
+                                               .block = job.words[1]});
+}
+Status ShiftNewerVectors(const Job& job) {
+    if (!AreAlike(job, {0, 1, 2, 3}) || !IsShift(job.words[0])) return Status::Failed;
+    return frc_v2::ShiftVectors(job.device, {.from = PairAt(job, 0),
+                                             .to = PairAt(job, 2),
+                                             .statistics = FilmPlane(job, 4),
+                                             .fallback = FilmPlane(job, 5),
+                                             .difficult = FilmPlane(job, 6),
+                                             .shift = job.words[0],
+                                             .judgesBlocks = job.words[1] != 0});
+}
+/// No program reads the tenth surface.
+Status CorrectNewerVectors(const Job& job) {
+    if (!AreAlike(job, {0, 1, 2, 3, 4, 5, 6, 7, 8}) || !IsShift(job.words[0]) || job.words[2] > 100)
+        return Status::Failed;
+    return frc_v2::CorrectVectors(job.device, {.from = PairAt(job, 0),
+                                               .differences = PairAt(job, 2),
+                                               .to = PairAt(job, 4),
+                                               .last = PairAt(job, 6),
+                                               .lastButOne = FilmPlane(job, 8),
+                                               .statistics = FilmPlane(job, 10),
+                                               .accumulator = FilmPlane(job, 11),
+                                               .sceneChange = FilmPlane(job, 12),
+                                               .fallback = FilmPlane(job, 13),
+                                               .difficult = FilmPlane(job, 14),
+                                               .shift = job.words[0],
+                                               .timeShare = job.words[1],
+                                               .strength = job.words[2],
+                                               .longVector = job.words[3],
+                                               .hidden = job.words[4],
+                                               .judgesBlocks = job.words[5] != 0});
+}
+Status InterpolateByNewer(const Job& job) {
+    if (!AreFilm(job, 2) || job.words[0] == 0 || !IsShare(job.Number(4))) return Status::Failed;
+    return frc_v2::Interpolate(job.device, {.older = job[0],
+                                            .newer = job[1],
+                                            .output = job[2],
+                                            .moved = PairAt(job, 5),
+                                            .before = FilmPlane(job, 7),
+                                            .after = FilmPlane(job, 4),
+                                            .still = FilmPlane(job, 3),
+                                            .fallback = FilmPlane(job, 8),
+                                            .difficult = FilmPlane(job, 9),
+                                            .share = job.Number(4),
+                                            .block = job.words[0],
+                                            .hasHistory = job.words[1] != 0,
+                                            .usesStill = job.words[2] != 0,
+                                            .judgesBlocks = job.words[3] != 0,
+                                            .drawsMarks = job.words[5] != 0});
+}
+
 using enum JobCondition;
 constexpr JobRow kFrameRateRows[] = {
     {152, None, 2, 0, HalveFilm},
     {153, None, 4, 0, SearchFilm},
+    {154, None, 9, 1, SearchFilmWithHistory},
     {155, None, 4, 0, FilterField<MotionEstimator::kPlain.median>},
     {156, None, 6, 0, RefineField<15>},
     {157, None, 6, 0, RefineField<MotionEstimator::kPlain.refine>},
     {158, None, 2, 0, CountFilmLevels},
     {159, None, 5, 0, CompareFilmLevels},
     {160, None, 2, 0, BlurFilmByOlder},
+    {161, None, 4, 2, ShiftOlderVectors},
+    {162, None, 4, 0, FindStillPartsByOlder},
+    {164, None, 7, 3, MergeFilmMasks},
+    {166, None, 10, 6, InterpolateByOlder},
+    {167, None, 12, 7, CorrectOlderVectors},
+    {329, None, 7, 4, SearchFilmWithModel},
     {330, None, 4, 0, FilterField<MotionEstimator::kWithModel.median>},
     {331, None, 6, 1, RefineField<MotionEstimator::kWithModel.refine>},
     {332, None, 5, 3, FindMotion},
     {333, None, 2, 1, StartMotion},
     {334, None, 3, 3, CountMotion},
     {335, None, 2, 0, BlurFilmByNewer},
+    {336, None, 6, 2, FindStillPartsByNewer},
+    {337, None, 7, 2, ShiftNewerVectors},
+    {338, None, 15, 6, CorrectNewerVectors},
+    {339, None, 10, 6, InterpolateByNewer},
     {340, None, 5, 3, CompareZones},
     {341, None, 2, 1, CountZones},
 };

@@ -1,3 +1,5 @@
+#include <bit>
+#include <cmath>
 #include <cstring>
 #include <vector>
 
@@ -50,7 +52,15 @@ TEST(FrameRateJobs, FindHowBlocksMove) {
     const OwnedSurface found = bed.Field(16), rest = bed.Field(16), smooth = bed.Field(16),
                        smoothRest = bed.Field(16), fine = bed.Field(8), fineRest = bed.Field(8);
     const FilmBed::Vector moved{10, 6}, wrong{-40, 30};
+    const OwnedSurface none = bed.Field(16), model = bed.Zeros(4, 1), noChange = bed.Zeros(4, 1);
     ASSERT_EQ(bed.Run(153, {&now, &next, &found, &rest}), Status::Ok);
+    EXPECT_EQ(bed.VectorAt(found, 9, 5), moved);
+    bed.VectorAt(found, 9, 5) = wrong;
+    ASSERT_EQ(bed.Run(154, {&now, &next, &found, &none, &none, &none, &none, &rest, &noChange}, {1}),
+              Status::Ok);
+    EXPECT_EQ(bed.VectorAt(found, 9, 5), moved);
+    bed.VectorAt(found, 9, 5) = wrong;
+    ASSERT_EQ(bed.Run(329, {&now, &next, &found, &model, &none, &rest, &noChange}, {0, 1, 1, 0}), Status::Ok);
     EXPECT_EQ(bed.VectorAt(found, 9, 5), moved);
     for (const uint32_t job : {155u, 330u}) {
         SCOPED_TRACE(job);
@@ -97,6 +107,109 @@ TEST(FrameRateJobs, RefuseMemoryThatIsTooSmall) {
     EXPECT_EQ(bed.Run(159, {&small, &small, &small, &small, &small}), Status::Failed);
     for (const uint32_t most : {64u, 0x80000000u})
         EXPECT_EQ(bed.Run(334, {&field, &small, &small}, {most, most, 129}), Status::Failed);
+}
+
+uint32_t Bits(float number) { return std::bit_cast<uint32_t>(number); }
+
+TEST(FrameRateJobs, MakePicturesBetweenOthers) {
+    FilmBed bed(sim::kChip130);
+    const OwnedSurface older = bed.Film(0, 0), newer = bed.Film(8, 4), truth = bed.Film(4, 2);
+    const OwnedSurface back = bed.Field(8), ahead = bed.Field(8), still = bed.Zeros(bed.kWidth / 8, 96),
+                       fallback = bed.Zeros(64, 1), statistics = bed.Zeros(64, 1), difficult = bed.Field(8);
+    for (uint32_t y = 0; y < bed.kHeight / 8; ++y)
+        for (uint32_t x = 0; x < bed.kWidth / 8; ++x) {
+            bed.VectorAt(back, x, y) = {-16, -8};
+            bed.VectorAt(ahead, x, y) = {16, 8};
+        }
+    const OwnedSurface forward = bed.Field(8), backward = bed.Field(8), between = bed.Target();
+    const auto expectTruth = [&](uint32_t job) {
+        SCOPED_TRACE(job);
+        EXPECT_EQ(bed.VectorAt(forward, 3, 3), (FilmBed::Vector{-1024, -512}));
+        for (uint32_t x = 20; x < 300; x += 7)
+            EXPECT_NEAR(bed.At(*between, 0, x, 90), bed.At(*truth, 0, x, 90), 3) << x;
+    };
+    ASSERT_EQ(bed.Run(161, {&back, &ahead, &forward, &backward}, {7, Bits(2)}), Status::Ok);
+    ASSERT_EQ(bed.Run(166,
+                      {&older, &newer, &forward, &backward, &forward, &backward, &still, &still, &between,
+                       &fallback},
+                      {1, 1, 0, 0, 8, Bits(0.5f)}),
+              Status::Ok);
+    expectTruth(166);
+    bed.VectorAt(forward, 3, 3) = {};
+    ASSERT_EQ(bed.Run(337, {&back, &ahead, &forward, &backward, &statistics, &fallback, &difficult}, {6, 0}),
+              Status::Ok);
+    for (const uint32_t judgesBlocks : {0u, 1u}) {
+        const OwnedSurface blank = bed.Dull(0, 0);
+        ASSERT_EQ(bed.Run(339,
+                          {&older, &newer, &blank, &still, &backward, &forward, &backward, &forward,
+                           &fallback, &difficult},
+                          {8, 1, 1, judgesBlocks, Bits(0.5f), 0}),
+                  Status::Ok);
+        EXPECT_NEAR(bed.At(*blank, 0, 150, 90), bed.At(*truth, 0, 150, 90), 3);
+    }
+}
+
+TEST(FrameRateJobs, FindWhatStandsStill) {
+    FilmBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Film(0, 0), moved = bed.Film(9, 9), field = bed.Field(8),
+                       nothing = bed.Zeros(64, 1);
+    for (const uint32_t job : {162u, 336u}) {
+        SCOPED_TRACE(job);
+        const OwnedSurface history = bed.Dull(0, 0), parts = bed.Dull(0, 0), merged = bed.Dull(0, 0);
+        const auto show = [&](const OwnedSurface& picture) {
+            EXPECT_EQ(job == 162
+                          ? bed.Run(job, {&film, &picture, &parts, &history})
+                          : bed.Run(job, {&film, &picture, &field, &field, &history, &parts}, {Bits(2), 8}),
+                      Status::Ok);
+            return bed.At(*parts, 0, 100, 100);
+        };
+        for (int i = 0; i < 4; ++i) show(film);
+        EXPECT_EQ(show(film), 255);
+        EXPECT_EQ(bed.Run(164, {&film, &film, &field, &field, &parts, &merged, &nothing}, {2, Bits(0.5f), 8}),
+                  Status::Ok);
+        EXPECT_EQ(bed.At(*merged, 0, 100, 100), 255);
+        EXPECT_EQ(show(moved), 0);
+    }
+}
+
+/// Pictures are shown one pair later than they are judged.
+TEST(FrameRateJobs, GiveUpWhereASceneEnds) {
+    FilmBed bed(sim::kChip130);
+    const OwnedSurface in = bed.Field(8), out = bed.Field(8), statistics = bed.Zeros(64, 1),
+                       spare = bed.Zeros(64, 1), change = bed.Zeros(64, 1), difficult = bed.Field(8);
+    const auto judge = [&](uint32_t job, float cut) {
+        const OwnedSurface result = bed.Zeros(64, 1);
+        std::memcpy(bed.Row(*change, 0, 0).data(), &cut, sizeof(cut));
+        EXPECT_EQ(job == 167 ? bed.Run(job,
+                                       {&in, &in, &out, &out, &in, &in, &in, &spare, &statistics, &spare,
+                                        &change, &result},
+                                       {256, 32, 6, 7, Bits(2), 4, 50})
+                             : bed.Run(job,
+                                       {&in, &in, &in, &in, &out, &out, &in, &in, &in, &spare, &statistics,
+                                        &spare, &change, &result, &difficult},
+                                       {6, 25, 50, 256, 32, 0}),
+                  Status::Ok);
+        return bed.At(*result, 0, 0, 0);
+    };
+    for (const uint32_t job : {167u, 338u}) {
+        SCOPED_TRACE(job);
+        EXPECT_EQ(judge(job, 1), 0);
+        EXPECT_EQ(judge(job, 0), 1);
+        EXPECT_EQ(judge(job, 0), 0);
+    }
+}
+
+TEST(FrameRateJobs, RefuseNumbersWithoutSense) {
+    FilmBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Film(0, 0), field = bed.Field(8), small = bed.Field(16);
+    const OwnedSurface *const f = &film, *const v = &field;
+    EXPECT_EQ(bed.Run(161, {v, v, v, v}, {40, Bits(2)}), Status::Failed);
+    EXPECT_EQ(bed.Run(161, {v, v, v, v}, {7, Bits(std::nanf(""))}), Status::Failed);
+    EXPECT_EQ(bed.Run(161, {v, v, v, &small}, {7, Bits(2)}), Status::Failed);
+    EXPECT_EQ(bed.Run(167, {v, v, v, v, v, v, v, v, v, v, v, v}, {256, 32, 6, 7, Bits(2), 0, 50}),
+              Status::Failed);
+    EXPECT_EQ(bed.Run(166, {f, f, v, v, v, v, v, v, f, v}, {1, 1, 0, 0, 0, Bits(0.5f)}), Status::Failed);
+    EXPECT_EQ(bed.Run(339, {f, f, v, v, v, v, v, v, v, v}, {8, 1, 1, 0, Bits(0.5f), 0}), Status::Failed);
 }
 
 TEST(FrameRateJobs, HalveAPicture) {

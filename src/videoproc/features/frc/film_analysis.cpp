@@ -1,8 +1,13 @@
 #include "videoproc/features/frc/film_analysis.h"
 
+#include "gpu/video_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
 
 namespace mmd {
+
+VectorPair PairOf(const VideoSurface& forward, const VideoSurface& backward) {
+    return {*forward.MainPlane(), *backward.MainPlane()};
+}
 
 Status BlurFilm(MmdDeviceBase& device, uint32_t kernel, const HwSurface& target, const HwSurface& source) {
     constexpr uint32_t kColumns = 64, kRows = 4;

@@ -8,8 +8,15 @@
 namespace mmd {
 
 class MmdDeviceBase;
+class VideoSurface;
 
 // What converters learn about each new picture.
+
+/// Where blocks of the newer of two pictures were in the older one, and the other way.
+struct VectorPair {
+    const HwSurface &forward, &backward;
+};
+VectorPair PairOf(const VideoSurface& forward, const VideoSurface& backward);
 
 /// Each converter has a kernel of its own for this.
 inline constexpr uint32_t kBlurForFrcQz = 21, kBlurForFrcV2 = 41;

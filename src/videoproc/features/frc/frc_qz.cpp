@@ -10,47 +10,20 @@
 #include "services/trace.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/frc/film_analysis.h"
+#include "videoproc/features/frc/frc_qz_steps.h"
 #include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
 
-using enum ZupChannelOrder;
-
-constexpr uint32_t kShift = 17, kInterpolate = 18, kStill = 19, kMerge = 20, kCorrect = 22;
-constexpr uint32_t kUnpackShift = 7;
 constexpr float kDensity = 2;  ///< blocks for each 16 pixels
-
-uint32_t RoundItems(uint32_t unit, uint32_t value) { return (value + unit - 1) / unit * unit; }
-
-int32_t PitchOf(const VideoSurface& field) {
-    return static_cast<int32_t>(field.MainPlane()->GetPitchInFormat(HwFormat::R32));
-}
-
-/// Whole elements of an output, as the kernels count them.
-struct OutputArea {
-    uint32_t left, top, right, bottom;
-
-    OutputArea(const SurfaceRect& area, uint32_t width, uint32_t height, uint32_t scale)
-        : left(Round(area.left / static_cast<float>(scale), 4)),
-          top(Round(area.top, 2)),
-          right(std::min(width, Round(area.right / static_cast<float>(scale), 4))),
-          bottom(std::min(height, Round(area.bottom, 2))) {}
-    bool IsEmpty() const { return right <= left || bottom <= top; }
-
-private:
-    static uint32_t Round(float value, uint32_t unit) {
-        return RoundItems(unit, static_cast<uint32_t>(std::max(value, 0.0f)));
-    }
-};
+constexpr int32_t kUnpackShift = 7;
 
 }  // namespace
 
 bool FrcQz::IsThere(const FeatureSettings& settings) {
-    return settings.HasKernels(
-               {11, 13, 14, 16, kShift, kInterpolate, kStill, kMerge, kBlurForFrcQz, kCorrect}) &&
+    return settings.HasKernels({11, 13, 14, 16, 17, 18, 19, 20, kBlurForFrcQz, 22}) &&
            settings.HasShaders({158, 159});
 }
 
@@ -67,7 +40,6 @@ void FrcQz::Reset() {
 void FrcQz::RestartVectorHistory() {
     forward_.Clear();
     backward_.Clear();
-    occlusion_.Clear();
     estimator_.ForgetFrames();
     isFallback_ = false;
     expectedPhase_ = 1;
@@ -209,17 +181,10 @@ Status FrcQz::FindStillParts() {
     const Status status =
         stillParts_.Advance(device_, merged_->GetWidth(), merged_->GetHeight(), SurfaceFormat::X8);
     if (status != Status::Ok) return status;
-    const HwSurface &before = *blurred_.At(1)->MainPlane(), &now = *blurred_.At(0)->MainPlane();
-    const HwSurface &history = *stillHistory_->MainPlane(), &parts = *stillParts_.At(0)->MainPlane();
-    const uint32_t words = (before.GetWidthInFormat(HwFormat::R8) + 3) / 4;
-    return KernelLaunch(device_, kStill)
-        .Image(now, R, ZupChannelType::UnsignedInt32)
-        .Image(before, R, ZupChannelType::UnsignedInt32)
-        .Buffer(history)
-        .Set(history.GetPitchInFormat(HwFormat::R8), words, before.height)
-        .Buffer(parts)
-        .Set(parts.GetPitchInFormat(HwFormat::R8))
-        .Run({RoundItems(16, words), RoundItems(8, before.height), 1}, {8, 8, 1});
+    return frc_qz::FindStillParts(device_, {.before = *blurred_.At(1)->MainPlane(),
+                                            .now = *blurred_.At(0)->MainPlane(),
+                                            .history = *stillHistory_->MainPlane(),
+                                            .parts = *stillParts_.At(0)->MainPlane()});
 }
 
 Status FrcQz::FinishSearch() {
@@ -229,111 +194,91 @@ Status FrcQz::FinishSearch() {
     return forward_.Count() >= 2 ? CorrectVectors() : ShiftVectors();
 }
 
-Status FrcQz::ShiftVectors() {
-    const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
-                      &ahead = estimator_.FinestField(MotionEstimator::kAhead);
+Status FrcQz::AdvanceVectors() {
+    const MotionField& found = estimator_.FinestField(MotionEstimator::kBack);
     for (SurfaceRing* const ring : {&forward_, &backward_}) {
-        const Status status = ring->Advance(device_, back.width, back.height, SurfaceFormat::XRGB8888);
+        const Status status = ring->Advance(device_, found.width, found.height, SurfaceFormat::XRGB8888);
         if (status != Status::Ok) return status;
     }
-    const VideoSurface* const fields[] = {back.vectors.get(), ahead.vectors.get(), forward_.At(0),
-                                          backward_.At(0)};
-    KernelLaunch launch(device_, kShift);
-    for (const VideoSurface* const field : fields) launch.Buffer(*field->MainPlane());
-    launch.Set(back.width, back.height);
-    for (const VideoSurface* const field : fields) launch.Set(PitchOf(*field));
-    return launch.Set(kUnpackShift, kDensity)
-        .Run({RoundItems(64, back.width), RoundItems(4, back.height), 1}, {64, 4, 1});
+    return Status::Ok;
+}
+
+Status FrcQz::ShiftVectors() {
+    const Status status = AdvanceVectors();
+    if (status != Status::Ok) return status;
+    const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
+                      &ahead = estimator_.FinestField(MotionEstimator::kAhead);
+    return frc_qz::ShiftVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
+                                          .to = PairOf(*forward_.At(0), *backward_.At(0)),
+                                          .shift = kUnpackShift,
+                                          .density = kDensity});
 }
 
 Status FrcQz::CorrectVectors() {
+    const Status status = AdvanceVectors();
+    if (status != Status::Ok) return status;
     const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
                       &ahead = estimator_.FinestField(MotionEstimator::kAhead);
-    for (SurfaceRing* const ring : {&forward_, &backward_}) {
-        const Status status = ring->Advance(device_, back.width, back.height, SurfaceFormat::XRGB8888);
-        if (status != Status::Ok) return status;
-    }
     // Large pictures move further, and hide more.
     const auto width = static_cast<int32_t>(std::clamp(kVectorBlock * back.width, 1280u, 1920u));
-    const int32_t longVector = 200 + (width - 1280) * 56 / 640;
-    const int32_t hidden =
-        24 + (8 * width - 10240) / 640 + (50 - static_cast<int32_t>(fallbackStrength_)) * 10 / 100;
-    const VideoSurface* const fields[] = {back.vectors.get(),     ahead.vectors.get(), forward_.At(0),
-                                          backward_.At(0),        forward_.At(1),      back.differences.get(),
-                                          ahead.differences.get()};
-    constexpr int32_t kShiftParameter = 6, kTimeCoefficient = 25;
-    KernelLaunch launch(device_, kCorrect);
-    for (const VideoSurface* const field : fields) launch.Buffer(*field->MainPlane());
-    launch.Buffer(*corrected_->MainPlane()).Buffer(*statistics_->MainPlane()).Set(back.width, back.height);
-    for (const VideoSurface* const field : fields) launch.Set(PitchOf(*field));
-    return launch
-        .Set(longVector, hidden, kShiftParameter, kUnpackShift, kDensity, kTimeCoefficient, fallbackStrength_)
-        .Buffer(*accumulator_->MainPlane())
-        .Buffer(SceneChange())
-        .Buffer(*fallback_->MainPlane())
-        .Run(back.width, back.height, 16);
+    const auto strength = static_cast<int32_t>(fallbackStrength_);
+    return frc_qz::CorrectVectors(device_,
+                                  {.from = PairOf(*back.vectors, *ahead.vectors),
+                                   .differences = PairOf(*back.differences, *ahead.differences),
+                                   .to = PairOf(*forward_.At(0), *backward_.At(0)),
+                                   .last = *forward_.At(1)->MainPlane(),
+                                   .output = *corrected_->MainPlane(),
+                                   .statistics = *statistics_->MainPlane(),
+                                   .accumulator = *accumulator_->MainPlane(),
+                                   .sceneChange = SceneChange(),
+                                   .fallback = *fallback_->MainPlane(),
+                                   .longVector = 200 + (width - 1280) * 56 / 640,
+                                   .hidden = 24 + (8 * width - 10240) / 640 + (50 - strength) * 10 / 100,
+                                   .shift = 6,
+                                   .unpackShift = kUnpackShift,
+                                   .density = kDensity,
+                                   .timeDivisor = 4,
+                                   .strength = strength});
 }
 
 Status FrcQz::MergeMasks(const FilterRequest& request, size_t older, float share) {
     const VideoSurface *const before = blurred_.At(older), *const after = blurred_.At(older - 1),
                               *const parts = stillParts_.At(older - 1);
     if (forward_.Count() < 2 || !before || !after || !parts) return Status::Failed;
-    const Status status =
-        occlusion_.Advance(device_, before->GetWidth(), before->GetHeight(), before->GetFormat());
-    if (status != Status::Ok) return status;
-    const HwSurface &in = *parts->MainPlane(), &out = *merged_->MainPlane();
-    // The mask has half the picture's height, too.
-    SurfaceRect area = request.area;
-    area.top /= 2;
-    area.bottom = (area.bottom + 1) / 2;
-    const OutputArea range(area, in.GetWidthInFormat(HwFormat::R8), in.height, 2);
-    if (range.IsEmpty()) return Status::Ok;
-    KernelLaunch launch(device_, kMerge);
-    for (const VideoSurface* const picture : {before, after})
-        launch.Image(*picture->MainPlane(), R, ZupChannelType::UnormInt8);
-    for (const VideoSurface* const field : {forward_.At(1), backward_.At(1)})
-        launch.Image(*field->MainPlane(), RG, ZupChannelType::SnormInt16);
-    return launch.Buffer(in)
-        .Buffer(out)
-        .Set(range.right / 4, range.bottom, in.GetPitchInFormat(HwFormat::R32),
-             out.GetPitchInFormat(HwFormat::R32), 2.0f, share, kVectorBlock)
-        .Buffer(*fallback_->MainPlane())
-        .Run({RoundItems(64, range.right - range.left), RoundItems(4, range.bottom - range.top), 1},
-             {64, 4, 1}, {range.left, range.top, 0});
+    return frc_qz::MergeMasks(device_,
+                              {.before = *before->MainPlane(),
+                               .after = *after->MainPlane(),
+                               .moved = PairOf(*forward_.At(1), *backward_.At(1)),
+                               .from = *parts->MainPlane(),
+                               .to = *merged_->MainPlane(),
+                               .fallback = *fallback_->MainPlane(),
+                               .pixel = 2,
+                               .share = share,
+                               .block = kVectorBlock},
+                              &request.area);
 }
 
 Status FrcQz::Interpolate(const FilterRequest& request, size_t older, float share) {
-    Status status = MergeMasks(request, older, share);
+    const Status status = MergeMasks(request, older, share);
     if (status != Status::Ok) return status;
     VideoSurface *const before = request.history.At(older), *const after = request.history.At(older - 1);
     if (!before || !after || forward_.Count() < 3 || backward_.Count() < 2) return Status::Failed;
-    const HwSurface &luma = *FindPlane(request.output, 0), &chroma = *FindPlane(request.output, 1);
-    const OutputArea range(request.area, luma.GetWidthInFormat(HwFormat::R8), luma.height, 1);
-    if (range.IsEmpty()) return Status::Ok;
-    KernelLaunch launch(device_, kInterpolate);
-    launch.Image(*FindPlane(*after, 0), R, ZupChannelType::UnormInt8)
-        .Image(*FindPlane(*before, 0), R, ZupChannelType::UnormInt8)
-        .Image(*FindPlane(*after, 1), RG, ZupChannelType::UnormInt8)
-        .Image(*FindPlane(*before, 1), RG, ZupChannelType::UnormInt8);
-    for (const VideoSurface* const field : {forward_.At(1), backward_.At(1), backward_.At(0), forward_.At(2)})
-        launch.Image(*field->MainPlane(), RG, ZupChannelType::SnormInt16);
-    const HwSurface &source = *FindPlane(*before, 0), &field = *forward_.At(1)->MainPlane();
-    const auto blocksOf = [](uint32_t size, uint32_t blocks) {
-        return static_cast<float>(size) / static_cast<float>(blocks * kVectorBlock);
-    };
-    return launch.Image(*merged_->MainPlane(), R, ZupChannelType::UnormInt8)
-        .Image(*FindPlane(*after, 0), R, ZupChannelType::UnsignedInt32)
-        .Image(*FindPlane(*before, 0), R, ZupChannelType::UnsignedInt32)
-        .Buffer(luma)
-        .Buffer(chroma)
-        .Set(range.right / 4, range.bottom, 0u, 0u, luma.GetPitchInFormat(HwFormat::R32),
-             chroma.GetPitchInFormat(HwFormat::R32), share,
-             blocksOf(source.GetWidthInFormat(HwFormat::R8), field.GetWidthInFormat(HwFormat::R32)),
-             blocksOf(source.height, field.height), 1u, 1u, 0u,
-             uint32_t{request.settings.Tuned("FrcMarks", false)})
-        .Buffer(*fallback_->MainPlane())
-        .Run({RoundItems(8, (range.right - range.left + 3) / 4), RoundItems(8, range.bottom - range.top), 1},
-             {8, 8, 1}, {range.left / 4, range.top, 0});
+    return frc_qz::Interpolate(device_,
+                               {.older = *before,
+                                .newer = *after,
+                                .output = request.output,
+                                .moved = PairOf(*forward_.At(1), *backward_.At(1)),
+                                .before = *forward_.At(2)->MainPlane(),
+                                .after = *backward_.At(0)->MainPlane(),
+                                .still = *merged_->MainPlane(),
+                                .fallback = *fallback_->MainPlane(),
+                                .share = share,
+                                .block = kVectorBlock,
+                                .hasHistory = true,
+                                .usesStill = true,
+                                .usesHidden = false,
+                                .drawsMarks = request.settings.Tuned("FrcMarks", false)},
+                               &request.area);
 }
 
 Status FrcQz::CopyPicture(const FilterRequest& request, size_t age) const {

@@ -41,6 +41,7 @@ private:
     Status AnalyseNewFrame(const FilterRequest& request);
     Status FindStillParts();
     Status FinishSearch();
+    Status AdvanceVectors();
     Status ShiftVectors();
     Status CorrectVectors();
     Status Interpolate(const FilterRequest& request, size_t older, float share);
@@ -69,7 +70,6 @@ private:
     SurfaceRing stillParts_{4};
     SurfaceRing forward_{3};
     SurfaceRing backward_{3};
-    SurfaceRing occlusion_{3};
     OwnedSurface stillHistory_, merged_;
     OwnedSurface statistics_, corrected_, accumulator_, noChange_, fallback_;
     OwnedSurface label_;

@@ -4,25 +4,12 @@
 
 #include "gpu/perf_scope.h"
 #include "videoproc/features/frc/film_analysis.h"
+#include "videoproc/features/frc/frc_v2_steps.h"
 #include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 
 namespace mmd {
 namespace {
-
-using enum ZupChannelOrder;
-
-constexpr uint32_t kStillKernel = 42, kCorrectKernel = 43, kShiftKernel = 44, kBlendKernel = 45,
-                   kInterpolateKernel = 46;
-constexpr uint32_t kBlockShift = 6;
-
-uint32_t RoundUpTo(uint32_t unit, uint32_t value) { return (value + unit - 1) / unit * unit; }
-
-/// Vectors, as whole elements.
-void AddVectors(KernelLaunch& launch, const VideoSurface& field) {
-    launch.Image(*field.MainPlane(), R, ZupChannelType::UnsignedInt32);
-}
 
 /// How far between two pictures a frame lies, by its phase.
 float ShareOf(Cadence cadence, uint32_t phase, bool isEven) {
@@ -34,8 +21,7 @@ float ShareOf(Cadence cadence, uint32_t phase, bool isEven) {
 }  // namespace
 
 bool FrcV2::IsThere(const FeatureSettings& settings) {
-    return settings.HasKernels({11, 34, 35, 37, 38, 39, 40, kBlurForFrcV2, kStillKernel, kCorrectKernel,
-                                kShiftKernel, kBlendKernel, kInterpolateKernel, 47, 48, 49});
+    return settings.HasKernels({11, 34, 35, 37, 38, 39, 40, kBlurForFrcV2, 42, 43, 44, 45, 46, 47, 48, 49});
 }
 
 uint32_t FrcV2::GetHistoryDepth(Cadence cadence) const {
@@ -64,8 +50,8 @@ void FrcV2::UpdateSettings(const FeatureSettings& settings) {
 
 Status FrcV2::EnsureResources(const VideoSurface& input) {
     const uint32_t width = input.GetWidth(), height = input.GetHeight(), level = options_.analysisLevel;
-    if (size_ != std::array{width, height}) Reset();
-    size_ = {width, height};
+    if (size_ != std::array{width, height, level}) Reset();
+    size_ = {width, height, level};
     struct Wanted {
         OwnedSurface& surface;
         uint32_t width, height;
@@ -183,22 +169,17 @@ Status FrcV2::MeasureChange(VideoSurface& picture) {
 }
 
 Status FrcV2::FindStillParts() {
-    const HwSurface &before = *small_.At(2)->MainPlane(), &now = *small_.At(1)->MainPlane();
-    const HwSurface &history = *stillHistory_->MainPlane(), &parts = *stillParts_->MainPlane();
-    KernelLaunch launch(device_, kStillKernel);
-    for (const ZupChannelType type : {ZupChannelType::UnsignedInt32, ZupChannelType::UnormInt8})
-        launch.Image(before, R, type).Image(now, R, type);
-    return launch.Image(*forward_.At(0)->MainPlane(), RG, ZupChannelType::SnormInt16)
-        .Image(*backward_.At(0)->MainPlane(), RG, ZupChannelType::SnormInt16)
-        .Buffer(history)
-        .Set(history.GetPitchInFormat(HwFormat::R8), history.width, history.height)
-        .Buffer(parts)
-        .Set(parts.GetPitchInFormat(HwFormat::R8), kVectorBlock,
-             static_cast<float>(1u << options_.analysisLevel))
-        .Run(before.GetWidthInFormat(HwFormat::R32), before.height, kVectorBlock);
+    return frc_v2::FindStillParts(device_, {.before = *small_.At(2)->MainPlane(),
+                                            .now = *small_.At(1)->MainPlane(),
+                                            .moved = PairOf(*forward_.At(0), *backward_.At(0)),
+                                            .history = *stillHistory_->MainPlane(),
+                                            .parts = *stillParts_->MainPlane(),
+                                            .shrunk = static_cast<float>(1u << options_.analysisLevel),
+                                            .block = kVectorBlock});
 }
 
 Status FrcV2::UpdateVectorFields(const HwSurface& sceneChange) {
+    constexpr uint32_t kShift = 6;
     const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
                       &ahead = estimator_.FinestField(MotionEstimator::kAhead);
     const bool hasHistory = forward_.Count() > 1 && backward_.Count() > 1;
@@ -206,92 +187,63 @@ Status FrcV2::UpdateVectorFields(const HwSurface& sceneChange) {
         const Status status = ring->Advance(device_, back.width, back.height, SurfaceFormat::XRGB8888);
         if (status != Status::Ok) return status;
     }
-    KernelLaunch launch(device_, hasHistory ? kCorrectKernel : kShiftKernel);
-    AddVectors(launch, *back.vectors);
-    AddVectors(launch, *ahead.vectors);
-    AddVectors(launch, *forward_.At(0));
-    AddVectors(launch, *backward_.At(0));
-    launch.Set(kBlockShift);
-    const auto addMask = [&] {
-        launch.Image(*difficult_->MainPlane(), R, ZupChannelType::UnsignedInt8)
-            .Set(uint32_t{options_.judgesBlocks});
-    };
-    if (hasHistory) {
-        launch.Set(1u);
-        AddVectors(launch, *forward_.At(1));
-        AddVectors(launch, *backward_.At(1));
-        AddVectors(launch, *forward_.At(2));
-        AddVectors(launch, *back.differences);
-        AddVectors(launch, *ahead.differences);
-        addMask();
-        // Large pictures move further, and hide more.
-        const auto width = static_cast<int32_t>(std::clamp(size_[0], 1280u, 1920u));
-        int32_t longVector = 200 + (width - 1280) * 56 / 640;
-        int32_t hidden =
-            24 + (50 - static_cast<int32_t>(options_.strength)) * 10 / 100 + (8 * width - 10240) / 640;
-        if (size_[0] > 2280) {
-            longVector = longVector * 15 / 10;
-            hidden = hidden * 15 / 10;
-        }
-        launch.Set(back.width, back.height, longVector, hidden, 25, options_.strength)
-            .Buffer(*statistics_->MainPlane())
-            .Buffer(*accumulator_->MainPlane())
-            .Buffer(sceneChange)
-            .Buffer(*fallback_->MainPlane());
-    } else {
-        addMask();
-        launch.Set(back.width, back.height).Buffer(*statistics_->MainPlane()).Buffer(*fallback_->MainPlane());
+    if (!hasHistory)
+        return frc_v2::ShiftVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
+                                              .to = PairOf(*forward_.At(0), *backward_.At(0)),
+                                              .statistics = *statistics_->MainPlane(),
+                                              .fallback = *fallback_->MainPlane(),
+                                              .difficult = *difficult_->MainPlane(),
+                                              .shift = kShift,
+                                              .judgesBlocks = options_.judgesBlocks});
+    // Large pictures move further, and hide more.
+    const auto width = static_cast<int32_t>(std::clamp(size_[0], 1280u, 1920u));
+    int32_t longVector = 200 + (width - 1280) * 56 / 640;
+    int32_t hidden =
+        24 + (50 - static_cast<int32_t>(options_.strength)) * 10 / 100 + (8 * width - 10240) / 640;
+    if (size_[0] > 2280) {
+        longVector = longVector * 15 / 10;
+        hidden = hidden * 15 / 10;
     }
-    return launch.Run(back.width, back.height, 16);
+    return frc_v2::CorrectVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
+                                            .differences = PairOf(*back.differences, *ahead.differences),
+                                            .to = PairOf(*forward_.At(0), *backward_.At(0)),
+                                            .last = PairOf(*forward_.At(1), *backward_.At(1)),
+                                            .lastButOne = *forward_.At(2)->MainPlane(),
+                                            .statistics = *statistics_->MainPlane(),
+                                            .accumulator = *accumulator_->MainPlane(),
+                                            .sceneChange = sceneChange,
+                                            .fallback = *fallback_->MainPlane(),
+                                            .difficult = *difficult_->MainPlane(),
+                                            .shift = kShift,
+                                            .timeShare = 25,
+                                            .strength = options_.strength,
+                                            .longVector = static_cast<uint32_t>(longVector),
+                                            .hidden = static_cast<uint32_t>(hidden),
+                                            .judgesBlocks = options_.judgesBlocks});
 }
 
 Status FrcV2::Interpolate(const FilterRequest& request, float share, size_t delay) {
     VideoSurface *const older = request.history.At(2 + delay), *const newer = request.history.At(1 + delay);
     if (!older || !newer) return Status::Failed;
-    if (options_.quality == Quality::BlendOnly) return Blend(*older, *newer, request.output, share);
+    if (options_.quality == Quality::BlendOnly)
+        return frc_v2::Blend(device_, *older, *newer, request.output, share);
     if (forward_.Count() < 2 || backward_.Count() < 2) return Status::Failed;
     const bool hasHistory = forward_.Count() > 2;
-    const HwSurface &luma = *FindPlane(request.output, 0), &chroma = *FindPlane(request.output, 1);
-    const HwSurface& field = *forward_.At(1)->MainPlane();
-    KernelLaunch launch(device_, kInterpolateKernel + options_.judgesBlocks);
-    launch.Image(*FindPlane(*newer, 0), R, ZupChannelType::UnormInt8)
-        .Image(*FindPlane(*older, 0), R, ZupChannelType::UnormInt8)
-        .Image(*FindPlane(*newer, 1), RG, ZupChannelType::UnormInt8)
-        .Image(*FindPlane(*older, 1), RG, ZupChannelType::UnormInt8);
-    for (const VideoSurface* const vectors :
-         {forward_.At(1), backward_.At(1), backward_.At(0), forward_.At(hasHistory ? 2 : 1)})
-        AddVectors(launch, *vectors);
-    launch.Image(*stillParts_->MainPlane(), R, ZupChannelType::UnormInt8);
-    if (options_.judgesBlocks) launch.Image(*difficult_->MainPlane(), R, ZupChannelType::UnsignedInt8);
-    const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), words = (width + 3) / 4;
-    const auto blocksOf = [](uint32_t size, uint32_t blocks) {
-        return static_cast<float>(size) / static_cast<float>(blocks * kVectorBlock);
-    };
-    launch.Image(*FindPlane(*newer, 0), R, ZupChannelType::UnsignedInt32)
-        .Image(*FindPlane(*older, 0), R, ZupChannelType::UnsignedInt32)
-        .Image(luma, R, ZupChannelType::UnsignedInt32)
-        .Image(chroma, R, ZupChannelType::UnsignedInt32)
-        .Set(words, luma.height, 0u, 0u, share, blocksOf(width, field.GetWidthInFormat(HwFormat::R32)),
-             blocksOf(luma.height, field.height), uint32_t{hasHistory}, 1u, uint32_t{options_.drawsMarks})
-        .Buffer(*fallback_->MainPlane());
-    return launch.Run(words, luma.height, kVectorBlock);
-}
-
-Status FrcV2::Blend(VideoSurface& older, VideoSurface& newer, VideoSurface& output, float share) {
-    constexpr uint32_t kGroup = 256;
-    const auto plane = [](VideoSurface& picture, size_t index) -> const HwSurface& {
-        return *FindPlane(picture, index);
-    };
-    KernelLaunch launch(device_, kBlendKernel);
-    for (size_t index = 0; index < 2; ++index)
-        for (VideoSurface* const picture : {&newer, &older})
-            launch.Image(plane(*picture, index), R, ZupChannelType::UnsignedInt32);
-    const HwSurface& luma = plane(output, 0);
-    const uint32_t words = (luma.GetWidthInFormat(HwFormat::R8) + 3) / 4;
-    return launch.Image(luma, RGBA, ZupChannelType::UnormInt8)
-        .Image(plane(output, 1), RGBA, ZupChannelType::UnormInt8)
-        .Set(words, luma.height, share)
-        .Run({RoundUpTo(kGroup, words), (luma.height + 1) / 2, 1}, {kGroup, 1, 1});
+    return frc_v2::Interpolate(device_, {.older = *older,
+                                         .newer = *newer,
+                                         .output = request.output,
+                                         .moved = PairOf(*forward_.At(1), *backward_.At(1)),
+                                         .before = *forward_.At(hasHistory ? 2 : 1)->MainPlane(),
+                                         .after = *backward_.At(0)->MainPlane(),
+                                         .still = *stillParts_->MainPlane(),
+                                         .fallback = *fallback_->MainPlane(),
+                                         .difficult = *difficult_->MainPlane(),
+                                         .share = share,
+                                         .block = kVectorBlock,
+                                         .hasHistory = hasHistory,
+                                         .usesStill = true,
+                                         .judgesBlocks = options_.judgesBlocks,
+                                         .drawsMarks = options_.drawsMarks});
 }
 
 }  // namespace mmd

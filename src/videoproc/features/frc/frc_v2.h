@@ -39,13 +39,12 @@ private:
     Status FindStillParts();
     Status UpdateVectorFields(const HwSurface& sceneChange);
     Status Interpolate(const FilterRequest& request, float share, size_t delay);
-    Status Blend(VideoSurface& older, VideoSurface& newer, VideoSurface& output, float share);
     void RestartVectorHistory();
 
     MmdDeviceBase& device_;
     MotionEstimator estimator_;
     Options options_;
-    std::array<uint32_t, 2> size_{};
+    std::array<uint32_t, 3> size_{};  ///< of the film, and the level that is analysed
 
     SurfaceRing small_{4};    ///< blurred pictures
     SurfaceRing forward_{3};  ///< vectors that lead back, and ahead

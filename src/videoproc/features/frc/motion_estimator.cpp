@@ -12,6 +12,8 @@
 namespace mmd {
 namespace {
 
+constexpr uint32_t kBlock = 16, kAcross = 4;  ///< of searches: pixels to each side, and items for each row
+
 /// Four bytes of luma in an element.
 void AddLuma(KernelLaunch& launch, const HwSurface& picture) {
     launch.Image(picture, ZupChannelOrder::R, ZupChannelType::UnsignedInt32);
@@ -30,7 +32,6 @@ struct FieldSize {
         : width(vectors.GetWidthInFormat(HwFormat::R32)),
           height(vectors.height),
           pitch(vectors.GetPitchInFormat(HwFormat::R32)) {}
-    explicit FieldSize(const MotionField& field) : FieldSize(*field.vectors->MainPlane()) {}
 };
 
 /// The blocks of an area, whose sides count pixels.
@@ -66,7 +67,7 @@ Status HalvePicture(MmdDeviceBase& device, const HwSurface& target, const HwSurf
 
 Status SearchBlocks(MmdDeviceBase& device, const HwSurface& first, const HwSurface& second,
                     const VectorPlanes& field) {
-    constexpr uint32_t kSearch = 12, kBlock = 16, kAcross = 4;
+    constexpr uint32_t kSearch = 12;
     const FieldSize size(field.vectors);
     KernelLaunch launch(device, kSearch);
     AddLuma(launch, first);
@@ -74,6 +75,43 @@ Status SearchBlocks(MmdDeviceBase& device, const HwSurface& first, const HwSurfa
     return launch.Buffer(field.vectors)
         .Buffer(field.differences)
         .Set(size.width, size.height, size.pitch)
+        .Run({size.width * kAcross, size.height * kBlock, 1}, {kAcross, kBlock, 1});
+}
+
+Status SearchWithHistory(MmdDeviceBase& device, const InformedSearch& search) {
+    constexpr uint32_t kSearch = 13;
+    const FieldSize size(search.field.vectors), coarser(search.coarser);
+    const BlockRange range(size, search.area, kBlock, kBlock - 1);
+    if (range.IsEmpty()) return Status::Ok;
+    KernelLaunch launch(device, kSearch);
+    AddLuma(launch, search.first);
+    AddLuma(launch, search.second);
+    return launch.Buffer(search.field.vectors)
+        .Buffer(search.reverse)
+        .Buffer(search.coarser)
+        .Buffer(search.last)
+        .Buffer(search.lastReverse)
+        .Buffer(search.field.differences)
+        .Set(coarser.width, coarser.height, coarser.pitch, size.width, size.height, size.pitch,
+             int32_t{search.isAhead})
+        .Buffer(search.sceneChange)
+        .Run({(range.right - range.left) * kAcross, (range.bottom - range.top) * kBlock, 1},
+             {kAcross, kBlock, 1}, {range.left * kAcross, range.top * kBlock, 0});
+}
+
+Status SearchWithModel(MmdDeviceBase& device, const ModelSearch& search) {
+    constexpr uint32_t kSearch = 34;
+    const FieldSize size(search.field.vectors);
+    KernelLaunch launch(device, kSearch);
+    AddLuma(launch, search.first);
+    AddLuma(launch, search.second);
+    return launch.Buffer(search.field.vectors)
+        .Buffer(search.model)
+        .Buffer(search.last)
+        .Buffer(search.field.differences)
+        .Set(size.width, size.height, size.pitch, int32_t{search.isAhead})
+        .Buffer(search.sceneChange)
+        .Set(int32_t{search.findsHalves}, int32_t{search.hasVectors})
         .Run({size.width * kAcross, size.height * kBlock, 1}, {kAcross, kBlock, 1});
 }
 
@@ -90,7 +128,7 @@ Status FilterVectors(MmdDeviceBase& device, uint32_t kernel, const VectorPlanes&
 }
 
 Status RefineVectors(MmdDeviceBase& device, uint32_t kernel, const VectorRefinement& refinement) {
-    constexpr uint32_t kSingleLayer = 15, kBlock = 8, kLayers = 4;
+    constexpr uint32_t kSingleLayer = 15, kGroup = 8, kLayers = 4;
     const VectorPlanes &from = refinement.from, &to = refinement.to;
     const FieldSize coarse(from.vectors), fine(to.vectors);
     KernelLaunch launch(device, kernel);
@@ -102,11 +140,11 @@ Status RefineVectors(MmdDeviceBase& device, uint32_t kernel, const VectorRefinem
         .Buffer(to.differences)
         .Set(fine.width, fine.height, fine.pitch, coarse.width, coarse.height, coarse.pitch);
     if (refinement.gain) launch.Set(*refinement.gain);
-    const BlockRange range(fine, refinement.area, kBlock, 0);
+    const BlockRange range(fine, refinement.area, kGroup, 0);
     if (range.IsEmpty()) return Status::Ok;
     return launch.Run(
-        {RoundUp(range.right - range.left, kBlock), RoundUp(range.bottom - range.top, kBlock), kLayers},
-        {kBlock, kBlock, kernel == kSingleLayer ? 1 : kLayers}, {range.left, range.top, 0});
+        {RoundUp(range.right - range.left, kGroup), RoundUp(range.bottom - range.top, kGroup), kLayers},
+        {kGroup, kGroup, kernel == kSingleLayer ? 1 : kLayers}, {range.left, range.top, 0});
 }
 
 Status CountVectors(MmdDeviceBase& device, const HwSurface& vectors, const VectorCounts& counts) {
@@ -296,42 +334,33 @@ Status MotionEstimator::SearchLevel(Direction direction, size_t level, const HwS
 }
 
 Status MotionEstimator::Search(Direction direction, size_t level, const HwSurface& sceneChange) {
-    constexpr uint32_t kBlock = 16, kAcross = 4;
-    const VideoSurface &first = *pyramids_[newest_ ^ direction].At(level),
-                       &second = *pyramids_[1 - (newest_ ^ direction)].At(level);
+    const HwSurface &first = *pyramids_[newest_ ^ direction].At(level)->MainPlane(),
+                    &second = *pyramids_[1 - (newest_ ^ direction)].At(level)->MainPlane();
     const Fields &fields = fields_[direction][newest_], &before = fields_[direction][1 - newest_];
     const MotionField& field = fields[level + 1];
-    const FieldSize size(field);
-    KernelLaunch launch(device_, kernels_.search);
-    AddLuma(launch, *first.MainPlane());
-    AddLuma(launch, *second.MainPlane());
-    launch.Buffer(*field.vectors->MainPlane());
-    const auto isForward = static_cast<int32_t>(direction);
-    if (kernels_.hasModel) {
-        const bool isCoarsest = level + 1 == levels_;
-        launch.Buffer(*models_[direction]->MainPlane())
-            .Buffer(*before[level + 1].vectors->MainPlane())
-            .Buffer(*field.differences->MainPlane())
-            .Set(size.width, size.height, size.pitch, isForward)
-            .Buffer(sceneChange)
-            .Set(int32_t{findsHalves_}, int32_t{!isCoarsest});
-        return launch.Run({size.width * kAcross, size.height * kBlock, 1}, {kAcross, kBlock, 1});
-    }
-    const Direction other = direction == kBack ? kAhead : kBack;
-    const MotionField& coarser = fields[level + 1 == levels_ ? level + 1 : level + 2];
-    const FieldSize coarserSize(coarser);
-    launch.Buffer(*fields_[other][newest_][level + 1].vectors->MainPlane())
-        .Buffer(*coarser.vectors->MainPlane())
-        .Buffer(*before[level + 1].vectors->MainPlane())
-        .Buffer(*fields_[other][1 - newest_][level + 1].vectors->MainPlane())
-        .Buffer(*field.differences->MainPlane())
-        .Set(coarserSize.width, coarserSize.height, coarserSize.pitch, size.width, size.height, size.pitch,
-             isForward)
-        .Buffer(sceneChange);
-    const BlockRange range(size, level == 0 && pending_ ? &pending_->area : nullptr, kBlock, kBlock - 1);
-    if (range.IsEmpty()) return Status::Ok;
-    return launch.Run({(range.right - range.left) * kAcross, (range.bottom - range.top) * kBlock, 1},
-                      {kAcross, kBlock, 1}, {range.left * kAcross, range.top * kBlock, 0});
+    const bool isCoarsest = level + 1 == levels_;
+    if (kernels_.hasModel)
+        return SearchWithModel(device_, {.first = first,
+                                         .second = second,
+                                         .field = PlanesOf(field),
+                                         .model = *models_[direction]->MainPlane(),
+                                         .last = *before[level + 1].vectors->MainPlane(),
+                                         .isAhead = direction == kAhead,
+                                         .sceneChange = sceneChange,
+                                         .findsHalves = findsHalves_,
+                                         .hasVectors = !isCoarsest});
+    const auto& reverse = fields_[direction == kBack ? kAhead : kBack];
+    return SearchWithHistory(device_,
+                             {.first = first,
+                              .second = second,
+                              .field = PlanesOf(field),
+                              .reverse = *reverse[newest_][level + 1].vectors->MainPlane(),
+                              .coarser = *fields[isCoarsest ? level + 1 : level + 2].vectors->MainPlane(),
+                              .last = *before[level + 1].vectors->MainPlane(),
+                              .lastReverse = *reverse[1 - newest_][level + 1].vectors->MainPlane(),
+                              .isAhead = direction == kAhead,
+                              .sceneChange = sceneChange,
+                              .area = level == 0 && pending_ ? &pending_->area : nullptr});
 }
 
 Status MotionEstimator::FilterMedian(MotionField& field, MotionField& scratch) {

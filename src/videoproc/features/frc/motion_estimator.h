@@ -43,6 +43,27 @@ Status HalvePicture(MmdDeviceBase& device, const HwSurface& target, const HwSurf
 /// One search between two pictures that knows nothing else.
 Status SearchBlocks(MmdDeviceBase& device, const HwSurface& first, const HwSurface& second,
                     const VectorPlanes& field);
+/// The same with what is known of other levels, of the other direction and of the pictures before.
+struct InformedSearch {
+    const HwSurface &first, &second;
+    VectorPlanes field;
+    const HwSurface &reverse, &coarser, &last, &lastReverse;  ///< vectors
+    bool isAhead;
+    const HwSurface& sceneChange;
+    const SurfaceRect* area = nullptr;
+};
+Status SearchWithHistory(MmdDeviceBase& device, const InformedSearch& search);
+/// The same with what most blocks do.
+struct ModelSearch {
+    const HwSurface &first, &second;
+    VectorPlanes field;
+    const HwSurface &model, &last;
+    bool isAhead;
+    const HwSurface& sceneChange;
+    bool findsHalves;
+    bool hasVectors;  ///< the field holds those of the coarser level
+};
+Status SearchWithModel(MmdDeviceBase& device, const ModelSearch& search);
 /// Gives each block the middle one of the vectors around.
 Status FilterVectors(MmdDeviceBase& device, uint32_t kernel, const VectorPlanes& target,
                      const VectorPlanes& source);
@@ -71,10 +92,10 @@ public:
 
     /// The kernels of an estimator. With a model it first finds what most of a picture does.
     struct Kernels {
-        uint32_t search, median, refine;
+        uint32_t median, refine;
         bool hasModel;
     };
-    static constexpr Kernels kPlain{13, 14, 16, false}, kWithModel{34, 35, 37, true};
+    static constexpr Kernels kPlain{14, 16, false}, kWithModel{35, 37, true};
 
     MotionEstimator(MmdDeviceBase& device, const Kernels& kernels, uint32_t levels)
         : device_(device), kernels_(kernels), levels_(levels) {}

@@ -1,0 +1,120 @@
+#include "videoproc/features/frc/frc_v2_steps.h"
+
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd::frc_v2 {
+namespace {
+
+using enum ZupChannelOrder;
+
+/// Vectors, as whole elements.
+void AddVectors(KernelLaunch& launch, const HwSurface& field) {
+    launch.Image(field, R, ZupChannelType::UnsignedInt32);
+}
+void AddVectors(KernelLaunch& launch, const VectorPair& fields) {
+    AddVectors(launch, fields.forward);
+    AddVectors(launch, fields.backward);
+}
+void AddDifficult(KernelLaunch& launch, const HwSurface& mask) {
+    launch.Image(mask, R, ZupChannelType::UnsignedInt8);
+}
+uint32_t AcrossOf(const HwSurface& field) { return field.GetWidthInFormat(HwFormat::R32); }
+
+}  // namespace
+
+Status FindStillParts(MmdDeviceBase& device, const StillParts& step) {
+    constexpr uint32_t kStill = 42, kGroup = 8;
+    KernelLaunch launch(device, kStill);
+    for (const ZupChannelType type : {ZupChannelType::UnsignedInt32, ZupChannelType::UnormInt8})
+        launch.Image(step.before, R, type).Image(step.now, R, type);
+    return launch.Image(step.moved.forward, RG, ZupChannelType::SnormInt16)
+        .Image(step.moved.backward, RG, ZupChannelType::SnormInt16)
+        .Buffer(step.history)
+        .Set(step.history.GetPitchInFormat(HwFormat::R8), step.history.GetWidthInFormat(HwFormat::R8),
+             step.history.height)
+        .Buffer(step.parts)
+        .Set(step.parts.GetPitchInFormat(HwFormat::R8), step.block, step.shrunk)
+        .Run(step.before.GetWidthInFormat(HwFormat::R32), step.before.height, kGroup);
+}
+
+Status ShiftVectors(MmdDeviceBase& device, const VectorShift& step) {
+    constexpr uint32_t kShift = 44, kGroup = 16;
+    const uint32_t width = AcrossOf(step.from.backward), height = step.from.backward.height;
+    KernelLaunch launch(device, kShift);
+    AddVectors(launch, step.from);
+    AddVectors(launch, step.to);
+    launch.Set(step.shift);
+    AddDifficult(launch, step.difficult);
+    return launch.Set(uint32_t{step.judgesBlocks}, width, height)
+        .Buffer(step.statistics)
+        .Buffer(step.fallback)
+        .Run(width, height, kGroup);
+}
+
+Status CorrectVectors(MmdDeviceBase& device, const VectorCorrection& step) {
+    constexpr uint32_t kCorrect = 43, kGroup = 16, kAnalyses = 1;
+    const uint32_t width = AcrossOf(step.last.forward), height = step.last.forward.height;
+    KernelLaunch launch(device, kCorrect);
+    AddVectors(launch, step.from);
+    AddVectors(launch, step.to);
+    launch.Set(step.shift, kAnalyses);
+    AddVectors(launch, step.last);
+    AddVectors(launch, step.lastButOne);
+    AddVectors(launch, step.differences);
+    AddDifficult(launch, step.difficult);
+    return launch
+        .Set(uint32_t{step.judgesBlocks}, width, height, step.longVector, step.hidden, step.timeShare,
+             step.strength)
+        .Buffer(step.statistics)
+        .Buffer(step.accumulator)
+        .Buffer(step.sceneChange)
+        .Buffer(step.fallback)
+        .Run(width, height, kGroup);
+}
+
+Status Interpolate(MmdDeviceBase& device, const PictureBetween& step) {
+    constexpr uint32_t kInterpolate = 46, kGroup = 8;
+    KernelLaunch launch(device, kInterpolate + step.judgesBlocks);
+    const HwSurface &newer = *FindPlane(step.newer, 0), &older = *FindPlane(step.older, 0),
+                    &luma = *FindPlane(step.output, 0);
+    launch.Image(newer, R, ZupChannelType::UnormInt8)
+        .Image(older, R, ZupChannelType::UnormInt8)
+        .Image(*FindPlane(step.newer, 1), RG, ZupChannelType::UnormInt8)
+        .Image(*FindPlane(step.older, 1), RG, ZupChannelType::UnormInt8);
+    AddVectors(launch, step.moved);
+    AddVectors(launch, step.after);
+    AddVectors(launch, step.before);
+    launch.Image(step.still, R, ZupChannelType::UnormInt8);
+    if (step.judgesBlocks) AddDifficult(launch, step.difficult);
+    const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), words = (width + 3) / 4;
+    const auto blocksOf = [&](uint32_t size, uint32_t blocks) {
+        return static_cast<float>(size) / static_cast<float>(blocks * step.block);
+    };
+    return launch.Image(newer, R, ZupChannelType::UnsignedInt32)
+        .Image(older, R, ZupChannelType::UnsignedInt32)
+        .Image(luma, R, ZupChannelType::UnsignedInt32)
+        .Image(*FindPlane(step.output, 1), R, ZupChannelType::UnsignedInt32)
+        .Set(words, luma.height, 0u, 0u, step.share, blocksOf(width, AcrossOf(step.moved.forward)),
+             blocksOf(luma.height, step.moved.forward.height), uint32_t{step.hasHistory},
+             uint32_t{step.usesStill}, uint32_t{step.drawsMarks})
+        .Buffer(step.fallback)
+        .Run(words, luma.height, kGroup);
+}
+
+Status Blend(MmdDeviceBase& device, VideoSurface& older, VideoSurface& newer, VideoSurface& output,
+             float share) {
+    constexpr uint32_t kBlend = 45, kGroup = 256;
+    KernelLaunch launch(device, kBlend);
+    for (size_t plane = 0; plane < 2; ++plane)
+        for (VideoSurface* const picture : {&newer, &older})
+            launch.Image(*FindPlane(*picture, plane), R, ZupChannelType::UnsignedInt32);
+    const HwSurface& luma = *FindPlane(output, 0);
+    const uint32_t words = (luma.GetWidthInFormat(HwFormat::R8) + 3) / 4;
+    return launch.Image(luma, RGBA, ZupChannelType::UnormInt8)
+        .Image(*FindPlane(output, 1), RGBA, ZupChannelType::UnormInt8)
+        .Set(words, luma.height, share)
+        .Run({(words + kGroup - 1) / kGroup * kGroup, (luma.height + 1) / 2, 1}, {kGroup, 1, 1});
+}
+
+}  // namespace mmd::frc_v2
