@@ -128,6 +128,15 @@ struct OverlayState {
 };
 static_assert(sizeof(OverlayState) == 160);
 
+/// The form in which newer displays read it.
+struct OverlayFlipRecord {
+    uint32_t kind = 12;
+    uint32_t count = 1;
+    OverlayState state{};
+    uint32_t reserved168 = 0;
+};
+static_assert(sizeof(OverlayFlipRecord) == 172);
+
 // The records of the host's callbacks.
 
 struct HostOverlayInfo {
@@ -169,6 +178,20 @@ struct HostDestroyOverlayRecord {
 };
 
 // Escapes to the kernel-mode driver, which answers with 32 bytes.
+
+/// What becomes of an overlay and of the underlay that mirrors it.
+struct OverlayNotice {
+    static constexpr uint32_t kCode = 0x06000A03;
+    enum State : uint32_t { kOverlayCreated = 1, kUnderlayOn = 2, kUnderlayOff = 4 };
+
+    uint32_t size = sizeof(OverlayNotice);
+    uint32_t state = 0;
+    uint32_t width = 0;  ///< of the underlay, as the others
+    uint32_t height = 0;
+    uint32_t pitch = 0;  ///< in elements of 32 bits
+    uint32_t reserved20[3]{};
+};
+static_assert(sizeof(OverlayNotice) == 32);
 
 struct OverlayShowEscape {
     static constexpr uint32_t kCode = 0x06000D03;

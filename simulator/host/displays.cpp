@@ -61,28 +61,48 @@ bool Displays::Hide(HostHandle stream, uint32_t overlay) {
     return true;
 }
 
-std::function<void()> Displays::OnDone(HostHandle stream, std::span<const Relocation> references) {
+void Displays::OnNotice(HostHandle stream, const mmd::OverlayNotice& notice) {
+    const std::scoped_lock lock(lock_);
+    Plane& plane = planes_[stream][kUnderlay];
+    if (notice.state == notice.kUnderlayOff) plane = {};
+    if (notice.state != notice.kUnderlayOn) return;
+    if (plane.overlay != 0) return journal_.Misuse("a second underlay on one device");
+    plane = {.overlay = ++lastOverlay_,
+             .where = {0, 0, static_cast<int32_t>(notice.width), static_cast<int32_t>(notice.height)},
+             .description = {.width = notice.width, .height = notice.height, .pitch = notice.pitch}};
+}
+
+std::function<void()> Displays::OnDone(HostHandle stream, std::span<const Relocation> references,
+                                       std::span<const HostHandle> allocations) {
     constexpr uint32_t kFlip = 70, kHostFlip = 74, kUnderlayFlip = 75;
-    std::array<uint32_t, 2> reached{};
-    for (const Relocation& reference : references) {
-        const uint32_t kind = reference.low.kind;
-        if (kind == kFlip || kind == kHostFlip) reached[kOverlay] = reference.low.value;
-        if (kind == kUnderlayFlip) reached[kUnderlay] = reference.low.value;
+    struct Reached {
+        uint32_t flips = 0;
+        HostHandle allocation = 0;
+    };
+    Reached overlay, underlay;
+    for (size_t i = 0; i < references.size(); ++i) {
+        const AddressHalf& flip = references[i].low;
+        if (flip.kind == kFlip || flip.kind == kHostFlip) overlay = {flip.value, allocations[i]};
+        if (flip.kind == kUnderlayFlip) underlay = {flip.value, allocations[i]};
     }
-    if (reached == std::array<uint32_t, 2>{}) return {};
-    return [this, stream, reached] {
+    if (overlay.flips == 0 && underlay.flips == 0) return {};
+    return [this, stream, overlay, underlay] {
         const std::scoped_lock lock(lock_);
-        for (size_t i = 0; i < reached.size(); ++i) {
-            if (reached[i] != 0) planes_[stream][i].flipsDone = reached[i];
-        }
+        auto& planes = planes_[stream];
+        if (overlay.flips != 0) planes[kOverlay].flipsDone = overlay.flips;
+        if (underlay.flips == 0 || planes[kUnderlay].overlay == 0) return;
+        planes[kUnderlay].flipsDone = underlay.flips;
+        planes[kUnderlay].allocation = underlay.allocation;
     };
 }
 
 void Displays::OnFreed(HostHandle allocation) {
     const std::scoped_lock lock(lock_);
     for (const auto& [stream, planes] : planes_) {
-        if (planes[kOverlay].overlay != 0 && planes[kOverlay].allocation == allocation)
-            journal_.Misuse(Describe(allocation) + " is freed while a display shows it");
+        for (const Plane& plane : planes) {
+            if (plane.overlay != 0 && plane.allocation == allocation)
+                journal_.Misuse(Describe(allocation) + " is freed while a display shows it");
+        }
     }
 }
 
@@ -90,8 +110,10 @@ std::vector<std::string> Displays::Leftovers() {
     const std::scoped_lock lock(lock_);
     std::vector<std::string> leftovers;
     for (const auto& [stream, planes] : planes_) {
-        const uint32_t overlay = planes[kOverlay].overlay;
-        if (overlay != 0) leftovers.push_back("left behind: overlay " + std::to_string(overlay));
+        for (const Plane& plane : planes) {
+            if (plane.overlay != 0)
+                leftovers.push_back("left behind: overlay " + std::to_string(plane.overlay));
+        }
     }
     return leftovers;
 }

@@ -43,8 +43,13 @@ public:
               const mmd::OverlayDescription& description);
     bool Hide(HostHandle stream, uint32_t overlay);
 
-    /// What the planes learn once the GPU has run a submission with these references. Empty for most.
-    std::function<void()> OnDone(HostHandle stream, std::span<const Relocation> references);
+    /// The driver shows the underlay by itself, from the first flip on.
+    void OnNotice(HostHandle stream, const mmd::OverlayNotice& notice);
+
+    /// What the planes learn once the GPU has run a submission with these references, each to one of the
+    /// allocations. Empty for most.
+    std::function<void()> OnDone(HostHandle stream, std::span<const Relocation> references,
+                                 std::span<const HostHandle> allocations);
     /// It is a misuse while a display shows it.
     void OnFreed(HostHandle allocation);
 

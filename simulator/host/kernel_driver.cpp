@@ -330,6 +330,11 @@ uint32_t CountFlips(DriverState& driver, In in, Out out) {
     return 0;
 }
 
+uint32_t TakeOverlayNotice(DriverState& driver, In in, Out) {
+    if (driver.displays) driver.displays->OnNotice(driver.stream, Read<mmd::OverlayNotice>(in, 0));
+    return 0;
+}
+
 /// Brightness, contrast, saturation, hue and gamma of the displays, in records of 36 bytes.
 uint32_t DescribeColours(DriverState& driver, In, Out out) {
     constexpr size_t kFirst = 40, kSize = 36;
@@ -375,7 +380,7 @@ constexpr Request kEscapes[] = {
     {0x0300AC03, 64, 64, KeepEngineWords},
     {0x05000603, 67, kNoAnswer, Accept},  // tags of jobs
     {0x05000603, 99, kNoAnswer, Accept},
-    {0x06000A03, 32, 32, Accept},         // state of overlays
+    {mmd::OverlayNotice::kCode, 32, 32, TakeOverlayNotice},
     {0x06000D03, 124, 32, Accept},        // an overlay is shown,
     {0x06000E03, 32, 32, Accept},         // hidden,
     {0x06000F03, 124, 32, Accept},        // moved

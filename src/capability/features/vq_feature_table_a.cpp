@@ -261,7 +261,7 @@ ListedFeatureTable::Answers VqFeatureTableA::MakeAnswers() const {
                         .internetVideo = block_.Has(VqSettingsBlock::kInternetVideo),
                         .isDefaultPreset = false,
                         .profileFlag = block_.profileFlag == 1,
-                        .reserved = block_.reservedSetting,
+                        .mirrorsOverlays = block_.underlayMode == 1,
                         .lrtcCoefficient = static_cast<float>(block_.lrtcCoefficient),
                         .brightness = static_cast<float>(block_.brightness),
                         .contrast = static_cast<float>(block_.contrast) / 100,

@@ -34,7 +34,7 @@ struct VqSettingsBlock {
 
     uint32_t size = sizeof(VqSettingsBlock);
     uint32_t reserved = 0;
-    uint32_t reservedSetting = 0;
+    uint32_t underlayMode = 0;  ///< 1: overlays are shown on the underlay as well
     uint32_t pulldown = 0;
     uint32_t reserved2 = 0;
     uint32_t denoiseStrength = 0;

@@ -44,7 +44,7 @@ struct UserChoices {
     bool direct3D11 = false;      ///< and those of Direct3D 11
     bool isDefaultPreset = true;
     bool profileFlag = false;
-    uint32_t reserved = 0;
+    bool mirrorsOverlays = false;  ///< on the plane below the desktop
 
     float lrtcCoefficient = 0;
     float brightness = 0;

@@ -3,14 +3,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "capability/queue_pause.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/d3d9/host_rect.h"
 #include "frontend/d3d9/overlay_helper.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
-#include "power/event_dispatcher.h"
-#include "services/driver_escapes.h"
 #include "services/trace.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -39,7 +38,7 @@ std::optional<HostColorKey> KeyIf(bool isOn, const HostColorKey& key) {
 }  // namespace
 
 Dx9Overlay::Dx9Overlay(MmdDx9Device& device)
-    : device_(device), plane_(device.Get<OverlayHelper>()), frames_(device) {}
+    : device_(device), plane_(device.Get<OverlayHelper>()), frames_(device), mirror_(device) {}
 
 Dx9Overlay::~Dx9Overlay() { Hide(); }
 
@@ -47,11 +46,11 @@ Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& pictur
     Dx9VideoSurface* const surface =
         Dx9VideoSurface::ResolveHostSurface(device_, picture.resource, picture.subresource);
     if (!surface) return Status::Failed;
-    NotifyCreated(*surface);
+    mirror_.Begin(*surface);
     if (const Status status = plane_.CreateForHost(surface->GetFormat()); status != Status::Ok) return status;
     usesPlane_ = true;
     SetPlace(picture);
-    AcquireBackBuffer();
+    plane_.AcquireNext(backBuffer_);
     plane_.SetSourceId(displaySource);
     SetColorKeys(picture);
     if (const Status status = Present(picture.resource, picture.subresource); status != Status::Ok)
@@ -67,7 +66,7 @@ Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
 }
 
 Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fields) {
-    if (AcquireBackBuffer()) {
+    if (plane_.AcquireNext(backBuffer_)) {
         if (const Status status = Present(resource, subresource, fields); status != Status::Ok) return status;
     }
     return plane_.Flip(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
@@ -75,6 +74,7 @@ Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fiel
 
 bool Dx9Overlay::Hide() {
     if (!std::exchange(usesPlane_, false)) return true;
+    mirror_.Hide();
     const bool isHidden = plane_.Hide() == Answer::Done;
     plane_.Release();
     return isHidden;
@@ -97,28 +97,13 @@ void Dx9Overlay::SetColorKeys(const HostOverlayPicture& picture) {
     plane_.SetDestColorKey(KeyIf(picture.flags & picture.kDestinationKey, picture.destinationKey));
 }
 
-/// False while the display still needs all others.
-bool Dx9Overlay::AcquireBackBuffer() {
-    constexpr uint32_t kFlipsDone = 0x06001303;
-    const EscapeBlock<32> question{32};
-    EscapeBlock<32> answer{32};
-    const bool isKnown = device_.Escape(kFlipsDone, question.Bytes(), answer.Bytes()) == 0;
-    const auto pending =
-        isKnown ? static_cast<int32_t>(plane_.GetQueuedFlips() - answer.At<uint32_t>(4)) : int32_t{0};
-    const auto count = static_cast<uint32_t>(plane_.GetBufferCount());
-    if (count == 0 || pending >= static_cast<int32_t>(count) - 1) return false;
-    backBuffer_ = (backBuffer_ + 1) % count;
-    return true;
-}
-
 /// Brings the picture into the back buffer and queues its flip.
 Status Dx9Overlay::Present(HostHandle resource, uint32_t subresource, uint32_t fields) {
     using Request = HostFlipOverlayRequest;
     Dx9VideoSurface* const source = Dx9VideoSurface::ResolveHostSurface(device_, resource, subresource);
     VideoSurface* const target = plane_.GetBuffer(backBuffer_);
     if (!source || !target) return Status::Failed;
-    EventDispatcher& events = device_.Adapter().Dispatcher();
-    events.FlushEventsOf(device_);
+    const QueuePause pause(device_);
     GpuJobContext& context = device_.MainWriter()->Context();
     context.ReleaseFirstSync(*source);
     VideoSurface* picture = source;
@@ -128,9 +113,10 @@ Status Dx9Overlay::Present(HostHandle resource, uint32_t subresource, uint32_t f
         (IsRgb(picture->GetFormat()) || (isField && IsNv12Layout(picture->GetFormat()))))
         status = frames_.Smooth(picture);
     if (status == Status::Ok && !IsEmpty(destination_)) status = Copy(*target, *picture);
+    if (status == Status::Ok) mirror_.Show(*picture);
     if (status == Status::Ok && plane_.QueueFlip(backBuffer_) != Answer::Done) status = Status::Failed;
     context.AcquireSecondSync(*source);
-    events.DeliverQueued();
+    device_.Adapter().Dispatcher().DeliverQueued();
     return status;
 }
 
@@ -146,15 +132,6 @@ Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
             return Status::Ok;
     }
     return BlitSurface(target, source, destination_, source_, {.isSmooth = isSmooth});
-}
-
-/// The driver also learns how large a picture on the underlay would be.
-void Dx9Overlay::NotifyCreated(const VideoSurface& surface) {
-    constexpr uint32_t kOverlayState = 0x06000A03, kCreated = 1, kMostWidth = 1024, kMostHeight = 768;
-    const EscapeBlock<32> notice{32, kCreated, std::min(surface.GetWidth(), kMostWidth),
-                                 std::min(surface.GetHeight(), kMostHeight)};
-    EscapeBlock<32> answer{32};
-    device_.Escape(kOverlayState, notice.Bytes(), answer.Bytes());
 }
 
 }  // namespace mmd

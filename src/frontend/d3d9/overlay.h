@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "frontend/d3d9/overlay_frames.h"
+#include "frontend/d3d9/overlay_mirror.h"
 #include "gpu/blit_module.h"
 #include "mmd/overlay_records.h"
 #include "module/hosted_object.h"
@@ -36,18 +37,17 @@ private:
     /// The one that is shown, as far as it lies on the display.
     void SetPlace(const HostOverlayPicture& picture);
     void SetColorKeys(const HostOverlayPicture& picture);
-    bool AcquireBackBuffer();
     Status Present(HostHandle resource, uint32_t subresource, uint32_t fields = 0);
     Status Copy(VideoSurface& target, VideoSurface& source) const;
-    void NotifyCreated(const VideoSurface& surface);
 
     MmdDx9Device& device_;
     OverlayHelper& plane_;
     OverlayFrames frames_;
+    OverlayMirror mirror_;
     bool usesPlane_ = false;
     SurfaceRect destination_;
     SurfaceRect source_;
-    uint32_t backBuffer_ = 0;
+    size_t backBuffer_ = 0;
 };
 
 }  // namespace mmd

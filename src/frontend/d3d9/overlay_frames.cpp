@@ -5,7 +5,9 @@
 #include <utility>
 
 #include "capability/cap_manager.h"
-#include "capability/queue_pause.h"
+#include "capability/cap_manager_strategy.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
 #include "platform/clock.h"
 #include "videoproc/device/hostvp/stream_description.h"
 #include "videoproc/features/feature_settings.h"
@@ -96,7 +98,6 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     AddSamples(params, std::move(samples));
     params.showsOddField = isOdd;
 
-    const QueuePause pause(device_);
     device_.Adapter().Strategy().SetStreamInfoDX9(device_, DescribeStreams(params, *frame_));
     if (!process_) process_ = std::make_unique<HostVideoProcess>(device_);
     status = process_->Blt(*frame_, params);

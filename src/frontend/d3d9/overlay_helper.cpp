@@ -1,6 +1,7 @@
 #include "frontend/d3d9/overlay_helper.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "gpu/packet_names.h"
@@ -26,6 +27,11 @@ bool CallHost(MmdllHostRecord::OverlayCall call, const MmdDeviceBase& device, Re
 template <typename T>
 std::span<const std::byte> BytesOf(const T& record) {
     return std::as_bytes(std::span(&record, 1));
+}
+
+template <typename T>
+std::array<uint32_t, sizeof(T) / sizeof(uint32_t)> DwordsOf(const T& record) {
+    return std::bit_cast<std::array<uint32_t, sizeof(T) / sizeof(uint32_t)>>(record);
 }
 
 uint32_t PitchInDwords(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R8G8B8A8); }
@@ -96,6 +102,19 @@ Status OverlayHelper::CreateForHost(SurfaceFormat format) {
 
 void OverlayHelper::Release() {
     if (uses_ != 0 && --uses_ == 0) plane_.Release();
+}
+
+/// A driver that can't tell how far the display is doesn't stop the film.
+bool OverlayHelper::AcquireNext(size_t& buffer) const {
+    constexpr uint32_t kFlipsDone = 0x06001303, kUnderlay = 1;
+    const EscapeBlock<32> question{32, mode_ == PlaneMode::Underlay ? kUnderlay : 0};
+    EscapeBlock<32> answer{32};
+    const bool isKnown = device_.Escape(kFlipsDone, question.Bytes(), answer.Bytes()) == 0;
+    const auto pending = isKnown ? static_cast<int32_t>(state_.flip - answer.At<uint32_t>(4)) : int32_t{0};
+    const size_t count = GetBufferCount();
+    if (count == 0 || pending >= static_cast<int32_t>(count) - 1) return false;
+    buffer = (buffer + 1) % count;
+    return true;
 }
 
 // What is told of the plane.
@@ -247,18 +266,16 @@ OverlayHelper::Answer OverlayHelper::QueueFlip(size_t buffer) {
 }
 
 void OverlayHelper::WriteFlipData(const HwSurface& plane) {
-    constexpr uint32_t kWithHeader = 2, kHeader[] = {12, 1};
-    const std::span<const uint32_t> state(reinterpret_cast<const uint32_t*>(&state_),
-                                          sizeof(state_) / sizeof(uint32_t));
+    constexpr uint32_t kAsRecord = 2;
     PacketWriter& writer = *device_.MainWriter();
-    if (capabilities_ & kWithHeader) {
+    if (capabilities_ & kAsRecord) {
         plane.EmitSync(1, field::kFlipRecord, 0);
         plane.EmitSync(0, field::kFlipRecord, 0);
-        writer.WriteNopData(0, kHeader);
+        writer.WriteNopData(0, DwordsOf(OverlayFlipRecord{.state = state_}));
     } else {
         plane.EmitSync(12, field::kFlipState, 0);
+        writer.WriteNopData(0, DwordsOf(state_));
     }
-    writer.WriteNopData(0, state);
     state_.changes = 0;
 }
 

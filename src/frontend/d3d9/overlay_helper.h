@@ -38,6 +38,8 @@ public:
     VideoSurface* GetBuffer(size_t index, bool second = false) const {
         return plane_.GetSurface(index, second);
     }
+    /// Moves on to the next buffer. False while the display still needs all others.
+    bool AcquireNext(size_t& buffer) const;
 
     // What the next call that shows or moves the plane tells of it.
     void SetSourceId(uint32_t sourceId) { state_.displaySource = sourceId; }
@@ -47,8 +49,6 @@ public:
 
     /// What the graphics stream holds so far is the buffer's picture. Submits it.
     Answer QueueFlip(size_t buffer);
-    /// Since the host last hid the plane.
-    uint32_t GetQueuedFlips() const { return state_.flip; }
 
     Answer Show(size_t buffer);
     Answer Flip(size_t buffer, const OverlayPresentation& presentation = {});

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "capability/features/vq_settings_block.h"
 #include "frontend/host_result.h"
 #include "mmd/extension_records.h"
 #include "mmd/overlay_records.h"
@@ -126,7 +127,12 @@ private:
 /// An application that shows pictures on an overlay.
 class OverlayScene : public Dx9Scene {
 public:
-    OverlayScene() : Dx9Scene({.displays = {{320, 200, 32, 60, false}}}) {
+    explicit OverlayScene(bool isMirrored)
+        : Dx9Scene(
+              {.displays = {{320, 200, 32, 60, false}}, .settings = {{"QMXNextVideoSettings_NA", "1"}}}) {
+        constexpr uint32_t kVideoSettings = 2;
+        const VqSettingsBlock choices{.underlayMode = isMirrored};
+        bed_.Entries().PostEvent(device_, kVideoSettings, &choices);
         Add("picture", [this] { dx9_.DestroySurface(picture_); });
         Add("overlay", [this] { EXPECT_EQ(Destroy(), IsGone("device") ? kInvalidArgument : kOk); });
         EXPECT_EQ(dx9_.Call<CreateOverlay>(create_), kOk);
@@ -227,7 +233,9 @@ TEST(Lifetimes, DecodersEndInAnyOrder) {
 }
 
 TEST(Lifetimes, OverlaysEndInAnyOrder) {
-    DestroyInEveryOrder([] { return std::make_unique<OverlayScene>(); }, 2);
+    for (const bool isMirrored : {false, true}) {
+        DestroyInEveryOrder([&] { return std::make_unique<OverlayScene>(isMirrored); }, 2);
+    }
 }
 
 TEST(Lifetimes, PicturesEndInAnyOrder) {

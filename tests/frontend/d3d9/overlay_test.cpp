@@ -9,6 +9,7 @@
 
 #include "capability/cap_manager_strategy.h"
 #include "capability/engine/stream_descriptions.h"
+#include "capability/features/vq_settings_block.h"
 #include "frontend/host_result.h"
 #include "gpu/surface_bed.h"
 #include "module/adapter_core.h"
@@ -260,6 +261,81 @@ TEST(Overlay, LetsFastPicturesShineThrough) {
     EXPECT_EQ(player.bed.dx9.View(player.surface).Row(0, 5)[22], std::byte{200}) << "the application's own";
     EXPECT_EQ(flip(100, 1000), 100u);
     EXPECT_EQ(flip(200, 16), 200u) << "they have to be fast for a while";
+}
+
+/// What the user chooses for overlays in the control panel reaches the library with an event.
+void SetUnderlay(Player& player, bool isOn) {
+    const VqSettingsBlock choices{.underlayMode = isOn};
+    constexpr uint32_t kVideoSettings = 2;
+    player.bed.bed.Entries().PostEvent(&player.bed.device, kVideoSettings, &choices);
+}
+
+TEST(Overlay, IsMirroredOnTheUnderlayWhileTheUserWantsIt) {
+    for (const sim::Chip& chip : kChips) {
+        SCOPED_TRACE(chip.family);
+        Player player(chip, {{"QMXNextVideoSettings_NA", "1"}});
+        const auto underlay = [&] {
+            return player.bed.bed.displays.Get(player.bed.dx9.GraphicsStream(), sim::Displays::kUnderlay);
+        };
+        const auto pixelAt = [&](uint32_t x, uint32_t y) {
+            uint32_t pixel = 0;
+            const auto view = player.bed.bed.allocations.ViewAllocation(underlay().allocation);
+            if (view) std::memcpy(&pixel, &view->Row(0, y)[size_t{x} * 4], 4);
+            return pixel;
+        };
+        ASSERT_EQ(player.Create(1, At(10, 20)), kOk);
+        EXPECT_EQ(underlay().overlay, 0u);
+        SetUnderlay(player, true);
+        HostHandle last = 0;
+        for (uint32_t picture = 2; picture < 9; ++picture) {
+            ASSERT_EQ(player.Flip(picture), kOk);
+            EXPECT_EQ(pixelAt(5, 6), Player::Pixel(picture, 5, 6)) << "the whole picture, wherever it is";
+            EXPECT_EQ(pixelAt(63, 31), Player::Pixel(picture, 63, 31));
+            EXPECT_NE(underlay().allocation, std::exchange(last, underlay().allocation));
+            player.ExpectPicture(picture, 10, 20);
+        }
+        EXPECT_EQ(underlay().description.pitch, kWidth);
+        SetUnderlay(player, false);
+        player.Flip(9);
+        EXPECT_EQ(underlay().overlay, 0u);
+        SetUnderlay(player, true);
+        player.Flip(10);
+        EXPECT_EQ(pixelAt(1, 1), Player::Pixel(10, 1, 1));
+        EXPECT_EQ(player.Destroy(), kOk);
+        EXPECT_EQ(underlay().overlay, 0u);
+    }
+}
+
+TEST(Overlay, GoesOnWhereTheUnderlayFails) {
+    constexpr uint32_t kFlipsDone = 0x06001303;
+    Player player(sim::kChip130, {{"QMXNextVideoSettings_NA", "1"}});
+    SetUnderlay(player, true);
+    ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+    const auto underlay = [&] {
+        return player.bed.bed.displays.Get(player.bed.dx9.GraphicsStream(), sim::Displays::kUnderlay);
+    };
+    // A display that never comes to the underlay's flips only stops the underlay.
+    player.bed.bed.faults.Reply(kFlipsDone, [](std::span<const std::byte> question, auto answer) {
+        const uint32_t done = question[4] == std::byte{1} ? 0 : 1'000;
+        std::memcpy(&answer[4], &done, sizeof(done));
+        return 0u;
+    });
+    for (uint32_t picture = 2; picture < 9; ++picture) {
+        EXPECT_EQ(player.Flip(picture), kOk);
+        player.ExpectPicture(picture, 0, 0);
+    }
+    EXPECT_EQ(underlay().flipsDone, 3u);
+    // No memory for it.
+    SetUnderlay(player, false);
+    player.Flip(9);
+    SetUnderlay(player, true);
+    player.bed.bed.faults.Fail(Callback::CreateResource);
+    EXPECT_EQ(player.Flip(10), kOk);
+    player.ExpectPicture(10, 0, 0);
+    EXPECT_EQ(underlay().overlay, 0u);
+    // The device goes with the underlay on.
+    player.Flip(11);
+    EXPECT_NE(underlay().overlay, 0u);
 }
 
 TEST(Overlay, SurvivesEachRefusal) {

@@ -1,0 +1,70 @@
+#include "frontend/d3d9/overlay_mirror.h"
+
+#include <algorithm>
+#include <span>
+
+#include "capability/vq_feature_table.h"
+#include "frontend/d3d9/overlay_helper.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+
+OverlayMirror::OverlayMirror(MmdDeviceBase& device) : device_(device) {}
+
+OverlayMirror::~OverlayMirror() { Hide(); }
+
+void OverlayMirror::Begin(const VideoSurface& picture) {
+    constexpr uint32_t kMostWidth = 1024, kMostHeight = 768;
+    format_ = picture.GetFormat();
+    width_ = std::min(picture.GetWidth(), kMostWidth);
+    height_ = std::min(picture.GetHeight(), kMostHeight);
+    Notify(OverlayNotice::kOverlayCreated);
+}
+
+void OverlayMirror::Show(VideoSurface& picture) {
+    if (!device_.Adapter().FeatureTable().GetUserChoices().mirrorsOverlays) return Hide();
+    if (!underlay_ && CreateUnderlay() != Status::Ok) return;
+    if (!underlay_->AcquireNext(buffer_)) return;
+    VideoSurface& buffer = *underlay_->GetBuffer(buffer_);
+    if (BlitSurface(buffer, picture) == Status::Ok) underlay_->QueueFlip(buffer_);
+}
+
+void OverlayMirror::Hide() {
+    if (!underlay_) return;
+    Notify(OverlayNotice::kUnderlayOff);
+    underlay_.reset();
+}
+
+Status OverlayMirror::CreateUnderlay() {
+    const auto display = device_.Adapter().Info().GetDisplayTarget(0);
+    if (!display) return Status::Failed;
+    underlay_ = std::make_unique<OverlayHelper>(device_);
+    buffer_ = 0;
+    const Status status = underlay_->Create({.format = format_,
+                                             .width = width_,
+                                             .height = height_,
+                                             .desktopBits = display->bitsPerPixel,
+                                             .fewestSurfaces = 3,
+                                             .mode = PlaneMode::Underlay});
+    if (status != Status::Ok) {
+        Hide();
+        return status;
+    }
+    Notify(OverlayNotice::kUnderlayOn);
+    return Status::Ok;
+}
+
+void OverlayMirror::Notify(OverlayNotice::State state) {
+    const VideoSurface* const first = underlay_ ? underlay_->GetBuffer(0) : nullptr;
+    const OverlayNotice notice{.state = state,
+                               .width = width_,
+                               .height = height_,
+                               .pitch = first ? first->MainPlane()->GetPitchInFormat(HwFormat::R8G8B8A8) : 0};
+    EscapeBlock<32> answer{32};
+    device_.Escape(notice.kCode, std::as_bytes(std::span(&notice, 1)), answer.Bytes());
+}
+
+}  // namespace mmd

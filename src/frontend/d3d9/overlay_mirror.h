@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "gpu/surface_format.h"
+#include "mmd/overlay_records.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class MmdDeviceBase;
+class OverlayHelper;
+class VideoSurface;
+
+/// Shows an overlay's pictures once more, on the plane below the desktop, while the user wants it.
+class OverlayMirror {
+public:
+    explicit OverlayMirror(MmdDeviceBase& device);
+    ~OverlayMirror();
+
+    /// For an overlay that begins with such a picture. The driver learns how large the underlay would be.
+    void Begin(const VideoSurface& picture);
+    /// Skips pictures that the display has no room for. Nothing that fails here concerns the overlay.
+    void Show(VideoSurface& picture);
+    void Hide();
+
+private:
+    Status CreateUnderlay();
+    void Notify(OverlayNotice::State state);
+
+    MmdDeviceBase& device_;
+    SurfaceFormat format_{};
+    uint32_t width_ = 0;
+    uint32_t height_ = 0;
+    std::unique_ptr<OverlayHelper> underlay_;  ///< only while it is on
+    size_t buffer_ = 0;
+};
+
+}  // namespace mmd
