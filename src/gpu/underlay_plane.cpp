@@ -18,7 +18,6 @@ constexpr uint32_t kUpdatePending = 1 << 1;
 constexpr uint32_t kUnlocked = 1 << 4;
 constexpr uint32_t kWholeRange = 1023 << 16;
 
-
 uint32_t Both(uint32_t value) { return value << 16 | value; }
 
 /// A packed colour as red, green and blue.
@@ -77,6 +76,9 @@ Status UnderlayPlane::Create(const PlaneRequest& request) {
     if (isOther || request.mode > PlaneMode::FieldPairs ||
         (request.mode == PlaneMode::FieldPairs && registers_.isEarly))
         return Status::Failed;
+    if (!registers_.isEarly && (request.desktopBits < 8 || request.desktopBits > 32))
+        TracePoint(TraceCategory::DisplayPlanes);
+    tenBits_ = request.tenBits;
     if (count_ != 0) return Status::Ok;
     current_ = 0;
     if (request.mode == PlaneMode::NoSurfaces) {
@@ -90,7 +92,6 @@ Status UnderlayPlane::Create(const PlaneRequest& request) {
     pipes_ = request.pipes;
     desktopBytes_ = request.desktopBits >> 3;
     componentDepth_ = request.componentDepth;
-    tenBits_ = request.tenBits;
     return Status::Ok;
 }
 
@@ -182,13 +183,12 @@ void UnderlayPlane::Commit(const VideoSurface& surface) {
 bool UnderlayPlane::IsFlipPending() const {
     constexpr uint32_t kBusy = 1, kCountMask = 15;
     bool isPending = false;
-    if (count_ < 2) return false;  // it has no queue
     ForEachPipe([&](uint32_t pipe) {
         if (isPending) return;
         if (mode_ == PlaneMode::Immediate) {
             const uint32_t busy = registers_.busy != 0 ? Read(registers_.busy + pipe) : 0;
             isPending = (Read(registers_.updateLock + pipe) | busy) & kBusy;
-        } else {
+        } else if (count_ > 1) {  // else it has no queue
             isPending = (Read(registers_.flipControl + 1 + pipe) & kCountMask) + 1 >= count_ - 1;
         }
     });
