@@ -25,7 +25,7 @@ void ScopedSubmission(benchmark::State& state) {
     const auto submit = [&] {
         {
             const CommandScope scope(device);
-            device.GetPerfMonitor().OnSubmit(1);
+            device.GetPerfMonitor().OnJob(1);
             device.MainWriter()->WriteDrawIndexAuto(4);
         }
         device.MainWriter()->SubmitAndTime();

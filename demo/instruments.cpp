@@ -84,7 +84,7 @@ void ShowInstruments(const std::filesystem::path& folder) {
             monitor.BeginFrame();
             {
                 const mmd::CommandScope scope(device);
-                monitor.OnSubmit(1 + frame);
+                monitor.OnJob(1 + frame);
                 device.MainWriter()->WriteNop();
             }
             monitor.EndFrame();

@@ -9,7 +9,6 @@
 #include "gpu/binding_table.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
-#include "gpu/perf_events.h"
 #include "gpu/perf_monitor.h"
 #include "gpu/surface_lock.h"
 #include "kernels/shader/compute_program.h"
@@ -166,7 +165,7 @@ bool NDRangeCommand::Execute() {
     {
         const CommandScope scope(device);
         device.MainWriter()->SetComputeStream(true);
-        device.GetPerfMonitor().OnSubmit(PerfEventOfKernel(kernel_.libraryId));
+        device.GetPerfMonitor().OnKernel(kernel_.libraryId);
         device.GetBindingTable().Reset();
         ForEachShared([](VideoSurface& surface, uint32_t) { surface.AddToResidency(); });
         BindArguments();

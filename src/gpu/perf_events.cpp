@@ -32,10 +32,8 @@ uint32_t EventOf(std::span<const Range> ranges, uint32_t id) {
     return range != ranges.end() ? range->event + (id - range->first) : kNoPerfEvent;
 }
 
-int32_t IdOf(std::span<const Range> ranges, uint32_t event) {
-    const auto range =
-        std::ranges::find_if(ranges, [&](const Range& r) { return event - r.event <= r.last - r.first; });
-    return range != ranges.end() ? static_cast<int32_t>(range->first + (event - range->event)) : -1;
+bool HasEvent(std::span<const Range> ranges, uint32_t event) {
+    return std::ranges::any_of(ranges, [&](const Range& r) { return event - r.event <= r.last - r.first; });
 }
 
 }  // namespace
@@ -43,8 +41,6 @@ int32_t IdOf(std::span<const Range> ranges, uint32_t event) {
 uint32_t PerfEventOfJob(uint32_t job) { return EventOf(kJobs, job); }
 uint32_t PerfEventOfKernel(uint32_t kernel) { return EventOf(kKernels, kernel); }
 
-int32_t JobOfPerfEvent(uint32_t event) {
-    return IdOf(kKernels, event) != -1 ? kKernelJob : IdOf(kJobs, event);
-}
+bool IsPerfEvent(uint32_t event) { return HasEvent(kJobs, event) || HasEvent(kKernels, event); }
 
 }  // namespace mmd

@@ -11,9 +11,9 @@ uint32_t PerfEventOfJob(uint32_t job);
 uint32_t PerfEventOfKernel(uint32_t kernel);
 
 /// Stands for all kernels among the jobs.
-inline constexpr int32_t kKernelJob = 203;
-/// The job behind an event; -1 for none.
-int32_t JobOfPerfEvent(uint32_t event);
+inline constexpr uint32_t kKernelJob = 203;
+/// Whether a job or a kernel has the number.
+bool IsPerfEvent(uint32_t event);
 
 /// The sections of `PerfScope`.
 inline constexpr uint32_t kPerfSections = 67;

@@ -84,12 +84,15 @@ void PerfMonitor::CountPicture() {
     if (counters_) counters_->Increment(SoftwareCounters::kPictures);
 }
 
-void PerfMonitor::OnSubmit(uint32_t event) {
+void PerfMonitor::OnJob(uint32_t job) { OnSubmit(PerfEventOfJob(job), job); }
+void PerfMonitor::OnKernel(uint32_t kernel) { OnSubmit(PerfEventOfKernel(kernel), kKernelJob); }
+
+void PerfMonitor::OnSubmit(uint32_t event, uint32_t job) {
     if (timestamps_) {
         timestamps_->Begin();
         if (report_) report_->NoteSubmission(event, timestamps_->Newest() + 1, frames_);
     }
-    if (trace_) trace_->BeginSubmission(event);
+    if (trace_) trace_->BeginSubmission(event, job);
 }
 
 void PerfMonitor::BeforeEndOfCommands() {

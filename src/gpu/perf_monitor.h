@@ -33,8 +33,9 @@ public:
     /// A picture goes to the decode engine.
     void CountPicture();
 
-    /// GPU work follows in the open sequence; `event` as in `perf_events.h`.
-    void OnSubmit(uint32_t event);
+    // GPU work follows in the open sequence: a shader job that draws or computes, or a kernel.
+    void OnJob(uint32_t job);
+    void OnKernel(uint32_t kernel);
     /// A `CommandScope` calls them around the end of its sequence.
     void BeforeEndOfCommands();
     void AfterEndOfCommands();
@@ -55,6 +56,7 @@ public:
     double LastSubmissionSeconds() const { return lastSubmissionSeconds_; }
 
 private:
+    void OnSubmit(uint32_t event, uint32_t job);
     void MeasureLastSubmission();
 
     MmdDeviceBase& device_;

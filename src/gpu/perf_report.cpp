@@ -128,7 +128,7 @@ bool PerfReport::WriteSubmissions(JsonWriter& writer, const GpuTimestamps* times
         WriteMember(writer, "id", submission.event);
         WriteSeconds(writer, "begin", SecondsOf(times->begin));
         WriteSeconds(writer, "end", SecondsOf(times->end));
-        if (JobOfPerfEvent(submission.event) == -1) WriteName(writer, "Invalid");
+        if (!IsPerfEvent(submission.event)) WriteName(writer, "Invalid");
         writer.End();
     }
     writer.End();

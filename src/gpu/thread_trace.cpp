@@ -73,7 +73,10 @@ Status ThreadTrace::CreateResultSurface() {
                          {.heapType = HeapType::Staging, .flags = 0});
 }
 
-uint32_t ThreadTrace::GetEngineCount() const { return device_.Adapter().Info().GetHwWord90(); }
+uint32_t ThreadTrace::GetEngineCount() const {
+    constexpr uint32_t kMost = 4;
+    return std::min(device_.Adapter().Info().GetHwWord90(), kMost);
+}
 
 bool ThreadTrace::SetParameters(const ThreadTraceParameters& parameters) {
     using P = ThreadTraceParameters;

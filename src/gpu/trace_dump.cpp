@@ -57,7 +57,7 @@ bool TraceDump::Send(platform::Connection& traceHost) const {
     return send(std::as_bytes(std::span(&total, 1))) && send(head) && std::ranges::all_of(engines, send);
 }
 
-std::string MakeTraceFileName(uint32_t frame, std::optional<int32_t> job) {
+std::string MakeTraceFileName(uint32_t frame, std::optional<uint32_t> job) {
     std::string name = job ? "mmd_separate_tt" : "mmd_solid_tt";
     name += "_frame=" + std::to_string(static_cast<int32_t>(frame));
     if (job) name += "_sid=" + std::to_string(*job);

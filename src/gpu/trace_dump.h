@@ -31,6 +31,6 @@ private:
 
 /// The name for a dump of this moment, of one job or else of a whole frame. No two dumps of the process get
 /// the same name.
-std::string MakeTraceFileName(uint32_t frame, std::optional<int32_t> job);
+std::string MakeTraceFileName(uint32_t frame, std::optional<uint32_t> job);
 
 }  // namespace mmd

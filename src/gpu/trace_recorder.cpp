@@ -4,6 +4,7 @@
 #include <charconv>
 #include <new>
 #include <string_view>
+#include <utility>
 
 #include "gpu/packet_writer.h"
 #include "gpu/perf_state.h"
@@ -150,9 +151,11 @@ void TraceRecorder::EndFrame() {
     Dump();
 }
 
-void TraceRecorder::BeginSubmission(uint32_t event) {
-    if (!IsInWindow()) return;
+void TraceRecorder::BeginSubmission(uint32_t event, uint32_t job) {
     event_ = event;
+    lastJob_ = job;
+    if (job != kKernelJob) jobEvent_ = event;
+    if (!IsInWindow()) return;
     if (!RecordsFrames()) Start();
     if (wantsClock_) {
         if (const auto clock = device_.Adapter().Info().GetEngineClock(device_))
@@ -163,13 +166,13 @@ void TraceRecorder::BeginSubmission(uint32_t event) {
     WriteMarker(TraceMarker::SubmissionBegin, event);
 }
 
+/// Copies and the like have no event of their own: they belong to the last job.
 void TraceRecorder::EndSequence() {
-    if (!event_) return;
-    WriteMarker(TraceMarker::SubmissionEnd, *event_);
-    if (selection_) Apply(selection_->EndEvent(*event_));
+    const uint32_t event = std::exchange(event_, std::nullopt).value_or(jobEvent_);
+    if (!IsInWindow()) return;
+    WriteMarker(TraceMarker::SubmissionEnd, event);
+    if (selection_) Apply(selection_->EndEvent(event));
     if (!RecordsFrames()) trace_.Stop();
-    lastJob_ = JobOfPerfEvent(*event_);
-    event_.reset();
 }
 
 void TraceRecorder::AfterSequence() {
@@ -217,8 +220,7 @@ void TraceRecorder::WriteDump() {
                    .targetUnit = parameters.words[ThreadTraceParameters::kTargetUnit],
                    .targetArray = parameters.words[ThreadTraceParameters::kTargetArray]};
     for (uint32_t engine = 0; engine < buffers_.size(); ++engine) dump.engines.push_back(ReadEngine(engine));
-    const auto job = RecordsFrames() ? std::nullopt : std::optional(lastJob_);
-    std::string path = folder_ + MakeTraceFileName(frames_.ended, job);
+    std::string path = folder_ + MakeTraceFileName(frames_.ended, RecordsFrames() ? std::nullopt : lastJob_);
     if (!pool_) return WriteOut(dump, path, host_.get());
     pool_->Push(WorkerKind::TraceDumps, std::make_unique<DumpTask>(*this, std::move(dump), std::move(path)));
 }

@@ -34,7 +34,7 @@ public:
 
     void BeginFrame();
     void EndFrame();
-    void BeginSubmission(uint32_t event);
+    void BeginSubmission(uint32_t event, uint32_t job);
     void EndSequence();
     void AfterSequence();
     void EnterSection(uint32_t section);
@@ -77,9 +77,10 @@ private:
     std::vector<OwnedSurface> buffers_;        ///< one for each shader engine
     std::atomic<uint32_t> dumpsUnderway_ = 0;  ///< on the pool
     std::optional<uint32_t> event_;            ///< of the last submission in the open sequence
+    uint32_t jobEvent_ = kNoPerfEvent;         ///< of the last job that was no kernel
+    std::optional<uint32_t> lastJob_;
     bool wantsClock_ = false;
     bool hasRecord_ = false;
-    int32_t lastJob_ = -1;
 };
 
 }  // namespace mmd

@@ -17,7 +17,11 @@
 #include "gpu/perf_monitor.h"
 #include "gpu/perf_scope.h"
 #include "gpu/plane_bed.h"
+#include "mmd/extension_records.h"
 #include "mmd/trace_file.h"
+#include "simulator/player/clip.h"
+#include "simulator/player/clip_file.h"
+#include "simulator/player/video_decoder.h"
 #include "support/monitor_tool.h"
 
 namespace mmd::instruments_test {
@@ -67,9 +71,9 @@ struct Computer {
         bed.emplace(description);
     }
 
-    void Draw(uint32_t event) {
+    void Draw(uint32_t job) {
         const CommandScope scope(bed->device);
-        Monitor().OnSubmit(event);
+        Monitor().OnJob(job);
         bed->device.MainWriter()->WriteNop();
     }
     PerfMonitor& Monitor() { return bed->device.GetPerfMonitor(); }
@@ -209,6 +213,56 @@ TEST(Instruments, WriteNumbersForMachines) {
     EXPECT_TRUE(last.ends_with(",3,0\r\n")) << last;
 }
 
+TEST(Instruments, WatchAPlayer) {
+    constexpr int kPictures = 4;
+    const GermanNumbers german;
+    const sim::Clip film = sim::OpenClip("h264_main.h264");
+    const uint32_t width = film.pictures[0].width, height = film.pictures[0].height;
+    const HostRect whole{0, 0, int32_t(width), int32_t(height)};
+    Computer computer(kEverything);
+    sim::Dx9Device& dx9 = computer.bed->dx9;
+    std::optional<sim::VideoDecoder> decoder(std::in_place, dx9, film.stream, width, height);
+    const auto picture = dx9.CreateSurface({.width = width, .height = height, .use = sim::Use::DecodeTarget});
+    const auto window = dx9.CreateSurface({.width = width, .height = height, .format = sim::kXrgb8888});
+    HostExtensionRequest request{.guid = &processor::kProgressive};
+    dx9.Call<DeviceEntry::CreateExtensionDevice>(request);
+    dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(HostExtensionTarget{request.extension, window.resource});
+    const HostVideoSample sample{.format = static_cast<uint32_t>(HostSampleFormat::Progressive),
+                                 .resource = picture.resource,
+                                 .source = whole,
+                                 .destination = whole};
+
+    std::map<int, std::vector<uint32_t>> reported;
+    const auto takeReport = [&] {
+        const json report = computer.TakeReport();
+        ASSERT_TRUE(report.is_object());
+        for (const json& work : report["params"]["compute"]) reported[work["frame"]].push_back(work["id"]);
+    };
+    for (int frame = 0; frame < kPictures; ++frame) {
+        EXPECT_EQ(decoder->Decode(picture, film.pictures[frame].buffers), 0u);
+        HostExtensionBlit blit{
+            .extension = request.extension, .target = whole, .samples = &sample, .sampleCount = 1};
+        EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+        computer.bed->device.MainWriter()->SubmitAndTime();
+        takeReport();
+    }
+    computer.Monitor().BeginFrame();
+    takeReport();
+    decoder.reset();
+    computer.bed.reset();
+
+    for (int frame = 0; frame < kPictures; ++frame) {
+        const auto traces = computer.folder.Traces("mmd_solid_tt_frame=" + std::to_string(frame));
+        ASSERT_EQ(traces.size(), 1u);
+        EXPECT_FALSE(reported[frame].empty());
+        EXPECT_EQ(ValuesOf(MarkersOf(computer.folder.Read(traces[0])), TraceMarker::SubmissionBegin),
+                  reported[frame]);
+    }
+    const std::string pictures = computer.folder.Read("CounterPictures.csv");
+    // The instruments start with the first frame, and one picture came before it.
+    EXPECT_TRUE(pictures.ends_with("," + std::to_string(kPictures - 1) + "\r\n")) << pictures;
+}
+
 TEST(Instruments, ReportWhatTheGpuHasDoneByThen) {
     Computer computer(Settings{{"RealTimeMonitoring", "1"}});
     const auto report = [&] {
@@ -298,18 +352,33 @@ TEST(ThreadTraces, AreOneForEachSequence) {
         Computer computer({{"EnableThreadTracing", "1"}, {"ThreadTracingDumpAsync", async}});
         {
             const CommandScope scope(computer.bed->device);
-            computer.Monitor().OnSubmit(57);
-            computer.Monitor().OnSubmit(381);
+            computer.Monitor().OnJob(58);
+            computer.Monitor().OnKernel(102);
         }
-        computer.Draw(5);
+        computer.Draw(283);  // has no event
         computer.bed.reset();
         const auto several = computer.folder.Traces("mmd_separate_tt_frame=0_sid=203_time=");
         ASSERT_EQ(several.size(), 1u);
         const std::vector<uint32_t> events{57, 381};
         EXPECT_EQ(ValuesOf(MarkersOf(computer.folder.Read(several[0])), TraceMarker::SubmissionBegin),
                   events);
-        EXPECT_EQ(computer.folder.Traces("mmd_separate_tt_frame=0_sid=5_time=").size(), 1u);
+        EXPECT_EQ(computer.folder.Traces("mmd_separate_tt_frame=0_sid=283_time=").size(), 1u);
     }
+}
+
+TEST(ThreadTraces, ShowWhereEachSequenceEnds) {
+    Computer computer(Settings{{"EnableThreadTracing", "2"}});
+    computer.Monitor().BeginFrame();
+    computer.Draw(58);
+    {
+        const CommandScope copy(computer.bed->device);
+        computer.bed->device.MainWriter()->WriteNop();
+    }
+    computer.Monitor().EndFrame();
+    const auto names = computer.folder.Traces("mmd_solid_tt_frame=0");
+    ASSERT_EQ(names.size(), 1u);
+    const std::vector<uint32_t> ends{57, 57};
+    EXPECT_EQ(ValuesOf(MarkersOf(computer.folder.Read(names[0])), TraceMarker::SubmissionEnd), ends);
 }
 
 TEST(ThreadTraces, HoldWhatWasChosen) {

@@ -1,6 +1,8 @@
 #include "gpu/perf_monitor.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
+#include <vector>
 
 #include "gpu/command_scope.h"
 #include "gpu/gpu_timestamps.h"
@@ -18,7 +20,7 @@ using sim::Callback;
 
 void Work(MmdDeviceBase& device) {
     const CommandScope scope(device);
-    device.GetPerfMonitor().OnSubmit(1);
+    device.GetPerfMonitor().OnJob(1);
     device.MainWriter()->WriteNop();
 }
 
@@ -108,19 +110,21 @@ TEST(PerfEvents, AreJobsAndKernels) {
     const std::pair<uint32_t, uint32_t> jobs[] = {
         {0, kNoPerfEvent},  {1, 1}, {58, 57}, {88, 87}, {279, 206}, {342, 314}, {203, kNoPerfEvent},
         {357, kNoPerfEvent}};
-    for (const auto& [job, event] : jobs) {
-        EXPECT_EQ(PerfEventOfJob(job), event) << job;
-        EXPECT_EQ(JobOfPerfEvent(event), event != kNoPerfEvent ? int32_t(job) : -1);
-    }
+    for (const auto& [job, event] : jobs) EXPECT_EQ(PerfEventOfJob(job), event) << job;
     const std::pair<uint32_t, uint32_t> kernels[] = {
         {0, kNoPerfEvent}, {1, 261}, {102, 381}, {153, 383}, {167, kNoPerfEvent}};
     for (const auto& [kernel, event] : kernels) EXPECT_EQ(PerfEventOfKernel(kernel), event) << kernel;
-    EXPECT_EQ(JobOfPerfEvent(381), kKernelJob);
-    // Every number has one meaning at most, and only three have none.
-    int unused = 0;
-    for (uint32_t event = 0; event < 384; ++event) unused += JobOfPerfEvent(event) == -1;
-    EXPECT_EQ(unused, 3);
-    EXPECT_EQ(JobOfPerfEvent(384), -1);
+    // Every number has one meaning, but for three that have none.
+    std::vector<int> meanings(384);
+    for (uint32_t id = 0; id < 358; ++id) {
+        for (const uint32_t event : {PerfEventOfJob(id), PerfEventOfKernel(id)}) {
+            if (event != kNoPerfEvent) ++meanings.at(event);
+        }
+    }
+    EXPECT_EQ(std::ranges::count(meanings, 1), 381);
+    EXPECT_EQ(std::ranges::count(meanings, 0), 3);
+    for (uint32_t event = 0; event < 384; ++event) EXPECT_EQ(IsPerfEvent(event), meanings[event] == 1);
+    EXPECT_FALSE(IsPerfEvent(384));
 }
 
 }  // namespace

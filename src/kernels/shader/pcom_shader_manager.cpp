@@ -6,7 +6,6 @@
 #include "gpu/binding_table.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
-#include "gpu/perf_events.h"
 #include "gpu/perf_monitor.h"
 #include "gpu/surface_lock.h"
 #include "kernels/shader/compute_program.h"
@@ -98,7 +97,7 @@ Status PcomShaderManager::BindShader(uint32_t index, std::span<const VertexEleme
     device_.GetBindingTable().Reset();
     current_ = program;
     MarkUsed(writer.Tag(), index);
-    device_.GetPerfMonitor().OnSubmit(PerfEventOfJob(index));
+    device_.GetPerfMonitor().OnJob(index);
     return Status::Ok;
 }
 
