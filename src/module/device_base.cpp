@@ -4,6 +4,7 @@
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
+#include "encode/framework/qor_encode_config.h"
 #include "gpu/binding_table.h"
 #include "gpu/blit_module.h"
 #include "gpu/gpu_entry_table.h"
@@ -154,6 +155,9 @@ void MmdDeviceBase::OnRegistryNotification(RegistryNotice& notice) {
         }
         case NoticeKind::DecodeTossPoints:
             decodeConfig_->tossPoints = notice.value;
+            break;
+        case NoticeKind::FirstEncoderValue:
+            Get<QorEncodeConfig>().tossPoints = notice.value;
             break;
         case NoticeKind::DecodeTossPointsQuery:
         case NoticeKind::DecodeTossPointsQuery2:

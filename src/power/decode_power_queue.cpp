@@ -119,10 +119,10 @@ DecodePowerLevel DecodePowerQueue::GetCurrentLevel() const {
 Status DecodePowerQueue::Post(MmdDeviceBase& device, DecodePowerLevel level, std::chrono::seconds delay) {
     DecodePowerTimer* const timer = Timer();
     if (!timer) return Status::Ok;
-    if (delay.count() != 0 && IsStepDown(timer->GetCurrentLevel(), level)) {
-        return timer->SetLevel(device, level, delay);
-    }
+    const DecodePowerLevel requested = timer->GetRequestedLevel();
+    if (delay.count() != 0 && IsStepDown(requested, level)) return timer->SetLevel(device, level, delay);
     timer->ClearPending();
+    if (level == requested && level != DecodePowerLevel::None) return Status::Ok;
     const AdapterCore& adapter = device.Adapter();
     if (adapter.Pool() && adapter.GetSettings().IsOn(Setting::EnableWimPowerQueue)) {
         return timer->PostLevelAsync(device, level);
@@ -133,13 +133,11 @@ Status DecodePowerQueue::Post(MmdDeviceBase& device, DecodePowerLevel level, std
 Status DecodePowerQueue::RequestDecodeClocks(MmdDeviceBase& device, const ClockRequest& request,
                                              uint32_t mode, EngineKind engine, EngineClocks* offered) {
     if (!RequestsClocksOfEngines(device) || !NeedsClockRequests(device)) return Status::Ok;
-    if (mode >= kRequestModes) {
-        TracePoint(TraceCategory::Arguments);
-        return Status::NotSupported;
-    }
-    if (device.UseVcopForClocks()) {
+    const bool isKnownMode = mode < kRequestModes;
+    if (!isKnownMode) TracePoint(TraceCategory::Arguments);
+    if (!isKnownMode || device.UseVcopForClocks()) {
         if (offered) *offered = device.Adapter().Info().GetCachedClocks(device);
-        return Status::Ok;
+        return isKnownMode ? Status::Ok : Status::NotSupported;
     }
     EngineMessage message = ClockMessage(engine, request, mode);
     if (!message.Send(device) || message.Result() == 0) return Status::Ok;

@@ -18,7 +18,7 @@ public:
     PostedLevel(DecodePowerTimer& timer, MmdDeviceBase& device, DecodePowerLevel level)
         : PoolTask(&device), timer_(timer), device_(device), level_(level) {}
 
-    void Run() override { timer_.SetLevel(device_, level_, {}); }
+    void Run() override { timer_.ChangeLevel(std::unique_lock(timer_.lock_), device_, level_); }
 
 private:
     DecodePowerTimer& timer_;
@@ -28,7 +28,10 @@ private:
 
 Status DecodePowerTimer::SetLevel(MmdDeviceBase& device, DecodePowerLevel level, std::chrono::seconds delay) {
     std::unique_lock lock(lock_);
-    if (delay.count() == 0) return ChangeLevel(std::move(lock), device, level);
+    if (delay.count() == 0) {
+        NoteRequest(level);
+        return ChangeLevel(std::move(lock), device, level);
+    }
 
     const bool isWaiting = pending_ && pending_->level == level;
     if (!pending_) pending_ = {.level = level};
@@ -49,8 +52,13 @@ Status DecodePowerTimer::PostLevelAsync(MmdDeviceBase& device, DecodePowerLevel 
         TracePoint(TraceCategory::Queuing);
         return Status::Failed;
     }
+    NoteRequest(level);
     device.Adapter().Pool()->Push(WorkerKind::Power, std::move(task));
     return Status::Ok;
+}
+
+void DecodePowerTimer::NoteRequest(DecodePowerLevel level) {
+    if (sendsLevels_) requested_ = level;
 }
 
 void DecodePowerTimer::ClearPending() {
@@ -71,6 +79,7 @@ void DecodePowerTimer::OnTimer() {
     // While the driver was slow, the level that this call was for may have made way for a later one.
     if (!pending_ || platform::Ticks() < pending_->due) return;
     const Pending due = *std::exchange(pending_, {});
+    NoteRequest(due.level);
     ChangeLevel(std::move(lock), *due.device, due.level);
 }
 
@@ -78,7 +87,10 @@ Status DecodePowerTimer::ChangeLevel(std::unique_lock<platform::Mutex> lock, Mmd
                                      DecodePowerLevel level) {
     if (level == level_) return Status::Ok;
     if (sendsLevels_) {
-        if (!SendChange(device, level)) return Status::Failed;
+        if (!SendChange(device, level)) {
+            requested_ = level_.load();  // so that the next request is sent again
+            return Status::Failed;
+        }
         level_ = level;
     }
     lock.unlock();

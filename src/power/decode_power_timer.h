@@ -32,6 +32,8 @@ public:
     DecodePowerTimer& operator=(const DecodePowerTimer&) = delete;
 
     DecodePowerLevel GetCurrentLevel() const { return level_; }
+    /// The level as soon as all that is posted has been carried out.
+    DecodePowerLevel GetRequestedLevel() const { return requested_; }
 
     /// Only one level can wait for its time. A request for another one makes it wait the whole delay again.
     Status SetLevel(MmdDeviceBase& device, DecodePowerLevel level, std::chrono::seconds delay);
@@ -50,6 +52,7 @@ private:
     };
 
     void OnTimer();
+    void NoteRequest(DecodePowerLevel level);
     /// Gives `lock_` back before it tells of the change.
     Status ChangeLevel(std::unique_lock<platform::Mutex> lock, MmdDeviceBase& device, DecodePowerLevel level);
     bool SendChange(MmdDeviceBase& device, DecodePowerLevel level) const;
@@ -58,6 +61,7 @@ private:
     platform::Mutex firing_;  ///< held while the timer calls back
     platform::Mutex lock_;    ///< held while the level changes; guards what is pending
     std::atomic<DecodePowerLevel> level_ = DecodePowerLevel::None;
+    std::atomic<DecodePowerLevel> requested_ = DecodePowerLevel::None;
     std::optional<Pending> pending_;
     platform::Timer timer_{[this] { OnTimer(); }};
 };

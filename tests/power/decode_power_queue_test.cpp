@@ -167,6 +167,19 @@ TEST(DecodePowerQueue, WaitsTheWholeDelayBehindASlowDriver) {
     EXPECT_EQ(computer.queue.GetCurrentLevel(), Low);
 }
 
+TEST(DecodePowerQueue, CountsFromTheLevelThatIsOnItsWay) {
+    Computer computer(WithLevels());
+    ThreadPool& pool = *computer.adapter.Pool();
+    pool.Pause(WorkerKind::Power);
+    for (const DecodePowerLevel level : {High, High, Middle}) {
+        EXPECT_EQ(computer.queue.Post(computer.device, level, seconds(30)), Status::Ok);
+    }
+    pool.Resume(WorkerKind::Power);
+    EXPECT_EQ(computer.SentLevels(), "+3");
+    computer.clock.Advance(seconds(30));
+    EXPECT_EQ(computer.SentLevels(), "+2-3");
+}
+
 TEST(DecodePowerQueue, KeepsTheLevelThatTheDriverRefusesToChange) {
     sim::Testbed bed({.settings = {{"EnableMMDQueues", "0"}}});
     DecidingAdapter adapter(bed);

@@ -50,7 +50,9 @@ void QorEncodeConfig::ApplySettings(const Settings& settings) {
     OverrideBy(settings, Setting::QorExtraFeedbackSize, extraFeedbackBytes);
     OverrideBy(settings, Setting::QorEnableIBPlayback, playsRecordings);
     if (!playsRecordings) OverrideBy(settings, Setting::QorEnableIBDumping, makesRecordings);
-    OverrideBy(settings, Setting::QorTossPoints, tossPoints);
+    if (const uint32_t points = settings.GetValue(Setting::QorTossPoints); points != Settings::kNotSet) {
+        tossPoints = points;
+    }
     power.isManaged = !settings.IsOn(Setting::QorDisableWattlane);
     OverrideBy(settings, Setting::QorDEMEnforceHRD, enforcesHrd);
     OverrideBy(settings, Setting::QorEnableYUVCopy, copiesInput);

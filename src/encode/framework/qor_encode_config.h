@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 
+#include "decode/decode_config.h"
 #include "encode/framework/encoder_caps.h"
 #include "power/video_load_tracker.h"
 
@@ -43,7 +44,7 @@ public:
     uint32_t extraFeedbackBytes = 0;
     bool playsRecordings = false;
     bool makesRecordings = false;
-    uint32_t tossPoints = 0;
+    SharedWord tossPoints{};
     LoadPolicy power;
     bool enforcesHrd = false;
     bool copiesInput = true;

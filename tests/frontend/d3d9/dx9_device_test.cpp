@@ -6,6 +6,7 @@
 
 #include "decode/decode_policy_module.h"
 #include "decode/decoder_enable_module.h"
+#include "encode/framework/qor_encode_config.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
@@ -183,6 +184,9 @@ TEST(Dx9Device, FollowsNotices) {
     RegistryNotice tossPoints{.kind = NoticeKind::BltTossPoints, .value = 9};
     ObjectRegistry::Get()->Publish(tossPoints);
     EXPECT_EQ(device.GetBltTestSettings().tossPoints, 9u);
+    tossPoints.kind = NoticeKind::FirstEncoderValue;
+    ObjectRegistry::Get()->Publish(tossPoints);
+    EXPECT_EQ(device.Get<QorEncodeConfig>().tossPoints, 9u);
 
     const auto isEscapeLockFree = [&] {
         bool isFree = false;
