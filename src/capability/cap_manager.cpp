@@ -265,7 +265,7 @@ std::optional<CmModeState> CapManager::TryOut(MmdDeviceBase& device, const Decis
                                               bool overridesModel) {
     const std::scoped_lock lock(lock_);
     if (!engine_ || !engine_->SetDecisionInputs(inputs)) return {};
-    const UserChoices choices = WhatIfChoices(engine_->GetSupportedModes(), overridesModel);
+    const UserChoices choices = WhatIfChoices(GetUserChoices(), engine_->GetSupportedModes(), overridesModel);
     const StandIn user(triedChoices_, choices);
     NotifyQmxEvent(device);
     return engine_->GetCurrentModes();

@@ -1,5 +1,6 @@
 #include "capability/provider_requests.h"
 
+#include <algorithm>
 #include <bit>
 #include <vector>
 
@@ -116,18 +117,44 @@ struct SettingName {
     uint32_t group;
     uint32_t item;
     uint32_t kind;
+    bool isInRange = false;  ///< 0 isn't told apart from the least value
 };
 /// For the first rows of the control panel. Providers don't know the others.
 constexpr SettingName kSettingNames[] = {
-    {29, 44, 4}, {29, 45, 1}, {29, 46, 4}, {29, 47, 4}, {29, 48, 1}, {22, 0, 4},  {22, 1, 1},  {22, 2, 1},
-    {22, 3, 1},  {22, 4, 2},  {22, 5, 4},  {22, 6, 4},  {23, 7, 4},  {22, 10, 4}, {25, 8, 4},  {25, 9, 4},
-    {4, 23, 4},  {4, 24, 1},  {2, 14, 4},  {2, 15, 4},  {2, 16, 1},  {18, 11, 4}, {18, 12, 4}, {18, 13, 1},
-    {19, 17, 4}, {19, 18, 4}, {19, 19, 1}, {24, 41, 4}, {24, 42, 1}, {7, 25, 4},  {9, 43, 4},  {1, 20, 4},
-    {1, 21, 2},  {3, 22, 4},  {0, 49, 4},  {0, 50, 4},  {0, 51, 4},  {30, 26, 4}, {30, 27, 1}, {30, 28, 1},
-    {30, 29, 1}, {30, 30, 1}, {30, 31, 1}, {30, 32, 1}, {30, 33, 1}, {30, 34, 1}, {30, 35, 1}, {30, 36, 1},
-    {30, 37, 1}, {30, 38, 1}, {30, 39, 4}, {30, 40, 1}, {5, 52, 4},  {5, 53, 1}};
+    {29, 44, 4}, {29, 45, 1}, {29, 46, 4},       {29, 47, 4}, {29, 48, 1}, {22, 0, 4},
+    {22, 1, 1},  {22, 2, 1},  {22, 3, 1},        {22, 4, 2},  {22, 5, 4},  {22, 6, 4},
+    {23, 7, 4},  {22, 10, 4}, {25, 8, 4},        {25, 9, 4},  {4, 23, 4},  {4, 24, 1, true},
+    {2, 14, 4},  {2, 15, 4},  {2, 16, 1, true},  {18, 11, 4}, {18, 12, 4}, {18, 13, 1, true},
+    {19, 17, 4}, {19, 18, 4}, {19, 19, 1, true}, {24, 41, 4}, {24, 42, 1}, {7, 25, 4},
+    {9, 43, 4},  {1, 20, 4},  {1, 21, 2},        {3, 22, 4},  {0, 49, 4},  {0, 50, 4},
+    {0, 51, 4},  {30, 26, 4}, {30, 27, 1},       {30, 28, 1}, {30, 29, 1}, {30, 30, 1},
+    {30, 31, 1}, {30, 32, 1}, {30, 33, 1},       {30, 34, 1}, {30, 35, 1}, {30, 36, 1},
+    {30, 37, 1}, {30, 38, 1}, {30, 39, 4},       {30, 40, 1}, {5, 52, 4},  {5, 53, 1}};
 
-ProviderSetting Describe(const VqFeatureTable::Row& row) {
+/// Colours that are stretched together have one value in all their rows.
+float ValueOf(const VqFeatureTable::Row& row, const FeatureStrengths& strengths) {
+    constexpr uint32_t kFirstColour = 38, kLastColour = 49, kAllColours = 51;
+    if (row.number == kAllColours) return strengths.colorStretch[0].gain;
+    if (row.number >= kFirstColour && row.number <= kLastColour) {
+        const uint32_t place = row.number - kFirstColour;
+        const auto& colour = strengths.colorStretch[place / 2];
+        return place % 2 == 0 ? colour.gain : colour.angle;
+    }
+    if (row.state.value == 0 && !kSettingNames[row.number].isInRange) return 0;
+    return std::clamp(row.state.value, row.entry.minimum, row.entry.maximum);
+}
+
+/// Of the two rows about battery only one counts.
+bool IsOn(const VqFeatureTable::Row& row, const UserChoices& choices) {
+    constexpr uint32_t kAllOnBattery = 14, kSteadyOnBattery = 15;
+    using enum UserChoices::BatteryMode;
+    if (row.number == kAllOnBattery) return choices.batteryMode == All;
+    if (row.number == kSteadyOnBattery) return choices.batteryMode == StabilisationOnly;
+    return row.state.enabled != 0;
+}
+
+ProviderSetting Describe(const VqFeatureTable::Row& row, const UserChoices& choices,
+                         const FeatureStrengths& strengths) {
     using enum ProviderSetting::Kind;
     const FeatureEntry& entry = row.entry;
     const auto whole = [](float value) { return static_cast<uint32_t>(static_cast<int32_t>(value)); };
@@ -135,7 +162,7 @@ ProviderSetting Describe(const VqFeatureTable::Row& row) {
     switch (static_cast<VqValueType>(entry.flags >> FeatureEntry::kValueType & 0x1F)) {
         case VqValueType::Switch:
             setting.kind = kSwitch;
-            setting.value = row.state.enabled != 0;
+            setting.value = IsOn(row, choices);
             setting.usual = entry.isOnByDefault;
             setting.maximum = 1;
             return setting;
@@ -151,7 +178,7 @@ ProviderSetting Describe(const VqFeatureTable::Row& row) {
             break;
         case VqValueType::Strength:
             setting.kind = kRange;
-            setting.value = std::bit_cast<uint32_t>(row.state.value);
+            setting.value = std::bit_cast<uint32_t>(ValueOf(row, strengths));
             break;
     }
     setting.usual = whole(entry.value);
@@ -170,12 +197,14 @@ uint32_t TellSettings(Payload& payload, const VqFeatureTable& table) {
     }
     if (rows.empty()) return kOk;
     if (!payload.Buffer()) return kFailed;
+    const UserChoices choices = table.GetUserChoices();
+    const FeatureStrengths strengths = table.GetStrengths();
     std::vector<ProviderSetting> settings;
     for (const VqFeatureTable::Row& row : rows) {
         const bool isOffered = (row.entry.flags & FeatureEntry::kOffered) == FeatureEntry::kOffered;
         if (!isOffered || row.number >= std::size(kSettingNames)) continue;
         const SettingName& name = kSettingNames[row.number];
-        ProviderSetting setting = Describe(row);
+        ProviderSetting setting = Describe(row, choices, strengths);
         if (setting.kind != name.kind) continue;
         setting.group = name.group;
         setting.item = name.item;

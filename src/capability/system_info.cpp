@@ -29,4 +29,8 @@ uint32_t SystemInfo::GetSubsystemId() const {
     return forced != Settings::kNotSet ? forced : adapter_.Info().GetIdWord2High();
 }
 
+bool SystemInfo::AllowsQualityOnBattery() const {
+    return adapter_.Tweaks().GetBool("CM_Tweak_QualityOnBattery", adapter_.Info().GetDisplayPowerFlag());
+}
+
 }  // namespace mmd

@@ -16,6 +16,8 @@ public:
     virtual uint32_t GetCapabilityClass() const;
     uint32_t GetSubsystemVendorId() const;
     uint32_t GetSubsystemId() const;
+    /// Whether the computer leaves it to the user what runs on battery.
+    bool AllowsQualityOnBattery() const;
 
 private:
     const AdapterCore& adapter_;

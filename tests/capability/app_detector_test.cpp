@@ -80,6 +80,26 @@ TEST(AppDetector, ProfilesReplaceTheUsersChoices) {
     }
 }
 
+/// While a profile holds, the detailed control panel keeps what it shows. The simple one still has to hear of
+/// other capabilities.
+TEST(AppDetector, ProfilesHoldTheControlPanel) {
+    const auto profile = ProfileOf({{"MstrEnbl", 1, 1}, {"DeNoise", 1, 1}, {"AutomaticMNR", 1, 1}});
+    for (const bool isDetailed : {false, true}) {
+        sim::HostDescription host =
+            ComputerWith(Process("C:\\Player.exe"), "Player.exe", profile, isDetailed ? "1" : "0");
+        host.settings.emplace_back("Denoise_NA", "1");
+        PanelComputer computer(host);
+        computer.PostChange();
+        computer.bed.journal.escapes.clear();
+        computer.table.PublishFeatures(computer.device);
+        EXPECT_FALSE(computer.bed.journal.Last(VqEscapes::kEntries));
+        computer.table.ReportCapabilities(computer.device);
+        EXPECT_EQ(computer.bed.journal.Last(VqEscapes::kEntries) != nullptr, !isDetailed);
+        EXPECT_EQ(computer.table.GetUserChoices().denoise, !isDetailed) << "a setting keeps the row away";
+        EXPECT_EQ(computer.table.GetUserChoices().holisticOptions, 0u) << "mosquito noise stays as it is";
+    }
+}
+
 TEST(AppDetector, FindsOutForWhomItWorks) {
     const auto profile = ProfileOf({{"MstrEnbl", 1, 1}, {"EEStrength", 33}});
     struct Case {

@@ -176,6 +176,26 @@ TEST(CmCore, LetsSettingsDecide) {
     }
 }
 
+/// Where the driver leaves it to the user what runs on battery, most GPUs don't steady the camera.
+TEST(CmCore, SteadiesTheCameraWhereThePlatformAllows) {
+    constexpr uint32_t kPowerSupport = 0x00C00001, kDisplays = 8;
+    struct Case {
+        sim::Chip chip;
+        bool isUsersChoice;
+        bool isSteady;
+    };
+    for (const Case& c : {Case{sim::ChipFor(135, 1), false, true}, Case{sim::ChipFor(135, 1), true, false},
+                          Case{kPlainChip, true, true}}) {
+        sim::HostDescription description{.chip = c.chip, .settings = {{"CmSupp_CameraShake", "2"}}};
+        description.faults.Reply(kPowerSupport, [&](std::span<const std::byte> in, std::span<std::byte> out) {
+            Put(out, 8, uint32_t{c.isUsersChoice && At<uint32_t>(in, 24) == kDisplays});
+            return 0u;
+        });
+        EngineComputer computer(description);
+        EXPECT_EQ(computer.manager.QuerySupported(CameraShake) != 0, c.isSteady) << c.chip.family;
+    }
+}
+
 /// The GPU was slowed down by its heat: each use case runs less, and none is lost.
 TEST(CmCore, TakesFeaturesBackWhenTheGpuIsHot) {
     EngineComputer computer({.chip = kPlainChip});

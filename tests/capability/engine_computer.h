@@ -73,7 +73,8 @@ struct EngineComputer {
 
     platform::ManualClock clock;
     sim::Testbed bed;
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    sim::Dx9Device& host = bed.OpenDx9();
+    MmdDeviceBase& device = *host.Library();
     AdapterCore& adapter = device.Adapter();
     CapManager& manager = adapter.Manager();
     CapManagerStrategy& strategy = adapter.Strategy();

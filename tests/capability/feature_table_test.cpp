@@ -80,6 +80,14 @@ TEST(FeatureTable, SettingsKeepRowsAway) {
     EXPECT_FALSE(computer.table.GetUserChoices().denoise);
 }
 
+TEST(FeatureTable, TellsTheStrengthOfGamma) {
+    for (const auto& [gamma, strength] :
+         {std::pair{"0", 0.0f}, {"50", 0.0f}, {"100", 1 / 6.0f}, {"350", 1.0f}}) {
+        Computer computer({.chip = sim::kChip141, .settings = {{"StaticGamma", gamma}}});
+        EXPECT_FLOAT_EQ(computer.table.GetGammaStrength(), strength) << gamma;
+    }
+}
+
 /// Without a blit the streams of decoders decide, where their pictures go to a plane of the display.
 TEST(FeatureTable, APresetReachesProcessesThatOnlyDecode) {
     for (const char* strategy : {"2", "3"}) {

@@ -1,5 +1,6 @@
 #include "capability/provider_requests.h"
 
+#include <bit>
 #include <gtest/gtest.h>
 
 #include "module/process_state.h"
@@ -87,10 +88,13 @@ TEST(ProviderRequests, TellTheRowsOfTheDetailedControlPanel) {
 
     PanelComputer computer({.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
     computer.Choose("DeintMethod", {.option = 8});
+    computer.Choose(computer.FlagsOf("SRDeNoise") == 3 ? "SRDNStrength" : "DNStrength", {.value = 300});
     const Question settings(5, computer.device);
     EXPECT_EQ(settings.status, kOk);
     EXPECT_EQ(settings.Setting(kMethod, 2), 2u) << "a choice";
     EXPECT_EQ(settings.Setting(kMethod, 3), 8u);
+    const uint32_t strength = settings.Setting(computer.FlagsOf("SRDeNoise") == 3 ? 48 : 16, 3);
+    EXPECT_EQ(std::bit_cast<float>(strength), 100) << "the strongest there is";
     const Question small(5, computer.device, 64);
     EXPECT_EQ(small.status, kTooSmall);
     EXPECT_EQ(small.result, -2);

@@ -57,6 +57,10 @@ TEST(StateReports, TellWhatTheEngineKnowsAndDecides) {
         EXPECT_THAT(shown.substr(shown.find("}current{")), HasSubstr("deinterlacing:8;"));
         EXPECT_EQ(std::ranges::count(shown, '{'), std::ranges::count(shown, '}'));
 
+        computer.host.hostState[0] = 1;
+        computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 8));
+        EXPECT_THAT(watched.TakeReport(), HasSubstr("eventDescription:shown, exclusive mode;"));
+
         computer.strategy.NotifyPowerEvent(computer.device);
         watched.TakeReport();
         computer.strategy.NotifyPowerEvent(computer.device);

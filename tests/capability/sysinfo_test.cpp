@@ -45,7 +45,9 @@ TEST(WhatIfChoices, WantWhatIsStated) {
     modes.State(DemoMode, 2);
     modes.State(CameraShake, 1);
     modes[Denoise] = 3;
-    const UserChoices choices = WhatIfChoices(modes, true);
+    const UserChoices user{.batteryMode = UserChoices::BatteryMode::All, .denoise = true};
+    const UserChoices choices = WhatIfChoices(user, modes, true);
+    EXPECT_EQ(choices.batteryMode, UserChoices::BatteryMode::All) << "no mode tells";
     EXPECT_EQ(choices.deinterlaceMethod, 4u);
     EXPECT_EQ(choices.demoMode, 1u);
     EXPECT_TRUE(choices.cameraShake);

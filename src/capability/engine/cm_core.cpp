@@ -81,11 +81,6 @@ Status CmCore::UnregisterDecodeStream(MmdDeviceBase& device, uint32_t handle) {
     return DecidePowerLevel(device, false);
 }
 
-void CmCore::FillCommon(MmdDeviceBase& device, Shown& shown) const {
-    shown.inputs.isStereo = IsStereo(streams_, device);
-    shown.inputs.cadenceRate = CadenceRateOf(device);
-}
-
 bool CmCore::Show(MmdDeviceBase& device, const Shown& shown, float pixels) {
     ++descriptions_;
     // Small pictures cost so little that their rate doesn't matter.
@@ -111,7 +106,7 @@ Status CmCore::Decide(MmdDeviceBase& device) {
 Status CmCore::SetStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams) {
     Shown shown{.inputs = shown_.inputs, .source = Source::Direct3D9, .isBypassed = streams.isBypassed};
     Describe(shown.inputs, streams);
-    FillCommon(device, shown);
+    DescribeDevice(shown.inputs, streams_, device);
     shown.isProcessed = streams.isBypassed == shown_.isBypassed;
     if (!Show(device, shown, static_cast<float>(uint64_t{streams.main.width} * streams.main.height)))
         return Status::Ok;
@@ -131,7 +126,7 @@ Status CmCore::SetStreamInfoPCOM(MmdDeviceBase& device, const PcomStreamInfo& in
     shown_.inputs.substreamTarget = info.substreamTarget;
     Shown shown = shown_;
     Describe(shown.inputs, info);
-    FillCommon(device, shown);
+    DescribeDevice(shown.inputs, streams_, device);
     shown.inputs.isStereo |= info.isStereo;
     if (!Show(device, shown, info.destinationArea)) return Status::Ok;
     ClearStreamModes();
@@ -145,7 +140,7 @@ Status CmCore::SetStreamInfoDX11(MmdDeviceBase& device, const Dx11StreamDescript
                 .mainStream = std::min<uint32_t>(streams.MainStream(), kDescribedStreams - 1),
                 .streamCount = std::min<uint32_t>(streams.streamTotal, kDescribedStreams)};
     Describe(shown.inputs, streams);
-    FillCommon(device, shown);
+    DescribeDevice(shown.inputs, streams_, device);
     shown.isProcessed = !streams.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
     const PictureDescription& main = shown.inputs.main;
     if (!Show(device, shown, static_cast<float>(uint64_t{main.width} * main.height))) return Status::Ok;

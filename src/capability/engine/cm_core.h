@@ -95,7 +95,6 @@ private:
 
     const Settings& GetSettings() const;
 
-    void FillCommon(MmdDeviceBase& device, Shown& shown) const;
     /// Keeps what is shown now, and tells whether to decide anew. `pixels` is the size of the main picture.
     bool Show(MmdDeviceBase& device, const Shown& shown, float pixels);
     Status Decide(MmdDeviceBase& device);
@@ -104,9 +103,11 @@ private:
     CmModeState WantedModes(const UserChoices& choices) const;
     ModeSelector::Situation SituationOf(MmdDeviceBase& device, const GpuFacts& gpu,
                                         const UserChoices& choices) const;
-    void FinishOffered(CmModeState& modes, const CmModeState& user) const;
+    void FinishOffered(CmModeState& modes, const CmModeState& user, const GpuFacts& gpu,
+                       bool hasDevice = true) const;
     void FinishCurrent(CmModeState& modes, const CmModeState& wanted, const GpuFacts& gpu) const;
-    void ApplyPlatformRules(CmModeState& modes) const;
+    /// Without a device the steady camera stays open.
+    void ApplyPlatformRules(CmModeState& modes, const GpuFacts& gpu, bool hasDevice) const;
     CmModeState ChooseModes(MmdDeviceBase& device);
 
     /// `isForced`: at least the clocks of normal playback, whatever is shown.

@@ -17,6 +17,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/decode_power_queue.h"
+#include "services/tweak_parameters.h"
 
 namespace mmd {
 namespace {
@@ -79,7 +80,7 @@ bool CmCore::IsStabilisationClass() const {
 
 bool CmCore::IsExtendedCapabilityClass() const {
     constexpr uint32_t kFirstClass = 50;
-    return class_ >= kFirstClass;
+    return class_ >= kFirstClass || adapter_.Tweaks().GetBool("CM_Tweak_IsExtendedClass", false);
 }
 
 bool CmCore::IsVideoQualityAllowed(MmdDeviceBase&) const {
@@ -102,21 +103,25 @@ CmModeState CmCore::ReadUserModes(const UserChoices& choices) const {
     return modes;
 }
 
-void CmCore::ApplyPlatformRules(CmModeState& modes) const {
-    constexpr uint32_t kComposingSystem = 5;
+/// Where the user decides what runs on battery, few GPUs steady pictures.
+void CmCore::ApplyPlatformRules(CmModeState& modes, const GpuFacts& gpu, bool hasDevice) const {
+    constexpr uint32_t kComposingSystem = 5, kAlwaysSteadyClass = 56;
     const bool isFastEnough = (class_ >= 37 && class_ <= 39) || class_ >= 50;
-    if (!isFastEnough && !adapter_.Info().GetHwWord23Bit16()) modes[CameraShake] = 0;
-    if (AdapterInfo::GetSystemGeneration() == kComposingSystem) modes[YuvPcomShaders] = 1;
+    const bool isSteady =
+        gpu.hasOwnProcessor || class_ == kAlwaysSteadyClass || (isFastEnough && !gpu.allowsQualityOnBattery);
+    if (hasDevice && !isSteady) modes[CameraShake] = 0;
+    if (gpu.systemGeneration == kComposingSystem) modes[YuvPcomShaders] = 1;
 }
 
 /// Cadences are found only while the deinterlacing adapts.
-void CmCore::FinishOffered(CmModeState& modes, const CmModeState& user) const {
+void CmCore::FinishOffered(CmModeState& modes, const CmModeState& user, const GpuFacts& gpu,
+                           bool hasDevice) const {
     ApplySupportOverrides(GetSettings(), modes);
     modes[Deinterlace] = DeinterlacingUpTo(HighestDeinterlacing(modes[Deinterlace]));
     const auto isAdaptive = [](uint32_t methods) { return (methods & kAdaptiveDeinterlacing) != 0; };
     if (!isAdaptive(modes[Deinterlace]) || (user.IsStated(Deinterlace) && !isAdaptive(user[Deinterlace])))
         modes[Pulldown] = 0;
-    ApplyPlatformRules(modes);
+    ApplyPlatformRules(modes, gpu, hasDevice);
 }
 
 Status CmCore::UpdateSupportedModes(MmdDeviceBase* device) {
@@ -124,8 +129,8 @@ Status CmCore::UpdateSupportedModes(MmdDeviceBase* device) {
     const CmModeState user = ReadUserModes(adapter_.Manager().GetUserChoices());
     pcomSupported_ = selector_.GetSupportedModes(Paths::Pcom, {}, gpu);
     supported_ = selector_.GetSupportedModes(Paths::All, user, gpu);
-    FinishOffered(pcomSupported_, user);
-    FinishOffered(supported_, user);
+    FinishOffered(pcomSupported_, user, gpu, device != nullptr);
+    FinishOffered(supported_, user, gpu, device != nullptr);
     return Status::Ok;
 }
 
@@ -148,7 +153,7 @@ Status CmCore::UpdateAvailableModes(MmdDeviceBase& device) {
     available_ = selector_.GetAvailableModes(Paths::All, user, situation);
     pcomAvailable_ = selector_.GetAvailableModes(Paths::Pcom, user, situation);
     for (CmModeState* const modes : {&available_, &pcomAvailable_}) {
-        FinishOffered(*modes, user);
+        FinishOffered(*modes, user, gpu);
         if (gpu.spansDisplays) (*modes)[LCDOverdrive] = 0;
     }
     const bool isNew = std::ranges::any_of(
@@ -183,7 +188,7 @@ void CmCore::FinishCurrent(CmModeState& modes, const CmModeState& wanted, const 
     ApplyModeOverrides(GetSettings(), wanted, modes);
     LimitDeinterlacing(modes, shown_.inputs);
     if (gpu.spansDisplays) modes[LCDOverdrive] = 0;
-    ApplyPlatformRules(modes);
+    ApplyPlatformRules(modes, gpu, true);
     if (shown_.source == Source::Direct3D11) CutForDx11(gpu.family, modes);
 }
 
@@ -248,8 +253,8 @@ SystemState CmCore::DescribeState(MmdDeviceBase& device) const {
     state.otherSupported = selector_.GetSupportedModes(Paths::Others, state.wanted, gpu);
     state.otherAvailable =
         selector_.GetAvailableModes(Paths::Others, state.wanted, SituationOf(device, gpu, choices));
-    FinishOffered(state.otherSupported, state.wanted);
-    FinishOffered(state.otherAvailable, state.wanted);
+    FinishOffered(state.otherSupported, state.wanted, gpu);
+    FinishOffered(state.otherAvailable, state.wanted, gpu);
     return state;
 }
 

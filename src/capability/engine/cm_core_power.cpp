@@ -17,6 +17,7 @@
 #include "power/decode_power_queue.h"
 #include "services/settings.h"
 #include "services/trace.h"
+#include "services/tweak_parameters.h"
 
 namespace mmd {
 namespace {
@@ -45,7 +46,8 @@ DecodePowerLevel CmCore::FindPowerLevel(MmdDeviceBase& device, bool isForced) co
     if (active != 1) return active == 0 ? Low : High;
 
     constexpr uint32_t kLargestDisplays = 1920 * 1200;
-    if (adapter_.Info().GetSixtyHzNormalizedPixelCount(device) > kLargestDisplays) return High;
+    const uint32_t displays = adapter_.Info().GetSixtyHzNormalizedPixelCount(device);
+    if (adapter_.Tweaks().GetUInt("CM_Tweak_AreaAt60Hz", displays) > kLargestDisplays) return High;
     const uint64_t area = AreaOf(std::ranges::find(streams, true, &ActivityList::Stream::isActive)->coded);
     if (area <= kLargestSdPicture) return Low;
     const auto mostCoverage = static_cast<int32_t>(GetSettings().GetValue(Setting::Cm_MaxSSCoverage));

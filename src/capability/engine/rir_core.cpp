@@ -200,8 +200,7 @@ bool RIRCore::IsVideoQualityAllowed(MmdDeviceBase&) const {
 }
 
 void RIRCore::FillCommon(MmdDeviceBase& device, Shown& shown) const {
-    shown.inputs.isStereo = IsStereo(streams_, device);
-    shown.inputs.cadenceRate = CadenceRateOf(device);
+    DescribeDevice(shown.inputs, streams_, device);
     shown.isProtected = adapter_.Dispatcher().GetFlag();
 }
 

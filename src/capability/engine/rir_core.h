@@ -40,6 +40,7 @@ public:
     uint32_t GetMainStreamIndex() const override { return mainStream_; }
 
     const CmModeState& GetSupportedModes() const override { return supported_; }
+    CmModeState GetModelSummary() const override { return supported_; }
     const CmModeState& GetPcomSupportedModes() const override { return pcomSupported_; }
     const CmModeState& GetAvailableModes() const override { return available_; }
     const CmModeState& GetPcomAvailableModes() const override { return pcomAvailable_; }

@@ -2,11 +2,13 @@
 
 #include "capability/cap_manager.h"
 #include "capability/engine/activity_list.h"
+#include "capability/engine/stream_descriptions.h"
 #include "capability/sysinfo/user_choices.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/frame_rate_tracker.h"
 #include "services/settings.h"
+#include "services/tweak_parameters.h"
 
 namespace mmd {
 
@@ -19,7 +21,13 @@ uint32_t CadenceRateOf(MmdDeviceBase& device) {
 
 bool IsStereo(const ActivityList& streams, MmdDeviceBase& device) {
     return streams.Has(CodecFlag::H264View) || streams.Has(CodecFlag::H264Stereo) ||
-           device.QueryHostState2Bit6();
+           device.Adapter().Tweaks().GetBool("CM_Tweak_IsStereo", device.QueryHostState2Bit6());
+}
+
+void DescribeDevice(DecisionInputs& inputs, const ActivityList& streams, MmdDeviceBase& device) {
+    inputs.isStereo = IsStereo(streams, device);
+    inputs.isExclusive = device.Adapter().Tweaks().GetBool("CM_Tweak_IsExclusive", device.QueryHostState1());
+    inputs.cadenceRate = CadenceRateOf(device);
 }
 
 bool AllowsVideoQuality(const AdapterCore& adapter, bool asksForPermission) {

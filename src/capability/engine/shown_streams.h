@@ -7,11 +7,14 @@ namespace mmd {
 class ActivityList;
 class AdapterCore;
 class MmdDeviceBase;
+struct DecisionInputs;
 
 /// Pictures a second, as the device decodes them.
 uint32_t CadenceRateOf(MmdDeviceBase& device);
 /// Whether a stream has pictures for both eyes, or the display shows such.
 bool IsStereo(const ActivityList& streams, MmdDeviceBase& device);
+/// Fills in what no description tells: the state of the device and of its displays.
+void DescribeDevice(DecisionInputs& inputs, const ActivityList& streams, MmdDeviceBase& device);
 /// `asksForPermission`: the streams come from Direct3D 11, where video quality needs the user's leave.
 bool AllowsVideoQuality(const AdapterCore& adapter, bool asksForPermission);
 

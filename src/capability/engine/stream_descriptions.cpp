@@ -33,7 +33,6 @@ void Describe(DecisionInputs& inputs, const StreamDescriptor& streams) {
     inputs.isInterlaced = streams.deinterlaceMode != 0;
     inputs.deinterlaceMode = streams.deinterlaceMode;
     inputs.internetVideoMode = streams.isInternetVideo ? static_cast<uint32_t>(streams.outputKind) : 0;
-    inputs.isExclusive = streams.isExclusive;
 }
 
 void Describe(DecisionInputs& inputs, const Dx11StreamDescriptor& streams) {
@@ -49,7 +48,6 @@ void Describe(DecisionInputs& inputs, const Dx11StreamDescriptor& streams) {
     inputs.isInterlaced = main.isInterlaced;
     inputs.deinterlaceMode = main.deinterlaceMode;
     if (streams.isInternetVideo) inputs.internetVideoMode = static_cast<uint32_t>(streams.outputKind);
-    inputs.isExclusive = streams.isExclusive;
 }
 
 void Describe(DecisionInputs& inputs, const PcomStreamInfo& info) {

@@ -23,7 +23,6 @@ struct StreamDescriptor {
     std::array<PictureDescription, kDescribedStreams> streams{};
     bool isInternetVideo = false;  ///< the main surface says so
     bool isBypassed = false;       ///< the main surface wants to be shown as it is
-    bool isExclusive = false;      ///< the device has the whole screen
 };
 
 /// What a Direct3D 11 blit shows. Streams keep the places that they have in the blit.
@@ -66,7 +65,6 @@ struct Dx11StreamDescriptor {
     bool isInternetVideo = false;  ///< some surface says so
     bool isBypassed = false;       ///< some surface wants to be shown as it is
     bool restrictsLevels = false;  ///< some surface allows the basic features only
-    bool isExclusive = false;      ///< the device has the whole screen
     bool outputModeIs2 = false;
 };
 
@@ -94,7 +92,7 @@ struct DecisionInputs {
     float substreamArea = 0;
     float thirdArea = 0;
     float substreamTarget = 0;
-    bool isExclusive = false;
+    bool isExclusive = false;        ///< the device has the whole screen
     uint32_t internetVideoMode = 0;  ///< 0, or the kind of output that shows a video from the internet
     bool isStereo = false;
     uint32_t frameRateConversion = 0;

@@ -9,6 +9,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/object_registry.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -51,7 +52,7 @@ std::vector<VqFeatureTable::Row> ListedFeatureTable::GetRows() const {
 
 void ListedFeatureTable::Renew() {
     Answers answers = MakeAnswers();
-    ApplyProfile(profile_, IsDetailed(), answers);
+    ApplyProfile(profile_, IsDetailed(), settings_, answers);
     Tune(answers.choices, adapter_->Tweaks());
     const std::scoped_lock lock(answersLock_);
     answers_ = answers;
@@ -59,7 +60,10 @@ void ListedFeatureTable::Renew() {
 
 float ListedFeatureTable::GetGammaStrength() const {
     constexpr float kWeakest = 50, kRange = 300;
-    return (Read(&Answers::strengths).staticGamma - kWeakest) / kRange;
+    const float gamma = Read(&Answers::strengths).staticGamma;
+    if (gamma == 0) return 0;
+    if (gamma < kWeakest || gamma > kWeakest + kRange) TracePoint(TraceCategory::FeatureTables);
+    return (gamma - kWeakest) / kRange;
 }
 
 void ListedFeatureTable::ReadFeatureStates(MmdDeviceBase& device) {
@@ -105,14 +109,14 @@ bool ListedFeatureTable::SendState(MmdDeviceBase& device, VqRow row) {
                 BlockOf(std::span<const FeatureState>(&rows_.StateOf(row), 1), 8));
 }
 
-Status ListedFeatureTable::Publish(MmdDeviceBase& device) {
+Status ListedFeatureTable::Publish(MmdDeviceBase& device, bool isForced) {
     const std::scoped_lock lock(work_);
     rows_.BeginOffer();
     Offer(device);
     Renew();
 
     // While a profile holds, the control panel keeps what it shows.
-    if (!profile_.empty()) return Status::Ok;
+    if (!profile_.empty() && !isForced) return Status::Ok;
     const std::span<const FeatureEntry> entries = rows_.Entries();
     std::vector<VqName> names(entries.size());
     std::ranges::transform(entries, names.begin(), &FeatureEntry::name);
@@ -123,10 +127,13 @@ Status ListedFeatureTable::Publish(MmdDeviceBase& device) {
 
 void ListedFeatureTable::PublishFeatures(MmdDeviceBase& device) {
     // The engine's lock comes first, as when the engine itself reports.
-    adapter_->Manager().WithEngine([&](CapabilityEngine&) { Publish(device); });
+    adapter_->Manager().WithEngine([&](CapabilityEngine&) { Publish(device, false); });
 }
 
-Status ListedFeatureTable::ReportCapabilities(MmdDeviceBase& device) { return Publish(device); }
+/// The simple panel has to know of other capabilities in any case.
+Status ListedFeatureTable::ReportCapabilities(MmdDeviceBase& device) {
+    return Publish(device, !IsDetailed());
+}
 
 void ListedFeatureTable::BroadcastStreamState(MmdDeviceBase& device) {
     enum State : uint32_t { kForUnderlay = 1, kNotForUnderlay = 2 };

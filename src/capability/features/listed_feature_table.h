@@ -59,7 +59,7 @@ private:
         const std::scoped_lock lock(answersLock_);
         return answers_.*part;
     }
-    Status Publish(MmdDeviceBase& device);
+    Status Publish(MmdDeviceBase& device, bool isForced);
     bool IsDetailed() const { return rows_.First() == VqRow::SuperResolution; }
 
     AdapterCore* adapter_ = nullptr;
@@ -70,7 +70,8 @@ private:
 
 /// Puts an application's values in place of the user's. With a detailed control panel each stretched colour
 /// has its own.
-void ApplyProfile(const VideoProfile& profile, bool isDetailed, ListedFeatureTable::Answers& answers);
+void ApplyProfile(const VideoProfile& profile, bool isDetailed, const Settings& settings,
+                  ListedFeatureTable::Answers& answers);
 
 /// The table of presets, or the detailed one where the settings keep presets away.
 std::unique_ptr<VqFeatureTable> CreateListedFeatureTable(const Settings& settings);

@@ -11,23 +11,24 @@ using Answers = ListedFeatureTable::Answers;
 struct ProfileSwitch {
     std::string_view name;
     bool UserChoices::*choice;
+    std::optional<Setting> notAvailable{};  ///< keeps the feature's row out of the detailed control panel
 };
 constexpr ProfileSwitch kProfileSwitches[] = {
     {"FTnCrctEnbl", &UserChoices::fleshtone},
-    {"ColorVibrance", &UserChoices::colorVibrance},
+    {"ColorVibrance", &UserChoices::colorVibrance, Setting::ColorVibrance_NA},
     {"StaticGamma", &UserChoices::staticGamma},
-    {"DeBlocking", &UserChoices::deblocking},
+    {"DeBlocking", &UserChoices::deblocking, Setting::Deblocking_NA},
     {"InternetVideo", &UserChoices::internetVideo},
-    {"ColorStretchStd", &UserChoices::colorStretch},
-    {"ColorStretchAdv", &UserChoices::colorStretch},
-    {"EdgeEnhancement", &UserChoices::detail},
-    {"DeNoise", &UserChoices::denoise},
-    {"DynamicContrast", &UserChoices::dynamicContrast},
+    {"ColorStretchStd", &UserChoices::colorStretch, Setting::ColorStretch_NA},
+    {"ColorStretchAdv", &UserChoices::colorStretch, Setting::ColorStretch_NA},
+    {"EdgeEnhancement", &UserChoices::detail, Setting::Detail_NA},
+    {"DeNoise", &UserChoices::denoise, Setting::Denoise_NA},
+    {"DynamicContrast", &UserChoices::dynamicContrast, Setting::DynamicContrast_NA},
     {"DeintAutoDetect", &UserChoices::isDeinterlaceAutomatic},
     {"DeintPullDown", &UserChoices::pulldown},
-    {"MosquitoNoise", &UserChoices::mosquitoNoise},
-    {"FalseContour", &UserChoices::falseContour},
-    {"VQOnDX11", &UserChoices::direct3D11},
+    {"MosquitoNoise", &UserChoices::mosquitoNoise, Setting::MosquitoNoiseRemoval_NA},
+    {"FalseContour", &UserChoices::falseContour, Setting::FalseContour_NA},
+    {"VQOnDX11", &UserChoices::direct3D11, Setting::W7VideoExperience_NA},
 };
 
 struct ProfileStrength {
@@ -68,11 +69,16 @@ void StretchColours(const ProfileValue& value, bool hasRowForEach, FeatureStreng
     }
 }
 
-void Apply(const ProfileValue& value, bool isDetailed, Answers& answers) {
+void Apply(const ProfileValue& value, bool isDetailed, const Settings& settings, Answers& answers) {
     const auto number = static_cast<float>(value.number);
     UserChoices& choices = answers.choices;
-    for (const auto& [name, choice] : kProfileSwitches) {
-        if (value.name == name) choices.*choice = value.IsOn();
+    for (const auto& [name, choice, notAvailable] : kProfileSwitches) {
+        const bool isKeptAway = isDetailed && notAvailable && settings.IsOn(*notAvailable);
+        if (value.name == name) choices.*choice = value.IsOn() && !isKeptAway;
+    }
+    if (isDetailed && value.name == "AutomaticMNR") {
+        choices.holisticOptions &= ~uint32_t{UserChoices::kMosquitoNoise};
+        if (value.IsOn()) choices.holisticOptions |= UserChoices::kMosquitoNoise;
     }
     for (const auto& [name, strength] : kProfileStrengths) {
         if (value.name == name) answers.strengths.*strength = number;
@@ -95,10 +101,22 @@ void Apply(const ProfileValue& value, bool isDetailed, Answers& answers) {
     }
 }
 
+/// A feature that is off has nothing to adapt.
+void CutAdapting(UserChoices& choices) {
+    uint32_t running = 0;
+    if (choices.mosquitoNoise) running |= UserChoices::kMosquitoNoise;
+    if (choices.denoise) running |= UserChoices::kDenoise;
+    if (choices.deblocking) running |= UserChoices::kDeblocking;
+    choices.holisticOptions &= running;
+    choices.holisticAdapt = choices.holisticOptions != 0;
+}
+
 }  // namespace
 
-void ApplyProfile(const VideoProfile& profile, bool isDetailed, Answers& answers) {
-    for (const ProfileValue& value : profile) Apply(value, isDetailed, answers);
+void ApplyProfile(const VideoProfile& profile, bool isDetailed, const Settings& settings, Answers& answers) {
+    if (profile.empty()) return;
+    for (const ProfileValue& value : profile) Apply(value, isDetailed, settings, answers);
+    CutAdapting(answers.choices);
     const auto range = std::ranges::find(profile, "DynamicRange", &ProfileValue::name);
     if (range != profile.end() && !range->IsOn()) answers.choices.dynamicRange = 0;
 }

@@ -100,17 +100,21 @@ void VqFeatureTableA::Support() {
     rows_.Support(CQProcess0, CQProfile4, true);
 }
 
+/// The GPU's use cases tell how pictures could be steadied, whatever holds at present.
 void VqFeatureTableA::SupportShakeRows() {
     constexpr uint32_t kStrengthAttribute = 1;
-    const CapManager& manager = Adapter().Manager();
-    const uint32_t shake = manager.QuerySupported(VqFeature::CameraShake);
+    CapManager& manager = Adapter().Manager();
+    uint32_t shake = 0;
+    manager.WithEngine(
+        [&](CapabilityEngine& engine) { shake = engine.GetModelSummary()[VqFeature::CameraShake]; });
     const bool hasOwnPrograms = (shake & 2) != 0;
-    rows_.Support(CameraShake, CSZoom, (shake & 3) != 0);
-    rows_.Support(CS2Simple, CS2MvDect, hasOwnPrograms);
+    const bool isSupported = (manager.QuerySupported(VqFeature::CameraShake) & 7) != 0;
+    rows_.Support(CameraShake, CSZoom, isSupported && (shake & 3) != 0);
+    rows_.Support(CS2Simple, CS2MvDect, isSupported && hasOwnPrograms);
     rows_.SetAttribute(CSStrength, CSZoom, kStrengthAttribute, !hasOwnPrograms);
     rows_.SetAttribute(CS2Simple, CS2Simple, kStrengthAttribute, hasOwnPrograms);
 
-    const bool isShakeKept = Adapter().Info().GetDisplayPowerFlag()
+    const bool isShakeKept = Adapter().GetSystemInfo().AllowsQualityOnBattery()
                                  ? hasOwnPrograms
                                  : (shake & 1) != 0 && manager.IsStabilisationClass();
     rows_.Support(batteryShake_, isShakeKept);
@@ -197,10 +201,10 @@ void VqFeatureTableA::FillChoices(UserChoices& choices) const {
     const auto adapts = [&](VqRow feature, VqRow automatic) {
         return rows_.IsEnabled(feature) && rows_.IsOn(automatic);
     };
-    enum Adapting : uint32_t { kMosquitoNoise = 1, kDenoise = 2, kDeblocking = 4 };
-    if (adapts(MosquitoNoise, AutomaticMNR)) choices.holisticOptions |= kMosquitoNoise;
-    if (adapts(DeNoise, AutomaticDN) || adapts(SRDeNoise, SRAutomaticDN)) choices.holisticOptions |= kDenoise;
-    if (adapts(DeBlocking, AutomaticDB)) choices.holisticOptions |= kDeblocking;
+    if (adapts(MosquitoNoise, AutomaticMNR)) choices.holisticOptions |= UserChoices::kMosquitoNoise;
+    if (adapts(DeNoise, AutomaticDN) || adapts(SRDeNoise, SRAutomaticDN))
+        choices.holisticOptions |= UserChoices::kDenoise;
+    if (adapts(DeBlocking, AutomaticDB)) choices.holisticOptions |= UserChoices::kDeblocking;
     choices.holisticAdapt = choices.holisticOptions != 0;
 }
 

@@ -87,7 +87,7 @@ void VqFeatureTableB::Offer(MmdDeviceBase&) {
 
     constexpr uint32_t kFirstClassWithout = 56;
     const bool keepsOnBattery = Adapter().GetSystemInfo().GetCapabilityClass() < kFirstClassWithout &&
-                                Adapter().Info().GetDisplayPowerFlag();
+                                Adapter().GetSystemInfo().AllowsQualityOnBattery();
     offer(BatteryAllVQ,
           [=](auto modes) { return keepsOnBattery && (modes(VqFeature::CameraShake) & 2) != 0; });
     rows_.SupportAnyway(CQSupport);

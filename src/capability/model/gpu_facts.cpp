@@ -77,6 +77,7 @@ GpuFacts GpuFacts::Read(const AdapterCore& adapter, MmdDeviceBase* device) {
     facts.sustainableClocks = adapter.PowerQueue().QuerySustainableClocks(*device);
     facts.isComposed = AdapterInfo::IsCompositionEnabled();
     facts.isHybrid = info.HasSwitchableGraphics(*device);
+    facts.allowsQualityOnBattery = adapter.GetSystemInfo().AllowsQualityOnBattery();
     ReadDisplays(facts, info, *device);
     Tune(facts, adapter.Tweaks());
     return facts;

@@ -68,7 +68,8 @@ struct GpuFacts {
     bool isComposed = false;  ///< the desktop is
     bool isHybrid = false;    ///< a second GPU can take over
     bool isOnBattery = false;
-    uint32_t playbackLevel = 0;  ///< that the user's power scheme asks for
+    uint32_t playbackLevel = 0;           ///< that the user's power scheme asks for
+    bool allowsQualityOnBattery = false;  ///< the user decides what runs then
 
     // The displays.
     std::array<Display, kDisplayTargetCount> displays{};

@@ -77,15 +77,20 @@ GpuFacts FactsOf(const SystemDescription& system) {
     facts.linkWidth = system.linkWidth;
     // A computer is judged by the clocks that it is said to have.
     facts.currentClocks = clocks;
-    facts.highestClocks = LevelClocks{.engine = clocks.engine, .memory = clocks.memory};
+    facts.highestClocks = LevelClocks{.engine = clocks.engine,
+                                      .memory = clocks.memory,
+                                      .video = system.videoClock,
+                                      .decode = system.decodeClock};
     facts.sustainableClocks = SustainableClocks{.engine = clocks.engine / kClockUnitsPerMHz,
                                                 .units = system.computeUnits,
                                                 .memory = clocks.memory / kClockUnitsPerMHz};
-    facts.playbackClocks = LevelClocks{.engine = system.videoClock, .memory = system.decodeClock};
+    facts.playbackClocks = facts.highestClocks;
     facts.systemGeneration = std::min(Bits(system.platform, 4, 4), 7u);
     facts.servicePack = Bits(system.platform, 8, 4);
     facts.processorCores = system.processorCores;
+    facts.hasOwnProcessor = Bits(system.platform, 13) != 0;
     facts.is32BitOn64Bit = Bits(system.platform, 16) != 0;
+    facts.allowsQualityOnBattery = Bits(system.furtherChoices, 4) != 0;
     facts.isComposed = Bits(system.platform, 2) != 0;
     facts.playbackLevel = kUsualLevel;
     facts.displays[0] = {.width = system.desktopWidth, .height = system.desktopHeight};

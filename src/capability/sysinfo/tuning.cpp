@@ -53,6 +53,21 @@ constexpr TunedValue<GpuFacts, bool> kFactSwitches[] = {
     {"CM_Tweak_SpansDisplays", &GpuFacts::spansDisplays},
 };
 
+constexpr TunedValue<EngineClocks, uint32_t> kCurrentClocks[] = {
+    {"CM_Tweak_CurrentEngineClock", &EngineClocks::engine},
+    {"CM_Tweak_CurrentMemoryClock", &EngineClocks::memory},
+};
+constexpr TunedValue<LevelClocks, uint32_t> kPlaybackClocks[] = {
+    {"CM_Tweak_PlaybackVideoClock", &LevelClocks::video},
+    {"CM_Tweak_PlaybackDecodeClock", &LevelClocks::decode},
+};
+constexpr TunedValue<LevelClocks, uint32_t> kHighestClocks[] = {
+    {"CM_Tweak_HighestEngineClock", &LevelClocks::engine},
+    {"CM_Tweak_HighestMemoryClock", &LevelClocks::memory},
+    {"CM_Tweak_HighestVideoClock", &LevelClocks::video},
+    {"CM_Tweak_HighestDecodeClock", &LevelClocks::decode},
+};
+
 constexpr TunedValue<UserChoices, uint32_t> kChoices[] = {
     {"CM_Tweak_DeintMethod", &UserChoices::deinterlaceMethod},
     {"CM_Tweak_DynamicRange", &UserChoices::dynamicRange},
@@ -100,11 +115,23 @@ void ReplaceAll(const TweakParameters& tweaks, const TunedValue<Owner, T> (&valu
     for (const auto& [name, value] : values) Replace(tweaks, name, owner.*value);
 }
 
+/// What the driver tells may be replaced. Only the highest clocks can also be made up.
+void TuneDriverFacts(GpuFacts& facts, const TweakParameters& tweaks) {
+    if (facts.memoryKind) Replace(tweaks, "CM_Tweak_MemoryKind", *facts.memoryKind);
+    if (facts.currentClocks) ReplaceAll(tweaks, kCurrentClocks, *facts.currentClocks);
+    if (facts.playbackClocks) ReplaceAll(tweaks, kPlaybackClocks, *facts.playbackClocks);
+    LevelClocks highest = facts.highestClocks.value_or(LevelClocks{});
+    ReplaceAll(tweaks, kHighestClocks, highest);
+    if (facts.highestClocks || (highest.engine | highest.memory | highest.video | highest.decode) != 0)
+        facts.highestClocks = highest;
+}
+
 }  // namespace
 
 void Tune(GpuFacts& facts, const TweakParameters& tweaks) {
     ReplaceAll(tweaks, kFacts, facts);
     ReplaceAll(tweaks, kFactSwitches, facts);
+    TuneDriverFacts(facts, tweaks);
     constexpr uint32_t kMiB = 20;
     const auto size = static_cast<uint32_t>(facts.memorySize >> kMiB);
     if (const uint32_t tuned = tweaks.GetUInt("CM_Tweak_MemorySize", size); tuned != size)

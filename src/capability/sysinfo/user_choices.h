@@ -10,13 +10,16 @@ struct UserChoices {
     /// Which features still run on battery.
     enum class BatteryMode : uint32_t { None = 0, StabilisationOnly = 1, All = 2 };
 
+    /// Features that may adapt themselves to the pictures.
+    enum Adapting : uint32_t { kMosquitoNoise = 1, kDenoise = 2, kDeblocking = 4 };
+
     uint32_t deinterlaceMethod = 0;  ///< 0 to 5, in rising order of cost
     bool isDeinterlaceAutomatic = true;
     bool pulldown = true;
     uint32_t dynamicRange = 0;
     uint32_t demoMode = 0;  ///< 1: half of the screen, 3: all of it
     BatteryMode batteryMode = BatteryMode::None;
-    uint32_t holisticOptions = 0;  ///< adapts by itself: 1 mosquito noise, 2 denoise, 4 deblocking
+    uint32_t holisticOptions = 0;  ///< those of `Adapting` that do
 
     bool denoise = false;
     bool detail = false;

@@ -47,17 +47,18 @@ constexpr WhatIfSwitch kWhatIfSwitches[] = {
 
 }  // namespace
 
-UserChoices WhatIfChoices(const CmModeState& modes, bool overridesModel) {
+UserChoices WhatIfChoices(const UserChoices& user, const CmModeState& modes, bool overridesModel) {
     const auto stated = [&](VqFeature feature) { return modes.IsStated(feature) ? modes[feature] : 0; };
     constexpr uint32_t kDemonstrations[] = {0, 2, 1};
     const uint32_t demo = stated(DemoMode);
-    UserChoices choices{.deinterlaceMethod = MethodOf(stated(Deinterlace)),
-                        .isDeinterlaceAutomatic = false,
-                        .dynamicRange = (modes[ColorRange] & 1) != 0 ? 2u : 0u,
-                        .demoMode = demo <= 2 ? kDemonstrations[demo] : 0,
-                        .overridesModel = overridesModel,
-                        .internetVideo = false,
-                        .direct3D11 = true};
+    UserChoices choices = user;
+    choices.deinterlaceMethod = MethodOf(stated(Deinterlace));
+    choices.isDeinterlaceAutomatic = false;
+    choices.dynamicRange = (modes[ColorRange] & 1) != 0 ? 2 : 0;
+    choices.demoMode = demo <= 2 ? kDemonstrations[demo] : 0;
+    choices.overridesModel = overridesModel;
+    choices.internetVideo = false;
+    choices.direct3D11 = true;
     for (const WhatIfSwitch& row : kWhatIfSwitches)
         choices.*row.choice = (stated(row.feature) & row.modes) != 0;
     return choices;

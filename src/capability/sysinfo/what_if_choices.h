@@ -5,7 +5,8 @@
 
 namespace mmd {
 
-/// The choices of a user who wants all that `modes` state. With them a program learns what would run.
-UserChoices WhatIfChoices(const CmModeState& modes, bool overridesModel);
+/// The choices of a user who wants all that `modes` state, and else what the user at hand wants. With them a
+/// program learns what would run.
+UserChoices WhatIfChoices(const UserChoices& user, const CmModeState& modes, bool overridesModel);
 
 }  // namespace mmd

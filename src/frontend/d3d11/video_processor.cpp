@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "capability/cap_manager.h"
 #include "capability/cap_manager_strategy.h"
 #include "capability/engine/stream_descriptions.h"
 #include "frontend/announced_work.h"
@@ -286,6 +287,7 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
         group.largestIndex = static_cast<uint32_t>(i);
     }
     device_.Adapter().Strategy().SetStreamInfoDX11(device_, described);
+    device_.Adapter().Manager().RefreshFeatureTable(device_.SerialNumber(), number_);
 }
 
 bool VideoProcessor::IsAutomatic(std::span<const DxxProcessorStream> shown) const {

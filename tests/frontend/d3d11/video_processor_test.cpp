@@ -278,10 +278,13 @@ TEST(VideoProcessor, TakesProvidersOfCapabilities) {
     Ticket second{};
     const DxxProcessorArguments arguments{.enumerator = &app.enumerator};
     app.device.Call(&Table::CreateProcessor, &arguments, &second, HostHandle{5});
-    const FeatureTableCallback function = [](void*, FeatureTableNotice*) {};
+    const FeatureTableCallback function = [](void* told, FeatureTableNotice* notice) {
+        *static_cast<FeatureTableNotice*>(told) = *notice;
+    };
+    FeatureTableNotice told{};
     EscapeBlock<24> table;
     table.Put(0, function);
-    table.Put(8, &app);
+    table.Put(8, &told);
     EscapeBlock<32> request{32, kTable, 0, kRegister, 24};
     request.Put(20, table.Bytes().data());
     const auto call = [&](auto entry, const Guid& kind, uint32_t size) {
@@ -295,9 +298,15 @@ TEST(VideoProcessor, TakesProvidersOfCapabilities) {
     EXPECT_EQ(call(&Table::GetOutputExtension, kProvider, 27), kFailed);
     ASSERT_EQ(call(&Table::GetOutputExtension, kProvider, 28), 0u);
     EXPECT_EQ(request.At<FeatureTableCallback>(12), function);
-    EXPECT_EQ(request.At<void*>(20), &app);
+    EXPECT_EQ(request.At<void*>(20), &told);
     request.Put(4, 1u);
     EXPECT_EQ(call(&Table::GetOutputExtension, kProvider, 28), kFailed);
+
+    const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 235);
+    ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
+    EXPECT_EQ(told.count, 31u) << "what runs for the blit";
+    EXPECT_EQ(told.valueA, table.At<uint32_t>(20)) << "the device";
+    EXPECT_EQ(told.valueB, 0u) << "the first processor";
 }
 
 }  // namespace

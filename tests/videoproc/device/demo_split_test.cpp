@@ -1,7 +1,9 @@
 #include <algorithm>
+#include <cstring>
 #include <gtest/gtest.h>
 
 #include "mmd/extension_records.h"
+#include "services/driver_escapes.h"
 #include "simulator/host/testbed.h"
 
 namespace mmd::demo_split_test {
@@ -10,11 +12,27 @@ namespace {
 constexpr uint32_t kWidth = 640, kHeight = 368;
 constexpr HostRect kWhole{0, 0, kWidth, kHeight};
 
+/// The driver keeps settings for the application, which are switched on and hold nothing.
+sim::HostDescription ComputerFor(const char* demo, bool hasProfile) {
+    sim::HostDescription host{.chip = sim::kChip130,
+                              .settings = {{"CmMode_DemoMode", demo},
+                                           {"CmMode_DynamicContrast", "2"},
+                                           {"Crispane_ENABLE_DEF", hasProfile ? "1" : "0"}}};
+    host.machine.process.emplace().imagePath = "C:\\Player.exe";
+    EscapeBlock<32> profile{0, 1};
+    std::memcpy(&profile.Bytes()[8], "MstrEnbl", 8);
+    profile.Put(24, 1u);
+    profile.Put(28, 1u);
+    host.profiles["Player.exe"].assign(profile.Bytes().begin(), profile.Bytes().end());
+    return host;
+}
+
 /// An application whose user wants more contrast, and to see what that is good for.
 struct Screen {
-    explicit Screen(const char* demo)
-        : bed({.chip = sim::kChip130,
-               .settings = {{"CmMode_DemoMode", demo}, {"CmMode_DynamicContrast", "2"}}}) {
+    explicit Screen(const char* demo, bool hasProfile = false) : bed(ComputerFor(demo, hasProfile)) {
+        constexpr uint32_t kVideoSettings = 2;
+        const std::array<std::byte, 128> nothing{};
+        if (hasProfile) bed.Entries().PostEvent(dx9.Library(), kVideoSettings, nothing.data());
         HostExtensionRequest request{.guid = &processor::kProgressive};
         EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
         HostExtensionTarget target{request.extension, window.resource, window.subresource};
@@ -61,6 +79,15 @@ TEST(DemoSplit, ComparesTwoHalves) {
     EXPECT_GT(differs, 500u);
     EXPECT_LT(wrong, 20u);
     EXPECT_LT(split.At(kWidth / 2, 200), 16) << "a line lies between them";
+}
+
+TEST(DemoSplit, FramesTheBetterHalfWithTheApplicationsOwnSettings) {
+    for (const bool hasProfile : {false, true}) {
+        Screen split("2", hasProfile);
+        for (const auto& [x, y] : {std::pair{500u, 1u}, {kWidth - 1, 200u}, {500u, kHeight - 1}})
+            EXPECT_EQ(split.At(x, y) < 16, hasProfile) << x << ", " << y;
+        EXPECT_GT(split.At(100, 1), 16);
+    }
 }
 
 }  // namespace

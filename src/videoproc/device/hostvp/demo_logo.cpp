@@ -4,8 +4,10 @@
 #include <cstring>
 #include <vector>
 
+#include "capability/app_detector.h"
 #include "gpu/surface_lock.h"
 #include "mmd/logo_file.h"
+#include "module/device_base.h"
 #include "platform/files.h"
 #include "services/bytes.h"
 #include "videoproc/common/csc_matrix.h"
@@ -73,6 +75,13 @@ Status DemoLogo::Draw(VideoSurface& target, const SurfaceRect& area) {
                                 ? CscMatrix(ColourConversion::FullBt601ToRgb).ConvertPacked(kLineColour)
                                 : kLineColour;
     const Status status = FillSurfaceRect(target, {middle, area.top, middle + kLine, area.bottom}, colour);
+    // A frame tells that the application has settings of its own.
+    if (device_.Get<AppDetector>().IsProfileApplied()) {
+        for (const SurfaceRect& line : {SurfaceRect{middle, area.top, area.right, area.top + kLine},
+                                        SurfaceRect{area.right - kLine, area.top, area.right, area.bottom},
+                                        SurfaceRect{middle, area.bottom - kLine, area.right, area.bottom}})
+            FillSurfaceRect(target, line, colour);
+    }
     if (status != Status::Ok || !Load()) return status;
     const auto logoWidth = static_cast<float>(logo_->GetWidth());
     const float drawn = width >= kLeastWidth ? logoWidth : width * kShare;
