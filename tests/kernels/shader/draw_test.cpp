@@ -109,6 +109,24 @@ TEST(Draw, BringsNewProgramsToABusyGpu) {
     }
 }
 
+/// The host gives up waiting, and ends the device in the end.
+TEST(Draw, FailsOnAGpuThatHangs) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142}) {
+        SCOPED_TRACE(NameOf(chip));
+        DrawBed bed(chip);
+        const OwnedSurface target = bed.Make(32, 8, SurfaceFormat::ARGB8888);
+        const OwnedSurface copy = bed.Make(32, 8, SurfaceFormat::ARGB8888);
+        bed.bed.gpu.Hold();
+        EXPECT_EQ(bed.Fill(*target->MainPlane(), HwFormat::R8G8B8A8, kOrange), Status::Ok);
+        bed.Submit();
+        bed.bed.faults.Fail(sim::Callback::LockAllocation, 1000);
+        for (int tries = 0; tries < 3; ++tries) {
+            EXPECT_NE(bed.Copy(*target->MainPlane(), *copy->MainPlane()), Status::Ok);
+            bed.Submit();
+        }
+    }
+}
+
 TEST(Draw, AdvancesEightTargetsAtOnce) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip125}) {
         SCOPED_TRACE(NameOf(chip));
