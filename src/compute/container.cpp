@@ -116,7 +116,8 @@ bool ReadSampler(Bytes chunk, ZupKernelInfo& kernel) {
     });
     if (!isWhole || !hasName || kernel.samplers.size() == kMostSamplers) return false;
     sampler.isArgument = location == 0;
-    if (location != kConstant) sampler.value = 0;
+    sampler.isConstant = location == kConstant;
+    if (!sampler.isConstant) sampler.value = 0;
     kernel.samplers.push_back(std::move(sampler));
     return true;
 }

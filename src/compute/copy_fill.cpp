@@ -253,7 +253,8 @@ ZupStatus ZupRunBufferRectKernel(ZupCommandQueue& queue, ZupBuiltIn builtIn, con
     const uint64_t element = ZupImageElementSize(image.format);
     const uint64_t width = rows.region[0] * element, x = rows.origin[0] * element;
     if (!ZupFits(offset, width * rows.region[1], buffer.byteSize)) return ZupStatus::InvalidValue;
-    if ((image.desc.rowPitch | width | x | offset) % 4 != 0) return ZupStatus::InvalidValue;
+    if ((image.desc.rowPitch | image.desc.width * element | width | x | offset) % 4 != 0)
+        return ZupStatus::InvalidValue;
     Launch kernel(queue, builtIn);
     const bool toBuffer = builtIn == ZupBuiltIn::CopyBufferRectToBuffer;
     ZupMemObject *const source = toBuffer ? &rows.view : &buffer, *const target =

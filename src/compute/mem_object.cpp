@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "gpu/blit_module.h"
+#include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "services/trace.h"
 
@@ -40,6 +41,14 @@ ZupMemObject::ZupMemObject(ZupContext& context, OwnedSurface surface)
       root_(*this),
       owned_(std::move(surface)),
       surface_(owned_.get()) {}
+
+ZupMemObject::ZupMemObject(ZupContext& context, OwnedSurface copy, VideoSurface& shared)
+    : ZupObject(&context),
+      context_(context),
+      root_(*this),
+      owned_(std::move(copy)),
+      surface_(owned_.get()),
+      shared_(&shared) {}
 
 ZupMemObject::ZupMemObject(ZupMemObject& source)
     : ZupObject(&source),
@@ -91,6 +100,7 @@ ZupPlaneRect ZupMemObject::ScaleRectToPlane(const ZupImagePlane& plane, const ui
 bool ZupMemObject::LockForHost(bool writes) {
     ZupMemObject& root = root_;
     const std::scoped_lock recording(context_.RecordingLock());
+    if (root.lockCount_ == 0 && CopyFromSharedSurface() != Status::Ok) return false;
     if (surface_->IsGpuAccessible()) {
         uint32_t pitch = 0;
         const uint32_t use = writes ? 0 : uint32_t{VideoSurface::kReadOnly};
@@ -98,8 +108,9 @@ bool ZupMemObject::LockForHost(bool writes) {
         root.copy_.pitch = pitch;
     } else if (root.lockCount_ == 0) {
         root.wasLockedBefore_ = surface_->IsLocked();
+        const bool isDirect = !root.staging_ && ZupIsLinear(*planes_[0].plane);
         const bool isReached =
-            root.wasLockedBefore_ || (!root.staging_ && surface_->Lock(0) == Status::Ok) || LockStaging();
+            root.wasLockedBefore_ || (isDirect && surface_->Lock(0) == Status::Ok) || LockStaging();
         if (!isReached) return false;
     }
     root.isWritten_ |= writes;
@@ -111,7 +122,7 @@ bool ZupMemObject::LockStaging() {
     ZupMemObject& root = root_;
     if (!root.staging_ &&
         CreateSurface(surface_->Device(), root.staging_, surface_->GetWidth(), surface_->GetHeight(),
-                      surface_->GetFormat(), {.heapType = HeapType::Cached}) != Status::Ok)
+                      surface_->GetFormat(), {.heapType = HeapType::Cached, .kind = 2}) != Status::Ok)
         return false;
     for (const ZupImagePlane& plane : root.Planes())
         if (!FindPlane(*root.staging_, plane.planeIndex)) return false;
@@ -122,10 +133,24 @@ bool ZupMemObject::LockStaging() {
 
 Status ZupMemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
     const SurfaceRect all{0, 0, static_cast<float>(from.GetWidth()), static_cast<float>(from.GetHeight())};
-    if (IsShared()) surface_->AddToResidency();
-    const Status status = surface_->Device().GetBlitModule().Blit(to, from, all, all);
-    if (IsShared()) surface_->RemoveFromResidency();
+    BlitModule& blits = surface_->Device().GetBlitModule();
+    if (!IsShared()) return blits.Blit(to, from, all, all);
+    SharedSurface().AddToResidency();
+    const Status status = blits.Blit(to, from, all, all);
+    surface_->Device().MainWriter()->SubmitAndTime();
+    SharedSurface().RemoveFromResidency();
     return status;
+}
+
+Status ZupMemObject::CopyFromSharedSurface() const {
+    const ZupMemObject& root = root_;
+    return root.shared_ && !root.isCopyAhead_ ? CopySurface(*surface_, *root.shared_) : Status::Ok;
+}
+
+Status ZupMemObject::CopyToSharedSurface() const {
+    ZupMemObject& root = root_;
+    if (!std::exchange(root.isCopyAhead_, false)) return Status::Ok;
+    return CopySurface(*root.shared_, *surface_);
 }
 
 bool ZupMemObject::UnlockForHost() {
@@ -134,22 +159,21 @@ bool ZupMemObject::UnlockForHost() {
         TracePoint(TraceCategory::Compute);
         return true;
     }
-    const bool isLast = --root.lockCount_ == 0;
-    if (root.copy_.data) {
-        const std::scoped_lock recording(context_.RecordingLock());
-        surface_->UnlockAllocation();
-        if (isLast) root.copy_ = {};
-    } else if (isLast && root.isStaged_) {
-        const std::scoped_lock recording(context_.RecordingLock());
-        root.isStaged_ = false;
+    const std::scoped_lock recording(context_.RecordingLock());
+    const bool isTiled = root.copy_.data != nullptr;
+    Status status = isTiled ? surface_->UnlockAllocation() : Status::Ok;
+    if (--root.lockCount_ > 0) return status == Status::Ok;
+
+    root.copy_ = {};
+    const bool isWritten = std::exchange(root.isWritten_, false);
+    if (std::exchange(root.isStaged_, false)) {
         root.staging_->Unlock();
-        if (std::exchange(root.isWritten_, false))
-            return CopySurface(*surface_, *root.staging_) == Status::Ok;
-    } else if (isLast && !root.wasLockedBefore_) {
+        if (isWritten) status = CopySurface(*surface_, *root.staging_);
+    } else if (!isTiled && !root.wasLockedBefore_) {
         surface_->Unlock();
     }
-    if (isLast) root.isWritten_ = false;
-    return true;
+    if (isWritten) NoteWritten();
+    return CopyToSharedSurface() == Status::Ok && status == Status::Ok;
 }
 
 ZupMemObject::HostPlane ZupMemObject::HostPlaneOf(const ZupImagePlane& plane) const {

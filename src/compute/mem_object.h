@@ -70,6 +70,8 @@ public:
     /// The surface must outlive the object, unless the object gets it.
     ZupMemObject(ZupContext& context, VideoSurface& surface);
     ZupMemObject(ZupContext& context, OwnedSurface surface);
+    /// Works on a copy of a surface that kernels can't use as it lies in memory.
+    ZupMemObject(ZupContext& context, OwnedSurface copy, VideoSurface& shared);
     /// A view that shows what `source` shows.
     explicit ZupMemObject(ZupMemObject& source);
 
@@ -81,6 +83,8 @@ public:
     ZupContext& Context() const { return context_; }
     ZupMemObject& Root() const { return root_; }
     VideoSurface& Surface() const { return *surface_; }
+    /// The one that the host's applications see, if the object is shared with them.
+    VideoSurface& SharedSurface() const { return root_.shared_ ? *root_.shared_ : *surface_; }
     std::span<ZupImagePlane> Planes() { return std::span(planes_).first(planeCount_); }
     std::span<const ZupImagePlane> Planes() const { return std::span(planes_).first(planeCount_); }
 
@@ -104,6 +108,14 @@ public:
     };
     /// Only for locked objects.
     HostPlane HostPlaneOf(const ZupImagePlane& plane) const;
+
+    // Objects that work on a copy keep it in step with the shared surface; others have nothing to do.
+
+    /// Before anybody reads the object, or writes a part of it.
+    Status CopyFromSharedSurface() const;
+    /// The copy is ahead of the surface from now on.
+    void NoteWritten() const { root_.isCopyAhead_ = root_.shared_ != nullptr; }
+    Status CopyToSharedSurface() const;
 
     uint32_t mapCount = 0;
 
@@ -132,6 +144,8 @@ private:
     ZupMemObject& root_;
     OwnedSurface owned_;
     VideoSurface* const surface_;
+    VideoSurface* const shared_ = nullptr;  ///< of the root, if `surface_` is a copy
+    bool isCopyAhead_ = false;              ///< of the root
     std::array<ZupImagePlane, 3> planes_;
     uint32_t planeCount_ = 0;
     uint32_t lockCount_ = 0;        ///< of the root

@@ -15,6 +15,7 @@
 #include "module/device_base.h"
 #include "programs/dispatch_block.h"
 #include "services/bytes.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -79,7 +80,7 @@ SamplerBinding DescribeSampler(const ZupSamplerInfo& sampler, const ZupBindings&
         return SamplerBinding{
             .addressModes = {mode, mode, mode}, .magnification = filter, .minification = filter};
     };
-    if (sampler.isArgument) {
+    if (!sampler.isConstant) {
         const auto bound = std::ranges::find(bindings.samplers, sampler.index, &ZupBindings::Sampler::slot);
         return bound == bindings.samplers.end() ? describe(2, 0)
                                                 : describe(bound->addressMode, bound->filter);
@@ -110,11 +111,15 @@ public:
     bool Execute() override;
     /// Surfaces that the host's applications see as well go back to them.
     void Complete() override {
-        ForEachShared([](VideoSurface& surface, uint32_t) { surface.RemoveFromResidency(); });
+        ForEachShared([](const ZupMemObject& object, uint32_t) {
+            if (object.CopyToSharedSurface() != Status::Ok) TracePoint(TraceCategory::Compute);
+        });
+        ForEachShared(
+            [](const ZupMemObject& object, uint32_t) { object.SharedSurface().RemoveFromResidency(); });
     }
     bool WantsCompletion() const override {
         bool isAnyShared = false;
-        ForEachShared([&](VideoSurface&, uint32_t) { isAnyShared = true; });
+        ForEachShared([&](const ZupMemObject&, uint32_t) { isAnyShared = true; });
         return isAnyShared;
     }
 
@@ -122,20 +127,21 @@ private:
     const ZupBindings& Bindings() const { return kept_ ? *kept_ : kernel_.Bindings(); }
     MmdDeviceBase& HostDevice() const { return kernel_.Context().HostDevice(); }
 
-    /// Calls `visit(surface, uses)`, with uses as in `VideoSurface::ClearPendingFlag`.
+    /// Calls `visit(object, uses)`, with uses as in `VideoSurface::ClearPendingFlag`.
     template <typename Visit>
     void ForEachShared(Visit visit) const {
         for (const ZupBindings::Image& image : Bindings().images) {
             const bool isRead = image.binding.access == ImageAccess::Read;
             if (image.object->IsShared())
-                visit(image.object->Surface(), isRead ? VideoSurface::kReadUse : VideoSurface::kWriteUse);
+                visit(*image.object, isRead ? VideoSurface::kReadUse : VideoSurface::kWriteUse);
         }
         for (const ZupBindings::Buffer& buffer : Bindings().buffers) {
             if (buffer.object && buffer.object->IsShared())
-                visit(buffer.object->Surface(), VideoSurface::kReadUse | VideoSurface::kWriteUse);
+                visit(*buffer.object, VideoSurface::kReadUse | VideoSurface::kWriteUse);
         }
     }
 
+    bool TakeShared() const;
     bool PrepareData();
     uint32_t CountConstants() const;
     DispatchConstants DescribeDispatch() const;
@@ -160,23 +166,37 @@ bool NDRangeCommand::Execute() {
     if (!code || !hasPlanes || !PrepareData() || !context.ReserveConstants(CountConstants())) return false;
 
     MmdDeviceBase& device = HostDevice();
-    ForEachShared([](VideoSurface& surface, uint32_t uses) { surface.ClearPendingFlag(uses); });
+    if (!TakeShared()) return false;
     Status status;
     {
         const CommandScope scope(device);
         device.MainWriter()->SetComputeStream(true);
         device.GetPerfMonitor().OnKernel(kernel_.libraryId);
         device.GetBindingTable().Reset();
-        ForEachShared([](VideoSurface& surface, uint32_t) { surface.AddToResidency(); });
+        ForEachShared([](const ZupMemObject& object, uint32_t) { object.SharedSurface().AddToResidency(); });
         BindArguments();
         status = RunComputeProgram(
             device, *code, kernel_.code,
             {.groups = groups_.count, .threads = groups_.size, .localBytes = Bindings().localBytes});
-        if (status == Status::Ok) SyncWritten();
+        if (status == Status::Ok) {
+            SyncWritten();
+            ForEachShared([](const ZupMemObject& object, uint32_t uses) {
+                if (uses & VideoSurface::kWriteUse) object.NoteWritten();
+            });
+        }
     }
     context.EndDispatch();
     if (status != Status::Ok) Complete();
     return status == Status::Ok;
+}
+
+bool NDRangeCommand::TakeShared() const {
+    bool isTaken = true;
+    ForEachShared([&](const ZupMemObject& object, uint32_t uses) {
+        object.SharedSurface().ClearPendingFlag(uses);
+        isTaken = isTaken && object.CopyFromSharedSurface() == Status::Ok;
+    });
+    return isTaken;
 }
 
 /// The first run brings the program's data into GPU memory.

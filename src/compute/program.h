@@ -59,7 +59,8 @@ struct ZupKernelArgInfo {
 struct ZupSamplerInfo {
     uint32_t index = 0;
     bool isArgument = false;  ///< the launcher passes it under this name
-    uint32_t value = 0;       ///< else
+    bool isConstant = false;  ///< it always has this value
+    uint32_t value = 0;
     std::string name{};
 };
 

@@ -2,9 +2,15 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
+
+#include "module/device_base.h"
+#include "module/process_state.h"
 
 namespace mmd {
 namespace {
+
+constexpr ZupImageFormat kNv12{ZupChannelOrder::Nv12, ZupChannelType::UnormInt8};
 
 struct SurfaceRow {
     SurfaceFormat surface;
@@ -12,8 +18,8 @@ struct SurfaceRow {
 };
 
 constexpr SurfaceRow kSurfaces[] = {
-    {SurfaceFormat::NV12, {ZupChannelOrder::Nv12, ZupChannelType::UnormInt8}},
-    {SurfaceFormat::NV12Tiled, {ZupChannelOrder::Nv12, ZupChannelType::UnormInt8}},
+    {SurfaceFormat::NV12, kNv12},
+    {SurfaceFormat::NV12Tiled, kNv12},
     {SurfaceFormat::P010, {ZupChannelOrder::P010, ZupChannelType::UnormInt16}},
     {SurfaceFormat::YUY2, {ZupChannelOrder::Yuy2, ZupChannelType::UnormInt8}},
     {SurfaceFormat::ABGR8888, {ZupChannelOrder::RGBA, ZupChannelType::UnormInt8}},
@@ -27,8 +33,29 @@ constexpr SurfaceRow kSurfaces[] = {
     {SurfaceFormat::X8, {ZupChannelOrder::R, ZupChannelType::UnormInt8}},
 };
 
-/// Shows all planes, each with the surface's channels or those that are usual for it.
-ZupResult<ZupMemObject> ShareSurface(ZupContext& context, VideoSurface& surface) {
+/// Programs that provide capabilities bring kernels of their own, which don't know the decoder's tiles.
+bool NeedsCopy(const VideoSurface& surface) {
+    return surface.GetFormat() == SurfaceFormat::NV12Tiled &&
+           ProcessState::Get()->capabilityProvider.IsActive();
+}
+
+ZupResult<ZupMemObject> ShowCopy(ZupContext& context, VideoSurface& surface) {
+    OwnedSurface copy;
+    if (CreateSurface(context.HostDevice(), copy, surface.GetWidth(), surface.GetHeight(),
+                      SurfaceFormat::NV12, {.heapType = HeapType::Visible}) != Status::Ok)
+        return ZupStatus::OutOfResources;
+    auto image = ZupRef<ZupMemObject>::Adopt(new ZupMemObject(context, std::move(copy), surface));
+    if (const ZupStatus status = image->AttachSurfacePlanes(); status != ZupStatus::Success) return status;
+    for (ZupImagePlane& plane : image->Planes()) {
+        plane.desc = ZupDescribePlane(*plane.plane, plane.plane->width, plane.plane->height);
+        plane.format = {plane.planeIndex == 0 ? ZupChannelOrder::R : ZupChannelOrder::RG, kNv12.type};
+    }
+    image->format = kNv12;
+    image->flags = ZupMemObject::kReadWrite;
+    return image;
+}
+
+ZupResult<ZupMemObject> ShowSurface(ZupContext& context, VideoSurface& surface) {
     const auto row = std::ranges::find(kSurfaces, surface.GetFormat(), &SurfaceRow::surface);
     if (row == std::end(kSurfaces)) return ZupStatus::OutOfResources;
     auto image = ZupRef<ZupMemObject>::Adopt(new ZupMemObject(context, surface));
@@ -41,8 +68,16 @@ ZupResult<ZupMemObject> ShareSurface(ZupContext& context, VideoSurface& surface)
             row->image.type};
         plane.desc = ZupDescribePlane(shown, shown.width, shown.height);
     }
-    image->desc = image->Planes().front().desc;
     image->format = row->image;
+    return image;
+}
+
+/// Shows all planes, each with the surface's channels or those that are usual for it.
+ZupResult<ZupMemObject> ShareSurface(ZupContext& context, VideoSurface& surface) {
+    ZupResult<ZupMemObject> image =
+        NeedsCopy(surface) ? ShowCopy(context, surface) : ShowSurface(context, surface);
+    if (!image.object) return image;
+    image.object->desc = image.object->Planes().front().desc;
     ZupMarkSurfacePrivateFlag(&surface);
     return image;
 }

@@ -2,6 +2,9 @@
 
 #include "compute/compute_bed.h"
 #include "compute/copy_fill.h"
+#include "compute/create_object.h"
+#include "compute/host_access.h"
+#include "module/process_state.h"
 
 namespace mmd::sharing_test {
 namespace {
@@ -38,6 +41,68 @@ TEST(Sharing, ShowsSurfacesOfTheHostsApplications) {
     EXPECT_EQ(screen->Blobs().Blob(0)[1], std::byte{1});
     const OwnedSurface other = bed.Make(64, 32, SurfaceFormat::UYVY);
     EXPECT_EQ(share(other.get()).status, ZupStatus::OutOfResources);
+}
+
+/// Programs with kernels of their own get plain pictures in place of the decoder's tiles.
+TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
+    constexpr uint32_t kWidth = 64, kHeight = 32;
+    constexpr std::array<uint64_t, 3> kStart{}, kAll{kWidth, kHeight, 1}, kLeft{kWidth / 2, kHeight, 1};
+    ComputeBed bed;
+    const OwnedSurface video = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    ComputeBed::FillWithNoise(*video);
+    video->SetFormat(SurfaceFormat::NV12Tiled);
+    std::vector<std::byte> expected = ComputeBed::Read(*video);
+    const std::vector<std::byte> chroma = ComputeBed::Read(*video, 1);
+    const auto share = [&] { return ZupCreateMemFromD3D11Resource(&bed.context, video.get(), 1).object; };
+    EXPECT_EQ(&share()->Surface(), video.get());
+
+    CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
+    provider.Register({.tableCallback = [](void*, FeatureTableNotice*) {}});
+    const ZupRef<ZupMemObject> image = share();
+    provider.Register({});
+    ASSERT_TRUE(image && image->Planes().size() == 2);
+    EXPECT_NE(&image->Surface(), video.get());
+    EXPECT_EQ(image->Planes()[1].format.order, ZupChannelOrder::RG);
+    EXPECT_EQ(image->Planes()[1].desc.width, kWidth / 2);
+
+    const auto luma = ZupCreatePlaneImage(&bed.context, image.Get(), 0).object;
+    ASSERT_TRUE(luma);
+    const auto deferred = ZupCommandQueue::Create(bed.context, 0).object;
+    std::vector<std::byte> seen(expected.size());
+    for (ZupCommandQueue* const queue : {&bed.queue, deferred.Get()}) {
+        const float grey = queue == &bed.queue ? 1.0f : 0.2f;
+        const std::array<float, 4> colour{grey, grey, grey, grey};
+        ASSERT_EQ(ZupEnqueueFillImage(*luma, queue, colour.data(), kStart.data(), kLeft.data(), {}),
+                  ZupStatus::Success);
+        // The next one in line sees it, and so does the application's own device.
+        const OwnedSurface other = bed.Make(kWidth, kHeight, SurfaceFormat::X8);
+        const auto copy = ZupCreateMemFromD3D11Resource(&bed.context, other.get(), 2).object;
+        ASSERT_EQ(
+            ZupEnqueueCopyImage(queue, luma.Get(), copy.Get(), kStart.data(), kStart.data(), kAll.data(), {}),
+            ZupStatus::Success);
+        ASSERT_EQ(queue->Finish(), ZupStatus::Success);
+        for (size_t i = 0; i < expected.size(); ++i)
+            if (i % kWidth < kWidth / 2) expected[i] = std::byte(grey * 255);
+        EXPECT_EQ(ComputeBed::Read(*other), expected);
+        EXPECT_EQ(ComputeBed::Read(*video), expected);
+        EXPECT_EQ(ComputeBed::Read(*video, 1), chroma);
+    }
+
+    // What the application draws meanwhile is seen by the next reader, whatever the CPU writes by the
+    // application.
+    ComputeBed::FillWithNoise(*video, 7);
+    expected = ComputeBed::Read(*video);
+    const auto transfer = [&](ZupHostMemory host, const std::array<uint64_t, 3>& region) {
+        return ZupEnqueueImageTransfer(&bed.queue, luma.Get(),
+                                       {.host = host, .origin = kStart.data(), .region = region.data()}, true,
+                                       {});
+    };
+    ASSERT_EQ(transfer({.destination = seen.data()}, kAll), ZupStatus::Success);
+    EXPECT_EQ(seen, expected);
+    const std::byte one{0x55};
+    ASSERT_EQ(transfer({.source = &one}, {1, 1, 1}), ZupStatus::Success);
+    expected[0] = one;
+    EXPECT_EQ(ComputeBed::Read(*video), expected);
 }
 
 }  // namespace
