@@ -18,6 +18,7 @@ std::unique_ptr<DecoderBase> CreateAv1Decoder(const DecodeEnvironment& environme
 Av1Decoder::Av1Decoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height)
     : VldDecoderBase(environment, EngineCodec::Av1, width, height) {
     bitstreamSizes_.maximum = 28'311'552;
+    namesTargetTwice_ = true;
     AddPictureBuffer(DecodeBuffer::Probabilities, std::as_bytes(std::span(&buffer_, 1)));
 }
 
@@ -89,13 +90,11 @@ Status Av1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
 
 Status Av1Decoder::FinalizeMessage() {
     using Field = DecodeMessage::Field;
-    constexpr uint64_t kHeightStep = 64;
     const auto pitch = static_cast<uint32_t>(AlignUp(Picture().width, targetGranularity_));
-    message_->Set(Field::AlignedHeight, static_cast<uint32_t>(AlignUp(Picture().height, kHeightStep)));
     message_->Set(Field::HalfPitch, pitch / 2);
     record_.output = {};
     if (record_.bitDepthsMinus8[0] != 0) {
-        record_.output = formatConversion_ ? Av1PictureRecord::Output{.converted = {1, 1}}
+        record_.output = formatConversion_ ? Av1PictureRecord::Output{.asCoded = {0, 1}, .converted = {1, 1}}
                                            : Av1PictureRecord::Output{.asCoded = {1, 1}};
     }
     message_->Place(DecodeMessage::Record::Av1, std::as_bytes(std::span(&record_, 1)));

@@ -136,10 +136,7 @@ Status DecoderBase::CollectFeedback() {
 Status DecoderBase::KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report) {
     PictureStatus& status = picture.status;
     if (status.bytes != 0) {
-        // Some codecs' numbers have 16 bits, where the engine's go on.
-        if (static_cast<uint16_t>(report.feedbackNumber) != static_cast<uint16_t>(status.feedbackNumber)) {
-            return RecordError();
-        }
+        if (!status.IsAbout(report)) return RecordError();
         status.Add(report);
         history_.Push(status);
     }

@@ -29,6 +29,7 @@ HevcDecoder::HevcDecoder(const DecodeEnvironment& environment, bool isTenBit, ui
     : VldDecoderBase(environment, EngineCodec::Hevc, width, height), isTenBit_(isTenBit) {
     const DecodeCaps& caps = environment.caps;
     bitstreamSizes_.maximum = 7'077'888;
+    namesTargetTwice_ = true;
     if (isTenBit) targetGranularity_ = caps.GetTenBitTargetGranularity();
     record_.sequenceFlags.engineMark = caps.Has(DecodeFeature::HevcMark);
     AddPictureBuffer(DecodeBuffer::Matrices, std::as_bytes(std::span(&matrices_, 1)));
@@ -132,6 +133,7 @@ std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byt
                          .granularity = stream.hasWideSamples ? kWideGranularity : 0,
                          .status = PictureStatus::Of(parameters.feedbackNumber, status),
                          .references = {.index = record_.picture, .isHighBitDepth = stream.hasWideSamples}};
+    picture.status.numberMask = UINT16_MAX;
     picture.references.references.fill(InternalTargets::kNoPicture);
     std::ranges::copy(record_.references, picture.references.references.begin());
     return picture;

@@ -31,7 +31,8 @@ void FillPictureRecord(const HostMpeg2Parameters& parameters, Mpeg2PictureRecord
     record.backwardHorizontalFCode = fCodes.backwardHorizontal;
     record.backwardVerticalFCode = fCodes.backwardVertical;
     record.intraDcPrecision = coding.intraDcPrecision;
-    record.structure = coding.structure;
+    // Some applications tell it in one place only.
+    record.structure = static_cast<uint8_t>(coding.structure != 0 ? coding.structure : parameters.structure);
     record.topFieldFirst = coding.topFieldFirst;
     record.framePredictionAndDct = coding.framePredictionAndDct;
     record.concealmentVectors = coding.concealmentVectors;
@@ -70,22 +71,20 @@ std::optional<CodedPicture> Mpeg2Decoder::ReadParameters(std::span<const std::by
     HostMpeg2Parameters parameters;
     if (data.size() != sizeof parameters) return {};
     ReadRecord(data, parameters);
-    // The engine goes by the one, the size of the picture by the other.
-    if (parameters.structure != parameters.coding.structure) return {};
     const bool isField = parameters.structure != HostMpeg2Parameters::kFrame;
     uint32_t width = (parameters.macroblockWidthMinus1 + 1u) * (parameters.widthInMacroblocksMinus1 + 1u);
     uint32_t height = (parameters.macroblockHeightMinus1 + 1u) * (parameters.heightInMacroblocksMinus1 + 1u);
+    uint32_t streamHeight = isField ? 2 * height : height;
     // Surfaces may lack the last lines of the macroblocks. Frames and fields of a stream must still agree on
     // its size.
     if (outputSurface_) {
         const uint32_t rows = outputSurface_->GetHeight();
         width = std::min(width, outputSurface_->GetWidth());
         height = std::min(height, isField ? (rows + 1) / 2 : rows);
+        streamHeight = std::min(streamHeight, rows);
     }
     FillPictureRecord(parameters, record_);
-    return CodedPicture{.stream = {.width = width, .height = isField ? 2 * height : height},
-                        .width = width,
-                        .height = height};
+    return CodedPicture{.stream = {.width = width, .height = streamHeight}, .width = width, .height = height};
 }
 
 Status Mpeg2Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {

@@ -34,7 +34,13 @@ struct PictureStatus {
     void Add(const PictureReport& report);
     std::span<const std::byte> Entry() const { return std::span(entry).first(bytes); }
 
+    /// Whether the engine speaks of this picture.
+    bool IsAbout(const PictureReport& report) const {
+        return ((report.feedbackNumber ^ feedbackNumber) & numberMask) == 0;
+    }
+
     uint32_t feedbackNumber = 0;
+    uint32_t numberMask = UINT32_MAX;  ///< of the bits that a codec compares
     uint8_t bytes = 0;  ///< 0: the codec reports no status, and its feedback numbers are not compared
     std::array<std::byte, kMaxBytes> entry{};
 };

@@ -86,7 +86,6 @@ TEST(Av1Decoder, FindsTilesOfAllCalls) {
     EXPECT_EQ(ReadU32(record, kTiles + 12), 99u);
     constexpr size_t kPicture = 40 + 4 * 16;
     const sim::ByteView message = stream.Look(DecodeBuffer::Message);
-    EXPECT_EQ(ReadU32(message, kPicture + 76), 384u) << "the height in whole blocks";
     EXPECT_EQ(ReadU32(message, kPicture + 164), 320u) << "half the pitch";
 }
 
@@ -133,7 +132,7 @@ TEST(Av1Decoder, TellsHowTenBitsComeOut) {
     EXPECT_EQ(ReadU32(stream.Record(), 996), 0x0101u);
     stream.decoder.SetFormatConversion(true);
     ASSERT_EQ(stream.Decode(), Status::Ok);
-    EXPECT_EQ(ReadU32(stream.Record(), 996), 0x01010000u);
+    EXPECT_EQ(ReadU32(stream.Record(), 996), 0x01010100u);
 }
 
 TEST(Av1Decoder, ReportsOnPictures) {
@@ -150,6 +149,13 @@ TEST(Av1Decoder, ReportsOnPictures) {
     EXPECT_EQ(ReadU8(reports, 37), 5u);
     EXPECT_EQ(ReadU32(reports, 40), 0x3C0002FFu);
     EXPECT_EQ(ReadU32(reports, 45), 0u) << "there is no second one";
+
+    ASSERT_EQ(stream.Decode(), Status::Ok);
+    const uint32_t another[] = {0x12355678, 0, 60};
+    std::memcpy(&stream.Look(DecodeBuffer::Feedback)[4], another, sizeof another);
+    ASSERT_EQ(stream.decoder.ReadStatus(reports), Status::Ok);
+    EXPECT_EQ(ReadU32(reports, 0), 0u) << "a report about another picture";
+    EXPECT_TRUE(stream.decoder.NeedsReset());
 }
 
 /// With grain, whose patterns are made for each picture.

@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "decode/decode_caps.h"
+#include "gpu/video_surface.h"
 #include "module/adapter_core.h"
+#include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/object_registry.h"
 #include "simulator/host/testbed.h"
@@ -46,6 +48,21 @@ TEST(DecodeConfig, FollowsTheSettings) {
     for (size_t i = 0; i < std::size(cases); ++i) {
         sim::Testbed bed({.chip = sim::kChip130, .settings = cases[i].settings});
         EXPECT_TRUE(cases[i].holds(bed.OpenDx9().Library()->GetDecodeConfig())) << "case " << i;
+    }
+}
+
+TEST(DecodeConfig, MayKeepSurfacesApart) {
+    constexpr uint32_t kApart = 0x4000;
+    for (const auto& [chip, heap] :
+         {std::pair(sim::kChip143, HeapType::Video), {sim::kChip146, HeapType::System}}) {
+        sim::Testbed bed({.chip = chip});
+        const AdapterInfo& info = bed.OpenDx9().Library()->Adapter().Info();
+        DecodeConfig config;
+        EXPECT_EQ(config.SurfaceFlags(), 0u);
+        EXPECT_EQ(config.PictureHeap(info, HeapType::System), HeapType::System);
+        config.keepsSurfacesApart = true;
+        EXPECT_EQ(config.SurfaceFlags(), kApart);
+        EXPECT_EQ(config.PictureHeap(info, HeapType::System), heap);
     }
 }
 

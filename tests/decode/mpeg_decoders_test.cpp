@@ -89,19 +89,24 @@ TEST(Mpeg2Decoder, FramesAndFieldsShareAStream) {
         uint32_t height;
     };
     constexpr uint8_t kTop = HostMpeg2Parameters::kTopField, kFrame = HostMpeg2Parameters::kFrame;
-    for (const Case& test : std::initializer_list<Case>{
-             {1080, 68, kFrame, 1080}, {1080, 34, kTop, 540}, {480, 30, kFrame, 480}, {480, 15, kTop, 240}}) {
+    for (const Case& test : std::initializer_list<Case>{{1080, 68, kFrame, 1080},
+                                                        {1080, 34, kTop, 540},
+                                                        {480, 30, kFrame, 480},
+                                                        {480, 15, kTop, 240},
+                                                        {1079, 68, kFrame, 1079},
+                                                        {1079, 34, kTop, 540}}) {
         Stream stream(CodecFlag::Mpeg2, 720, test.surfaceHeight);
         const HostMpeg2Parameters parameters{.widthInMacroblocksMinus1 = 44,
                                              .heightInMacroblocksMinus1 = uint16_t(test.macroblocks - 1),
                                              .structure = test.structure,
-                                             .coding = {.structure = test.structure}};
+                                             .coding = {.structure = 0}};
         EXPECT_EQ(stream.SendParameters(parameters), Status::Ok);
         EXPECT_FALSE(stream.decoder->NeedsReset()) << test.macroblocks;
         EXPECT_EQ(stream.decoder->GetHeight(), test.surfaceHeight);
         EXPECT_EQ(stream.SendSlice(kData), Status::Ok);
         const MessageView message = stream.End();
         EXPECT_EQ(message.Height(), test.height);
+        EXPECT_EQ(ReadU8(message.Record(), 153), test.structure) << "also when only one place tells it";
         EXPECT_EQ(message.BitstreamBytes(), kData.size()) << "nothing behind the slices";
     }
 }

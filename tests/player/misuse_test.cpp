@@ -17,7 +17,20 @@ using sim::PictureBuffers;
 using sim::Testbed;
 using sim::VideoDecoder;
 
-constexpr uint32_t kOk = 0, kOutOfMemory = 0x8007000E, kStillDrawing = 0x8876086D;
+constexpr uint32_t kOk = 0, kOutOfMemory = 0x8007000E, kStillDrawing = 0x8876086D, kFailed = 0x80004005;
+
+/// Either host, and what it hears of a call that makes no sense.
+struct Host {
+    const char* name;
+    std::unique_ptr<sim::VideoPath> (*open)(Testbed& bed);
+    uint32_t refused;     ///< of buffers
+    uint32_t unfinished;  ///< at the end of a picture that can't be decoded
+};
+constexpr Host kHosts[] = {
+    {"Direct3D 9", [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx9()); }, kOutOfMemory,
+     kStillDrawing},
+    {"Direct3D 11", [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx11()); }, kFailed, kFailed},
+};
 
 PictureBuffers Without(PictureBuffers buffers, std::initializer_list<BufferKind> kinds) {
     std::erase_if(buffers, [&](const sim::PictureBuffer& buffer) {
@@ -29,7 +42,8 @@ PictureBuffers Without(PictureBuffers buffers, std::initializer_list<BufferKind>
 /// What a careless application does before it decodes a picture properly.
 struct Slip {
     const char* name;
-    void (*make)(VideoDecoder& decoder, sim::SurfaceHandle target, const PictureBuffers& buffers);
+    void (*make)(const Host& host, VideoDecoder& decoder, sim::SurfaceHandle target,
+                 const PictureBuffers& buffers);
 };
 
 uint32_t Execute(VideoDecoder& decoder, const PictureBuffers& buffers) {
@@ -37,47 +51,50 @@ uint32_t Execute(VideoDecoder& decoder, const PictureBuffers& buffers) {
 }
 
 constexpr Slip kSlips[] = {
-    {"the end of no picture", [](auto& decoder, auto, auto&) { EXPECT_EQ(decoder.End(), kStillDrawing); }},
+    {"the end of no picture",
+     [](auto& host, auto& decoder, auto, auto&) { EXPECT_EQ(decoder.End(), host.unfinished); }},
     {"a picture without a beginning",
-     [](auto& decoder, auto, auto& buffers) {
+     [](auto& host, auto& decoder, auto, auto& buffers) {
          EXPECT_EQ(Execute(decoder, buffers), kOk);
-         EXPECT_EQ(decoder.End(), kStillDrawing);
+         EXPECT_EQ(decoder.End(), host.unfinished);
      }},
     {"a picture without buffers",
-     [](auto& decoder, auto target, auto&) {
+     [](auto&, auto& decoder, auto target, auto&) {
          EXPECT_EQ(decoder.Begin(target), kOk);
          EXPECT_EQ(decoder.End(), kOk);
      }},
     {"a picture without data",
-     [](auto& decoder, auto target, auto& buffers) {
+     [](auto& host, auto& decoder, auto target, auto& buffers) {
          EXPECT_EQ(decoder.Begin(target), kOk);
          EXPECT_EQ(Execute(decoder, Without(buffers, {BufferKind::Bitstream, BufferKind::SliceControl})),
                    kOk);
-         EXPECT_EQ(decoder.End(), kStillDrawing);
+         EXPECT_EQ(decoder.End(), host.unfinished);
      }},
     {"a picture without parameters",
-     [](auto& decoder, auto target, auto& buffers) {
+     [](auto& host, auto& decoder, auto target, auto& buffers) {
          EXPECT_EQ(decoder.Begin(target), kOk);
          EXPECT_EQ(Execute(decoder, Without(buffers, {BufferKind::Parameters})), kOk);
-         EXPECT_EQ(decoder.End(), kStillDrawing);
+         EXPECT_EQ(decoder.End(), host.unfinished);
      }},
     {"a picture that is dropped",
-     [](auto& decoder, auto target, auto& buffers) {
+     [](auto&, auto& decoder, auto target, auto& buffers) {
          EXPECT_EQ(decoder.Begin(target), kOk);
          EXPECT_EQ(Execute(decoder, buffers), kOk);
      }},
 };
 
 TEST(Misuse, OfOnePictureSparesTheNext) {
-    for (const auto& [name, chip] : kFilmOfEachCodec) {
-        for (const Slip& slip : kSlips) {
-            SCOPED_TRACE(std::string(slip.name) + " in " + name);
-            Testbed bed({.chip = chip});
-            Screening screening(bed.OpenDx9(), Film::Get(name));
-            if (!screening.Next()) break;
-            slip.make(screening.player.Decoder(), screening.player.NextTarget(),
-                      screening.player.Next().buffers);
-            screening.Next();
+    for (const Host& host : kHosts) {
+        for (const auto& [name, chip] : kFilmOfEachCodec) {
+            for (const Slip& slip : kSlips) {
+                SCOPED_TRACE(std::string(slip.name) + " in " + name + " through " + host.name);
+                Testbed bed({.chip = chip});
+                Screening screening(host.open(bed), Film::Get(name));
+                if (!screening.Next()) break;
+                slip.make(host, screening.player.Decoder(), screening.player.NextTarget(),
+                          screening.player.Next().buffers);
+                screening.Next();
+            }
         }
     }
 }
@@ -113,40 +130,49 @@ constexpr Damage kDamages[] = {
      [](auto& buffer, auto data, auto) { ChangeSlice(buffer, data, 0xFFFFFFF0); }},
 };
 
+void ExpectRefused(const Host& host, const FilmOfCodec& film, const Damage& damage) {
+    Testbed bed({.chip = film.chip});
+    Screening screening(host.open(bed), Film::Get(film.name));
+    if (!screening.Next()) return;
+    VideoDecoder& decoder = screening.player.Decoder();
+    const sim::SurfaceHandle target = screening.player.NextTarget();
+    const PictureBuffers& picture = screening.player.Next().buffers;
+    const auto damaged = std::ranges::find(picture, damage.kind, &sim::PictureBuffer::kind);
+    if (damaged == picture.end()) return;
+    std::vector<HostCompressedBuffer> buffers = decoder.Fill(picture);
+    HostCompressedBuffer& buffer = buffers[static_cast<size_t>(damaged - picture.begin())];
+    damage.apply(buffer, decoder.Device().View({buffer.resource}).bytes, target);
+    EXPECT_EQ(decoder.Begin(target), kOk);
+    EXPECT_EQ(decoder.Execute(buffers), host.refused);
+    EXPECT_EQ(decoder.End(), host.unfinished);
+    screening.Next();
+}
+
 TEST(Misuse, OfBuffersIsRefused) {
-    for (const auto& [film, chip] : kFilmOfEachCodec) {
-        const std::string name = film;
-        const bool findsSlices = name.ends_with(".hevc") || name.ends_with(".vp9");
-        for (const Damage& damage : kDamages) {
-            SCOPED_TRACE(std::string(damage.name) + " in " + name);
-            if (damage.kind == BufferKind::SliceControl && findsSlices) continue;
-            Testbed bed({.chip = chip});
-            Screening screening(bed.OpenDx9(), Film::Get(name));
-            if (!screening.Next()) break;
-            VideoDecoder& decoder = screening.player.Decoder();
-            const sim::SurfaceHandle target = screening.player.NextTarget();
-            const PictureBuffers& picture = screening.player.Next().buffers;
-            const auto damaged = std::ranges::find(picture, damage.kind, &sim::PictureBuffer::kind);
-            if (damaged == picture.end()) continue;
-            std::vector<HostCompressedBuffer> buffers = decoder.Fill(picture);
-            HostCompressedBuffer& buffer = buffers[static_cast<size_t>(damaged - picture.begin())];
-            damage.apply(buffer, decoder.Device().View({buffer.resource}).bytes, target);
-            EXPECT_EQ(decoder.Begin(target), kOk);
-            EXPECT_EQ(decoder.Execute(buffers), kOutOfMemory);
-            EXPECT_EQ(decoder.End(), kStillDrawing);
-            screening.Next();
+    for (const Host& host : kHosts) {
+        for (const FilmOfCodec& film : kFilmOfEachCodec) {
+            const std::string name = film.name;
+            const bool findsSlices = name.ends_with(".hevc") || name.ends_with(".vp9");
+            for (const Damage& damage : kDamages) {
+                SCOPED_TRACE(std::string(damage.name) + " in " + name + " through " + host.name);
+                if (damage.kind == BufferKind::SliceControl && findsSlices) continue;
+                ExpectRefused(host, film, damage);
+            }
         }
     }
 }
 
 TEST(Misuse, OfALockedTarget) {
-    Testbed bed;
-    Screening screening(bed.OpenDx9(), Film::Get("h264_main.h264"));
-    while (screening.player.HasNext() && !HasFailure()) {
-        const sim::SurfaceHandle target = screening.player.NextTarget();
-        ASSERT_TRUE(bed.allocations.Lock(target, {}));
-        screening.Next();
-        EXPECT_TRUE(bed.allocations.Unlock(target));
+    for (const Host& host : kHosts) {
+        SCOPED_TRACE(host.name);
+        Testbed bed;
+        Screening screening(host.open(bed), Film::Get("h264_main.h264"));
+        while (screening.player.HasNext() && !HasFailure()) {
+            const sim::SurfaceHandle target = screening.player.NextTarget();
+            ASSERT_TRUE(bed.allocations.Lock(target, {}));
+            screening.Next();
+            EXPECT_TRUE(bed.allocations.Unlock(target));
+        }
     }
 }
 

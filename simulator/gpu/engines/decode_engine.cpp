@@ -194,7 +194,9 @@ public:
             }
             picture ? linesOf(target).Store(*picture) : draw(target);
         };
-        const std::span<std::byte> memory = buffers[EngineBuffer::Target];
+        // A scaled picture isn't written anywhere else.
+        const std::span<std::byte> scaled = buffers[EngineBuffer::ScaledTarget];
+        const std::span<std::byte> memory = scaled.empty() ? buffers[EngineBuffer::Target] : scaled.first(0);
         const TilingFields tiling = message.Tiling();
         if (!memory.empty() && tiling.mode == 0) store(memory, message.Target());
         if (!memory.empty() && tiling.mode != 0 && !tileAddress) buffers.Report("the target is tiled");
@@ -203,9 +205,9 @@ public:
             store(tiles.Copy(), tiles.CopyFields());
             if (!tiles.Store()) buffers.Report("some tiles lie outside of the target");
         }
-        if (const auto buffer = buffers[EngineBuffer::ScaledTarget]; !buffer.empty()) {
+        if (!scaled.empty()) {
             const uint32_t width = message.ScaledWidth(), height = message.ScaledHeight();
-            const DecodeTarget target(buffer, message.ScaledTarget(), width, height, BitDepth(message));
+            const DecodeTarget target(scaled, message.ScaledTarget(), width, height, BitDepth(message));
             picture ? target.Store(*picture, width, height) : draw(target);
         }
 

@@ -67,7 +67,9 @@ std::optional<PlanarPicture> Mpeg2Picture::Decode(const MessageView& message, By
                         .backward = ReadU32(record, kMpeg2Backward)};
     request.isSecondField =
         firstField_ && request.target == target_ && !isFrame && picture.structure != *firstField_;
-    const Size size{sequence.width, sequence.height};
+    // Surfaces with an odd number of lines show more of a field than of a frame.
+    const auto inMacroblocks = [](uint32_t samples) { return (samples + 15) / 16; };
+    const Size size{inMacroblocks(sequence.width), inMacroblocks(sequence.height)};
     const auto isThere = [&](uint32_t surface) {
         const auto frame = decoded_.find(surface);
         return frame != decoded_.end() && frame->second == size;
