@@ -8,9 +8,10 @@ namespace {
 
 /// The one GPU behind the host's device.
 template <typename List>
-ZupStatus AnswerDevices(MmdDeviceBase& device, const List& list) {
+ZupStatus AnswerDevices(MmdDeviceBase& device, const List& list, bool isOfType = true) {
     if ((!list.devices && !list.count) || (list.devices && list.entries == 0)) return ZupStatus::InvalidValue;
     if (list.platform != kZupPlatform) return ZupStatus::InvalidPlatform;
+    if (!isOfType) return ZupStatus::InvalidDeviceType;
     if (list.devices) list.devices[0] = &device.Get<ZupHostGpu>().Gpu();
     if (list.count) *list.count = 1;
     return ZupStatus::Success;
@@ -21,9 +22,7 @@ ZupStatus AnswerDevices(MmdDeviceBase& device, const List& list) {
 void ListComputeDevices(MmdDeviceBase& device, ComputeDeviceList& list) {
     constexpr uint32_t kDefault = 1, kGpu = 4, kAll = 0xFFFFFFFF;
     const bool isKnown = list.type == kDefault || list.type == kGpu || list.type == kAll;
-    const ZupStatus status =
-        isKnown || list.platform != kZupPlatform ? AnswerDevices(device, list) : ZupStatus::InvalidDeviceType;
-    list.status = static_cast<int32_t>(status);
+    list.status = static_cast<int32_t>(AnswerDevices(device, list, isKnown));
 }
 
 void ListComputeDevices(MmdDeviceBase& device, ComputeAdapterDeviceList& list) {

@@ -74,7 +74,7 @@ public:
 private:
     static uint32_t MakeImage(ComputeSurfaceImage& request, const DxxDecoderExtension& command) {
         constexpr int32_t kNotOneResource = -1007;
-        if (command.resourceCount != 1) {
+        if (command.resourceCount != 1 || !command.resources) {
             if (request.status) *request.status = kNotOneResource;
             return kFailed;
         }
@@ -144,7 +144,7 @@ std::vector<VideoSurface*> DxxCommand::SurfacesOf(const DxxDecoderExtension& com
     std::vector<VideoSurface*> surfaces;
     for (uint32_t i = 0; command.resources && i < command.resourceCount; ++i) {
         DxxVideoSurface* surface = FindAt<DxxVideoSurface>(command.resources[i]);
-        if (surface && slices && slices[i] != 0) surface = surface->Slice(slices[i] - 1);
+        if (surface && slices) surface = surface->Slice(slices[i]);
         surfaces.push_back(surface);
     }
     return surfaces;

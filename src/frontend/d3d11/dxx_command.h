@@ -27,8 +27,8 @@ public:
     explicit DxxCommand(DxxDevice& device) : device_(device) {}
 
 protected:
-    /// The resources that come with a command. `slices` may name a slice of each, counted from 1; 0 stands
-    /// for the resource itself. Null where there is none.
+    /// The resources that come with a command. `slices` may name a slice of each. Null where there is
+    /// none.
     static std::vector<VideoSurface*> SurfacesOf(const DxxDecoderExtension& command, const uint32_t* slices);
 
     DxxDevice& device_;

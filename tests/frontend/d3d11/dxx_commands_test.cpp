@@ -1,0 +1,56 @@
+#include <gtest/gtest.h>
+
+#include "compute/mem_object.h"
+#include "decode/codec_profiles.h"
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/output_view.h"
+#include "kernels/library/kernel_library.h"
+#include "mmd/compute_records.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::dxx_commands_test {
+namespace {
+
+using Table = DxxFunctionTable;
+constexpr uint32_t kOk = 0, kFailed = 0x80004005;
+
+/// An application that computes with its textures.
+TEST(DxxCommands, MakeImagesOfSlices) {
+    constexpr uint32_t kMakeImage = 0x3E80003, kSlices = 3;
+    constexpr int32_t kNotOneResource = -1007;
+    sim::Testbed bed;
+    sim::Dx11Device& device = bed.OpenDx11();
+    const sim::SurfaceHandle texture = device.CreateSurface({.width = 64, .height = 32, .count = kSlices});
+    const Ticket* const place = device.PlaceOf(texture.resource);
+    auto* const surface = FindAt<DxxVideoSurface>(place);
+    ASSERT_TRUE(surface);
+
+    Ticket channel = Ticket::None;
+    const DxxDecoderArguments arguments{.description = {.profile = profile::kComputeCommands}, .config = {}};
+    ASSERT_EQ(device.Call(&Table::CreateDecoder, &arguments, &channel), kOk);
+    int32_t status = 1;
+    ComputeSurfaceImage request{.context = device.Library()->Get<KernelLibrary>().GetContext(),
+                                .status = &status};
+    DxxDecoderExtension command{.function = kMakeImage,
+                                .output = &request,
+                                .outputSize = sizeof(request),
+                                .resourceCount = 1,
+                                .resources = &place};
+    for (uint32_t slice = 0; slice < kSlices; ++slice) {
+        request.plane = slice;
+        EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kOk);
+        EXPECT_EQ(status, 0);
+        const auto image = ZupRef<ZupMemObject>::Adopt(static_cast<ZupMemObject*>(request.image));
+        ASSERT_TRUE(image);
+        EXPECT_EQ(&image->Surface(), surface->Slice(slice));
+    }
+    request.plane = kSlices;
+    EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kOk);
+    EXPECT_EQ(status, kNotOneResource) << "no such slice";
+    command.resources = nullptr;
+    EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kFailed);
+    device.Call(&Table::DestroyDecoder, &channel);
+}
+
+}  // namespace
+}  // namespace mmd::dxx_commands_test
