@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "player/film.h"
@@ -120,6 +121,23 @@ TEST(Films, OfVc1MacroblocksArrive) {
         EXPECT_EQ(sim::TestPicture::Read(shown.bytes, shown.layout.Pitch(), shown.layout.width),
                   (sim::TestPicture{kCodec, 0, sim::Crc32(coefficients)}));
     }
+}
+
+/// Two fields then have a line more than a frame.
+TEST(Films, OfFieldsMayEndInTheMiddleOfALinePair) {
+    Film film = Film::Get("mpeg2_mixture.m2v");
+    for (sim::Clip::Picture& picture : film.clip.pictures) {
+        picture.height = picture.shownHeight - 1;
+        picture.shownHeight -= 2;
+    }
+    for (sim::Frame& frame : film.frames) {
+        frame.height -= 2;
+        for (size_t i = 0; i < frame.planes.size(); ++i)
+            frame.planes[i].resize(frame.width * frame.height / (i == 0 ? 1 : 4));
+    }
+    Testbed bed;
+    ExpectFilm(bed.OpenDx9(), film);
+    EXPECT_THAT(bed.gpu.TakeFaults(), testing::IsEmpty());
 }
 
 TEST(Films, MayBeLarge) {
