@@ -1,10 +1,12 @@
 #include <array>
+#include <cstdlib>
 #include <cstring>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <vector>
 
 #include "simulator/gpu/gpu_stream.h"
+#include "simulator/gpu/shading/texture.h"
 #include "simulator/gpu/views/buffer.h"
 #include "simulator/gpu/views/image.h"
 #include "simulator/gpu/views/sampler.h"
@@ -170,16 +172,35 @@ TEST(Views, SamplersTakeTheirBorderColourFromTheTable) {
     EXPECT_THAT(KindsOf(stream.faults.Take()), ElementsAre(FaultKind::Unmapped));
 }
 
-TEST(Views, ScalerTapsArriveThroughOneRegister) {
+TEST(Views, SamplersFilterByTheTapsThatAreLoaded) {
     RegisterFile registers;
-    for (uint32_t load = 0; load < 2; ++load) {
-        for (uint32_t i = 0; i < 36; ++i) {
-            EXPECT_EQ(registers.HasScalerTaps(), load != 0);
-            registers.Write(RegisterFile::kScalerTaps, 100 * load + i);
+    const auto code = [](int weight) { return uint32_t(std::abs(weight)) | (weight < 0 ? 1u << 10 : 0); };
+    for (uint32_t isDown = 0; isDown < 2; ++isDown)
+        for (uint32_t place = 0; place < 9; ++place) {
+            EXPECT_FALSE(registers.GetScalerTaps());
+            // A texel is itself; behind it come the two around the place, less those outside.
+            const auto taps = place == 0 ? std::array{0, 512, 0, 0} : std::array{-64, 448, 192, -64};
+            for (uint32_t pair = 0; pair < 2; ++pair)
+                registers.Write(RegisterFile::kScalerTaps, code(taps[2 * pair + 1]) |
+                                                               code(taps[2 * pair]) << 11 | pair << 22 |
+                                                               place << 23 | isDown << 27);
         }
-        EXPECT_EQ(registers.GetScalerTaps().front(), 100 * load);
-        EXPECT_EQ(registers.GetScalerTaps().back(), 100 * load + 35);
-    }
+    GpuStream stream;
+    const auto sampler = ReadSampler(stream.Touch(), registers, std::array{0x92u, 0u, 2u << 20, 0u});
+    ASSERT_TRUE(sampler);
+    std::array bytes{std::byte{0}, std::byte{0}, std::byte{200}, std::byte{200}, std::byte{200}};
+    const Texture texture({.memory = bytes,
+                           .width = 5,
+                           .height = 1,
+                           .pitch = 5,
+                           .format = {1, {8}, Number::UnsignedNormalised},
+                           .channels = {Channel::X, Channel::Zero, Channel::Zero, Channel::One}},
+                          *sampler);
+    Coordinates at{.x = {2.5f, 1.75f, 2.25f, 3.25f}, .y = {0.5f, 0.5f, 0.5f, 0.5f}};
+    Texels texels;
+    texture.SampleTexels(at, 4, texels);
+    const std::array wanted{200.0f, 50.0f, 150.0f, 225.0f};
+    for (size_t i = 0; i < wanted.size(); ++i) EXPECT_NEAR(texels.x[i] * 255, wanted[i], 0.1f) << i;
 }
 
 }  // namespace

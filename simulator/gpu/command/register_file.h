@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <span>
 #include <vector>
 
 namespace sim {
@@ -22,6 +21,12 @@ inline constexpr RegisterSpace kShaderSpace{0x2C00, 0x2FFF};
 inline constexpr RegisterSpace kContextSpace{0xA000, 0xA3FF};
 inline constexpr RegisterSpace kUserConfigSpace{0xC000, 0xFFFF};
 
+/// The samplers' filter of four taps, across and down: the weights for nine places from one texel to the
+/// middle of the way to the next one.
+struct ScalerTaps {
+    std::array<std::array<std::array<float, 4>, 9>, 2> weights{};
+};
+
 /// Everything that was written into the GPU's registers, by number. Most have no effect beyond being read
 /// back.
 class RegisterFile {
@@ -33,15 +38,14 @@ public:
     void Write(uint32_t number, uint32_t value);
     void ClearContext();
 
-    /// The filter that was loaded through the one register kScalerTaps: for each of nine phases two words of
-    /// two taps, first across and then down.
-    std::span<const uint32_t> GetScalerTaps() const { return scalerTaps_; }
-    bool HasScalerTaps() const { return hasScalerTaps_; }
+    /// The filter that was loaded word by word through the one register kScalerTaps; null before that.
+    const ScalerTaps* GetScalerTaps() const { return hasScalerTaps_ ? &scalerTaps_ : nullptr; }
 
 private:
+    void LoadTaps(uint32_t word);
+
     std::vector<uint32_t> values_ = std::vector<uint32_t>(kCount);
-    std::array<uint32_t, 36> scalerTaps_{};
-    size_t nextTap_ = 0;
+    ScalerTaps scalerTaps_;
     bool hasScalerTaps_ = false;
 };
 

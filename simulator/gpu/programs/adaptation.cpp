@@ -135,72 +135,93 @@ void SmoothBlockEdges(const Dispatch& dispatch) {
     }
 }
 
-// Steps in smooth areas. Maps have a float for each 4 by 4 pixels.
+// Steps in smooth areas.
 
-constexpr float kContourLimit = 0.06f;  // lumas for each percent of the strength
+constexpr float kContourLimit = 0.06f;  // levels for each percent of the strength
 
+/// The mean of each 4 by 4 elements, which have one part (luma) or two (chroma). Means of blocks that aren't
+/// flat are negative.
+template <uint32_t kParts>
+struct FlatMap {
+    FlatMap(const PlaneArguments& a, uint32_t buffer)
+        : across(int((a.part.Width() / kParts + 3) / 4)),
+          down(int((a.part.Height() + 3) / 4)),
+          pitch(size_t(a.Number(0))),
+          means(a.Values<float>(buffer, pitch * size_t(std::max(down - 1, 0)) + size_t(across) * kParts)) {}
+
+    /// The nearest one that there is.
+    float& At(int x, int y, uint32_t part) const {
+        return means[pitch * size_t(std::clamp(y, 0, down - 1)) +
+                     size_t(std::clamp(x, 0, across - 1)) * kParts + part];
+    }
+
+    const int across, down;
+    const size_t pitch;
+    const std::span<float> means;
+};
+
+template <uint32_t kParts>
 void FindFlatBlocks(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows luma = a.Plane(0);
-    const uint32_t across = (a.part.Width() + 3) / 4, down = (a.part.Height() + 3) / 4;
-    const std::span map = a.Values<float>(0, size_t{across} * down);
-    const std::span strength = a.Values<float>(1, 1);
+    const ByteRows plane = a.Plane(0);
+    const FlatMap<kParts> map(a, 0);
+    const std::span strength = kParts == 1 ? a.Values<float>(1, 1) : std::span<float>();
     if (!a.AreValid()) return;
-    for (uint32_t block = 0; block < map.size(); ++block) {
-        int lowest = 255, highest = 0, sum = 0;
-        for (uint32_t i = 0; i < 16; ++i) {
-            const int value =
-                luma.At(a.part.left + block % across * 4 + i % 4, a.part.top + block / across * 4 + i / 4);
-            lowest = std::min(lowest, value);
-            highest = std::max(highest, value);
-            sum += value;
+    const float limit = (kParts == 1 ? strength[0] : 100) * kContourLimit;
+    for (int block = 0; block < map.across * map.down; ++block)
+        for (uint32_t part = 0; part < kParts; ++part) {
+            const int x = block % map.across, y = block / map.across;
+            int lowest = 255, highest = 0, sum = 0;
+            for (int i = 0; i < 16; ++i) {
+                const int value =
+                    plane.At(a.part.left + (4 * x + i % 4) * int(kParts) + part, a.part.top + 4 * y + i / 4);
+                lowest = std::min(lowest, value);
+                highest = std::max(highest, value);
+                sum += value;
+            }
+            const float mean = float(sum) / 16;
+            map.At(x, y, part) = float(highest - lowest) > limit ? -mean - 1 : mean;
         }
-        const float mean = float(sum) / 16;
-        map[block] = float(highest - lowest) > strength[0] * kContourLimit ? -mean - 1 : mean;
-    }
 }
 
 void SmoothFlatBlocks(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const auto across = int((a.part.Width() + 3) / 4), down = int((a.part.Height() + 3) / 4);
-    const std::span map = a.Values<float>(0, size_t(across * down));
-    const std::span smooth = a.Values<float>(1, size_t(across * down));
+    const FlatMap<1> map(a, 0), smooth(a, 1);
     if (!a.AreValid()) return;
-    for (int block = 0; block < across * down; ++block) {
-        float sum = 0, count = 0;
-        for (int i = 0; i < 25 && map[size_t(block)] >= 0; ++i) {
-            const int x = std::clamp(block % across + i % 5 - 2, 0, across - 1);
-            const int y = std::clamp(block / across + i / 5 - 2, 0, down - 1);
-            const float value = map[size_t(y * across + x)];
-            if (value < 0) continue;
-            sum += value;
-            ++count;
+    for (int y = 0; y < map.down; ++y)
+        for (int x = 0; x < map.across; ++x) {
+            const float own = map.At(x, y, 0);
+            float sum = 0, count = 0;
+            for (int i = 0; i < 25 && own >= 0; ++i) {
+                const float value = map.At(x + i % 5 - 2, y + i / 5 - 2, 0);
+                if (value < 0) continue;
+                sum += value;
+                ++count;
+            }
+            smooth.At(x, y, 0) = count > 0 ? sum / count : own;
         }
-        smooth[size_t(block)] = count > 0 ? sum / count : map[size_t(block)];
-    }
 }
 
+template <uint32_t kParts>
 void DrawSmoothAreas(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows luma = a.Plane(0), target = a.Plane(3, a.part.targetPitch);
-    const auto across = int((a.part.Width() + 3) / 4), down = int((a.part.Height() + 3) / 4);
-    const std::span map = a.Values<float>(0, size_t(across * down));
+    constexpr uint32_t kTarget = kParts == 1 ? 3 : 2;
+    const ByteRows plane = a.Plane(0), target = a.Plane(kTarget, a.part.targetPitch);
+    const FlatMap<kParts> map(a, 0);
     const std::span noise = a.Values<float>(1, 256);
-    const std::span strength = a.Values<float>(2, 1);
-    if (!a.Reach(4, 4)) return;
-    const float limit = strength[0] * kContourLimit;
+    const std::span strength = kParts == 1 ? a.Values<float>(2, 1) : std::span<float>();
+    if (!a.Reach(4 * kParts, 4)) return;
+    const float limit = (kParts == 1 ? strength[0] : a.Number(1)) * kContourLimit;
     ForEachBand(a.part.Height(), a.part.Width(), [&](uint32_t first, uint32_t last) {
         for (uint32_t y = first; y < last; ++y)
             for (uint32_t x = 0; x < a.part.Width() && target.Has(a.part.toTop + y); ++x) {
-                const float source = float(luma.At(a.part.left + x, a.part.top + y));
-                const float right = (float(x) - 1.5f) / 4, below = (float(y) - 1.5f) / 4;
+                const float source = float(plane.At(a.part.left + x, a.part.top + y));
+                const float right = (float(x / kParts) - 1.5f) / 4, below = (float(y) - 1.5f) / 4;
                 const int column = int(std::floor(right)), row = int(std::floor(below));
                 float sum = 0;
                 bool isFlat = true;
                 for (int i = 0; i < 4; ++i) {
-                    const int atX = std::clamp(column + i % 2, 0, across - 1);
-                    const int atY = std::clamp(row + i / 2, 0, down - 1);
-                    const float value = map[size_t(atY * across + atX)];
+                    const float value = map.At(column + i % 2, row + i / 2, x % kParts);
                     const float partX = right - float(column), partY = below - float(row);
                     sum += value * (i % 2 ? partX : 1 - partX) * (i / 2 ? partY : 1 - partY);
                     isFlat = isFlat && value >= 0;
@@ -209,6 +230,16 @@ void DrawSmoothAreas(const Dispatch& dispatch) {
                     std::clamp(sum + noise[(x + 16 * y + y / 16 * 37) % 256], source - limit, source + limit);
                 target[a.part.toTop + y][a.part.toLeft + x] = ToByte(isFlat ? smooth : source);
             }
+    });
+}
+
+/// Rows of a picture one after the other, as the CPU reads them.
+void CopyRows(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows from = a.Plane(0), to = a.Plane(0, a.part.targetPitch);
+    if (!a.Reach(16, 1)) return;
+    ForEachPartRow(a.part, from, to, [](const uint8_t* row, uint8_t* target, uint32_t count) {
+        std::copy_n(row, count, target);
     });
 }
 
@@ -425,10 +456,13 @@ private:
 };
 
 constexpr ComputeProgram kAdaptationList[] = {
-    {programs::kFirstShader + 87, FindFlatBlocks},
-    {programs::kFirstShader + 88, DrawSmoothAreas},
+    {programs::kFirstShader + 72, CopyRows},
+    {programs::kFirstShader + 87, FindFlatBlocks<1>},
+    {programs::kFirstShader + 88, DrawSmoothAreas<1>},
     {programs::kFirstShader + 89, WeakenForDrawings},
     {programs::kFirstShader + 90, SmoothFlatBlocks},
+    {programs::kFirstShader + 91, FindFlatBlocks<2>},
+    {programs::kFirstShader + 92, DrawSmoothAreas<2>},
     {programs::kFirstShader + 93, MeasureBlockEdges},
     {programs::kFirstShader + 94, CompareBlockEdges},
     {programs::kFirstShader + 95, CopyBothPlanes},

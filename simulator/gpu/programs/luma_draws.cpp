@@ -28,6 +28,89 @@ std::array<uint32_t, 2> FindBlock(const PicturePlace& place, const Texture& sour
     return {first.x * source.GetImage().format.bytes, first.y};
 }
 
+enum class BlockNumber : uint8_t { Mean, Range, Steps };
+
+/// One number from 0 to 1 for each 4 by 4 bytes.
+template <BlockNumber kNumber>
+class MeasureBlocks {
+public:
+    explicit MeasureBlocks(const DrawArguments& a)
+        : source_(a.Sampled(0)), target_(a.Target(0)), place_(a.PlaceOf(0)) {
+        if constexpr (kNumber == BlockNumber::Steps) leastStep_ = a.Constant(0)[0] * 255;
+    }
+
+    void operator()(const Span& span) const {
+        Texels numbers{};
+        for (uint32_t i = 0; i < span.count; ++i) {
+            const auto [left, top] = FindBlock(place_, source_, span.x + i, span.y);
+            numbers.x[i] = Measure(ByteRows(source_), left, top);
+        }
+        target_.Store(span, numbers);
+    }
+
+private:
+    float Measure(const ByteRows& rows, uint32_t left, uint32_t top) const {
+        int sum = 0, lowest = 255, highest = 0, steps = 0;
+        for (uint32_t y = top; y < top + 4; ++y)
+            for (uint32_t x = left; x < left + 4; ++x) {
+                const int luma = rows.At(x, y);
+                sum += luma;
+                lowest = std::min(lowest, luma);
+                highest = std::max(highest, luma);
+                steps += x > left && float(std::abs(luma - rows.At(x - 1, y))) > leastStep_;
+                steps += y > top && float(std::abs(luma - rows.At(x, y - 1))) > leastStep_;
+            }
+        if constexpr (kNumber == BlockNumber::Mean) return float(sum) / (16 * 255);
+        if constexpr (kNumber == BlockNumber::Range) return float(highest - lowest) / 255;
+        return float(steps) / 24;
+    }
+
+    const Texture source_, target_;
+    const PicturePlace place_;
+    float leastStep_ = 0;
+};
+
+/// Finds what a film's frame has alone, like dirt and flashes, and how much its neighbours differ. What must
+/// go on in the next word or line to count is told by a step.
+class CompareThreeFrames {
+public:
+    explicit CompareThreeFrames(const DrawArguments& a)
+        : frames_{a.Sampled(0), a.Sampled(1), a.Sampled(2)},
+          targets_{a.Target(0), a.Target(1)},
+          place_(a.PlaceOf(0)),
+          leastScratch_(int(a.Constant(0)[0])),
+          leastMotion_(int(std::lround(a.Constant(2)[0] * 255))),
+          right_(a.Constant(1)[0] > 0 ? 4 : 0),
+          down_(a.Constant(1)[1] > 0 ? 1 : 0) {}
+
+    void operator()(const Span& span) const {
+        const ByteRows before(frames_[0]), now(frames_[1]), next(frames_[2]);
+        const auto isAlone = [&](uint32_t x, uint32_t y) {
+            const int luma = now.At(x, y), first = luma - before.At(x, y), second = luma - next.At(x, y);
+            return std::min(first, second) > leastScratch_ || std::max(first, second) < -leastScratch_;
+        };
+        for (uint32_t i = 0; i < span.count; ++i) {
+            const auto [left, top] = FindBlock(place_, frames_[1], span.x + i, span.y);
+            uint8_t* const alone = ElementsAt<uint8_t>(targets_[0], span.x + i, span.y);
+            uint8_t* const moved = ElementsAt<uint8_t>(targets_[1], span.x + i, span.y);
+            for (uint32_t k = 0; alone && moved && k < 4; ++k) {
+                const uint32_t x = left + k;
+                const bool goesOn = isAlone(x + right_, top) || isAlone(x, top + down_);
+                alone[k] = isAlone(x, top) && goesOn ? 255 : 0;
+                const int motion = std::abs(next.At(x, top) - before.At(x, top));
+                moved[k] = uint8_t(motion > leastMotion_ ? motion : 0);
+            }
+        }
+    }
+
+private:
+    const std::array<Texture, 3> frames_;
+    const std::array<Texture, 2> targets_;
+    const PicturePlace place_;
+    const int leastScratch_, leastMotion_;
+    const uint32_t right_, down_;
+};
+
 /// The 32 counts of a block are a byte each; two targets hold them.
 class CountBlockLumas {
 public:
@@ -164,11 +247,10 @@ class DrawWithCurve {
 public:
     explicit DrawWithCurve(const DrawArguments& a)
         : source_(a.Sampled(0)),
-          dither_(a.Sampled(2)),
           target_(a.Target(0)),
           curve_(ReadCurve(a.Sampled(1))),
-          isDithered_(a.Constant(0)[2] != 0),
-          place_(a.PlaceOf(0)) {}
+          place_(a.PlaceOf(0)),
+          dither_(a.Constant(0)[2] != 0 ? a.Sampled(2) : Texture({})) {}
 
     void operator()(const Span& span) const {
         const auto [left, top] = FindBlock(place_, source_, span.x, span.y);
@@ -176,15 +258,14 @@ public:
         uint8_t* const to = ElementsAt<uint8_t>(target_, span.x, span.y);
         const float* const noise = ElementsAt<float>(dither_, 0, span.y % 16);
         for (uint32_t i = 0; to && i < 4 * span.count; ++i)
-            to[i] =
-                ToByte(255 * (curve_[from[i]] + (isDithered_ && noise ? noise[(4 * span.x + i) % 64] : 0)));
+            to[i] = ToByte(255 * (curve_[from[i]] + (noise ? noise[(4 * span.x + i) % 64] : 0)));
     }
 
 private:
-    const Texture source_, dither_, target_;
+    const Texture source_, target_;
     const std::array<float, 256> curve_;
-    const bool isDithered_;
     const PicturePlace place_;
+    const Texture dither_;  // may be empty
 };
 
 class DrawWithChromaGain {
@@ -266,6 +347,10 @@ private:
 };
 
 constexpr DrawnProgram kLumaDrawList[] = {
+    {programs::kFirstShader + 6, RunPixels<MeasureBlocks<BlockNumber::Mean>>},
+    {programs::kFirstShader + 7, RunPixels<MeasureBlocks<BlockNumber::Range>>},
+    {programs::kFirstShader + 8, RunPixels<MeasureBlocks<BlockNumber::Steps>>},
+    {programs::kFirstShader + 9, RunPixels<CompareThreeFrames>},
     {programs::kFirstShader + 10, RunPixels<FindBlockLimits<true>>},
     {programs::kFirstShader + 11, RunPixels<FindBlockLimits<false>>},
     {programs::kFirstShader + 12, RunPixels<SumBlockSquares<true>>},

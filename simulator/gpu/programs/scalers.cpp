@@ -191,12 +191,14 @@ FilteredPlane Turned(const FilteredPlane& plane) {
 }
 
 /// A plane with twice as many pixels in a column, by four taps. The places between two texels are a quarter
-/// and three quarters.
-FilteredPlane DoubleDown(const Texture& source, const FilterAxis& across, const FilterAxis& down) {
+/// and three quarters. Plain ones are means of two texels.
+FilteredPlane DoubleDown(const Texture& source, const FilterAxis& across, const FilterAxis& down,
+                         bool isPlain = false) {
+    static constexpr float kPlain[] = {0, 1, 0, 0, 0, 0.75f, 0.25f, 0, 0, 0.5f, 0.5f, 0, 0, 0.25f, 0.75f, 0};
     static constexpr float kWeights[] = {
         0,        1,       0,       0,        -0.0703125f, 0.8671875f, 0.2265625f, -0.0234375f,
         -0.0625f, 0.5625f, 0.5625f, -0.0625f, -0.0234375f, 0.2265625f, 0.8671875f, -0.0703125f};
-    return FilterPlane(source, 1, across, {}, down, {kWeights, 4});
+    return FilterPlane(source, 1, across, {}, down, {isPlain ? kPlain : kWeights, 4});
 }
 
 /// Luma with twice as many lines, its columns stored as rows. A work item reads four columns.
@@ -212,13 +214,15 @@ void DoubleLines(const Dispatch& dispatch) {
     StorePlane(Turned(DoubleDown(source, across, down)), 1, target, uint32_t(to[1]), uint32_t(to[0]));
 }
 
-/// Doubles the columns of what that has made, and adds the colours. All rectangles name the upper edge first.
+/// Doubles the columns of what that has made, half of the picture plainly in demonstrations, and adds the
+/// colours. All rectangles name the upper edge first.
 void DoubleColumns(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const Texture source = a["dataSrc"], chroma = a.Sampled("dataSrcUV"), target = a["dataDst"];
     const Buffer matrix = a["pCSCMatrix"];
     const KernelRect from = a["rectSrc"], to = a["rectDst"];
     const float gamma = a["gamma"], convertsColours = a["doCSC"];
+    const float isPlain = a["gbilinear"], showsBoth = a["demoSideBySide"];
     ToRgb::Rows rows{};
     if (!a.AreValid() || matrix.memory.size() < sizeof(rows)) return;
     std::memcpy(&rows, matrix.memory.data(), sizeof(rows));
@@ -226,7 +230,12 @@ void DoubleColumns(const Dispatch& dispatch) {
         ClipToReach(dispatch, {from[0], from[1], from[2] - from[0], from[3] - from[1]}, 4, 1);
     const FilterAxis across{float(read.left), 1, uint32_t(read.width)};
     const FilterAxis down{float(read.top), 0.5f, 2 * uint32_t(read.height)};
-    const FilteredPlane luma = Turned(DoubleDown(source, across, down));
+    FilteredPlane luma = Turned(DoubleDown(source, across, down, isPlain != 0));
+    if (showsBoth != 0) {
+        const FilteredPlane plain = Turned(DoubleDown(source, across, down, true));
+        for (size_t i = 0; i < luma.components[0].size(); ++i)
+            if (i % luma.width < luma.width / 2) luma.components[0][i] = plain.components[0][i];
+    }
     const PixelRect area{to[1], to[0], int32_t(luma.width), read.width};
     if (convertsColours == 0) return StorePlane(luma, 1, target, uint32_t(area.left), uint32_t(area.top));
     const FilterAxis columns{float(read.top) / 2, 0.25f, luma.width};

@@ -33,6 +33,24 @@ float RoundStep(float at) { return std::floor(at * 256 + 0.5f) / 256; }
 /// Coordinates far outside, or without a value, still have to be integers.
 int32_t ToPlace(float at) { return at > -1e6f ? int32_t(std::floor(std::min(at, 1e6f))) : -1000000; }
 
+/// For each place the first of the four texels around it, and their weights.
+struct TapsAround {
+    std::array<int32_t, kSpan> first;
+    std::array<Lane, 4> weights;
+
+    TapsAround(const std::array<std::array<float, 4>, 9>& taps, const Lane& at, uint32_t count) {
+        constexpr int32_t kSteps = 16;
+        for (uint32_t i = 0; i < count; ++i) {
+            const int32_t step = ToPlace((at[i] - 0.5f) * kSteps + 0.5f), part = step & (kSteps - 1);
+            first[i] = (step >> 4) - 1;
+            // The second half of the way mirrors the first one.
+            const bool isMirrored = part > kSteps / 2;
+            const std::array<float, 4>& found = taps[size_t(isMirrored ? kSteps - part : part)];
+            for (uint32_t tap = 0; tap < 4; ++tap) weights[tap][i] = found[isMirrored ? 3 - tap : tap];
+        }
+    }
+};
+
 }  // namespace
 
 struct Texture::Places {
@@ -53,6 +71,8 @@ void Texture::Sample(const Coordinates& at, uint32_t count, Texels& texels) cons
 void Texture::SampleTexels(const Coordinates& at, uint32_t count, Texels& texels) const {
     if (sampler_.filter == Filter::Point)
         SamplePoint(at, count, texels);
+    else if (sampler_.taps)
+        SampleFourTaps(at, count, texels);
     else
         SampleLinear(at, count, texels);
 }
@@ -92,6 +112,25 @@ void Texture::SampleLinear(const Coordinates& at, uint32_t count, Texels& texels
             const float top = a[i] + (b[i] - a[i]) * right[i], bottom = c[i] + (d[i] - c[i]) * right[i];
             out[i] = top + (bottom - top) * down[i];
         }
+    }
+}
+
+void Texture::SampleFourTaps(const Coordinates& at, uint32_t count, Texels& texels) const {
+    const TapsAround across(sampler_.taps->weights[0], at.x, count),
+        down(sampler_.taps->weights[1], at.y, count);
+    constexpr std::array kLanes{&Texels::x, &Texels::y, &Texels::z, &Texels::w};
+    for (const auto lane : kLanes) std::fill_n((texels.*lane).begin(), count, 0.0f);
+    Places places;
+    Texels texel;
+    for (uint32_t tap = 0; tap < 16; ++tap) {
+        const Lane &right = across.weights[tap % 4], &below = down.weights[tap / 4];
+        for (uint32_t i = 0; i < count; ++i) {
+            places.x[i] = across.first[i] + int32_t(tap % 4);
+            places.y[i] = down.first[i] + int32_t(tap / 4);
+        }
+        Read(places, count, texel);
+        for (const auto lane : kLanes)
+            for (uint32_t i = 0; i < count; ++i) (texels.*lane)[i] += (texel.*lane)[i] * right[i] * below[i];
     }
 }
 

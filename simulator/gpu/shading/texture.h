@@ -43,12 +43,14 @@ public:
     void Store(const Span& span, const Texels& texels) const;
 
 private:
-    static constexpr Sampler kPoint{AddressMode::ClampToEdge, AddressMode::ClampToEdge, Filter::Point, {}};
+    static constexpr Sampler kPoint{
+        AddressMode::ClampToEdge, AddressMode::ClampToEdge, Filter::Point, {}, nullptr};
 
     struct Places;
 
     void SamplePoint(const Coordinates& at, uint32_t count, Texels& texels) const;
     void SampleLinear(const Coordinates& at, uint32_t count, Texels& texels) const;
+    void SampleFourTaps(const Coordinates& at, uint32_t count, Texels& texels) const;
     void Read(const Places& places, uint32_t count, Texels& texels) const;
 
     Image image_;

@@ -20,7 +20,8 @@ std::optional<Sampler> ReadSampler(const Work& work, const RegisterFile& registe
         work.Report(FaultKind::BadArgument, descriptor[0], "a sampler with an unknown mode or filter");
         return std::nullopt;
     }
-    Sampler sampler{*across, *down, Filter(filter), {}};
+    Sampler sampler{*across, *down, Filter(filter), {}, nullptr};
+    if (sampler.filter == Filter::FourTaps) sampler.taps = registers.GetScalerTaps();
     const bool hasBorder = descriptor[3] >> 30 == 3;
     if (hasBorder) {
         const uint64_t table =

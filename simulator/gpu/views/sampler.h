@@ -16,7 +16,7 @@ enum class AddressMode : uint8_t { Repeat = 0, MirroredRepeat = 1, ClampToEdge =
 enum class Filter : uint8_t {
     Point,
     Linear,
-    FourTaps,  // loaded through RegisterFile::kScalerTaps; linear while nothing was loaded
+    FourTaps,  // linear while none are loaded
 };
 
 struct Sampler {
@@ -24,6 +24,7 @@ struct Sampler {
     AddressMode down{};
     Filter filter{};
     std::array<float, 4> border{};
+    const ScalerTaps* taps = nullptr;
 };
 
 /// Reads a sampler descriptor of four dwords, and its colour from the table of border colours. What cannot be

@@ -28,24 +28,57 @@ MnrParams ParamsOf(const Job& job) {
     return InterpolateStrengthParams(static_cast<float>(job.words[0]) / 100, 720, 480);
 }
 
+/// A map's pitch comes from outside: its rows must hold so many numbers and lie in the surface.
+bool HoldsMap(const HwSurface& map, uint32_t pitch, uint32_t across, uint32_t down) {
+    const uint64_t numbers = uint64_t{map.pitch} * map.bytesPerElement / 4 * map.height;
+    return across != 0 && down != 0 && pitch >= across && uint64_t{pitch} * (down - 1) + across <= numbers;
+}
+bool HoldsMapOf(const HwSurface& map, const HwSurface& plane, uint32_t pitch) {
+    return HoldsMap(map, pitch, (plane.width * plane.bytesPerElement + 3) / 4, (plane.height + 3) / 4);
+}
+
 /// Luma, map, strength.
 Status FlatBlocksJob(const Job& job) {
-    return FindFlatBlocks(MapPlane(job, 1), MapPlane(job, 0), MapPlane(job, 2),
-                          WholePlanePart(MapPlane(job, 0)));
+    const HwSurface &luma = MapPlane(job, 0), &map = MapPlane(job, 1);
+    if (!HoldsMapOf(map, luma, FlatMapPitch(luma.width * luma.bytesPerElement))) return Status::Failed;
+    return FindFlatBlocks(map, luma, MapPlane(job, 2), WholePlanePart(luma));
 }
 
-/// Luma, map, noise, target, strength.
+/// Luma, map, noise, target, strength. The third word is the map's pitch.
 Status SmoothAreasJob(const Job& job) {
     const HwSurface &luma = MapPlane(job, 0), &target = MapPlane(job, 3);
+    if (!HoldsMapOf(MapPlane(job, 1), luma, job.words[2])) return Status::Failed;
     return DrawSmoothAreas(target, luma, MapPlane(job, 1), MapPlane(job, 2), MapPlane(job, 4),
-                           FindPlanePart(luma, target, WholeRect(job[0])));
+                           FindPlanePart(luma, target, WholeRect(job[0])), job.words[2]);
 }
 
-/// The words tell how many blocks there are across and down.
+/// The words tell how many blocks there are across and down, and the maps' pitch.
 Status SmoothBlocksJob(const Job& job) {
-    return SmoothFlatBlocks(MapPlane(job, 0), MapPlane(job, 1),
-                            {.right = 4 * job.words[1], .bottom = 4 * job.words[2]});
+    const uint32_t across = job.words[1], down = job.words[2], pitch = job.words[3];
+    if (!HoldsMap(MapPlane(job, 0), pitch, across, down) || !HoldsMap(MapPlane(job, 1), pitch, across, down))
+        return Status::Failed;
+    return SmoothFlatBlocks(MapPlane(job, 0), MapPlane(job, 1), {.right = 4 * across, .bottom = 4 * down},
+                            pitch);
 }
+
+/// Picture and map.
+Status FlatChromaJob(const Job& job) {
+    const HwSurface* const chroma = FindPlane(job[0], 1);
+    if (!chroma ||
+        !HoldsMapOf(MapPlane(job, 1), *chroma, FlatMapPitch(chroma->width * chroma->bytesPerElement)))
+        return Status::Failed;
+    return FindFlatChroma(MapPlane(job, 1), *chroma);
+}
+
+/// Picture, map, noise, target. The third word is the map's pitch, the last one the strength.
+Status SmoothChromaJob(const Job& job) {
+    const HwSurface *const chroma = FindPlane(job[0], 1), *const target = FindPlane(job[3], 1);
+    if (!chroma || !target || !HoldsMapOf(MapPlane(job, 1), *chroma, job.words[2])) return Status::Failed;
+    return DrawSmoothChroma(*target, *chroma, MapPlane(job, 1), MapPlane(job, 2), job.words[2],
+                            static_cast<float>(job.words[6]));
+}
+
+Status CopyRowsJob(const Job& job) { return CopyRows(MapPlane(job, 0), MapPlane(job, 1)); }
 
 /// Luma, two limits, two maps of artefacts.
 Status BlockEdgesJob(const Job& job) {
@@ -151,15 +184,16 @@ Status CountEdgesJob(const Job& job) {
 }
 
 constexpr JobRow kAdaptationRows[] = {
-    {87, JobCondition::None, 3, 6, FlatBlocksJob},   {88, JobCondition::None, 5, 7, SmoothAreasJob},
-    {90, JobCondition::None, 2, 4, SmoothBlocksJob}, {93, JobCondition::None, 5, 1, BlockEdgesJob},
-    {95, JobCondition::None, 4, 0, CopyPartJob},     {96, JobCondition::None, 4, 0, SmoothEdgesJob},
-    {97, JobCondition::None, 4, 0, SmoothEdgesJob},  {110, JobCondition::None, 3, 1, CombineJob},
-    {111, JobCondition::None, 3, 1, CombineJob},     {112, JobCondition::None, 2, 0, SpectrumJob},
-    {113, JobCondition::None, 2, 0, SpectrumJob},    {114, JobCondition::None, 2, 0, SpectrumJob},
-    {115, JobCondition::None, 3, 1, EdgesJob},       {116, JobCondition::None, 2, 4, SpreadJob},
-    {118, JobCondition::None, 5, 4, NoisyPixelsJob}, {119, JobCondition::None, 4, 1, AverageJob},
-    {130, JobCondition::None, 2, 0, CountEdgesJob},
+    {72, JobCondition::None, 2, 0, CopyRowsJob},     {91, JobCondition::None, 2, 0, FlatChromaJob},
+    {92, JobCondition::None, 4, 7, SmoothChromaJob}, {87, JobCondition::None, 3, 6, FlatBlocksJob},
+    {88, JobCondition::None, 5, 7, SmoothAreasJob},  {90, JobCondition::None, 2, 4, SmoothBlocksJob},
+    {93, JobCondition::None, 5, 1, BlockEdgesJob},   {95, JobCondition::None, 4, 0, CopyPartJob},
+    {96, JobCondition::None, 4, 0, SmoothEdgesJob},  {97, JobCondition::None, 4, 0, SmoothEdgesJob},
+    {110, JobCondition::None, 3, 1, CombineJob},     {111, JobCondition::None, 3, 1, CombineJob},
+    {112, JobCondition::None, 2, 0, SpectrumJob},    {113, JobCondition::None, 2, 0, SpectrumJob},
+    {114, JobCondition::None, 2, 0, SpectrumJob},    {115, JobCondition::None, 3, 1, EdgesJob},
+    {116, JobCondition::None, 2, 4, SpreadJob},      {118, JobCondition::None, 5, 4, NoisyPixelsJob},
+    {119, JobCondition::None, 4, 1, AverageJob},     {130, JobCondition::None, 2, 0, CountEdgesJob},
 };
 
 }  // namespace

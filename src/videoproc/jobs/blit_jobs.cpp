@@ -249,22 +249,26 @@ Status ScaleByTaps(const Job& job) {
     return scaler.ScaleToRgb(job[0], job[1], to, from, filter, StandardMatrix(job));
 }
 
-/// One plane alone.
+/// One plane alone, each with the filter that it has a kernel for.
 Status ScalePlaneByKernel(const Job& job) {
     constexpr uint32_t kLumaJob = 355;
+    if (FilterOf(job.words[8]) != (job.id == kLumaJob ? ScalerFilter::Taps88 : ScalerFilter::Taps44))
+        return Status::Failed;
     const SurfaceRect from = job.WholeNumberRect(0), to = job.WholeNumberRect(4);
     const size_t plane = job.id == kLumaJob ? 0 : 1;
     return PolyphaseScaler(job.device).ScaleByKernel(job[0], job[1], to, from, plane);
 }
 
-Status DoubleLinesOf(const Job& job) { return DoubleLines(job[0], job[1]); }
+constexpr EdgeRule kJobEdges{.slope = 33, .offset = 199.5f, .isBilinear = true};
+
+Status DoubleLinesOf(const Job& job) { return DoubleLines(job[0], job[1], kJobEdges); }
 
 /// The target comes last.
 Status DoubleColumnsOf(const Job& job) {
     const SurfaceRect all = WholeRect(job[0]);
     const SurfaceRect picture{0, 0, all.bottom, all.right / 2};
     return DoubleColumns(job[2], job[0], job[1], {0, 0, 2 * all.bottom, all.right}, picture,
-                         StandardMatrix(job), 1);
+                         {StandardMatrix(job), 1, kJobEdges});
 }
 
 /// Shows which programs the GPU has.
@@ -348,8 +352,8 @@ constexpr JobRow kRows[] = {
     {197, None, 3, 0, DoubleColumnsOf},
     {202, None, 0, 1071, ReportPrograms},
     {204, None, JobRow::kCounted, 2, Compose, sizeof(CompositionStream) / sizeof(uint32_t)},
-    {355, None, 2, 8, ScalePlaneByKernel},
-    {356, None, 2, 8, ScalePlaneByKernel},
+    {355, None, 2, 9, ScalePlaneByKernel},
+    {356, None, 2, 9, ScalePlaneByKernel},
 };
 
 }  // namespace

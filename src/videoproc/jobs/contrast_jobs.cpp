@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstring>
 #include <iterator>
 
@@ -30,14 +31,13 @@ struct ReducingJob {
     uint32_t down;
 };
 constexpr ReducingJob kReducingJobs[] = {
-    {10, &passes::kBlockLimits, 2, 4, 4},   {11, &passes::kBlockLimitsNext, 2, 4, 4},
-    {12, &passes::kBlockSums, 2, 4, 4},     {13, &passes::kBlockSumsNext, 2, 4, 4},
-    {14, &passes::kCountLuma, 2, 16, 8},    {15, &passes::kCountLumaNext, 8, 4, 8},
-    {16, &passes::kCountLumaLast, 8, 4, 4},
+    {7, &passes::kBlockRanges, 1, 4, 4},      {10, &passes::kBlockLimits, 2, 4, 4},
+    {11, &passes::kBlockLimitsNext, 2, 4, 4}, {12, &passes::kBlockSums, 2, 4, 4},
+    {13, &passes::kBlockSumsNext, 2, 4, 4},   {14, &passes::kCountLuma, 2, 16, 8},
+    {15, &passes::kCountLumaNext, 8, 4, 8},   {16, &passes::kCountLumaLast, 8, 4, 4},
 };
 
-Status Reduce(const Job& job) {
-    const ReducingJob& row = *std::ranges::find(kReducingJobs, job.id, &ReducingJob::id);
+Status ReduceBy(const Job& job, const ReducingJob& row, const std::array<float, 4>& constant) {
     std::array<const HwSurface*, 16> planes{};
     for (size_t i = 0; i < job.surfaces.size(); ++i) planes[i] = &ContrastPlane(job, i);
     const auto list = [](const HwSurface* const* p, size_t count) {
@@ -51,14 +51,58 @@ Status Reduce(const Job& job) {
         return static_cast<float>((size + step - 1) / step);
     };
     const float width = blocks(source.width, row.across), height = blocks(source.height, row.down);
-    const auto end = FloatConstants({{static_cast<float>(source.width), static_cast<float>(source.height)}});
+    const auto constants = FloatConstants({constant});
     return RunPass(
         job.device, *row.pass,
         {.targets = list(planes.data(), row.targets),
          .images = list(&planes[row.targets], job.surfaces.size() - row.targets),
          .to = {0, 0, width, height},
          .from = {0, 0, width * static_cast<float>(row.across), height * static_cast<float>(row.down)},
-         .constants = end});
+         .constants = constants});
+}
+
+Status Reduce(const Job& job) {
+    const ReducingJob& row = *std::ranges::find(kReducingJobs, job.id, &ReducingJob::id);
+    const HwSurface& source = ContrastPlane(job, row.targets);
+    return ReduceBy(job, row, {static_cast<float>(source.width), static_cast<float>(source.height)});
+}
+
+/// One number for each 4 by 4 lumas: bytes for an NV12 target, floats for an RGB one.
+Status BlockMeansJob(const Job& job) {
+    const SurfaceFormat format = job[0].GetFormat();
+    if (format == SurfaceFormat::NV12) return ReduceBy(job, {job.id, &passes::kBlockMeans, 1, 4, 4}, {});
+    if (format != SurfaceFormat::XRGB8888) return Status::Failed;
+    return ReduceBy(job, {job.id, &passes::kBlockMeanFloats, 1, 4, 4}, {});
+}
+Status BlockStepsJob(const Job& job) {
+    constexpr float kLeast = 20.0f / 255;
+    return ReduceBy(job, {job.id, &passes::kBlockSteps, 1, 4, 4}, {kLeast, kLeast, kLeast, kLeast});
+}
+
+/// Two targets, then the frames before, now and next. The first word holds two switches: whether single dots
+/// count, and whether the targets are half as wide.
+Status CompareFramesJob(const Job& job) {
+    constexpr float kScratch = 60, kMotion = 20.0f / 255;
+    const bool leavesOutDots = (job.words[0] & 0xFF) != 0, isHalf = (job.words[0] >> 8 & 0xFF) != 0;
+    const HwSurface& frame = ContrastPlane(job, 3);
+    const auto columns = static_cast<float>(frame.GetWidthInFormat(HwFormat::R8G8B8A8));
+    const auto rows = static_cast<float>(frame.height), perWord = static_cast<float>(frame.width) / columns;
+    const std::array<float, 4> next{1 / columns, 1 / rows};
+    const auto constants = FloatConstants({{kScratch, kScratch, kScratch, kScratch},
+                                           leavesOutDots ? next : std::array<float, 4>{},
+                                           {kMotion, kMotion, kMotion, kMotion}});
+    // Leaves out a word on each side and two lines below.
+    const SurfaceRect area{perWord, 0, perWord * (columns - 1), rows - 2};
+    SurfaceRect to = area;
+    if (isHalf) to.right = perWord * (std::floor(columns / 2) - 1);
+    if (to.right <= to.left || to.bottom <= 0) return Status::Failed;
+    return RunPass(job.device, passes::kCompareThreeFrames,
+                   {.targets = {&ContrastPlane(job, 0), &ContrastPlane(job, 1)},
+                    .images = {&ContrastPlane(job, 2), &frame, &ContrastPlane(job, 4)},
+                    .to = to,
+                    .from = area,
+                    .constants = constants,
+                    .step = next});
 }
 
 Status DrawContrast(const Job& job, const ShaderPass& pass, PassWork work) {
@@ -67,7 +111,15 @@ Status DrawContrast(const Job& job, const ShaderPass& pass, PassWork work) {
     return RunPass(job.device, pass, work);
 }
 
+/// Target, source and curve, and noise against the steps of the curve.
 Status ApplyCurve(const Job& job) {
+    const size_t count = job.surfaces.size();
+    if (count == 3)
+        return DrawContrast(job, passes::kApplyCurve,
+                            {.targets = {&ContrastPlane(job, 0)},
+                             .images = {&ContrastPlane(job, 1), &ContrastPlane(job, 2)},
+                             .constants = FloatConstants({{}})});
+    if (count != 4) return Status::Failed;
     const auto constants = FloatConstants({{16, 16, job.words[0] != 0 ? 1.0f : 0.0f}});
     return DrawContrast(job, passes::kApplyCurveWithDither,
                         {.targets = {&ContrastPlane(job, 0)},
@@ -170,17 +222,32 @@ Status DelayedJob(const Job& job) {
 }
 
 constexpr JobRow kContrastRows[] = {
-    {10, JobCondition::None, 3, 0, Reduce},          {11, JobCondition::None, 4, 0, Reduce},
-    {12, JobCondition::None, 3, 0, Reduce},          {13, JobCondition::None, 4, 0, Reduce},
-    {14, JobCondition::None, 3, 0, Reduce},          {15, JobCondition::None, 10, 0, Reduce},
-    {16, JobCondition::None, 16, 0, Reduce},         {17, JobCondition::None, 4, 1, ApplyCurve},
-    {18, JobCondition::None, 2, 1, ApplyChromaGain}, {19, JobCondition::None, 3, 12, ApplyRgbCurve},
-    {20, JobCondition::None, 3, 12, ApplyRgbCurve},  {106, JobCondition::None, 2, 0, CountJob},
-    {107, JobCondition::None, 4, 0, MapJob},         {108, JobCondition::None, 2, 1, ChromaJob},
-    {109, JobCondition::None, 4, 4, TableJob},       {189, JobCondition::None, 2, 0, CopyJob},
-    {190, JobCondition::None, 2, 0, CopyJob},        {191, JobCondition::None, 2, 0, CopyJob},
-    {192, JobCondition::None, 2, 0, CopyJob},        {193, JobCondition::None, 7, 3, DelayedJob},
-    {198, JobCondition::None, 7, 3, DelayedJob},     {342, JobCondition::None, 2, 9, ChromaJob},
+    {6, JobCondition::None, 2, 0, BlockMeansJob},
+    {7, JobCondition::None, 2, 0, Reduce},
+    {8, JobCondition::None, 2, 0, BlockStepsJob},
+    {9, JobCondition::None, 5, 1, CompareFramesJob},
+    {10, JobCondition::None, 3, 0, Reduce},
+    {11, JobCondition::None, 4, 0, Reduce},
+    {12, JobCondition::None, 3, 0, Reduce},
+    {13, JobCondition::None, 4, 0, Reduce},
+    {14, JobCondition::None, 3, 0, Reduce},
+    {15, JobCondition::None, 10, 0, Reduce},
+    {16, JobCondition::None, 16, 0, Reduce},
+    {17, JobCondition::None, JobRow::kCounted, 1, ApplyCurve},
+    {18, JobCondition::None, 2, 1, ApplyChromaGain},
+    {19, JobCondition::None, 3, 12, ApplyRgbCurve},
+    {20, JobCondition::None, 3, 12, ApplyRgbCurve},
+    {106, JobCondition::None, 2, 0, CountJob},
+    {107, JobCondition::None, 4, 0, MapJob},
+    {108, JobCondition::None, 2, 1, ChromaJob},
+    {109, JobCondition::None, 4, 4, TableJob},
+    {189, JobCondition::None, 2, 0, CopyJob},
+    {190, JobCondition::None, 2, 0, CopyJob},
+    {191, JobCondition::None, 2, 0, CopyJob},
+    {192, JobCondition::None, 2, 0, CopyJob},
+    {193, JobCondition::None, 7, 3, DelayedJob},
+    {198, JobCondition::None, 7, 3, DelayedJob},
+    {342, JobCondition::None, 2, 9, ChromaJob},
 };
 
 }  // namespace

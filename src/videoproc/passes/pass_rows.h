@@ -42,8 +42,10 @@ constexpr ShaderPass Copy(const ComponentSelects& selects = kAllComponents) {
     return {21, 0, Centre, {In(None, LinearIfScaled, selects)}, {kOwnOut}};
 }
 inline constexpr ShaderPass kCopyWords{21, 0, Centre, {kWord}, {kWordOut}};  // whatever they hold
-inline constexpr ShaderPass kCopyWithBorder{
-    21, 21, Centre, {{None, TapsIfScaled, kAllComponents, NumberClass::Normalised, true}}, {kOwnOut}};
+/// Scaled by the sampler. Pictures with a border fade out at their edges.
+constexpr ShaderPass ScaleByTaps(bool hasBorder) {
+    return {21, 21, Centre, {{None, Taps, kAllComponents, NumberClass::Normalised, hasBorder}}, {kOwnOut}};
+}
 inline constexpr ShaderPass kWeave{44, 0, Corner, {kWord, kWord}, {kWordOut}};  // two fields into a frame
 inline constexpr ShaderPass kInterleaveViews{68, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
 inline constexpr ShaderPass kAnaglyph{69, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
@@ -61,8 +63,7 @@ inline constexpr ShaderPass kOverlayOnYuy2{27,         0, Centre, {kWord, In(R8G
 // From YUV to RGB, by the matrix in constants 0 to 2.
 
 inline constexpr ShaderPass kNv12ToRgb{39, 0, Centre, {In(None, Linear, kLumaOnly), kChroma}, {kRgbOut}};
-inline constexpr ShaderPass kNv12ToRgbByTaps{
-    39, 21, Centre, {In(None, TapsIfScaled, kLumaOnly), kChroma}, {kRgbOut}};
+inline constexpr ShaderPass kNv12ToRgbByTaps{39, 21, Centre, {In(None, Taps, kLumaOnly), kChroma}, {kRgbOut}};
 inline constexpr ShaderPass kYuy2ToRgb{
     39, 0, Centre, {In(R8G8, Linear, kLumaOnly), In(R8G8B8A8, Linear, kYuy2Chroma)}, {kRgbOut}};
 inline constexpr ShaderPass kUyvyToRgb{

@@ -31,8 +31,6 @@ uint32_t FilterOf(Reading reading, bool isScaled) {
             return kTaps;
         case Reading::LinearIfScaled:
             return isScaled ? kLinear : kNearest;
-        case Reading::TapsIfScaled:
-            return isScaled ? kTaps : kNearest;
     }
     return kNearest;
 }
@@ -118,8 +116,7 @@ private:
         place.textureWidth = size.width != 0 ? ConvertCountBetweenFormats(size.width, format, plane.format)
                                              : plane.GetWidthInFormat(format);
         place.textureHeight = size.height != 0 ? size.height : plane.height;
-        const bool dependsOnScale =
-            image.reading == Reading::LinearIfScaled || image.reading == Reading::TapsIfScaled;
+        const bool dependsOnScale = image.reading == Reading::LinearIfScaled;
         if (pass_.texels != FirstTexel::Centre || (dependsOnScale && !isScaled_)) return;
         for (float SurfaceRect::*edge :
              {&SurfaceRect::left, &SurfaceRect::top, &SurfaceRect::right, &SurfaceRect::bottom})

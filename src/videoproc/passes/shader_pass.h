@@ -15,9 +15,8 @@
 
 namespace mmd {
 
-/// How a program reads a picture. `Taps` loads a filter of four taps for the sampler; `TapsIfScaled` uses the
-/// one that is there.
-enum class Reading : uint8_t { Nearest, Linear, Taps, LinearIfScaled, TapsIfScaled };
+/// How a program reads a picture. `Taps` loads a filter of four taps for the sampler.
+enum class Reading : uint8_t { Nearest, Linear, Taps, LinearIfScaled };
 
 struct PassImage {
     HwFormat format = HwFormat::None;  ///< `None` is the plane's own

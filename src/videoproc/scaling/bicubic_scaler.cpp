@@ -196,6 +196,7 @@ Status RgbConversion::Draw() const {
         default:
             work.images = {first, second};
             work.sizes = {ShownSize(*first, from), ShownSize(*second, second->ScaleRectToSurface(from))};
+            if (options.isSmooth && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
             break;
     }
     if (gamma != 1) pass.tag = kGammaTag;
@@ -237,7 +238,11 @@ Status ScalePlane(const HwSurface& target, const HwSurface& source, const Surfac
     if (!copy.IsPossible()) return Status::Failed;
     if (const auto status = ScaleByWeights(device, copy)) return *status;
     if (UsesKernels(device)) return CopyByKernel(device, copy);
-    const ShaderPass pass = copy.CopiesWords() ? passes::kCopyWords : passes::Copy();
+    const bool byTaps = options.isSmooth && options.rotation == 0 && !to.HasSizeOf(from);
+    const bool hasAlpha = source.owner->Surface().GetFormat() == SurfaceFormat::ARGB8888;
+    const ShaderPass pass = copy.CopiesWords() ? passes::kCopyWords
+                            : byTaps           ? passes::ScaleByTaps(hasAlpha)
+                                               : passes::Copy();
     return RunPass(
         device, pass,
         {.targets = {&target}, .images = {&source}, .to = to, .from = from, .rotation = options.rotation});

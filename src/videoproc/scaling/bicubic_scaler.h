@@ -16,7 +16,7 @@ struct BlitOptions {
     bool isByHost = false;                  ///< no program of the library draws
     bool shrinksByPhases = false;           ///< smaller NV12 pictures get filters that suit their size
     uint32_t rotation = 0;                  ///< clockwise, in degrees
-    const VideoSurface* weights = nullptr;  ///< of a filter with four taps, for smooth changes of size
+    const VideoSurface* weights = nullptr;  ///< for smooth changes of size, of four taps; null: the sampler's
     const CscMatrix* matrix = nullptr;      ///< null: what suits the surfaces
     float gamma = 0;                        ///< of RGB; 0 for the display's
 };

@@ -30,65 +30,79 @@ Status RunOver(KernelLaunch& launch, uint32_t width, uint32_t height) {
     return launch.Run((width + 3) / 4, height, 8);
 }
 
-/// How steep and how strong an edge must be.
-std::array<float, 2> ReadEdges(const MmdDeviceBase& device) {
+EdgeRule ReadEdges(const MmdDeviceBase& device) {
     const TweakParameters& tweaks = device.Adapter().Tweaks();
-    return {tweaks.GetFloat("DirectionalSlope", 33), tweaks.GetFloat("DirectionalOffset", 2.5f)};
+    const EdgeRule usual;
+    return {.slope = tweaks.GetFloat("DirectionalSlope", usual.slope),
+            .offset = tweaks.GetFloat("DirectionalOffset", usual.offset)};
+}
+
+/// Pictures of 1080 lines lie in surfaces of 1088, whose last ones hold nothing.
+uint32_t CountLines(const HwSurface& luma, const SurfaceRect& from) {
+    constexpr uint32_t kSpare = 8;
+    const auto bottom = static_cast<uint32_t>(std::clamp(from.bottom, 0.0f, static_cast<float>(luma.height)));
+    return luma.height == bottom + kSpare ? bottom : luma.height;
 }
 
 }  // namespace
 
-Status DoubleLines(VideoSurface& target, VideoSurface& source) {
+Status DoubleLines(VideoSurface& target, VideoSurface& source, const EdgeRule& edges) {
     constexpr uint32_t kKernel = 50;
     MmdDeviceBase& device = target.Device();
     const HwSurface& luma = *FindPlane(source, 0);
-    const auto [slope, offset] = ReadEdges(device);
     const auto width = static_cast<int32_t>(luma.width), height = static_cast<int32_t>(luma.height);
     KernelLaunch launch(device, kKernel);
     launch.Image(luma, ZupChannelOrder::R)
-        .Set(Corners{0, 0, width, height}, Corners{0, 0, width, 2 * height}, slope, offset)
+        .Set(Corners{0, 0, width, height}, Corners{0, 0, width, 2 * height}, edges.slope, edges.offset)
         .Image(*target.MainPlane(), ZupChannelOrder::R);
     return RunOver(launch, luma.width, luma.height);
 }
 
 Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& source, const SurfaceRect& to,
-                     const SurfaceRect& from, const CscMatrix& matrix, float gamma) {
+                     const SurfaceRect& from, const DoublingOptions& options) {
     constexpr uint32_t kKernel = 51;
-    MmdDeviceBase& device = target.Device();
     const HwSurface* const chroma = FindPlane(source, 1);
     if (!chroma) return Status::Failed;
-    const auto [slope, offset] = ReadEdges(device);
-    const float isDemo = device.Adapter().Tweaks().GetUInt("DirectionalDemo", 0) == 2 ? 1.0f : 0.0f;
+    const auto& [matrix, gamma, edges, isDemo] = options;
+    const bool toRgb = !IsNv12Layout(target.GetFormat());
+    const auto number = [](bool isOn) { return isOn ? 1.0f : 0.0f; };
     std::array<float, 12> rows;
     for (size_t i = 0; i < rows.size(); ++i) rows[i] = matrix.Rows()[i / 4][i % 4];
     // Rectangles name the upper edge first here.
-    KernelLaunch launch(device, kKernel);
+    KernelLaunch launch(target.Device(), kKernel);
     launch.Image(*lines.MainPlane(), ZupChannelOrder::R)
         .Image(*chroma, ZupChannelOrder::RG)
         .Data(rows)
         .Set(Truncate(2 * from.top, from.left, 2 * from.bottom, from.right),
-             Truncate(to.top, to.left, to.bottom, to.right), gamma, slope, offset, 0.0f, 1.0f)
-        .Image(*target.MainPlane(), ZupChannelOrder::BGRA)
-        .Set(isDemo);
+             Truncate(to.top, to.left, to.bottom, to.right), gamma, edges.slope, edges.offset,
+             number(edges.isBilinear), number(toRgb))
+        .Image(*target.MainPlane(), toRgb ? ZupChannelOrder::BGRA : ZupChannelOrder::R)
+        .Set(number(isDemo));
     return RunOver(launch, lines.GetWidth(), lines.GetHeight());
 }
 
-Status DirectionalScaler::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                                     const SurfaceRect& from, const CscMatrix& matrix) {
+Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                                const SurfaceRect& from, const CscMatrix& matrix) {
     const PerfScope section(device_, 62);
     const HwSurface* const luma = FindPlane(source, 0);
     if (!luma || !destination.MainPlane()) return Status::Failed;
-    if (!lines_ || lines_->GetWidth() != 2 * luma->height || lines_->GetHeight() != luma->width) {
+    const uint32_t doubled = 2 * CountLines(*luma, from);
+    if (!lines_ || lines_->GetWidth() != doubled || lines_->GetHeight() != luma->width) {
         lines_.reset();
-        const Status status =
-            CreateSurface(device_, lines_, 2 * luma->height, luma->width, SurfaceFormat::X8);
+        const Status status = CreateSurface(device_, lines_, doubled, luma->width, SurfaceFormat::X8);
         if (status != Status::Ok) return status;
     }
-    Status status = DoubleLines(*lines_, source);
+    const EdgeRule edges = ReadEdges(device_);
+    const bool isDemo = device_.Adapter().Tweaks().GetUInt("DirectionalDemo", 0) == 2;
+    Status status = DoubleLines(*lines_, source, edges);
     if (status == Status::Ok)
-        status = DoubleColumns(destination, *lines_, source, to, from, matrix, GetOutputGamma(device_));
+        status = DoubleColumns(destination, *lines_, source, to, from,
+                               {matrix, GetOutputGamma(device_), edges, isDemo});
+    const HwSurface *const chroma = FindPlane(destination, 1), *const pairs = FindPlane(source, 1);
+    if (status == Status::Ok && chroma)
+        status = ScalePlane(*chroma, *pairs, chroma->ScaleRectToSurface(to), pairs->ScaleRectToSurface(from));
     if (status == Status::Ok)
-        DrawDebugText(destination, "NV12toRGB Directional",
+        DrawDebugText(destination, chroma ? "NV12toNV12 Directional" : "NV12toRGB Directional",
                       {.x = static_cast<uint32_t>(std::max(to.left, 0.0f)) + 10, .y = 10});
     return status;
 }

@@ -8,20 +8,36 @@ namespace mmd {
 
 class CscMatrix;
 
-/// The first half of the scaler below: luma with twice the lines, whose columns become the target's rows.
-Status DoubleLines(VideoSurface& target, VideoSurface& source);
-/// The second half: doubles the columns of `lines` and adds the chroma of the picture that they came from.
-Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& source, const SurfaceRect& to,
-                     const SurfaceRect& from, const CscMatrix& matrix, float gamma);
+/// Which edges the scaler below follows: how steep and how strong they must be. Without any, pictures are
+/// scaled as if they had none.
+struct EdgeRule {
+    float slope = 33;
+    float offset = 2.5f;
+    bool isBilinear = false;
+};
 
-/// Doubles a picture in both directions along its edges, and makes RGB of it.
+/// The first half of the scaler: luma with twice the lines, whose columns become the target's rows.
+Status DoubleLines(VideoSurface& target, VideoSurface& source, const EdgeRule& edges);
+
+struct DoublingOptions {
+    const CscMatrix& matrix;
+    float gamma = 1;
+    EdgeRule edges{};
+    bool isDemo = false;  ///< one half of the picture stays plain
+};
+/// The second half: doubles the columns of `lines` and adds the chroma of the picture that they came from.
+/// NV12 targets get luma alone.
+Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& source, const SurfaceRect& to,
+                     const SurfaceRect& from, const DoublingOptions& options);
+
+/// Doubles a picture in both directions along its edges. RGB targets get its colours by the matrix.
 class DirectionalScaler {
 public:
     explicit DirectionalScaler(MmdDeviceBase& device) : device_(device) {}
 
     /// `to` must have twice the size of `from`.
-    Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                      const SurfaceRect& from, const CscMatrix& matrix);
+    Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                 const SurfaceRect& from, const CscMatrix& matrix);
 
 private:
     MmdDeviceBase& device_;

@@ -11,6 +11,18 @@
 
 namespace mmd {
 
+namespace {
+
+/// Pictures up to standard definition need the better filters, larger ones than HD deserve them. In between
+/// the plain one is fast enough and good enough.
+bool HasUsualSize(const VideoSurface& picture) {
+    constexpr uint64_t kStandardPixels = 768 * 576, kHdPixels = 1920 * 1088;
+    const uint64_t pixels = uint64_t{picture.GetWidth()} * picture.GetHeight();
+    return pixels > kStandardPixels && pixels <= kHdPixels;
+}
+
+}  // namespace
+
 struct FormatConverter::Conversion {
     VideoSurface& destination;
     VideoSurface& source;
@@ -49,7 +61,7 @@ Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source,
         case SurfaceFormat::UYVY:
             return work.Draw(passes::kUyvyToAyuv, {.targets = {&target}, .images = {&first, &first}});
         case SurfaceFormat::YV12:
-            return work.Draw(passes::kPlanesToAyuv,
+            return work.Draw(HasUsualSize(source) ? passes::kPlanesToAyuv : passes::kPlanesToAyuvByTaps,
                              {.targets = {&target}, .images = {&first, &work.Source(2), &work.Source(1)}});
         default:
             return Status::Failed;
@@ -83,16 +95,14 @@ Status FormatConverter::Nv12ToYv12(const Conversion& work) {
 }
 
 Status FormatConverter::Nv12ToAyuv(const Conversion& work) {
-    constexpr uint64_t kStandardPixels = 768 * 576, kHdPixels = 1920 * 1088;
     const HwSurface &luma = work.Source(0), &chroma = work.Source(1), &target = work.Target(0);
-    const uint64_t pixels = uint64_t{work.source.GetWidth()} * work.source.GetHeight();
-    // Between these sizes the plain filter is fast enough and good enough.
-    if (pixels > kStandardPixels && pixels <= kHdPixels)
+    if (HasUsualSize(work.source))
         return work.Draw(passes::kNv12ToAyuv, {.targets = {&target}, .images = {&luma, &chroma}});
     if (!weights_) {
         OwnedSurface weights;
-        const Status status = WriteCubicWeights(device_, weights);
-        if (status != Status::Ok) return status;
+        // Without memory for them, the sampler's own filter is nearly as good.
+        if (WriteCubicWeights(device_, weights) != Status::Ok)
+            return work.Draw(passes::kNv12ToAyuvByTaps, {.targets = {&target}, .images = {&luma, &chroma}});
         weights_ = std::move(weights);
     }
     const auto width = static_cast<float>(luma.width), height = static_cast<float>(luma.height);

@@ -123,7 +123,7 @@ WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
     WorkSizes work{.threads = {32, 2}};
     if (shader->across == 2) {
         // Each thread does one sample of chroma and the luma around it.
-        work.groups = {CountGroups(width + 1, 64), CountGroups(height + 1, 4)};
+        work.groups = {CountGroups((width + 1) / 2, 32), CountGroups((height + 1) / 2, 2)};
         return work;
     }
     if (shader->across == 4) {
@@ -310,7 +310,7 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
     const PerfScope section(device_, 55);
     const Request request{destination, source, to, from, nullptr};
     const auto& [ratioX, ratioY] = request.ratio;
-    if (!(ratioX >= 1 && ratioX <= kMostRatio && ratioY >= 1 && ratioY <= kMostRatio) ||
+    if (!(ratioX > 0 && ratioX <= kMostRatio && ratioY > 0 && ratioY <= kMostRatio) ||
         !FindPlane(source, plane) || !FindPlane(destination, plane))
         return Status::Failed;
 
@@ -325,10 +325,12 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
                       : FilterShape{SelectScalerResponse(1 / ratio, 0), 1, taps, kPhases};
     };
     // An item does some pixels below each other, a group shares the source rows that it needs.
-    const uint32_t pixels = isLuma && std::max(ratioX, ratioY) == 1 ? 8 : 4;
+    const uint32_t pixels = isLuma && std::max(ratioX, ratioY) <= 1 ? 8 : 4,
+                   columnsEach = isLuma ? pixels : 8;
     const float rows = static_cast<float>(kDown * pixels) * ratioY + (isLuma ? 7 : 3);
-    const uint32_t line = static_cast<uint32_t>(8 * 8 * ratioX) + taps + kAcross;
-    const uint32_t sharedBytes = kDown * line * 4 + 2 * kAcross * 16;
+    const float read = static_cast<float>(kAcross * columnsEach) * std::max(ratioX, 1.0f);
+    const uint32_t line = static_cast<uint32_t>(read) + taps + kAcross;
+    const uint32_t sharedBytes = kDown * line * 4 + columnsEach / 4 * kAcross * 16;
     const ZupChannelOrder order = isLuma ? ZupChannelOrder::R : ZupChannelOrder::RG;
     KernelLaunch launch(device_, isLuma ? kLumaKernel : kChromaKernel);
     launch.Image(request.Source(plane), order)

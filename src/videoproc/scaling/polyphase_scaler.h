@@ -39,8 +39,8 @@ public:
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, ScalerFilter filter, const CscMatrix& matrix);
 
-    /// One plane of an NV12 picture by a kernel: luma (0) with eight taps, or chroma with four. Enlarges
-    /// nothing. Rectangles count pixels of the picture.
+    /// One plane of an NV12 picture by a kernel: luma (0) with eight taps, or chroma with four. Rectangles
+    /// count pixels of the picture.
     Status ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                          const SurfaceRect& from, size_t plane);
 

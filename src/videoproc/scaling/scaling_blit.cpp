@@ -56,9 +56,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     SurfaceView *const target = destination.GetPlane(PlaneRole::Frame), *const picture =
                                                                             source.GetPlane(PlaneRole::Frame);
     if (!target || !picture) return Status::Failed;
-    const Status status = UpdateWeights(to, from);
-    if (status != Status::Ok) return status;
-    return ScalePlanes(*target, *picture, to, from, {.isSmooth = true, .weights = weights_.get()});
+    return ScalePlanes(*target, *picture, to, from, {.isSmooth = true, .weights = FindWeights(to, from)});
 }
 
 Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
@@ -67,18 +65,16 @@ Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, 
     if (!IsTwoPlane420(source.GetFormat()) || HasEmptySide(to) || HasEmptySide(from)) return Status::Failed;
     if (FitsManyTaps(filter, RatiosOf(to, from)) && rotation == 0) {
         const Status status = IsDirectional(source, to, from)
-                                  ? directional_.ScaleToRgb(destination, source, to, from, matrix)
+                                  ? directional_.Scale(destination, source, to, from, matrix)
                                   : polyphase_.ScaleToRgb(destination, source, to, from, filter, matrix);
         if (status == Status::Ok) return status;
     }
 
     const PerfScope section(device_, 50);
     if (!device_.Adapter().GetSettings().IsOn(Setting::VForceFilter4)) return Status::Failed;
-    const Status status = UpdateWeights(to, from);
-    if (status != Status::Ok) return status;
     return ConvertToRgb(
         destination, source, to, from,
-        {.isSmooth = true, .rotation = rotation, .weights = weights_.get(), .matrix = &matrix});
+        {.isSmooth = true, .rotation = rotation, .weights = FindWeights(to, from), .matrix = &matrix});
 }
 
 Status ScalingBlit::ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
@@ -88,10 +84,8 @@ Status ScalingBlit::ScaleRgb(VideoSurface& destination, VideoSurface& source, co
     if (format != destination.GetFormat() || HasEmptySide(to) || HasEmptySide(from) ||
         (format != SurfaceFormat::XRGB8888 && format != SurfaceFormat::ARGB8888))
         return Status::Failed;
-    const Status status = UpdateWeights(to, from);
-    if (status != Status::Ok) return status;
     return ScalePlanes(*destination.GetPlane(PlaneRole::Frame), *source.GetPlane(PlaneRole::Frame), to, from,
-                       {.isSmooth = !to.HasSizeOf(from), .weights = weights_.get()});
+                       {.isSmooth = !to.HasSizeOf(from), .weights = FindWeights(to, from)});
 }
 
 bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& to,
@@ -108,7 +102,7 @@ bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& t
             tweaks.GetUInt("DirectionalDemo", 0) == 2);
 }
 
-Status ScalingBlit::UpdateWeights(const SurfaceRect& to, const SurfaceRect& from) {
+const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const SurfaceRect& from) {
     AdapterCore& adapter = device_.Adapter();
     const TweakParameters& tweaks = adapter.Tweaks();
     Weights wanted;
@@ -118,13 +112,14 @@ Status ScalingBlit::UpdateWeights(const SurfaceRect& to, const SurfaceRect& from
         const auto [x, y] = RatiosOf(to, from);
         wanted.ratios = {std::min(1 / x, 1.0f), std::min(1 / y, 1.0f)};
     }
-    if (written_ == wanted) return Status::Ok;
+    if (written_ == wanted) return weights_.get();
     written_.reset();
     const Status status = wanted.ratios[0] == 0
                               ? WriteCubicWeights(device_, weights_)
                               : WriteFittedWeights(device_, weights_, wanted.ratios, wanted.strength);
-    if (status == Status::Ok) written_ = wanted;
-    return status;
+    if (status != Status::Ok) return nullptr;
+    written_ = wanted;
+    return weights_.get();
 }
 
 }  // namespace mmd

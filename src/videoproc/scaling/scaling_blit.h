@@ -39,7 +39,8 @@ private:
     };
 
     bool IsDirectional(const VideoSurface& source, const SurfaceRect& to, const SurfaceRect& from) const;
-    Status UpdateWeights(const SurfaceRect& to, const SurfaceRect& from);
+    /// Null without memory for them.
+    const VideoSurface* FindWeights(const SurfaceRect& to, const SurfaceRect& from);
 
     MmdDeviceBase& device_;
     PolyphaseScaler polyphase_;

@@ -13,7 +13,8 @@ using enum SurfaceFormat;
 struct ContrastJobBed : FeatureBed {
     using FeatureBed::FeatureBed;
 
-    Status Run(uint32_t job, std::initializer_list<VideoSurface*> surfaces, std::vector<uint32_t> words = {}) {
+    Status Run(uint32_t job, std::initializer_list<VideoSurface*> surfaces,
+               std::vector<uint32_t> words = {}) {
         return ExecuteJob({device, job, std::span(surfaces.begin(), surfaces.size()), words});
     }
     template <typename T>
@@ -62,12 +63,67 @@ TEST(ContrastJobs, DrawWhatComputesElsewhere) {
     }
     EXPECT_EQ(bed.Run(17, {bed.target.get(), bed.dull.get(), curve.get(), noise.get()}, {0}), Status::Ok);
     EXPECT_EQ(bed.CurveOf(*bed.target, *bed.dull)[100], 155);
-    EXPECT_EQ(bed.Run(18, {bed.target.get(), bed.dull.get()}, {std::bit_cast<uint32_t>(2048.0f)}), Status::Ok);
+    EXPECT_EQ(bed.Run(17, {bed.dull.get(), bed.target.get(), curve.get()}, {0}), Status::Ok);  // and back
+    EXPECT_EQ(bed.CurveOf(*bed.dull, *bed.target)[155], 100);
+    EXPECT_EQ(bed.Run(18, {bed.target.get(), bed.dull.get()}, {std::bit_cast<uint32_t>(2048.0f)}),
+              Status::Ok);
     EXPECT_EQ(bed.At(*bed.target, 1, 1, 0), 148);
     for (const uint32_t job : {19u, 20u})
         EXPECT_EQ(bed.Run(job, {bed.target.get(), bed.dull.get(), curve.get()}, std::vector<uint32_t>(12)),
                   Status::Ok);
     EXPECT_NEAR(bed.At(*bed.target, 1, 1, 0), 108, 2);
+}
+
+OwnedSurface Painted(FeatureBed& bed, int (*luma)(uint32_t x, uint32_t y)) {
+    return bed.Paint(
+        luma,
+        [](uint32_t, uint32_t) {
+            return std::pair{128, 128};
+        },
+        64, 32);
+}
+
+TEST(ContrastJobs, MeasureBlocks) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip141}) {
+        ContrastJobBed bed(chip);
+        // Flat, then a slope, then stripes.
+        const OwnedSurface source = Painted(bed, [](uint32_t x, uint32_t) {
+            return static_cast<int>(x < 16 ? 40 : x < 32 ? 4 * x : x % 2 * 100);
+        });
+        const OwnedSurface bytes = bed.Make(64, 32, NV12), floats = bed.Make(64, 32, XRGB8888);
+        const auto expect = [&](uint32_t job, const std::array<int, 3>& wanted) {
+            SCOPED_TRACE(job);
+            EXPECT_EQ(bed.Run(job, {bytes.get(), source.get()}), Status::Ok);
+            for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(bed.At(*bytes, 0, 1 + 4 * i, 7), wanted[i]) << i;
+        };
+        expect(6, {40, 86, 50});
+        expect(7, {0, 12, 100});
+        expect(8, {0, 0, 128});
+        EXPECT_EQ(bed.Run(6, {floats.get(), source.get()}), Status::Ok);
+        EXPECT_FLOAT_EQ(bed.NumberAt<float>(*floats, 9), 50.0f / 255);
+        const OwnedSurface other = bed.Make(64, 32, ARGB8888);
+        EXPECT_EQ(bed.Run(6, {other.get(), source.get()}), Status::Failed);
+    }
+}
+
+TEST(ContrastJobs, FindWhatOneFrameHasAlone) {
+    ContrastJobBed bed(sim::kChip130);
+    const OwnedSurface before = Painted(bed, [](uint32_t, uint32_t) { return 50; });
+    // A dot, a scratch, and something that has come to stay.
+    const OwnedSurface now = Painted(
+        bed, [](uint32_t x, uint32_t y) { return (x == 20 && y == 9) || x == 30 || x > 40 ? 200 : 50; });
+    const OwnedSurface next = Painted(bed, [](uint32_t x, uint32_t) { return x > 40 ? 200 : 50; });
+    const OwnedSurface alone = bed.Make(64, 32, NV12), moved = bed.Make(64, 32, NV12);
+    const auto run = [&](uint32_t switches) {
+        EXPECT_EQ(bed.Run(9, {alone.get(), moved.get(), before.get(), now.get(), next.get()}, {switches}),
+                  Status::Ok);
+        return std::array{bed.At(*alone, 0, 20, 9), bed.At(*alone, 0, 30, 9), bed.At(*alone, 0, 50, 9),
+                          bed.At(*moved, 0, 30, 9), bed.At(*moved, 0, 50, 9)};
+    };
+    EXPECT_EQ(run(0), (std::array{255, 255, 0, 0, 150}));
+    EXPECT_EQ(run(1), (std::array{0, 255, 0, 0, 150}));
+    EXPECT_EQ(run(0x100)[0], 0);
+    EXPECT_EQ(bed.At(*moved, 0, 26, 9), 150);  // every second word
 }
 
 }  // namespace

@@ -111,8 +111,12 @@ TEST(JobExecutor, RunsWhatTheGpuHas) {
             taps[9] = 1;
             EXPECT_EQ(bed.Run(job, {rgb.get(), video.get()}, taps), Status::Ok);
             if (job == 177 || chip.family == 125) continue;
-            EXPECT_EQ(bed.Run(355, {target.get(), video.get()}, taps), Status::Ok);
-            EXPECT_EQ(bed.Run(356, {target.get(), video.get()}, taps), Status::Ok);
+            for (const auto& [plane, filter] : {std::pair{355u, 88u}, {356u, 44u}}) {
+                taps[8] = 132 - filter;  // that of the other plane
+                EXPECT_EQ(bed.Run(plane, {target.get(), video.get()}, taps), Status::Failed);
+                taps[8] = filter;
+                EXPECT_EQ(bed.Run(plane, {target.get(), video.get()}, taps), Status::Ok);
+            }
             EXPECT_EQ(bed.At(*target, 1, 31, 7), 128);
         }
 

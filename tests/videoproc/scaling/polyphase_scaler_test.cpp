@@ -91,7 +91,7 @@ TEST(PolyphaseScaler, MakesRgbAndChangesDepths) {
     }
 }
 
-TEST(PolyphaseScaler, KernelsShrinkPictures) {
+TEST(PolyphaseScaler, KernelsScaleEachPlane) {
     for (const sim::Chip& chip : kScalingChips) {
         PictureBed bed(chip);
         const OwnedSurface source = bed.MakeNv12(kWidth, kHeight);
@@ -104,7 +104,7 @@ TEST(PolyphaseScaler, KernelsShrinkPictures) {
             };
             const Status status = scale(0);
             EXPECT_EQ(scale(1), status);
-            if (width > kWidth || chip.family == 125) {  // which lacks them
+            if (chip.family == 125) {  // which lacks them
                 EXPECT_EQ(status, Status::Failed);
                 continue;
             }

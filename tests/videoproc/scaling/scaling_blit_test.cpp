@@ -50,8 +50,7 @@ TEST(DirectionalScaler, DoublesWidePictures) {
         DirectionalScaler scaler(bed.device);
         const OwnedSurface source = bed.MakeNv12(128, 64);
         const OwnedSurface target = bed.Make(300, 160, SurfaceFormat::XRGB8888);
-        EXPECT_EQ(scaler.ScaleToRgb(*target, *source, {10, 20, 266, 148}, WholeRect(*source), grey),
-                  Status::Ok);
+        EXPECT_EQ(scaler.Scale(*target, *source, {10, 20, 266, 148}, WholeRect(*source), grey), Status::Ok);
         for (const uint32_t x : {40u, 41u, 120u, 221u})
             for (const uint32_t y : {31u, 80u, 130u}) {
                 const float wanted = PictureBed::WaveAt(0, (static_cast<float>(x) - 9.5f) / 2 - 0.5f,
@@ -64,9 +63,21 @@ TEST(DirectionalScaler, DoublesWidePictures) {
     }
     PictureBed bed(sim::kChip143);
     const OwnedSurface source = bed.MakeNv12(128, 64), target = bed.Make(256, 128, SurfaceFormat::XRGB8888);
-    EXPECT_EQ(DirectionalScaler(bed.device)
-                  .ScaleToRgb(*target, *source, WholeRect(*target), WholeRect(*source), grey),
-              Status::Failed);
+    EXPECT_EQ(
+        DirectionalScaler(bed.device).Scale(*target, *source, WholeRect(*target), WholeRect(*source), grey),
+        Status::Failed);
+}
+
+TEST(DirectionalScaler, DoublesLumaAndChroma) {
+    PictureBed bed(sim::kChip130);
+    DirectionalScaler scaler(bed.device);
+    const OwnedSurface source = bed.MakeNv12(128, 72), target = bed.Make(256, 128, SurfaceFormat::NV12);
+    for (uint32_t y = 64; y < 72; ++y) std::ranges::fill(bed.Row(*source, 0, y), std::byte{});
+    const SurfaceRect shown{0, 0, 128, 64};
+    EXPECT_EQ(scaler.Scale(*target, *source, WholeRect(*target), shown, CscMatrix()), Status::Ok);
+    EXPECT_GT(bed.Quality(*target, shown), 45);
+    EXPECT_GT(bed.Quality(*target, shown, 1), 40);
+    EXPECT_NEAR(bed.At(*target, 0, 100, 124), PictureBed::WaveAt(0, 49.75f, 61.75f), 2);
 }
 
 TEST(ScalingBlit, MakesRgbOnEachGpu) {

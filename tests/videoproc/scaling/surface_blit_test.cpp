@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <gtest/gtest.h>
 
 #include "videoproc/scaling/picture_bed.h"
@@ -122,6 +123,68 @@ TEST(SurfaceBlit, ScalesSmoothlyWhereAsked) {
                 EXPECT_GT(bed.Quality(*target, WholeRect(*source)), width == 192 ? 58 : 42);
                 EXPECT_GT(bed.Quality(*target, WholeRect(*source), 1), 42);
             }
+    }
+}
+
+/// They are sharper than the usual mean of two texels.
+TEST(SurfaceBlit, TheSamplersOwnTapsScaleWhereThereIsNoMemoryForOthers) {
+    const CscMatrix grey(ColourConversion::Bt601ToStudioRgb, {.saturation = 0});
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip142}) {
+        SCOPED_TRACE(chip.family);
+        BlitBed bed(chip);
+        const OwnedSurface video = bed.MakeNv12(96, 64), rgb = bed.Make(96, 64, ARGB8888),
+                           large = bed.Make(192, 128, ARGB8888), smaller = bed.Make(192, 128, NV12);
+        const SurfaceRect all = WholeRect(*video), to = WholeRect(*large);
+        const auto errorOf = [&](const VideoSurface& picture) {
+            float most = 0;
+            for (uint32_t y = 10; y < 118; y += 9)
+                for (uint32_t x = 10; x < 182; x += 7) {
+                    const float wanted = PictureBed::WaveAt(0, (static_cast<float>(x) + 0.5f) / 2 - 0.5f,
+                                                            (static_cast<float>(y) + 0.5f) / 2 - 0.5f);
+                    const uint32_t byte = picture.GetFormat() == NV12 ? x : 4 * x + 1;
+                    most =
+                        std::max(most, std::fabs(static_cast<float>(bed.At(picture, 0, byte, y)) - wanted));
+                }
+            return most;
+        };
+        // Video to RGB.
+        EXPECT_EQ(ConvertToRgb(*large, *video, to, all, {.matrix = &grey, .gamma = 1}), Status::Ok);
+        const float plain = errorOf(*large);
+        EXPECT_EQ(ConvertToRgb(*large, *video, to, all, {.isSmooth = true, .matrix = &grey, .gamma = 1}),
+                  Status::Ok);
+        EXPECT_NE(errorOf(*large), plain);
+        EXPECT_LT(errorOf(*large), 2);
+        // One plane, as when no surface for weights can be made.
+        bed.bed.faults.Fail(sim::Callback::CreateResource);
+        EXPECT_EQ(ScalingBlit(bed.device).Scale(*smaller, *video, to, all), Status::Ok);
+        EXPECT_LT(errorOf(*smaller), 2);
+        // RGB with alpha fades out at its edges.
+        EXPECT_EQ(ConvertToRgb(*rgb, *video, all, all, {.matrix = &grey, .gamma = 1}), Status::Ok);
+        bed.bed.faults.Fail(sim::Callback::CreateResource);
+        EXPECT_EQ(ScalingBlit(bed.device).ScaleRgb(*large, *rgb, to, all), Status::Ok);
+        EXPECT_LT(errorOf(*large), 2);
+        EXPECT_EQ(bed.At(*large, 0, 4 * 90 + 3, 60), 255);
+        EXPECT_LT(bed.At(*large, 0, 3, 60), 240);
+    }
+}
+
+TEST(SurfaceBlit, SmallVideosBecomeAyuvByFourTaps) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip125}) {
+        BlitBed bed(chip);
+        const OwnedSurface video = bed.MakeNv12(96, 64), planes = bed.Make(96, 64, YV12),
+                           target = bed.Make(192, 128, AYUV8888);
+        for (uint32_t y = 0; y < 64; ++y)
+            std::ranges::copy(bed.Row(*video, 0, y).first(96), bed.Row(*planes, 0, y).begin());
+        for (VideoSurface* const source : {planes.get(), video.get()}) {
+            // Nothing else is made for the second one than its weights.
+            if (source == video.get()) bed.bed.faults.Fail(sim::Callback::CreateResource);
+            FormatConverter converter(bed.device);
+            EXPECT_EQ(converter.Convert(*target, *source, WholeRect(*target), WholeRect(*video)), Status::Ok);
+            for (uint32_t x = 20; x < 170; x += 13) {
+                const float wanted = PictureBed::WaveAt(0, (static_cast<float>(x) + 0.5f) / 2 - 0.5f, 24.75f);
+                EXPECT_NEAR(bed.At(*target, 0, 4 * x + 2, 50), wanted, 1.5f);
+            }
+        }
     }
 }
 

@@ -184,13 +184,12 @@ Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const
                         .from = pairs,
                         .constants = constants});
     }
-    const auto dither = FloatConstants({{kDitherSize, kDitherSize, settings.hasDither ? 1.0f : 0.0f}});
-    const Status status = RunPass(device_, passes::kApplyCurveWithDither,
-                                  {.targets = {&newLuma},
-                                   .images = {&luma, &table, dither_->MainPlane()},
-                                   .to = area,
-                                   .from = area,
-                                   .constants = dither});
+    const auto constants = FloatConstants({{kDitherSize, kDitherSize, settings.hasDither ? 1.0f : 0.0f}});
+    PassWork work{
+        .targets = {&newLuma}, .images = {&luma, &table}, .to = area, .from = area, .constants = constants};
+    if (settings.hasDither) work.images = {&luma, &table, dither_->MainPlane()};
+    const Status status =
+        RunPass(device_, settings.hasDither ? passes::kApplyCurveWithDither : passes::kApplyCurve, work);
     if (status != Status::Ok) return status;
     const float gain = settings.adjustsContrast ? static_cast<float>(curve_.ChromaGain()) / 2048 : 1;
     const auto factor = FloatConstants({{gain, gain, gain, gain}});

@@ -1,5 +1,7 @@
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 
+#include <algorithm>
+
 #include "gpu/video_surface.h"
 #include "videoproc/launchers/compute_pass.h"
 #include "videoproc/launchers/plane_part.h"
@@ -10,7 +12,8 @@ namespace {
 using Memory = AdaptationWork::Memory;
 
 uint32_t TagOf(AdaptationShader shader) {
-    if (shader <= kFlatBlockSmoother) return 39;
+    if (shader == kRowCopier) return 0;
+    if (shader <= kSmoothChromaDrawer) return 39;
     if (shader <= kUpperEdgeSmoother) return 38;
     if (shader <= kPowerFinder) return 33;
     return shader == kBlockEdgeCounter ? 36 : 37;
@@ -36,7 +39,22 @@ Status RunOn(AdaptationShader shader, std::initializer_list<Memory> memory, Adap
     return RunAdaptation(memory.begin()->plane->owner->Surface().Device(), shader, work);
 }
 
+/// All that both planes have.
+programs::PlanePart WholePartOf(const HwSurface& source, const HwSurface& target) {
+    programs::PlanePart part = WholePlanePart(source);
+    part.right = std::min(part.right, target.width * target.bytesPerElement);
+    part.bottom = std::min(part.bottom, target.height);
+    part.targetPitch = target.pitch * target.bytesPerElement;
+    return part;
+}
+
 }  // namespace
+
+Status CopyRows(const HwSurface& target, const HwSurface& source) {
+    const programs::PlanePart part = WholePartOf(source, target);
+    return RunOn(kRowCopier, {{&target, true}},
+                 {.part = part, .image = &source, .groups = {(part.right + 15) / 16, part.bottom}});
+}
 
 Status CountBlockEdges(const HwSurface& count, const HwSurface& luma, const programs::PlanePart& part) {
     constexpr std::array<uint16_t, 2> kThreads{1, 256};
@@ -95,24 +113,50 @@ Status FindFlatBlocks(const HwSurface& map, const HwSurface& luma, const HwSurfa
                       const programs::PlanePart& part) {
     return RunOn(kFlatBlockFinder, {{&map, true}, {&strength}},
                  {.part = part,
+                  .numbers = {static_cast<float>(FlatMapPitch(luma.width * luma.bytesPerElement))},
                   .image = &luma,
                   .groups = {(part.Width() + 223) / 224, (part.Height() + 223) / 224 * 4},
                   .threads = {16, 16}});
 }
 
-Status SmoothFlatBlocks(const HwSurface& smoothMap, const HwSurface& map, const programs::PlanePart& part) {
+Status SmoothFlatBlocks(const HwSurface& smoothMap, const HwSurface& map, const programs::PlanePart& part,
+                        uint32_t mapPitch) {
     return RunOn(kFlatBlockSmoother, {{&map}, {&smoothMap, true}},
                  {.part = part,
+                  .numbers = {static_cast<float>(mapPitch)},
                   .groups = {(part.Width() + 223) / 224, (part.Height() + 51) / 52},
                   .threads = {16, 16}});
 }
 
 Status DrawSmoothAreas(const HwSurface& target, const HwSurface& luma, const HwSurface& map,
-                       const HwSurface& noise, const HwSurface& strength, const programs::PlanePart& part) {
+                       const HwSurface& noise, const HwSurface& strength, const programs::PlanePart& part,
+                       uint32_t mapPitch) {
     return RunOn(kSmoothAreaDrawer, {{&map}, {&noise}, {&strength}, {&target, true}},
                  {.part = part,
+                  .numbers = {static_cast<float>(mapPitch)},
                   .image = &luma,
                   .groups = {(part.Width() + 63) / 64, (part.Height() + 15) / 16},
+                  .threads = {16, 4}});
+}
+
+Status FindFlatChroma(const HwSurface& map, const HwSurface& chroma) {
+    const programs::PlanePart part = WholePlanePart(chroma);
+    return RunOn(kFlatChromaFinder, {{&map, true}},
+                 {.part = part,
+                  .numbers = {static_cast<float>(FlatMapPitch(part.right))},
+                  .image = &chroma,
+                  .groups = {(part.right + 255) / 256, (part.bottom + 63) / 64},
+                  .threads = {16, 16}});
+}
+
+Status DrawSmoothChroma(const HwSurface& target, const HwSurface& chroma, const HwSurface& map,
+                        const HwSurface& noise, uint32_t mapPitch, float strength) {
+    const programs::PlanePart part = WholePartOf(chroma, target);
+    return RunOn(kSmoothChromaDrawer, {{&map}, {&noise}, {&target, true}},
+                 {.part = part,
+                  .numbers = {static_cast<float>(mapPitch), strength},
+                  .image = &chroma,
+                  .groups = {(part.right + 127) / 128, (part.bottom + 15) / 16},
                   .threads = {16, 4}});
 }
 

@@ -13,10 +13,13 @@
 namespace mmd {
 
 enum AdaptationShader : uint32_t {
+    kRowCopier = 72,
     kFlatBlockFinder = 87,
     kSmoothAreaDrawer = 88,
     kDrawingDetector = 89,
     kFlatBlockSmoother = 90,
+    kFlatChromaFinder = 91,
+    kSmoothChromaDrawer = 92,
     kBlockEdgeMeter = 93,
     kBlockEdgeComparer = 94,
     kPlaneCopier = 95,
@@ -48,6 +51,9 @@ struct AdaptationWork {
 };
 Status RunAdaptation(MmdDeviceBase& device, AdaptationShader shader, const AdaptationWork& work);
 
+/// Whole rows into memory that the CPU reads.
+Status CopyRows(const HwSurface& target, const HwSurface& source);
+
 // Blocks of 8 by 8 pixels. Maps have a number for each; edges are the left and the upper ones.
 
 Status CountBlockEdges(const HwSurface& count, const HwSurface& luma, const programs::PlanePart& part);
@@ -68,13 +74,22 @@ Status CopyPicturePart(const PicturePlanes& target, const PicturePlanes& source,
 Status SmoothBlockEdges(const PicturePlanes& picture, const HwSurface& artefacts, const HwSurface& limits,
                         const programs::PlanePart& part, bool areUpper);
 
-// Smooth areas. Maps have a number for each 4 by 4 pixels.
+// Smooth areas. Maps have a number for each 4 by 4 pixels, or two for as many pairs of chroma.
+
+/// How many numbers there are from one row of a map to the next one, for planes of so many bytes.
+constexpr uint32_t FlatMapPitch(uint32_t planeWidth) { return ((planeWidth + 3) / 4 + 63) / 64 * 64; }
 
 Status FindFlatBlocks(const HwSurface& map, const HwSurface& luma, const HwSurface& strength,
                       const programs::PlanePart& part);
-Status SmoothFlatBlocks(const HwSurface& smoothMap, const HwSurface& map, const programs::PlanePart& part);
+Status SmoothFlatBlocks(const HwSurface& smoothMap, const HwSurface& map, const programs::PlanePart& part,
+                        uint32_t mapPitch);
 Status DrawSmoothAreas(const HwSurface& target, const HwSurface& luma, const HwSurface& map,
-                       const HwSurface& noise, const HwSurface& strength, const programs::PlanePart& part);
+                       const HwSurface& noise, const HwSurface& strength, const programs::PlanePart& part,
+                       uint32_t mapPitch);
+Status FindFlatChroma(const HwSurface& map, const HwSurface& chroma);
+/// `strength` from 1 to 100.
+Status DrawSmoothChroma(const HwSurface& target, const HwSurface& chroma, const HwSurface& map,
+                        const HwSurface& noise, uint32_t mapPitch, float strength);
 /// `strength` becomes less for drawings. The counts are cleared.
 Status WeakenForDrawings(const HwSurface& counts, const HwSurface& strength, const HwSurface& history,
                          float wanted);

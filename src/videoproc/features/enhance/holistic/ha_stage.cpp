@@ -29,7 +29,7 @@ Status HaStage::StartFor(const VideoSurface& source) {
     constexpr uint32_t kLumaCount = 256;
     if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
     width_ = height_ = 0;  // until everything is there
-    const uint32_t blocks = (source.GetWidth() + 3) / 4 * ((source.GetHeight() + 3) / 4);
+    const uint32_t blocks = FlatMapPitch(source.GetWidth()) * ((source.GetHeight() + 3) / 4);
     Status status = KeepSurface(device_, map_, blocks, 1);
     if (status == Status::Ok) status = KeepSurface(device_, smoothMap_, blocks, 1);
     for (OwnedSurface* const numbers : {&strength_, &history_, &noise_, &counts_[0], &counts_[1]}) {
@@ -82,10 +82,12 @@ Status HaStage::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
     if (status == Status::Ok) status = FindStrength(luma, area, strength, usesCpu);
     if (status == Status::Ok)
         status = FindFlatBlocks(*map_->MainPlane(), luma, *strength_->MainPlane(), part);
-    if (status == Status::Ok) status = SmoothFlatBlocks(*smoothMap_->MainPlane(), *map_->MainPlane(), part);
+    const uint32_t pitch = FlatMapPitch(luma.width);
+    if (status == Status::Ok)
+        status = SmoothFlatBlocks(*smoothMap_->MainPlane(), *map_->MainPlane(), part, pitch);
     if (status != Status::Ok) return status;
     return DrawSmoothAreas(newLuma, luma, *smoothMap_->MainPlane(), *noise_->MainPlane(),
-                           *strength_->MainPlane(), part);
+                           *strength_->MainPlane(), part, pitch);
 }
 
 }  // namespace mmd
