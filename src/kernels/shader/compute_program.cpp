@@ -105,6 +105,12 @@ void WriteUserData(MmdDeviceBase& device, ProgramStage stage, const UserDataEntr
 
 uint32_t MostLocalBytes(const MmdDeviceBase& device) { return kLocalMask * LocalUnit(device); }
 
+bool KnowsStream(const PacketWriter& writer) {
+    if (writer.Context().StreamAddress() != 0) return true;
+    TracePoint(TraceCategory::Commands);
+    return false;
+}
+
 Status WriteComputeState(MmdDeviceBase& device, const ComputeState& state) {
     constexpr uint32_t kCodeField = 126, kPacketHead = 2;
     PacketWriter& writer = *device.MainWriter();
@@ -112,7 +118,7 @@ Status WriteComputeState(MmdDeviceBase& device, const ComputeState& state) {
 
     const uint64_t place = state.address >> 8;
     const std::array<uint32_t, 2> address{static_cast<uint32_t>(place), static_cast<uint32_t>(place >> 32)};
-    if (!writer.EnsureRoom(kPacketHead + address.size())) return Status::Failed;
+    if (!writer.EnsureRoom(kPacketHead + address.size()) || !KnowsStream(writer)) return Status::Failed;
     writer.WriteRelocation({.allocation = state.allocation,
                             .lowValue = address[0],
                             .lowKind = kCodeField,

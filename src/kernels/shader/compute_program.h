@@ -13,6 +13,7 @@
 namespace mmd {
 
 class MmdDeviceBase;
+class PacketWriter;
 
 /// The stages of the graphics engine that have user-data registers.
 enum class ProgramStage : uint8_t { Vertex, Pixel, Compute };
@@ -30,6 +31,9 @@ struct ComputeState {
     uint32_t localBytes = 0;     ///< memory that a group of threads shares
     uint32_t scratchDwords = 0;  ///< memory of each thread
 };
+
+/// Programs find their tables in the open command stream. False when the host didn't tell where that lies.
+bool KnowsStream(const PacketWriter& writer);
 
 /// Makes it the program of the next dispatch. What it reads and writes must have been bound.
 Status WriteComputeState(MmdDeviceBase& device, const ComputeState& state);

@@ -39,7 +39,8 @@ public:
         constexpr uint32_t kMostDwords = 1200;
         const ColourExports& exports = state_.program.exports;
         const size_t patch = exports.places.size() * (exports.length + 4);
-        if (!writer_.EnsureRoom(kMostDwords + patch + state_.drawDwords)) return Status::Failed;
+        if (!writer_.EnsureRoom(kMostDwords + patch + state_.drawDwords) || !KnowsStream(writer_))
+            return Status::Failed;
         writer_.SetContextReg(0xA2A8, 0);
         writer_.SetContextReg(0xA2A9, 0);
         WriteVertexStage();

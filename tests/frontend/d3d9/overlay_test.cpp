@@ -4,6 +4,10 @@
 #include <array>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <limits>
+#include <map>
+#include <random>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -338,22 +342,80 @@ TEST(Overlay, GoesOnWhereTheUnderlayFails) {
     EXPECT_NE(underlay().overlay, 0u);
 }
 
+/// Applications may ask for any place and any part of their picture.
+TEST(Overlay, TakesEveryPlace) {
+    constexpr std::array kEdges{
+        std::numeric_limits<int32_t>::min(), -100'000, -1, 0, 1, 31, 64, 199, 400, 401, 100'000,
+        std::numeric_limits<int32_t>::max()};
+    std::mt19937 random(1);
+    const auto edge = [&] { return kEdges[random() % kEdges.size()]; };
+    const auto rect = [&] { return HostRect{edge(), edge(), edge(), edge()}; };
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
+        for (const uint32_t format : {sim::kXrgb8888, sim::kNv12}) {
+            Player player(chip, {{"QMXNextVideoSettings_NA", "1"}});
+            SetUnderlay(player, true);
+            player.bed.dx9.DestroySurface(player.surface);
+            player.surface = player.bed.dx9.CreateSurface(
+                {.width = kWidth, .height = kHeight, .format = format, .use = sim::Use::Overlay});
+            sim::Fill(player.bed.dx9.View(player.surface), kWhole, 0x80'80'80);
+            const auto picture = [&](const HostRect& to, const HostRect& from) {
+                HostOverlayPicture shown = player.Picture(to);
+                shown.source = from;
+                shown.flags = random() % 16;
+                return shown;
+            };
+            HostCreateOverlayRequest request{.picture = picture(rect(), rect())};
+            ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk);
+            for (int i = 0; i < 100; ++i) {
+                const HostRect to = rect(), from = rect();
+                const uint32_t result = player.bed.dx9.Call<DeviceEntry::UpdateOverlay>(
+                    HostUpdateOverlayRequest{.overlay = request.overlay, .picture = picture(to, from)});
+                EXPECT_EQ(result, kOk)
+                    << to.left << ' ' << to.top << ' ' << to.right << ' ' << to.bottom << " from "
+                    << from.left << ' ' << from.top << ' ' << from.right << ' ' << from.bottom;
+            }
+        }
+}
+
+/// All that applications do with an overlay, whatever the answers are.
+void ShowSomePictures(Player& player) {
+    player.Create(1, At(0, 0));
+    player.Flip(2);
+    player.Move(3, At(20, 20));
+    player.Flip(4);
+    player.Destroy();
+}
+
 TEST(Overlay, SurvivesEachRefusal) {
-    for (const Callback callback :
-         {Callback::CreateOverlay, Callback::UpdateOverlay, Callback::FlipOverlay, Callback::Blt,
-          Callback::CreateResource, Callback::AcquireCommandBuffer}) {
-        SCOPED_TRACE(NameOf(callback));
-        Player player;
-        player.bed.bed.faults.Fail(callback);
-        const bool isCreated = player.Create(1, At(0, 0)) == kOk;
-        ASSERT_TRUE(isCreated || player.Create(1, At(0, 0)) == kOk);
-        player.bed.bed.faults.Fail(callback);
-        player.Flip(2);
-        player.Flip(3);
-        player.bed.bed.faults.TakeFailure(callback);
-        EXPECT_EQ(player.Flip(4), kOk);
-        player.ExpectPicture(4, 0, 0);
-        EXPECT_EQ(player.Destroy(), kOk);
+    const std::vector<std::pair<std::string, std::string>> settings{{"QMXNextVideoSettings_NA", "1"}};
+    std::map<Callback, int> calls;
+    {
+        Player player(sim::kChip130, settings);
+        SetUnderlay(player, true);
+        const size_t before = player.bed.bed.journal.calls.size();
+        ShowSomePictures(player);
+        const auto& all = player.bed.bed.journal.calls;
+        for (size_t i = before; i < all.size(); ++i) ++calls[all[i].callback];
+    }
+    for (const Callback callback : {Callback::DestroyOverlay, Callback::DestroyResource,
+                                    Callback::UnlockAllocation, Callback::QueryAllocationInfo})
+        calls.erase(callback);  // the host keeps what it refuses to take back, and the last can't refuse
+    // Nor does the display leave what it isn't told of, or the GPU write where it has no reference.
+    const std::set kBlamed{Callback::Escape, Callback::AddAllocationRefEx, Callback::AddAllocationRefEx2};
+    for (const auto& [callback, count] : calls) {
+        for (int after = 0; after < count; after += 1 + count / 8) {
+            SCOPED_TRACE(testing::Message() << NameOf(callback) << " after " << after);
+            Player player(sim::kChip130, settings);
+            if (kBlamed.contains(callback)) player.bed.bed.onProblem = [](const std::string&) {};
+            SetUnderlay(player, true);
+            player.bed.bed.faults.Fail(callback, 1, after);
+            ShowSomePictures(player);
+            player.Destroy();  // again, if it was refused
+            ASSERT_EQ(player.Create(5, At(10, 10)), kOk);
+            EXPECT_EQ(player.Flip(6), kOk);
+            player.ExpectPicture(6, 10, 10);
+            EXPECT_EQ(player.Destroy(), kOk);
+        }
     }
 }
 
