@@ -4,13 +4,19 @@
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/features/enhance/chroma_remapper.h"
 #include "videoproc/features/enhance/color_enhancer.h"
+#include "videoproc/features/enhance/color_passes.h"
 #include "videoproc/features/enhance/dynamic_contrast.h"
 #include "videoproc/features/enhance/dynamic_contrast_variant.h"
+#include "videoproc/features/enhance/gamma_corrector.h"
 #include "videoproc/features/enhance/histogram_contrast.h"
 #include "videoproc/features/enhance/holistic/blockiness_analyzer.h"
 #include "videoproc/features/enhance/holistic/ha_stage.h"
 #include "videoproc/features/enhance/holistic/low_detail_mnr.h"
+#include "videoproc/features/enhance/proc_amp.h"
+#include "videoproc/launchers/plane_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace {
@@ -73,6 +79,41 @@ void BM_RecordColorEnhancer(benchmark::State& state) {
     });
 }
 BENCHMARK(BM_RecordColorEnhancer)->Unit(benchmark::kMicrosecond);
+
+/// These have no state of their own.
+struct Stateless {
+    explicit Stateless(MmdDeviceBase&) {}
+};
+
+void BM_RecordGamma(benchmark::State& state) {
+    const CscMatrix toRgb(ColourConversion::Bt709ToRgb);
+    RecordFeature<Stateless>(state, sim::kChip130, [&](auto&, auto& to, auto& from, auto&) {
+        CorrectGamma(to, from, toRgb, 0.8f);
+    });
+}
+BENCHMARK(BM_RecordGamma)->Unit(benchmark::kMicrosecond);
+
+void BM_RecordColourControls(benchmark::State& state) {
+    RecordFeature<Stateless>(state, sim::kChip130, [](auto&, auto& to, auto& from, auto& all) {
+        AdjustColours(to, from, all, all, {.brightness = 10});
+    });
+}
+BENCHMARK(BM_RecordColourControls)->Unit(benchmark::kMicrosecond);
+
+void BM_RecordChromaCorrection(benchmark::State& state) {
+    RecordFeature<Stateless>(state, sim::kChip130, [](auto&, auto& to, auto& from, auto& all) {
+        const HwSurface &chroma = *FindPlane(from, 1), &newChroma = *FindPlane(to, 1);
+        CorrectChroma(newChroma, *from.MainPlane(), chroma, FindPlanePart(chroma, newChroma, all), 5);
+    });
+}
+BENCHMARK(BM_RecordChromaCorrection)->Unit(benchmark::kMicrosecond);
+
+void BM_RecordColourTable(benchmark::State& state) {
+    RecordFeature<ChromaRemapper>(state, sim::kChip110, [](auto& f, auto& to, auto& from, auto& all) {
+        f.Run({to, from, all});
+    });
+}
+BENCHMARK(BM_RecordColourTable)->Unit(benchmark::kMicrosecond);
 
 void BM_RecordDeblocking(benchmark::State& state) {
     RecordFeature<HaBlockinessAnalyzer>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {

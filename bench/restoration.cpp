@@ -4,6 +4,7 @@
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
+#include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/cadence_detector.h"
 #include "videoproc/features/enhance/deint_stage.h"
 #include "videoproc/features/enhance/denoiser.h"
@@ -11,6 +12,8 @@
 #include "videoproc/features/enhance/legacy_detail_enhancer.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
 #include "videoproc/features/enhance/super_resolution.h"
+#include "videoproc/features/enhance/temporal_blend.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace {
@@ -89,6 +92,43 @@ void BM_RecordSuperResolution(benchmark::State& state) {
     Record(state, work, [&] { feature.Enhance(*work.target, {.bands = FindDetailBands(5, 640, 1)}); });
 }
 BENCHMARK(BM_RecordSuperResolution)->Unit(benchmark::kMicrosecond);
+
+void BM_RecordOlderDetail(benchmark::State& state) {
+    RecordStage<LegacyDetailEnhancer>(state, [](auto& stage) {
+        stage.Use(0.5f, {.removesRinging = true, .removesBlocks = true, .ringing = 0.5f, .blocks = 0.5f});
+    });
+}
+BENCHMARK(BM_RecordOlderDetail)->Unit(benchmark::kMicrosecond);
+
+void BM_RecordDenoisedFields(benchmark::State& state) {
+    Restoration work;
+    Denoiser denoiser(work.device);
+    SurfaceView* const same = work.window.At(0);
+    Record(state, work, [&] {
+        FieldWindow window = work.window;
+        window.At(-1) = same;  // each window follows the one before
+        denoiser.DenoiseFields(window, {.isOn = true, .level = 0.64f});
+    });
+}
+BENCHMARK(BM_RecordDenoisedFields)->Unit(benchmark::kMicrosecond);
+
+void BM_RecordBlockDenoising(benchmark::State& state) {
+    Restoration work;
+    BlockDenoiser denoiser(work.device);
+    OwnedSurface vectors;
+    KeepSurface(work.device, vectors, 8 * 40 * 23, 1);
+    const BlockMotion motion{*vectors->MainPlane(), 40};
+    Record(state, work,
+           [&] { denoiser.Denoise(*work.target, *work.pictures[0], FindBlockWeights(0.5f), &motion); });
+}
+BENCHMARK(BM_RecordBlockDenoising)->Unit(benchmark::kMicrosecond);
+
+void BM_RecordTemporalBlend(benchmark::State& state) {
+    Restoration work;
+    TemporalBlend blend(work.device);
+    Record(state, work, [&] { blend.Blend(*work.target, 0.5f); });
+}
+BENCHMARK(BM_RecordTemporalBlend)->Unit(benchmark::kMicrosecond);
 
 /// Film detection reads what the GPU counted, so this one can't be held.
 void BM_DetectCadence(benchmark::State& state) {

@@ -12,12 +12,16 @@
 #include "module/device_base.h"
 #include "picture_file.h"
 #include "simulator/host/testbed.h"
+#include "videoproc/common/csc_matrix.h"
 #include "videoproc/features/enhance/color_enhancer.h"
+#include "videoproc/features/enhance/color_passes.h"
 #include "videoproc/features/enhance/dynamic_contrast.h"
+#include "videoproc/features/enhance/gamma_corrector.h"
 #include "videoproc/features/enhance/histogram_contrast.h"
 #include "videoproc/features/enhance/holistic/blockiness_analyzer.h"
 #include "videoproc/features/enhance/holistic/ha_stage.h"
 #include "videoproc/features/enhance/holistic/low_detail_mnr.h"
+#include "videoproc/launchers/plane_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace {
@@ -161,6 +165,29 @@ void ShowColours(const sim::Frame& picture, const std::filesystem::path& folder)
     show.Write("vivid_colours", picture, [&](VideoSurface& to, VideoSurface& from) {
         return enhancer.Process(to, from, WholeRect(from), {.sectors = MakeUniformSectors(2), .skin = 1});
     });
+
+    // In a greenish light.
+    const sim::Frame ill = Spoil(picture, [](size_t plane, uint32_t, uint32_t, double value) {
+        return plane == 0 ? value : value - (plane == 1 ? 8 : 4);
+    });
+    ColorEnhancer healer(show.Device());
+    show.Write("skin", ill, [&](VideoSurface& to, VideoSurface& from) {
+        return healer.Process(to, from, WholeRect(from), {.skin = 1});
+    });
+
+    sim::Frame late = picture;
+    for (const size_t plane : {1u, 2u})
+        for (size_t i = late.planes[plane].size() - 1; i > 0; --i)
+            late.planes[plane][i] = late.planes[plane][i - 1];
+    show.Write("colour_edges", late, [&](VideoSurface& to, VideoSurface& from) {
+        const HwSurface &chroma = *FindPlane(from, 1), &newChroma = *FindPlane(to, 1);
+        return CorrectChroma(newChroma, *from.MainPlane(), chroma,
+                             FindPlanePart(chroma, newChroma, WholeRect(from)), 10);
+    });
+
+    const CscMatrix toRgb(ColourConversion::Bt709ToRgb);
+    show.Write("gamma", picture,
+               [&](VideoSurface& to, VideoSurface& from) { return CorrectGamma(to, from, toRgb, 0.6f); });
 }
 
 void ShowCleaning(const sim::Frame& picture, const std::filesystem::path& folder) {

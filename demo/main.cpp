@@ -212,7 +212,7 @@ int main() try {
 
     std::printf("\nPictures of the first film get better, before and after:\n");
     ShowRestoration(first, pictures / "restoration");
-    std::printf("  fields, noise, detail, ringing, blocks, enlarged   %s\n",
+    std::printf("  fields, film, noise, detail, ringing, blocks, enlarged   %s\n",
                 fs::relative(pictures / "restoration").c_str());
 
     std::printf("\nPictures get contrast and colour, and lose what compression has done:\n");

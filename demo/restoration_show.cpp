@@ -12,6 +12,7 @@
 #include "module/device_base.h"
 #include "picture_file.h"
 #include "simulator/host/testbed.h"
+#include "videoproc/features/enhance/cadence_detector.h"
 #include "videoproc/features/enhance/deint_stage.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
@@ -106,6 +107,36 @@ void ShowFields(Workshop& shop, std::span<const sim::Frame> film) {
     shop.Write(*frame, "fields_after");
 }
 
+/// Film of 24 pictures a second: each one lasts for three fields, then for two. So some frames mix two
+/// pictures.
+void ShowFilm(Workshop& shop, std::span<const sim::Frame> film) {
+    const auto pictureOf = [&](size_t field) -> const sim::Frame& {
+        const size_t picture = field / 5 * 2 + (field % 5 >= 3 ? 1 : 0), last = film.size() - 1;
+        return film[picture / last % 2 == 0 ? picture % last : last - picture % last];  // there and back
+    };
+    constexpr size_t kMixed = 61;  // where the film is known for certain
+    std::array<OwnedSurface, 3> pictures;
+    CadenceDetector detector(shop.device);
+    FieldWindow window;
+    for (size_t next = 0; next < kMixed + 2; ++next) {
+        std::ranges::rotate(pictures, pictures.begin() + 1);
+        pictures[2] = shop.Make(Interlace(pictureOf(2 * next), pictureOf(2 * next + 1)));
+        for (const size_t field : {0u, 1u}) {
+            if (!pictures[0]) continue;
+            window = {.isOdd = field == 1};
+            for (size_t i = 0; i < window.fields.size(); ++i)
+                if (const size_t place = i + field; place < 6)
+                    window.fields[i] = pictures[place / 2]->GetPlane(place % 2 == 0 ? PlaneRole::TopField
+                                                                                    : PlaneRole::BottomField);
+            detector.Detect(window);
+        }
+    }
+    const OwnedSurface frame = shop.Make(film[0]);
+    Expect(detector.WeaveFields(*frame, window) == Status::Ok, "film");
+    shop.Write(*pictures[1], "film_before");
+    shop.Write(*frame, "film_after");
+}
+
 void ShowNoise(Workshop& shop, const sim::Frame& still) {
     std::mt19937 random(3);
     std::normal_distribution<float> noise(0, 5);
@@ -187,6 +218,7 @@ void ShowRestoration(std::span<const sim::Frame> film, const std::filesystem::pa
     std::filesystem::create_directories(folder);
     Workshop shop(folder, sim::kChip130);
     ShowFields(shop, film);
+    ShowFilm(shop, film);
     ShowNoise(shop, film[0]);
     DetailEnhancer detail(shop.device);
     detail.Use({.limits = {10.0f / 255, 1.0f / 3, 0.5f, 4}});

@@ -24,6 +24,9 @@ struct ColourPlace {
     }
 };
 
+/// Tables of skin hold how far a hue turns in these parts of a bin, with 128 for not at all.
+inline constexpr float kSkinTurnsPerBin = 8;
+
 /// A bell-shaped peak of a histogram.
 struct ColourPeak {
     float centre = 0;

@@ -29,10 +29,10 @@ struct ColourControls {
 
 /// How strongly the user's features work: 0 to 100 where nothing else is said.
 struct FeatureStrengths {
-    /// A colour that is stretched, as an angle on the wheel of chroma, and by how much.
+    /// A colour that is stretched, as an angle on the wheel of chroma, and to how many percent.
     struct StretchedColour {
         float angle = 0;
-        float gain = 0;
+        float gain = 100;
 
         bool operator==(const StretchedColour&) const = default;
     };

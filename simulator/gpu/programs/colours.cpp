@@ -2,6 +2,7 @@
 #include <array>
 #include <bit>
 #include <cmath>
+#include <complex>
 #include <cstring>
 
 #include "programs/code_words.h"
@@ -154,7 +155,7 @@ void LearnSkin(const Dispatch& dispatch) {
     lumaScale[0] = model.lumaScale;
 }
 
-/// For each colour, how much it looks like skin.
+/// For each colour, how much it looks like skin, and how far its hue turns towards that of healthy skin.
 void FindSkinColours(const Dispatch& dispatch) {
     constexpr float kWider = 4;  // shades around the peaks are skin, too
     const PlaneArguments a(dispatch);
@@ -166,10 +167,13 @@ void FindSkinColours(const Dispatch& dispatch) {
     const auto bell = [](const programs::ColourPeak& peak, float at) {
         return std::exp(-(at - peak.centre) * (at - peak.centre) / (2 * kWider * std::max(peak.width, 1.0f)));
     };
-    const float most = 255 * strength * std::clamp(1.5f - hue[0].error, 0.0f, 1.0f);
+    const float most = strength * std::clamp(1.5f - hue[0].error, 0.0f, 1.0f);
+    const float natural = ColourPlace::Of(-16, 26).hue;
     for (uint32_t i = 0; i < table.size(); ++i) {
         const ColourPlace place = ColourPlace::Of(float(i % kBins) - 128, float(i / kBins) - 128);
-        table[i].fill(ToByte(most * bell(hue[0], place.hue) * bell(saturation[0], place.saturation)));
+        const float part = most * bell(hue[0], place.hue) * bell(saturation[0], place.saturation);
+        const float turn = part * (natural - place.hue) * programs::kSkinTurnsPerBin;
+        table[i] = {ToByte(255 * part), ToByte(128 + turn)};
     }
 }
 
@@ -200,7 +204,7 @@ void MakeSectorTables(const Dispatch& dispatch) {
     }
 }
 
-/// Sends chroma through the table, but for skin. Whites may get bluer.
+/// Sends chroma through the table, but for skin, whose hue may turn. Whites may get bluer.
 void ChangeColours(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const ByteRows chroma = a.Plane(0), luma = a.Plane(1);
@@ -208,7 +212,7 @@ void ChangeColours(const Dispatch& dispatch) {
     const std::span colours = a.Values<std::array<uint8_t, 2>>(2, kBins * kBins);
     const std::span skin = a.Values<std::array<uint8_t, 2>>(3, kBins * kBins);
     const std::span weights = a.Values<float>(4, kBins * kBins);
-    const bool sparesSkin = a.Number(0) != 0, changes = a.Number(1) != 0, stretchesWhite = a.Number(2) != 0;
+    const bool knowsSkin = a.Number(0) != 0, changes = a.Number(1) != 0, stretchesWhite = a.Number(2) != 0;
     std::array<float, 24> numbers;
     for (uint32_t i = 0; i < 6; ++i) std::ranges::copy(a.Constant(i, 2), &numbers[4 * i]);
     const auto white = std::bit_cast<ColourSector>(numbers);
@@ -226,8 +230,15 @@ void ChangeColours(const Dispatch& dispatch) {
                 const uint32_t entry = chroma[y][x] + kBins * chroma[y][x + 1];
                 std::array<float, 2> colour{float(chroma[y][x]), float(chroma[y][x + 1])};
                 if (changes && weights[entry] != 0) {
-                    const float part = sparesSkin ? 1 - float(skin[entry][0]) / 255 : 1;
+                    const float part = knowsSkin ? 1 - float(skin[entry][0]) / 255 : 1;
                     for (size_t i = 0; i < 2; ++i) colour[i] += (float(colours[entry][i]) - colour[i]) * part;
+                }
+                if (knowsSkin && skin[entry][1] != 128) {
+                    constexpr float kTurn = 6.2831853f / (kBins * programs::kSkinTurnsPerBin);
+                    const std::complex<float> turned =
+                        std::complex(colour[0] - 128, colour[1] - 128) *
+                        std::polar(1.0f, (float(skin[entry][1]) - 128) * kTurn);
+                    colour = {128 + turned.real(), 128 + turned.imag()};
                 }
                 if (stretchesWhite) {
                     const float saturation = std::hypot(colour[0] - 128, colour[1] - 128) / 128;

@@ -37,7 +37,8 @@ enum class ColourConversion : uint8_t {
 /// The way back; conversions without one are their own.
 ColourConversion InverseOf(ColourConversion conversion);
 
-enum class RgbRange : uint8_t { Unspecified, Full, Studio };
+/// Full is 0 to 255, Studio 16 to 235, and Narrow, which only video has, 48 to 208.
+enum class RgbRange : uint8_t { Unspecified, Full, Studio, Narrow };
 /// The range that the user chose, or else the wanted one.
 RgbRange RangeFor(const MmdDeviceBase& device, RgbRange wanted);
 

@@ -11,6 +11,9 @@ namespace mmd {
 
 class MmdDeviceBase;
 
+/// A strength that the user chose from 1 to 100, as 0 to 1. 0 stays 0.
+constexpr float LevelOf(float strength) { return strength > 1 ? (strength - 1) / 99 : 0; }
+
 /// What the features of a blit are told before they work on a picture: what may run now, how the user wants
 /// it, and what developers try out. Each feature has a function that makes plain settings of its own from
 /// this; the feature itself never asks. Made once for each picture.

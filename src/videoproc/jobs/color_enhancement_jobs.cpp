@@ -41,7 +41,7 @@ Status FindSkinJob(const Job& job) {
 Status ChangeColourJob(const Job& job) {
     const HwSurface *const to = FindPlane(job[0], 1), *const from = FindPlane(job[1], 1);
     if (!to || !from) return Status::Failed;
-    ColorChange change{.sparesSkin = true, .usesTables = true, .stretchesWhite = true};
+    ColorChange change{.knowsSkin = true, .usesTables = true, .stretchesWhite = true};
     {
         const SurfaceLock lock(job[6]);
         if (lock.Bytes().size() < sizeof(change.white)) return Status::Failed;

@@ -109,7 +109,7 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
                   const BlendLayer& over, uint32_t borderColour, const CscMatrix& matrix, float gamma) {
     constexpr uint32_t kKernel = 65;
     MmdDeviceBase& device = target.Device();
-    const PerfScope section(device, 31);
+    const PerfScope section(device, UsesKernels(device) ? 58 : 31);
     const HwSurface *const luma = FindPlane(video.surface, 0), *const chroma = FindPlane(video.surface, 1);
     const HwSurface *const out = target.MainPlane(), *const above = over.surface.MainPlane();
     if (!luma || !chroma || !out || !above || IsEmpty(video.to) || IsEmpty(over.to) || IsEmpty(region))

@@ -69,6 +69,20 @@ struct BltParams {
     const BltSample& Current() const { return pictures[current]; }
 };
 
+/// Tells where a stream begins anew: its time goes back, or leaps by more than a second.
+class StreamClock {
+public:
+    bool GoesOn(int64_t start) {
+        constexpr int64_t kLongestGap = 10'000'000;
+        const bool goesOn = start >= last_ && start - last_ <= kLongestGap;
+        last_ = start;
+        return goesOn;
+    }
+
+private:
+    int64_t last_ = 0;
+};
+
 /// Sorts the samples, then finds the present picture, its neighbours and its field.
 void AddSamples(BltParams& params, std::vector<BltSample> samples, uint32_t futureSamples = 0);
 

@@ -38,6 +38,8 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     if (stages_.empty() || picture->GetFormat() != SurfaceFormat::NV12 ||
         ComesFromBlit(*blit.Current().surface))
         return Status::Ok;
+    if (!clock_.GoesOn(blit.Current().start))
+        for (const auto& stage : stages_) stage->Restart();
     const FeatureSettings settings(device_);
     const EnhancementChoice choice = ChooseEnhancements(settings, *picture, target);
     std::vector<EnhancementStage*> active;

@@ -42,6 +42,8 @@ public:
     /// Sees the picture before any stage has changed it.
     virtual Status Analyse(VideoSurface& /*picture*/, const SurfaceRect& /*area*/) { return Status::Ok; }
     virtual Status Run(const EnhancementStep& step) = 0;
+    /// The next picture has nothing to do with the last ones.
+    virtual void Restart() {}
     /// The planes that `Run` writes; the others are copied.
     virtual EnhancedPlanes Writes() const { return EnhancedPlanes::All; }
 };
@@ -69,6 +71,7 @@ private:
     MmdDeviceBase& device_;
     const EnhancementStages stages_;
     std::array<OwnedSurface, 2> work_;  ///< take turns
+    StreamClock clock_;
 };
 
 }  // namespace mmd

@@ -111,10 +111,9 @@ private:
         if (ScaleWell(enlarged, picture, all, !all.HasSizeOf(from)) != Status::Ok)
             status = BlitSurface(enlarged, *picture.surface, all, from);
         const float ratio = std::max(width / (from.right - from.left), height / (from.bottom - from.top));
-        const bool isFullRange = params_.format.range == RgbRange::Full;
         if (status == Status::Ok)
             status = processor_.superResolution_.Enhance(
-                enlarged, ReadSuperResolution(settings, enlarged.GetWidth(), ratio, isFullRange));
+                enlarged, ReadSuperResolution(settings, enlarged.GetWidth(), ratio, params_.format.range));
         picture = {&enlarged, all};
         return status;
     }

@@ -14,14 +14,6 @@ namespace {
 
 constexpr uint32_t kBlockTag = 34;
 
-/// What the picture, its denoised forerunner and the forerunner itself count.
-std::array<uint32_t, 4> BlockWeights(float level) {
-    constexpr float kLeast = 0.001f;
-    const float square = level * level;
-    return std::bit_cast<std::array<uint32_t, 4>>(
-        std::array{5 * square - level + 1, -2 * square + 5 * level + 1, 2 * square + 2 * level + 1, kLeast});
-}
-
 Status CopyLuma(const HwSurface& target, const HwSurface& source) {
     const SurfaceRect all{0, 0, static_cast<float>(source.width), static_cast<float>(source.height)};
     return ScalePlane(target, source, all, all);
@@ -40,6 +32,11 @@ uint32_t CountBlocks(const HwSurface& luma) {
 }
 
 }  // namespace
+
+BlockWeights FindBlockWeights(float level) {
+    const float square = level * level;
+    return {5 * square - level + 1, -2 * square + 5 * level + 1, 2 * square + 2 * level + 1};
+}
 
 Status DenoiseBlocks(MmdDeviceBase& device, const BlockPlanes& planes, uint32_t vectorsAcross,
                      const std::array<uint32_t, 4>& weights) {
@@ -68,7 +65,7 @@ Status AverageBlocks(MmdDeviceBase& device, const BlockPlanes& planes, uint32_t 
         .Run({static_cast<uint32_t>(DivideUp(blockCount, kReducers)), 1}, {kReducers, 1});
 }
 
-Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, float level,
+Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const BlockWeights& weights,
                               const BlockMotion* motion) {
     const PerfScope section(device_, 41);
     const HwSurface *const to = FindPlane(target, 0), *const from = FindPlane(source, 0);
@@ -83,7 +80,7 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, float 
     for (OwnedSurface* const last : {&lastSource_, &lastTarget_})
         if (status == Status::Ok)
             status = KeepSurface(device_, *last, from->width, from->height, SurfaceFormat::X8);
-    if (status == Status::Ok) status = Run(*to, *from, level, *motion);
+    if (status == Status::Ok) status = Run(*to, *from, weights, *motion);
     isValid_ = false;
     if (status == Status::Ok) status = CopyLuma(*lastSource_->MainPlane(), *from);
     if (status == Status::Ok) status = CopyLuma(*lastTarget_->MainPlane(), *to);
@@ -91,8 +88,9 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, float 
     return status;
 }
 
-Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, float level,
+Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
                           const BlockMotion& motion) {
+    constexpr float kLeast = 0.001f;
     constexpr uint32_t kSums = 16, kWordsPerBlock = 4;
     const uint32_t blocks = CountBlocks(source);
     Status status =
@@ -108,7 +106,9 @@ Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, floa
                              .blocks = *blocks_->MainPlane(),
                              .lastSum = *lastSum_->MainPlane(),
                              .sum = *sum_->MainPlane()};
-    status = DenoiseBlocks(device_, planes, 2 * motion.blocksAcross, BlockWeights(level));
+    status = DenoiseBlocks(
+        device_, planes, 2 * motion.blocksAcross,
+        std::bit_cast<std::array<uint32_t, 4>>(std::array{weights[0], weights[1], weights[2], kLeast}));
     if (status == Status::Ok) status = AverageBlocks(device_, planes, blocks);
     std::swap(sum_, lastSum_);
     return status;

@@ -31,17 +31,24 @@ Status DenoiseBlocks(MmdDeviceBase& device, const BlockPlanes& planes, uint32_t 
 /// The mean of what so many blocks changed.
 Status AverageBlocks(MmdDeviceBase& device, const BlockPlanes& planes, uint32_t blockCount);
 
+/// How much the picture counts, its denoised forerunner, and the forerunner itself.
+using BlockWeights = std::array<float, 3>;
+/// For a level from 0 to 1.
+BlockWeights FindBlockWeights(float level);
+
 /// Denoises luma against the last picture and what became of it. One object for a stream.
 class BlockDenoiser {
 public:
     explicit BlockDenoiser(MmdDeviceBase& device) : device_(device) {}
 
-    /// `level` is 0 to 1. Without motion the picture is only copied.
-    Status Denoise(VideoSurface& target, VideoSurface& source, float level, const BlockMotion* motion);
+    /// Without motion the picture is only copied.
+    Status Denoise(VideoSurface& target, VideoSurface& source, const BlockWeights& weights,
+                   const BlockMotion* motion);
     void Restart() { isValid_ = false; }
 
 private:
-    Status Run(const HwSurface& target, const HwSurface& source, float level, const BlockMotion& motion);
+    Status Run(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
+               const BlockMotion& motion);
 
     MmdDeviceBase& device_;
     OwnedSurface lastSource_;

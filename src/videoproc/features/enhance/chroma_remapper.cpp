@@ -13,9 +13,8 @@ namespace mmd {
 namespace {
 
 ChromaChange ReadChange(const FeatureSettings& settings) {
-    constexpr float kPercent = 0.01f;
-    const float vivid = settings.Strengths().colorVibrance * kPercent;
-    const float skin = settings.Strengths().fleshtone * kPercent;
+    const float vivid = LevelOf(settings.Strengths().colorVibrance);
+    const float skin = LevelOf(settings.Strengths().fleshtone);
     const auto tuned = [&](std::string_view name, float usual) { return settings.Tuned(name, usual); };
     return {.isVivid = (settings.Modes(VqFeature::ColorVibrance) & 1) != 0,
             .vividness = {.red = tuned("VividRed", vivid),

@@ -80,18 +80,17 @@ ColorEnhancerSettings ReadColorEnhancerSettings(const FeatureSettings& features)
     if (isOn("ColorStretch", VqFeature::ColorStretch)) {
         std::array<SectorAdjustment, programs::kColourSectors> adjustments;
         for (size_t i = 0; i < adjustments.size(); ++i) {
-            const float percent = strengths.colorStretch[i].gain;
-            adjustments[i] = {strengths.colorStretch[i].angle,
-                              features.Tuned("ColorStretchGain", percent != 0 ? percent / 100 : 1)};
+            const auto& [angle, percent] = strengths.colorStretch[i];
+            adjustments[i] = {angle, features.Tuned("ColorStretchGain", percent / 100)};
         }
         settings.sectors = MakeOwnSectors(adjustments);
     } else if (isOn("ColorVibrance", VqFeature::ColorVibrance)) {
-        const float level = features.Tuned("ColorVibranceLevel", strengths.colorVibrance / 100);
+        const float level = features.Tuned("ColorVibranceLevel", LevelOf(strengths.colorVibrance));
         settings.sectors = MakeUniformSectors(1 + 0.25f * level);
     }
     if (isOn("Fleshtone", VqFeature::FleshtoneEnhance) &&
         features.HasShaders({kColorCounter, kColorCountPacker, kSkinLearner, kSkinFinder}))
-        settings.skin = strengths.fleshtone / 100;
+        settings.skin = LevelOf(strengths.fleshtone);
     return settings;
 }
 
@@ -125,8 +124,8 @@ Status ColorEnhancer::Process(VideoSurface& target, VideoSurface& source, const 
     const PerfScope section(device_, 44);
     Status status = MakeSurfaces();
     const HwSurface& skin = *skin_->MainPlane();
-    const bool sparesSkin = settings.skin > 0 && settings.sectors;
-    if (status == Status::Ok && sparesSkin)
+    const bool knowsSkin = settings.skin > 0;
+    if (status == Status::Ok && knowsSkin)
         status = statistics_.Follow(skin, source, area, settings.skin, settings.learnsOnCpu);
     if (status == Status::Ok && settings.sectors) status = UpdateTables(*settings.sectors);
     if (status != Status::Ok) return status;
@@ -134,7 +133,7 @@ Status ColorEnhancer::Process(VideoSurface& target, VideoSurface& source, const 
     return ChangeColors({target.MainPlane(), &newChroma}, {source.MainPlane(), &chroma},
                         {*colors_->MainPlane(), skin, *weights_->MainPlane(), *sectors_->MainPlane()},
                         FindPlanePart(chroma, newChroma, area),
-                        {.sparesSkin = sparesSkin,
+                        {.knowsSkin = knowsSkin,
                          .usesTables = settings.sectors.has_value(),
                          .stretchesWhite = settings.stretchesWhite,
                          .white = kWhite});

@@ -27,11 +27,12 @@ ColorSectors MakeOwnSectors(const std::array<SectorAdjustment, programs::kColour
 
 struct ColorEnhancerSettings {
     std::optional<ColorSectors> sectors{};
-    float skin = 0;  ///< how well the film's skin is spared from that, 0 to 1
+    /// 0 to 1: how well the film's skin is spared from that, and how far it gets back to its natural hue.
+    float skin = 0;
     bool learnsOnCpu = false;
     bool stretchesWhite = false;  ///< bright greys get a little blue
 
-    bool IsOn() const { return sectors || stretchesWhite; }
+    bool IsOn() const { return sectors || skin > 0 || stretchesWhite; }
 };
 ColorEnhancerSettings ReadColorEnhancerSettings(const FeatureSettings& features);
 
@@ -43,6 +44,8 @@ public:
     /// Both surfaces are NV12. The area is the same in both.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                    const ColorEnhancerSettings& settings);
+    /// A new film begins, with other people.
+    void Restart() { statistics_.Restart(); }
 
 private:
     Status MakeSurfaces();

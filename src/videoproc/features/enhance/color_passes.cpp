@@ -84,7 +84,7 @@ Status ChangeColors(const std::array<const HwSurface*, 2>& target,
     const auto pitch = static_cast<float>(newLuma->pitch * newLuma->bytesPerElement);
     return ColorPass(*newChroma, kColorChanger)
         .Constants(PartConstants(
-            part, {{flag(change.sparesSkin), flag(change.usesTables), flag(change.stretchesWhite), pitch}}))
+            part, {{flag(change.knowsSkin), flag(change.usesTables), flag(change.stretchesWhite), pitch}}))
         .Constants(std::move(white))
         .Image(*source[1])
         .Image(*source[0])

@@ -38,7 +38,7 @@ struct SkinMemory {
     const HwSurface& lumaScale;
 };
 Status LearnSkin(const HwSurface& histograms, const SkinMemory& memory, uint32_t scale);
-/// `strength` from 0 to 1.
+/// How much each colour counts as skin, and how its hue turns then. `strength` from 0 to 1.
 Status FindSkinColors(const HwSurface& table, const HwSurface& histograms, const HwSurface& huePeak,
                       const HwSurface& saturationPeak, const HwSurface& lumaScale, float strength);
 
@@ -51,7 +51,7 @@ struct ColorTables {
     const HwSurface& sectors;
 };
 struct ColorChange {
-    bool sparesSkin = false;
+    bool knowsSkin = false;  ///< by the table
     bool usesTables = false;
     bool stretchesWhite = false;
     programs::ColourSector white{};  ///< what it does to whites, by luma and saturation

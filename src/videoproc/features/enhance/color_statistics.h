@@ -15,10 +15,12 @@ class ColorStatistics {
 public:
     explicit ColorStatistics(MmdDeviceBase& device) : device_(device) {}
 
-    /// Writes into the table how much each colour looks like skin, times `strength`. The CPU can do the
+    /// Writes into the table how much each colour looks like skin, times `strength`, and how far it is from a
+    /// natural hue. The CPU can do the
     /// learning, too; it knows the picture before.
     Status Follow(const HwSurface& table, VideoSurface& source, const SurfaceRect& area, float strength,
                   bool usesCpu = false);
+    void Restart() { width_ = height_ = 0; }
 
 private:
     enum Memory : size_t {

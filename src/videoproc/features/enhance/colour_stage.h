@@ -17,6 +17,7 @@ public:
     Status Run(const EnhancementStep& step) override {
         return enhancer_.Process(step.to, step.from, step.area, settings_);
     }
+    void Restart() override { enhancer_.Restart(); }
 
 private:
     ColorEnhancer enhancer_;

@@ -14,6 +14,10 @@ public:
 
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override;
+    void Restart() override {
+        contrast_.Restart();
+        drawn_.Restart();
+    }
 
 private:
     MmdDeviceBase& device_;

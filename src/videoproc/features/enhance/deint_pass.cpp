@@ -27,7 +27,7 @@ constexpr DeintRow kDeintRows[] = {
     {143, passes::kDeinterlaceLuma, passes::kLumaToFrame, ZupChannelOrder::R},
     {53, passes::kDeinterlaceChroma, passes::kChromaToFrame, ZupChannelOrder::RG},
     {55, passes::kDeinterlaceByEdges, passes::kEdgesToFrame, ZupChannelOrder::R},
-    {54, passes::kUpdateMotion, passes::kUpdateFrameMotion, ZupChannelOrder::R},
+    {54, passes::kUpdateMotion, passes::kUpdateFrameMotion, ZupChannelOrder::RGBA},
 };
 
 const DeintRow& DeintRowOf(DeintProgram program) { return kDeintRows[static_cast<size_t>(program)]; }
@@ -45,7 +45,8 @@ bool IsComplete(DeintProgram program, const DeintPlanes& planes) {
 
 /// Four bytes make an element, whatever they hold, but newer GPUs take one or two.
 ZupChannelOrder ChooseOrder(const MmdDeviceBase& device, const DeintRow& row, const HwSurface& plane) {
-    if (device.Adapter().Variant() < GpuVariant::Gpu143a) return ZupChannelOrder::RGBA;
+    if (device.Adapter().Variant() < GpuVariant::Gpu143a || row.order == ZupChannelOrder::RGBA)
+        return ZupChannelOrder::RGBA;
     return plane.bytesPerElement == 2 ? ZupChannelOrder::RG : row.order;
 }
 

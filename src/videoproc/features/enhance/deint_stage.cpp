@@ -14,11 +14,17 @@ using enum DeintProgram;
 
 struct DeintModeRow {
     DeintProgram luma;
-    DeintProgram chroma;  ///< of pictures whose chroma lies in pairs
-    uint32_t section;     ///< the number that tools know
+    DeintProgram chroma;     ///< of pictures whose chroma lies in pairs
+    uint32_t kernelSection;  ///< the numbers that tools know
+    uint32_t drawnSection;
 };
 constexpr DeintModeRow kDeintModes[] = {
-    {Bob, Bob, 63}, {Bob, Bob, 63}, {MA1, Bob, 64}, {MA2, MA2UV, 65}, {CAF7Y, MA2UV, 66}};
+    {Bob, Bob, 63, 21}, {Bob, Bob, 63, 21}, {MA1, Bob, 64, 20}, {MA2, MA2UV, 65, 29}, {CAF7Y, MA2UV, 66, 34}};
+
+PerfScope MarkMode(MmdDeviceBase& device, DeintMode mode) {
+    const DeintModeRow& row = kDeintModes[static_cast<size_t>(mode)];
+    return {device, UsesKernels(device) ? row.kernelSection : row.drawnSection};
+}
 
 bool DeintKnows(DeintMode mode, SurfaceFormat format) {
     using enum SurfaceFormat;
@@ -54,7 +60,9 @@ Status DeintStage::Deinterlace(DeintMode mode, VideoSurface& frame, const FieldW
                                const std::optional<FieldArea>& area) {
     if (mode == DeintMode::FiveFields) return fiveFields_.Deinterlace(frame, window);
     if (mode == DeintMode::None) return Status::Failed;
-    const PerfScope section(device_, kDeintModes[static_cast<size_t>(mode)].section);
+    const PerfScope section = MarkMode(device_, std::min(mode, DeintMode::MA2));
+    if (mode < DeintMode::CAF7Y) return RunPlanes(mode, false, &frame, window, area);
+    const PerfScope inner = MarkMode(device_, mode);
     return RunPlanes(mode, false, &frame, window, area);
 }
 

@@ -126,10 +126,10 @@ DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const MmdDe
                       !settings.Tuned("DenoiseBypass", (modes & kByBlocks) != 0);
     const float tuned = settings.Tuned("DenoiseLevel", -1.0f);
     const bool measures =
-        settings.Tuned("MeasureNoise", settings.AdaptsItself(FeatureSettings::Adaptive::Denoise));
+        settings.Tuned("NoiseEstimator", settings.AdaptsItself(FeatureSettings::Adaptive::Denoise));
     return {.isOn = isOn && hasPrograms,
             .measures = measures && tuned < 0 && settings.HasShaders({127, 128, 129}),
-            .level = tuned >= 0 ? tuned : settings.Strengths().denoise / 100};
+            .level = tuned >= 0 ? tuned : LevelOf(settings.Strengths().denoise)};
 }
 
 void Denoiser::Restart() {

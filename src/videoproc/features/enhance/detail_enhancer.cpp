@@ -117,7 +117,7 @@ bool DetailEnhancer::Prepare(const EnhancementRequest& request) {
         !settings.HasKernels({kFind, kFindFurther, kAdd, kFindFurtherSmall}))
         return false;
     const BltSample& sample = request.blit.Current();
-    const float level = settings.Strengths().detail / 100;
+    const float level = LevelOf(settings.Strengths().detail);
     Use({.limits = FindDetailLimits(level, settings, sample.destination, sample.source),
          .looksFurther =
              settings.Tuned("DetailLooksFurther", (settings.Modes(VqFeature::DetailEnhance) & kFurther) != 0),

@@ -31,7 +31,7 @@ public:
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                    const DynamicContrastSettings& settings);
     /// A new stream begins.
-    void Reset() { width_ = height_ = 0; }
+    void Restart() { width_ = height_ = 0; }
 
 private:
     Status StartFor(const VideoSurface& source);

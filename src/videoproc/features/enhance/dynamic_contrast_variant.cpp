@@ -34,7 +34,9 @@ DynamicContrastVariantSettings ReadDynamicContrastVariantSettings(const FeatureS
                                                                   uint32_t modes, const SurfaceRect& from,
                                                                   const SurfaceRect& to, bool usesKernels) {
     if ((features.Modes(VqFeature::Denoise) & 4) == 0) modes &= ~kCleans;
-    if ((features.Modes(VqFeature::DetailEnhance) & 16) == 0) modes &= ~kSharpens;
+    // Details that come after scaling aren't needed twice.
+    if ((features.Modes(VqFeature::DetailEnhance) & 16) == 0 || features.Modes(VqFeature::SuperRes) != 0)
+        modes &= ~kSharpens;
     if ((features.Modes(VqFeature::DynamicContrast) & 4) == 0) modes &= ~kAdjusts;
     modes = features.Tuned("dcvModeMask", modes);
     if (!features.HasShaders(
@@ -48,7 +50,7 @@ DynamicContrastVariantSettings ReadDynamicContrastVariantSettings(const FeatureS
         std::clamp(std::max((to.right - to.left) / width, (to.bottom - to.top) / height), 1.0f, 6.0f);
     const float zoom = (scale - 1) / scale;
     const bool isSmall = width * height <= static_cast<float>(kSmallPicture);
-    const float wanted = features.Strengths().detail / 100;
+    const float wanted = LevelOf(features.Strengths().detail);
     float detail = features.Tuned("dcvStrength",
                                   wanted <= kBend ? wanted / kBend * 0.4f : (wanted - 0.1f) * 0.6f + 0.4f);
     if (isSmall || (modes & kAdjusts) != 0)
@@ -57,13 +59,14 @@ DynamicContrastVariantSettings ReadDynamicContrastVariantSettings(const FeatureS
 
     DynamicContrastVariantSettings settings{
         .hasContrast = (modes & kAdjusts) != 0,
-        .noiseLevel =
-            (modes & kCleans) != 0 ? features.Tuned("dcvDetailLevel", features.Strengths().denoise / 100) : 0,
+        .noiseLevel = (modes & kCleans) != 0
+                          ? features.Tuned("dcvDetailLevel", LevelOf(features.Strengths().denoise))
+                          : 0,
         .detailLevel = (modes & kSharpens) != 0 ? detail : 0,
         .detailRange = {features.Tuned("dcvLowLevel", (1 - detail) * 50 + 5),
                         features.Tuned("dcvHighLevel", 50.0f)},
         .table = ReadContrastTableSettings(features, usesKernels, true),
-        .keepsChroma = features.Tuned("dcvKeepsChroma", false),
+        .keepsChroma = features.Tuned("dcChromaGainOverride", 0u) == 1,
         .showsCurve = features.Tuned("dcCurveGraphOn", false)};
     settings.table.equaliser.strength = features.Tuned("dcvContrastStrength", 1.0f);
     return settings;

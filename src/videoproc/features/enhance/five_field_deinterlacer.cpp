@@ -120,6 +120,7 @@ bool FiveFieldDeinterlacer::Knows(const FieldWindow& window) const {
 
 void FiveFieldDeinterlacer::Restart() {
     history_ = {};
+    statistics_.reset();
     frames_ = 0;
 }
 

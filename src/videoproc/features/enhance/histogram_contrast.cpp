@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <random>
 
 #include "gpu/perf_scope.h"
 #include "gpu/surface_lock.h"
@@ -18,6 +17,20 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kDitherSize = 16;
+
+/// Random numbers that are the same on all machines.
+class XorShift {
+public:
+    uint32_t Next() {
+        const uint32_t mixed = state_[0] ^ state_[0] << 11;
+        std::ranges::rotate(state_, state_.begin() + 1);
+        const uint32_t last = state_[2];
+        return state_[3] = last ^ last >> 19 ^ mixed ^ mixed >> 8;
+    }
+
+private:
+    std::array<uint32_t, 4> state_{123456789, 362436069, 521288629, 88675123};
+};
 
 ContrastTuning ReadTuning(const FeatureSettings& features) {
     ContrastTuning tuning(32);
@@ -78,12 +91,17 @@ HistogramContrastSettings ReadHistogramContrastSettings(const FeatureSettings& f
                                        .showsCurve = features.Tuned("curveGraphOn", false),
                                        .showsHistogram = features.Tuned("contrastHistogramGraphOn", false)};
     settings.tuning.makesPlainCurve = settings.showsCurve;
+    if (!usesHistogram) {
+        settings.tuning.lowerPercent = features.Tuned("CurveLowerPercent", 55u);
+        settings.tuning.upperPercent = features.Tuned("CurveUpperPercent", 75u);
+        if (!features.Tuned("CurveFullRange", true)) settings.tuning.output = {64, 940};
+    }
     return settings;
 }
 
 Status HistogramContrast::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                                   const HistogramContrastSettings& settings) {
-    const PerfScope section(device_, 11);
+    const PerfScope sections[]{{device_, 11}, {device_, 10}, {device_, 26}};
     Status status = settings.adjustsContrast ? Follow(*source.MainPlane(), area, settings) : Status::Ok;
     if (status == Status::Ok) status = WriteTable(settings);
     if (status == Status::Ok) status = WriteDither();
@@ -149,12 +167,12 @@ Status HistogramContrast::WriteDither() {
                                             SurfaceFormat::X32B32G32R32F, {.heapType = HeapType::Dynamic});
         if (status != Status::Ok) return status;
     }
-    std::minstd_rand random(1 + pictures_ % kRepeat);
-    std::uniform_real_distribution<float> noise(-0.5f / 255, 0.5f / 255);
+    XorShift random;
+    for (uint32_t i = 0; i < pictures_ % kRepeat; ++i) random.Next();
     SurfaceLock lock(*dither_, VideoSurface::kDiscard);
     if (lock.Result() != Status::Ok) return lock.Result();
     for (size_t i = 0; i + sizeof(float) <= lock.Bytes().size(); i += sizeof(float)) {
-        const float value = noise(random);
+        const float value = (static_cast<float>(random.Next()) * 0x1p-32f - 0.5f) / 255;
         std::memcpy(&lock.Bytes()[i], &value, sizeof(value));
     }
     return lock.Unlock();

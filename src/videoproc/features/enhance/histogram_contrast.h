@@ -36,6 +36,8 @@ public:
     /// Both surfaces are NV12. The area is the same in both.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                    const HistogramContrastSettings& settings);
+    /// A new stream begins.
+    void Restart() { pyramid_.Restart(); }
 
 private:
     Status Follow(const HwSurface& luma, const SurfaceRect& area, const HistogramContrastSettings& settings);

@@ -111,21 +111,40 @@ Status DrawDetail(MmdDeviceBase& device, const HwSurface& target, const HwSurfac
                     .step = {{-width, width, -height, height}}});
 }
 
+namespace {
+
+ArtefactWeights TuneWeights(const FeatureSettings& settings, const ArtefactWeights& usual) {
+    const auto tuned = [&](const char* name, float value) { return settings.Tuned(name, value); };
+    // A part that is off stays off.
+    const auto part = [&](const char* name, float value) { return value != 0 ? tuned(name, value) : 0; };
+    return {.width = tuned("ArtefactWidth", usual.width),
+            .edge = tuned("ArtefactEdge", usual.edge),
+            .ringing = tuned("ArtefactRinging", usual.ringing),
+            .sharpness = tuned("ArtefactSharpness", usual.sharpness),
+            .smoothing = tuned("ArtefactSmoothing", usual.smoothing),
+            .blockLimit = tuned("ArtefactBlockLimit", usual.blockLimit),
+            .ringingPart = part("ArtefactRingingPart", usual.ringingPart),
+            .blockPart = part("ArtefactBlockPart", usual.blockPart),
+            .ringingOffset = tuned("ArtefactRingingOffset", usual.ringingOffset),
+            .blockOffset = tuned("ArtefactBlockOffset", usual.blockOffset)};
+}
+
+}  // namespace
+
 bool LegacyDetailEnhancer::Prepare(const EnhancementRequest& request) {
     const auto& [settings, choice, blit] = request;
-    constexpr float kPercent = 0.01f;
     const bool enhances = (settings.Modes(VqFeature::DetailEnhance) & 1) != 0;
     const bool hasDetail = settings.HasShaders({passes::kEnhanceDetailOld.shader});
     const bool cleans = settings.HasShaders({33, 34, 35, 66, 67});
     if (!choice.enhancesDetail || choice.enhancesDetailByKernels) return false;
     std::optional<float> detail;
     if (hasDetail && settings.Tuned("LegacyDetail", enhances))
-        detail = settings.Tuned("LegacyDetailLevel", settings.Strengths().detail * kPercent);
-    Use(detail,
-        {.removesRinging = cleans && choice.removesMosquitoNoiseFirst,
-         .removesBlocks = cleans && choice.removesBlocksFirst,
-         .ringing = settings.Tuned("MosquitoNoiseLevel", settings.Strengths().mosquitoNoise * kPercent),
-         .blocks = settings.Strengths().deblocking * kPercent});
+        detail = settings.Tuned("LegacyDetailLevel", LevelOf(settings.Strengths().detail));
+    Use(detail, {.removesRinging = cleans && choice.removesMosquitoNoiseFirst,
+                 .removesBlocks = cleans && choice.removesBlocksFirst,
+                 .ringing = settings.Tuned("MosquitoNoiseLevel", LevelOf(settings.Strengths().mosquitoNoise)),
+                 .blocks = LevelOf(settings.Strengths().deblocking)});
+    weights_ = TuneWeights(settings, weights_);
     return detail_ || artefacts_.removesRinging || artefacts_.removesBlocks;
 }
 

@@ -5,6 +5,7 @@
 
 #include "gpu/perf_scope.h"
 #include "services/bytes.h"
+#include "videoproc/features/enhance/dither_table.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/bicubic_scaler.h"
@@ -20,18 +21,6 @@ RingingTable RingingCurve() {
     for (size_t i = 0; i < curve.size(); ++i)
         curve[i] = std::round(10'000 / (1 + std::exp(-0.162f * (static_cast<float>(i) - 10)))) / 10'000;
     return curve;
-}
-
-/// Parts of a step that hide where smooth areas change, without an order that one could see.
-RingingTable DitherTable() {
-    constexpr uint32_t kSteps = 1000, kStride = 563;  // goes through all steps before it repeats one
-    RingingTable table;
-    uint32_t step = 0;
-    for (float& value : table) {
-        value = (static_cast<float>(step) - 499) / kSteps;
-        step = (step + kStride) % kSteps;
-    }
-    return table;
 }
 
 int32_t Signed(uint32_t value) { return static_cast<int32_t>(value); }
@@ -101,7 +90,7 @@ bool MosquitoNoiseReducer::Prepare(const EnhancementRequest& request) {
                    ? static_cast<uint32_t>(std::clamp(value, 0.0f, 100.0f))
                    : 0;
     };
-    Use(strength(VqFeature::MosquitoNR, settings.Strengths().mosquitoNoise),
+    Use(strength(VqFeature::MosquitoNR, 100 * LevelOf(settings.Strengths().mosquitoNoise)),
         strength(VqFeature::FalseContour, settings.Strengths().falseContour));
     return true;
 }
@@ -137,7 +126,7 @@ Status MosquitoNoiseReducer::Run(const EnhancementStep& step) {
     if (status == Status::Ok)
         status = SmoothQuarter(device_, quarter, smooth, weights.ranges, width, height, width);
     if (status == Status::Ok)
-        status = RemoveRinging(device_, target, luma, smooth, weights, DitherTable(), width,
+        status = RemoveRinging(device_, target, luma, smooth, weights, kDitherTable, width,
                                static_cast<float>(contours_) / 100);
     return status;
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 #include <string>
+#include <tuple>
+#include <utility>
 
 #include "gpu/perf_scope.h"
 #include "services/bytes.h"
@@ -58,7 +60,7 @@ std::array<DetailBand, 3> FindDetailBands(uint32_t level, uint32_t width, float 
 }
 
 SuperResolutionSettings ReadSuperResolution(const FeatureSettings& settings, uint32_t width,
-                                            float enlargement, bool isFullRange) {
+                                            float enlargement, RgbRange range) {
     const auto level = static_cast<uint32_t>(std::clamp(settings.Strengths().superResolution, 0.0f, 10.0f));
     SuperResolutionSettings result{.bandCount = std::min(settings.Tuned("DetailBands", 3u), 3u),
                                    .bands = FindDetailBands(level, width, enlargement)};
@@ -69,10 +71,8 @@ SuperResolutionSettings ReadSuperResolution(const FeatureSettings& settings, uin
                 settings.Tuned("BandFactor" + number, band.factor),
                 settings.Tuned("BandThreshold" + number, band.threshold)};
     }
-    if (isFullRange) {
-        result.low = 0;
-        result.high = 255;
-    }
+    if (range == RgbRange::Full) std::tie(result.low, result.high) = std::pair{0.0f, 255.0f};
+    if (range == RgbRange::Narrow) std::tie(result.low, result.high) = std::pair{48.0f, 208.0f};
     const uint32_t comparison =
         settings.Modes(VqFeature::DemoMode) != 0 ? 0 : settings.Tuned("DetailComparison", 0u);
     if (comparison <= static_cast<uint32_t>(DetailComparison::MiddleTwice))

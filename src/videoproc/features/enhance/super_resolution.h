@@ -5,6 +5,7 @@
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
+#include "videoproc/common/csc_matrix.h"
 
 namespace mmd {
 
@@ -30,7 +31,7 @@ struct SuperResolutionSettings {
 /// `level` is 0 to 10. Small pictures that were much enlarged get more.
 std::array<DetailBand, 3> FindDetailBands(uint32_t level, uint32_t width, float enlargement);
 SuperResolutionSettings ReadSuperResolution(const FeatureSettings& settings, uint32_t width,
-                                            float enlargement, bool isFullRange);
+                                            float enlargement, RgbRange range);
 
 /// Adds details to luma after a picture was enlarged.
 class SuperResolution {

@@ -27,6 +27,13 @@ DeintMode ModeOf(uint32_t deinterlacing) {
     }
 }
 
+/// Developers may try out other ways where edges would be followed.
+DeintMode TuneMode(DeintMode mode, const FeatureSettings& settings) {
+    if (mode != DeintMode::CAF7Y) return mode;
+    if (settings.Tuned("FiveFieldsForEdges", 0u) != 0) return DeintMode::FiveFields;
+    return settings.Tuned("LinesForEdges", 0u) != 0 ? DeintMode::Bob : mode;
+}
+
 /// Targets of earlier blits have been through all this.
 bool IsProcessed(VideoSurface& picture) {
     const auto mark = picture.Blobs().Blob(0);
@@ -52,7 +59,7 @@ CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBa
     const bool finds30 = knowsFilm && settings.Tuned("FindFilm30", false);
     const uint32_t mode = settings.Tuned("DeinterlaceMethod", settings.Modes(VqFeature::Deinterlace));
     const bool isWanted = (settings.Modes(VqFeature::Pulldown) & 1) != 0;
-    return {.deinterlacing = ModeOf(mode),
+    return {.deinterlacing = TuneMode(ModeOf(mode), settings),
             .findsFilm = knowsFilm && (isWanted || finds24 || finds30),
             .finds24 = finds24,
             .finds30 = finds30,
@@ -64,10 +71,7 @@ CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBa
 }
 
 void VpCadenceStage::FollowTime(const BltSample& sample) {
-    constexpr int64_t kLongestGap = 10'000'000;  // a second
-    const bool goesOn = sample.start >= lastStart_ && sample.start - lastStart_ <= kLongestGap;
-    lastStart_ = sample.start;
-    if (goesOn) return;
+    if (clock_.GoesOn(sample.start)) return;
     deinterlacer_.Restart();
     detector_.Restart();
     frameCadence_.Restart();

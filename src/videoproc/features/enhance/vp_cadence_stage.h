@@ -60,7 +60,7 @@ private:
     OwnedSurface frame_;
     OwnedSurface adjusted_;
     std::optional<FilmCadence> film_;
-    int64_t lastStart_ = 0;
+    StreamClock clock_;
     bool isFilm_ = false;  ///< the fields were film for long enough
 };
 

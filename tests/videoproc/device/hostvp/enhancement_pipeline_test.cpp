@@ -27,6 +27,7 @@ public:
         area = step.area;
         return FillPlane(*FindPlane(step.to, planes_ == EnhancedPlanes::Chroma ? 1 : 0), step.area, value_);
     }
+    void Restart() override { log_ += '|'; }
     EnhancedPlanes Writes() const override { return planes_; }
 
     SurfaceRect area{};
@@ -74,6 +75,21 @@ TEST(EnhancementPipeline, RunsStagesInTheirOrderAndCopiesWhatTheyLeave) {
         // What filters read around the shown part is there, too.
         EXPECT_EQ(last.area, (SurfaceRect{0, 4, 44, 24}));
     }
+}
+
+TEST(EnhancementPipeline, TellsItsStagesWhereAFilmBeginsAnew) {
+    constexpr int64_t kSecond = 10'000'000;
+    PipelineBed bed(sim::kChip130);
+    std::string log;
+    EnhancementStages stages;
+    stages.push_back(std::make_unique<FillStage>(log, 'a', EnhancedPlanes::All, 20));
+    EnhancementPipeline pipeline(bed.device, std::move(stages));
+    for (const int64_t start : {int64_t{0}, kSecond / 2, kSecond, 3 * kSecond, 3 * kSecond, kSecond}) {
+        bed.blit.pictures[0].start = start;
+        VideoSurface* picture = bed.picture.get();
+        EXPECT_EQ(pipeline.Run(picture, WholeRect(*picture), bed.blit, *bed.target), Status::Ok);
+    }
+    EXPECT_EQ(log, "aAaAaA|aAaA|aA");
 }
 
 TEST(EnhancementPipeline, LeavesPicturesAloneThatCameFromABlit) {

@@ -94,6 +94,41 @@ TEST(ColorEnhancer, TurnsOneHueAndLeavesTheOthers) {
     }
 }
 
+TEST(ColorEnhancer, BringsSkinBackToItsHueAndLeavesOtherColours) {
+    constexpr double kNatural = 2.122;  // of its hue
+    std::mt19937 random(2);
+    std::normal_distribution<double> near(0, 0.08), strength(27, 4);
+    for (const double hue : {1.9, 2.35}) {
+        ColorBed bed(sim::kChip130);
+        const OwnedSurface target = bed.Target();
+        const OwnedSurface picture = bed.Paint([](uint32_t, uint32_t) { return 110; },
+                                               [&](uint32_t x, uint32_t) {
+                                                   if (x >= 64) return kColors[x / 32];
+                                                   const double angle = hue + near(random),
+                                                                length = strength(random);
+                                                   return Pair(128 + std::lround(length * std::cos(angle)),
+                                                               128 + std::lround(length * std::sin(angle)));
+                                               });
+        const auto distance = [&](const VideoSurface& surface) {
+            bed.device.MainWriter()->SubmitAndTime();
+            double sum = 0;
+            for (uint32_t x = 0; x < 128; x += 2)
+                sum += std::atan2(bed.At(surface, 1, x + 1, 40) - 128, bed.At(surface, 1, x, 40) - 128) / 64;
+            return std::abs(sum - kNatural);
+        };
+        double last = distance(*picture);
+        for (const float skin : {0.4f, 1.0f}) {
+            ColorEnhancer enhancer(bed.device);
+            for (int i = 0; i < 3; ++i)
+                ASSERT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture), {.skin = skin}),
+                          Status::Ok);
+            EXPECT_LT(distance(*target), 0.85 * last) << hue << " " << skin;
+            last = distance(*target);
+            for (const size_t other : {2u, 3u, 4u}) EXPECT_EQ(bed.ColorOf(*target, other), kColors[other]);
+        }
+    }
+}
+
 TEST(ColorEnhancer, MakesOnlyBrightGreysBluer) {
     ColorBed bed(sim::kChip130);
     ColorEnhancer enhancer(bed.device);

@@ -142,13 +142,14 @@ TEST(BlockDenoiser, StrongerLevelsLeaveLessNoise) {
     for (const float level : {0.0f, 0.5f, 1.0f}) {
         BlockDenoiser denoiser(bed.device);
         for (int i = 0; i < 6; ++i)
-            EXPECT_EQ(denoiser.Denoise(*target, *bed.Noisy(0, false), level, &motion), Status::Ok);
+            EXPECT_EQ(denoiser.Denoise(*target, *bed.Noisy(0, false), FindBlockWeights(level), &motion),
+                      Status::Ok);
         const float likeness = bed.Likeness(*target, *truth);
         EXPECT_GT(likeness, last + 0.3f) << level;
         last = likeness;
     }
     const OwnedSurface picture = bed.Noisy(0, false);
-    EXPECT_EQ(BlockDenoiser(bed.device).Denoise(*target, *picture, 1, nullptr), Status::Ok);
+    EXPECT_EQ(BlockDenoiser(bed.device).Denoise(*target, *picture, FindBlockWeights(1), nullptr), Status::Ok);
     EXPECT_EQ(bed.Likeness(*target, *picture), 99);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }

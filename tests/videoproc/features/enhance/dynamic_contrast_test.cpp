@@ -32,6 +32,10 @@ TEST(DynamicContrast, StretchesDullPicturesFromTheSecondOn) {
             // Colours stay, or get stronger.
             EXPECT_LE(bed.At(*target, 1, 0, 0), 108);
             EXPECT_GE(bed.At(*target, 1, 1, 0), 148);
+            // Another film owes nothing to this one.
+            contrast.Restart();
+            curve = show();
+            EXPECT_EQ(curve[150] - curve[90], 60);
         }
 }
 

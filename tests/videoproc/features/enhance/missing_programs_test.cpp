@@ -11,10 +11,15 @@ TEST(EnhancementStages, RunOnlyWhatTheGpuHas) {
         FeatureBed bed(chip);
         const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
         const FeatureSettings settings(bed.device);
-        const EnhancementChoice choice{.adaptation = {.removesBlocks = true, .removesMosquitoNoise = true},
+        const EnhancementChoice choice{.adaptation = {true, true, true},
+                                       .remapsChroma = true,
                                        .enhancesColour = true,
+                                       .reducesMosquitoNoise = true,
                                        .correctsChroma = true,
-                                       .adjustsContrast = true};
+                                       .enhancesDetail = true,
+                                       .adjustsContrast = true,
+                                       .removesBlocksFirst = true,
+                                       .removesMosquitoNoiseFirst = true};
         BltParams blit;
         blit.pictures = {{.surface = picture.get(), .source = WholeRect(*picture)}};
         int active = 0;

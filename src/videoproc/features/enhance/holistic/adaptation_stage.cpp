@@ -9,20 +9,15 @@ namespace {
 
 using enum FeatureSettings::Adaptive;
 
-bool AdaptsItselfTo(const FeatureSettings& features, FeatureSettings::Adaptive part) {
-    return features.Tuned("NoiseEstimator", features.AdaptsItself(part));
-}
-
-/// From 1 to 100 into 0 to 1.
-float LevelOf(float strength) { return std::clamp((strength - 1) / 99, 0.0f, 1.0f); }
+constexpr const char* kEstimatorSwitch = "NoiseEstimator";
 
 }  // namespace
 
 bool AdaptationStageForBlocks::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
     strength_.reset();
-    if (!features.Tuned("MeasuresBlockiness", AdaptsItselfTo(features, Deblocking)))
-        strength_ = LevelOf(features.Strengths().deblocking);
+    const bool adapts = features.Tuned(kEstimatorSwitch, features.AdaptsItself(Deblocking));
+    if (!features.Tuned("MeasuresBlockiness", adapts)) strength_ = LevelOf(features.Strengths().deblocking);
     return request.choice.adaptation.removesBlocks &&
            features.HasShaders({kBlockEdgeMeter, kBlockEdgeComparer, kPlaneCopier, kLeftEdgeSmoother,
                                 kUpperEdgeSmoother, kBlockEdgeCounter});
@@ -32,8 +27,8 @@ bool AdaptationStageForNoise::Prepare(const EnhancementRequest& request) {
     constexpr float kGoldenPart = 0.618034f;
     constexpr uint32_t kSubtractor = 110, kAdder = 111;
     const FeatureSettings& features = request.settings;
-    const bool isFixed =
-        features.Tuned("MosquitoNoiseFixedStrength", AdaptsItselfTo(features, MosquitoNoise));
+    const bool isFixed = features.Tuned("MosquitoNoiseFixedStrength", features.AdaptsItself(MosquitoNoise)) ||
+                         features.Tuned(kEstimatorSwitch, false);
     settings_ = {
         .removesNoise =
             features.Tuned("RemovesMosquitoNoise", (features.Modes(VqFeature::MosquitoNR) & 1) != 0),
@@ -42,7 +37,13 @@ bool AdaptationStageForNoise::Prepare(const EnhancementRequest& request) {
             features.HasShaders({kSampleTaker, kSpectrumFinder, kPowerFinder, kSubtractor, kAdder}),
         .strength =
             isFixed ? kGoldenPart
-                    : features.Tuned("MosquitoNoiseStrength", LevelOf(features.Strengths().mosquitoNoise))};
+                    : features.Tuned("MosquitoNoiseStrength", LevelOf(features.Strengths().mosquitoNoise)),
+        .smallWidth = features.Tuned("LowDetailWidth", 720u),
+        .smallHeight = features.Tuned("LowDetailHeight", 480u),
+        .gamma = features.Tuned("LowDetailGamma", 2.2f),
+        .showsLowDetail = features.Tuned("ShowsLowDetail", false)};
+    if (const uint32_t known = features.Tuned("HasLowDetail", 2u); known < 2)
+        settings_.hasLowDetail = known == 1;
     return request.choice.adaptation.removesMosquitoNoise &&
            features.HasShaders({kEdgeFinder, kEdgeSpreader, kTextureFinder, kNoiseFinder, kNoiseAverager});
 }
@@ -51,7 +52,7 @@ bool AdaptationStageForContours::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
     const auto usual = static_cast<uint32_t>(features.Strengths().falseContour);
     strength_ = std::min(
-        features.Tuned("ContourStrength", features.Tuned("NoiseEstimator", false) ? 50u : usual), 100u);
+        features.Tuned("ContourStrength", features.Tuned(kEstimatorSwitch, false) ? 50u : usual), 100u);
     usesCpu_ = !features.Tuned("FindsDrawingsOnGpu", true);
     return request.choice.adaptation.removesFalseContours && strength_ != 0 &&
            features.HasShaders(

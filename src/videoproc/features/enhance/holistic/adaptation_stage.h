@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "gpu/perf_scope.h"
 #include "videoproc/device/hostvp/enhancement_pipeline.h"
 #include "videoproc/features/enhance/holistic/blockiness_analyzer.h"
 #include "videoproc/features/enhance/holistic/ha_stage.h"
@@ -9,50 +10,67 @@
 
 namespace mmd {
 
-// What compression has done to a picture goes in three steps, as far as it is there.
+// What compression has done to a picture goes in three steps, as far as it is there. Tools see them as one
+// section.
+inline constexpr uint32_t kAdaptationSection = 45;
 
 class AdaptationStageForBlocks : public EnhancementStage {
 public:
-    explicit AdaptationStageForBlocks(MmdDeviceBase& device) : analyzer_(device) {}
+    explicit AdaptationStageForBlocks(MmdDeviceBase& device) : device_(device), analyzer_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
     Status Analyse(VideoSurface& picture, const SurfaceRect& area) override {
+        const PerfScope section(device_, kAdaptationSection);
         return analyzer_.Analyze(picture, area, strength_);
     }
-    Status Run(const EnhancementStep& step) override { return analyzer_.Run(step.to, step.from, step.area); }
+    Status Run(const EnhancementStep& step) override {
+        const PerfScope section(device_, kAdaptationSection);
+        return analyzer_.Run(step.to, step.from, step.area);
+    }
+    void Restart() override { analyzer_.Restart(); }
 
 private:
+    MmdDeviceBase& device_;
     HaBlockinessAnalyzer analyzer_;
     std::optional<float> strength_;
 };
 
 class AdaptationStageForNoise : public EnhancementStage {
 public:
-    explicit AdaptationStageForNoise(MmdDeviceBase& device) : noise_(device) {}
+    explicit AdaptationStageForNoise(MmdDeviceBase& device) : device_(device), noise_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
     Status Analyse(VideoSurface& picture, const SurfaceRect& area) override {
+        const PerfScope section(device_, kAdaptationSection);
         return noise_.Estimate(picture, area, settings_);
     }
-    Status Run(const EnhancementStep& step) override { return noise_.Apply(step.to, step.from, step.area); }
+    Status Run(const EnhancementStep& step) override {
+        const PerfScope section(device_, kAdaptationSection);
+        return noise_.Apply(step.to, step.from, step.area);
+    }
     EnhancedPlanes Writes() const override { return EnhancedPlanes::Luma; }
+    void Restart() override { noise_.Restart(); }
 
 private:
+    MmdDeviceBase& device_;
     HaLowDetailMnr noise_;
     LowDetailMnrSettings settings_;
 };
 
 class AdaptationStageForContours : public EnhancementStage {
 public:
-    explicit AdaptationStageForContours(MmdDeviceBase& device) : contours_(device) {}
+    explicit AdaptationStageForContours(MmdDeviceBase& device) : device_(device), contours_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override {
+        const PerfScope sections[]{{device_, kAdaptationSection}, {device_, 38}};
         return contours_.Run(step.to, step.from, step.area, strength_, usesCpu_);
     }
     EnhancedPlanes Writes() const override { return EnhancedPlanes::Luma; }
+    void Restart() override { contours_.Restart(); }
 
 private:
+    MmdDeviceBase& device_;
     HaStage contours_;
     uint32_t strength_ = 0;
     bool usesCpu_ = false;

@@ -28,15 +28,17 @@ void HaBlockinessAnalyzer::Measure(const programs::PlanePart& part, std::optiona
             (std::clamp(*measure_, kFirst, kMost) - kFirst) * 99 / (kMost - kFirst) + 1.5f);
 }
 
+void HaBlockinessAnalyzer::Restart() {
+    counts_.Reset();
+    measure_.reset();
+}
+
 Status HaBlockinessAnalyzer::Analyze(VideoSurface& source, const SurfaceRect& area,
                                      std::optional<float> strength) {
     const PerfScope section(device_, 37);
     const HwSurface& luma = *source.MainPlane();
     const programs::PlanePart part = FindPlanePart(luma, area);
-    if (area != area_ || strength) {
-        counts_.Reset();
-        measure_.reset();
-    }
+    if (area != area_ || strength) Restart();
     area_ = area;
     if (strength) {
         strength_ = static_cast<uint32_t>(*strength * 100 + 0.5f);
@@ -64,7 +66,9 @@ Status HaBlockinessAnalyzer::Run(VideoSurface& target, VideoSurface& source, con
     const programs::PlanePart part = FindPlanePart(from.luma, to.luma, area);
     Status status = CopyPicturePart(to, from, part);
     if (ShowsDebugText(device_))
-        DrawDebugText(target, "blockiness " + std::to_string(strength_.value_or(0)), {.x = 6, .y = 32});
+        DrawDebugTextOnPlane(device_, to.luma,
+                             "HA blockiness = " + (strength_ ? std::to_string(*strength_) : "-1"),
+                             {.x = 6, .y = 32, .foreground = 255});
     if (!strength_) return status;
     const BlockMaps maps = Maps();
     for (size_t i = 0; i < 2 && status == Status::Ok; ++i)

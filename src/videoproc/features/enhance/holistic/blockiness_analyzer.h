@@ -20,6 +20,8 @@ public:
     /// Before `Run`. Without a strength from 0 to 1 the picture tells how much it needs.
     Status Analyze(VideoSurface& source, const SurfaceRect& area, std::optional<float> strength);
     Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) const;
+    /// A new stream begins.
+    void Restart();
 
     /// 1 to 100; empty for pictures without blocks.
     std::optional<uint32_t> Strength() const { return strength_; }

@@ -8,23 +8,12 @@
 #include "programs/histogram_spikes.h"
 #include "videoproc/features/enhance/contrast_passes.h"
 #include "videoproc/features/enhance/contrast_table.h"
+#include "videoproc/features/enhance/dither_table.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/plane_part.h"
 
 namespace mmd {
-namespace {
-
-/// Up to half a step, spread evenly and without an order that the eye finds.
-constexpr std::array<float, 256> MakeContourNoise() {
-    std::array<float, 256> noise{};
-    for (uint32_t i = 0; i < noise.size(); ++i)
-        noise[i] = static_cast<float>((i * 113 + 7 * (i / 16)) % 256) / 255 - 0.5f;
-    return noise;
-}
-
-}  // namespace
-
 Status HaStage::StartFor(const VideoSurface& source) {
     constexpr uint32_t kLumaCount = 256;
     if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
@@ -39,10 +28,9 @@ Status HaStage::StartFor(const VideoSurface& source) {
                                        numbers == &strength_ || numbers == &history_ ? 4 : kLumaCount);
     }
     if (status != Status::Ok) return status;
-    constexpr std::array<float, 256> kNoise = MakeContourNoise();
     SurfaceLock lock(*noise_, VideoSurface::kWriteOnly);
     if (lock.Result() != Status::Ok) return lock.Result();
-    std::memcpy(lock.Bytes().data(), &kNoise, std::min(sizeof(kNoise), lock.Bytes().size()));
+    std::memcpy(lock.Bytes().data(), &kDitherTable, std::min(sizeof(kDitherTable), lock.Bytes().size()));
     width_ = source.GetWidth();
     height_ = source.GetHeight();
     drawings_ = 0;

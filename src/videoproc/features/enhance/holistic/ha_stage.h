@@ -18,6 +18,8 @@ public:
     /// `strength` from 0 to 100. The CPU can look for drawings, too; it knows the picture before.
     Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area, uint32_t strength,
                bool usesCpu = false);
+    /// A new stream begins.
+    void Restart() { width_ = height_ = 0; }
 
 private:
     Status StartFor(const VideoSurface& source);

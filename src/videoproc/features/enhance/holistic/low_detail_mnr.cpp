@@ -111,25 +111,28 @@ Status HaLowDetailMnr::FollowSpectrum(VideoSurface& source, const SurfaceRect& a
     return status;
 }
 
+void HaLowDetailMnr::Restart() {
+    detector_ = {};
+    spectrum_.Reset();
+}
+
 Status HaLowDetailMnr::Estimate(VideoSurface& source, const SurfaceRect& area,
                                 const LowDetailMnrSettings& settings) {
-    constexpr uint32_t kSmallest = 256, kSmallWidth = 720, kSmallHeight = 480;
+    constexpr uint32_t kSmallest = 256;
     const PerfScope section(device_, 51);
+    settings_ = settings;
     const bool isNew = source.GetWidth() != width_ || source.GetHeight() != height_;
     width_ = source.GetWidth();
     height_ = source.GetHeight();
     const bool looks = settings.findsLowDetail && width_ > kSmallest && height_ > kSmallest;
-    if (isNew || !looks) {
-        detector_ = {};
-        spectrum_.Reset();
-    }
+    if (isNew || !looks) Restart();
     Status status = looks ? FollowSpectrum(source, area) : Status::Ok;
     if (status != Status::Ok) return status;
     filters_ = settings.removesNoise || HasLowDetail();
     worksSmall_ = HasLowDetail() && IsFullHd(source);
     if (!filters_) return status;
     if (!worksSmall_) return estimator_.Estimate(source, HasLowDetail() ? 1 : settings.strength);
-    status = KeepSurface(device_, small_, kSmallWidth, kSmallHeight, source.GetFormat());
+    status = KeepSurface(device_, small_, settings.smallWidth, settings.smallHeight, source.GetFormat());
     if (status == Status::Ok) status = BlitSurface(*small_, source);
     return status == Status::Ok ? estimator_.Estimate(*small_, 1) : status;
 }
@@ -137,12 +140,15 @@ Status HaLowDetailMnr::Estimate(VideoSurface& source, const SurfaceRect& area,
 Status HaLowDetailMnr::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
     const PerfScope section(device_, 51);
     if (!filters_) return BlitSurface(target, source, area, area);
-    return worksSmall_ ? ApplyToSmall(target, source, area) : estimator_.Apply(target, source, area);
+    const Status status =
+        worksSmall_ ? ApplyToSmall(target, source, area) : estimator_.Apply(target, source, area);
+    if (status != Status::Ok || !HasLowDetail() || !settings_.showsLowDetail) return status;
+    FillSurfaceRect(target, {128, 128, 160, 160}, 0x00E08080);
+    return FillSurfaceRect(target, {132, 132, 156, 156}, 0x00208080);
 }
 
 /// The noise is as large as the picture was. What the filter changes there is scaled up and added.
 Status HaLowDetailMnr::ApplyToSmall(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
-    constexpr float kGamma = 2.2f;
     const uint32_t width = small_->GetWidth(), height = small_->GetHeight();
     const SurfaceFormat format = source.GetFormat();
     Status status = KeepSurface(device_, smallResult_, width, height, format);
@@ -159,7 +165,7 @@ Status HaLowDetailMnr::ApplyToSmall(VideoSurface& target, VideoSurface& source, 
                       .constants = FloatConstants({{0, 1, 1, 1}})});
     if (status == Status::Ok) status = BlitSurface(*largeChange_, *change_);
     if (status != Status::Ok) return status;
-    const auto gamma = FloatConstants({{0, kGamma, kGamma, kGamma}});
+    const auto gamma = FloatConstants({{0, settings_.gamma, settings_.gamma, settings_.gamma}});
     return RunPass(device_, passes::kAddFiltered,
                    {.targets = {target.MainPlane()},
                     .images = {source.MainPlane(), largeChange_->MainPlane()},

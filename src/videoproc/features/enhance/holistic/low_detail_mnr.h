@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "gpu/blit_module.h"
@@ -40,6 +41,13 @@ struct LowDetailMnrSettings {
     bool removesNoise = false;
     bool findsLowDetail = false;  ///< pictures that were scaled up get more of it
     float strength = 0;
+    // Pictures in full HD that were scaled up are cleaned in this size. What changes there then goes to the
+    // large picture, dark pixels less than bright ones.
+    uint32_t smallWidth = 720;
+    uint32_t smallHeight = 480;
+    float gamma = 2.2f;
+    std::optional<bool> hasLowDetail{};  ///< in place of what is found
+    bool showsLowDetail = false;         ///< by a mark in the picture
 };
 
 /// Removes the noise around edges, also from pictures that were scaled up after their compression.
@@ -49,8 +57,10 @@ public:
 
     Status Estimate(VideoSurface& source, const SurfaceRect& area, const LowDetailMnrSettings& settings);
     Status Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);
+    /// A new stream begins.
+    void Restart();
 
-    bool HasLowDetail() const { return detector_.HasLowDetail(); }
+    bool HasLowDetail() const { return settings_.hasLowDetail.value_or(detector_.HasLowDetail()); }
 
 private:
     Status FollowSpectrum(VideoSurface& source, const SurfaceRect& area);
@@ -59,6 +69,7 @@ private:
     MmdDeviceBase& device_;
     Readback<LowDetailDetector::Spectrum> spectrum_;
     LowDetailDetector detector_;
+    LowDetailMnrSettings settings_;
     HaMnrEstimator estimator_;
     OwnedSurface samples_, spectra_;
     OwnedSurface small_, smallResult_, change_, largeChange_;  ///< of pictures that were scaled up

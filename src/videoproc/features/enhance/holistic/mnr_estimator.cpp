@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <cstring>
-#include <string>
 
 #include "gpu/perf_scope.h"
 #include "gpu/surface_lock.h"
@@ -135,7 +135,9 @@ Status HaMnrEstimator::Apply(VideoSurface& target, VideoSurface& source, const S
         const SurfaceLock lock(*statistics_);
         float share = 0;
         if (lock.Bytes().size() >= sizeof(share)) std::memcpy(&share, lock.Bytes().data(), sizeof(share));
-        DrawDebugText(target, "mosquito noise " + std::to_string(share), {.x = 6, .y = 44});
+        std::array<char, 64> text;
+        std::snprintf(text.data(), text.size(), "mnr strength = %.2f", double{share});
+        DrawDebugTextOnPlane(device_, newLuma, text.data(), {.x = 6, .y = 44, .foreground = 255});
     }
     return status;
 }

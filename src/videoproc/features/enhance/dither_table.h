@@ -1,0 +1,25 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+
+namespace mmd {
+
+/// Parts of a step for 16 by 16 pixels, spread evenly from -0.5 to 0.5 without an order that the eye finds.
+/// They hide where smooth areas change.
+using DitherTable = std::array<float, 256>;
+
+constexpr DitherTable MakeDitherTable() {
+    constexpr uint32_t kSteps = 1000, kStride = 563;  // goes through all steps before it repeats one
+    DitherTable table{-0.499f, 0.064f, -0.307f, 0.309f, 0.085f, -0.02f, -0.15f, 0.396f};
+    uint32_t step = 0;
+    for (auto value = table.begin() + 8; value != table.end(); ++value) {
+        step = (step + kStride) % kSteps;
+        *value = (static_cast<float>(step) - 499) / kSteps;
+    }
+    return table;
+}
+inline constexpr DitherTable kDitherTable = MakeDitherTable();
+
+}  // namespace mmd

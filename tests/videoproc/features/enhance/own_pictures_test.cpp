@@ -1,0 +1,60 @@
+#include "videoproc/features/enhance/denoiser.h"
+#include "videoproc/features/enhance/detail_enhancer.h"
+#include "videoproc/features/enhance/dynamic_contrast_variant.h"
+#include "videoproc/features/enhance/feature_bed.h"
+#include "videoproc/features/enhance/legacy_detail_enhancer.h"
+#include "videoproc/features/enhance/mosquito_noise_reducer.h"
+
+namespace mmd::own_pictures_test {
+namespace {
+
+/// Stages write luma alone.
+template <typename Stage, typename... Settings>
+void ExpectOfStage(const sim::Chip& chip, const Settings&... settings) {
+    ExpectOwnPicturesOnly(chip, [&](FeatureBed& bed) {
+        auto stage = std::make_unique<Stage>(bed.device);
+        stage->Use(settings...);
+        return [stage = std::move(stage)](VideoSurface& to, VideoSurface& from) {
+            const Status status = BlitSurface(to, from, WholeRect(from), WholeRect(from));
+            return status == Status::Ok ? stage->Run({to, from, WholeRect(from)}) : status;
+        };
+    });
+}
+
+TEST(DetailFeatures, KnowNothingOfOtherPictures) {
+    ExpectOfStage<DetailEnhancer>(sim::kChip130,
+                                  DetailSettings{.limits = {0.04f, 0.3f, 0.5f, 4}, .looksFurther = true});
+    ExpectOfStage<MosquitoNoiseReducer>(sim::kChip130, 60u, 40u);
+    ExpectOfStage<LegacyDetailEnhancer>(
+        sim::kChip110, std::optional(0.5f),
+        ArtefactSettings{.removesRinging = true, .removesBlocks = true, .ringing = 0.6f, .blocks = 0.6f});
+}
+
+TEST(Denoiser, KnowsNothingOfOtherPictures) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130})
+        ExpectOwnPicturesOnly(chip, [](FeatureBed& bed) {
+            return [denoiser = std::make_unique<Denoiser>(bed.device)](VideoSurface& to, VideoSurface& from) {
+                const SurfaceRect all = WholeRect(from);
+                const Status status =
+                    denoiser->DenoiseFrame(to, all, from, all, {.isOn = true, .level = 0.64f});
+                // There is nothing to compare the first one with.
+                return status == Status::NotSupported ? BlitSurface(to, from, all, all) : status;
+            };
+        });
+}
+
+TEST(DynamicContrastVariant, KnowsNothingOfOtherPictures) {
+    ExpectOwnPicturesOnly(sim::kChip130, [](FeatureBed& bed) {
+        return [variant = std::make_unique<DynamicContrastVariant>(bed.device)](VideoSurface& to,
+                                                                                VideoSurface& from) {
+            return variant->Process(to, from, WholeRect(from),
+                                    {.hasContrast = true,
+                                     .noiseLevel = 0.5f,
+                                     .detailLevel = 0.5f,
+                                     .table = {.maker = ContrastTableSettings::Maker::CurveKernel}});
+        };
+    });
+}
+
+}  // namespace
+}  // namespace mmd::own_pictures_test
