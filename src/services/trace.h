@@ -23,9 +23,10 @@ enum class TraceCategory : uint8_t {
     HostObjects = 48,  ///< synchronisation objects of the host
     CapabilityEvents = 49,
     CapabilityValues = 51,  ///< modes that a provider doesn't know, and limits of streams
+    CapabilityModel = 52,
     CapabilityEngine = 55,
-    Threads = 56,      ///< queues, threads and events
-    System = 57,       ///< sockets, files and the software-counter timer
+    Threads = 56,  ///< queues, threads and events
+    System = 57,   ///< sockets, files and the software-counter timer
     Settings = 58,
     Json = 60,
     AdapterQueries = 61,

@@ -50,6 +50,7 @@ TEST(CapabilityEngines, FollowStreamsAndDisplays) {
         {sim::kChip143, 4, false, 4},
         {sim::kChip146, 4, false, 4},
     };
+    const StreamDescriptor picture = Picture(1920, 1080, 64);
     for (const Case& c : cases) {
         SCOPED_TRACE(testing::Message() << c.chip.family << " revision " << c.chip.revision);
         EngineComputer computer({.chip = c.chip});
@@ -59,7 +60,7 @@ TEST(CapabilityEngines, FollowStreamsAndDisplays) {
         EXPECT_EQ(computer.manager.QueryAvailable(Deinterlace) & c.deinterlacing, c.deinterlacing);
 
         Decode(computer, kFilm, 1);
-        Show(computer, Picture(1920, 1080, 64));
+        Show(computer, picture);
         EXPECT_EQ(deinterlacing(), c.deinterlacing);
         EXPECT_EQ(computer.manager.QueryCurrent(Pulldown), c.deinterlacing != 0);
         const Clocks film = computer.SentClocks();
@@ -68,14 +69,19 @@ TEST(CapabilityEngines, FollowStreamsAndDisplays) {
         Decode(computer, kLargeFilm, 2);
         EXPECT_LE(deinterlacing(), 1u);
         for (const auto& clocks : computer.SentClocks()) EXPECT_GE(clocks[0], film[0][0]);
-        for (const uint32_t handle : {2, 1})
-            computer.strategy.UnregisterDecodeStream(computer.device, handle);
+        computer.strategy.UnregisterDecodeStream(computer.device, 2);
         EXPECT_EQ(deinterlacing(), c.deinterlacing);
 
         for (const uint32_t displays : {2, 3, 4, 2, 1}) {
             computer.SetDisplays(displays);
             EXPECT_EQ(deinterlacing(), displays > 2 ? c.withThreeDisplays : c.deinterlacing) << displays;
         }
+        for (int pictures = 0; pictures < 10; ++pictures) Show(computer, picture);
+        if (const Clocks last = computer.SentClocks(); !last.empty()) {
+            EXPECT_EQ(last.back(), film[0]) << "the film gets what it needs alone";
+        }
+        computer.strategy.UnregisterDecodeStream(computer.device, 1);
+        EXPECT_EQ(deinterlacing(), c.deinterlacing);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "capability/model/cm_model.h"
 
+#include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -34,6 +35,75 @@ TEST(CmModel, FindsUseCasesThatFitTheGpu) {
         model->Evaluate(slow, false);
         ASSERT_TRUE(model->Evaluate(fast, false));
         EXPECT_EQ(model->Records().size(), useCases);
+    }
+}
+
+/// Only interlaced streams pay for deinterlacing, and each use case keeps to its part of a picture's time.
+TEST(CmModel, ChoosesFeaturesForEachUseCase) {
+    const Settings settings;
+    for (const float budget : {-1.f, 20.f, 100.f}) {
+        GpuFacts gpu = PlainGpu(120, 20);
+        gpu.discreteBudget = budget;
+        auto model = CmModel::Load(settings, gpu.capabilityClass);
+        ASSERT_TRUE(model && model->Evaluate(gpu, false));
+        const double part = budget == 20 ? 0.2 : 0.85;
+        double longest = 0;
+        for (const CmCapabilityRecord& record : model->Records()) {
+            const uint32_t kind = record.mode.recordKind;
+            if (kind == 0 || kind > 14) continue;
+            const bool isInterlaced = kind == 1 || kind == 3 || (kind >= 5 && kind <= 7);
+            EXPECT_EQ(record.features.deinterlace != 0, isInterlaced) << kind;
+            const double rate = isInterlaced || record.features.frameRateConv != 0 ? 60 : 24;
+            longest = std::max(longest, record.features.levelCost * rate);
+        }
+        EXPECT_LE(longest, part * 1.0001);
+        EXPECT_GT(longest, part * 0.5);
+    }
+}
+
+/// On a GPU with 8 units at 800 MHz and a lot of bandwidth.
+TEST(CmHwModel, KnowsHowLongShadersTake) {
+    constexpr double kCycle = 1 / 800e6, kSetup = 7400;
+    struct Case {
+        const char* what;
+        CmPass pass;
+        double cycles;
+    };
+    const CmExtent tenPixels{.fixed = 10}, wholeDisplay{.perLargestDisplay = 1};
+    const Case cases[] = {
+        {"a few pixels on all units", {.target = tenPixels, .aluOps = 5120}, 100 + kSetup},
+        {"the whole display", {.target = wholeDisplay, .aluOps = 512}, 1920 * 1080 + kSetup},
+        {"textures", {.target = wholeDisplay, .textureOps = 32}, 1920 * 1080 + kSetup},
+        {"nothing to draw", {.aluOps = 512}, 0},
+        {"groups in rounds", {.isKernel = true, .groups = 100, .groupSize = 64, .aluOps = 10}, 130},
+        {"textures of a group", {.isKernel = true, .groups = 8, .groupSize = 64, .textureOps = 10}, 160},
+        {"textures at half the speed",
+         {.isKernel = true, .groups = 8, .groupSize = 64, .textureOps = 10, .aluEfficiency = 0.5},
+         320},
+        {"alone on its unit",
+         {.isKernel = true, .groups = 8, .groupSize = 1, .aluOps = 100, .registers = 256},
+         400},
+    };
+    const auto hardware = CmHwModel::Make(PlainGpu(130, 20), Settings(), false);
+    ASSERT_TRUE(hardware);
+    for (const auto& [what, pass, cycles] : cases)
+        EXPECT_NEAR(hardware->CostOf(pass).time / kCycle, cycles, 1e-3 * cycles) << what;
+    EXPECT_FALSE(std::isfinite(hardware->CostOf(CmPass{.isKernel = true}).time)) << "no groups";
+}
+
+/// Small GPUs of one class only decode, but not under systems of 64 bits.
+TEST(ClassRules, SmallSystemsOnlyDecodeOnSomeGpus) {
+    const Settings settings;
+    GpuFacts gpu = PlainGpu(125, 129);
+    gpu.deviceId = 38995;
+    gpu.systemGeneration = 5;
+    for (const bool is64Bit : {false, true}) {
+        gpu.is64Bit = is64Bit;
+        CmCapabilityRecord record;
+        record.features.denoise = 1;
+        ClassRules(gpu.capabilityClass, gpu, settings).AdjustSupported(record);
+        EXPECT_EQ(record.features.denoise, is64Bit);
+        EXPECT_EQ(record.mode.usable, is64Bit);
     }
 }
 

@@ -10,6 +10,7 @@
 #include "capability/model/gpu_facts.h"
 #include "capability/sysinfo/user_choices.h"
 #include "services/settings.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -250,6 +251,8 @@ std::optional<CmModeState> ModeSelector::Collect(const Collector& collect) const
             break;
         }
     }
+    const bool hasRecords = std::ranges::any_of(tables_, [](const Records& table) { return !table.empty(); });
+    if (!all && hasRecords) TracePoint(TraceCategory::CapabilityEngine);
     return all;
 }
 

@@ -22,7 +22,7 @@ bool IsClockAtLeast(uint32_t clock, uint32_t neededMHz) {
 
 bool HasFourClocks(uint32_t capabilityClass) {
     return (capabilityClass >= 27 && capabilityClass <= 30) ||
-           (capabilityClass >= 32 && capabilityClass <= 0x0FFFFFFF);
+           (capabilityClass >= 32 && capabilityClass <= 0x0FFFFFFE);
 }
 
 }  // namespace

@@ -20,12 +20,6 @@ namespace {
 
 constexpr uint32_t kMHz = 1'000'000;
 constexpr uint32_t kHzPerClockUnit = 10'000;
-constexpr uint32_t kGenericGpu = 65535;
-
-BandwidthModel ModelFor(const AdapterCore& adapter) {
-    if (adapter.GetSettings().IsOn(Setting::RIR_ForAllASICs)) return {kGenericGpu, kGenericGpu};
-    return {adapter.Info().GetFamilyId(), adapter.Info().GetRevisionId()};
-}
 
 /// What never changes of the GPU's memory.
 BandwidthInputs MemoryOf(const AdapterCore& adapter) {
@@ -58,11 +52,18 @@ void Replace(uint32_t& value, uint32_t setting) {
 
 }  // namespace
 
+RIRCore::ModelledGpu::ModelledGpu(const AdapterCore& adapter)
+    : family(adapter.Info().GetFamilyId()), revision(adapter.Info().GetRevisionId()) {
+    constexpr uint32_t kAnyGpu = 65535;
+    if (adapter.GetSettings().IsOn(Setting::RIR_ForAllASICs)) family = revision = kAnyGpu;
+}
+
 RIRCore::RIRCore(const Environment& environment)
     : adapter_(environment.adapter),
       streams_(environment.streams),
       listener_(environment.listener),
-      model_(ModelFor(adapter_)),
+      gpu_(adapter_),
+      model_(gpu_.family, gpu_.revision),
       inputs_(MemoryOf(adapter_)),
       exporter_(SystemStateExporter::Create(adapter_.GetSettings())) {
     const uint32_t print = GetSettings().GetValue(Setting::RIR_DebugPrintRelease);

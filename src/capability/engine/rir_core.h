@@ -77,6 +77,14 @@ private:
         bool operator==(const Shown&) const = default;
     };
 
+    /// The GPU whose tables count. The settings may ask for those of any GPU.
+    struct ModelledGpu {
+        explicit ModelledGpu(const AdapterCore& adapter);
+
+        uint32_t family;
+        uint32_t revision;
+    };
+
     const Settings& GetSettings() const;
     bool UsesNewerEngines() const;
     void RefreshSystemInfo(MmdDeviceBase& device);
@@ -96,6 +104,7 @@ private:
     AdapterCore& adapter_;
     ActivityList& streams_;
     Listener& listener_;
+    const ModelledGpu gpu_;
     BandwidthModel model_;
     BandwidthInputs inputs_;
     const std::unique_ptr<SystemStateExporter> exporter_;  ///< null without a watching tool

@@ -157,8 +157,7 @@ Status RIRCore::UpdateCurrentModes(MmdDeviceBase& device) {
     streamModes_[mainStream_] = current_;
     RequestSystemClocks(device, totals);
     if (GetSettings().IsOn(Setting::RIR_ExportEnable)) {
-        const AdapterInfo& info = adapter_.Info();
-        WriteSystemCsv(info.GetFamilyId(), info.GetRevisionId(), info.GetHwWord4(), inputs_);
+        WriteSystemCsv(gpu_.family, gpu_.revision, adapter_.Info().GetHwWord4(), inputs_);
     }
     DebugPrint("Exit UpdateCurrentModes\n\n");
     return Status::Ok;

@@ -6,7 +6,7 @@
 #include <span>
 
 #include "capability/model/cm_feature_rules.h"
-#include "capability/model/shader_kinds.h"
+#include "capability/model/shader_passes.h"
 
 namespace mmd {
 namespace {
@@ -121,95 +121,75 @@ std::vector<CmScenario> MakeScenarios() {
     return scenarios;
 }
 
-/// Measured shaders. The others cost what is usual for their form.
-struct ShaderMetrics {
-    uint32_t kind;
-    uint64_t classes;
-    double aluOps;
-    double textureOps;
-    double registers;
-};
-constexpr ShaderMetrics kMetrics[] = {
-    {3, ~uint64_t{0}, 82, 10, 36},
-    {9, NumberSet({53}), 173, 14, 46},
-    {21, ~uint64_t{0}, 6, 2, 6},
-    {22, NumberSet({57}), 648, 20, 102},
-    {32, NumberSet({53, 54, 56, 58, 59}), 86, 7, 36},
-    {41, NumberSet({53, 54}), 60, 7, 29},
-    {41, NumberSet({50, 51}), 66, 7, 30},
-    {41, NumberSet({56, 58, 59}), 59, 7, 29},
-    {73, NumberSet({50, 51, 53, 54}), 1596, 444, 55},
-    {73, NumberSet({56, 58, 59}), 1517, 443, 111},
-    {96, NumberSet({50, 51, 53}), 7509, 297, 178},
-    {96, NumberSet({56, 59}), 5050, 253, 124},
-    {97, NumberSet({56, 59}), 3687, 257, 110},
-    {105, NumberSet({53, 54}), 111, 9, 12},
-    {260, NumberSet({56, 59}), 746, 93, 24},
-    {260, NumberSet({58}), 756, 93, 24},
-    {260, NumberSet({54}), 782, 93, 24},
-    {260, NumberSet({50, 51}), 786, 93, 24},
-};
-constexpr ShaderMetrics kUsualShader{0, 0, 80, 8, 30};
-constexpr ShaderMetrics kUsualKernel{0, 0, 200, 16, 32};
-
-/// What the streams of a type need. Passes look at a quarter of the picture: most of them work on fields or
-/// on smaller copies.
+/// What the streams of a type need.
 struct TypeRow {
     double pixels;
     double pictureBytes;
     double decodeBytes;
+    bool isInterlaced = false;
 };
-constexpr TypeRow kSd{720 * 576, 737280, 23695000}, kHd{1920 * 1088, 3342300, 140750000},
-    kUhd{3840 * 2160, 14156000, 800099968};
+constexpr TypeRow kSd{kSdPixels, 737280, 23695000}, kHd{kHdPixels, 3342300, 140750000},
+    kUhd{kUhdPixels, 14156000, 800099968};
 constexpr TypeRow Beside(const TypeRow& first, const TypeRow& second) {
     return {first.pixels, first.pictureBytes, first.decodeBytes + second.decodeBytes};
 }
+constexpr TypeRow Interlaced(TypeRow row) {
+    row.isInterlaced = true;
+    return row;
+}
 /// By type, from 1 on.
-constexpr std::array<TypeRow, 13> kTypes{kHd,
+constexpr std::array<TypeRow, 13> kTypes{Interlaced(kHd),
                                          kHd,
+                                         Interlaced(kSd),
                                          kSd,
-                                         kSd,
-                                         Beside(kHd, kHd),
-                                         Beside(kHd, kSd),
-                                         kHd,
+                                         Interlaced(Beside(kHd, kHd)),
+                                         Interlaced(Beside(kHd, kSd)),
+                                         Interlaced(kHd),
                                          Beside(kHd, kHd),
                                          Beside(kHd, kSd),
                                          kHd,
                                          Beside(kHd, kHd),
                                          kSd,
                                          kUhd};
+constexpr uint32_t kStereoType = 11;
 
 /// The ways to run a feature, the best first, and how many passes and surfaces each takes.
 struct ValueRow {
     uint32_t value;
     uint32_t passes;
     uint32_t surfaces;
+    uint32_t firstShader = 0;  ///< where it is known
 };
 struct FeatureRow {
     uint32_t id;
     uint32_t priority;
+    uint64_t classes;
     std::array<ValueRow, 5> values;
     uint32_t valueCount;
 };
+constexpr uint64_t kSmallClass = NumberSet({57}), kSplitClasses = NumberSet({54, 58}),
+                   kJointClasses = NumberSet({50, 51, 53, 56, 59}),
+                   kLargeClasses = kJointClasses | kSplitClasses, kAllClasses = kLargeClasses | kSmallClass;
 constexpr FeatureRow kFeatures[] = {
-    {kCmDeinterlace, 1, {{{64, 5, 7}, {8, 2, 6}, {4, 2, 6}, {2, 2, 2}, {1, 2, 2}}}, 5},
-    {kCmPulldown, 2, {{{1, 10, 8}, {0, 0, 0}}}, 2},
-    {kCmDenoise, 3, {{{2, 15, 18}, {1, 2, 3}, {0, 0, 0}}}, 3},
-    {kCmDetail, 4, {{{4, 3, 4}, {2, 2, 3}, {1, 1, 2}, {0, 0, 0}}}, 4},
-    {kCmContrast, 4, {{{1, 5, 6}, {0, 0, 0}}}, 2},
-    {kCmColours, 5, {{{1, 6, 14}, {0, 0, 0}}}, 2},
-    {kCmNoiseAndBlocks, 7, {{{1, 10, 16}, {0, 0, 0}}}, 2},
-    {kCmNoiseAndContour, 7, {{{2, 4, 6}, {1, 4, 6}, {0, 0, 0}}}, 3},
-    {kCmDeblock, 7, {{{1, 10, 16}, {0, 0, 0}}}, 2},
-    {kCmHolistic, 7, {{{1, 7, 8}, {0, 0, 0}}}, 2},
-    {kCmFalseContour, 8, {{{2, 7, 11}, {1, 7, 11}, {0, 0, 0}}}, 3},
-    {kCmScaling, 9, {{{32, 1, 4}, {1, 1, 2}, {0, 1, 1}}}, 3},
-    {kCmCompression, 9, {{{1, 3, 5}, {0, 0, 0}}}, 2},
-    {kCmOutput, 11, {{{1, 1, 0}}}, 1},
-    {kCmStereo, 1, {{{1, 2, 2}}}, 1},
-    {kCmCameraShake, 1, {{{2, 8, 8}, {4, 8, 8}}}, 2},
-    {kCmSuperRes, 1, {{{4, 5, 6}, {2, 5, 6}, {1, 4, 6}}}, 3},
-    {kCmFrameRate, 1, {{{2, 8, 10}, {1, 8, 10}}}, 2},
+    {kCmDeinterlace, 1, kAllClasses, {{{64, 5, 7}, {8, 2, 6, 22}, {4, 2, 6}, {2, 2, 2}, {1, 2, 2}}}, 5},
+    {kCmPulldown, 2, kAllClasses, {{{1, 10, 8}, {0, 0, 0}}}, 2},
+    {kCmDenoise, 3, kAllClasses, {{{2, 15, 18}, {1, 2, 3}, {0, 0, 0}}}, 3},
+    {kCmDetail, 4, kAllClasses, {{{4, 3, 4}, {2, 2, 3}, {1, 1, 2}, {0, 0, 0}}}, 4},
+    {kCmContrast, 4, kLargeClasses, {{{1, 5, 6}, {0, 0, 0}}}, 2},
+    {kCmContrast, 4, kSmallClass, {{{1, 4, 0}, {0, 0, 0}}}, 2},
+    {kCmColours, 5, kLargeClasses, {{{1, 6, 14}, {0, 0, 0}}}, 2},
+    {kCmNoiseAndBlocks, 7, kJointClasses | kSmallClass, {{{1, 10, 16}, {0, 0, 0}}}, 2},
+    {kCmNoiseAndContour, 7, kSplitClasses, {{{2, 4, 6}, {1, 4, 6}, {0, 0, 0}}}, 3},
+    {kCmDeblock, 7, kSplitClasses, {{{1, 10, 16}, {0, 0, 0}}}, 2},
+    {kCmHolistic, 7, kJointClasses, {{{1, 7, 8}, {0, 0, 0}}}, 2},
+    {kCmFalseContour, 8, kJointClasses, {{{2, 7, 11}, {1, 7, 11}, {0, 0, 0}}}, 3},
+    {kCmScaling, 9, kAllClasses, {{{32, 1, 4, 272}, {1, 1, 2, 40}, {0, 1, 1, 39}}}, 3},
+    {kCmCompression, 9, kJointClasses, {{{1, 3, 5}, {0, 0, 0}}}, 2},
+    {kCmOutput, 11, kAllClasses, {{{1, 1, 0}}}, 1},
+    {kCmStereo, 1, kAllClasses, {{{1, 2, 2}}}, 1},
+    {kCmCameraShake, 1, kAllClasses, {{{2, 8, 8}, {4, 8, 8}}}, 2},
+    {kCmSuperRes, 1, kAllClasses, {{{4, 5, 6}, {2, 5, 6}, {1, 4, 6}}}, 3},
+    {kCmFrameRate, 1, kAllClasses, {{{2, 8, 10}, {1, 8, 10}}}, 2},
 };
 
 /// The surface behind the output of classes that keep one for each use case: alone, with a special feature,
@@ -268,7 +248,7 @@ public:
         CmUseCase useCase{
             .type = row_.type, .fixedRate = fixedRate, .decodeBytes = class_ == 57 ? 0 : type_.decodeBytes};
         for (const FeatureRow& feature : kFeatures) {
-            if (!HasFeature(feature.id) || !IsFeatureEnabled(feature.id, ceiling_)) continue;
+            if (!HasFeature(feature) || !IsFeatureEnabled(feature.id, ceiling_)) continue;
             // The special feature comes first.
             const uint32_t priority = feature.id == row_.special ? 0 : feature.priority;
             useCase.features.push_back(
@@ -279,19 +259,25 @@ public:
     }
 
 private:
-    bool HasFeature(uint32_t id) const {
-        if (id == kCmCameraShake || id == kCmSuperRes || id == kCmFrameRate) return id == row_.special;
-        constexpr uint32_t kStereoType = 11;
-        if (row_.type == kStereoType)
-            return Has(NumberSet({kCmDeinterlace, kCmStereo, kCmScaling, kCmOutput}), id);
-        if (class_ == 57)
-            return Has(NumberSet({kCmDeinterlace, kCmPulldown, kCmDenoise, kCmDetail, kCmContrast, kCmScaling,
-                                  kCmOutput}),
-                       id);
-        const bool isSplit = class_ == 54 || class_ == 58;
-        if (id == kCmNoiseAndContour || id == kCmDeblock) return isSplit;
-        if (id == kCmNoiseAndBlocks || id == kCmFalseContour) return !isSplit;
-        return id != kCmStereo;
+    bool HasFeature(const FeatureRow& feature) const {
+        if (!Has(feature.classes, class_)) return false;
+        switch (feature.id) {
+            case kCmCameraShake:
+            case kCmSuperRes:
+            case kCmFrameRate:
+                return feature.id == row_.special;
+            case kCmDeinterlace:
+            case kCmPulldown:
+                return type_.isInterlaced;
+            case kCmStereo:
+                return row_.type == kStereoType;
+            case kCmScaling:
+                return row_.type != kStereoType;
+            case kCmNoiseAndBlocks:
+                return !Has(kSmallClass, class_) || type_.pixels == kSdPixels;
+            default:
+                return true;
+        }
     }
 
     std::vector<CmValue> MakeValues(const FeatureRow& feature) const {
@@ -302,7 +288,7 @@ private:
             values.push_back({.value = row.value,
                               .priority = static_cast<uint32_t>(values.size() + 1),
                               .surfaceBytes = SurfaceBytes(feature.id, row),
-                              .passes = MakePasses(feature.id, row.passes, isBest)});
+                              .passes = MakePasses(feature.id, row, isBest)});
         }
         return values;
     }
@@ -322,39 +308,17 @@ private:
     }
 
     /// The best way to run a feature takes its dearest shaders, which stand last; the others take the first.
-    std::vector<CmPass> MakePasses(uint32_t feature, uint32_t count, bool isBest) const {
-        const uint32_t shaderClass = class_ == 59 ? 56 : class_;
-        std::vector<const ShaderKind*> kinds;
-        for (const ShaderKind& kind : kShaderKinds) {
-            if (Has(kind.features, feature) && Has(kind.classes, shaderClass)) kinds.push_back(&kind);
-        }
+    std::vector<CmPass> MakePasses(uint32_t feature, const ValueRow& row, bool isBest) const {
+        if (feature == kCmOutput) return {MakeOutputPass()};
+        const std::vector<const ShaderKind*> kinds = ShadersOf(feature, class_);
         std::vector<CmPass> passes;
         if (kinds.empty()) return passes;
-        const size_t first = isBest && kinds.size() > count ? kinds.size() - count : 0;
-        for (size_t i = 0; i < count; ++i) passes.push_back(MakePass(*kinds[(first + i) % kinds.size()]));
+        size_t first = isBest && kinds.size() > row.passes ? kinds.size() - row.passes : 0;
+        const auto known = std::ranges::find(kinds, row.firstShader, &ShaderKind::kind);
+        if (known != kinds.end()) first = static_cast<size_t>(known - kinds.begin());
+        for (size_t i = 0; i < row.passes; ++i)
+            passes.push_back(MakePass(*kinds[(first + i) % kinds.size()], class_, type_.pixels, isBest));
         return passes;
-    }
-
-    CmPass MakePass(const ShaderKind& kind) const {
-        constexpr double kPartOfPicture = 0.25, kGroupSize = 256;
-        const double pixels = type_.pixels * kPartOfPicture;
-        const auto known = std::ranges::find_if(kMetrics, [&](const ShaderMetrics& each) {
-            return each.kind == kind.kind && Has(each.classes, class_);
-        });
-        const ShaderMetrics& usual = kind.isKernel ? kUsualKernel : kUsualShader;
-        const ShaderMetrics& metrics = known != std::end(kMetrics) ? *known : usual;
-        CmPass pass{.isKernel = kind.isKernel,
-                    .aluOps = metrics.aluOps,
-                    .textureOps = metrics.textureOps,
-                    .registers = metrics.registers};
-        pass.traffic.Add(CmExtent::Method::Pixels, pixels * kind.planes);
-        if (kind.isKernel) {
-            pass.groups = pixels / kGroupSize;
-            pass.groupSize = kGroupSize;
-        } else {
-            pass.target.Add(CmExtent::Method::Pixels, pixels);
-        }
-        return pass;
     }
 
     uint32_t class_;

@@ -4,6 +4,8 @@
 #include <iterator>
 #include <span>
 
+#include "services/trace.h"
+
 namespace mmd {
 namespace {
 
@@ -84,6 +86,7 @@ uint32_t CapabilityClassOf(uint32_t family, uint32_t revision, uint32_t deviceId
 
 bool UsesCapabilityModel(uint32_t family, uint32_t revision, uint32_t deviceId, bool wantsModel) {
     const bool isModelled = CapabilityClassOf(family, revision, deviceId) != kUnmodelledClass;
+    if (!isModelled) TracePoint(TraceCategory::CapabilityValues);
     return (family >= 120 && isModelled) || wantsModel;
 }
 

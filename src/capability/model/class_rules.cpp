@@ -110,10 +110,11 @@ void ClassRules::LimitFrameRate(CmCapabilityRecord& record) const {
     record.mode.usable = 0;
 }
 
+/// Under newer systems of 32 bits, these GPUs only decode.
 void ClassRules::ApplyDecodeDeviceRule(CmCapabilityRecord& record) const {
     const bool isDecodeDevice = gpu_.deviceId == 38995 || gpu_.deviceId == 38998;
     if (class_ != 53 || gpu_.family != 125 || !isDecodeDevice || gpu_.systemGeneration < 5) return;
-    if (gpu_.is32BitOn64Bit) return;
+    if (gpu_.is64Bit || gpu_.is32BitOn64Bit) return;
     TurnOff(record.features);
     record.mode.usable = 0;
 }

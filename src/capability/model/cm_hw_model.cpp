@@ -22,11 +22,11 @@ struct MemoryKind {
 constexpr MemoryKind kMemoryKinds[] = {{2, 0.8, 2}, {32, 0.8, 4}, {64, 0.8, 2}, {128, 0.65, 2}};
 
 /// The bytes that the decoder moves in a second for the types of use cases, from 1 on.
-constexpr double kOneHdStream = 629145600, kOneSdStream = 93206752;
-constexpr double kDecodeBandwidths[] = {kOneHdStream, kOneHdStream,     kOneSdStream,
-                                        kOneSdStream, 2 * kOneHdStream, kOneHdStream + kOneSdStream,
-                                        kOneHdStream, 2 * kOneHdStream, kOneHdStream + kOneSdStream,
-                                        kOneHdStream, 2 * kOneHdStream, kOneSdStream};
+constexpr double kHdStream = 629145600, kSdStream = 93206752, kTwoHdStreams = 1258291200,
+                 kHdAndSdStream = 722352384;
+constexpr double kDecodeBandwidths[] = {kHdStream,      kHdStream,      kSdStream,     kSdStream,
+                                        kTwoHdStreams,  kHdAndSdStream, kHdStream,     kTwoHdStreams,
+                                        kHdAndSdStream, kHdStream,      kTwoHdStreams, kSdStream};
 constexpr double kUhdBandwidth = 2985984000;  ///< at 30 pictures a second
 
 /// What has no defined time takes longer than any picture.
@@ -54,7 +54,7 @@ CmCost& CmCost::operator-=(const CmCost& other) {
 
 std::optional<CmHwModel> CmHwModel::Make(const GpuFacts& gpu, const Settings& settings, bool hasPowerFloor) {
     CmHwModel model;
-    if (!model.ReadEngine(gpu, settings, hasPowerFloor) || !model.ReadMemory(gpu, settings)) return {};
+    if (!model.ReadEngine(gpu, settings, hasPowerFloor) || !model.ReadMemory(gpu)) return {};
     model.ReadDisplays(gpu);
     constexpr uint32_t kFirstUhdFamily = 130;
     model.knowsUhd_ = gpu.family >= kFirstUhdFamily;
@@ -86,15 +86,14 @@ bool CmHwModel::ReadEngine(const GpuFacts& gpu, const Settings& settings, bool h
     return true;
 }
 
-bool CmHwModel::ReadMemory(const GpuFacts& gpu, const Settings& settings) {
+bool CmHwModel::ReadMemory(const GpuFacts& gpu) {
     const auto kind = std::ranges::find(kMemoryKinds, gpu.memoryKind.value_or(0), &MemoryKind::code);
     if (kind == std::end(kMemoryKinds) || !gpu.currentClocks) return false;
     constexpr double kPoorEfficiency = 0.65;
     const bool isPoor = kind->code == 2 && gpu.capabilityClass == kPoorMemoryClass;
     memoryEfficiency_ = isPoor ? kPoorEfficiency : kind->efficiency;
     memoryClock_ = gpu.currentClocks->memory * kHzPerClockUnit;
-    const auto lowest = static_cast<int32_t>(settings.GetValue(Setting::Cm_MinimumMClockOverride));
-    lowestMemoryClock_ = std::min(std::max(lowest, 0) * kHzPerMHz, memoryClock_);
+    lowestMemoryClock_ = std::min(gpu.lowestMemoryClock * kHzPerMHz, memoryClock_);
     peakBandwidth_ = gpu.memoryWidth / 8.0 * memoryClock_ * kind->transfersPerClock;
     return true;
 }
@@ -153,7 +152,8 @@ CmCost CmHwModel::CostOf(const CmPass& pass) const {
         const double rounds = std::ceil(pass.groups / std::min(computeUnits_, pass.groups));
         const double alu =
             rounds * pass.aluOps / (engineClock_ * kLanesPerUnit) * pass.groupSize / pass.aluEfficiency;
-        const double texture = pass.textureOps * pass.groupSize / (engineClock_ * kTexturesPerUnit);
+        const double texture =
+            pass.textureOps * pass.groupSize / (engineClock_ * kTexturesPerUnit) / pass.aluEfficiency;
         cost.time = TimeOrNever(std::max({alu, texture, latency, transfer}));
         cost.engineCycles = engineClock_ * cost.time;
         return cost;

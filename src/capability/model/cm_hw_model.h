@@ -38,7 +38,7 @@ public:
 
 private:
     CmHwModel() = default;
-    bool ReadMemory(const GpuFacts& gpu, const Settings& settings);
+    bool ReadMemory(const GpuFacts& gpu);
     bool ReadEngine(const GpuFacts& gpu, const Settings& settings, bool hasPowerFloor);
     void ReadDisplays(const GpuFacts& gpu);
     double SizeOf(const CmExtent& extent) const;

@@ -8,6 +8,7 @@
 #include "capability/model/gpu_facts.h"
 #include "capability/model/model_file.h"
 #include "services/settings.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -132,10 +133,12 @@ bool CmModel::Evaluate(const GpuFacts& gpu, bool hasAllFeatures) {
     const ClassRules rules = RulesFor(gpu);
     modes_.clear();
     hardware_ = CmHwModel::Make(gpu, *settings_, UsesPowerFloor(gpu));
-    if (!hardware_) return false;
+    if (!hardware_) {
+        TracePoint(TraceCategory::CapabilityModel);
+        return false;
+    }
     NarrowSupported(rules);
     const CmPipeline::Conditions conditions{.gpu = gpu,
-                                            .settings = *settings_,
                                             .capabilityClass = data_.capabilityClass,
                                             .ceiling = data_.ceilings.front().features,
                                             .scenarios = data_.scenarios};
@@ -144,7 +147,11 @@ bool CmModel::Evaluate(const GpuFacts& gpu, bool hasAllFeatures) {
         const uint32_t level = LevelFor(gpu, hasAllFeatures, rules, pipeline.Type());
         wasAnyJudged |= pipeline.Evaluate(*hardware_, conditions, level);
     }
-    if (wasAnyJudged) ListModes(rules);
+    if (wasAnyJudged) {
+        ListModes(rules);
+    } else {
+        TracePoint(TraceCategory::CapabilityModel);
+    }
     return wasAnyJudged;
 }
 

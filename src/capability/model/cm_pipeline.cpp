@@ -5,7 +5,6 @@
 
 #include "capability/model/cm_feature_rules.h"
 #include "capability/model/gpu_facts.h"
-#include "services/settings.h"
 
 namespace mmd {
 namespace {
@@ -45,15 +44,13 @@ const UseCaseType& TypeOf(uint32_t type) {
 /// The part of a picture's time that features may take.
 double BudgetPart(const CmPipeline::Conditions& conditions) {
     constexpr double kUsual = 0.85, kCareful = 0.7;
-    const uint32_t capabilityClass = conditions.capabilityClass;
-    const bool isCareful = capabilityClass == 53 || conditions.gpu.isHybrid;
-    if (capabilityClass == 56) return 0.75;
-    Setting setting = Setting::Cm_OverrideCm2DgpuThreshold;
-    if (conditions.gpu.isHybrid) setting = Setting::Cm_OverrideCm2DgpuQxThreshold;
-    if (capabilityClass == 53) setting = Setting::Cm_OverrideCm2ApuThreshold;
-    const uint32_t percent = conditions.settings.GetValue(setting);
+    const GpuFacts& gpu = conditions.gpu;
+    if (conditions.capabilityClass == 56) return 0.75;
+    const bool isIntegrated = conditions.capabilityClass == 53;
+    float percent = gpu.isHybrid ? gpu.hybridBudget : gpu.discreteBudget;
+    if (isIntegrated) percent = gpu.integratedBudget;
     if (percent > 0 && percent < 100) return percent / 100.0;
-    return isCareful ? kCareful : kUsual;
+    return isIntegrated || gpu.isHybrid ? kCareful : kUsual;
 }
 
 /// The classes whose use cases may not need more memory than there is.
@@ -97,6 +94,9 @@ bool CmPipeline::Evaluate(CmHwModel& hardware, const Conditions& conditions, uin
             record_.reset();
             return false;
         }
+        constexpr double kMiB = 1 << 20;
+        record_->mode.minMemoryMB =
+            static_cast<uint32_t>((cost_.surfaceBytes + useCase_->decodeBytes) / kMiB);
     }
     uint32_t best = 0;
     for (const CmScenario& scenario : conditions.scenarios) {
@@ -106,11 +106,6 @@ bool CmPipeline::Evaluate(CmHwModel& hardware, const Conditions& conditions, uin
             record_ = record;
             best = reached;
         }
-    }
-    if (record_) {
-        constexpr double kMiB = 1 << 20;
-        record_->mode.minMemoryMB =
-            static_cast<uint32_t>((cost_.surfaceBytes + useCase_->decodeBytes) / kMiB);
     }
     return true;
 }

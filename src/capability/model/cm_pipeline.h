@@ -11,7 +11,6 @@
 
 namespace mmd {
 
-class Settings;
 struct GpuFacts;
 
 /// Finds the features of one use case that a GPU runs in the time of a picture.
@@ -20,7 +19,6 @@ public:
     /// What all use cases of a model are judged by.
     struct Conditions {
         const GpuFacts& gpu;
-        const Settings& settings;
         uint32_t capabilityClass;
         const CmFeaturePart& ceiling;
         std::span<const CmScenario> scenarios;

@@ -8,6 +8,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/event_dispatcher.h"
+#include "services/settings.h"
 
 namespace mmd {
 namespace {
@@ -25,6 +26,15 @@ void ReadDisplays(GpuFacts& facts, const AdapterInfo& info, const MmdDeviceBase&
     facts.desktopArea = info.GetDesktopArea(device);
     facts.areaAt60Hz = info.GetSixtyHzNormalizedPixelCount(device);
     facts.spansDisplays = info.GetDesktopSpanFlag(device);
+}
+
+/// Unset ones are below 0.
+void ReadModelSettings(GpuFacts& facts, const Settings& settings) {
+    const auto value = [&](Setting id) { return static_cast<int32_t>(settings.GetValue(id)); };
+    facts.integratedBudget = static_cast<float>(value(Setting::Cm_OverrideCm2ApuThreshold));
+    facts.hybridBudget = static_cast<float>(value(Setting::Cm_OverrideCm2DgpuQxThreshold));
+    facts.discreteBudget = static_cast<float>(value(Setting::Cm_OverrideCm2DgpuThreshold));
+    facts.lowestMemoryClock = static_cast<uint32_t>(std::max(value(Setting::Cm_MinimumMClockOverride), 0));
 }
 
 uint64_t AreaOf(const GpuFacts::Display& display) { return uint64_t{display.width} * display.height; }
@@ -62,9 +72,11 @@ GpuFacts GpuFacts::Read(const AdapterCore& adapter, MmdDeviceBase* device) {
                    .platformGeneration = info.GetHwWord96(),
                    .processorCores = info.GetHwWord21(),
                    .hasOwnProcessor = info.GetHwWord23Bit16(),
+                   .is64Bit = sizeof(void*) == 8,
                    .is32BitOn64Bit = AdapterInfo::IsWow64Process(),
                    .isOnBattery = adapter.Dispatcher().IsStateWordClear(),
                    .playbackLevel = adapter.Dispatcher().GetPowerValue()};
+    ReadModelSettings(facts, adapter.GetSettings());
     if (!device) {
         Tune(facts, adapter.Tweaks());
         return facts;

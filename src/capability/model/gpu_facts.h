@@ -64,12 +64,19 @@ struct GpuFacts {
     uint32_t platformGeneration = 0;  ///< a year
     uint32_t processorCores = 0;
     bool hasOwnProcessor = false;  ///< of the GPU's own maker
+    bool is64Bit = false;          ///< the process
     bool is32BitOn64Bit = false;
     bool isComposed = false;  ///< the desktop is
     bool isHybrid = false;    ///< a second GPU can take over
     bool isOnBattery = false;
     uint32_t playbackLevel = 0;           ///< that the user's power scheme asks for
     bool allowsQualityOnBattery = false;  ///< the user decides what runs then
+
+    // What developers set for the capability model. Percentages of a picture's time; 1 to 99 count.
+    float integratedBudget = -1;
+    float hybridBudget = -1;
+    float discreteBudget = -1;
+    uint32_t lowestMemoryClock = 0;  ///< MHz, in use cases
 
     // The displays.
     std::array<Display, kDisplayTargetCount> displays{};

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cmath>
 #include <map>
+#include <source_location>
 #include <string>
 #include <tinyxml2.h>
 
@@ -35,6 +36,12 @@ std::optional<T> Number(const XMLElement& element, const char* name) {
 }
 double Amount(const XMLElement& element, const char* name) {
     return Number<float>(element, name).value_or(0);
+}
+
+/// Notes where the file breaks the format.
+bool Refuse(const std::source_location& place = std::source_location::current()) {
+    TracePoint(TraceCategory::CapabilityModel, place);
+    return false;
 }
 
 /// Calls `each` for the children of that name until it returns false, which is the result then.
@@ -187,20 +194,22 @@ private:
     bool ReadDefinitions() {
         const XMLElement* shaders = root_.FirstChildElement("Shaders");
         const XMLElement* surfaces = root_.FirstChildElement("Surfaces");
-        if (!shaders || !surfaces) return false;
-        const bool areRead =
-            ForEach(*shaders, "Shader",
-                    [this](const XMLElement& shader) {
-                        const auto link = Number<uint32_t>(shader, "linkId");
-                        if (link) passes_.try_emplace(*link, ReadPass(shader, data_.capabilityClass));
-                        return link.has_value();
-                    }) &&
-            ForEach(*surfaces, "Surface", [this](const XMLElement& surface) {
-                const auto link = Number<uint32_t>(surface, "linkId");
-                if (link) surfaces_.try_emplace(*link, Amount(surface, "size"));
-                return link.has_value();
-            });
-        return areRead && !passes_.empty() && !surfaces_.empty();
+        if (!shaders || !surfaces) return Refuse();
+        const bool areRead = ForEach(*shaders, "Shader",
+                                     [this](const XMLElement& shader) {
+                                         const auto link = Number<uint32_t>(shader, "linkId");
+                                         if (!link) return Refuse();
+                                         passes_.try_emplace(*link, ReadPass(shader, data_.capabilityClass));
+                                         return true;
+                                     }) &&
+                             ForEach(*surfaces, "Surface", [this](const XMLElement& surface) {
+                                 const auto link = Number<uint32_t>(surface, "linkId");
+                                 if (!link) return Refuse();
+                                 surfaces_.try_emplace(*link, Amount(surface, "size"));
+                                 return true;
+                             });
+        if (!areRead) return false;
+        return (!passes_.empty() && !surfaces_.empty()) || Refuse();
     }
 
     const CmFeaturePart& Ceiling() const { return data_.ceilings.front().features; }
@@ -252,14 +261,15 @@ private:
                                     [&](const XMLElement& shader) {
                                         const auto link = Number<uint32_t>(shader, "linkId");
                                         const auto pass = link ? passes_.find(*link) : passes_.end();
-                                        if (pass == passes_.end() || !pass->second) return false;
+                                        if (pass == passes_.end()) return Refuse();
+                                        if (!pass->second) return false;
                                         value.passes.push_back(*pass->second);
                                         return true;
                                     }) &&
                             ForEach(element, "Surface", [&](const XMLElement& surface) {
                                 const auto link = Number<uint32_t>(surface, "linkId");
                                 const auto size = link ? surfaces_.find(*link) : surfaces_.end();
-                                if (size == surfaces_.end()) return false;
+                                if (size == surfaces_.end()) return Refuse();
                                 value.surfaceBytes += size->second;
                                 return true;
                             });
@@ -277,8 +287,11 @@ private:
 
 std::optional<CmModelData> ParseModel(std::string_view text, uint32_t capabilityClass) {
     tinyxml2::XMLDocument document;
-    if (document.Parse(text.data(), text.size()) != tinyxml2::XML_SUCCESS || !document.RootElement())
+    if (document.Parse(text.data(), text.size()) != tinyxml2::XML_SUCCESS) return {};
+    if (!document.RootElement()) {
+        Refuse();
         return {};
+    }
     return ModelReader(*document.RootElement(), capabilityClass).Read();
 }
 

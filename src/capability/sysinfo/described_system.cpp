@@ -89,6 +89,7 @@ GpuFacts FactsOf(const SystemDescription& system) {
     facts.servicePack = Bits(system.platform, 8, 4);
     facts.processorCores = system.processorCores;
     facts.hasOwnProcessor = Bits(system.platform, 13) != 0;
+    facts.is64Bit = Bits(system.platform, 15) != 0;
     facts.is32BitOn64Bit = Bits(system.platform, 16) != 0;
     facts.allowsQualityOnBattery = Bits(system.furtherChoices, 4) != 0;
     facts.isComposed = Bits(system.platform, 2) != 0;

@@ -47,6 +47,11 @@ constexpr TunedValue<GpuFacts, uint32_t> kFacts[] = {
     {"CM_Tweak_DesktopArea", &GpuFacts::desktopArea},
     {"CM_Tweak_AreaAt60Hz", &GpuFacts::areaAt60Hz},
 };
+constexpr TunedValue<GpuFacts, float> kBudgets[] = {
+    {"CM_Tweak_ApuThreshold", &GpuFacts::integratedBudget},
+    {"CM_Tweak_DgpuQxThreshold", &GpuFacts::hybridBudget},
+    {"CM_Tweak_DgpuThreshold", &GpuFacts::discreteBudget},
+};
 constexpr TunedValue<GpuFacts, bool> kFactSwitches[] = {
     {"CM_Tweak_IsComposed", &GpuFacts::isComposed},
     {"CM_Tweak_IsHybrid", &GpuFacts::isHybrid},
@@ -132,6 +137,8 @@ void Tune(GpuFacts& facts, const TweakParameters& tweaks) {
     ReplaceAll(tweaks, kFacts, facts);
     ReplaceAll(tweaks, kFactSwitches, facts);
     TuneDriverFacts(facts, tweaks);
+    ReplaceAll(tweaks, kBudgets, facts);
+    if (facts.lowestMemoryClock == 0) Replace(tweaks, "CM_Tweak_MemoryClockFloor", facts.lowestMemoryClock);
     constexpr uint32_t kMiB = 20;
     const auto size = static_cast<uint32_t>(facts.memorySize >> kMiB);
     if (const uint32_t tuned = tweaks.GetUInt("CM_Tweak_MemorySize", size); tuned != size)

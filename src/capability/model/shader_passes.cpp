@@ -1,0 +1,182 @@
+#include "capability/model/shader_passes.h"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+
+namespace mmd {
+namespace {
+
+constexpr bool Has(uint64_t set, uint32_t number) { return (set >> number & 1) != 0; }
+
+/// Measured shaders. The others cost what is usual for their form.
+struct ShaderMetrics {
+    uint32_t kind;
+    uint64_t classes;
+    double aluOps;
+    double textureOps;
+    double registers;
+};
+constexpr uint32_t kOutputKind = 21;
+constexpr ShaderMetrics kMetrics[] = {
+    {3, ~uint64_t{0}, 82, 10, 36},
+    {9, NumberSet({53}), 173, 14, 46},
+    {kOutputKind, ~uint64_t{0}, 6, 2, 6},
+    {22, NumberSet({57}), 648, 20, 102},
+    {32, NumberSet({53, 54, 56, 58, 59}), 86, 7, 36},
+    {41, NumberSet({53, 54}), 60, 7, 29},
+    {41, NumberSet({50, 51}), 66, 7, 30},
+    {41, NumberSet({56, 58, 59}), 59, 7, 29},
+    {73, NumberSet({50, 51, 53, 54}), 1596, 444, 55},
+    {73, NumberSet({56, 58, 59}), 1517, 443, 111},
+    {96, NumberSet({50, 51, 53}), 7509, 297, 178},
+    {96, NumberSet({56, 59}), 5050, 253, 124},
+    {97, NumberSet({56, 59}), 3687, 257, 110},
+    {105, NumberSet({53, 54}), 111, 9, 12},
+    {260, NumberSet({56, 59}), 746, 93, 24},
+    {260, NumberSet({58}), 756, 93, 24},
+    {260, NumberSet({54}), 782, 93, 24},
+    {260, NumberSet({50, 51}), 786, 93, 24},
+};
+constexpr ShaderMetrics kUsualShader{0, 0, 80, 8, 30};
+constexpr ShaderMetrics kUsualKernel{0, 0, 200, 16, 32};
+
+/// How well shaders keep the units of a class busy.
+struct ShaderEfficiency {
+    uint32_t kind;
+    uint32_t capabilityClass;
+    double alu;
+};
+constexpr ShaderEfficiency kEfficiencies[] = {
+    {3, 50, 0.1574},   {3, 56, 0.15284},  {9, 53, 0.49173},  {22, 57, 0.76954},  {32, 53, 0.86476},
+    {32, 54, 0.23969}, {32, 56, 0.19204}, {32, 58, 0.21545}, {105, 53, 0.16892}, {105, 54, 0.17695},
+};
+
+struct Plane {
+    double width;
+    double height;
+    double bytesPerPixel;
+    uint32_t count;
+};
+/// Shaders and kernels whose work is known. The others look at a quarter of the picture: most of them work on
+/// fields or on smaller copies.
+struct ShaderWork {
+    uint32_t kind;
+    double picture;  ///< pixels of the stream that this was measured with; 0: the same for all streams
+    std::array<double, 2> size;  ///< of what is drawn, or the number of groups
+    double groupSize;            ///< of a kernel
+    std::array<Plane, 6> planes;
+};
+constexpr double kAnyPicture = 0;
+constexpr ShaderWork kWork[] = {
+    {3, kHdPixels, {480, 270}, 0, {{{480, 272, 4, 3}, {480, 272, 2, 5}}}},
+    {6, kHdPixels, {240, 136}, 0, {{{256, 768, 4, 1}, {256, 192, 1, 1}}}},
+    {9, kSdPixels, {88, 238}, 0, {{{180, 240, 1, 3}, {128, 512, 4, 2}}}},
+    {kOutputKind, kHdPixels, {480, 272}, 0, {{{960, 544, 2, 1}, {480, 272, 2, 1}}}},
+    {22, kHdPixels, {480, 540}, 0, {{{480, 544, 4, 2}, {480, 544, 1, 2}}}},
+    {32, kSdPixels, {213, 480}, 0, {{{213, 480, 1, 3}}}},
+    {39, kAnyPicture, {2560, 1440}, 0, {{{2560, 1440, 1, 1}, {1280, 720, 2, 1}, {2560, 1440, 4, 1}}}},
+    {40,
+     kAnyPicture,
+     {2560, 1440},
+     0,
+     {{{1920, 1088, 1, 1}, {960, 544, 2, 1}, {128, 2, 16, 1}, {2560, 1440, 4, 1}}}},
+    {41, kHdPixels, {960, 544}, 0, {{{1920, 1088, 1, 1}, {128, 2, 16, 1}, {960, 544, 1, 1}}}},
+    {45, kAnyPicture, {1024, 1}, 0, {{{1024, 1, 4, 1}}}},
+    {77, kHdPixels, {1920, 1080}, 0, {{{1920, 1088, 1, 8}, {128, 1, 16, 1}}}},
+    {99,
+     kHdPixels,
+     {60, 68},
+     8 * 8,
+     {{{480, 544, 1, 5},
+       {480, 1088, 1, 1},
+       {557060, 1, 4, 1},
+       {69632, 1, 4, 1},
+       {512, 544, 4, 2},
+       {32, 1, 4, 1}}}},
+    {105, kHdPixels, {15, 16}, 32 * 8, {{{480, 1088, 1, 2}, {1024, 1, 4, 2}}}},
+    {147, kAnyPicture, {0, 0}, 0, {{{2560, 1600, 4, 1}}}},
+    {191, kAnyPicture, {0, 0}, 0, {{{1920, 1080, 1, 1}, {960, 540, 2, 1}, {2560, 1600, 4, 1}}}},
+    {260, kSdPixels, {14, 8}, 8 * 8 * 4, {{{216, 480, 1, 2}, {54, 30, 4, 2}, {108, 60, 4, 2}}}},
+    {272,
+     kAnyPicture,
+     {10, 720},
+     32 * 2,
+     {{{960, 544, 2, 1}, {1920, 1088, 1, 1}, {256, 1, 4, 2}, {56, 1, 4, 1}, {2560, 1440, 4, 1}}}},
+};
+
+const ShaderMetrics& MetricsOf(const ShaderKind& kind, uint32_t capabilityClass) {
+    const auto known = std::ranges::find_if(kMetrics, [&](const ShaderMetrics& each) {
+        return each.kind == kind.kind && Has(each.classes, capabilityClass);
+    });
+    if (known != std::end(kMetrics)) return *known;
+    return kind.isKernel ? kUsualKernel : kUsualShader;
+}
+
+void AddKnownWork(const ShaderWork& work, double pixels, CmPass& pass) {
+    const double scale = work.picture != kAnyPicture ? pixels / work.picture : 1;
+    for (const Plane& plane : work.planes) {
+        pass.traffic.Add(CmExtent::Method::Pixels,
+                         plane.width * plane.height * plane.bytesPerPixel * plane.count * scale);
+    }
+    const double size = work.size[0] * work.size[1] * scale;
+    if (pass.isKernel) {
+        pass.groups = size;
+        pass.groupSize = work.groupSize;
+    } else {
+        pass.target.Add(CmExtent::Method::Pixels, size);
+    }
+}
+
+void AddUsualWork(double pixels, uint32_t planes, CmPass& pass) {
+    constexpr double kPartOfPicture = 0.25, kGroupSize = 256;
+    const double size = pixels * kPartOfPicture;
+    pass.traffic.Add(CmExtent::Method::Pixels, size * planes);
+    if (pass.isKernel) {
+        pass.groups = size / kGroupSize;
+        pass.groupSize = kGroupSize;
+    } else {
+        pass.target.Add(CmExtent::Method::Pixels, size);
+    }
+}
+
+CmPass MakePassOf(const ShaderMetrics& metrics) {
+    return {.aluOps = metrics.aluOps, .textureOps = metrics.textureOps, .registers = metrics.registers};
+}
+
+}  // namespace
+
+std::vector<const ShaderKind*> ShadersOf(uint32_t feature, uint32_t capabilityClass) {
+    const uint32_t shaderClass = capabilityClass == 59 ? 56 : capabilityClass;
+    std::vector<const ShaderKind*> kinds;
+    for (const ShaderKind& kind : kShaderKinds) {
+        if (Has(kind.features, feature) && Has(kind.classes, shaderClass)) kinds.push_back(&kind);
+    }
+    return kinds;
+}
+
+CmPass MakePass(const ShaderKind& kind, uint32_t capabilityClass, double pixels, bool isBest) {
+    CmPass pass = MakePassOf(MetricsOf(kind, capabilityClass));
+    pass.isKernel = kind.isKernel;
+    const auto efficiency = std::ranges::find_if(kEfficiencies, [&](const ShaderEfficiency& each) {
+        return each.kind == kind.kind && each.capabilityClass == capabilityClass;
+    });
+    if (efficiency != std::end(kEfficiencies)) pass.aluEfficiency = efficiency->alu;
+    const auto work = std::ranges::find(kWork, kind.kind, &ShaderWork::kind);
+    if (work != std::end(kWork)) {
+        AddKnownWork(*work, pixels, pass);
+    } else {
+        AddUsualWork(pixels, isBest ? kind.mostPlanes : kind.planes, pass);
+    }
+    return pass;
+}
+
+CmPass MakeOutputPass() {
+    constexpr double kBytesPerPixel = 4, kReadAndWritten = 2;
+    CmPass pass = MakePassOf(*std::ranges::find(kMetrics, kOutputKind, &ShaderMetrics::kind));
+    pass.traffic.Add(CmExtent::Method::OfLargestDisplay, kBytesPerPixel * kReadAndWritten);
+    pass.target.Add(CmExtent::Method::OfLargestDisplay, 1);
+    return pass;
+}
+
+}  // namespace mmd
