@@ -2,6 +2,7 @@
 
 #include "capability/cap_manager.h"
 #include "capability/cap_manager_strategy.h"
+#include "capability/engine/stream_descriptions.h"
 #include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -32,5 +33,25 @@ void FlushPowerRequests(benchmark::State& state) {
     for (auto _ : state) device.Adapter().Strategy().FlushPowerRequests(device);
 }
 BENCHMARK(FlushPowerRequests);
+
+/// Once for each decoded picture.
+void TouchStream(benchmark::State& state) {
+    sim::Testbed bed;
+    mmd::MmdDeviceBase& device = *bed.OpenDx9().Library();
+    mmd::CapManagerStrategy& strategy = device.Adapter().Strategy();
+    strategy.RegisterDecodeStream(device, {.width = 1920, .height = 1080, .codec = mmd::CodecFlag::H264}, 1);
+    for (auto _ : state) strategy.TouchDecodeStream(device, 1);
+}
+BENCHMARK(TouchStream);
+
+/// Once for each blit that shows what the last one did. Both kinds of engines.
+void ShowSameStreams(benchmark::State& state, const sim::Chip& chip) {
+    sim::Testbed bed({.chip = chip});
+    mmd::MmdDeviceBase& device = *bed.OpenDx9().Library();
+    const mmd::StreamDescriptor streams{.main = {1920, 1080, mmd::SurfaceFormat::NV12}, .streamCount = 1};
+    for (auto _ : state) device.Adapter().Strategy().SetStreamInfoDX9(device, streams);
+}
+BENCHMARK_CAPTURE(ShowSameStreams, byUseCases, sim::ChipFor(130, 20));
+BENCHMARK_CAPTURE(ShowSameStreams, byLevels, sim::kChip141);
 
 }  // namespace

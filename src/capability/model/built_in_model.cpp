@@ -237,8 +237,6 @@ constexpr SurfaceRow kSurfaces[] = {
     {13, NumberSet({58}), 16384000, 16384000, kNone},
 };
 
-constexpr bool Has(uint64_t set, uint32_t number) { return (set >> number & 1) != 0; }
-
 class UseCaseMaker {
 public:
     UseCaseMaker(uint32_t capabilityClass, const UseCaseRow& row, const CmFeaturePart& ceiling)

@@ -12,6 +12,8 @@ constexpr uint64_t NumberSet(std::initializer_list<uint32_t> numbers) {
     return set;
 }
 
+constexpr bool Has(uint64_t set, uint32_t number) { return (set >> number & 1) != 0; }
+
 /// A shader or kernel of the features: how many pictures and buffers it touches at least and at most, which
 /// features run it, and on which capability classes.
 struct ShaderKind {

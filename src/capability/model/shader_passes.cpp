@@ -7,8 +7,6 @@
 namespace mmd {
 namespace {
 
-constexpr bool Has(uint64_t set, uint32_t number) { return (set >> number & 1) != 0; }
-
 /// Measured shaders. The others cost what is usual for their form.
 struct ShaderMetrics {
     uint32_t kind;
