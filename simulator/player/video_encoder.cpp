@@ -59,7 +59,7 @@ VideoEncoder::VideoEncoder(Dx11Device& device, const Properties& properties) {
         std::vector<uint32_t> slices;
         for (const SurfaceHandle& surface : surfaces) {
             resources.push_back(device.PlaceOf(surface.resource));
-            slices.push_back(surface.subresource + 1);
+            slices.push_back(surface.subresource);
         }
         struct {
             void* command;
