@@ -141,7 +141,8 @@ float ValueOf(const VqFeatureTable::Row& row, const FeatureStrengths& strengths)
         return place % 2 == 0 ? colour.gain : colour.angle;
     }
     if (row.state.value == 0 && !kSettingNames[row.number].isInRange) return 0;
-    return std::clamp(row.state.value, row.entry.minimum, row.entry.maximum);
+    return std::max(row.entry.minimum,
+                    std::min(row.entry.maximum, row.state.value));  // which may be no number
 }
 
 /// Of the two rows about battery only one counts.

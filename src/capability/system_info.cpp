@@ -7,16 +7,26 @@
 
 namespace mmd {
 
-uint32_t SystemInfo::GetCapabilityClass() const {
+SystemInfo::Chip SystemInfo::GetChip() const {
     const TweakParameters& tweaks = adapter_.Tweaks();
     const AdapterInfo& info = adapter_.Info();
+    return {tweaks.GetUInt("CM_Tweak_FamilyId", info.GetFamilyId()),
+            tweaks.GetUInt("CM_Tweak_RevisionId", info.GetRevisionId()),
+            tweaks.GetUInt("CM_Tweak_DeviceId", info.GetDeviceIdLow())};
+}
+
+uint32_t SystemInfo::GetCapabilityClass() const {
     uint32_t number = adapter_.GetSettings().GetValue(Setting::CapabilityClass);
     if (number == Settings::kNotSet) {
-        number = CapabilityClassOf(tweaks.GetUInt("CM_Tweak_FamilyId", info.GetFamilyId()),
-                                   tweaks.GetUInt("CM_Tweak_RevisionId", info.GetRevisionId()),
-                                   tweaks.GetUInt("CM_Tweak_DeviceId", info.GetDeviceIdLow()));
+        const auto [family, revision, deviceId] = GetChip();
+        number = CapabilityClassOf(family, revision, deviceId);
     }
-    return tweaks.GetUInt("CM_Tweak_CapabilityClass", number);
+    return adapter_.Tweaks().GetUInt("CM_Tweak_CapabilityClass", number);
+}
+
+bool SystemInfo::HasCapabilityModel() const {
+    const auto [family, revision, deviceId] = GetChip();
+    return UsesCapabilityModel(family, revision, deviceId, adapter_.GetSettings().IsOn(Setting::Cm_UseCM2));
 }
 
 uint32_t SystemInfo::GetSubsystemVendorId() const {

@@ -14,12 +14,21 @@ public:
 
     /// The group of GPUs that share one policy for video quality.
     virtual uint32_t GetCapabilityClass() const;
+    /// Whether a model of the GPU tells which features it can run.
+    bool HasCapabilityModel() const;
     uint32_t GetSubsystemVendorId() const;
     uint32_t GetSubsystemId() const;
     /// Whether the computer leaves it to the user what runs on battery.
     bool AllowsQualityOnBattery() const;
 
 private:
+    struct Chip {
+        uint32_t family;
+        uint32_t revision;
+        uint32_t deviceId;
+    };
+    Chip GetChip() const;
+
     const AdapterCore& adapter_;
 };
 

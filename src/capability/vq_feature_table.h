@@ -88,7 +88,7 @@ public:
 
     // What video processors tell the control panel.
     virtual void SetMotionDetectStatus(MmdDeviceBase&, bool /*isMoving*/) {}
-    /// The control panel asked for a sign of life of the demonstration.
+    /// Video is shown. A control panel that asked is told.
     virtual void AcknowledgeVideoProbe(MmdDeviceBase&) {}
 
     /// Tells the kernel-mode driver which features the control panel may offer.

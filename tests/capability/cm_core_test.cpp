@@ -75,6 +75,11 @@ TEST(CapabilityEngines, FollowStreamsAndDisplays) {
         for (const uint32_t displays : {2, 3, 4, 2, 1}) {
             computer.SetDisplays(displays);
             EXPECT_EQ(deinterlacing(), displays > 2 ? c.withThreeDisplays : c.deinterlacing) << displays;
+            const auto row = computer.bed.driver.FindFeature("DemoMode");
+            ASSERT_TRUE(row);
+            EXPECT_EQ((row->flags & FeatureEntry::kAvailable) != 0,
+                      computer.manager.QueryAvailable(DemoMode) != 0)
+                << "as the driver was told";
         }
         for (int pictures = 0; pictures < 10; ++pictures) Show(computer, picture);
         if (const Clocks last = computer.SentClocks(); !last.empty()) {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "capability/model/capability_class.h"
 #include "capability/model/gpu_facts.h"
+#include "capability/system_info.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/decode_power_queue.h"
@@ -63,14 +63,10 @@ void CmClocks::ApplyPowerFloor(MmdDeviceBase& device) {
 }
 
 Status CmClocks::Request(MmdDeviceBase& device, EngineClocks clocks) {
-    const AdapterInfo& info = adapter_.Info();
     const Settings& settings = adapter_.GetSettings();
     Force(clocks.engine, settings.GetValue(Setting::Cm_ForceClockEngine));
     Force(clocks.memory, settings.GetValue(Setting::Cm_ForceClockMemory));
-    if (!UsesCapabilityModel(info.GetFamilyId(), info.GetRevisionId(), info.GetDeviceIdLow(),
-                             settings.IsOn(Setting::Cm_UseCM2))) {
-        return Status::Failed;
-    }
+    if (!adapter_.GetSystemInfo().HasCapabilityModel()) return Status::Failed;
     history_[next_] = clocks;
     next_ = (next_ + 1) % history_.size();
     if (clocks.engine <= granted_.engine && clocks.memory <= granted_.memory) {

@@ -157,6 +157,9 @@ void Tune(UserChoices& choices, const TweakParameters& tweaks) {
     ReplaceAll(tweaks, kChoices, choices);
     ReplaceAll(tweaks, kChoiceSwitches, choices);
     ReplaceAll(tweaks, kChoiceValues, choices);
+    using enum UserChoices::BatteryMode;
+    const uint32_t mode = tweaks.GetUInt("CM_Tweak_BatteryMode", static_cast<uint32_t>(choices.batteryMode));
+    if (mode <= static_cast<uint32_t>(All)) choices.batteryMode = static_cast<UserChoices::BatteryMode>(mode);
 }
 
 }  // namespace mmd

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "mmd/extension_records.h"
+#include "mmd/vq_feature_records.h"
+#include "platform/clock.h"
 #include "services/driver_escapes.h"
 #include "simulator/host/testbed.h"
 
@@ -30,10 +32,7 @@ sim::HostDescription ComputerFor(const char* demo, bool hasProfile) {
 /// An application whose user wants more contrast, and to see what that is good for.
 struct Screen {
     explicit Screen(const char* demo, bool hasProfile = false) : bed(ComputerFor(demo, hasProfile)) {
-        constexpr uint32_t kVideoSettings = 2;
-        const std::array<std::byte, 128> nothing{};
-        if (hasProfile) bed.Entries().PostEvent(dx9.Library(), kVideoSettings, nothing.data());
-        HostExtensionRequest request{.guid = &processor::kProgressive};
+        if (hasProfile) PostChange();
         EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
         HostExtensionTarget target{request.extension, window.resource, window.subresource};
         EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
@@ -43,20 +42,29 @@ struct Screen {
                 view.Row(0, y)[x] = std::byte(90 + (x / 8 * 7 + y / 8 * 13) % 60);
             std::ranges::fill(view.Row(1, y / 2), std::byte{128});
         }
-        HostExtensionBlit blit{.extension = request.extension, .target = kWhole};
-        for (int64_t frame = 0; frame < 6; ++frame) {
-            const HostVideoSample sample{.startTime = 400 * frame,
-                                         .endTime = 400 * (frame + 1),
-                                         .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
-                                         .resource = picture.resource,
-                                         .subresource = picture.subresource,
-                                         .source = kWhole,
-                                         .destination = kWhole};
-            blit.targetTime = sample.startTime;
-            blit.samples = &sample;
-            blit.sampleCount = 1;
-            EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
-        }
+        for (int i = 0; i < 6; ++i) Show();
+    }
+    void Show() {
+        const HostVideoSample sample{.startTime = 400 * frame,
+                                     .endTime = 400 * (frame + 1),
+                                     .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
+                                     .resource = picture.resource,
+                                     .subresource = picture.subresource,
+                                     .source = kWhole,
+                                     .destination = kWhole};
+        ++frame;
+        HostExtensionBlit blit{.targetTime = sample.startTime,
+                               .extension = request.extension,
+                               .target = kWhole,
+                               .samples = &sample,
+                               .sampleCount = 1};
+        EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+    }
+    /// The user changed something in the control panel.
+    void PostChange() {
+        constexpr uint32_t kVideoSettings = 2;
+        const std::array<std::byte, 128> nothing{};
+        bed.Entries().PostEvent(dx9.Library(), kVideoSettings, nothing.data());
     }
     int At(uint32_t x, uint32_t y) { return std::to_integer<int>(dx9.View(window).Row(0, y)[x]); }
 
@@ -64,6 +72,8 @@ struct Screen {
     sim::Dx9Device& dx9 = bed.OpenDx9();
     const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight}),
                              window = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    HostExtensionRequest request{.guid = &processor::kProgressive};
+    int64_t frame = 0;
 };
 
 /// The right half is the usual picture, the left one as if nothing ran.
@@ -87,6 +97,23 @@ TEST(DemoSplit, FramesTheBetterHalfWithTheApplicationsOwnSettings) {
         for (const auto& [x, y] : {std::pair{500u, 1u}, {kWidth - 1, 200u}, {500u, kHeight - 1}})
             EXPECT_EQ(split.At(x, y) < 16, hasProfile) << x << ", " << y;
         EXPECT_GT(split.At(100, 1), 16);
+    }
+}
+
+/// With and without a demonstration.
+TEST(DemoSplit, TellsTheControlPanelThatVideoIsShown) {
+    for (const char* const demo : {"0", "2"}) {
+        platform::ManualClock clock;
+        Screen screen(demo);
+        screen.bed.driver.Choose("VideoProbe", {.level = 1});
+        screen.PostChange();
+        const auto isAnswered = [&] { return screen.bed.journal.Last(VqEscapes::kSetState) != nullptr; };
+        clock.Advance(std::chrono::seconds(10));
+        screen.Show();
+        EXPECT_FALSE(isAnswered()) << "not for long enough";
+        clock.Advance(std::chrono::milliseconds(1));
+        screen.Show();
+        EXPECT_TRUE(isAnswered()) << demo;
     }
 }
 

@@ -54,6 +54,7 @@ Status DemoSplit::BltHalf(VideoSurface& target, const BltParams& params, Mode mo
     return plain_->Blt(target, half);
 }
 
+/// A control panel that asks whether video is shown hears so once that has gone on for a while.
 void DemoSplit::ReportShown() {
     constexpr int64_t kLongEnough = 10000;
     const int64_t now = platform::WallClockMs();
@@ -63,13 +64,17 @@ void DemoSplit::ReportShown() {
 
 Status DemoSplit::Blt(VideoSurface& target, const BltParams& params) {
     const Mode mode = FindMode();
-    if (mode == Mode::Off) return usual_.Blt(target, params);
+    const Status status = mode == Mode::Off ? usual_.Blt(target, params) : Compare(target, params, mode);
+    ReportShown();
+    return status;
+}
+
+Status DemoSplit::Compare(VideoSurface& target, const BltParams& params, Mode mode) {
     const Status usual = mode == Mode::Split ? BltHalf(target, params, mode, false) : Status::Ok;
     const Status plain = BltHalf(target, params, mode, true);
     if (usual != Status::Ok || plain != Status::Ok) return usual != Status::Ok ? usual : plain;
     if (mode == Mode::Split && logo_.Draw(target, params.target) != Status::Ok)
         TracePoint(TraceCategory::VideoProcessing);
-    ReportShown();
     return Status::Ok;
 }
 

@@ -21,6 +21,7 @@ private:
     enum class Mode : uint8_t { Off, Plain, Split };
 
     Mode FindMode() const;
+    Status Compare(VideoSurface& target, const BltParams& params, Mode mode);
     Status BltHalf(VideoSurface& target, const BltParams& params, Mode mode, bool isPlain);
     void ReportShown();
 
