@@ -19,10 +19,10 @@ using namespace host_result;
 
 uint32_t MmdCreateOverlay(HostHandle host, void* argument) try {
     auto* const request = static_cast<HostCreateOverlayRequest*>(argument);
-    MmdDx9Device* const device = host != 0 && request ? MmdDx9Device::FromHostHandle(host) : nullptr;
-    if (!device) return kInvalidArgument;
+    if (host == 0 || !request) return kInvalidArgument;
     request->overlay = Ticket::None;
-    if (device->Get<OverlayHelper>().IsShown()) return kFailed;  // it has one plane
+    MmdDx9Device* const device = MmdDx9Device::FromHostHandle(host);
+    if (!device || device->Get<OverlayHelper>().IsShown()) return kFailed;  // it has one plane
     auto overlay = std::make_unique<Dx9Overlay>(*device);
     if (overlay->Show(request->displaySource, request->picture) != Status::Ok) return kFailed;
     request->overlay = device->Hosted().Add(std::move(overlay));
@@ -31,37 +31,41 @@ uint32_t MmdCreateOverlay(HostHandle host, void* argument) try {
     return kOutOfMemory;
 }
 
-/// Null unless the host has such an overlay on this device.
-Dx9Overlay* FindOverlay(HostHandle host, Ticket ticket) {
-    auto* const overlay = Find<Dx9Overlay>(ticket);
-    return overlay && host != 0 && MmdDx9Device::FromHostHandle(host) == &overlay->Device() ? overlay
-                                                                                            : nullptr;
-}
-
-uint32_t MmdUpdateOverlay(HostHandle host, void* argument) try {
-    const auto* const request = static_cast<const HostUpdateOverlayRequest*>(argument);
-    Dx9Overlay* const overlay = request ? FindOverlay(host, request->overlay) : nullptr;
-    return overlay ? From(overlay->Update(request->picture), kFailed) : kInvalidArgument;
+/// What the host asks of an overlay that this device has, or else why it gets nothing.
+template <typename Request, typename Action>
+uint32_t WithOverlay(HostHandle host, void* argument, Action action) try {
+    const auto* const request = static_cast<const Request*>(argument);
+    if (host == 0 || !request || request->overlay == Ticket::None) return kInvalidArgument;
+    const MmdDx9Device* const device = MmdDx9Device::FromHostHandle(host);
+    if (!device) return kFailed;
+    auto* const overlay = Find<Dx9Overlay>(request->overlay);
+    return overlay && &overlay->Device() == device ? action(*overlay, *request) : kInvalidArgument;
 } catch (const std::bad_alloc&) {
     return kFailed;
 }
 
-uint32_t MmdFlipOverlay(HostHandle host, void* argument) try {
-    const auto* const request = static_cast<const HostFlipOverlayRequest*>(argument);
-    Dx9Overlay* const overlay = request ? FindOverlay(host, request->overlay) : nullptr;
-    return overlay ? From(overlay->Flip(request->resource, request->subresource, request->flags), kFailed)
-                   : kInvalidArgument;
-} catch (const std::bad_alloc&) {
-    return kFailed;
+uint32_t MmdUpdateOverlay(HostHandle host, void* argument) {
+    using Request = HostUpdateOverlayRequest;
+    return WithOverlay<Request>(host, argument, [](Dx9Overlay& overlay, const Request& request) {
+        return From(overlay.Update(request.picture), kFailed);
+    });
+}
+
+uint32_t MmdFlipOverlay(HostHandle host, void* argument) {
+    using Request = HostFlipOverlayRequest;
+    return WithOverlay<Request>(host, argument, [](Dx9Overlay& overlay, const Request& request) {
+        return From(overlay.Flip(request.resource, request.subresource, request.flags), kFailed);
+    });
 }
 
 uint32_t MmdDestroyOverlay(HostHandle host, void* argument) {
-    const auto* const request = static_cast<const HostDestroyOverlayRequest*>(argument);
-    if (!request || !FindOverlay(host, request->overlay)) return kInvalidArgument;
-    const auto overlay = HostedObjects::Take<Dx9Overlay>(request->overlay);
-    if (!overlay) return kInvalidArgument;
-    overlay->Device().Adapter().Dispatcher().DeliverQueued();
-    return overlay->Hide() ? kOk : kFailed;
+    using Request = HostDestroyOverlayRequest;
+    return WithOverlay<Request>(host, argument, [](Dx9Overlay&, const Request& request) {
+        const auto overlay = HostedObjects::Take<Dx9Overlay>(request.overlay);
+        if (!overlay) return kInvalidArgument;
+        overlay->Device().Adapter().Dispatcher().DeliverQueued();
+        return overlay->Hide() ? kOk : kFailed;
+    });
 }
 
 /// The colours are those of the display, so no overlay is needed. Hosts expect this answer to both, also when

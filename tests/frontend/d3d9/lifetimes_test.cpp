@@ -134,15 +134,16 @@ public:
         const VqSettingsBlock choices{.underlayMode = isMirrored};
         bed_.Entries().PostEvent(device_, kVideoSettings, &choices);
         Add("picture", [this] { dx9_.DestroySurface(picture_); });
-        Add("overlay", [this] { EXPECT_EQ(Destroy(), IsGone("device") ? kInvalidArgument : kOk); });
+        Add("overlay", [this] { EXPECT_EQ(Destroy(), IsGone("device") ? kFailed : kOk); });
         EXPECT_EQ(dx9_.Call<CreateOverlay>(create_), kOk);
     }
 
     void Step() override {
         const bool isDead = IsGone("device") || IsGone("overlay");
-        EXPECT_TRUE(!isDead || Destroy() == kInvalidArgument) << "a second time";
+        const uint32_t refused = IsGone("device") ? kFailed : kInvalidArgument;
+        EXPECT_TRUE(!isDead || Destroy() == refused) << "a second time";
         if (isDead || !IsGone("picture")) {  // the host knows which surfaces there are
-            const uint32_t expected = isDead ? kInvalidArgument : kOk;
+            const uint32_t expected = isDead ? refused : kOk;
             HostUpdateOverlayRequest move{.overlay = create_.overlay, .picture = create_.picture};
             HostFlipOverlayRequest flip{.overlay = create_.overlay, .resource = picture_.resource};
             EXPECT_EQ(dx9_.Call<UpdateOverlay>(move), expected);

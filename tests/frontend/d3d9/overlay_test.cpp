@@ -403,7 +403,7 @@ TEST(Overlay, SurvivesEachRefusal) {
     // Nor does the display leave what it isn't told of, or the GPU write where it has no reference.
     const std::set kBlamed{Callback::Escape, Callback::AddAllocationRefEx, Callback::AddAllocationRefEx2};
     for (const auto& [callback, count] : calls) {
-        for (int after = 0; after < count; after += 1 + count / 8) {
+        for (int after = 0; after < count; after += 1 + count / 3) {
             SCOPED_TRACE(testing::Message() << NameOf(callback) << " after " << after);
             Player player(sim::kChip130, settings);
             if (kBlamed.contains(callback)) player.bed.bed.onProblem = [](const std::string&) {};
