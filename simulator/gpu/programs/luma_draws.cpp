@@ -256,9 +256,11 @@ public:
         const auto [left, top] = FindBlock(place_, source_, span.x, span.y);
         const uint8_t* const from = ByteRows(source_)[top] + left;
         uint8_t* const to = ElementsAt<uint8_t>(target_, span.x, span.y);
-        const float* const noise = ElementsAt<float>(dither_, 0, span.y % 16);
+        const uint32_t columns = 4 * dither_.Width();
+        const float* const noise =
+            columns != 0 ? ElementsAt<float>(dither_, 0, span.y % dither_.Height()) : nullptr;
         for (uint32_t i = 0; to && i < 4 * span.count; ++i)
-            to[i] = ToByte(255 * (curve_[from[i]] + (noise ? noise[(4 * span.x + i) % 64] : 0)));
+            to[i] = ToByte(255 * (curve_[from[i]] + (noise ? noise[(4 * span.x + i) % columns] : 0)));
     }
 
 private:
@@ -297,6 +299,7 @@ public:
           target_(a.Target(0)),
           curve_(ReadCurve(a.Sampled(2))),
           toRgb_{a.Constant(0), a.Constant(1), a.Constant(2)},
+          noise_(kIsChroma ? 0 : a.Constant(4)[2]),
           place_(a.PlaceOf(0)) {
         for (size_t i = 0; i < 3; ++i)
             for (size_t k = 0; k < 3; ++k) {
@@ -319,7 +322,9 @@ public:
             const std::array<float, 3> yuv{
                 float(luma.At(kIsChroma ? pair : x, kIsChroma ? 2 * top : top)) / 255,
                 float(chroma.At(pair, line)) / 255, float(chroma.At(pair + 1, line)) / 255};
-            to[i] = ToByte(255 * Change(yuv)[kIsChroma ? 1 + x % 2 : 0]);
+            // Spread evenly, so that no step of the curve shows.
+            const float noise = noise_ * (float((7 * x + 5 * top) % 16) / 15 - 0.5f);
+            to[i] = ToByte(255 * Change(yuv)[kIsChroma ? 1 + x % 2 : 0] + noise);
         }
     }
 
@@ -342,6 +347,7 @@ private:
     const Texture luma_, chroma_, target_;
     const std::array<float, 256> curve_;
     const std::array<std::array<float, 4>, 3> toRgb_;
+    const float noise_;
     std::array<std::array<float, 3>, 3> back_{};
     const PicturePlace place_;
 };

@@ -45,12 +45,17 @@ Status DrawWhole(const Job& job, const ShaderPass& pass, PassWork work) {
     return RunPass(job.device, pass, work);
 }
 
+/// Blocks of words may hold any float. Kernels don't turn pictures.
+uint32_t RotationOf(const Job& job, size_t word) {
+    constexpr float kFull = 360;
+    const float angle = job.words.size() > word && !UsesKernels(job.device) ? job.Number(word) : 0;
+    return angle > 0 && angle < kFull ? static_cast<uint32_t>(angle) : 0;
+}
+
 Status Copy(const Job& job) {
     constexpr size_t kRotation = 10;
     const SurfaceRect from = job.NumberRect(0), to = job.NumberRect(5);
-    const BlitOptions options{.rotation = job.words.size() > kRotation && !UsesKernels(job.device)
-                                              ? static_cast<uint32_t>(job.Number(kRotation))
-                                              : 0};
+    const BlitOptions options{.rotation = RotationOf(job, kRotation)};
     Status status = ScalePlane(Plane(job, 0), Plane(job, 1), to, from, options);
     if (status != Status::Ok || job[1].GetFormat() != SurfaceFormat::NV12 || !FindPlane(job[0], 1))
         return status;
@@ -59,7 +64,10 @@ Status Copy(const Job& job) {
                       options);
 }
 
-Status Blend(const Job& job) { return BlendSubstream(job[0], job[1], WholeRect(job[1]), {}); }
+Status Blend(const Job& job) {
+    const SurfaceRect all = WholeRect(job[1]);
+    return BlendSubstream(job[0], job[1], all, all);
+}
 
 /// The older program for it.
 Status BlendDrawn(const Job& job) {
@@ -99,7 +107,7 @@ Status ToRgb(const Job& job) {
     const CscMatrix matrix(job.device, static_cast<ColourConversion>(words.conversion),
                            {.application = &words.colours, .usesUserColours = true});
     const Status status = ConvertToRgb(job[0], job[1], job.NumberRect(5), job.NumberRect(0),
-                                       {.rotation = static_cast<uint32_t>(job.Number(RgbWords::kRotation)),
+                                       {.rotation = RotationOf(job, RgbWords::kRotation),
                                         .matrix = &matrix,
                                         .gamma = job.Number(RgbWords::kGamma)});
     StoreMatrix(job, matrix);
@@ -128,7 +136,7 @@ Status ToRgbByWeights(const Job& job) {
     if (status == Status::Ok)
         status = ConvertToRgb(job[0], job[1], to, from,
                               {.isSmooth = true,
-                               .rotation = static_cast<uint32_t>(job.Number(RgbWords::kRotation)),
+                               .rotation = RotationOf(job, RgbWords::kRotation),
                                .weights = weights.get(),
                                .matrix = &matrix,
                                .gamma = job.Number(RgbWords::kGamma)});
@@ -140,7 +148,10 @@ Status ScaleByWeights(const Job& job) {
     constexpr size_t kFilter = 10;
     const SurfaceRect to = job.NumberRect(5), from = job.NumberRect(0);
     OwnedSurface weights;
-    const Status status = MakeWeights(job, static_cast<uint32_t>(job.Number(kFilter)), to, from, weights);
+    const Status status = MakeWeights(
+        job,
+        job.Number(kFilter) >= 1 && job.Number(kFilter) < 3 ? static_cast<uint32_t>(job.Number(kFilter)) : 0,
+        to, from, weights);
     if (status != Status::Ok) return status;
     return ScalePlane(Plane(job, 0), Plane(job, 1), to, from, {.isSmooth = true, .weights = weights.get()});
 }

@@ -120,10 +120,13 @@ Status ApplyCurve(const Job& job) {
                              .images = {&ContrastPlane(job, 1), &ContrastPlane(job, 2)},
                              .constants = FloatConstants({{}})});
     if (count != 4) return Status::Failed;
-    const auto constants = FloatConstants({{16, 16, job.words[0] != 0 ? 1.0f : 0.0f}});
+    const HwSurface& noise = ContrastPlane(job, 3);
+    const auto columns = static_cast<float>(noise.GetWidthInFormat(HwFormat::R32G32B32A32F));
+    const auto constants =
+        FloatConstants({{columns, static_cast<float>(noise.height), job.words[0] != 0 ? 1.0f : 0.0f}});
     return DrawContrast(job, passes::kApplyCurveWithDither,
                         {.targets = {&ContrastPlane(job, 0)},
-                         .images = {&ContrastPlane(job, 1), &ContrastPlane(job, 2), &ContrastPlane(job, 3)},
+                         .images = {&ContrastPlane(job, 1), &ContrastPlane(job, 2), &noise},
                          .constants = constants});
 }
 
@@ -137,16 +140,22 @@ Status ApplyChromaGain(const Job& job) {
                         {.targets = {to}, .images = {from}, .constants = constants});
 }
 
-/// Tools find the matrix in the words afterwards.
+/// The first word tells how many steps of noise luma gets. Tools find the matrix in the words afterwards.
 Status ApplyRgbCurve(const Job& job) {
     constexpr uint32_t kLumaJob = 19;
+    constexpr float kMostNoise = 255;
     const bool isLuma = job.id == kLumaJob;
+    const float noise = isLuma ? std::trunc(std::clamp(job.Number(0), 0.0f, kMostNoise)) : 0;
     const CscMatrix matrix(job.device, ColourConversion::Bt709ToStudioRgb, {.usesUserColours = true});
     const auto& rows = matrix.Rows();
     std::memcpy(job.words.data(), rows.data(), sizeof(rows));
     const HwSurface *const chroma = FindPlane(job[1], 1), *const to = FindPlane(job[0], isLuma ? 0 : 1);
     if (!chroma || !to) return Status::Failed;
-    const auto constants = FloatConstants({rows[0], rows[1], rows[2], {1}});
+    const HwSurface& luma = ContrastPlane(job, 1);
+    const std::array<float, 4> noiseAndSize{static_cast<float>(luma.GetWidthInFormat(HwFormat::R8G8B8A8)),
+                                            static_cast<float>(luma.height), noise};
+    const auto constants =
+        FloatConstants({rows[0], rows[1], rows[2], {1}, noise > 0 ? noiseAndSize : std::array<float, 4>{}});
     return DrawContrast(job, isLuma ? passes::kApplyRgbCurveToLuma : passes::kApplyRgbCurveToChroma,
                         {.targets = {to},
                          .images = {&ContrastPlane(job, 1), chroma, &ContrastPlane(job, 2)},

@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "gpu/packet_writer.h"
 #include "kernels/shader/pcom_shader_manager.h"
 #include "module/device_base.h"
 #include "videoproc/common/csc_matrix.h"
@@ -170,6 +171,7 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
 }
 
 Status RgbConversion::Draw() const {
+    if (gamma != 1) source.Device().MainWriter()->MarkRegisterDirty(kGammaTag);
     if (const auto status = DrawByWeights()) {
         DrawDebugText(destination, "NV12toRGB Bicubic", kLabel);
         return *status;
@@ -199,7 +201,6 @@ Status RgbConversion::Draw() const {
             if (options.isSmooth && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
             break;
     }
-    if (gamma != 1) pass.tag = kGammaTag;
     return RunPass(source.Device(), pass, work);
 }
 

@@ -69,9 +69,15 @@ Status InterleaveViews(const StereoPicture& picture, ViewLayout layout) {
     return Draw(picture, passes::kInterleaveViews, FloatConstants({kLimits[index]}));
 }
 
-Status MakeAnaglyph(const StereoPicture& picture) {
+Status MakeAnaglyph(const StereoPicture& wanted) {
     constexpr uint32_t kKernel = 60;
-    MmdDeviceBase& device = picture.target.Device();
+    MmdDeviceBase& device = wanted.target.Device();
+    // A side without length is the whole target's.
+    SurfaceRect to = wanted.to;
+    if (to.right == to.left) to.right = to.left + static_cast<float>(wanted.target.GetWidth());
+    if (to.bottom == to.top) to.bottom = to.top + static_cast<float>(wanted.target.GetHeight());
+    const StereoPicture picture{wanted.target,    wanted.left,      wanted.right, to,
+                                wanted.leftStart, wanted.rightStart};
     const PerfScope section(device, 4);
     if (!IsPossible(picture)) return Status::Failed;
     return UsesKernels(device) ? RunKernelOn(picture, kKernel, {}) : Draw(picture, passes::kAnaglyph, {});

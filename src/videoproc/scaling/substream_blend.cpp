@@ -19,12 +19,8 @@ namespace {
 
 constexpr int32_t Whole(float value) { return static_cast<int32_t>(value); }
 
-SurfaceRect PlacedAt(const SurfacePoint& to, const SurfaceRect& from) {
-    return {to.x, to.y, to.x + from.right - from.left, to.y + from.bottom - from.top};
-}
-
 Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
-                      const SurfacePoint& to) {
+                      const SurfaceRect& to) {
     constexpr uint32_t kLuma = 62, kChroma = 63, kPacked = 64;
     const auto width = static_cast<uint32_t>(std::max(from.right - from.left, 0.0f));
     const auto height = static_cast<uint32_t>(std::max(from.bottom - from.top, 0.0f));
@@ -36,14 +32,14 @@ Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceR
     };
     if (video.GetFormat() == SurfaceFormat::YUY2)
         return blend(kPacked, first, ZupChannelOrder::RGBA)
-            .Set(width, Whole(to.x), Whole(to.y), Whole(from.left), Whole(from.top))
+            .Set(width, Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
             .Run(width / 2, height);
     const Status status = blend(kLuma, first, ZupChannelOrder::R)
-                              .Set(Whole(to.x), Whole(to.y), Whole(from.left), Whole(from.top))
+                              .Set(Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
                               .Run(width, height);
     if (status != Status::Ok || width < 2 || height < 2) return status;
     return blend(kChroma, *FindPlane(video, 1), ZupChannelOrder::RG)
-        .Set(Whole(to.x / 2), Whole(to.y / 2), Whole(from.left), Whole(from.top))
+        .Set(Whole(to.left / 2), Whole(to.top / 2), Whole(from.left), Whole(from.top))
         .Run(width / 2, height / 2);
 }
 
@@ -82,7 +78,7 @@ std::array<int32_t, 4> SizedRect(const SurfaceRect& rect) {
 }  // namespace
 
 Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
-                      const SurfacePoint& to) {
+                      const SurfaceRect& to) {
     const PerfScope section(video.Device(), 32);
     const bool isPacked = video.GetFormat() == SurfaceFormat::YUY2;
     const bool hasPlanes =
@@ -90,7 +86,7 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
     if ((!isPacked && !hasPlanes) || !FindPlane(video, 0) || !substream.MainPlane()) return Status::Failed;
     const HwSurface& over = *substream.MainPlane();
     return UsesKernels(video.Device()) ? BlendByKernels(video, over, from, to)
-                                       : BlendByDraws(video, over, from, PlacedAt(to, from));
+                                       : BlendByDraws(video, over, from, to);
 }
 
 Status AyuvOverlayStage::Run(VideoSurface& target) const {
@@ -99,10 +95,8 @@ Status AyuvOverlayStage::Run(VideoSurface& target) const {
         return Status::Failed;
     const Status status = BlitSurface(target, frame.surface, frame.to, frame.from);
     if (status != Status::Ok) return status;
-    if (over.to.HasSizeOf(over.from))
-        return BlendSubstream(target, over.surface, over.from, {over.to.left, over.to.top});
-    if (UsesKernels(target.Device())) return Status::NotSupported;
-    return BlendByDraws(target, *over.surface.MainPlane(), over.from, over.to);
+    if (!over.to.HasSizeOf(over.from) && UsesKernels(target.Device())) return Status::NotSupported;
+    return BlendSubstream(target, over.surface, over.from, over.to);
 }
 
 Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,

@@ -10,9 +10,10 @@ namespace mmd {
 
 class CscMatrix;
 
-/// Puts a part of an AYUV picture over a video, in place and unscaled. Videos are NV12 or YUY2.
+/// Puts a part of an AYUV picture over a video, in place. Videos are NV12, P010 or YUY2. GPUs that use
+/// kernels don't scale it: it then keeps its size.
 Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
-                      const SurfacePoint& to);
+                      const SurfaceRect& to);
 
 /// One picture of two that lie over each other: what of it is shown, and where in the target.
 struct BlendLayer {

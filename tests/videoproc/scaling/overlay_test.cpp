@@ -34,8 +34,8 @@ TEST(SubstreamBlend, CoversPartsOfAVideo) {
         Fill(bed, *video, {100, 100, 100, 100}, 1);
         Fill(bed, *packed, {40, 100, 40, 100});
         const SurfaceRect part{4, 2, 20, 10};
-        EXPECT_EQ(BlendSubstream(*video, *over, part, {8, 6}), Status::Ok);
-        EXPECT_EQ(BlendSubstream(*packed, *over, part, {8, 6}), Status::Ok);
+        EXPECT_EQ(BlendSubstream(*video, *over, part, {8, 6, 24, 14}), Status::Ok);
+        EXPECT_EQ(BlendSubstream(*packed, *over, part, {8, 6, 24, 14}), Status::Ok);
         for (const uint32_t x : {8u, 23u}) EXPECT_EQ(bed.At(*video, 0, x, 13), 80);
         for (const uint32_t x : {7u, 24u}) EXPECT_EQ(bed.At(*video, 0, x, 13), 40);
         EXPECT_EQ(bed.At(*video, 0, 8, 14), 40);

@@ -54,7 +54,7 @@ bool IsSteady(const BltParams& params) {
     const int64_t duration = last.end - last.start;
     const bool follows = last.start == 0 || (last.start - middle.start <= 3 * duration &&
                                              middle.start - first.start <= 3 * duration);
-    return follows && last.format.fields != Progressive && middle.format.fields != Progressive &&
+    return follows && middle.format.fields != Progressive && first.format.fields != Progressive &&
            params.time - first.start <= 4 * duration && !IsConstricted(params, last) &&
            !IsConstricted(params, middle) && !IsConstricted(params, first);
 }

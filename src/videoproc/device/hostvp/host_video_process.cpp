@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "capability/cap_manager.h"
 #include "gpu/packet_writer.h"
@@ -18,6 +19,7 @@
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/substream_blend.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -164,11 +166,23 @@ private:
         if (status == Status::Ok && picture.surface) status = Copy(surface, picture, to);
         for (const BltSample& overlay : params_.overlays) {
             if (status != Status::Ok) return status;
-            if (IsEmpty(overlay.source)) continue;
-            status = BlendSubstream(surface, *overlay.surface, overlay.source,
-                                    {overlay.destination.left, overlay.destination.top});
+            if (!IsEmpty(overlay.source) && !IsEmpty(overlay.destination)) status = Lay(surface, overlay);
         }
         return status;
+    }
+    /// Kernels don't scale what they blend, so overlays of another size come to them in that of the target.
+    Status Lay(VideoSurface& surface, const BltSample& overlay) {
+        MmdDeviceBase& device = processor_.device_;
+        const SurfaceRect &from = overlay.source, &to = overlay.destination;
+        if (to.HasSizeOf(from) || !UsesKernels(device))
+            return BlendSubstream(surface, *overlay.surface, from, to);
+        const SurfaceRect all{0, 0, std::ceil(to.right - to.left), std::ceil(to.bottom - to.top)};
+        Status status = KeepSurface(device, processor_.overlay_, static_cast<uint32_t>(all.right),
+                                    static_cast<uint32_t>(all.bottom), overlay.surface->GetFormat());
+        if (status != Status::Ok) return status;
+        VideoSurface& scaled = *processor_.overlay_;
+        status = ScalePlane(*scaled.MainPlane(), *overlay.surface->MainPlane(), all, from);
+        return status == Status::Ok ? BlendSubstream(surface, scaled, all, to) : status;
     }
 
     Status FillAround(VideoSurface& surface, const SurfaceRect& inner) {
@@ -227,7 +241,8 @@ private:
         const Settings& settings = processor_.device_.Adapter().GetSettings();
         const bool isForced = settings.IsOn(Setting::ToneMapper_Enable) || params_.light.stream;
         const ScalerFilter filter = FindFilter(processor_.device_, isForced);
-        if (IsTwoPlane420(had) && IsPlainRgb(wanted) && (isScaled || filter != ScalerFilter::None))
+        if (IsTwoPlane420(had) && IsPlainRgb(wanted) &&
+            (isScaled || (isForced && filter != ScalerFilter::None)))
             return scaler.ScaleToRgb(target, *picture.surface, to, picture.source, matrix_, filter);
         if (!isScaled) return Status::NotSupported;
         if (IsTwoPlane420(had) && IsTwoPlane420(wanted))

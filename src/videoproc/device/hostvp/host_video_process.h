@@ -43,6 +43,7 @@ private:
     HdrBlit light_;
     OwnedSurface enlarged_;  ///< the picture in the size in which it is shown
     OwnedSurface canvas_;    ///< where overlays come together with the picture
+    OwnedSurface overlay_;   ///< in the size in which it is shown
     OwnedSurface adjusted_;  ///< the picture in other colours, where it isn't scaled yet
 };
 

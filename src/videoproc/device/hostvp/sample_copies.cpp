@@ -4,6 +4,8 @@
 #include <utility>
 
 #include "gpu/perf_scope.h"
+#include "module/adapter_core.h"
+#include "services/tweak_parameters.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/device/hostvp/blit_record.h"
 #include "videoproc/features/kept_surface.h"
@@ -20,9 +22,11 @@ bool IsTiled(SurfaceFormat format) { return format == NV12Tiled || format == NV1
 }  // namespace
 
 Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
+    constexpr uint32_t kTenBits = 2;
+    const uint32_t wanted = device_.Adapter().Tweaks().GetUInt("DetiledFormat", 0);
     const auto needsCopy = [&](const BltSample& sample) {
         const SurfaceFormat format = sample.surface->GetFormat();
-        return IsTiled(format) || (wantsPlanes && format == YUY2);
+        return IsTiled(format) || (wantsPlanes && format == YUY2) || (wanted != 0 && format == NV12);
     };
     std::vector<Copy> last = std::exchange(copies_, {});
     copies_.reserve(params.pictures.size());
@@ -38,7 +42,8 @@ Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
         if (!isReady) copy = std::ranges::find_if(last, [](const Copy& made) { return !!made.surface; });
         copies_.push_back(copy != last.end() ? std::move(*copy) : Copy{});
         if (!isReady) {
-            const Status status = Fill(copies_.back(), sample);
+            const bool isPacked = sample.surface->GetFormat() == YUY2;
+            const Status status = Fill(copies_.back(), sample, wanted == kTenBits && !isPacked ? P010 : NV12);
             if (status != Status::Ok) {
                 copies_.pop_back();
                 return status;
@@ -49,15 +54,15 @@ Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
     return Status::Ok;
 }
 
-Status SampleCopies::Fill(Copy& copy, const BltSample& sample) const {
+Status SampleCopies::Fill(Copy& copy, const BltSample& sample, SurfaceFormat format) const {
     constexpr uint32_t kPackedSection = 3;
     VideoSurface& source = *sample.surface;
     copy.source = &source;
     copy.start = sample.start;
-    Status status = KeepSurface(device_, copy.surface, source, NV12);
+    Status status = KeepSurface(device_, copy.surface, source, format);
     if (status != Status::Ok) return status;
     CopyBlitRecord(*copy.surface, source);
-    if (!IsTiled(source.GetFormat())) {
+    if (source.GetFormat() == YUY2) {
         const PerfScope section(device_, kPackedSection);
         const SurfaceRect all = WholeRect(source);
         return ConvertYuy2ToNv12(*FindPlane(*copy.surface, 0), *FindPlane(*copy.surface, 1),

@@ -187,7 +187,7 @@ Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const
     if (settings.keepsHue) {
         const CscMatrix matrix(device_, ColourConversion::Bt709ToStudioRgb, {});
         const auto& rows = matrix.Rows();
-        const auto constants = FloatConstants({rows[0], rows[1], rows[2], {1}});
+        const auto constants = FloatConstants({rows[0], rows[1], rows[2], {1}, {}});
         const Status status = RunPass(device_, passes::kApplyRgbCurveToLuma,
                                       {.targets = {&newLuma},
                                        .images = {&luma, &chroma, &table},

@@ -180,6 +180,32 @@ TEST(HostVideoProcess, FillsWhatNoPictureCovers) {
         }
 }
 
+TEST(HostVideoProcess, ScalesOverlaysOnEachTarget) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143})
+        for (const SurfaceFormat format : {XRGB8888, NV12, YUY2})
+            for (const size_t texts : {1u, 2u}) {
+                SCOPED_TRACE(testing::Message()
+                             << chip.family << " to " << GetSurfaceFormatName(format) << ' ' << texts);
+                FilmBed bed(chip);
+                const OwnedSurface picture = bed.Paint(format == YUY2 ? YUY2 : NV12, kPicture),
+                                   target = bed.Make(128, 96, format), text = bed.MakeText();
+                const SurfaceRect all{0, 0, 64, 32};
+                BltParams params = bed.Show(picture.get(), all, {0, 0, 128, 96});
+                params.overlays.assign(
+                    texts, {.surface = text.get(), .source = all, .destination = {0, 32, 128, 96}});
+                ASSERT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+                const auto expect = [&](uint32_t x, uint32_t y, const Colour& wanted) {
+                    for (size_t i = 0; i < 3; ++i)
+                        EXPECT_NEAR(bed.PixelAt(*target, x, y)[i],
+                                    (IsRgb(format) ? ToRgb(wanted) : wanted)[i], 3)
+                            << x << ' ' << y;
+                };
+                expect(56, 90, kText);
+                expect(80, 90, kPicture);
+                expect(56, 20, kPicture);
+            }
+}
+
 TEST(HostVideoProcess, NeverWaitsForTheGpuOnceItHasWhatItNeeds) {
     for (const sim::Chip& chip : kScalingChips) {
         BlitBed bed(chip);

@@ -1,0 +1,58 @@
+#include "videoproc/device/hostvp/blt_params.h"
+
+#include <vector>
+
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::blt_params_test {
+namespace {
+
+using enum HostSampleFormat;
+
+struct Case {
+    const char* name;
+    std::vector<HostSampleFormat> fields;  ///< each picture lasts 400
+    int64_t time;
+    size_t current;
+    uint32_t deinterlacer;
+    bool assumesFuture;
+    bool showsOddField;
+};
+
+TEST(BltParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
+    PictureBed bed(sim::kChip130);
+    const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12);
+    const Case cases[] = {
+        {"a steady film", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 400, 1, 5, true, false},
+        {"its second fields", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 600, 1, 5, true, true},
+        {"odd fields first", {OddFieldFirst, OddFieldFirst, OddFieldFirst}, 400, 1, 5, true, true},
+        {"the first picture", {EvenFieldFirst}, 0, 0, 1, false, false},
+        {"frames follow: no field gets lost",
+         {EvenFieldFirst, EvenFieldFirst, Progressive},
+         400,
+         1,
+         2,
+         true,
+         false},
+        {"frames", {Progressive, Progressive, Progressive}, 800, 2, 0, false, false},
+        {"a pause", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 4000, 2, 2, false, false},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::vector<BltSample> samples;
+        for (const HostSampleFormat fields : c.fields) {
+            const auto start = static_cast<int64_t>(samples.size()) * 400;
+            samples.push_back({.start = start, .end = start + 400, .surface = surface.get()});
+            samples.back().format.fields = fields;
+        }
+        BltParams params{.time = c.time, .processor = 5};
+        AddSamples(params, samples);
+        EXPECT_EQ(params.current, c.current);
+        EXPECT_EQ(params.deinterlacer, c.deinterlacer);
+        EXPECT_EQ(params.assumesFuture, c.assumesFuture);
+        EXPECT_EQ(params.showsOddField, c.showsOddField);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::blt_params_test
