@@ -1,55 +1,16 @@
 #include "services/tweak_parameters.h"
 
-#include <cstring>
 #include <gtest/gtest.h>
 #include <limits>
-#include <mutex>
+#include <string>
 
-#include "platform/clock.h"
-#include "platform/files.h"
-#include "platform/shared_block.h"
 #include "support/loaded_settings.h"
+#include "support/tweak_tool.h"
 
 namespace mmd::tweak_parameters_test {
 namespace {
 
-/// Stands for the developers' tool.
-class TweakTool {
-public:
-    TweakTool()
-        : block_(
-              platform::SharedBlock::Open("TweakingParameterDataName", "TweakingParameterMutexName", 65536)) {
-        Set(0, "", 0);
-    }
-    ~TweakTool() { Set(0, "", 0); }
-
-    void Set(size_t entry, const char* name, float value) {
-        const std::scoped_lock lock(*block_);
-        std::byte* place = block_->Data().data() + entry * 64;
-        std::strncpy(reinterpret_cast<char*>(place), name, 60);
-        std::memcpy(place + 60, &value, sizeof(value));
-    }
-
-private:
-    std::unique_ptr<platform::SharedBlock> block_;
-};
-
-/// The shared memory is the computer's: whichever process runs them, the tests take turns.
-class TweakParametersTest : public testing::Test {
-protected:
-    void SetUp() override {
-        for (int tries = 0; !turn_ && tries < 10000; ++tries) {
-            turn_ = platform::File::Open(testing::TempDir() + "mmd_tweak_test.lock", platform::Mode::Append);
-            if (!turn_) platform::Sleep(platform::ms(1));
-        }
-        ASSERT_TRUE(turn_);
-    }
-
-private:
-    std::optional<platform::File> turn_;
-};
-
-TEST_F(TweakParametersTest, AreTheirFallbacksUnlessTheSettingsAllowThem) {
+TEST(TweakParameters, AreTheirFallbacksUnlessTheSettingsAllowThem) {
     TweakTool tool;
     tool.Set(0, "strength", 0.0f);
     const TweakParameters tweaks{Settings()};
@@ -59,7 +20,7 @@ TEST_F(TweakParametersTest, AreTheirFallbacksUnlessTheSettingsAllowThem) {
     EXPECT_EQ(tweaks.GetInt64("strength", 0xFFFFFFFF), 0xFFFFFFFF);
 }
 
-TEST_F(TweakParametersTest, FollowTheTool) {
+TEST(TweakParameters, FollowTheTool) {
     const TweakParameters tweaks(LoadedSettings({{"TPActive", "1"}}));
     TweakTool tool;
     EXPECT_EQ(tweaks.GetFloat("strength", 0.5f), 0.5f);
@@ -84,7 +45,7 @@ TEST_F(TweakParametersTest, FollowTheTool) {
     EXPECT_FALSE(tweaks.GetBool("strength", true));
 }
 
-TEST_F(TweakParametersTest, AListMayFillTheWholeBlock) {
+TEST(TweakParameters, AListMayFillTheWholeBlock) {
     const TweakParameters tweaks(LoadedSettings({{"TPActive", "1"}}));
     TweakTool tool;
     for (size_t entry = 0; entry < 1024; ++entry) tool.Set(entry, std::to_string(entry).c_str(), 1.0f);

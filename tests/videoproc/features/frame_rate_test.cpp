@@ -29,6 +29,24 @@ struct Film {
     }
 };
 
+struct Area {
+    uint32_t left, top, right, bottom;
+};
+/// All but the edges, which nobody can know.
+constexpr Area kInner{16, 16, kWidth - 16, kHeight - 16};
+
+/// How near a picture is to the film at a time, in dB.
+template <typename At>
+double LikenessOf(const Area& area, const Film& film, float time, At at) {
+    double sum = 1;
+    for (uint32_t y = area.top; y < area.bottom; ++y)
+        for (uint32_t x = area.left; x < area.right; ++x) {
+            const double error = at(x, y) - film.At(time, static_cast<float>(x), static_cast<float>(y));
+            sum += error * error;
+        }
+    return 10 * std::log10(255.0 * 255 * (area.right - area.left) * (area.bottom - area.top) / sum);
+}
+
 struct RateBed : PictureBed {
     using PictureBed::PictureBed;
 
@@ -40,21 +58,13 @@ struct RateBed : PictureBed {
             if (y % 2 == 0) std::ranges::fill(Row(picture, 1, y / 2), std::byte{128});
         }
     }
-    /// In dB, but for the edges that nobody can know.
-    double Quality(VideoSurface& picture, const Film& film, float time) {
-        constexpr uint32_t kEdge = 16;
+    double Quality(VideoSurface& picture, const Film& film, float time, const Area& area = kInner) {
         device.MainWriter()->SubmitAndTime();
-        double sum = 0;
-        for (uint32_t y = kEdge; y < kHeight - kEdge; ++y) {
-            const auto row = Row(picture, 0, y);
-            for (uint32_t x = kEdge; x < kWidth - kEdge; ++x) {
-                const int error = std::to_integer<int>(row[x]) -
-                                  film.At(time, static_cast<float>(x), static_cast<float>(y));
-                sum += error * error;
-            }
-        }
-        return 10 *
-               std::log10(255.0 * 255 * (kWidth - 2 * kEdge) * (kHeight - 2 * kEdge) / std::max(sum, 1.0));
+        std::vector<std::span<std::byte>> rows(area.bottom);
+        for (uint32_t y = area.top; y < area.bottom; ++y) rows[y] = Row(picture, 0, y);
+        return LikenessOf(area, film, time, [&](uint32_t x, uint32_t y) {
+            return static_cast<float>(std::to_integer<int>(rows[y][x]));
+        });
     }
 };
 
@@ -155,30 +165,51 @@ TEST(FrameRateConversion, FindsWhatLiesBetween) {
         {sim::kChip141, Cadence::FiveForTwo, {2.4f, 2, 1.6f, 2.2f, 1.8f}},
     };
     const Film film;
-    const auto mixture = [&](float share) {
-        double sum = 0;
-        for (float y = 16; y < kHeight - 16; ++y)
-            for (float x = 16; x < kWidth - 16; ++x) {
-                const double error =
-                    (1 - share) * film.At(5, x, y) + share * film.At(6, x, y) - film.At(5 + share, x, y);
-                sum += error * error;
-            }
-        return 10 * std::log10(255.0 * 255 * (kWidth - 32) * (kHeight - 32) / sum);
+    // Behind the disc the background comes to light.
+    const auto uncovered = [&](float time) {
+        const auto edge = static_cast<uint32_t>(kWidth / 2 - 60 - 40 + film.discX * time);
+        return Area{edge - 10, kHeight / 2 - 20, edge + 6, kHeight / 2 + 20};
     };
-    const double mixed = mixture(0.5f);
+    /// The better one of a mixture and the nearer picture.
+    const auto simple = [&](float time, const Area& area) {
+        const float before = std::floor(time), share = time - before;
+        const auto mix = [&](float part) {
+            return LikenessOf(area, film, time, [&](uint32_t x, uint32_t y) {
+                const auto at = [&](float when) {
+                    return static_cast<float>(film.At(when, static_cast<float>(x), static_cast<float>(y)));
+                };
+                return (1 - part) * at(before) + part * at(before + 1);
+            });
+        };
+        return std::max(mix(share), mix(std::round(share)));
+    };
     for (const auto& [chip, cadence, delays] : kShowings) {
         SCOPED_TRACE(chip.family);
         Converter converter(chip, cadence);
+        std::array<double, 2> gains{};
+        int between = 0;
         for (size_t frame = 0; frame < 6 * delays.size(); ++frame) {
             converter.Show(film);
             if (frame < 4 * delays.size()) continue;
             const float time = static_cast<float>(converter.newest) - delays[frame % delays.size()];
             // Vectors are whole pixels of a picture in the end.
-            double quality = 0;
-            for (const float late : {-0.04f, 0.0f, 0.04f})
-                quality = std::max(quality, converter.Quality(*converter.output, film, time + late));
-            EXPECT_GT(quality, mixed + 6) << "frame " << frame;
+            const auto quality = [&](const Area& area) {
+                double best = 0;
+                for (const float late : {-0.04f, 0.0f, 0.04f})
+                    best = std::max(best, converter.Quality(*converter.output, film, time + late, area));
+                return best;
+            };
+            if (std::fabs(time - std::round(time)) < 0.01f) {
+                EXPECT_GT(quality(kInner), 40) << "frame " << frame;
+                continue;
+            }
+            ++between;
+            EXPECT_GT(quality(kInner), simple(time, kInner) + 3) << "frame " << frame;
+            gains[0] += quality(kInner) - simple(time, kInner);
+            gains[1] += quality(uncovered(time)) - simple(time, uncovered(time));
         }
+        EXPECT_GT(gains[0] / between, 6);
+        EXPECT_GT(gains[1] / between, 1.5);
     }
 }
 

@@ -53,6 +53,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     }
     VideoSurface* from = picture;
     for (EnhancementStage* const stage : active) {
+        if (stage->Writes() == EnhancedPlanes::None) continue;
         OwnedSurface& to = work_[from == work_[0].get() ? 1 : 0];
         Status status = KeepSurface(device_, to, *from, SurfaceFormat::NV12);
         if (status == Status::Ok) status = RunStage(*stage, {*to, *from, area});

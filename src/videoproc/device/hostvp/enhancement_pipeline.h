@@ -27,7 +27,8 @@ struct EnhancementStep {
     SurfaceRect area{};  ///< in both; its corners are multiples of 4
 };
 
-enum class EnhancedPlanes : uint8_t { All, Luma, Chroma };
+/// `None` is for stages that only look at the picture.
+enum class EnhancedPlanes : uint8_t { All, Luma, Chroma, None };
 
 /// A feature's place in the pipeline.
 class EnhancementStage {

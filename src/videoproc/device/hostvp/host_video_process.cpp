@@ -53,7 +53,11 @@ ScalerFilter FindFilter(const MmdDeviceBase& device, bool isForced) {
 class HostVideoProcess::Run {
 public:
     Run(HostVideoProcess& processor, VideoSurface& target, const BltParams& params)
-        : processor_(processor), target_(target), params_(params), matrix_(FindMatrix(target, params)) {}
+        : processor_(processor),
+          target_(target),
+          params_(params),
+          matrix_(FindMatrix(target, params)),
+          rates_(params.rates) {}
 
     Status Blt() {
         if (!IsPictureShown()) return Compose({});
@@ -62,8 +66,7 @@ public:
         Status status = MakeFrame(picture);
         if (status == Status::Ok)
             status = processor_.enhancements_.Run(picture.surface, picture.source, params_, target_);
-        if (status == Status::Ok)
-            status = processor_.rates_.Convert(picture.surface, picture.source, params_.rates);
+        if (status == Status::Ok) status = processor_.rates_.Convert(picture.surface, picture.source, rates_);
         if (status == Status::Ok) status = Enlarge(picture);
         if (status != Status::Ok) return status;
         if (!params_.overlays.empty() && BlendAtOnce(picture)) return Status::Ok;
@@ -92,8 +95,17 @@ private:
     /// The frame that is due, if the sample has fields, and less noise.
     Status MakeFrame(Picture& picture) {
         MmdDeviceBase& device = processor_.device_;
-        return processor_.cadence_.Process(picture.surface, params_,
-                                           ReadCadenceSettings(FeatureSettings(device), device, params_));
+        const CadenceSettings settings = ReadCadenceSettings(FeatureSettings(device), device, params_);
+        const Status status = processor_.cadence_.Process(picture.surface, params_, settings);
+        const std::optional<FilmCadence>& film = processor_.cadence_.Film();
+        rates_.mayBegin = settings.finds24 || settings.finds30;
+        // Frames that repeat the pictures of a film make room for those between them.
+        if (film && rates_.cadence == Cadence::None) {
+            rates_.cadence =
+                film->kind == FilmCadence::Kind::Film24 ? Cadence::FiveForTwo : Cadence::TwoForOne;
+            rates_.phase = film->phase;
+        }
+        return status;
     }
 
     /// Scales the picture and gives it details that scaling alone doesn't bring.
@@ -256,6 +268,7 @@ private:
     VideoSurface& target_;
     const BltParams& params_;
     const CscMatrix matrix_;
+    RateConversion rates_;
 };
 
 HostVideoProcess::HostVideoProcess(MmdDeviceBase& device)

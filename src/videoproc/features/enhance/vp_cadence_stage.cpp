@@ -55,8 +55,10 @@ CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBa
     const bool adjusts = settings.Tuned(
         "ContrastOfFrames", settings.UsesLargePrograms() && IsNv12Layout(sample.surface->GetFormat()));
     const bool knowsFilm = CadenceDetector::IsAvailable(device);
-    const bool finds24 = knowsFilm && settings.Tuned("FindFilm24", false);
-    const bool finds30 = knowsFilm && settings.Tuned("FindFilm30", false);
+    // Applications that count frames themselves know what they show.
+    const bool isUnknown = knowsFilm && params.rates.cadence == Cadence::None;
+    const bool finds24 = isUnknown && settings.Tuned("FindFilm24", false);
+    const bool finds30 = isUnknown && settings.Tuned("FindFilm30", false);
     const uint32_t mode = settings.Tuned("DeinterlaceMethod", settings.Modes(VqFeature::Deinterlace));
     const bool isWanted = (settings.Modes(VqFeature::Pulldown) & 1) != 0;
     return {.deinterlacing = TuneMode(ModeOf(mode), settings),

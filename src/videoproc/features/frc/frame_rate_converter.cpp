@@ -16,8 +16,10 @@ FrameRateConverter::Method FrameRateConverter::ChooseMethod(const FeatureSetting
 }
 
 Status FrameRateConverter::Convert(VideoSurface*& picture, const SurfaceRect& source,
-                                   const RateConversion& conversion) {
-    const bool isWanted = conversion.IsWanted() && picture->GetFormat() == SurfaceFormat::NV12;
+                                   RateConversion conversion) {
+    constexpr uint32_t kMostFrames = 5;
+    const bool isWanted =
+        (conversion.IsWanted() || conversion.mayBegin) && picture->GetFormat() == SurfaceFormat::NV12;
     if (!isWanted && !filter_) return Status::Ok;
     const FeatureSettings settings(device_);
     const Method method = isWanted ? ChooseMethod(settings) : Method::None;
@@ -29,17 +31,24 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const SurfaceRect& so
         if (method == Method::Plain) filter_ = std::make_unique<FrcQz>(device_);
     }
     if (!filter_) return Status::Ok;
-    if (conversion.isRepeated && !settings.Tuned("FrcKeepsRepeated", true)) filter_->Reset();
+    if (settings.Tuned("FrcCountsPhases", false))
+        conversion.phase = countedPhase_ = countedPhase_ % kMostFrames + 1;
+    const bool isActive = conversion.IsWanted();
+    if (!isActive || (conversion.isRepeated && !settings.Tuned("FrcKeepsRepeated", true))) filter_->Reset();
 
     Status status = KeepPicture(*picture, conversion);
-    if (status == Status::Ok)
-        status =
-            KeepSurface(device_, output_, picture->GetWidth(), picture->GetHeight(), SurfaceFormat::NV12);
+    if (status != Status::Ok) return status;
+    VideoSurface* const late = history_.Before(filter_->GetHistoryDepth(conversion.cadence));
+    if (!isActive) {
+        picture = late;
+        return Status::Ok;
+    }
+    status = KeepSurface(device_, output_, picture->GetWidth(), picture->GetHeight(), SurfaceFormat::NV12);
     if (status != Status::Ok) return status;
     status = filter_->Filter({.settings = settings,
                               .history = history_,
                               .output = *output_,
-                              .input = *history_.Before(filter_->GetHistoryDepth(conversion.cadence)),
+                              .input = *late,
                               .area = source,
                               .cadence = conversion.cadence,
                               .phase = conversion.phase,

@@ -12,7 +12,7 @@ public:
     explicit FrameRateConverter(MmdDeviceBase& device) : device_(device), history_(device) {}
 
     /// Replaces the picture by what is due. The new one lasts until the next call.
-    Status Convert(VideoSurface*& picture, const SurfaceRect& source, const RateConversion& conversion);
+    Status Convert(VideoSurface*& picture, const SurfaceRect& source, RateConversion conversion);
 
 private:
     enum class Method : uint8_t { None, Plain, WithModel };
@@ -25,6 +25,7 @@ private:
     std::unique_ptr<VideoFilter> filter_;
     FrameHistory history_;
     OwnedSurface output_;
+    uint32_t countedPhase_ = 0;  ///< where developers have frames counted
 };
 
 }  // namespace mmd

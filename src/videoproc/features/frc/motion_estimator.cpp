@@ -212,7 +212,9 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
     height_ = picture.GetHeight();
 
     Status status = KeepSurface(device_, unknownChange_, 4, 1);
-    if (status == Status::Ok) status = FillSurface(*unknownChange_, std::bit_cast<uint32_t>(1.0f));
+    if (status == Status::Ok) status = FillSurface(*unknownChange_, 1);
+    if (status == Status::Ok)
+        status = FillSurfaceRect(*unknownChange_, {0, 0, 1, 1}, std::bit_cast<uint32_t>(1.0f));
     for (Pyramid& pyramid : pyramids_) {
         uint32_t width = width_, height = height_;
         for (size_t level = 1; level < levels_ && status == Status::Ok; ++level) {

@@ -159,7 +159,7 @@ private:
     std::array<Pyramid, 2> pyramids_;
     std::array<std::array<Fields, 2>, 2> fields_;  ///< by direction, then in turn for each picture
     Fields scratch_;
-    OwnedSurface unknownChange_;  ///< says that everything is new
+    OwnedSurface unknownChange_;  ///< says that everything is new, and of how many pictures that is known
 
     std::array<OwnedSurface, 2> models_;  ///< by direction
     OwnedSurface weights_;

@@ -12,7 +12,8 @@ struct RateConversion {
     Cadence cadence{};
     uint32_t phase = 0;  ///< within the cadence, from 1 on
     bool isRepeated = false;
-    float strength = 0;  ///< 0 to 1; 0 if nobody told
+    float strength = 0;     ///< 0 to 1; 0 if nobody told
+    bool mayBegin = false;  ///< film may turn up in the stream at any time
 
     bool IsWanted() const { return cadence != Cadence::None && phase != 0; }
 };

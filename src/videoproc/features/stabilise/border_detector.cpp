@@ -228,7 +228,9 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
     brightness_ = static_cast<uint32_t>(mean);
     const double variance = std::max((std::trunc(pixels / 2) + sum(2)) / pixels - mean * mean, 0.0);
     change_.Add(brightness_, static_cast<uint32_t>(variance), settings);
-    if (keepsBars) keeper_.Add(film_, hasBars_, brightness_, {width, height}, settings);
+    if (!keepsBars) return status;
+    const PerfScope keeping(device_, 6);
+    keeper_.Add(film_, hasBars_, brightness_, {width, height}, settings);
     return status;
 }
 

@@ -161,6 +161,7 @@ void CameraPathEstimator::AddSinglePath(const MotionModels& models,
         for (size_t c = 0; c < kChannels; ++c) newest.motion[c] += models[i].weight * models[i].motion[c];
     }
     for (float& part : newest.motion) part = newest.weight > 0 ? part / newest.weight : 0;
+    if (!newest.isPresent) strong = 0;
     if (strong > 0 && newest.weight < settings_.coveredShare / 100 * totalWeight_) ++strong;
     if (settings_.testsLoneModel && strong == 1 && settings_.models.count >= 2 &&
         std::ranges::all_of(newest.motion,
@@ -322,7 +323,7 @@ void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& 
     const Path& path = paths_[main];
     const Window window = FindWindow(path, settings_.delay);
     // One strength serves all channels.
-    if (!isStill || !path[output].isPresent)
+    if (!settings_.adaptsStrength || !isStill || !path[output].isPresent)
         AdaptStrength(strengths_[0], path[output].isPresent, frames_[output].strongModels == 1);
     const float strength = std::clamp(strengths_[0], 0.0f, 1.0f);
 

@@ -1,5 +1,11 @@
 #include "videoproc/features/stabilise/stabilisation_stage.h"
 
+#include <utility>
+
+#include "gpu/perf_scope.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/settings.h"
 #include "services/trace.h"
 #include "videoproc/features/stabilise/path_meter.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -8,9 +14,9 @@ namespace mmd {
 
 bool StabilisationStage::Prepare(const EnhancementRequest& request) {
     features_ = nullptr;
-    settings_ = {};
-    if (request.choice.steadies) settings_ = ReadStabiliserSettings(request.settings);
-    if (settings_.method == StabiliserSettings::Method::None) {
+    settings_ = ReadStabiliserSettings(request.settings);
+    const bool hasSteadied = std::exchange(steadies_, request.choice.steadies);
+    if (settings_.method == StabiliserSettings::Method::None || !(steadies_ || settings_.reportsShake)) {
         restarts_ = true;
         return false;
     }
@@ -21,6 +27,12 @@ bool StabilisationStage::Prepare(const EnhancementRequest& request) {
     showsLogo_ = request.settings.Strengths().showsShakeLogo && request.settings.HasShaders({86}) &&
                  !request.settings.Tuned("ShakeHidesLogo", (modes & 1) != 0);
     restarts_ = restarts_ || request.blit.isJump;
+    if (steadies_ && !hasSteadied) {
+        // The camera's path may be known from the time when the film was only watched.
+        const bool isForced = device_.Adapter().GetSettings().GetValue(Setting::VForceFRC) == 1;
+        restarts_ = restarts_ || !request.settings.Tuned("ShakeKeepsPath", isForced);
+        overlay_.Restart();
+    }
     isRepeated_ = request.blit.isRepeated && !restarts_;
     return true;
 }
@@ -32,11 +44,12 @@ Status StabilisationStage::Analyse(VideoSurface& picture, const SurfaceRect& /*a
         TracePoint(TraceCategory::VideoProcessing);
         record_.isValid = false;
     }
+    restarts_ = !record_.isValid;
     return Status::Ok;
 }
 
 Status StabilisationStage::Run(const EnhancementStep& step) {
-    restarts_ = !record_.isValid;
+    const PerfScope section(device_, 18);
     if (restarts_) {
         overlay_.Restart();
         return BlitSurface(step.to, step.from);

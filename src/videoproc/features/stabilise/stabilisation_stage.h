@@ -7,17 +7,20 @@
 
 namespace mmd {
 
-/// Steadies films of shaking cameras: learns from the untouched picture, and moves the improved one.
+/// Steadies films of shaking cameras: learns from the untouched picture, and moves the improved one. As long
+/// as the user doesn't want that, it may still have to tell him that the film shakes.
 class StabilisationStage : public EnhancementStage {
 public:
     explicit StabilisationStage(MmdDeviceBase& device)
-        : stabiliser_(device), overlay_(device), logo_(device) {}
+        : device_(device), stabiliser_(device), overlay_(device), logo_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
     Status Analyse(VideoSurface& picture, const SurfaceRect& area) override;
     Status Run(const EnhancementStep& step) override;
+    EnhancedPlanes Writes() const override { return steadies_ ? EnhancedPlanes::All : EnhancedPlanes::None; }
 
 private:
+    MmdDeviceBase& device_;
     const FeatureSettings* features_ = nullptr;  ///< while a picture is worked on
     StabilizationFeature stabiliser_;
     StabilizationOverlay overlay_;
@@ -25,6 +28,7 @@ private:
     StabiliserSettings settings_;
     SteadySettings drawing_;
     StabilizationFrameRecord record_;
+    bool steadies_ = false;  ///< or only watches whether the film shakes
     bool restarts_ = true;
     bool isRepeated_ = false;
     bool showsLogo_ = false;

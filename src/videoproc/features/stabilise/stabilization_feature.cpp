@@ -97,7 +97,11 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
     method_ = wanted.method;
     stages_ = {};
     levels_ = method_ == Method::Field ? HalveLevels(settings) : DoubleLevels(settings);
-    borderLevel_ = 0;
+    borderLevel_.reset();
+    for (size_t i = levels_.coarsest + 1; i-- > levels_.finest;)
+        if (levels_[i].width <= BorderDetector::kMostWidth &&
+            levels_[i].height <= BorderDetector::kMostHeight)
+            borderLevel_ = i;
     for (size_t i = levels_.coarsest; i >= 1; --i) {
         const SearchLevel& level = levels_[i];
         Stage& stage = stages_[i];
@@ -106,9 +110,6 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
                 KeepSurface(device_, *picture, level.width, level.height, SurfaceFormat::X8);
             if (status != Status::Ok) return status;
         }
-        if (i >= levels_.finest && level.width <= BorderDetector::kMostWidth &&
-            level.height <= BorderDetector::kMostHeight)
-            borderLevel_ = i;
     }
     if (levels_.finest == 0) {
         const Status status =
@@ -211,18 +212,18 @@ Status StabilizationFeature::KeepPictures(const HwSurface& luma) {
 }
 
 Status StabilizationFeature::FindPath(const FeatureSettings& features, const StabiliserSettings& settings,
-                                      float width, StabilizationFrameRecord& record, bool restarts) {
+                                      const HwSurface& luma, StabilizationFrameRecord& record,
+                                      bool restarts) {
     const bool keepsBars = settings.method == Method::Newer;
     SearchedFrame frame{.vectors = {},
                         .level = levels_[levels_.finest],
-                        .width = width,
+                        .width = static_cast<float>(luma.GetWidthInFormat(HwFormat::R8)),
                         .restarts = restarts,
-                        .hasAnyBorder = borderLevel_ == 0 && !keepsBars};
+                        .hasAnyBorder = !keepsBars};
     record.hasBorder = false;
     record.topBorder = record.leftBorder = 0;
-    if (borderLevel_ != 0) {
-        const Status status =
-            borders_.Detect(*stages_[borderLevel_].picture->MainPlane(), features, keepsBars);
+    if (borderLevel_) {
+        const Status status = borders_.Detect(PictureOf(*borderLevel_, luma), features, keepsBars);
         if (status != Status::Ok) return status;
         if (settings.measuresBorders) {
             frame.hasBorder = borders_.HasBars();
@@ -230,12 +231,13 @@ Status StabilizationFeature::FindPath(const FeatureSettings& features, const Sta
             record.hasBorder = keepsBars && frame.hasBorder;
         }
         if (record.hasBorder) {
-            const SearchLevel& level = levels_[borderLevel_];
+            const SearchLevel& level = levels_[*borderLevel_];
             record.topBorder = level.scale[1] * static_cast<float>(borders_.Film().top);
             record.leftBorder = level.scale[0] * static_cast<float>(borders_.Film().left);
         }
         if (settings.measuresChange) frame.change = borders_.Change();
     }
+    const PerfScope section(device_, 12);
     PathSettings path = settings.path;
     record.lag = settings.readsLate ? 1 : 0;
     path.delay = std::min(path.delay, StabilizationFrameRecord::kFrames - 1 - record.lag);
@@ -244,7 +246,11 @@ Status StabilizationFeature::FindPath(const FeatureSettings& features, const Sta
     const Status status = ReadVectors(VectorsOf(levels_.finest), levels_.finest, vectors);
     if (status != Status::Ok) return status;
     frame.vectors = vectors;
-    estimator_.Estimate(frame, path, record);
+    {
+        std::optional<PerfScope> smoothing;
+        if (keepsBars) smoothing.emplace(device_, 40);
+        estimator_.Estimate(frame, path, record);
+    }
     record.isValid = true;
     return Status::Ok;
 }
@@ -263,7 +269,7 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
     }
     LevelSettings levels = settings.levels;
     levels.size = {picture.GetWidth(), picture.GetHeight()};
-    restarts = restarts || !isActive_;
+    restarts = restarts || !isActive_ || built_ != levels || method_ != settings.method;
     isActive_ = true;
     Status status = Prepare(levels, settings);
     if (status == Status::Ok) status = MakeSmaller(*luma);
@@ -275,7 +281,7 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
         status = refinement_.Run(*vectors->MainPlane(), *luma, *stages_[0].before->MainPlane(), finest,
                                  settings.refinement);
     if (status == Status::Ok && settings.method != Method::Field)
-        status = FindPath(features, settings, static_cast<float>(picture.GetWidth()), record, restarts);
+        status = FindPath(features, settings, *luma, record, restarts);
     if (status == Status::Ok) status = KeepPictures(*luma);
     if (status == Status::Ok && refines) status = refinement_.ShowIn(*luma, settings.refinement.view);
     if (status == Status::Ok && settings.view.isOn && levels_.finest != 0)

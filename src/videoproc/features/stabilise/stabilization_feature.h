@@ -80,8 +80,8 @@ private:
     Status Predict(size_t index, const StabiliserSettings& settings);
     Status PredictByCpu(size_t index, const StabiliserSettings& settings);
     Status KeepPictures(const HwSurface& luma);
-    Status FindPath(const FeatureSettings& features, const StabiliserSettings& settings, float width,
-                    StabilizationFrameRecord& record, bool restarts);
+    Status FindPath(const FeatureSettings& features, const StabiliserSettings& settings,
+                    const HwSurface& luma, StabilizationFrameRecord& record, bool restarts);
     Status FindBorders(const FeatureSettings& features, bool keepsBars);
     const HwSurface& PictureOf(size_t index, const HwSurface& luma) const {
         return index == 0 ? luma : *stages_[index].picture->MainPlane();
@@ -98,7 +98,7 @@ private:
     size_t turn_ = 0;
     bool isActive_ = false;
     Method method_{};
-    size_t borderLevel_ = 0;  ///< 0: all pictures are too large
+    std::optional<size_t> borderLevel_;  ///< the largest picture that isn't too large
     BorderDetector borders_;
     CameraPathEstimator estimator_;
     PostWarpFilter filter_;

@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "support/tweak_tool.h"
 #include "videoproc/device/hostvp/blit_record.h"
 #include "videoproc/scaling/picture_bed.h"
 
@@ -267,6 +268,51 @@ TEST(HostVideoProcess, CopiesPackedPicturesOnceForAsLongAsTheyAreShown) {
     EXPECT_EQ(copyOf(*picture, 0)[0], 55);
     bed.Row(*picture, 0, 8)[16] = std::byte{66};
     EXPECT_EQ(copyOf(*picture, 0)[0], 66) << "nobody says when it is shown";
+}
+
+/// Film among sixty frames a second jerks: its pictures last for three frames, then for two. Evenly spaced
+/// ones take the place of the repeated ones.
+TEST(HostVideoProcess, SmoothsFilmThatItFinds) {
+    constexpr uint32_t kWide = 512, kHigh = 96, kStep = 10, kFrames = 150;
+    constexpr int64_t kSixtieth = 166'667;
+    TweakTool tool;
+    tool.Set(0, "FrcWithModel", 1);
+    tool.Set(1, "FindFilm24", 1);
+    BlitBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
+    HostVideoProcess process(bed.device);
+    const auto wave = [](double x) {
+        return static_cast<int>(120 + 45 * std::sin(x / 7) + 45 * std::sin(x / 11.3));
+    };
+    const OwnedSurface target = bed.Make(kWide, kHigh, NV12);
+    OwnedSurface picture;
+    std::vector<int> places;
+    for (uint32_t frame = 0; frame < kFrames; ++frame) {
+        if (frame % 5 == 0 || frame % 5 == 3) {
+            const uint32_t moved = (frame / 5 * 2 + (frame % 5 >= 3 ? 1 : 0)) * kStep;
+            picture = bed.Make(kWide, kHigh, NV12);
+            for (uint32_t y = 0; y < kHigh; ++y) {
+                for (uint32_t x = 0; x < kWide; ++x)
+                    bed.Row(*picture, 0, y)[x] = std::byte(wave(x + moved + y / 3.0));
+                if (y % 2 == 0) std::ranges::fill(bed.Row(*picture, 1, y / 2), std::byte{128});
+            }
+        }
+        BltParams params{.target = WholeRect(*target), .time = frame * kSixtieth};
+        AddSamples(params, {{params.time, params.time + kSixtieth, picture.get(), WholeRect(*picture),
+                             WholeRect(*picture)}});
+        ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+        if (frame < kFrames - 15) continue;
+        bed.device.MainWriter()->SubmitAndTime();
+        const auto row = bed.Row(*target, 0, 48);
+        std::array<double, 100> errors{};
+        const uint32_t first = (frame - 12) * 2 * kStep / 5;
+        for (uint32_t shift = 0; shift < errors.size(); ++shift)
+            for (uint32_t x = 40; x < kWide - 40; ++x)
+                errors[shift] += std::abs(std::to_integer<int>(row[x]) - wave(x + first + shift + 16.0));
+        places.push_back(static_cast<int>(
+            first + static_cast<uint32_t>(std::ranges::min_element(errors) - errors.begin())));
+    }
+    for (size_t i = 1; i < places.size(); ++i)
+        EXPECT_NEAR(places[i] - places[i - 1], 2.0 * kStep / 5, 1) << "frame " << i;
 }
 
 }  // namespace

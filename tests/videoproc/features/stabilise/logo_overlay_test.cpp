@@ -1,6 +1,7 @@
 #include "videoproc/features/stabilise/logo_overlay.h"
 
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -88,12 +89,41 @@ TEST(LogoOverlay, ShowsItsSignForSomeSeconds) {
     std::filesystem::remove_all(folder);
 }
 
-TEST(LogoOverlay, DoesWithoutItsFile) {
-    LogoBed bed("/nowhere/");
-    LogoOverlay overlay(bed.device);
-    const OwnedSurface picture = bed.Grey();
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(overlay.Draw(*picture, true), Status::Ok);
-    EXPECT_EQ(bed.At(*picture, 0, kAcross - 20, kDown - 20), 100);
+/// A film without its sign is better than none.
+TEST(LogoOverlay, DoesWithoutAFileOrWithADamagedOne) {
+    std::string name = std::filesystem::temp_directory_path() / "logoXXXXXX";
+    const std::filesystem::path folder = std::string(mkdtemp(name.data())) + "/";
+    const auto damaged = [](size_t at, uint32_t word) {
+        std::vector<std::byte> file = MakeLogoFile();
+        ScrambleLogo(file);
+        std::memcpy(&file[at], &word, sizeof(word));
+        ScrambleLogo(file);
+        return file;
+    };
+    std::vector<std::byte> cut = MakeLogoFile();
+    cut.resize(cut.size() / 8 * 4);
+    const std::vector<std::byte> files[] = {{},
+                                            cut,
+                                            damaged(18, 0),           // no width
+                                            damaged(18, 0x40000000),  // wider than the file
+                                            damaged(22, 0x80000000),  // negative height
+                                            damaged(28, 8)};          // other pixels
+    for (const std::vector<std::byte>& file : files) {
+        SCOPED_TRACE(&file - files);
+        if (!file.empty())
+            std::ofstream(folder / kPlainLogoFile, std::ios::binary)
+                .write(reinterpret_cast<const char*>(file.data()), static_cast<std::streamsize>(file.size()));
+        LogoBed bed(folder);
+        platform::ManualClock clock;
+        LogoOverlay overlay(bed.device);
+        const OwnedSurface picture = bed.Grey();
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(overlay.Draw(*picture, true), Status::Ok);
+            clock.Advance(platform::ms(5000));
+        }
+        EXPECT_EQ(bed.At(*picture, 0, kAcross - 20, kDown - 20), 100);
+    }
+    std::filesystem::remove_all(folder);
 }
 
 }  // namespace

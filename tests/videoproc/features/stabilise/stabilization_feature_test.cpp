@@ -83,6 +83,48 @@ TEST(StabilizationFeature, CalmsShakingFilms) {
     }
 }
 
+/// What the camera was meant to do stays.
+TEST(StabilizationFeature, FollowsPans) {
+    constexpr int kFrames = 30;
+    for (const auto& [chip, method] :
+         {std::pair{sim::kChip110, Method::Older}, {sim::kChip130, Method::Newer}}) {
+        SCOPED_TRACE(chip.family);
+        Cinema cinema(chip);
+        const ShakyFilm film{.shake = 0, .panX = 5};
+        const auto places = cinema.Play(film, SettingsFor(method), kFrames, kFrames - 6);
+        for (size_t i = 0; i < places.size(); ++i) {
+            const int frame = kFrames - 6 + static_cast<int>(i);
+            const int shown = frame - static_cast<int>(cinema.record.delay + cinema.record.lag);
+            EXPECT_NEAR(places[i].x, film.At(shown).x, 2) << frame;
+            EXPECT_NEAR(places[i].y, film.At(shown).y, 2) << frame;
+        }
+    }
+}
+
+/// Pictures of another size, or of a film that begins anew, never meet those before.
+TEST(StabilizationFeature, ForgetsOtherSizesAndFilms) {
+    Cinema cinema(sim::kChip130);
+    const FeatureSettings features(cinema.device);
+    const StabiliserSettings settings = SettingsFor(Method::Newer);
+    struct Film {
+        uint32_t width, height;
+        int luma;
+    };
+    for (const auto& [width, height, luma] :
+         {Film{480, 272, 60}, {320, 192, 120}, {320, 192, 200}, {480, 272, 90}}) {
+        const OwnedSurface picture = cinema.Dull(luma, luma, width, height),
+                           target = cinema.Target(width, height);
+        for (int frame = 0; frame < 4; ++frame) {
+            ASSERT_EQ(cinema.stabiliser.Process(*picture, features, settings, cinema.record, frame == 0),
+                      Status::Ok);
+            if (frame == 0) cinema.overlay.Restart();
+            ASSERT_EQ(cinema.overlay.Draw(*target, *picture, cinema.record, cinema.drawing), Status::Ok);
+            for (uint32_t x = 0; x < width; x += 40)
+                for (uint32_t y = 0; y < height; y += 40) EXPECT_NEAR(cinema.At(*target, 0, x, y), luma, 1);
+        }
+    }
+}
+
 /// Black bars stay where they are while the film between them moves.
 TEST(StabilizationOverlay, LeavesBarsAlone) {
     constexpr uint32_t kBar = 34;

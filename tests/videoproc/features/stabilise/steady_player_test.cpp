@@ -7,7 +7,9 @@
 #include "frontend/d3d9/stabilization_command.h"
 #include "mmd/dxx_processor_records.h"
 #include "mmd/extension_records.h"
+#include "mmd/vq_feature_records.h"
 #include "simulator/host/testbed.h"
+#include "support/tweak_tool.h"
 #include "videoproc/features/stabilise/shaky_film.h"
 
 namespace mmd::steady_player_test {
@@ -57,7 +59,8 @@ sim::HostDescription Computer(const sim::Chip& chip) {
 
 /// An application that uses a video processor of Direct3D 9.
 struct Dx9Player {
-    explicit Dx9Player(const sim::Chip& chip) : bed(Computer(chip)) {
+    explicit Dx9Player(const sim::Chip& chip) : Dx9Player(Computer(chip)) {}
+    explicit Dx9Player(const sim::HostDescription& computer) : bed(computer) {
         HostExtensionRequest request{.guid = &processor::kProgressive};
         EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
         window = dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kWindow});
@@ -179,6 +182,42 @@ TEST(SteadyPlayer, KeepsScenesApart) {
         const ShakyFilm::Place wanted = scene.At(shown), found = FindShown(player.Window(), wanted);
         // A mixture, or the wrong scene, looks like no place at all.
         EXPECT_LT(Difference(player.Window(), found), 12) << frame;
+    }
+}
+
+/// What the control panel knows.
+bool IsShakeReported(sim::Testbed& bed) {
+    std::vector<std::byte> request(VqEscapes::kHeader),
+        answer(VqEscapes::kHeader + 200 * sizeof(FeatureState));
+    for (std::vector<std::byte>* const block : {&request, &answer}) {
+        const auto size = static_cast<uint32_t>(block->size() - sizeof(uint32_t));
+        for (const size_t at : {0u, 4u}) std::memcpy(&(*block)[at], &size, sizeof(size));
+    }
+    EXPECT_EQ(bed.driver.Answer(VqEscapes::kStates, request, answer), 0u);
+    for (size_t at = VqEscapes::kHeader; at < answer.size(); at += sizeof(FeatureState)) {
+        FeatureState state;
+        std::memcpy(&state, &answer[at], sizeof(state));
+        if (std::string_view(state.name.data()) == "CS2MVStatus") return state.enabled != 0;
+    }
+    ADD_FAILURE() << "no such row";
+    return false;
+}
+
+/// Users who have their films steadied only when they shake learn that one does. Nothing is changed before.
+TEST(SteadyPlayer, WatchesFilmsThatItMustNotSteady) {
+    TweakTool tool;
+    tool.Set(0, "ShakeWatches", 1);
+    for (const float shake : {9.0f, 0.0f}) {
+        Dx9Player player(
+            {.chip = sim::kChip130,
+             .settings = {{"CmMode_CameraShake", "0"}, {"QMXNextVideoSettings_NA", "1"}, {"TPActive", "1"}}});
+        const ShakyFilm film{.shake = shake};
+        for (int frame = 0; frame < 45; ++frame) ASSERT_EQ(player.Show(film, frame), 0u);
+        EXPECT_EQ(IsShakeReported(player.bed), shake != 0);
+        const sim::SurfaceView window = player.Window(), picture = player.dx9.View(player.pictures[44 % 7]);
+        for (uint32_t x = 100; x < 380; x += 9)
+            EXPECT_NEAR(std::to_integer<int>(window.Row(0, 130)[4 * x + 1]),
+                        (std::to_integer<int>(picture.Row(0, 130)[x]) - 16) * 255 / 219, 4);
     }
 }
 

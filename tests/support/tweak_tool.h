@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstddef>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/shared_block.h"
+
+namespace mmd {
+
+/// Stands for the developers' tool. Its shared memory is the computer's: whichever process runs them, tests
+/// that need one take turns.
+class TweakTool {
+public:
+    TweakTool() {
+        for (int tries = 0; !turn_ && tries < 10000; ++tries) {
+            turn_ = platform::File::Open(testing::TempDir() + "mmd_tweak_test.lock", platform::Mode::Append);
+            if (!turn_) platform::Sleep(platform::ms(1));
+        }
+        EXPECT_TRUE(turn_);
+        Set(0, "", 0);
+    }
+    ~TweakTool() { Set(0, "", 0); }
+
+    /// The list ends with an empty name.
+    void Set(size_t entry, const char* name, float value) {
+        const std::scoped_lock lock(*block_);
+        std::byte* const place = block_->Data().data() + entry * 64;
+        std::strncpy(reinterpret_cast<char*>(place), name, 60);
+        std::memcpy(place + 60, &value, sizeof(value));
+    }
+
+private:
+    std::optional<platform::File> turn_;
+    std::unique_ptr<platform::SharedBlock> block_ =
+        platform::SharedBlock::Open("TweakingParameterDataName", "TweakingParameterMutexName", 65536);
+};
+
+}  // namespace mmd
