@@ -101,6 +101,22 @@ struct Player {
         }
     }
 
+    /// What the user chooses for overlays in the control panel reaches the library with an event.
+    void SetUnderlay(bool isOn) {
+        constexpr uint32_t kVideoSettings = 2;
+        const VqSettingsBlock choices{.underlayMode = isOn};
+        bed.bed.Entries().PostEvent(&bed.device, kVideoSettings, &choices);
+    }
+    sim::Displays::Plane Underlay() {
+        return bed.bed.displays.Get(bed.dx9.GraphicsStream(), sim::Displays::kUnderlay);
+    }
+    uint32_t UnderlayAt(uint32_t x, uint32_t y) {
+        uint32_t pixel = 0;
+        const auto view = bed.bed.allocations.ViewAllocation(Underlay().allocation);
+        if (view) std::memcpy(&pixel, &view->Row(0, y)[size_t{x} * 4], 4);
+        return pixel;
+    }
+
     SurfaceBed bed;
     sim::SurfaceHandle surface;
     Ticket overlay = Ticket::None;
@@ -198,16 +214,18 @@ TEST(Overlay, IsTheOnlyOneOfItsDevice) {
 
 TEST(Overlay, ConvertsVideo) {
     for (const sim::Chip& chip : kChips) {
-        Player player(chip);
+        Player player(chip, {{"QMXNextVideoSettings_NA", "1"}});
+        player.SetUnderlay(true);
         player.bed.dx9.DestroySurface(player.surface);
         player.surface = player.bed.dx9.CreateSurface(
             {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
         sim::Fill(player.bed.dx9.View(player.surface), kWhole, 0x51'5A'F0);  // red
         HostCreateOverlayRequest request{.picture = player.Picture({0, 0, 2 * kWidth, 2 * kHeight})};
         ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk) << chip.family;
-        const uint32_t shown = player.ScreenAt(kWidth, kHeight);
-        EXPECT_GT(shown >> 16 & 0xFF, 250u) << chip.family;
-        EXPECT_LT(shown & 0xFFFF, 0x0300u) << chip.family;
+        for (const uint32_t shown : {player.ScreenAt(kWidth, kHeight), player.UnderlayAt(5, 5)}) {
+            EXPECT_GT(shown >> 16 & 0xFF, 250u) << chip.family;
+            EXPECT_LT(shown & 0xFFFF, 0x0300u) << chip.family;
+        }
         EXPECT_FALSE(player.bed.dx9.CreateSurface(
             {.width = kWidth, .height = kHeight, .format = sim::kXrgb8888, .use = sim::Use::Overlay}))
             << "the plane waits for pictures of the other format";
@@ -267,57 +285,39 @@ TEST(Overlay, LetsFastPicturesShineThrough) {
     EXPECT_EQ(flip(200, 16), 200u) << "they have to be fast for a while";
 }
 
-/// What the user chooses for overlays in the control panel reaches the library with an event.
-void SetUnderlay(Player& player, bool isOn) {
-    const VqSettingsBlock choices{.underlayMode = isOn};
-    constexpr uint32_t kVideoSettings = 2;
-    player.bed.bed.Entries().PostEvent(&player.bed.device, kVideoSettings, &choices);
-}
-
 TEST(Overlay, IsMirroredOnTheUnderlayWhileTheUserWantsIt) {
     for (const sim::Chip& chip : kChips) {
         SCOPED_TRACE(chip.family);
         Player player(chip, {{"QMXNextVideoSettings_NA", "1"}});
-        const auto underlay = [&] {
-            return player.bed.bed.displays.Get(player.bed.dx9.GraphicsStream(), sim::Displays::kUnderlay);
-        };
-        const auto pixelAt = [&](uint32_t x, uint32_t y) {
-            uint32_t pixel = 0;
-            const auto view = player.bed.bed.allocations.ViewAllocation(underlay().allocation);
-            if (view) std::memcpy(&pixel, &view->Row(0, y)[size_t{x} * 4], 4);
-            return pixel;
-        };
         ASSERT_EQ(player.Create(1, At(10, 20)), kOk);
-        EXPECT_EQ(underlay().overlay, 0u);
-        SetUnderlay(player, true);
+        EXPECT_EQ(player.Underlay().overlay, 0u);
+        player.SetUnderlay(true);
         HostHandle last = 0;
         for (uint32_t picture = 2; picture < 9; ++picture) {
             ASSERT_EQ(player.Flip(picture), kOk);
-            EXPECT_EQ(pixelAt(5, 6), Player::Pixel(picture, 5, 6)) << "the whole picture, wherever it is";
-            EXPECT_EQ(pixelAt(63, 31), Player::Pixel(picture, 63, 31));
-            EXPECT_NE(underlay().allocation, std::exchange(last, underlay().allocation));
+            EXPECT_EQ(player.UnderlayAt(5, 6), Player::Pixel(picture, 5, 6))
+                << "the whole picture, wherever it is";
+            EXPECT_EQ(player.UnderlayAt(63, 31), Player::Pixel(picture, 63, 31));
+            EXPECT_NE(player.Underlay().allocation, std::exchange(last, player.Underlay().allocation));
             player.ExpectPicture(picture, 10, 20);
         }
-        EXPECT_EQ(underlay().description.pitch, kWidth);
-        SetUnderlay(player, false);
+        EXPECT_EQ(player.Underlay().description.pitch, kWidth);
+        player.SetUnderlay(false);
         player.Flip(9);
-        EXPECT_EQ(underlay().overlay, 0u);
-        SetUnderlay(player, true);
+        EXPECT_EQ(player.Underlay().overlay, 0u);
+        player.SetUnderlay(true);
         player.Flip(10);
-        EXPECT_EQ(pixelAt(1, 1), Player::Pixel(10, 1, 1));
+        EXPECT_EQ(player.UnderlayAt(1, 1), Player::Pixel(10, 1, 1));
         EXPECT_EQ(player.Destroy(), kOk);
-        EXPECT_EQ(underlay().overlay, 0u);
+        EXPECT_EQ(player.Underlay().overlay, 0u);
     }
 }
 
 TEST(Overlay, GoesOnWhereTheUnderlayFails) {
     constexpr uint32_t kFlipsDone = 0x06001303;
     Player player(sim::kChip130, {{"QMXNextVideoSettings_NA", "1"}});
-    SetUnderlay(player, true);
+    player.SetUnderlay(true);
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
-    const auto underlay = [&] {
-        return player.bed.bed.displays.Get(player.bed.dx9.GraphicsStream(), sim::Displays::kUnderlay);
-    };
     // A display that never comes to the underlay's flips only stops the underlay.
     player.bed.bed.faults.Reply(kFlipsDone, [](std::span<const std::byte> question, auto answer) {
         const uint32_t done = question[4] == std::byte{1} ? 0 : 1'000;
@@ -328,18 +328,18 @@ TEST(Overlay, GoesOnWhereTheUnderlayFails) {
         EXPECT_EQ(player.Flip(picture), kOk);
         player.ExpectPicture(picture, 0, 0);
     }
-    EXPECT_EQ(underlay().flipsDone, 3u);
+    EXPECT_EQ(player.Underlay().flipsDone, 3u);
     // No memory for it.
-    SetUnderlay(player, false);
+    player.SetUnderlay(false);
     player.Flip(9);
-    SetUnderlay(player, true);
+    player.SetUnderlay(true);
     player.bed.bed.faults.Fail(Callback::CreateResource);
     EXPECT_EQ(player.Flip(10), kOk);
     player.ExpectPicture(10, 0, 0);
-    EXPECT_EQ(underlay().overlay, 0u);
+    EXPECT_EQ(player.Underlay().overlay, 0u);
     // The device goes with the underlay on.
     player.Flip(11);
-    EXPECT_NE(underlay().overlay, 0u);
+    EXPECT_NE(player.Underlay().overlay, 0u);
 }
 
 /// Applications may ask for any place and any part of their picture.
@@ -353,7 +353,7 @@ TEST(Overlay, TakesEveryPlace) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
         for (const uint32_t format : {sim::kXrgb8888, sim::kNv12}) {
             Player player(chip, {{"QMXNextVideoSettings_NA", "1"}});
-            SetUnderlay(player, true);
+            player.SetUnderlay(true);
             player.bed.dx9.DestroySurface(player.surface);
             player.surface = player.bed.dx9.CreateSurface(
                 {.width = kWidth, .height = kHeight, .format = format, .use = sim::Use::Overlay});
@@ -391,7 +391,7 @@ TEST(Overlay, SurvivesEachRefusal) {
     std::map<Callback, int> calls;
     {
         Player player(sim::kChip130, settings);
-        SetUnderlay(player, true);
+        player.SetUnderlay(true);
         const size_t before = player.bed.bed.journal.calls.size();
         ShowSomePictures(player);
         const auto& all = player.bed.bed.journal.calls;
@@ -407,7 +407,7 @@ TEST(Overlay, SurvivesEachRefusal) {
             SCOPED_TRACE(testing::Message() << NameOf(callback) << " after " << after);
             Player player(sim::kChip130, settings);
             if (kBlamed.contains(callback)) player.bed.bed.onProblem = [](const std::string&) {};
-            SetUnderlay(player, true);
+            player.SetUnderlay(true);
             player.bed.bed.faults.Fail(callback, 1, after);
             ShowSomePictures(player);
             player.Destroy();  // again, if it was refused
