@@ -36,6 +36,7 @@ struct CompositionCaps {
         kHasOverlay = 0x10,
         kOnlyComposes = 0x40,  ///< no feature improves videos
         kImproves = 0x80,
+        kHasDeepOverlay = 0x100,  ///< it shows YUV of ten bits
     };
     static constexpr uint32_t kVersion = 0x30001;
 
@@ -77,18 +78,21 @@ struct CompositionOpening {
         kDrawsToHostSurfaces = 0x8,
         kDrawsToOverlay = 0x10,
         kNeverWaits = 0x20,
-        kOverlayOnly = 0x40,  ///< means something only with `kDrawsToOverlay`
+        kTellsFlips = 0x40,  ///< presentations answer what the display tells; only with `kDrawsToOverlay`
         kStereo = 0x80,
     };
 
     uint32_t size = sizeof(CompositionOpening);
     uint32_t flags = 0;
     std::array<uint32_t, 3> overlayValues{};
-    std::array<uint32_t, 5> reserved20{};
+    uint32_t reserved20 = 0;
+    uint64_t window = 0;  ///< the frames belong on its display
+    uint64_t reserved32 = 0;
     uint32_t stereoMode = 0;
     uint32_t reserved44 = 0;
 };
-static_assert(sizeof(CompositionOpening) == 48 && offsetof(CompositionOpening, stereoMode) == 40);
+static_assert(sizeof(CompositionOpening) == 48 && offsetof(CompositionOpening, window) == 24 &&
+              offsetof(CompositionOpening, stereoMode) == 40);
 
 struct CompositionOpened {
     uint32_t size = sizeof(CompositionOpened);
@@ -109,8 +113,8 @@ struct CompositionOutput {
     uint32_t size = sizeof(CompositionOutput);
     uint32_t flags = 0;
     CompositionRect target{};
-    uint64_t surface = 0;  ///< the host's name for it; 0 for the overlay
-    const void* lightData = nullptr;
+    uint64_t surface = 0;             ///< the host's name for it; 0 for the overlay
+    const void* lightData = nullptr;  ///< five words for the display, of a picture with ten bits
     float rateStrength = 0;
     uint32_t reserved44 = 0;
 };
@@ -120,7 +124,7 @@ static_assert(sizeof(CompositionOutput) == 48 && offsetof(CompositionOutput, lig
 struct CompositionPresentation {
     uint32_t size = sizeof(CompositionPresentation);
     uint32_t queuedFrames = 0;
-    uint32_t reserved8 = 0;
+    uint32_t flip = 0;  ///< what the display tells of it, if the host asked for it
 };
 static_assert(sizeof(CompositionPresentation) == 12);
 
@@ -217,6 +221,18 @@ enum class CompositionFunction : uint32_t {
     WaitIdle,          ///< until the overlay has shown all that is queued
     SetSecondStreams,  ///< for the other eye
 };
+
+/// What `QueryCaps` hands over.
+struct CompositionQuery {
+    static constexpr uint32_t kQuery = 16;
+
+    uint32_t query = kQuery;
+    std::array<uint32_t, 3> reserved4{};
+    CompositionCaps caps{};
+    uint32_t reserved1820 = 0;
+    uint64_t window = 0;  ///< the stereo modes of its display are listed
+};
+static_assert(offsetof(CompositionQuery, caps) == 16 && offsetof(CompositionQuery, window) == 1824);
 
 /// A command with its record.
 struct CompositionCall {

@@ -80,6 +80,7 @@ struct HostDescription {
     uint32_t memoryChannels = 8;
     Clocks clocks{};
     std::vector<mmd::platform::DisplayMode> displays{{1920, 1080, 32, 60, false}};
+    std::vector<uint32_t> displayTurns{};  ///< clockwise, in quarters; displays without a value are upright
     /// Text values of the device's settings key.
     std::vector<std::pair<std::string, std::string>> settings{};
     bool overlay = true;

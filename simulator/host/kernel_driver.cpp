@@ -6,9 +6,11 @@
 #include <cstdio>
 #include <cstring>
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
 
+#include "mmd/display_records.h"
 #include "mmd/video_profile_records.h"
 #include "mmd/vq_feature_records.h"
 #include "platform/text.h"
@@ -28,6 +30,8 @@ struct DriverState {
     /// The control panel: the rows that the library offers, and what the user made of them.
     std::vector<mmd::FeatureEntry> features;
     std::vector<mmd::FeatureState> choices;
+    std::set<uint32_t> heldRates;    ///< displays whose refresh rate suits a video
+    std::set<uint32_t> pairedViews;  ///< displays that get a picture for each eye
 };
 
 namespace {
@@ -216,7 +220,8 @@ uint32_t DescribeDisplay(DriverState& driver, In in, Out out) {
     Put(out, 4, 1);
     Put(out, 8, driver.host.displays[index].width);
     Put(out, 12, driver.host.displays[index].height);
-    Put(out, 16, 0);
+    const auto& turns = driver.host.displayTurns;
+    Put(out, 16, index < turns.size() ? turns[index] : 0);
     Put(out, 20, k32BitsPerPixel);
     return 0;
 }
@@ -361,16 +366,54 @@ uint32_t SetColours(DriverState& driver, In in, Out) {
     return 0;
 }
 
+/// Only what was begun can change or end.
+uint32_t HoldRate(DriverState& driver, In in, Out out) {
+    using Escape = mmd::DisplayRateEscape;
+    const auto request = Read<Escape>(in, 0);
+    const bool isHeld = driver.heldRates.contains(request.display);
+    const bool isStart = request.kind == Escape::kStart;
+    const bool hasRate = request.numerator != 0 && request.denominator != 0;
+    if (isStart == isHeld || (request.kind != Escape::kRelease && !hasRate)) return kRequestRefused;
+    if (isStart) driver.heldRates.insert(request.display);
+    if (request.kind == Escape::kRelease) driver.heldRates.erase(request.display);
+    Put(out, 8, 0);
+    return 0;
+}
+
+uint32_t SwitchPairs(DriverState& driver, In in, Out) {
+    using Escape = mmd::DisplayStreamEscape;
+    const auto request = Read<Escape>(in, 0);
+    const bool isDone = request.action == Escape::kStart ? driver.pairedViews.insert(request.display).second
+                                                         : driver.pairedViews.erase(request.display) == 1;
+    return isDone ? 0 : kRequestRefused;
+}
+
+/// Displays show pairs in turns where they are fast, and one above the other at the pace of films.
+uint32_t MarkStereoModes(DriverState&, In in, Out out) {
+    using Escape = mmd::StereoModesEscape;
+    constexpr uint32_t kFast = 120, kFilm = 24;
+    const std::span modes(AddressAt<mmd::StereoDisplayMode>(in, Escape::kModes), Read(in, Escape::kCount));
+    for (mmd::StereoDisplayMode& mode : modes) {
+        mode.kind = mode.rate >= kFast ? mode.kFirst : mode.rate == kFilm ? mode.kSecond : mode.kNone;
+        mode.isSupported = mode.kind != mode.kNone;
+    }
+    Put(out, Escape::kStatus, 0);
+    return 0;
+}
+
 constexpr Request kEscapes[] = {
     {0x01000B03, 80, 420, Zeros<12, 16>},  // overlays in use, decode contexts
     {0x01001603, 8, kNoAnswer, Accept},    // power level
     {0x01002203, 32, 96, DescribeDisplay},
     {0x01003703, 132, kNoAnswer, Accept},  // surface layout
+    {mmd::DisplayRateEscape::kCode, sizeof(mmd::DisplayRateEscape), sizeof(mmd::DisplayRateAnswer), HoldRate},
     {0x03000301, 8, 8, ReadRegister},
     {mmd::VideoProfileEscapes::kSize, mmd::VideoProfileEscapes::kSizeQuery, mmd::VideoProfileEscapes::kBlock,
      FindProfile},
     {mmd::VideoProfileEscapes::kRead, mmd::VideoProfileEscapes::kBlock, mmd::VideoProfileEscapes::kBlock,
      ReadProfile},
+    {mmd::StereoModesEscape::kCode, mmd::StereoModesEscape::kSize, mmd::StereoModesEscape::kAnswer,
+     MarkStereoModes},
     {0x03003D03, 68, 68, Zeros<8>},  // switchable graphics
     {0x03004D03, 0, 64, OpenFence},
     {0x03004E03, 64, kNoAnswer, Accept},  // end of a fence
@@ -388,6 +431,8 @@ constexpr Request kEscapes[] = {
     {0x06001203, 16, kNoAnswer, Accept},  // full screen
     {0x06001303, 32, 32, CountFlips},
     {0x06001403, 148, 32, Zeros<4, 8, 12>},  // a flip
+    {mmd::DisplayStreamEscape::kCode, sizeof(mmd::DisplayStreamEscape), sizeof(mmd::DisplayStreamEscape),
+     SwitchPairs},
     {mmd::VqEscapes::kCapabilities, 64, 32, Accept},
     {mmd::VqEscapes::kNames, 68, 68, Accept, sizeof(mmd::VqName)},
     {mmd::VqEscapes::kEntries, 68, 68, KeepFeatures, sizeof(mmd::FeatureEntry)},

@@ -16,6 +16,36 @@ namespace {
 
 constexpr size_t kMostLayers = 7;
 
+using ColourRows = std::array<std::array<float, 4>, 3>;
+
+/// Of what makes YUV of red, green and blue.
+ColourRows InverseOf(const ColourRows& rows) {
+    std::array<std::array<float, 3>, 3> columns;
+    for (size_t i = 0; i < 3; ++i) {
+        const auto &a = rows[(i + 1) % 3], &b = rows[(i + 2) % 3];
+        columns[i] = {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
+    }
+    const float size = rows[0][0] * columns[0][0] + rows[0][1] * columns[0][1] + rows[0][2] * columns[0][2];
+    ColourRows inverse{};
+    for (size_t row = 0; row < 3; ++row) {
+        for (size_t i = 0; i < 3; ++i) {
+            inverse[row][i] = columns[i][row] / size;
+            inverse[row][3] -= inverse[row][i] * rows[i][3];
+        }
+    }
+    return inverse;
+}
+
+/// Programs of several modes are the same, but for this number.
+uint32_t ModeOf(const DrawArguments& a) { return 203 + uint32_t(std::max(a.Constant(9)[0], 0.0f)); }
+
+bool HasYuvTarget(const DrawArguments& a) {
+    const uint32_t mode = ModeOf(a);
+    return (mode >= 228 && mode <= 254) || mode == 281;
+}
+/// These draw one layer over what the target holds.
+bool IsOverYuvTarget(const DrawArguments& a) { return ModeOf(a) == 228 || ModeOf(a) == 229; }
+
 /// The layers of a mode, as their constants and units describe them.
 class Composition {
 public:
@@ -56,8 +86,11 @@ private:
 
     // Each texture has a place of its own.
     void AddPlane(const DrawArguments& a) {
+        const bool isTarget = IsOverYuvTarget(a) && nextUnit_ == 0;
         places_[blend_.Layers().size()] = a.PlaceOf(nextUnit_);
-        blend_.Add({.picture = a.Sampled(nextUnit_++), .alpha = NextAlpha(a)});
+        Layer layer{.picture = a.Sampled(nextUnit_++), .alpha = NextAlpha(a), .isYuv = isTarget};
+        if (isTarget) layer.toRgb = InverseOf({a.Constant(10), a.Constant(11), a.Constant(12)});
+        blend_.Add(layer);
     }
     void AddVideo(const DrawArguments& a, uint32_t number) {
         Layer layer{.picture = a.Sampled(nextUnit_)};
@@ -85,18 +118,36 @@ private:
     uint32_t nextAlpha_ = 0;
 };
 
-class ComposeToRgb : Composition {
+class ComposeToFrame : Composition {
 public:
-    explicit ComposeToRgb(const DrawArguments& a) : Composition(a), target_(a.Target(0)) {}
+    explicit ComposeToFrame(const DrawArguments& a)
+        : Composition(a),
+          target_(a.Target(0)),
+          isYuv_(HasYuvTarget(a)),
+          toYuv_{a.Constant(10), a.Constant(11), a.Constant(12)} {}
 
     void operator()(const Span& span) const {
         Texels colours;
         Compose(span, {}, colours);
+        if (isYuv_) ConvertToYuv(span, colours);
         target_.Store(span, colours);
     }
 
 private:
+    /// Cr, Cb and luma, from the lowest component up.
+    void ConvertToYuv(const Span& span, Texels& colours) const {
+        const Texels rgb = colours;
+        for (uint32_t row = 0; row < 3; ++row) {
+            const auto& [red, green, blue, offset] = toYuv_[row];
+            Lane& out = *std::array{&colours.z, &colours.y, &colours.x}[row];
+            for (uint32_t i = 0; i < span.count; ++i)
+                out[i] = red * rgb.z[i] + green * rgb.y[i] + blue * rgb.x[i] + offset;
+        }
+    }
+
     const Texture target_;
+    const bool isYuv_;
+    const ColourRows toYuv_;
 };
 
 /// An element of the targets holds two neighbouring pixels: of an upper line, of the lower one, and the
@@ -139,7 +190,7 @@ private:
     }
 
     const std::array<Texture, 3> targets_;
-    const std::array<std::array<float, 4>, 3> toYuv_;
+    const ColourRows toYuv_;
     const std::array<std::array<float, 4>, 2> steps_;
 };
 
@@ -148,7 +199,7 @@ constexpr auto kCompositions = [] {
     for (size_t i = 0; i < list.size(); ++i) {
         const programs::DrawnShader& shader = programs::kCompositionShaders[i];
         list[i] = {programs::kFirstShader + shader.index,
-                   shader.targets == 3 ? RunPixels<ComposeToNv12> : RunPixels<ComposeToRgb>};
+                   shader.targets == 3 ? RunPixels<ComposeToNv12> : RunPixels<ComposeToFrame>};
     }
     return list;
 }();

@@ -12,6 +12,16 @@ void Multiply(Lane& lane, float factor, uint32_t count) {
     for (uint32_t i = 0; i < count; ++i) lane[i] *= factor;
 }
 
+void ConvertYuv(const Layer& layer, uint32_t count, Texels& colours) {
+    const Texels yuv = colours;
+    for (uint32_t channel = 0; channel < 3; ++channel) {
+        const auto& row = layer.toRgb[2 - channel];
+        Lane& out = colours.*kColourLanes[channel];
+        for (uint32_t i = 0; i < count; ++i)
+            out[i] = row[0] * yuv.z[i] + row[1] * yuv.y[i] + row[2] * yuv.x[i] + row[3];
+    }
+}
+
 }  // namespace
 
 void Layer::SetChroma(const Texture& plane) {
@@ -24,6 +34,7 @@ void Layer::SetChroma(const Texture& plane) {
 void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count, Texels& colours) const {
     if (!layer.chroma) {
         layer.picture.Sample(at, count, colours);
+        if (layer.isYuv) ConvertYuv(layer, count, colours);
         layer.light.Apply(colours, count);
         return Multiply(colours.w, layer.alpha, count);
     }

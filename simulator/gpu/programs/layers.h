@@ -15,10 +15,11 @@ struct Layer {
     Texture picture{{}};                          // a plane, or the luma of a video
     std::optional<Texture> chroma{};              // Cr, then Cb
     std::array<float, 2> chromaShift{};           // its place from that of luma
-    std::array<std::array<float, 4>, 3> toRgb{};  // of a video: what red, green and blue are made of
+    std::array<std::array<float, 4>, 3> toRgb{};  // of YUV: what red, green and blue are made of
     float alpha = 1;
     std::array<float, 2> key{};  // a video lets through what lies below where its luma is between these
     bool isKeyed = false;
+    bool isYuv = false;  // a plane with Cr, Cb and luma
     LightConversion light{};
 
     /// From the chroma plane of a video, or from a packed video as a whole.

@@ -1,8 +1,12 @@
 #include "frontend/d3d9/composition_command.h"
 
+#include <cstring>
+
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/host_result.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
 #include "videoproc/device/caps/composition_caps.h"
 
 namespace mmd {
@@ -17,7 +21,7 @@ Record& At(CompositionCall& call, size_t offset = 0) {
 }  // namespace
 
 CompositionCommand::CompositionCommand(MmdDx9Device& device)
-    : ExtensionDevice(device), session_(device), overlay_(device) {}
+    : ExtensionDevice(device), session_(device), overlay_(device), display_(device) {}
 
 uint32_t CompositionCommand::Execute(const HostExtensionBlit& blit) {
     auto* const call = static_cast<CompositionCall*>(blit.data);
@@ -30,13 +34,8 @@ CompositionResult CompositionCommand::Run(CompositionCall& call, const HostExten
     const std::vector<Dx9VideoSurface*> found = SurfacesOf(blit);
     std::vector<VideoSurface*> surfaces(found.begin(), found.end());
     switch (call.function) {
-        case QueryCaps: {
-            constexpr uint32_t kQuery = 16;
-            auto& caps = At<CompositionCaps>(call, kQuery);
-            if (At<uint32_t>(call) != kQuery || caps.size != sizeof(caps)) return CompositionResult::Invalid;
-            caps = DescribeComposition(Device());
-            return CompositionResult::Ok;
-        }
+        case QueryCaps:
+            return Describe(At<CompositionQuery>(call));
         case CompositionFunction::Open:
             return OpenSession(At<CompositionOpening>(call),
                                At<CompositionOpened>(call, sizeof(CompositionOpening)));
@@ -58,21 +57,40 @@ CompositionResult CompositionCommand::Run(CompositionCall& call, const HostExten
     return CompositionResult::Invalid;
 }
 
+CompositionResult CompositionCommand::Describe(CompositionQuery& query) {
+    if (query.query != CompositionQuery::kQuery || query.caps.size != sizeof(query.caps))
+        return CompositionResult::Invalid;
+    query.caps = DescribeComposition(Device());
+    const bool isShown = (query.caps.flags & CompositionCaps::kHasOverlay) != 0;
+    if (isShown && query.caps.stereoModes.count != 0) ListStereoModes(Device(), query.window, query.caps);
+    return CompositionResult::Ok;
+}
+
 CompositionResult CompositionCommand::OpenSession(const CompositionOpening& opening,
                                                   CompositionOpened& opened) {
-    constexpr uint32_t kToOverlay = CompositionOpening::kDrawsToOverlay,
-                       kToHost = CompositionOpening::kDrawsToHostSurfaces;
-    const bool toOverlay = (opening.flags & (kToOverlay | kToHost)) == kToOverlay;
+    using Opening = CompositionOpening;
+    constexpr uint32_t kToOverlay = Opening::kDrawsToOverlay, kToHost = Opening::kDrawsToHostSurfaces;
+    const bool toOverlay =
+        (opening.flags & (kToOverlay | kToHost)) == kToOverlay && Device().Adapter().Info().GetHwFlag368();
     // To the session, the overlay's surfaces are like any others.
-    CompositionOpening plain = opening;
-    if (toOverlay) plain.flags = (opening.flags & ~(kToOverlay | CompositionOpening::kOverlayOnly)) | kToHost;
-    CompositionResult result = session_.Open(plain, opened);
+    Opening plain = opening;
+    if (toOverlay) plain.flags = (opening.flags & ~(kToOverlay | Opening::kTellsFlips)) | kToHost;
+    CompositionResult result = session_.Open(plain, opened, toOverlay);
     if (result != CompositionResult::Ok) return result;
     overlay_.Close();
-    if (toOverlay) {
-        result = overlay_.Open((opening.flags & CompositionOpening::kNeverWaits) != 0);
-        opened.queuedFrames = overlay_.MostQueued();
-    }
+    display_.MoveTo(DisplaySourceOf(opening.window));
+    if (!toOverlay) return result;
+    const bool isStereo = (opening.flags & Opening::kStereo) != 0;
+    const bool hasPairs = isStereo && NeedsTwoPictures(opening.stereoMode);
+    isDeep_ = (!isStereo || hasPairs) && HasDeepOverlay(Device());
+    result = overlay_.Open({.display = DisplaySourceOf(opening.window),
+                            .isDeep = isDeep_,
+                            .hasPairs = hasPairs,
+                            .neverWaits = (opening.flags & Opening::kNeverWaits) != 0,
+                            .tellsFlips = (opening.flags & Opening::kTellsFlips) != 0});
+    opened.queuedFrames = overlay_.MostQueued();
+    if (result == CompositionResult::Ok && hasPairs && !display_.StartPairs())
+        result = CompositionResult::Refused;
     return result;
 }
 
@@ -83,14 +101,19 @@ CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output,
     if (!next) return CompositionResult::QueueIsFull;
     CompositionOutput plain = output;
     plain.flags &= ~uint32_t{CompositionOutput::kInterlaced};
-    const CompositionResult result = session_.SetOutput(plain, next);
-    if (result == CompositionResult::Ok)
-        overlay_.SetPlace(output.target, (output.flags & CompositionOutput::kInterlaced) != 0);
+    const CompositionResult result = session_.SetOutput(
+        plain, next, {.second = overlay_.NextSurface(true), .rotation = overlay_.GetRotation()});
+    if (result != CompositionResult::Ok) return result;
+    OverlayPresentation presentation{.isInterlaced = (output.flags & CompositionOutput::kInterlaced) != 0};
+    if (isDeep_ && (output.flags & CompositionOutput::kHasLightData) != 0 && output.lightData)
+        std::memcpy(presentation.metadata.emplace().data(), output.lightData, sizeof(*presentation.metadata));
+    overlay_.SetPicture(ToSurfaceRect(session_.GetPlace()), presentation);
     return result;
 }
 
 CompositionResult CompositionCommand::Compose(const CompositionRequest& request) {
     const CompositionResult result = session_.Blt(request);
+    if (const auto rate = session_.GetNewRate()) display_.SuitRate(*rate);
     const bool hasPicture =
         result == CompositionResult::Ok && (request.flags & CompositionRequest::kDrawsNothing) == 0;
     return hasPicture && overlay_.IsOpen() ? overlay_.Queue() : result;

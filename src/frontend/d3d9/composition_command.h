@@ -1,5 +1,6 @@
 #pragma once
 
+#include "frontend/d3d9/display_requests.h"
 #include "frontend/d3d9/extension_device.h"
 #include "frontend/d3d9/output_chain.h"
 #include "videoproc/device/composition_session.h"
@@ -18,12 +19,15 @@ public:
 
 private:
     CompositionResult Run(CompositionCall& call, const HostExtensionBlit& blit);
+    CompositionResult Describe(CompositionQuery& query);
     CompositionResult OpenSession(const CompositionOpening& opening, CompositionOpened& opened);
     CompositionResult SetTarget(const CompositionOutput& output, VideoSurface* target);
     CompositionResult Compose(const CompositionRequest& request);
 
     CompositionSession session_;
     OutputChain overlay_;
+    DisplayRequests display_;
+    bool isDeep_ = false;  ///< the overlay's frames are YUV of ten bits
 };
 
 }  // namespace mmd

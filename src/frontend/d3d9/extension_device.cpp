@@ -11,7 +11,9 @@ std::vector<Dx9VideoSurface*> ExtensionDevice::SurfacesOf(const HostExtensionBli
     surfaces.reserve(blit.sampleCount);
     for (uint32_t i = 0; i < blit.sampleCount; ++i) {
         const HostVideoSample& sample = blit.samples[i];
-        surfaces.push_back(Dx9VideoSurface::ResolveHostSurface(device_, sample.resource, sample.subresource));
+        surfaces.push_back(sample.resource != 0 ? Dx9VideoSurface::ResolveHostSurface(
+                                                      device_, sample.resource, sample.subresource)
+                                                : nullptr);
     }
     return surfaces;
 }

@@ -3,6 +3,8 @@
 #include <utility>
 
 #include "frontend/d3d9/dx9_device.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
 #include "platform/clock.h"
 
 namespace mmd {
@@ -29,20 +31,24 @@ CompositionResult ResultOf(Answer answer) {
 
 }  // namespace
 
-OutputChain::OutputChain(MmdDx9Device& device) : plane_(device.Get<OverlayHelper>()) {}
+OutputChain::OutputChain(MmdDx9Device& device) : device_(device), plane_(device.Get<OverlayHelper>()) {}
 
 OutputChain::~OutputChain() { Close(); }
 
-CompositionResult OutputChain::Open(bool neverWaits) {
-    constexpr uint32_t kFirstDisplay = 0xFFFFFFFF;
+CompositionResult OutputChain::Open(const OutputChainRequest& request) {
     if (plane_.IsShown()) return OutOfMemory;  // there is one
-    const PlaneRequest request{
-        .format = SurfaceFormat::XRGB8888, .fewestSurfaces = 3, .mode = PlaneMode::Immediate};
-    if (plane_.CreateForSource(kFirstDisplay, request) != Status::Ok) return OutOfMemory;
+    const PlaneRequest ring{.format = request.isDeep ? SurfaceFormat::AYUV8888 : SurfaceFormat::XRGB8888,
+                            .fewestSurfaces = 3,
+                            .mode = request.hasPairs ? PlaneMode::FieldPairs : PlaneMode::Immediate,
+                            .tenBits = request.isDeep};
+    if (plane_.CreateForSource(request.display, ring) != Status::Ok) return OutOfMemory;
+    request_ = request;
+    const auto display = device_.Adapter().Info().GetDisplayTarget(request.display);
+    rotation_ = display ? display->rotation : 0;
     length_ = static_cast<uint32_t>(plane_.GetBufferCount());
     write_ = read_ = queued_ = 0;
-    neverWaits_ = neverWaits;
-    plane_.SetSourceId(0);
+    shownPlace_.reset();
+    plane_.SetSourceId(request.display);
     return Ok;
 }
 
@@ -55,14 +61,12 @@ void OutputChain::Close() {
 
 uint32_t OutputChain::MostQueued() const { return length_ > kReserve ? length_ - kReserve : 0; }
 
-VideoSurface* OutputChain::NextSurface() const {
-    return queued_ < MostQueued() ? plane_.GetBuffer(write_) : nullptr;
+VideoSurface* OutputChain::NextSurface(bool second) const {
+    return queued_ < MostQueued() ? plane_.GetBuffer(write_, second) : nullptr;
 }
 
-void OutputChain::SetPlace(const CompositionRect& place, bool isInterlaced) {
-    plane_.SetRects({static_cast<float>(place.left), static_cast<float>(place.top),
-                     static_cast<float>(place.right), static_cast<float>(place.bottom)});
-    isInterlaced_ = isInterlaced;
+void OutputChain::SetPicture(const SurfaceRect& place, const OverlayPresentation& presentation) {
+    frames_[write_] = {place, presentation};
 }
 
 CompositionResult OutputChain::Queue() {
@@ -75,8 +79,9 @@ CompositionResult OutputChain::Queue() {
 CompositionResult OutputChain::Present(CompositionPresentation& presentation) {
     constexpr uint32_t kMostTries = 500;
     if (presentation.size != sizeof(presentation)) return Invalid;
-    const CompositionResult result = queued_ != 0 ? ShowNext(neverWaits_ ? 1 : kMostTries) : Refused;
+    const CompositionResult result = queued_ != 0 ? ShowNext(request_.neverWaits ? 1 : kMostTries) : Refused;
     presentation = {.queuedFrames = queued_};
+    if (result == Ok && request_.tellsFlips) presentation.flip = plane_.GetFlipValue();
     return result;
 }
 
@@ -93,11 +98,14 @@ CompositionResult OutputChain::WaitIdle() {
 /// A frame that the display doesn't take yet stays the next one.
 CompositionResult OutputChain::ShowNext(uint32_t mostTries) {
     constexpr platform::ms kPoll{1};
+    const Frame& frame = frames_[read_];
+    if (shownPlace_ != frame.place) plane_.SetRects(frame.place);
+    shownPlace_ = frame.place;
     if (!plane_.IsShown() && plane_.Show(read_) != Answer::Done) return Refused;
     CompositionResult result = Busy;
     for (uint32_t i = 0; i < mostTries; ++i) {
         if (i != 0) platform::Sleep(kPoll);
-        result = ResultOf(plane_.Flip(read_, {.isInterlaced = isInterlaced_}));
+        result = ResultOf(plane_.Flip(read_, frame.presentation));
         if (result != Busy && result != Waiting) break;
     }
     if (result != Ok) return result;

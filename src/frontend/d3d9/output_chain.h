@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
 
@@ -11,6 +12,15 @@ namespace mmd {
 class MmdDx9Device;
 class VideoSurface;
 
+/// What the frames of a chain are.
+struct OutputChainRequest {
+    uint32_t display = 0;
+    bool isDeep = false;    ///< YUV of ten bits in place of RGB
+    bool hasPairs = false;  ///< a picture for each eye
+    bool neverWaits = false;
+    bool tellsFlips = false;
+};
+
 /// Composed frames on their way to the display's plane: one is shown, others wait, and one is drawn.
 class OutputChain {
 public:
@@ -19,7 +29,7 @@ public:
     OutputChain& operator=(const OutputChain&) = delete;
     ~OutputChain();
 
-    CompositionResult Open(bool neverWaits);
+    CompositionResult Open(const OutputChainRequest& request);
     /// Hides the plane.
     void Close();
     bool IsOpen() const { return length_ != 0; }
@@ -27,8 +37,11 @@ public:
     uint32_t MostQueued() const;
 
     /// What the next frame is drawn on; null while the queue is full.
-    VideoSurface* NextSurface() const;
-    void SetPlace(const CompositionRect& place, bool isInterlaced);
+    VideoSurface* NextSurface(bool second = false) const;
+    /// The display that shows the frames is turned clockwise by so many degrees.
+    uint32_t GetRotation() const { return rotation_; }
+    /// Where the next frame is shown, and what the display learns of it.
+    void SetPicture(const SurfaceRect& place, const OverlayPresentation& presentation);
     /// The frame is recorded.
     CompositionResult Queue();
 
@@ -36,15 +49,23 @@ public:
     CompositionResult WaitIdle();
 
 private:
+    struct Frame {
+        SurfaceRect place;
+        OverlayPresentation presentation;
+    };
+
     CompositionResult ShowNext(uint32_t mostTries);
 
+    MmdDeviceBase& device_;
     OverlayHelper& plane_;
+    OutputChainRequest request_;
+    uint32_t rotation_ = 0;
+    std::array<Frame, UnderlayPlane::kMostSurfaces> frames_;  ///< by their place in the ring
+    std::optional<SurfaceRect> shownPlace_;
     uint32_t length_ = 0;
     uint32_t write_ = 0;
     uint32_t read_ = 0;
     uint32_t queued_ = 0;
-    bool neverWaits_ = false;
-    bool isInterlaced_ = false;
 };
 
 }  // namespace mmd

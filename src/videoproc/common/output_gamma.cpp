@@ -19,9 +19,14 @@ float GetOutputGamma(const MmdDeviceBase& device) {
 }
 
 OutputCurve GetOutputCurve(const MmdDeviceBase& device) {
-    const float exponent = GetOutputGamma(device);
-    const float end = device.Adapter().Tweaks().GetFloat("OutputGammaLineEnd", 0.018f);
-    if (exponent == 1 || !(end > 0)) return {exponent};
+    const AdapterCore& adapter = device.Adapter();
+    if ((adapter.Manager().QueryCurrent(VqFeature::StaticGamma) & 1) == 0) return {};
+    const float strength =
+        adapter.Tweaks().GetFloat("OutputGammaStrength", adapter.FeatureTable().GetGammaStrength());
+    const float gamma = 3 * strength + 0.5f;
+    const float exponent = gamma > 0 ? 1 / gamma : 1;
+    const float end = adapter.Tweaks().GetFloat("OutputGammaLineEnd", 0.018f);
+    if (!(end > 0)) return {exponent};
     return {exponent, static_cast<float>(std::pow(double{end}, double{exponent}) / end)};
 }
 

@@ -25,8 +25,26 @@ enum StereoMode : uint32_t { kRows = 2, kColumns = 3, kCheckerboard = 4, kAnagly
 bool Combines(uint32_t mode) {
     return mode == kRows || mode == kColumns || mode == kCheckerboard || mode == kAnaglyph;
 }
-/// Modes that put each view on a picture of its own.
-bool NeedsTwoPictures(uint32_t mode) { return mode == 1 || mode == 7; }
+
+PixelRect WholeOf(const VideoSurface& surface) {
+    return {0, 0, static_cast<int32_t>(surface.GetWidth()), static_cast<int32_t>(surface.GetHeight())};
+}
+
+/// Where a place of the upright desktop lies on a picture for a turned display.
+PixelRect TurnWithin(const VideoSurface& picture, const PixelRect& place, uint32_t rotation) {
+    const auto [left, top, right, bottom] = place;
+    const PixelRect whole = WholeOf(picture);
+    switch (rotation) {
+        case 90:
+            return {whole.right - bottom, left, whole.right - top, right};
+        case 180:
+            return {whole.right - right, whole.bottom - bottom, whole.right - left, whole.bottom - top};
+        case 270:
+            return {top, whole.bottom - right, bottom, whole.bottom - left};
+        default:
+            return place;
+    }
+}
 
 ViewLayout LayoutOf(uint32_t mode) {
     if (mode == kCheckerboard) return ViewLayout::Checkerboard;
@@ -58,17 +76,20 @@ StreamDescriptor DescribeVideos(const ViewLayers& layers, const VideoSurface& ta
     streams.main = streams.streams[0];
     streams.isInternetVideo = marks.isInternetVideo;
     streams.isBypassed = marks.isReady;
-    if (layers.fields[main]) streams.deinterlaceMode = kPlainDeinterlacing;
+    const auto& time = layers.times[main];
+    if (time && time->part != VideoTime::Part::Frame) streams.deinterlaceMode = kPlainDeinterlacing;
     return streams;
 }
 
 }  // namespace
 
+bool NeedsTwoPictures(uint32_t stereoMode) { return stereoMode == 1 || stereoMode == 7; }
+
 CompositionSession::CompositionSession(MmdDeviceBase& device)
     : device_(device),
       composer_(device),
       intake_(device),
-      fields_{FieldFrames(device), FieldFrames(device), FieldFrames(device)} {
+      frames_{VideoFrames(device), VideoFrames(device), VideoFrames(device)} {
     CapManagerStrategy& strategy = device.Adapter().Strategy();
     strategy.SetStreamInfoPCOM(device, {.usesPcom = true});
     strategy.AddHoldReference();
@@ -81,16 +102,16 @@ CompositionSession::~CompositionSession() {
     adapter.Strategy().ReleaseHoldReference();
 }
 
-CompositionResult CompositionSession::Open(const Opening& opening, CompositionOpened& opened) {
+CompositionResult CompositionSession::Open(const Opening& opening, CompositionOpened& opened, bool hasPairs) {
     if (opening.size != sizeof(opening) || opened.size != sizeof(opened)) return Invalid;
     const bool toHost = (opening.flags & Opening::kDrawsToHostSurfaces) != 0;
     const bool toOverlay = (opening.flags & Opening::kDrawsToOverlay) != 0;
     if (toHost == toOverlay) return Invalid;
-    if (toOverlay || (opening.flags & (Opening::kUnknown | Opening::kOverlayOnly)) != 0) return NotSupported;
+    if (toOverlay || (opening.flags & (Opening::kUnknown | Opening::kTellsFlips)) != 0) return NotSupported;
     if ((opening.flags & Opening::kStereo) != 0) {
-        // No surface has a picture for each eye.
-        if (NeedsTwoPictures(opening.stereoMode)) return Invalid;
-        if (!Combines(opening.stereoMode)) return NotSupported;
+        const bool needsPairs = NeedsTwoPictures(opening.stereoMode);
+        if (needsPairs && !hasPairs) return Invalid;
+        if (!needsPairs && !Combines(opening.stereoMode)) return NotSupported;
     }
     opening_ = opening;
     opened = {};
@@ -98,16 +119,22 @@ CompositionResult CompositionSession::Open(const Opening& opening, CompositionOp
     return Ok;
 }
 
-CompositionResult CompositionSession::SetOutput(const CompositionOutput& output, VideoSurface* target) {
+CompositionResult CompositionSession::SetOutput(const CompositionOutput& output, VideoSurface* target,
+                                                const CompositionDisplay& display) {
     if (output.size != sizeof(output)) return Invalid;
     if (state_ != State::Opened && state_ != State::Composed) return Refused;
     if ((output.flags & CompositionOutput::kInterlaced) != 0) return NotSupported;
     constexpr uint32_t kViews = CompositionOutput::kFirstView | CompositionOutput::kSecondView;
     if (!target || (IsStereo() && (output.flags & kViews) == 0)) return Invalid;
     outputFlags_ = output.flags;
+    rateStrength_ = std::clamp(output.rateStrength, 0.0f, 1.0f);
     output_ = target;
-    target_ = Intersect(ToPixelRect(output.target), {0, 0, static_cast<int32_t>(target->GetWidth()),
-                                                     static_cast<int32_t>(target->GetHeight())});
+    secondOutput_ = display.second;
+    rotation_ = display.rotation;
+    PixelRect desktop = WholeOf(*target);
+    if (rotation_ % 180 != 0) std::swap(desktop.right, desktop.bottom);
+    target_ = Intersect(ToPixelRect(output.target), desktop);
+    place_ = TurnWithin(*target, target_, rotation_);
     intake_.BeginFrame(target_);
     state_ = State::HasOutput;
     return Ok;
@@ -129,6 +156,7 @@ CompositionResult CompositionSession::Blt(const CompositionRequest& request) {
     const QueuePause pause(device_);
     device_.GetPerfMonitor().BeginFrame();
     CompositionResult result = Ok;
+    hasNewRate_ = false;
     if ((request.flags & CompositionRequest::kDrawsNothing) == 0 && !target_.IsEmpty()) {
         VideoSurface* const target = output_.Get();
         result = !target ? Refused : IsStereo() ? ComposeStereo(*target) : ComposeView(0, *target);
@@ -142,8 +170,9 @@ CompositionResult CompositionSession::Blt(const CompositionRequest& request) {
 void CompositionSession::ReleaseSurfaces() {
     views_ = {};
     output_ = {};
+    secondOutput_ = {};
     pictures_ = {};
-    for (FieldFrames& frames : fields_) frames.Release();
+    for (VideoFrames& frames : frames_) frames.Release();
     intake_.Release();
     if (state_ != State::Created) state_ = State::Opened;
 }
@@ -153,38 +182,57 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
     if (!layers.AreAllThere()) return Refused;
     if (const StreamDescriptor videos = DescribeVideos(layers, target); videos.streamCount != 0)
         device_.Adapter().Strategy().SetStreamInfoDX9(device_, videos);
+    NoticeRate(layers);
     MakeFrames(view);
     if (layers.all.empty()) layers.Add({.destination = target_});
-    return composer_.Compose(layers.all, target) == Status::Ok ? Ok : Refused;
+    std::vector<PcomLayer> shown = layers.all;
+    for (PcomLayer& layer : shown) {
+        layer.destination = TurnWithin(target, layer.destination, rotation_);
+        if (layer.surface) layer.rotation = (layer.rotation + rotation_) % 360;
+    }
+    return composer_.Compose(shown, target) == Status::Ok ? Ok : Refused;
+}
+
+void CompositionSession::NoticeRate(const ViewLayers& layers) {
+    if (layers.rate <= 0 || layers.rate == rate_) return;
+    rate_ = layers.rate;
+    hasNewRate_ = true;
 }
 
 void CompositionSession::MakeFrames(size_t view) {
     ViewLayers& layers = views_[view];
     for (size_t video = 0; video < layers.videos.size(); ++video) {
-        if (!layers.videos[video] || !layers.fields[video]) continue;
+        if (!layers.videos[video] || !layers.times[video]) continue;
         VideoSurface* const picture = layers.all[*layers.videos[video]].surface;
         if (ComesFromBlit(*picture)) continue;
         VideoSurface* frame = picture;
-        FieldFrames& frames = video == 0 ? fields_[view] : fields_.back();
-        // A picture whose fields stay apart is better than none.
-        if (frames.Replace(frame, *layers.fields[video]) != Status::Ok) continue;
+        VideoFrames& frames = video == 0 ? frames_[view] : frames_.back();
+        layers.times[video]->rates.strength = rateStrength_;
+        // A picture that stays as it is is better than none.
+        if (frames.Replace(frame, *layers.times[video]) != Status::Ok) continue;
         for (PcomLayer& layer : layers.all)
             if (layer.surface == picture) layer.surface = frame;
-        layers.fields[video].reset();
+        layers.times[video].reset();
     }
 }
 
 CompositionResult CompositionSession::ComposeStereo(VideoSurface& target) {
-    if (ComposedTargetOf(target.GetFormat()) != programs::ComposedTarget::Rgb) return NotSupported;
     const std::array<size_t, 2> views = ViewsFor(outputFlags_);
+    if (!NeedsTwoPictures(opening_.stereoMode)) return CombineViews(target, views);
+    VideoSurface* const second = secondOutput_.Get();
+    const CompositionResult result = ComposeView(views[0], target);
+    return result != Ok ? result : second ? ComposeView(views[1], *second) : Refused;
+}
+
+CompositionResult CompositionSession::CombineViews(VideoSurface& target, const std::array<size_t, 2>& views) {
+    if (ComposedTargetOf(target.GetFormat()) != programs::ComposedTarget::Rgb) return NotSupported;
     for (size_t eye = 0; eye < pictures_.size(); ++eye) {
         if (KeepSurface(device_, pictures_[eye], target, SurfaceFormat::XRGB8888) != Status::Ok)
             return OutOfMemory;
         const CompositionResult result = ComposeView(views[eye], *pictures_[eye]);
         if (result != Ok) return result;
     }
-    const SurfaceRect to{static_cast<float>(target_.left), static_cast<float>(target_.top),
-                         static_cast<float>(target_.right), static_cast<float>(target_.bottom)};
+    const SurfaceRect to = ToSurfaceRect(place_);
     const SurfacePoint start{to.left, to.top};
     const StereoPicture picture{target, *pictures_[0], *pictures_[1], to, start, start};
     const Status status = opening_.stereoMode == kAnaglyph

@@ -2,15 +2,25 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "gpu/video_surface.h"
 #include "mmd/composition_records.h"
-#include "videoproc/device/field_frames.h"
 #include "videoproc/device/stream_intake.h"
+#include "videoproc/device/video_frames.h"
 #include "videoproc/device/vp_device.h"
 
 namespace mmd {
+
+/// Stereo modes that put each view on a picture of its own.
+bool NeedsTwoPictures(uint32_t stereoMode);
+
+/// What else a host's display needs of a frame.
+struct CompositionDisplay {
+    VideoSurface* second = nullptr;  ///< for the other eye, where each has a picture of its own
+    uint32_t rotation = 0;           ///< clockwise, in degrees; places are those of the upright desktop
+};
 
 /// Composes frames for hosts that open a video processor and then, for each frame, set the output, hand over
 /// the streams of each view and ask for the picture.
@@ -22,11 +32,18 @@ public:
     CompositionSession& operator=(const CompositionSession&) = delete;
     ~CompositionSession();
 
-    CompositionResult Open(const CompositionOpening& opening, CompositionOpened& opened);
-    CompositionResult SetOutput(const CompositionOutput& output, VideoSurface* target);
+    /// `hasPairs`: each output will have a second picture.
+    CompositionResult Open(const CompositionOpening& opening, CompositionOpened& opened,
+                           bool hasPairs = false);
+    CompositionResult SetOutput(const CompositionOutput& output, VideoSurface* target,
+                                const CompositionDisplay& display = {});
+    /// Where the frame lies on its target.
+    const PixelRect& GetPlace() const { return place_; }
     /// Needs a surface for each stream; those that it replaces change in the list.
     CompositionResult SetStreams(CompositionStreams& streams, size_t view, std::span<VideoSurface*> surfaces);
     CompositionResult Blt(const CompositionRequest& request);
+    /// The frames that the main video has in a second, if the last picture told a new number.
+    std::optional<float> GetNewRate() const { return hasNewRate_ ? std::optional(rate_) : std::nullopt; }
     /// Ends the use of all surfaces. The session can be opened again.
     void ReleaseSurfaces();
 
@@ -35,9 +52,12 @@ private:
 
     bool IsStereo() const { return (opening_.flags & CompositionOpening::kStereo) != 0; }
     CompositionResult ComposeView(size_t view, VideoSurface& target);
-    /// Videos with fields become frames.
+    /// The first main video decides.
+    void NoticeRate(const ViewLayers& layers);
+    /// Videos become frames that are as good as the GPU's features have them.
     void MakeFrames(size_t view);
     CompositionResult ComposeStereo(VideoSurface& target);
+    CompositionResult CombineViews(VideoSurface& target, const std::array<size_t, 2>& views);
 
     MmdDeviceBase& device_;
     PcomVpDevice composer_;
@@ -45,10 +65,16 @@ private:
     State state_ = State::Created;
     CompositionOpening opening_{};
     uint32_t outputFlags_ = 0;
+    float rateStrength_ = 0;
     Ref<VideoSurface> output_;
-    PixelRect target_{};
+    Ref<VideoSurface> secondOutput_;
+    uint32_t rotation_ = 0;
+    PixelRect target_{};  ///< on the upright desktop
+    PixelRect place_{};   ///< the same on the output
+    float rate_ = 0;
+    bool hasNewRate_ = false;
     std::array<ViewLayers, 2> views_;
-    std::array<FieldFrames, 3> fields_;     ///< of each view's main video, and of the one above it
+    std::array<VideoFrames, 3> frames_;     ///< of each view's main video, and of the one above it
     std::array<OwnedSurface, 2> pictures_;  ///< of both eyes, before they are combined
 };
 

@@ -12,6 +12,11 @@ PixelRect Intersect(const PixelRect& first, const PixelRect& second) {
             std::min(first.right, second.right), std::min(first.bottom, second.bottom)};
 }
 
+SurfaceRect ToSurfaceRect(const PixelRect& rect) {
+    return {static_cast<float>(rect.left), static_cast<float>(rect.top), static_cast<float>(rect.right),
+            static_cast<float>(rect.bottom)};
+}
+
 PcomLayer::Kind PcomLayer::KindOf(const VideoSurface& picture) {
     const SurfaceFormat format = picture.GetFormat();
     return IsTwoPlane420(format) || format == SurfaceFormat::YUY2 ? Kind::Video : Kind::Plane;

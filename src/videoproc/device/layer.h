@@ -28,6 +28,7 @@ struct PixelRect {
 };
 
 PixelRect Intersect(const PixelRect& first, const PixelRect& second);
+SurfaceRect ToSurfaceRect(const PixelRect& rect);
 
 /// A picture or a colour of a frame. Those that come later in a list lie above it.
 struct PcomLayer {

@@ -45,21 +45,32 @@ void SettleColours(Stream& stream, const MmdDeviceBase& device) {
         RangeFor(device, stream.range == 1 ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
 }
 
-/// Empty if the video shows whole frames.
-std::optional<FieldTime> FieldOf(const Stream& stream, const MmdDeviceBase& device) {
-    if (stream.field == 0) return {};
+/// The frame of a film at another rate. Numbers from 17 on belong to those that double it.
+RateConversion RatesOf(uint32_t phase) {
+    constexpr uint32_t kFive = 5, kBeforeDoubling = 16, kTwo = 2;
+    if (phase >= 1 && phase <= kFive) return {.cadence = Cadence::FiveForTwo, .phase = phase};
+    if (phase > kBeforeDoubling && phase <= kBeforeDoubling + kTwo)
+        return {.cadence = Cadence::TwoForOne, .phase = phase - kBeforeDoubling};
+    return {};
+}
+
+VideoTime TimeOf(const Stream& stream, const MmdDeviceBase& device) {
     constexpr uint32_t kOdd = 2;
     const bool isMain = stream.kind == Stream::kMainVideo;
     const uint32_t forced = device.Adapter().GetSettings().GetValue(Setting::PcomForceFieldSelection);
-    FieldTime field{.isOdd = stream.field == (isMain && forced != Settings::kNotSet ? forced : kOdd)};
+    const uint32_t odd = isMain && forced != Settings::kNotSet ? forced : kOdd;
+    VideoTime time;
+    if (stream.field != 0)
+        time.part = stream.field == odd ? VideoTime::Part::OddField : VideoTime::Part::EvenField;
+    if (isMain) time.rates = RatesOf(stream.ratePhase);
     const bool ignoresTimes = isMain && (stream.flags & Stream::kIgnoresTimes) != 0;
     constexpr uint64_t kLatest = uint64_t{1} << 60;  // leaves room to calculate
     const bool isPossible = stream.startTime < kLatest && stream.endTime < kLatest;
     if ((stream.flags & Stream::kHasTimes) != 0 && !ignoresTimes && isPossible) {
-        field.start = static_cast<int64_t>(stream.startTime);
-        field.end = static_cast<int64_t>(stream.endTime);
+        time.start = static_cast<int64_t>(stream.startTime);
+        time.end = static_cast<int64_t>(stream.endTime);
     }
-    return field;
+    return time;
 }
 
 SurfaceFormat FormatOfMemory(uint32_t fourcc) {
@@ -225,9 +236,11 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
         layer = MakeStreamLayer(stream, surface);
     }
     if (layers.all.empty()) AddBackground(stream, layer, layers);
+    const bool isFirst = stream.kind == Stream::kMainVideo && !layers.videos[Stream::kMainVideo];
+    if (isFirst && (stream.flags & Stream::kHasRate) != 0) layers.rate = stream.rate;
     if (IsVideo(stream)) {
         layers.videos[stream.kind] = layers.all.size();
-        layers.fields[stream.kind] = FieldOf(stream, device_);
+        layers.times[stream.kind] = TimeOf(stream, device_);
     }
     layers.Add(layer);
     return (stream.flags & Stream::kHasParts) == 0 ? Ok : AddParts(stream, layers);

@@ -8,8 +8,8 @@
 
 #include "gpu/video_surface.h"
 #include "mmd/composition_records.h"
-#include "videoproc/device/field_frames.h"
 #include "videoproc/device/layer.h"
+#include "videoproc/device/video_frames.h"
 
 namespace mmd {
 
@@ -24,7 +24,8 @@ struct ViewLayers {
     std::vector<Ref<VideoSurface>> pictures{};  ///< of all layers
     /// Where the last main video and the last video above it are.
     std::array<std::optional<size_t>, 2> videos{};
-    std::array<std::optional<FieldTime>, 2> fields{};  ///< of these videos, if they have any
+    std::array<std::optional<VideoTime>, 2> times{};  ///< of these videos, until they are ready
+    float rate = 0;  ///< frames in a second of the first main video, if it's known
 
     void Add(const PcomLayer& layer);
     /// The host may have destroyed pictures since it handed them over.

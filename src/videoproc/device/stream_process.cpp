@@ -5,6 +5,7 @@
 
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "videoproc/features/feature_settings.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -22,6 +23,10 @@ PictureColours ColoursFor(const PcomFrame& frame) {
     return frame.colours.value_or(PictureColours{PictureColours::Matrix::Bt709});
 }
 
+bool IsBright(const std::optional<PictureColours>& colours) {
+    return colours && colours->curve != programs::LightCurve::Usual;
+}
+
 /// Some kinds of RGB are only composed, unless it's the picture's light that has to change.
 bool DrawsItself(const PcomStream& stream, const PcomFrame& frame) {
     using enum SurfaceFormat;
@@ -29,12 +34,10 @@ bool DrawsItself(const PcomStream& stream, const PcomFrame& frame) {
     if (ComposedTargetOf(wanted) != programs::ComposedTarget::Rgb || wanted == XRGB8888 || wanted == ARGB8888)
         return true;
     VideoSurface& picture = *stream.views[0].surface;
-    return picture.GetFormat() == P010 && (wanted == RGB2101010 || wanted == R16G16B16A16F) &&
-           stream.colours && frame.colours && HdrCombinedFilter::IsThere(picture.Device());
-}
-
-bool IsBright(const std::optional<PictureColours>& colours) {
-    return colours && colours->curve != programs::LightCurve::Usual;
+    const bool isKnown = wanted == RGB2101010 || wanted == R16G16B16A16F || IsRgbOfEightBits(wanted);
+    return picture.GetFormat() == P010 && isKnown && stream.colours && frame.colours &&
+           (!IsRgbOfEightBits(wanted) || IsBright(stream.colours)) &&
+           HdrCombinedFilter::IsThere(picture.Device());
 }
 
 }  // namespace
@@ -53,8 +56,9 @@ Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame
 Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& frame) {
     PcomStream::View& shown = stream.views[view];
     const bool changesLight = IsBright(stream.colours) && !IsBright(frame.colours);
-    if (!stream.IsVideo() || (stream.fields == HostSampleFormat::Progressive && !changesLight))
-        return Status::Ok;
+    const bool isReady = stream.fields == HostSampleFormat::Progressive && !changesLight &&
+                         !stream.rates.IsWanted() && !FeatureSettings(device_).ImprovesFrames();
+    if (!stream.IsVideo() || isReady) return Status::Ok;
     const Status kept = KeepSurface(device_, picture_, *shown.surface, SurfaceFormat::NV12);
     if (kept != Status::Ok) return kept;
     picture_->SetChromaSiting(shown.surface->GetChromaSiting());

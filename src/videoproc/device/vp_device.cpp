@@ -13,11 +13,6 @@
 namespace mmd {
 namespace {
 
-bool ComposesByKernels(const AdapterCore& adapter) {
-    return adapter.GetSettings().GetValue(Setting::EnablePCOMShaders) == 1 ||
-           adapter.Variant() >= GpuVariant::Gpu143a;
-}
-
 /// Whether programs can reach the picture.
 bool HasPlanes(VideoSurface& surface) {
     return FindPlane(surface, 0) && (!IsTwoPlane420(surface.GetFormat()) || FindPlane(surface, 1));
@@ -30,6 +25,11 @@ bool NeedsLastPass(const AdapterCore& adapter) {
     const uint32_t id = adapter.Info().GetDeviceIdLow();
     return std::ranges::any_of(kDeviceIds,
                                [id](const auto& range) { return id >= range[0] && id <= range[1]; });
+}
+
+PixelRect Join(const PixelRect& first, const PixelRect& second) {
+    return {std::min(first.left, second.left), std::min(first.top, second.top),
+            std::max(first.right, second.right), std::max(first.bottom, second.bottom)};
 }
 
 PixelRect ToPixels(const SurfaceRect& rect) {
@@ -90,6 +90,11 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
 
 }  // namespace
 
+bool ComposesByKernels(const AdapterCore& adapter) {
+    return adapter.GetSettings().GetValue(Setting::EnablePCOMShaders) == 1 ||
+           adapter.Variant() >= GpuVariant::Gpu143a;
+}
+
 bool PcomStream::IsVideo() const {
     return views[0].surface && PcomLayer::KindOf(*views[0].surface) == PcomLayer::Kind::Video;
 }
@@ -121,6 +126,36 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
 
 Status PcomVpDevice::Compose(std::span<const PcomLayer> layers, VideoSurface& target,
                              const PictureLight& light, bool tenBitsBeginWithRed) {
+    const bool isBiased = target.GetFormat() == SurfaceFormat::RGB2101010_XR_BIAS;
+    if (isBiased && !layers.empty()) return ComposeWithBias(layers, target, light);
+    return ComposeOnto(layers, target, light, tenBitsBeginWithRed);
+}
+
+Status PcomVpDevice::ComposeWithBias(std::span<const PcomLayer> layers, VideoSurface& target,
+                                     const PictureLight& light) {
+    // Of 1023 steps, black is 384 and white 894: half of the picture over grey.
+    constexpr uint32_t kGrey = 0xFFBFBFBF;
+    constexpr uint8_t kHalf = 127;
+    Status status = KeepSurface(device_, unbiased_, target, SurfaceFormat::XRGB8888);
+    if (status != Status::Ok) return status;
+    PixelRect all = layers[0].destination;
+    for (const PcomLayer& layer : layers) all = Join(all, layer.destination);
+    std::vector<PcomLayer> shown{{.destination = all}};
+    shown.insert(shown.end(), layers.begin(), layers.end());
+    status = ComposeOnto(shown, *unbiased_, light, false);
+    if (status != Status::Ok) return status;
+    const PcomLayer grey{.destination = all, .colour = kGrey, .light = light};
+    const PcomLayer picture{.kind = PcomLayer::Kind::Plane,
+                            .surface = unbiased_.get(),
+                            .source = ToSurfaceRect(all),
+                            .destination = all,
+                            .alpha = kHalf,
+                            .light = light};
+    return ComposeOnto(std::array{grey, picture}, target, light, true);
+}
+
+Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface& target,
+                                 const PictureLight& light, bool tenBitsBeginWithRed) {
     std::vector<PcomLayer> shown(layers.begin(), layers.end());
     Status status = WeaveFields(shown);
     if (status != Status::Ok) return status;

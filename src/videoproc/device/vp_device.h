@@ -15,6 +15,8 @@
 
 namespace mmd {
 
+class AdapterCore;
+
 /// A picture of an application on its way into a frame.
 struct PcomStream {
     struct Picture {
@@ -63,6 +65,9 @@ struct PcomFrame {
     bool tenBitsBeginWithRed = false;       ///< in RGB of ten bits
 };
 
+/// Others draw with shaders.
+bool ComposesByKernels(const AdapterCore& adapter);
+
 /// Lays pictures over each other, for one device after the other.
 class PcomVpDevice {
 public:
@@ -76,6 +81,11 @@ public:
 
 private:
     Status Draw(std::span<const PcomLayer> layers, ComposeOutput output);
+    Status ComposeOnto(std::span<const PcomLayer> layers, VideoSurface& target, const PictureLight& light,
+                       bool tenBitsBeginWithRed);
+    /// For targets whose black and white lie inside of their range.
+    Status ComposeWithBias(std::span<const PcomLayer> layers, VideoSurface& target,
+                           const PictureLight& light);
     /// Decode targets whose fields lie apart are brought together first.
     Status WeaveFields(std::span<PcomLayer> layers);
 
@@ -83,6 +93,7 @@ private:
     const bool usesKernels_;
     const std::unique_ptr<Compositor> compositor_;
     OwnedSurface intermediate_;
+    OwnedSurface unbiased_;
     std::vector<OwnedSurface> frames_;  ///< by layer
 };
 

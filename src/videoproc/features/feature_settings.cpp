@@ -26,6 +26,14 @@ bool FeatureSettings::AdaptsItself(Adaptive part) const {
     return (Modes(VqFeature::HolisticAdapt) & 1) != 0 && (options & static_cast<uint32_t>(part)) != 0;
 }
 
+bool FeatureSettings::ImprovesFrames() const {
+    using enum VqFeature;
+    constexpr VqFeature kForFrames[] = {Denoise,         DetailEnhance,   ColorVibrance, FleshtoneEnhance,
+                                        DynamicContrast, TrueWhite,       BlueStretch,   ColorStretch,
+                                        MosquitoNR,      ComprArtifRemov, DeBlock,       FalseContour};
+    return std::ranges::any_of(kForFrames, [this](VqFeature feature) { return Modes(feature) != 0; });
+}
+
 bool FeatureSettings::HasNewPrograms() const { return device_.Adapter().Manager().IsExtendedClass(); }
 bool FeatureSettings::UsesLargePrograms() const { return device_.Adapter().Manager().CheckFeatureFlags(); }
 bool FeatureSettings::WatchesForShake() const { return device_.Adapter().Manager().TestEngineCapsFlags(); }

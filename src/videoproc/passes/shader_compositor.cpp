@@ -106,6 +106,29 @@ std::array<Vertex, kCorners> VerticesOf(const ComposeStep& step, const ComposePl
     return vertices;
 }
 
+struct TargetForm {
+    HwFormat format = HwFormat::R10G10B10A2;
+    ChannelOrder order = ChannelOrder::Rgba;
+};
+
+/// The programs return blue first.
+TargetForm FormOf(const ComposeStep& step) {
+    const SurfaceFormat format = step.target->GetFormat();
+    const ChannelOrder order = IsRedFirst(step, format) ? ChannelOrder::Bgra : ChannelOrder::Rgba;
+    switch (format) {
+        case SurfaceFormat::XRGB8888:
+        case SurfaceFormat::ARGB8888:
+        case SurfaceFormat::ARGB8888_SRGB:
+        case SurfaceFormat::ABGR8888:
+        case SurfaceFormat::ABGR8888_SRGB:
+            return {HwFormat::R8G8B8A8, order};
+        case SurfaceFormat::R16G16B16A16F:
+            return {HwFormat::R16G16B16A16F, order};
+        default:
+            return {HwFormat::R10G10B10A2, order};
+    }
+}
+
 /// Binds one input and returns the next free unit.
 uint32_t BindInput(const ComposeStep& step, const ComposeInput& input, uint32_t unit) {
     constexpr uint32_t kLinear = 1;
@@ -115,8 +138,9 @@ uint32_t BindInput(const ComposeStep& step, const ComposeInput& input, uint32_t 
     if (!input.isVideo) {
         const ComponentSelect alpha = format == SurfaceFormat::XRGB8888 ? One : W;
         const ComponentSelects blueFirst{X, Y, Z, alpha}, redFirst{Z, Y, X, alpha};
+        const bool isTarget = input.surface == step.target;  // which may hold more than its format tells
         first.BindTexture(unit, {.selects = IsRedFirst(step, format) ? redFirst : blueFirst,
-                                 .format = first.format,
+                                 .format = isTarget ? FormOf(step).format : first.format,
                                  .filter = kLinear});
         return unit + 1;
     }
@@ -192,29 +216,6 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, const Outp
     return constants;
 }
 
-struct TargetForm {
-    HwFormat format = HwFormat::R10G10B10A2;
-    ChannelOrder order = ChannelOrder::Rgba;
-};
-
-/// The programs return blue first.
-TargetForm FormOf(const ComposeStep& step) {
-    const SurfaceFormat format = step.target->GetFormat();
-    const ChannelOrder order = IsRedFirst(step, format) ? ChannelOrder::Bgra : ChannelOrder::Rgba;
-    switch (format) {
-        case SurfaceFormat::XRGB8888:
-        case SurfaceFormat::ARGB8888:
-        case SurfaceFormat::ARGB8888_SRGB:
-        case SurfaceFormat::ABGR8888:
-        case SurfaceFormat::ABGR8888_SRGB:
-            return {HwFormat::R8G8B8A8, order};
-        case SurfaceFormat::R16G16B16A16F:
-            return {HwFormat::R16G16B16A16F, order};
-        default:
-            return {HwFormat::R10G10B10A2, order};
-    }
-}
-
 /// The planes that a step draws to. NV12 gets two neighbouring pixels of the even lines, of the odd lines,
 /// and their chroma.
 std::vector<const HwSurface*> BindTargets(const ComposeStep& step) {
@@ -288,7 +289,7 @@ Status ShaderCompositor::DrawStep(const ComposeStep& step, uint32_t firstVertex)
     const CommandScope scope(device_);
     Status status = shaders.BindShader(ShaderOf(step, target, curve.exponent), kLayout);
     if (status != Status::Ok) return status;
-    Tag(*device_.MainWriter(), step, target, curve.exponent != 1);
+    Tag(*device_.MainWriter(), step, target, curve.slope > 0);
     uint32_t unit = 0;
     for (const ComposeInput& input : step.inputs) unit = BindInput(step, input, unit);
     status = shaders.SetShaderConstants(ConstantsOf(step, target, curve).Registers());

@@ -169,6 +169,36 @@ TEST(VideoProcessor, FitsLightToTheDisplay) {
     }
 }
 
+/// On a display for bright pictures, they are the same in each format.
+TEST(VideoProcessor, ShowsBrightPicturesInEachFormat) {
+    constexpr uint32_t kPqRgb = 12, kStudioPq = 13;
+    struct Case {
+        uint32_t format, greenShift, greenBits;
+    };
+    constexpr Case kCases[] = {{sim::kRgb2101010, 10, 10}, {sim::kArgb8888, 8, 8}, {sim::kAbgr8888, 8, 8}};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        for (const int luma : {60, 120, 180}) {
+            std::optional<double> expected;
+            for (const auto& [format, greenShift, greenBits] : kCases) {
+                SCOPED_TRACE(testing::Message() << chip.family << ", luma " << luma << ", format " << format);
+                Application app(chip);
+                const sim::SurfaceHandle screen =
+                    app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
+                app.Set(&Table::SetOutputColourSpace, kPqRgb);
+                app.Set(&Table::SetColourSpace, 0u, kStudioPq);
+                EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kP010, luma))}), 0u);
+                uint32_t pixel = 0;
+                std::memcpy(&pixel, &app.device.View(screen).Row(0, 20)[size_t{4} * 30], sizeof(pixel));
+                const uint32_t most = (1u << greenBits) - 1;
+                const double green = double(pixel >> greenShift & most) / most;
+                if (!expected) expected = green;
+                EXPECT_GT(green, 0.1);
+                EXPECT_NEAR(green, *expected, 0.004);
+            }
+        }
+    }
+}
+
 TEST(VideoProcessor, ShowsTheFieldThatIsDue) {
     Application app(sim::kChip130, {.frameFormat = 1, .inputWidth = kWidth, .inputHeight = kHeight});
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 235);

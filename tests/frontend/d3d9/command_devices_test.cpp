@@ -222,7 +222,7 @@ TEST(CompositionCommand, TellsWhatItComposes) {
     EXPECT_GE(record.caps.mostPixels, 1920u * 1080u);
     EXPECT_GE(record.caps.mostFrames, 30u);
     EXPECT_EQ(record.caps.videoFormats.count, 2u);
-    EXPECT_EQ(record.caps.stereoModes.entries[0], 2u);
+    EXPECT_EQ(record.caps.stereoModes.count, 6u);
     record.query[0] = 15;
     EXPECT_EQ(ask(), CompositionResult::Invalid);
     record.query[0] = 16;

@@ -4,11 +4,15 @@
 #include <initializer_list>
 
 #include "capability/cap_manager.h"
+#include "capability/cap_manager_strategy.h"
 #include "capability/engine/cm_mode_state.h"
+#include "capability/engine/stream_descriptions.h"
 #include "gpu/surface_format.h"
 #include "mmd/extension_records.h"
 #include "module/adapter_core.h"
+#include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "videoproc/device/vp_device.h"
 
 namespace mmd {
 namespace {
@@ -21,23 +25,38 @@ Caps::Numbers ListOf(std::initializer_list<uint32_t> numbers) {
     return list;
 }
 
-/// Whether videos get better than fields put together.
-bool ImprovesVideos(const CapManager& features) {
+/// Whether a video of 1080 lines gets better than fields put together.
+bool ImprovesVideos(MmdDeviceBase& device) {
     using enum VqFeature;
     constexpr uint32_t kBob = 1;
     constexpr VqFeature kImprovements[] = {Denoise,     DetailEnhance, ColorVibrance, FleshtoneEnhance,
                                            BlueStretch, MosquitoNR,    DeBlock};
-    return features.QueryAvailable(Deinterlace) > kBob ||
-           std::ranges::any_of(kImprovements,
-                               [&](VqFeature feature) { return features.QueryAvailable(feature) != 0; });
+    const CapManager& features = device.Adapter().Manager();
+    StreamDescriptor video;
+    video.streamCount = 1;
+    video.main = video.streams[0] = {1920, 1080, SurfaceFormat::NV12};
+    const bool isKnown = device.Adapter().Strategy().SetStreamInfoDX9(device, video) == Status::Ok;
+    const auto modes = [&](VqFeature feature) {
+        return isKnown ? features.QueryCurrent(feature) : features.QueryAvailable(feature);
+    };
+    return modes(Deinterlace) > kBob ||
+           std::ranges::any_of(kImprovements, [&](VqFeature feature) { return modes(feature) != 0; });
 }
 
 }  // namespace
 
+bool HasDeepOverlay(MmdDeviceBase& device) {
+    const AdapterCore& adapter = device.Adapter();
+    return adapter.Manager().QueryAvailable(VqFeature::YuvPcomShaders) == 1 && !ComposesByKernels(adapter);
+}
+
 CompositionCaps DescribeComposition(MmdDeviceBase& device) {
     CapManager& features = device.Adapter().Manager();
+    const bool hasOverlay = device.Adapter().Info().GetHwFlag368();
     Caps caps;
-    caps.flags |= Caps::kHasOverlay | (ImprovesVideos(features) ? Caps::kImproves : Caps::kOnlyComposes);
+    caps.flags |= ImprovesVideos(device) ? Caps::kImproves : Caps::kOnlyComposes;
+    if (hasOverlay) caps.flags |= Caps::kHasOverlay;
+    if (HasDeepOverlay(device)) caps.flags |= Caps::kHasDeepOverlay;
     features.WithEngine([&](const CapabilityEngine& engine) {
         const CmModeState::PcomLimits& limits = engine.GetPcomSupportedModes().pcomLimits;
         caps.mostFrames = limits.frameRate;
@@ -45,7 +64,8 @@ CompositionCaps DescribeComposition(MmdDeviceBase& device) {
     });
     caps.videoFormats = caps.secondVideoFormats = ListOf({FourCc("NV12"), FourCc("YUY2")});
     caps.planeFormats = caps.memoryFormats = ListOf({FourCc("ARGB")});
-    caps.stereoModes = ListOf({2, 3, 4, 9});  // those that need one picture
+    // Only the overlay has a picture for each eye.
+    caps.stereoModes = hasOverlay ? ListOf({1, 2, 3, 4, 7, 9}) : ListOf({2, 3, 4, 9});
     constexpr uint32_t kDoublesRate = 1;
     if (features.QueryAvailable(VqFeature::FrameRateConv) != 0)
         caps.rateConversions = {.count = 1, .entries = {kDoublesRate}};

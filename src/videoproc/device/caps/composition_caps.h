@@ -6,6 +6,9 @@ namespace mmd {
 
 class MmdDeviceBase;
 
+/// Whether the display's plane shows YUV of ten bits, and the GPU composes it.
+bool HasDeepOverlay(MmdDeviceBase& device);
+
 /// What a host learns before it composes frames.
 CompositionCaps DescribeComposition(MmdDeviceBase& device);
 

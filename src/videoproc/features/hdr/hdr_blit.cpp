@@ -76,7 +76,7 @@ bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
     if (had != P010) return false;
     const bool areTold = descriptions.source && descriptions.target;
     if (toPlanes || wanted == RGB2101010 || wanted == R16G16B16A16F) return areTold;
-    if (wanted != XRGB8888 && wanted != ARGB8888) return false;
+    if (!IsRgbOfEightBits(wanted)) return false;
     if (CheckOf(device_) == MetadataCheck::AssumesPq) return true;
     return areTold && (descriptions.source->curve != LightCurve::Usual || IsWide(*descriptions.source));
 }
@@ -90,6 +90,10 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
     const auto addressOf = [](const std::optional<HdrMetadata>& metadata) {
         return metadata ? &*metadata : nullptr;
     };
+    // A bright display is one whatever its pictures' format.
+    const bool isBrightTarget = descriptions.target && descriptions.target->curve == LightCurve::Pq;
+    const SurfaceFormat shown =
+        isBrightTarget && IsRgbOfEightBits(target.GetFormat()) ? RGB2101010 : target.GetFormat();
     HdrConversion conversion{
         .target = target,
         .source = source,
@@ -99,7 +103,7 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
         .targetColours = descriptions.target.value_or(UsualColours(target.GetFormat())),
         .controls = controls,
         .stream = ChooseStreamMetadata(settings, addressOf(descriptions.stream), source.GetFormat()),
-        .display = ChooseDisplayMetadata(settings, addressOf(descriptions.display), target.GetFormat())};
+        .display = ChooseDisplayMetadata(settings, addressOf(descriptions.display), shown)};
     if (!toPlanes && check == MetadataCheck::AssumesPq) conversion.sourceColours = kWidePq;
 
     const bool isComplete = descriptions.stream && descriptions.display;

@@ -37,11 +37,14 @@ uint32_t RoundUpTo(uint32_t unit, float value) {
     return (static_cast<uint32_t>(value) + unit - 1) / unit * unit;
 }
 
+bool IsAbgr(SurfaceFormat format) { return format == ABGR8888 || format == ABGR8888_SRGB; }
+
 bool IsBright(LightCurve curve) { return curve != LightCurve::Usual; }
 
 LuminanceRange SourceRange(const HdrConversion& conversion) {
     const LightCurve curve = conversion.sourceColours.curve;
-    if (curve == LightCurve::Hlg) return {0.05f, 1000};
+    const bool isVideo = IsTwoPlane420(conversion.source.GetFormat());
+    if (curve == LightCurve::Hlg && isVideo) return {0.05f, 1000};
     const LuminanceRange& told = conversion.stream.range;
     constexpr float kSmallest = 0.01f;
     return {told.least, told.most >= kSmallest ? told.most : IsBright(curve) ? 4000.0f : 80.0f};
@@ -121,10 +124,7 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
     {"dstImageY", [](auto& a, auto& launch) { launch.Image(a.Target(0), ZupChannelOrder::R); }},
     {"dstImageUV", [](auto& a, auto& launch) { launch.Image(a.Target(1), ZupChannelOrder::RG); }},
     {"dstImageRGB",
-     [](auto& a, auto& launch) {
-         const bool isBlueFirst = a.Target(0).format == HwFormat::R8G8B8A8;
-         launch.Image(a.Target(0), isBlueFirst ? ZupChannelOrder::BGRA : ZupChannelOrder::RGBA);
-     }},
+     [](auto& a, auto& launch) { launch.Image(a.Target(0), OrderOfRgb(a.conversion.target.GetFormat())); }},
 
     {"DePQLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::PqToLight); }},
     {"PQLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::LightToPq); }},
@@ -195,9 +195,7 @@ uint32_t HdrCombinedFilter::Launch::ChooseKernel() const {
     const bool toPlanes = IsTwoPlane420(wanted);
     if (had == P010) {
         if (toPlanes) return isLinear ? kLinearToYuv : kToYuv;
-        const bool isKnown =
-            wanted == XRGB8888 || wanted == ARGB8888 || wanted == RGB2101010 || wanted == R16G16B16A16F;
-        if (!isKnown) return 0;
+        if (!IsRgbOfEightBits(wanted) && wanted != RGB2101010 && wanted != R16G16B16A16F) return 0;
         return isLinear ? kLinearToRgb : kToRgb;
     }
     if (!toPlanes || (had != RGB2101010 && had != R16G16B16A16F)) return 0;
@@ -227,15 +225,18 @@ float HdrCombinedFilter::Launch::LightFactor() const {
 
 float HdrCombinedFilter::Launch::Gamma() const {
     constexpr float kPictures = 2.4f;
-    return IsBright(conversion.sourceColours.curve) ? 1 / GetOutputGamma(filter.device_) : kPictures;
+    return IsBright(conversion.sourceColours.curve) ? GetOutputGamma(filter.device_) : kPictures;
 }
 
 uint32_t HdrCombinedFilter::Launch::Control() const {
     const PictureColours &had = conversion.sourceColours, &wanted = conversion.targetColours;
     const SurfaceFormat format = conversion.target.GetFormat();
     uint32_t control = conversion.fitsColours ? LightControl::kFitsColours : 0;
-    if (had.Light().gamut != wanted.Light().gamut) control |= LightControl::kOtherGamut;
-    if (kernel != kLightToYuv && kernel != kTenBitsToYuv) {
+    const bool isRgbSource = kernel == kLightToYuv || kernel == kTenBitsToYuv;
+    const bool isOther =
+        isRgbSource ? wanted.Light().gamut == Gamut::Bt709 : had.Light().gamut != wanted.Light().gamut;
+    if (isOther && (IsTwoPlane420(format) || format == RGB2101010)) control |= LightControl::kOtherGamut;
+    if (!isRgbSource) {
         control |= NumberOf(had.curve) << LightControl::kSourceShift;
         if (IsFullRange(had)) control |= LightControl::kFullSource;
     }
@@ -244,10 +245,10 @@ uint32_t HdrCombinedFilter::Launch::Control() const {
         if (IsFullRange(wanted)) control |= LightControl::kFullTarget;
         return control;
     }
-    const bool isPlain = format == XRGB8888 || format == ARGB8888 || wanted.curve == LightCurve::Usual;
-    control |= isPlain ? 1 : 2;
+    control |= wanted.curve == LightCurve::Usual ? 1 : 2;
     if (conversion.keepsTones) control |= LightControl::kKeepsTones;
-    if (format == RGB2101010) control |= LightControl::kTenBits;
+    const bool isPq = IsRgbOfEightBits(format) && wanted.curve == LightCurve::Pq;
+    if (format == RGB2101010 || isPq) control |= LightControl::kTenBits;
     return control;
 }
 
@@ -262,6 +263,14 @@ Status HdrCombinedFilter::Launch::Run(MmdDeviceBase& device) const {
         name = next;
     }
     return launch.Run(size, group);
+}
+
+bool IsRgbOfEightBits(SurfaceFormat format) {
+    return format == XRGB8888 || format == ARGB8888 || format == ARGB8888_SRGB || IsAbgr(format);
+}
+
+ZupChannelOrder OrderOfRgb(SurfaceFormat format) {
+    return IsRgbOfEightBits(format) && !IsAbgr(format) ? ZupChannelOrder::BGRA : ZupChannelOrder::RGBA;
 }
 
 bool HdrCombinedFilter::IsThere(MmdDeviceBase& device) {

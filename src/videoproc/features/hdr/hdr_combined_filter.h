@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "compute/image_format.h"
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
@@ -14,6 +15,10 @@
 #include "videoproc/features/hdr/transfer_curves.h"
 
 namespace mmd {
+
+bool IsRgbOfEightBits(SurfaceFormat format);
+/// How kernels see the colours of a picture of light.
+ZupChannelOrder OrderOfRgb(SurfaceFormat format);
 
 /// A picture on its way to a display with another range or other colours.
 struct HdrConversion {
@@ -37,8 +42,8 @@ public:
     explicit HdrCombinedFilter(MmdDeviceBase& device) : device_(device) {}
     static bool IsThere(MmdDeviceBase& device);
 
-    /// To RGB from P010, or to planes of NV12 and P010 from that and from RGB of ten bits or half floats.
-    /// `NotSupported` for anything else.
+    /// To RGB of eight bits, ten bits or half floats from P010, or to planes of NV12 and P010 from that and
+    /// from RGB of ten bits or half floats. `NotSupported` for anything else.
     Status Run(const HdrConversion& conversion);
 
 private:

@@ -11,6 +11,7 @@
 #include "services/settings.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/common/output_gamma.h"
+#include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/hdr/hdr_matrices.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/bicubic_scaler.h"
@@ -23,10 +24,6 @@ namespace {
 std::array<int32_t, 4> WholeCorners(const SurfaceRect& rect) {
     return {static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top), static_cast<int32_t>(rect.right),
             static_cast<int32_t>(rect.bottom)};
-}
-
-ZupChannelOrder OrderOfRgb(const HwSurface& plane) {
-    return plane.format == HwFormat::R8G8B8A8 ? ZupChannelOrder::BGRA : ZupChannelOrder::RGBA;
 }
 
 Status EnsureNumbers(MmdDeviceBase& device, OwnedSurface& memory, uint32_t width, uint32_t height) {
@@ -59,8 +56,7 @@ Status HdrToRgbF16Converter::Run(const Work& work) {
     const bool mapsTones = (stream && display) || curve;
     const auto sharedSize = (static_cast<uint32_t>(std::max(1.0f, ratio[0]) * 64) + 12) * 64;
     constexpr float kPictures = 2.4f;
-    const float gamma =
-        colours.curve == programs::LightCurve::Usual ? kPictures : 1 / GetOutputGamma(device_);
+    const float gamma = colours.curve == programs::LightCurve::Usual ? kPictures : GetOutputGamma(device_);
 
     KernelLaunch launch(device_, curve ? kWithCurve : kPlain);
     launch.Image(*FindPlane(source, 0), ZupChannelOrder::R)
@@ -70,7 +66,7 @@ Status HdrToRgbF16Converter::Run(const Work& work) {
         .Set(WholeCorners(from), WholeCorners(to), ratio, gamma, sharedSize, kLines, ratio[1] * 64 + 3,
              factor, static_cast<int32_t>(colours.curve))
         .Local(sharedSize + 256)
-        .Image(*FindPlane(target, 0), OrderOfRgb(*FindPlane(target, 0)))
+        .Image(*FindPlane(target, 0), OrderOfRgb(target.GetFormat()))
         .Set(static_cast<int32_t>(mapsTones), codes);
     if (curve) launch.Buffer(*curve->MainPlane());
     const auto whole = [](float items, uint64_t unit) {
@@ -156,7 +152,7 @@ Status HdrDynamicToneMapper::RunToneMapping(VideoSurface& target, VideoSurface& 
     return KernelLaunch(device_, kKernel)
         .Image(*FindPlane(source, 0), ZupChannelOrder::RGBA)
         .Set(WholeCorners(area), WholeCorners(area))
-        .Image(*FindPlane(target, 0), OrderOfRgb(*FindPlane(target, 0)))
+        .Image(*FindPlane(target, 0), OrderOfRgb(target.GetFormat()))
         .Data(FlatRows(matrices.toDisplay))
         .Set(display.range.most, std::min(display.range.least, kMostBlack), 1.0f, isPlain ? 1 : 2,
              static_cast<int32_t>(keepsTones), 1.0f, 1.0f, 1.0f, brightest)

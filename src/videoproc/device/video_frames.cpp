@@ -1,4 +1,4 @@
-#include "videoproc/device/field_frames.h"
+#include "videoproc/device/video_frames.h"
 
 #include <utility>
 
@@ -7,18 +7,21 @@
 
 namespace mmd {
 
-Status FieldFrames::Replace(VideoSurface*& picture, const FieldTime& shown) {
+Status VideoFrames::Replace(VideoSurface*& picture, const VideoTime& shown) {
+    using enum VideoTime::Part;
     // Without times nobody can tell whether pictures follow each other.
-    const bool hasTimes = shown.end > shown.start;
+    const bool hasTimes = shown.part != Frame && shown.end > shown.start;
     if (hasTimes) {
         const Status status = Keep(*picture, shown);
         if (status != Status::Ok) return status;
     }
     constexpr uint32_t kWithPrevious = 2;
-    PcomStream stream{
-        .fields = shown.isOdd ? HostSampleFormat::OddFieldFirst : HostSampleFormat::EvenFieldFirst,
-        .showsOddField = shown.isOdd,
-        .deinterlacer = kWithPrevious};
+    PcomStream stream{.fields = shown.part == Frame      ? HostSampleFormat::Progressive
+                                : shown.part == OddField ? HostSampleFormat::OddFieldFirst
+                                                         : HostSampleFormat::EvenFieldFirst,
+                      .showsOddField = shown.part == OddField,
+                      .deinterlacer = kWithPrevious,
+                      .rates = shown.rates};
     PcomStream::View& view = stream.views[0];
     view = {.surface = picture, .source = WholeRect(*picture), .start = shown.start, .end = shown.end};
     if (hasTimes && HasPrevious(*picture))
@@ -28,9 +31,9 @@ Status FieldFrames::Replace(VideoSurface*& picture, const FieldTime& shown) {
     return status;
 }
 
-void FieldFrames::Release() { kept_ = {}; }
+void VideoFrames::Release() { kept_ = {}; }
 
-Status FieldFrames::Keep(VideoSurface& picture, const FieldTime& shown) {
+Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     const bool isSecondField = kept_[0].surface && kept_[0].start == shown.start && kept_[0].end == shown.end;
     if (isSecondField) return Status::Ok;
     std::swap(kept_[0], kept_[1]);
@@ -41,7 +44,7 @@ Status FieldFrames::Keep(VideoSurface& picture, const FieldTime& shown) {
     return status;
 }
 
-bool FieldFrames::HasPrevious(const VideoSurface& picture) const {
+bool VideoFrames::HasPrevious(const VideoSurface& picture) const {
     const Kept& previous = kept_[1];
     return previous.surface && previous.end <= kept_[0].start &&
            previous.surface->GetWidth() == picture.GetWidth() &&

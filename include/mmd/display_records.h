@@ -1,0 +1,74 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// What the kernel-mode driver is told and asked of a display that shows composed frames.
+
+namespace mmd {
+
+/// Asks for a refresh rate that suits a video. Its frame is that of driver requests.
+struct DisplayRateEscape {
+    static constexpr uint32_t kCode = 0x02000000;
+    static constexpr uint32_t kRequest = 0x00140028;
+    enum Kind : uint32_t { kStart = 1, kUpdate = 3, kRelease = 2 };
+
+    uint32_t size = sizeof(DisplayRateEscape) - 4;
+    uint32_t frameSize = 16;
+    uint32_t request = kRequest;
+    uint32_t reserved12 = 0;
+    uint32_t display = 0;
+    uint32_t parameterSize = sizeof(DisplayRateEscape) - 20;
+    uint32_t reserved24 = 0;
+    uint32_t kind = 0;
+    uint32_t numerator = 0;
+    uint32_t denominator = 0;
+    uint32_t reserved40[19]{};
+};
+static_assert(sizeof(DisplayRateEscape) == 116 && offsetof(DisplayRateEscape, kind) == 28);
+
+struct DisplayRateAnswer {
+    uint32_t size = 8;
+    uint32_t sizeAgain = 8;
+    int32_t result = -1;
+};
+static_assert(sizeof(DisplayRateAnswer) == 12);
+
+/// Starts and stops pictures that come in pairs, one for each eye.
+struct DisplayStreamEscape {
+    static constexpr uint32_t kCode = 0x06002D03;
+    enum Action : uint32_t { kStart = 1, kStop = 2 };
+
+    uint32_t size = 64;
+    uint32_t sizeAgain = 64;
+    uint32_t display = 0;
+    uint32_t action = 0;
+    uint32_t count = 1;
+    uint32_t reserved20[12]{};
+};
+static_assert(sizeof(DisplayStreamEscape) == 68);
+
+/// A mode of a display. The driver tells whether it shows pairs of pictures.
+struct StereoDisplayMode {
+    enum Kind : uint32_t { kNone, kFirst, kSecond };
+
+    uint32_t size = sizeof(StereoDisplayMode);
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t bitsPerPixel = 32;
+    uint32_t rate = 0;
+    uint32_t reserved20 = 64;
+    uint32_t isSupported = 1;
+    uint32_t reserved28[14]{};
+    uint32_t kind = kNone;
+    uint32_t reserved88[9]{};
+};
+static_assert(sizeof(StereoDisplayMode) == 124 && offsetof(StereoDisplayMode, kind) == 84);
+
+struct StereoModesEscape {
+    static constexpr uint32_t kCode = 0x03002C03;
+    static constexpr size_t kSize = 68, kAnswer = 64;  ///< bytes; both begin with their size, twice
+    static constexpr size_t kDisplay = 8, kCount = 12, kModes = 16, kStatus = 8;
+};
+
+}  // namespace mmd

@@ -1,0 +1,103 @@
+#include "frontend/d3d9/display_requests.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+#include "mmd/display_records.h"
+#include "module/device_base.h"
+#include "platform/desktop.h"
+
+namespace mmd {
+namespace {
+
+constexpr size_t kMostModes = 1024;
+
+template <typename Request, typename Answer>
+bool Send(MmdDeviceBase& device, const Request& request, Answer& answer) {
+    return device.Escape(request.kCode, std::as_bytes(std::span(&request, 1)),
+                         std::as_writable_bytes(std::span(&answer, 1))) == 0;
+}
+
+std::vector<StereoDisplayMode> ModesOf(const platform::Display& display) {
+    std::vector<StereoDisplayMode> modes;
+    for (const platform::DisplayMode& mode : display.modes) {
+        const bool isKnown = std::ranges::any_of(modes, [&](const StereoDisplayMode& known) {
+            return known.width == mode.width && known.height == mode.height && known.rate == mode.refresh;
+        });
+        if (mode.bitsPerPixel == 32 && !isKnown && modes.size() < kMostModes)
+            modes.push_back({.width = mode.width, .height = mode.height, .rate = mode.refresh});
+    }
+    return modes;
+}
+
+/// As a fraction. Films and television run a thousandth slower than whole numbers.
+std::pair<uint32_t, uint32_t> FractionOf(float rate) {
+    const float whole = std::ceil(rate);
+    if (whole == rate) return {static_cast<uint32_t>(whole), 1};
+    if (std::abs(whole * 1000 / 1001 - rate) < 0.01f) return {static_cast<uint32_t>(whole) * 1000, 1001};
+    return {static_cast<uint32_t>(std::lround(rate * 1000)), 1000};
+}
+
+}  // namespace
+
+uint32_t DisplaySourceOf(uint64_t window) {
+    const auto display = platform::DisplayOfWindow(window);
+    return display ? display->source : 0;
+}
+
+void ListStereoModes(MmdDeviceBase& device, uint64_t window, CompositionCaps& caps) {
+    const auto display = platform::DisplayOfWindow(window);
+    if (!display) return;
+    std::vector<StereoDisplayMode> modes = ModesOf(*display);
+    EscapeBlock<StereoModesEscape::kSize> request{64, 64, display->source,
+                                                  static_cast<uint32_t>(modes.size())};
+    request.Put(StereoModesEscape::kModes, modes.data());
+    EscapeBlock<StereoModesEscape::kAnswer> answer{60, 60};
+    if (device.Escape(StereoModesEscape::kCode, request.Bytes(), answer.Bytes()) != 0 ||
+        answer.At<uint32_t>(StereoModesEscape::kStatus) != 0)
+        return;
+    // The best modes come last.
+    for (auto mode = modes.rbegin(); mode != modes.rend(); ++mode) {
+        const bool isPair = mode->kind == mode->kFirst || mode->kind == mode->kSecond;
+        if (!isPair || mode->isSupported != 1) continue;
+        auto& list = caps.displayModes[mode->kind - mode->kFirst];
+        if (list.count < list.entries.size())
+            list.entries[list.count++] = {mode->width, mode->height, mode->rate, 1};
+    }
+}
+
+void DisplayRequests::MoveTo(uint32_t display) {
+    if (std::exchange(hasRate_, false)) RequestRate(DisplayRateEscape::kRelease);
+    if (std::exchange(hasPairs_, false)) SwitchPairs(DisplayStreamEscape::kStop);
+    display_ = display;
+}
+
+void DisplayRequests::SuitRate(float rate) {
+    constexpr float kHighest = 1000;
+    if (!(rate > 0 && rate <= kHighest)) return;
+    const auto [numerator, denominator] = FractionOf(rate);
+    const uint32_t kind = hasRate_ ? DisplayRateEscape::kUpdate : DisplayRateEscape::kStart;
+    hasRate_ |= RequestRate(kind, numerator, denominator);
+}
+
+bool DisplayRequests::StartPairs() {
+    hasPairs_ = hasPairs_ || SwitchPairs(DisplayStreamEscape::kStart);
+    return hasPairs_;
+}
+
+bool DisplayRequests::RequestRate(uint32_t kind, uint32_t numerator, uint32_t denominator) {
+    const DisplayRateEscape request{
+        .display = display_, .kind = kind, .numerator = numerator, .denominator = denominator};
+    DisplayRateAnswer answer;
+    return Send(device_, request, answer) && answer.result == 0;
+}
+
+bool DisplayRequests::SwitchPairs(uint32_t action) {
+    const DisplayStreamEscape request{.display = display_, .action = action};
+    DisplayStreamEscape answer;
+    return Send(device_, request, answer);
+}
+
+}  // namespace mmd

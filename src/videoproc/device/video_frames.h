@@ -1,0 +1,47 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "gpu/video_surface.h"
+#include "videoproc/device/stream_process.h"
+
+namespace mmd {
+
+/// What is due of a video's picture, and when.
+struct VideoTime {
+    enum class Part : uint8_t { Frame, EvenField, OddField };
+
+    Part part = Part::Frame;
+    int64_t start = 0;  ///< of the whole picture
+    int64_t end = 0;
+    RateConversion rates{};
+};
+
+/// Makes frames of a video that is handed over picture by picture, as good as the GPU's features have them.
+/// Keeps the picture before, which the host may overwrite, as long as they have fields.
+class VideoFrames {
+public:
+    explicit VideoFrames(MmdDeviceBase& device) : device_(device), process_(device) {}
+
+    /// Puts a frame in the place of the picture, unless that is one and stays as it is. It lasts until the
+    /// next one.
+    Status Replace(VideoSurface*& picture, const VideoTime& shown);
+    void Release();
+
+private:
+    struct Kept {
+        OwnedSurface surface;
+        int64_t start = 0;
+        int64_t end = 0;
+    };
+
+    Status Keep(VideoSurface& picture, const VideoTime& shown);
+    bool HasPrevious(const VideoSurface& picture) const;
+
+    MmdDeviceBase& device_;
+    StreamProcess process_;
+    std::array<Kept, 2> kept_;  ///< copies of the present picture and of the one before
+};
+
+}  // namespace mmd

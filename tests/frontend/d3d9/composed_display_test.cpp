@@ -1,0 +1,244 @@
+#include <cstring>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "frontend/d3d9/composition_command.h"
+#include "frontend/d3d9/dx9_surface.h"
+#include "frontend/host_result.h"
+#include "mmd/display_records.h"
+#include "mmd/overlay_records.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::composed_display_test {
+namespace {
+
+using enum CompositionFunction;
+using enum CompositionResult;
+using Opening = CompositionOpening;
+
+/// An application whose frames go to the display's own plane.
+struct Application {
+    explicit Application(const sim::HostDescription& description = {}) : bed(description) {
+        HostExtensionRequest request;
+        request.guid = &CompositionCommand::kGuid;
+        EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), host_result::kOk);
+        blit.extension = request.extension;
+    }
+
+    template <typename Record>
+    CompositionResult Run(CompositionFunction function, Record&& record) {
+        call.function = function;
+        std::memcpy(call.record.data(), &record, sizeof(record));
+        blit.data = &call;
+        EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionExecute>(blit), host_result::kOk);
+        if constexpr (!std::is_const_v<std::remove_reference_t<Record>>)
+            std::memcpy(&record, call.record.data(), sizeof(record));
+        return call.result;
+    }
+    CompositionResult Open(uint32_t flags = 0, uint64_t window = 0, uint32_t stereoMode = 0) {
+        struct {
+            Opening opening;
+            CompositionOpened opened{};
+        } open{{.flags = flags | Opening::kDrawsToOverlay, .window = window, .stereoMode = stereoMode}};
+        return Run(CompositionFunction::Open, open);
+    }
+    /// A colour for each view, in a part of the output.
+    void Compose(const CompositionOutput& output, uint32_t colour = 0xFFFF0000,
+                 uint32_t second = 0xFF0000FF) {
+        EXPECT_EQ(Run(SetOutput, output), Ok);
+        HostVideoSample none;
+        blit.samples = &none;
+        blit.sampleCount = 1;
+        for (const auto& [function, shade] :
+             {std::pair{SetStreams, colour}, std::pair{SetSecondStreams, second}}) {
+            CompositionStreams streams;
+            streams.count = 1;
+            for (auto& view : streams.views)
+                view[0] = {.kind = CompositionStream::kPlane,
+                           .flags = CompositionStream::kIsColour,
+                           .destination = {0, 0, 40, 20},
+                           .colour = shade};
+            const bool isShown =
+                function == SetStreams || (output.flags & CompositionOutput::kFirstView) != 0;
+            if (isShown) {
+                EXPECT_EQ(Run(function, streams), Ok);
+            }
+        }
+        EXPECT_EQ(Run(Blt, CompositionRequest{}), Ok);
+    }
+    uint32_t PixelAt(uint32_t x, uint32_t y, bool second = false) {
+        const auto* const surface =
+            static_cast<const Dx9VideoSurface*>(dx9.Library()->Get<OverlayHelper>().GetBuffer(0, second));
+        uint32_t pixel = 0;
+        std::memcpy(&pixel, &dx9.View({surface->Resource(), surface->Subresource()}).Row(0, y)[4 * x], 4);
+        return pixel;
+    }
+    template <typename Record>
+    Record Last() {
+        Record record;
+        const sim::EscapeCall* const sent = bed.journal.Last(Record::kCode);
+        EXPECT_TRUE(sent);
+        if (sent) std::memcpy(&record, sent->input.data(), sizeof(record));
+        return record;
+    }
+    void Close() {
+        EXPECT_EQ(dx9.Call<DeviceEntry::DestroyExtensionDevice>(blit.extension), host_result::kOk);
+    }
+
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    HostExtensionBlit blit;
+    CompositionCall call;
+};
+
+constexpr uint32_t kRgb = 0xFFFFFF;
+const std::vector<platform::DisplayMode> kSmall{{640, 360, 32, 60, false}};
+
+TEST(ComposedDisplay, IsTurned) {
+    struct Case {
+        uint32_t turns;
+        std::array<uint32_t, 2> inside;  // where the desktop's pixel 30, 5 is
+        HostRect place;                  // that of 0, 0, 80, 50
+    };
+    constexpr Case kCases[] = {{0, {30, 5}, {0, 0, 80, 50}},
+                               {1, {634, 30}, {590, 0, 640, 80}},
+                               {2, {609, 354}, {560, 310, 640, 360}},
+                               {3, {5, 329}, {0, 280, 50, 360}}};
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
+        for (const auto& [turns, inside, place] : kCases) {
+            SCOPED_TRACE(std::to_string(90 * turns) + " degrees on " + std::to_string(chip.family));
+            Application app({.chip = chip, .displays = kSmall, .displayTurns = {turns}});
+            ASSERT_EQ(app.Open(), Ok);
+            app.Compose({.target = {0, 0, 80, 50}});
+            EXPECT_EQ(app.PixelAt(inside[0], inside[1]) & kRgb, 0xFF0000u);
+            EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
+            const HostRect shown = app.Last<OverlayShowEscape>().destination;
+            EXPECT_EQ(shown.left, place.left);
+            EXPECT_EQ(shown.top, place.top);
+            EXPECT_EQ(shown.right, place.right);
+            EXPECT_EQ(shown.bottom, place.bottom);
+        }
+    }
+}
+
+TEST(ComposedDisplay, IsTheWindows) {
+    sim::HostDescription host{
+        .displays = {{1920, 1080, 32, 60, false}, {640, 360, 32, 120, false}, {1920, 1080, 32, 24, false}}};
+    host.machine.windows = {{7, "\\\\.\\DISPLAY2"}, {8, "\\\\.\\DISPLAY3"}};
+    Application app(host);
+    for (const size_t list : {0, 1}) {  // pictures in turns, and above each other
+        CompositionQuery query{.window = 7 + list};
+        ASSERT_EQ(app.Run(QueryCaps, query), Ok);
+        EXPECT_NE(query.caps.flags & CompositionCaps::kHasOverlay, 0u);
+        EXPECT_EQ(query.caps.displayModes[list].count, 1u);
+        EXPECT_EQ(query.caps.displayModes[list].entries[0].rate, list == 0 ? 120u : 24u);
+        EXPECT_EQ(query.caps.displayModes[1 - list].count, 0u);
+    }
+    ASSERT_EQ(app.Open(0, 7), Ok);
+    app.Compose({.target = {0, 0, 80, 50}});
+    EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
+    EXPECT_EQ(app.Last<OverlayShowEscape>().displaySource, 1u);
+    EXPECT_EQ(app.Last<OverlayShowEscape>().description.width, 640u);
+
+    Application without({.overlay = false});
+    CompositionQuery query;
+    ASSERT_EQ(without.Run(QueryCaps, query), Ok);
+    EXPECT_EQ(query.caps.flags & CompositionCaps::kHasOverlay, 0u);
+    EXPECT_EQ(without.Open(), NotSupported);
+}
+
+TEST(ComposedDisplay, ShowsAPictureForEachEye) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
+        Application app({.chip = chip, .displays = kSmall});
+        ASSERT_EQ(app.Open(Opening::kStereo, 0, 1), Ok);
+        constexpr uint32_t kBoth = CompositionOutput::kFirstView | CompositionOutput::kSecondView |
+                                   CompositionOutput::kViewsChangePlaces;
+        app.Compose({.flags = kBoth, .target = {0, 0, 80, 50}});
+        EXPECT_EQ(app.PixelAt(10, 10) & kRgb, 0xFF0000u);
+        EXPECT_EQ(app.PixelAt(10, 10, true) & kRgb, 0x0000FFu);
+        EXPECT_EQ(app.Last<DisplayStreamEscape>().action, uint32_t{DisplayStreamEscape::kStart});
+        app.Close();
+        EXPECT_EQ(app.Last<DisplayStreamEscape>().action, uint32_t{DisplayStreamEscape::kStop});
+    }
+    Application refused;
+    refused.bed.faults.Reply(DisplayStreamEscape::kCode, [](auto, auto) { return 1u; });
+    EXPECT_EQ(refused.Open(Opening::kStereo, 0, 7), Refused);
+}
+
+TEST(ComposedDisplay, SuitsTheVideosRate) {
+    struct Case {
+        float rate;
+        uint32_t kind, numerator, denominator;
+    };
+    constexpr Case kCases[] = {{29.97f, DisplayRateEscape::kStart, 30'000, 1001},
+                               {25, DisplayRateEscape::kUpdate, 25, 1},
+                               {12.5f, DisplayRateEscape::kUpdate, 12'500, 1000}};
+    Application app;
+    ASSERT_EQ(app.Open(), Ok);
+    const sim::SurfaceHandle video = app.dx9.CreateSurface({.width = 32, .height = 16, .format = sim::kNv12});
+    HostVideoSample sample;
+    sample.resource = video.resource;
+    sample.subresource = video.subresource;
+    const auto play = [&](float rate) {
+        EXPECT_EQ(app.Run(SetOutput, CompositionOutput{.target = {0, 0, 32, 16}}), Ok);
+        CompositionStreams streams;
+        streams.count = 1;
+        streams.views[0][0] = {.flags = CompositionStream::kHasRate,
+                               .rate = rate,
+                               .surface = 1,
+                               .source = {0, 0, 32, 16},
+                               .destination = {0, 0, 32, 16}};
+        app.blit.samples = &sample;
+        app.blit.sampleCount = 1;
+        EXPECT_EQ(app.Run(SetStreams, streams), Ok);
+        EXPECT_EQ(app.Run(Blt, CompositionRequest{}), Ok);
+        EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
+    };
+    for (const auto& [rate, kind, numerator, denominator] : kCases) {
+        play(rate);
+        const auto request = app.Last<DisplayRateEscape>();
+        EXPECT_EQ(request.kind, kind);
+        EXPECT_EQ(request.numerator, numerator);
+        EXPECT_EQ(request.denominator, denominator);
+        const size_t count = app.bed.journal.escapes.size();
+        play(rate);
+        EXPECT_EQ(std::ranges::count(std::span(app.bed.journal.escapes).subspan(count),
+                                     DisplayRateEscape::kCode, &sim::EscapeCall::code),
+                  0)
+            << "the same rate again";
+    }
+    app.Close();
+    EXPECT_EQ(app.Last<DisplayRateEscape>().kind, uint32_t{DisplayRateEscape::kRelease});
+}
+
+/// Colours as luma and chroma, and what the display has to know of their light.
+TEST(ComposedDisplay, ShowsTenBits) {
+    Application app({.chip = sim::kChip125, .displays = kSmall, .settings = {{"ForceXvYCC", "1"}}});
+    CompositionQuery query;
+    ASSERT_EQ(app.Run(QueryCaps, query), Ok);
+    EXPECT_NE(query.caps.flags & CompositionCaps::kHasDeepOverlay, 0u);
+    ASSERT_EQ(app.Open(Opening::kTellsFlips), Ok);
+    constexpr std::array<uint32_t, 5> kLight{7, 8, 9, 10, 11};
+    app.Compose(
+        {.flags = CompositionOutput::kHasLightData, .target = {0, 0, 80, 50}, .lightData = kLight.data()});
+    const uint32_t red = app.PixelAt(10, 10);
+    const auto part = [](uint32_t pixel, int index) { return int(pixel >> 10 * index & 1023); };
+    EXPECT_NEAR(part(red, 2), 64 + 0.2126 * 876, 2);
+    EXPECT_NEAR(part(red, 1), 512 - 0.1146 * 896, 2);
+    EXPECT_NEAR(part(red, 0), 960, 2);
+
+    static constexpr uint32_t kFlip = 99;
+    app.bed.faults.Reply(OverlayFlipEscape::kCode, [](auto, std::span<std::byte> answer) {
+        std::memcpy(&answer[12], &kFlip, sizeof(kFlip));
+        return 0u;
+    });
+    CompositionPresentation presentation;
+    EXPECT_EQ(app.Run(Present, presentation), Ok);
+    EXPECT_EQ(presentation.flip, kFlip);
+    const auto flip = app.Last<OverlayFlipEscape>();
+    EXPECT_NE(flip.flags & OverlayFlipEscape::kHasMetadata, 0u);
+    EXPECT_EQ(flip.metadata[4], 11u);
+}
+
+}  // namespace
+}  // namespace mmd::composed_display_test
