@@ -1,0 +1,39 @@
+#pragma once
+
+#include "simulator/player/clip_file.h"
+#include "simulator/player/plain_decode.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd {
+
+/// A picture with the detail that films have.
+inline const sim::Frame& GetFilmPicture() {
+    static const sim::Frame frame = sim::DecodeMpeg2(sim::LoadClip("mpeg2_main.m2v")).at(2);
+    return frame;
+}
+
+struct FilmPictureBed : PictureBed {
+    explicit FilmPictureBed(const sim::Chip& chip) : PictureBed(chip), picture(Load()) {}
+
+    const OwnedSurface picture;
+
+private:
+    OwnedSurface Load() {
+        const sim::Frame& frame = GetFilmPicture();
+        OwnedSurface surface = Make(frame.width, frame.height, SurfaceFormat::NV12);
+        for (uint32_t y = 0; y < frame.height; ++y) {
+            const uint16_t* const luma = &frame.planes[0][size_t{y} * frame.width];
+            const std::span<std::byte> row = Row(*surface, 0, y);
+            for (uint32_t x = 0; x < frame.width; ++x) row[x] = std::byte(luma[x]);
+        }
+        for (uint32_t y = 0; y < frame.height / 2; ++y) {
+            const size_t first = size_t{y} * (frame.width / 2);
+            const std::span<std::byte> row = Row(*surface, 1, y);
+            for (uint32_t x = 0; x < frame.width; ++x)
+                row[x] = std::byte(frame.planes[1 + x % 2][first + x / 2]);
+        }
+        return surface;
+    }
+};
+
+}  // namespace mmd

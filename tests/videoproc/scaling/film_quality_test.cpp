@@ -1,0 +1,136 @@
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <gtest/gtest.h>
+#include <numbers>
+#include <vector>
+
+#include "videoproc/scaling/film_picture.h"
+
+namespace mmd::film_quality_test {
+namespace {
+
+/// A sinc with three lobes, in as many texels as the ratio needs.
+std::vector<float> ScaleRows(const std::vector<float>& from, uint32_t width, uint32_t newWidth) {
+    const size_t rows = from.size() / width;
+    std::vector<float> to(rows * newWidth);
+    const double ratio = double{1} * width / newWidth, stretch = std::max(ratio, 1.0);
+    for (uint32_t x = 0; x < newWidth; ++x) {
+        const double middle = (x + 0.5) * ratio - 0.5;
+        const int first = static_cast<int>(std::ceil(middle - 3 * stretch));
+        const int last = static_cast<int>(std::floor(middle + 3 * stretch));
+        std::vector<double> weights;
+        double sum = 0;
+        for (int i = first; i <= last; ++i) {
+            const double t = std::numbers::pi * (i - middle) / stretch;
+            weights.push_back(std::abs(t) < 1e-9 ? 1 : std::sin(t) / t * std::sin(t / 3) / (t / 3));
+            sum += weights.back();
+        }
+        for (size_t row = 0; row < rows; ++row) {
+            double value = 0;
+            for (int i = first; i <= last; ++i)
+                value +=
+                    weights[static_cast<size_t>(i - first)] *
+                    from[row * width + static_cast<size_t>(std::clamp(i, 0, static_cast<int>(width) - 1))];
+            to[row * newWidth + x] = static_cast<float>(value / sum);
+        }
+    }
+    return to;
+}
+
+std::vector<float> Turn(const std::vector<float>& from, uint32_t width) {
+    std::vector<float> turned(from.size());
+    const size_t height = from.size() / width;
+    for (size_t i = 0; i < from.size(); ++i) turned[i % width * height + i / width] = from[i];
+    return turned;
+}
+
+/// The film picture's luma as a slow scaler of high quality makes it.
+std::vector<float> ScalePlainly(uint32_t width, uint32_t height) {
+    const sim::Frame& film = GetFilmPicture();
+    const std::vector<float> luma(film.planes[0].begin(), film.planes[0].end());
+    const std::vector<float> wide = ScaleRows(luma, film.width, width);
+    return Turn(ScaleRows(Turn(wide, width), film.height, height), height);
+}
+
+struct Filter {
+    const char* name;
+    float half, larger;  ///< the least, in dB
+    std::function<Status(VideoSurface& target, VideoSurface& source)> scale;
+    bool isDrawn = false;
+};
+
+Filter Taps(const char* name, float half, float larger, ScalerFilter filter) {
+    return {name, half, larger, [filter](VideoSurface& target, VideoSurface& source) {
+                return PolyphaseScaler(target.Device())
+                    .Scale(target, source, WholeRect(target), WholeRect(source), filter);
+            }};
+}
+template <typename WriteTable>
+Filter Weights(const char* name, float half, float larger, WriteTable write) {
+    return {name, half, larger,
+            [write](VideoSurface& target, VideoSurface& source) {
+                OwnedSurface weights;
+                const float ratio =
+                    static_cast<float>(target.GetWidth()) / static_cast<float>(source.GetWidth());
+                EXPECT_EQ(write(target.Device(), weights, std::min(ratio, 1.0f)), Status::Ok);
+                return ScalePlanes(*target.GetPlane(PlaneRole::Frame), *source.GetPlane(PlaneRole::Frame),
+                                   WholeRect(target), WholeRect(source),
+                                   {.isSmooth = true, .weights = weights.get()});
+            },
+            true};
+}
+
+TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
+    const Filter filters[] = {
+        Taps("2 x 2", 37, 38.5f, ScalerFilter::Taps22),
+        Taps("4 x 4", 38.7f, 46, ScalerFilter::Taps44),
+        Taps("8 x 4", 38.7f, 46.8f, ScalerFilter::Taps84),
+        Taps("8 x 8", 35.5f, 47.8f, ScalerFilter::Taps88),
+        Weights("cubic", 31.5f, 47.8f,
+                [](MmdDeviceBase& device, OwnedSurface& weights, float) {
+                    return WriteCubicWeights(device, weights);
+                }),
+        Weights("fitted", 38.7f, 46,
+                [](MmdDeviceBase& device, OwnedSurface& weights, float ratio) {
+                    return WriteFittedWeights(device, weights, {ratio, ratio}, 0);
+                }),
+    };
+    const sim::Frame& film = GetFilmPicture();
+    const uint32_t width = film.width, height = film.height;
+    const std::array<std::array<uint32_t, 2>, 4> sizes{{{width / 2, height / 2},
+                                                        {width * 3 / 2, height * 3 / 2},
+                                                        {width, height},
+                                                        {width * 7 / 10 | 1, height * 7 / 10 | 1}}};
+    for (const auto& [newWidth, newHeight] : sizes) {
+        const std::vector<float> wanted = ScalePlainly(newWidth, newHeight);
+        for (const sim::Chip& chip : kScalingChips) {
+            FilmPictureBed bed(chip);
+            for (const Filter& filter : filters) {
+                if (filter.isDrawn && chip.family >= 143) continue;
+                SCOPED_TRACE(testing::Message()
+                             << filter.name << " on " << chip.family << " to " << newWidth);
+                const OwnedSurface target = bed.Make(newWidth, newHeight, SurfaceFormat::NV12);
+                ASSERT_EQ(filter.scale(*target, *bed.picture), Status::Ok);
+                bed.device.MainWriter()->SubmitAndTime();
+                double sum = 0;
+                for (uint32_t y = 0; y < newHeight; ++y) {
+                    const std::span<std::byte> row = bed.Row(*target, 0, y);
+                    for (uint32_t x = 0; x < newWidth; ++x) {
+                        const float luma = std::to_integer<int>(row[x]);
+                        const float error = luma - std::clamp(wanted[size_t{y} * newWidth + x], 0.0f, 255.0f);
+                        sum += double{error} * error;
+                    }
+                }
+                const double likeness = 10 * std::log10(255.0 * 255 * newWidth * newHeight / (sum + 1e-9));
+                // The newest GPUs have no filter of eight taps.
+                constexpr float kFourTaps = 46;
+                const float larger = chip.family >= 143 ? std::min(filter.larger, kFourTaps) : filter.larger;
+                EXPECT_GT(likeness, newWidth == width ? 100 : newWidth > width ? larger : filter.half);
+            }
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::film_quality_test
