@@ -44,7 +44,8 @@ void TouchStream(benchmark::State& state) {
 }
 BENCHMARK(TouchStream);
 
-/// Once for each blit that shows what the last one did. Both kinds of engines.
+/// Once for each blit that shows what the last one did, with both kinds of engines. The host takes most of
+/// the time: it is asked whether it shows a picture for each eye.
 void ShowSameStreams(benchmark::State& state, const sim::Chip& chip) {
     sim::Testbed bed({.chip = chip});
     mmd::MmdDeviceBase& device = *bed.OpenDx9().Library();
