@@ -84,11 +84,11 @@ void HostDecoder::ReleaseDecoder() {
 
 uint32_t HostDecoder::GetFrameCount() const { return decoder_ ? decoder_->Session().GetPictureNumber() : 0; }
 
-bool HostDecoder::ReportStatus(std::span<std::byte> out) {
+bool HostDecoder::ReportStatus(std::span<std::byte> out, uint32_t others) {
     using enum CodecFlag;
     constexpr uint32_t kReporting =
         CodecSet(H264, Vc1, Mpeg4Vendor, H264View, H264Stereo, Hevc, HevcMain10, Vp9, Vp9Profile2, Av1);
-    return decoder_ && CodecSet(codec_) & kReporting &&
+    return decoder_ && CodecSet(codec_) & (kReporting | others) &&
            decoder_->Session().ExtensionExecute(out) == Status::Ok;
 }
 

@@ -52,8 +52,9 @@ protected:
     /// thread of its own.
     uint32_t StartDecoder(const Guid& profile, const DecodeStreamInfo& info, bool hasThread,
                           uint32_t failure);
-    /// Fills `out` with what the engine says of the last pictures. False for codecs without such reports.
-    bool ReportStatus(std::span<std::byte> out);
+    /// Fills `out` with what the engine says of the last pictures. False for codecs without such reports;
+    /// `others` adds those that only one of the hosts asks for.
+    bool ReportStatus(std::span<std::byte> out, uint32_t others = 0);
 
     MmdDeviceBase& device_;
     std::unique_ptr<DecodeDevice> decoder_;

@@ -24,12 +24,13 @@ struct Host {
     const char* name;
     std::unique_ptr<sim::VideoPath> (*open)(Testbed& bed);
     uint32_t refused;     ///< of buffers
-    uint32_t unfinished;  ///< at the end of a picture that can't be decoded
+    uint32_t unbegun;     ///< at the end of a picture that nobody began
+    uint32_t unfinished;  ///< at the end of one that can't be decoded; it may stay black instead
 };
 constexpr Host kHosts[] = {
     {"Direct3D 9", [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx9()); }, kOutOfMemory,
-     kStillDrawing},
-    {"Direct3D 11", [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx11()); }, kFailed, kFailed},
+     kStillDrawing, kStillDrawing},
+    {"Direct3D 11", [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx11()); }, kFailed, kFailed, kOk},
 };
 
 PictureBuffers Without(PictureBuffers buffers, std::initializer_list<BufferKind> kinds) {
@@ -52,11 +53,11 @@ uint32_t Execute(VideoDecoder& decoder, const PictureBuffers& buffers) {
 
 constexpr Slip kSlips[] = {
     {"the end of no picture",
-     [](auto& host, auto& decoder, auto, auto&) { EXPECT_EQ(decoder.End(), host.unfinished); }},
+     [](auto& host, auto& decoder, auto, auto&) { EXPECT_EQ(decoder.End(), host.unbegun); }},
     {"a picture without a beginning",
      [](auto& host, auto& decoder, auto, auto& buffers) {
          EXPECT_EQ(Execute(decoder, buffers), kOk);
-         EXPECT_EQ(decoder.End(), host.unfinished);
+         EXPECT_EQ(decoder.End(), host.unbegun);
      }},
     {"a picture without buffers",
      [](auto&, auto& decoder, auto target, auto&) {

@@ -24,6 +24,7 @@ uint32_t CreateDecoder(DxxDevice* device, const DxxDecoderArguments* arguments, 
     if (!device || !arguments || !place) return kInvalidArgument;
     if (DxxCommand::IsCommand(arguments->description.profile)) {
         uint32_t made = kFailed;
+        const AnnouncedWork work(*device, NoticeKind::DecodeDevice);
         auto command = DxxCommand::Create(*device, arguments->description, made);
         if (command) *place = device->Hosted().Add(std::move(command));
         return made;
@@ -42,19 +43,20 @@ uint32_t CreateDecoder(DxxDevice* device, const DxxDecoderArguments* arguments, 
 
 void DestroyDecoder(DxxDevice*, const Ticket* place) {
     if (!place) return;
-    if (HostedObjects::Take<DxxCommand>(*place)) return;
-    const auto decoder = HostedObjects::Take<DxxDecoder>(*place);
-    if (!decoder) return;
-    MmdDeviceBase& device = decoder->Device();
+    auto command = HostedObjects::Take<DxxCommand>(*place);
+    const auto decoder = command ? nullptr : HostedObjects::Take<DxxDecoder>(*place);
+    if (!command && !decoder) return;
+    MmdDeviceBase& device = command ? command->Device() : decoder->Device();
     device.Adapter().Dispatcher().FlushEventsOf(device);
     const AnnouncedWork work(device, NoticeKind::DecodeDevice);
-    decoder->ReleaseDecoder();
+    command.reset();
+    if (decoder) decoder->ReleaseDecoder();
 }
 
 /// Calls `operation` with the decoder at `place`.
 template <typename Operation>
 uint32_t WithDecoder(const Ticket* place, const Operation& operation) try {
-    if (FindAt<DxxCommand>(place)) return kOk;  // it has no pictures
+    if (const auto* const command = FindAt<DxxCommand>(place)) return command->AnswerPicture();
     auto* const decoder = FindAt<DxxDecoder>(place);
     return decoder ? operation(*decoder) : kFailed;
 } catch (const std::bad_alloc&) {

@@ -38,6 +38,7 @@ public:
                    ? kOk
                    : kFailed;
     }
+    uint32_t AnswerPicture() const override { return kFailed; }
 };
 
 class DxxComputeCommand final : public DxxCommand {

@@ -23,8 +23,12 @@ public:
                                               uint32_t& result);
 
     virtual uint32_t Execute(const DxxDecoderExtension& command) = 0;
+    /// To the calls by which pictures are decoded.
+    virtual uint32_t AnswerPicture() const { return 0; }
 
     explicit DxxCommand(DxxDevice& device) : device_(device) {}
+
+    DxxDevice& Device() const { return device_; }
 
 protected:
     /// The resources that come with a command. `slices` may name a slice of each. Null where there is

@@ -9,6 +9,7 @@
 #include "capability/cap_manager_strategy.h"
 #include "decode/codec_profiles.h"
 #include "decode/decode_caps.h"
+#include "decode/decoder_base.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_formats.h"
 #include "frontend/d3d11/output_view.h"
@@ -193,7 +194,14 @@ uint32_t DxxDecoder::EndFrame() {
     device_.Adapter().Strategy().FlushPowerRequests(device_);
 
     ResidentUse use(Host().Residency(), session.GetEngine(), session.GetOutputSurface());
-    const Status status = decoder_->EndFrame();
+    Status status = decoder_->EndFrame();
+    if (status == DecoderBase::kPictureIncomplete) {
+        // The application shows the target all the same.
+        constexpr uint32_t kBlack = 0x8080;
+        if (VideoSurface* const target = session.GetRenderTarget()) FillSurface(*target, kBlack);
+        device_.MainWriter()->SubmitAndTime();
+        status = Status::Ok;
+    }
     const Status evicted = use.End();
     if (evicted == Status::Ok) session.CompleteFrame();
     for (const Status step : {use.GetStatus(), status, evicted}) {
@@ -234,7 +242,7 @@ uint32_t DxxDecoder::Extension(const DxxDecoderExtension& extension) {
     if ((extension.function & 0xFF) != kReportStatus || !extension.output) return kUnexpected;
     if (!decoder_) return kInvalidArgument;
     const std::span out(static_cast<std::byte*>(extension.output), extension.outputSize);
-    return ReportStatus(out) ? kOk : kFailed;
+    return ReportStatus(out, CodecSet(CodecFlag::Mpeg4)) ? kOk : kFailed;
 }
 
 }  // namespace mmd

@@ -52,5 +52,23 @@ TEST(DxxCommands, MakeImagesOfSlices) {
     device.Call(&Table::DestroyDecoder, &channel);
 }
 
+/// Each is made and ended like a decoder, but decodes nothing.
+TEST(DxxCommands, HaveNoPictures) {
+    for (const auto& [profile, answer] : {std::pair(profile::kComputeCommands, kOk),
+                                          {profile::kFirstEncoderCommands, kOk},
+                                          {profile::kShaderTestCommands, kFailed}}) {
+        sim::Testbed bed;
+        sim::Dx11Device& device = bed.OpenDx11();
+        Ticket channel = Ticket::None;
+        const DxxDecoderArguments arguments{.description = {.profile = profile}, .config = {}};
+        ASSERT_EQ(device.Call(&Table::CreateDecoder, &arguments, &channel), kOk);
+        const DxxFrameArguments frame{};
+        EXPECT_EQ(device.Call(&Table::DecoderBeginFrame, &channel, &frame), answer);
+        EXPECT_EQ(device.Call(&Table::DecoderEndFrame, &channel), answer);
+        device.Call(&Table::DestroyDecoder, &channel);
+        EXPECT_EQ(device.Call(&Table::DecoderEndFrame, &channel), kFailed) << "it is gone";
+    }
+}
+
 }  // namespace
 }  // namespace mmd::dxx_commands_test

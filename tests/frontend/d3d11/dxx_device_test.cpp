@@ -1,5 +1,6 @@
 #include "frontend/d3d11/dxx_device.h"
 
+#include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <thread>
@@ -119,6 +120,33 @@ TEST(DxxDevice, DecodesIntoTheSlicesOfOneResource) {
         ASSERT_EQ(decoder.Decode({targets.resource, 0}, picture.buffers), 0u);
         EXPECT_TRUE(show(0) == expected);
     }
+}
+
+TEST(DxxDevice, ShowsBlackForPicturesWithoutData) {
+    Testbed bed;
+    sim::ClipPlayer player(bed.OpenDx11(), Film());
+    const sim::SurfaceHandle target = player.NextTarget();
+    const sim::PictureBuffers parameters{player.Next().buffers[0]};
+    EXPECT_EQ(player.Decoder().Decode(target, parameters), 0u);
+    const sim::Frame shown = player.Read(Film().pictures[0]);
+    const auto isFilled = [](const auto& plane, uint16_t value) {
+        return !plane.empty() && std::ranges::count(plane, value) == std::ssize(plane);
+    };
+    EXPECT_TRUE(isFilled(shown.planes[0], 0));
+    EXPECT_TRUE(isFilled(shown.planes[1], 128) && isFilled(shown.planes[2], 128));
+}
+
+/// Of all codecs, while the other host asks for fewer.
+TEST(DxxDevice, ReportsOnMpeg4) {
+    Testbed bed;
+    sim::Clip clip = sim::OpenClip("mpeg4_main.m4v");
+    clip.stream.report = {.bytes = 12, .surface = 2, .status = 8};
+    sim::ClipPlayer player(bed.OpenDx11(), clip);
+    const uint32_t number = player.NextNumber();
+    ASSERT_EQ(player.DecodeNext(), 0u);
+    const std::vector<sim::PictureReport> reports = player.Decoder().TakeReports();
+    ASSERT_EQ(reports.size(), 1u);
+    EXPECT_EQ(reports[0], (sim::PictureReport{.number = number}));
 }
 
 TEST(DxxDevice, FollowsABufferThatALockHasMoved) {
