@@ -2,6 +2,9 @@
 #include <array>
 #include <utility>
 
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/settings.h"
 #include "videoproc/features/enhance/deint_pass.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/scaling/bicubic_scaler.h"
@@ -52,7 +55,17 @@ Status RunPlane(const Job& job, DeintProgram program, size_t plane) {
     return run(job.device, program, planes, area, isOdd);
 }
 
+/// Tools learn from the third byte that kernels do the work, which want other maps.
+void TellOfKernels(const Job& job) {
+    constexpr std::array kTellingJobs{1u, 3u, 22u};
+    constexpr uint32_t kByKernels = 0x10000;
+    if (std::ranges::find(kTellingJobs, job.id) != kTellingJobs.end() &&
+        job.device.Adapter().GetSettings().GetValue(Setting::EnableOCLShaders) == 1)
+        job.words[0] |= kByKernels;
+}
+
 Status Deinterlace(const Job& job) {
+    TellOfKernels(job);
     const DeintProgram program =
         std::ranges::find(kFieldPrograms, job.id, &std::pair<uint32_t, DeintProgram>::first)->second;
     const Status status = RunPlane(job, program, program == DeintProgram::MA2UV ? 1 : 0);

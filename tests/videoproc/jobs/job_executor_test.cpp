@@ -21,6 +21,7 @@ using enum SurfaceFormat;
 constexpr uint32_t kWidth = 64, kHeight = 32;
 
 struct JobBed : PictureBed {
+    explicit JobBed(const sim::HostDescription& description) : PictureBed(description) {}
     explicit JobBed(const sim::Chip& chip) : PictureBed(chip) {}
 
     OwnedSurface Plain(SurfaceFormat format, int value, int chroma = 0) {
@@ -210,6 +211,22 @@ TEST(JobExecutor, PlacesSmallBlocksFromTheCornerOn) {
     expectLast({});
     EXPECT_EQ(bed.Run(134, {blocks.get(), found.get()}, {100, 40, 50, 20}), Status::Ok);
     expectLast({6, 2});
+}
+
+TEST(JobExecutor, DeinterlacesWhicheverWay) {
+    for (const char* const kernels : {"0", "1"}) {
+        JobBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", kernels}}});
+        const OwnedSurface video = bed.Plain(NV12, 90, 128), still = bed.Plain(NV12, 0),
+                           motion = bed.Plain(NV12, 0), frame = bed.Plain(NV12, 0);
+        std::vector<VideoSurface*> surfaces(6, video.get());
+        surfaces[0] = frame.get();
+        surfaces[4] = still.get();
+        surfaces[5] = motion.get();
+        std::array<uint32_t, 1> words{};
+        EXPECT_EQ(ExecuteJob({bed.device, 1, surfaces, words}), Status::Ok);
+        EXPECT_EQ(words[0], *kernels == '1' ? 0x10000u : 0u);  // as tools are told
+        for (const uint32_t row : {8u, 9u}) EXPECT_EQ(bed.At(*frame, 0, 20, row), 90);
+    }
 }
 
 TEST(JobExecutor, ReportsPrograms) {
