@@ -10,7 +10,7 @@
 namespace mmd {
 namespace {
 
-constexpr ZupImageFormat kNv12{ZupChannelOrder::Nv12, ZupChannelType::UnormInt8};
+constexpr ZupImageFormat kNv12Image{ZupChannelOrder::Nv12, ZupChannelType::UnormInt8};
 
 struct SurfaceRow {
     SurfaceFormat surface;
@@ -18,8 +18,8 @@ struct SurfaceRow {
 };
 
 constexpr SurfaceRow kSurfaces[] = {
-    {SurfaceFormat::NV12, kNv12},
-    {SurfaceFormat::NV12Tiled, kNv12},
+    {SurfaceFormat::NV12, kNv12Image},
+    {SurfaceFormat::NV12Tiled, kNv12Image},
     {SurfaceFormat::P010, {ZupChannelOrder::P010, ZupChannelType::UnormInt16}},
     {SurfaceFormat::YUY2, {ZupChannelOrder::Yuy2, ZupChannelType::UnormInt8}},
     {SurfaceFormat::ABGR8888, {ZupChannelOrder::RGBA, ZupChannelType::UnormInt8}},
@@ -48,9 +48,9 @@ ZupResult<ZupMemObject> ShowCopy(ZupContext& context, VideoSurface& surface) {
     if (const ZupStatus status = image->AttachSurfacePlanes(); status != ZupStatus::Success) return status;
     for (ZupImagePlane& plane : image->Planes()) {
         plane.desc = ZupDescribePlane(*plane.plane, plane.plane->width, plane.plane->height);
-        plane.format = {plane.planeIndex == 0 ? ZupChannelOrder::R : ZupChannelOrder::RG, kNv12.type};
+        plane.format = {plane.planeIndex == 0 ? ZupChannelOrder::R : ZupChannelOrder::RG, kNv12Image.type};
     }
-    image->format = kNv12;
+    image->format = kNv12Image;
     image->flags = ZupMemObject::kReadWrite;
     return image;
 }
