@@ -55,17 +55,10 @@ bool ClassRules::IsLateRevision() const { return gpu_.revision >= 97 && gpu_.rev
 bool ClassRules::DoesDesktopFit() const {
     const uint64_t maxDisplay = class_ == 58 ? 8294400 : 4147200;
     const uint64_t maxDesktop = class_ == 58 ? 49766400 : 24576000;
-    uint32_t active = 0;
-    uint64_t largest = 0, total = 0;
-    for (const GpuFacts::Display& display : gpu_.displays) {
-        const uint64_t area = uint64_t{display.width} * display.height;
-        active += area != 0;
-        largest = std::max(largest, area);
-        total += area;
-    }
-    const bool isScaled = active == 1 && total != gpu_.desktopArea && !gpu_.spansDisplays;
-    if (active == 1) return largest <= (isScaled ? maxDisplay : maxDesktop);
-    return active == 2 && largest <= maxDisplay;
+    const size_t displays = gpu_.CountDisplays();
+    const bool isWhole = displays == 1 && !gpu_.HasScaledDesktop();
+    return (displays == 1 || displays == 2) &&
+           gpu_.GetLargestDisplay() <= (isWhole ? maxDesktop : maxDisplay);
 }
 
 bool ClassRules::HasPowerFloor() const {

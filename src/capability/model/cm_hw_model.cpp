@@ -100,12 +100,10 @@ bool CmHwModel::ReadMemory(const GpuFacts& gpu) {
 
 void CmHwModel::ReadDisplays(const GpuFacts& gpu) {
     constexpr uint32_t kUsualRate = 60, kUsualDepth = 32;
-    uint32_t active = 0;
     double bytesPerPixel = 0, rate = 0;
     for (const GpuFacts::Display& display : gpu.displays) {
         const double area = double{1} * display.width * display.height;
         if (area == 0) continue;
-        ++active;
         rate = display.refreshRate ? display.refreshRate : kUsualRate;
         bytesPerPixel = (display.bitsPerPixel ? display.bitsPerPixel : kUsualDepth) / 8.0;
         displayBandwidth_ += area * bytesPerPixel * rate;
@@ -113,9 +111,7 @@ void CmHwModel::ReadDisplays(const GpuFacts& gpu) {
         largestDisplay_ = std::max(largestDisplay_, area);
     }
     // A single display that shows a desktop of another size reads the desktop.
-    if (active == 1 && allDisplays_ != gpu.desktopArea && !gpu.spansDisplays) {
-        displayBandwidth_ = gpu.desktopArea * bytesPerPixel * rate;
-    }
+    if (gpu.HasScaledDesktop()) displayBandwidth_ = gpu.desktopArea * bytesPerPixel * rate;
 }
 
 void CmHwModel::SetDecodeLoad(uint32_t useCaseType, uint32_t fixedRate) {
