@@ -20,6 +20,7 @@ inline constexpr uint32_t kXrgb8888 = 22;
 inline constexpr uint32_t kRgb565 = 23;
 inline constexpr uint32_t kAbgr8888 = 32;
 inline constexpr uint32_t kRgb2101010 = 35;
+inline constexpr uint32_t kBiased2101010 = FourCc("XR10");  ///< with room beyond black and white
 inline constexpr uint32_t kBytes = 50;
 inline constexpr uint32_t kBitstream = 156;
 inline constexpr uint32_t kNv12 = FourCc("NV12");

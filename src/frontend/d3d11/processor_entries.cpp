@@ -279,7 +279,7 @@ uint32_t GetHints(DxxDevice*, const Ticket*, uint32_t, uint32_t, uint32_t, uint3
     return kOk;
 }
 
-/// For settings that change nothing yet that the library shows.
+/// For settings that change nothing of what is shown.
 template <typename... Parameters>
 void Ignore(Parameters...) {}
 template <typename... Parameters>

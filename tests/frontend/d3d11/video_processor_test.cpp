@@ -169,6 +169,61 @@ TEST(VideoProcessor, FitsLightToTheDisplay) {
     }
 }
 
+/// A user who wants more contrast gets it in each format, and in a part of the screen.
+TEST(VideoProcessor, ImprovesVideosInEachFrame) {
+    constexpr uint32_t kBigWidth = 640, kBigHeight = 368;
+    const auto contrastOf = [&](uint32_t format, int32_t left, const char* wanted) {
+        Application app(sim::kChip130, {.inputWidth = kBigWidth, .inputHeight = kBigHeight}, 0,
+                        {{"CmMode_DynamicContrast", wanted}, {"VQOnDX11", "1"}});
+        const auto make = [&](uint32_t kind) {
+            return app.device.CreateSurface({.width = kBigWidth, .height = kBigHeight, .format = kind});
+        };
+        const sim::SurfaceHandle video = make(sim::kNv12), screen = make(format);
+        for (uint32_t y = 0; y < kBigHeight; ++y) {
+            const auto row = app.device.View(video).Row(0, y);
+            for (uint32_t x = 0; x < kBigWidth; ++x) row[x] = std::byte(90 + (x / 8 * 7 + y / 8 * 13) % 60);
+            std::ranges::fill(app.device.View(video).Row(1, y / 2), std::byte{128});
+        }
+        const HostRect place{left, 0, left + int32_t(kBigWidth), kBigHeight};
+        app.Set(&Table::SetDestinationRect, 0u, 1, &place);
+        const Ticket *const output = app.Output(screen), *const input = app.Input(video);
+        for (int i = 0; i < 6; ++i) EXPECT_EQ(app.Blit(output, {input}), 0u);
+        int least = 255, most = 0;
+        for (uint32_t x = 100; x < kBigWidth; ++x) {
+            const int green = app.PixelAt(screen, x, 100)[1];
+            least = std::min(least, green);
+            most = std::max(most, green);
+        }
+        return most - least;
+    };
+    const int plain = contrastOf(sim::kArgb8888, 0, "0"), improved = contrastOf(sim::kArgb8888, 0, "2");
+    EXPECT_GT(improved, plain + 5);
+    EXPECT_NEAR(contrastOf(sim::kAbgr8888, 0, "2"), improved, 4);
+    EXPECT_NEAR(contrastOf(sim::kArgb8888, 8, "2"), improved, 4);
+}
+
+/// Such a target could also show what is darker than black and brighter than white.
+TEST(VideoProcessor, LeavesRoomBeyondBlackAndWhite) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        SCOPED_TRACE(chip.family);
+        Application app(chip);
+        const sim::SurfaceHandle screen =
+            app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kBiased2101010});
+        const std::array<float, 4> black{0, 0, 0, 1};
+        app.Set(&Table::SetBackground, 0, black.data());
+        const HostRect left{0, 0, 24, kHeight};
+        app.Set(&Table::SetDestinationRect, 0u, 1, &left);
+        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 235))}), 0u);
+        const auto redAt = [&](size_t x) {
+            uint32_t pixel = 0;
+            std::memcpy(&pixel, &app.device.View(screen).Row(0, 20)[4 * x], sizeof(pixel));
+            return int(pixel & 1023);
+        };
+        EXPECT_NEAR(redAt(10), 894, 2);
+        EXPECT_NEAR(redAt(40), 384, 2) << "the background";
+    }
+}
+
 /// On a display for bright pictures, they are the same in each format.
 TEST(VideoProcessor, ShowsBrightPicturesInEachFormat) {
     constexpr uint32_t kPqRgb = 12, kStudioPq = 13;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <gtest/gtest.h>
 #include <string>
@@ -73,14 +74,27 @@ struct Scene : PictureBed {
         EXPECT_EQ(compositor->Draw(steps), Status::Ok);
         device.MainWriter()->SubmitAndTime();
         std::vector<int> all;
-        const size_t planes = format == SurfaceFormat::NV12 ? 2 : 1;
+        const size_t planes = IsTwoPlane420(format) ? 2 : 1;
+        const size_t valueBytes =
+            format == SurfaceFormat::P010 || format == SurfaceFormat::R16G16B16A16F ? 2 : 1;
         for (size_t plane = 0; plane < planes; ++plane)
             for (uint32_t y = 0; y < kHeight / (plane + 1); ++y) {
-                const auto row = Row(*target, plane, y).first(planes == 2 ? kWidth : 4 * kWidth);
+                const auto row = Row(*target, plane, y).first((planes == 2 ? 1 : 4) * kWidth * valueBytes);
                 std::ranges::transform(row, std::back_inserter(all),
                                        [](std::byte b) { return std::to_integer<int>(b); });
             }
+        if (valueBytes == 2) return StepsOf(all, format == SurfaceFormat::P010);
         return format == SurfaceFormat::RGB2101010 ? ColoursOfTenBits(all) : all;
+    }
+    /// Of eight bits, from whole numbers of 16 bits or half floats.
+    static std::vector<int> StepsOf(const std::vector<int>& bytes, bool areWhole) {
+        std::vector<int> steps;
+        for (size_t i = 0; i < bytes.size(); i += 2) {
+            const int value = bytes[i] | bytes[i + 1] << 8;
+            const double half = std::ldexp(1024 + (value & 1023), (value >> 10 & 31) - 25);
+            steps.push_back(areWhole ? value >> 8 : int(std::lround(half * 255)));
+        }
+        return steps;
     }
     /// The upper eight bits of each colour.
     static std::vector<int> ColoursOfTenBits(const std::vector<int>& bytes) {
@@ -139,6 +153,13 @@ const SceneCase kScenes[] = {
          return std::vector{Show(s.Video(kWidth, kHeight), kAll), With(Show(s.Video(50, 40), kMiddle), 128),
                             With(Show(s.Video(32, 32, SurfaceFormat::YUY2), kCorner), 255, 0,
                                  std::array<uint8_t, 2>{100, 140})};
+     }},
+    {"a video under six planes",
+     [](Scene& s) {
+         std::vector layers{Show(s.Video(kWidth, kHeight), kAll)};
+         for (int32_t i = 0; i < 6; ++i)
+             layers.push_back(With(Show(s.Plane(40, 30), {8 * i, 5 * i, 8 * i + 40, 5 * i + 30}), 220));
+         return layers;
      }},
     {"planes without a background",
      [](Scene& s) {
@@ -232,8 +253,8 @@ TEST(Compositors, ReadChromaWhereItLies) {
 }
 
 TEST(Compositors, DrawOnOtherFormats) {
-    for (const SurfaceFormat format :
-         {SurfaceFormat::NV12, SurfaceFormat::ABGR8888, SurfaceFormat::RGB2101010}) {
+    for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::P010, SurfaceFormat::ABGR8888,
+                                       SurfaceFormat::RGB2101010, SurfaceFormat::R16G16B16A16F}) {
         for (const SceneCase& c : kScenes) {
             std::vector<int> expected;
             for (const bool withKernels : {false, true}) {
@@ -246,9 +267,9 @@ TEST(Compositors, DrawOnOtherFormats) {
                 EXPECT_NE(std::ranges::min(picture), std::ranges::max(picture));
                 // Kernels reach YUV through eight bits of RGB, and at a layer's edge a sample of chroma
                 // mixes both sides.
-                const bool isYuv = format == SurfaceFormat::NV12;
+                const bool isYuv = IsTwoPlane420(format);
                 EXPECT_LE(CountDifferences(picture, expected, isYuv ? 7 : 1),
-                          isYuv ? picture.size() / 64 : 0);
+                          isYuv ? picture.size() * layers.size() / 128 : 0);
             }
         }
     }
