@@ -166,16 +166,22 @@ void ShowColours(const sim::Frame& picture, const std::filesystem::path& folder)
         return enhancer.Process(to, from, WholeRect(from), {.sectors = MakeUniformSectors(2), .skin = 1});
     });
 
-    // In a greenish light.
-    const sim::Frame ill = Spoil(picture, [](size_t plane, uint32_t, uint32_t, double value) {
-        return plane == 0 ? value : value - (plane == 1 ? 8 : 4);
+    // A face in a greenish light, with all the shades that skin has.
+    std::mt19937 random(4);
+    std::normal_distribution<double> shade(0, 3), noise(0, 9);
+    const sim::Frame ill = Spoil(picture, [&](size_t plane, uint32_t x, uint32_t y, double value) {
+        if (plane == 0) return value;
+        const bool isFace = std::hypot((2.0 * x - 470) / 55, (2.0 * y - 190) / 75) < 1;
+        return value - (plane == 1 ? 12 : 6) + (isFace ? shade(random) : 0);
     });
     ColorEnhancer healer(show.Device());
     show.Write("skin", ill, [&](VideoSurface& to, VideoSurface& from) {
         return healer.Process(to, from, WholeRect(from), {.skin = 1});
     });
 
-    sim::Frame late = picture;
+    sim::Frame late = Spoil(picture, [&](size_t plane, uint32_t, uint32_t, double value) {
+        return plane == 0 ? value : value + noise(random);
+    });
     for (const size_t plane : {1u, 2u})
         for (size_t i = late.planes[plane].size() - 1; i > 0; --i)
             late.planes[plane][i] = late.planes[plane][i - 1];

@@ -51,6 +51,8 @@ public:
     bool CheckFeatureFlags() const;
     /// Whether the GPU and its system get the newer forms of features that exist twice.
     bool IsExtendedClass() const { return isExtendedClass_; }
+    /// Whether modes run that somebody tries out in place of those that were decided on.
+    bool IsOverridden() const { return isOverridden_; }
     /// What adapts itself to pictures: 1 mosquito noise, 2 denoise, 4 deblocking.
     uint32_t GetHolisticAdaptOptions() const { return adaptOptions_; }
     /// Whether pictures are steadied only once they shake.

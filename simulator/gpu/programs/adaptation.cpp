@@ -294,21 +294,22 @@ void FindTexture(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const ByteRows edges = a.Plane(0, a.part.targetPitch), texture = a.Plane(1, a.part.targetPitch);
     const std::span statistics = a.Values<float>(2, 10);
-    const float smallest = a.Number(0), largest = a.Number(1);
+    const float smallest = a.Number(0), largest = a.Number(1), most = a.Number(2), factor = a.Number(3);
+    const auto reach = int64_t(a.Number(4));
     if (!a.AreValid()) return;
     uint64_t noisy = 0;
     for (int64_t y = 0; y < int64_t{a.part.bottom}; ++y)
         for (int64_t x = 0; x < int64_t{a.part.right} && texture.Has(y); ++x) {
             const int own = edges.At(x, y);
             int strongest = 0;
-            for (const int64_t i : {-4, -2, 2, 4})
+            for (const int64_t i : {-reach, -reach / 2, reach / 2, reach})
                 strongest = std::max({strongest, edges.At(x + i, y), edges.At(x, y + i)});
             const bool isSmall = float(own) >= smallest && float(own) < largest;
             texture[y][x] = uint8_t(isSmall && float(strongest) < largest ? 255 : 0);
             noisy += isSmall && float(strongest) >= largest;
         }
     const float share = float(noisy) / float(std::max(a.part.right * a.part.bottom, 1u));
-    statistics[0] += (std::min(share * 8, 1.0f) - statistics[0]) / 8;
+    statistics[0] += (std::min(share * factor, most) - statistics[0]) / 8;
 }
 
 void FindNoisyPixels(const Dispatch& dispatch) {

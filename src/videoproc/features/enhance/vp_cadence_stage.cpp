@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <string>
 
+#include "capability/cap_manager.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
@@ -52,8 +55,9 @@ CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBa
     const BltSample& sample = params.Current();
     // Fields are cleaned before they become frames.
     const uint32_t modes = HasFields(params) ? kSharpens | kAdjusts : kCleans | kSharpens | kAdjusts;
-    const bool adjusts = settings.Tuned(
-        "ContrastOfFrames", settings.UsesLargePrograms() && IsNv12Layout(sample.surface->GetFormat()));
+    const bool adjusts = settings.Tuned("ContrastOfFrames", settings.UsesLargePrograms() &&
+                                                                IsNv12Layout(sample.surface->GetFormat())) &&
+                         !device.Adapter().Manager().IsOverridden();
     const bool knowsFilm = CadenceDetector::IsAvailable(device);
     // Applications that count frames themselves know what they show.
     const bool isUnknown = knowsFilm && params.rates.cadence == Cadence::None;

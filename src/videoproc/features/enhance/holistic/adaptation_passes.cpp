@@ -25,7 +25,8 @@ std::array<uint32_t, 2> Size(const programs::PlanePart& part) { return {part.Wid
 
 Status RunAdaptation(MmdDeviceBase& device, AdaptationShader shader, const AdaptationWork& work) {
     ComputePass pass(device, shader, TagOf(shader));
-    pass.Constants(PartConstants(work.part, {work.numbers}));
+    const auto& [a, b, c, d, e, f, g, h] = work.numbers;
+    pass.Constants(PartConstants(work.part, {{a, b, c, d}, {e, f, g, h}}));
     if (work.image) pass.Image(*work.image);
     for (const auto& [plane, isWritten] : work.memory) isWritten ? pass.Writes(*plane) : pass.Reads(*plane);
     return pass.Run(work.groups, work.threads);
@@ -184,10 +185,12 @@ Status SpreadEdges(const HwSurface& spread, const HwSurface& halfEdges, const pr
 
 Status FindTexture(const HwSurface& texture, const HwSurface& statistics, const HwSurface& edges,
                    const programs::PlanePart& part) {
-    constexpr float kSmallest = 3, kLargest = 35;
+    // The steps of texture; then the largest share of noise, what it is multiplied by, and how far edges
+    // ring.
+    constexpr std::array<float, 8> kNumbers{7, 35, 1, 8, 4};
     return RunOn(kTextureFinder, {{&edges}, {&texture, true}, {&statistics, true}},
                  {.part = part,
-                  .numbers = {kSmallest, kLargest},
+                  .numbers = kNumbers,
                   .groups = CountGroups(Size(part), {64, 4}, {8, 8}),
                   .threads = {64, 4}});
 }

@@ -36,10 +36,10 @@ enum AdaptationShader : uint32_t {
     kBlockEdgeCounter = 130,
 };
 
-/// One run of a shader that gets a part of a plane, up to four numbers, and memory in its own order.
+/// One run of a shader that gets a part of a plane, up to eight numbers, and memory in its own order.
 struct AdaptationWork {
     programs::PlanePart part{};
-    std::array<float, 4> numbers{};
+    std::array<float, 8> numbers{};
     const HwSurface* image = nullptr;
     struct Memory {
         const HwSurface* plane;

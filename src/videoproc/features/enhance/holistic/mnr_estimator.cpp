@@ -76,6 +76,16 @@ Status WriteRangeWeights(MmdDeviceBase& device, OwnedSurface& surface, const Mnr
     return lock.Unlock();
 }
 
+/// Nothing is known of the noise, so half of it is assumed.
+Status HaMnrEstimator::StartStatistics() {
+    constexpr std::array<float, 10> kStart{0.5f, 0, 0, 0, 0, 0, 0.5f, 0.5f, 0.5f, 0.5f};
+    SurfaceLock lock(*statistics_, VideoSurface::kWriteOnly);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    if (lock.Bytes().size() < sizeof(kStart)) return Status::Failed;
+    std::memcpy(lock.Bytes().data(), &kStart, sizeof(kStart));
+    return lock.Unlock();
+}
+
 Status HaMnrEstimator::StartFor(const VideoSurface& source) {
     constexpr uint32_t kStatistics = 10;
     const uint32_t height = source.GetHeight(), pitch = (source.GetWidth() + 15) / 16 * 16;
@@ -88,6 +98,7 @@ Status HaMnrEstimator::StartFor(const VideoSurface& source) {
     if (status == Status::Ok && pitch != pitch_) {
         statistics_.reset();
         status = MakeSharedNumbers(device_, statistics_, kStatistics);
+        if (status == Status::Ok) status = StartStatistics();
     }
     if (status == Status::Ok) pitch_ = pitch;
     return status;

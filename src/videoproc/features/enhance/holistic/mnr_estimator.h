@@ -40,6 +40,7 @@ public:
 
 private:
     Status StartFor(const VideoSurface& source);
+    Status StartStatistics();
 
     MmdDeviceBase& device_;
     MnrParams params_, written_;
