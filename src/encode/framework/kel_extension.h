@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -66,20 +68,24 @@ private:
     const Interface& interface_;
 };
 
-/// The outputs that all interfaces tell about, from property `first` on.
-template <uint8_t kFirst>
-inline constexpr std::array<KelExtension::OutputProperty, 8> kCommonOutputs{{
-    {kFirst, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.task}; }},
-    {kFirst + 1, PropertyType::Wide,
-     [](const EncodeOutput& o) { return reinterpret_cast<uint64_t>(o.data.data()); }},
-    {kFirst + 2, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.data.size()}; }},
-    {kFirst + 3, PropertyType::Flag, [](const EncodeOutput& o) { return uint64_t{o.isFirst}; }},
-    {kFirst + 4, PropertyType::Flag, [](const EncodeOutput& o) { return uint64_t{o.isLast}; }},
-    {kFirst + 5, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.tag}; }},
-    {kFirst + 6, PropertyType::Signed,
-     [](const EncodeOutput& o) { return uint64_t{static_cast<uint32_t>(o.picture.longTermIndex)}; }},
-    {kFirst + 7, PropertyType::Unsigned,
-     [](const EncodeOutput& o) { return uint64_t{o.picture.longTermMask & 0xFFFF}; }},
-}};
+/// The outputs that all interfaces tell about, from property `kFirst` on, and an interface's own.
+template <uint8_t kFirst, size_t kCount>
+constexpr auto WithCommonOutputs(const std::array<KelExtension::OutputProperty, kCount>& own) {
+    std::array<KelExtension::OutputProperty, 8 + kCount> all{{
+        {kFirst, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.task}; }},
+        {kFirst + 1, PropertyType::Wide,
+         [](const EncodeOutput& o) { return reinterpret_cast<uint64_t>(o.data.data()); }},
+        {kFirst + 2, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.data.size()}; }},
+        {kFirst + 3, PropertyType::Flag, [](const EncodeOutput& o) { return uint64_t{o.isFirst}; }},
+        {kFirst + 4, PropertyType::Flag, [](const EncodeOutput& o) { return uint64_t{o.isLast}; }},
+        {kFirst + 5, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.tag}; }},
+        {kFirst + 6, PropertyType::Signed,
+         [](const EncodeOutput& o) { return uint64_t{static_cast<uint32_t>(o.picture.longTermIndex)}; }},
+        {kFirst + 7, PropertyType::Unsigned,
+         [](const EncodeOutput& o) { return uint64_t{o.picture.longTermMask & 0xFFFF}; }},
+    }};
+    std::copy(own.begin(), own.end(), all.begin() + 8);
+    return all;
+}
 
 }  // namespace mmd

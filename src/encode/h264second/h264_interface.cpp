@@ -24,24 +24,13 @@ uint64_t StatisticsWord(const EncodeOutput& output, size_t word) {
     return output.statistics ? (*output.statistics)[word] : 0;
 }
 
-constexpr auto kH264Outputs = [] {
-    using Output = KelExtension::OutputProperty;
-    const auto& common = kCommonOutputs<96>;
-    return std::array{
-        common[0],
-        common[1],
-        common[2],
-        common[3],
-        common[4],
-        common[5],
-        common[6],
-        common[7],
-        Output{104, PropertyType::Unsigned, KindOfPicture, true},
-        Output{117, PropertyType::Flag,
-               [](const EncodeOutput& o) { return uint64_t{o.statistics.has_value()}; }},
-        Output{118, PropertyType::Unsigned, [](const EncodeOutput& o) { return StatisticsWord(o, 0); }},
-        Output{119, PropertyType::Unsigned, [](const EncodeOutput& o) { return StatisticsWord(o, 1); }}};
-}();
+using Output = KelExtension::OutputProperty;
+
+constexpr auto kH264Outputs = WithCommonOutputs<96>(std::array{
+    Output{104, PropertyType::Unsigned, KindOfPicture, true},
+    Output{117, PropertyType::Flag, [](const EncodeOutput& o) { return uint64_t{o.statistics.has_value()}; }},
+    Output{118, PropertyType::Unsigned, [](const EncodeOutput& o) { return StatisticsWord(o, 0); }},
+    Output{119, PropertyType::Unsigned, [](const EncodeOutput& o) { return StatisticsWord(o, 1); }}});
 
 constexpr uint8_t kInstances[] = {0, 0, 1, 2};
 

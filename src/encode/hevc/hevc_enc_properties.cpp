@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "encode/hevc/hevc_levels.h"
+#include "encode/hevc/hevc_common_properties.h"
 
 namespace mmd {
 namespace {
@@ -10,20 +10,9 @@ namespace {
 constexpr auto kHevcEncProperties = [] {
     using enum HevcEncProperty::Id;
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle;
-    return std::array{
+    return WithHevcCommonProperties<HevcEncProperty>(std::array{
         Choice(kReserved0, kIdle, 0, {0}),
-        Range(kPictureWidth, kIdle, 1920, 192, 4096),
         Range(kPictureHeight, kIdle, 1088, 128, 2176),
-        Choice(kProfile, kIdle, 1, {1}),
-        Choice(kTier, kIdle, 0, {0, 1}),
-        Choice(kLevel, kIdle, 186, {30, 60, 63, 90, 93, 120, 123, 150, 153, 156, 180, 183, 186}),
-        Range(kReserved6, kIdle, 1, 1, 16),
-        Choice(kCtbSize, kIdle, 64, {64}),
-        Choice(kMinCuSize, kIdle, 8, {8}),
-        Choice(kAnalysisMode, kIdle, 0, {0, 1, 2, 4}),
-        Choice(kSliceMode, kIdle, 0, {0}),
-        Range(kCtbsPerSlice, kAlways, 510, 1, 2176),
-        Range(kCtbsPerSliceSegment, kIdle, 510, 1, 2176),
         Range(kOutputsPerFrame, kIdle, 1, 1, 1),
         Choice(kIntraPeriodByTime, kIdle, 0, {0, 1}),
         Range(kIdrControl, kIdle, 1, 0, 65535),
@@ -31,50 +20,18 @@ constexpr auto kHevcEncProperties = [] {
         Range(kIntraPeriodTime, kIdle, 0, 0, 65535),
         Range(kReserved18, kIdle, 16, 1, 65535),
         Choice(kHeaderInsertionMode, kIdle, 0, {0, 1, 2}),
-        Range(kTemporalLayerCount, kIdle, 1, 1, 4),
-        Range(kActiveTemporalLayers, kAlways, 1, 1, 4),
         Flag(kReserved22, kIdle, 1),
         Flag(kReserved23, kIdle, 1),
-        Range(kLayerSelect, kAlways, 0, 0, 3),
-        Range(kLongTermSlotCount, kIdle, 0, 0, 16),
         Flag(kMarkLongTerm, kAlways, 0),
-        Range(kLongTermSlotIndex, kAlways, 0, 0, 15),
         Range(kLongTermKeepMask, kAlways, 0, 0, 65535),
         Flag(kApplyLongTermKeepMask, kAlways, 0),
-        Choice(kRefreshMode, kIdle, 0, {0, 1, 2}),
-        Range(kRefreshPeriod, kIdle, 8, 1, 65535),
-        Flag(kAmpEnabled, kIdle, 1),
-        Flag(kStrongIntraSmoothing, kIdle, 0),
-        Flag(kConstrainedIntraPred, kIdle, 0),
-        Choice(kParallelMergeLevel, kIdle, 4, {64, 32, 16, 8, 4}),
-        Choice(kCabacInitMode, kIdle, 0, {0, 1, 2}),
-        Range(kMaxMergeCandidates, kIdle, 5, 1, 5),
-        Choice(kRateControlMode, kIdle, 0, {0, 1, 2, 3}),
         PerLayer(Range(kFrameRateNumerator, kIdle, 0, 0, 65535)),
         PerLayer(Range(kFrameRateDenominator, kIdle, 0, 0, 65535)),
         PerLayer(Range(kTargetBitrate, kAlways, 0, 0, 2147483647)),
         PerLayer(Range(kPeakBitrate, kAlways, 0, 0, 2147483647)),
         PerLayer(Range(kRateBufferSize, kIdle, 0, 0, 2147483647)),
         Range(kInitialBufferLevel, kIdle, 0, 0, 2147483647),
-        PerLayer(Range(kMaxPictureSize, kAlways, 0, 0, 2147483647)),
-        PerLayer(Range(kMaxQpA, kAlways, 51, 0, 51)),
-        PerLayer(Range(kMinQpA, kAlways, 0, 0, 51)),
-        PerLayer(Range(kQpA, kAlways, 26, 0, 51)),
-        PerLayer(Range(kMaxQpB, kAlways, 51, 0, 51)),
-        PerLayer(Range(kMinQpB, kAlways, 0, 0, 51)),
-        PerLayer(Range(kQpB, kAlways, 26, 0, 51)),
-        PerLayer(Range(kLayerRateOption, kAlways, 0, 0, 2)),
-        PerLayer(Flag(kLayerRateFlagA, kAlways, 0)),
-        PerLayer(Flag(kLayerRateFlagB, kAlways, 1)),
         Choice(kRateSessionFlag, kIdle, 0, {0, 1}),
-        Range(kRatePercentage, kIdle, 0, 0, 100),
-        Range(kRateSessionQp, kIdle, 0, 0, 51),
-        Flag(kDeblockingDisabled, kIdle, 0),
-        Flag(kLoopFilterAcrossSlices, kIdle, 0),
-        SignedRange(kBetaOffsetDiv2, -6, 6),
-        SignedRange(kTcOffsetDiv2, -6, 6),
-        SignedRange(kCbQpOffset, -12, 12),
-        SignedRange(kCrQpOffset, -12, 12),
         Choice(kTuning64, kIdle, 2, {0, 2, 1, 3}),
         Flag(kTuning65, kIdle, 0),
         Flag(kTuning66, kIdle, 1),
@@ -101,32 +58,21 @@ constexpr auto kHevcEncProperties = [] {
         Flag(kTuning87, kIdle, 0),
         Flag(kTuning88, kIdle, 0),
         Flag(kTuning89, kIdle, 0),
-        HandleOf(kInputPicture),
         Range(kPictureTimestamp, kAlways, 0, 0, 4294967295),
         HandleOf(kSecondPicture),
         Choice(kPictureTypeRequest, kAlways, 0, {0, 1, 2, 3}),
-        Flag(kRepeatHeaders, kAlways, 0),
         Flag(kPictureFlag95, kAlways, 0),
         Flag(kInitFlagA, kIdle, 0),
         Flag(kInitFlagB, kIdle, 0),
         Flag(kTuning107, kIdle, 0),
         Flag(kTuning108, kIdle, 0),
-    };
+    });
 }();
-
-constexpr PropertyRule kHevcEncRules[] = {
-    {.id = HevcEncProperty::kPictureWidth,
-     .bounds = BoundHevcSide<HevcEncProperty::kLevel, HevcEncProperty::kPictureHeight>},
-    {.id = HevcEncProperty::kPictureHeight,
-     .bounds = BoundHevcSide<HevcEncProperty::kLevel, HevcEncProperty::kPictureWidth>},
-    {.id = HevcEncProperty::kLevel,
-     .allows = FitsHevcLevel<HevcEncProperty::kPictureWidth, HevcEncProperty::kPictureHeight>},
-};
 
 }  // namespace
 
 constinit const PropertyGraph::Description HevcEncProperty::kDescription{.properties = kHevcEncProperties,
-                                                                         .rules = kHevcEncRules,
+                                                                         .rules = kHevcRules<HevcEncProperty>,
                                                                          .layerSelect = kLayerSelect,
                                                                          .ignoresEqualValues = true};
 

@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "encode/framework/hevc_encode_config.h"
+#include "encode/hevc/hevc_common_properties.h"
 #include "encode/hevc/hevc_enc_properties.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -13,63 +14,28 @@ namespace {
 
 using enum HevcEncProperty::Id;
 
-constexpr HevcSession::Ids kHevcEncIds{.width = kPictureWidth,
-                                       .height = kPictureHeight,
-                                       .tier = kTier,
-                                       .level = kLevel,
-                                       .analysis = kAnalysisMode,
-                                       .asymmetricPartitions = kAmpEnabled,
-                                       .strongSmoothing = kStrongIntraSmoothing,
-                                       .constrainedIntra = kConstrainedIntraPred,
-                                       .mergeLevel = kParallelMergeLevel,
-                                       .arithmeticTable = kCabacInitMode,
-                                       .mergeCandidates = kMaxMergeCandidates,
-                                       .filtersAcrossSlices = kLoopFilterAcrossSlices,
-                                       .deblockingDisabled = kDeblockingDisabled,
-                                       .betaOffset = kBetaOffsetDiv2,
-                                       .tcOffset = kTcOffsetDiv2,
-                                       .cbQuantiser = kCbQpOffset,
-                                       .crQuantiser = kCrQpOffset,
-                                       .rateMethod = kRateControlMode,
-                                       .layers = kTemporalLayerCount,
-                                       .activeLayers = kActiveTemporalLayers,
-                                       .longTermSlots = kLongTermSlotCount,
-                                       .intraByNumber = kIntraPeriodByTime,
-                                       .idrInterval = kIdrControl,
-                                       .intraPeriod = kIntraPeriodFrames,
-                                       .numberPeriod = kIntraPeriodTime,
-                                       .repeatMode = kHeaderInsertionMode,
-                                       .refreshMode = kRefreshMode,
-                                       .refreshPeriod = kRefreshPeriod,
-                                       .number = kPictureTimestamp,
-                                       .type = kPictureTypeRequest,
-                                       .repeatsSets = kRepeatHeaders,
-                                       .marksLongTerm = kMarkLongTerm,
-                                       .longTermIndex = kLongTermSlotIndex,
-                                       .longTermMask = kLongTermKeepMask,
-                                       .usesLongTerm = kApplyLongTermKeepMask};
+constexpr HevcSession::Ids kHevcEncIds = [] {
+    HevcSession::Ids ids = HevcCommonIds<HevcEncProperty>();
+    ids.intraByNumber = kIntraPeriodByTime;
+    ids.idrInterval = kIdrControl;
+    ids.intraPeriod = kIntraPeriodFrames;
+    ids.numberPeriod = kIntraPeriodTime;
+    ids.repeatMode = kHeaderInsertionMode;
+    ids.number = kPictureTimestamp;
+    ids.longTermMask = kLongTermKeepMask;
+    ids.usesLongTerm = kApplyLongTermKeepMask;
+    return ids;
+}();
+
+constexpr RateProperties kHevcEncRates = [] {
+    RateProperties rates = HevcCommonRates<HevcEncProperty>();
+    rates.adaptiveQp = kRateSessionFlag;
+    return rates;
+}();
 
 EncodeSession::Interface InterfaceOfHevcEnc() {
     return {.properties = HevcEncProperty::kDescription,
-            .rates = {.method = kRateControlMode,
-                      .bufferLevel = kInitialBufferLevel,
-                      .adaptiveQp = kRateSessionFlag,
-                      .percentage = kRatePercentage,
-                      .sessionQp = kRateSessionQp,
-                      .preEncode = {},
-                      .adaptiveStrength = {},
-                      .pictureFlag = {},
-                      .numerator = kFrameRateNumerator,
-                      .denominator = kFrameRateDenominator,
-                      .target = kTargetBitrate,
-                      .peak = kPeakBitrate,
-                      .bufferSize = kRateBufferSize,
-                      .intra = {.value = kQpA, .minimum = kMinQpA, .maximum = kMaxQpA},
-                      .predicted = {.value = kQpB, .minimum = kMinQpB, .maximum = kMaxQpB},
-                      .mostBytes = kMaxPictureSize,
-                      .option = kLayerRateOption,
-                      .firstFlag = kLayerRateFlagA,
-                      .secondFlag = kLayerRateFlagB},
+            .rates = kHevcEncRates,
             .width = kPictureWidth,
             .height = kPictureHeight,
             .inputPicture = kInputPicture,
@@ -141,15 +107,7 @@ void HevcEncSession::WriteConfiguration(IbBuilder& packets) {
         size.secondFlag = Value(kInitFlagB) != 0;
         WriteFrameSize(packets, size);
     }
-    if (IsDue(ConfigPart::Layers)) {
-        const PropertyReader read = Read(ConfigPart::Layers);
-        packets.Write(Packet::Layers, {read(kTemporalLayerCount), read(kActiveTemporalLayers)});
-    }
-    if (IsDue(ConfigPart::SliceControl)) {
-        const PropertyReader read = Read(ConfigPart::SliceControl);
-        packets.Write(Packet::HevcSliceControl,
-                      {read(kSliceMode) == 1, read(kCtbsPerSlice), read(kCtbsPerSliceSegment)});
-    }
+    WriteLayersAndSlices(packets);
     if (IsDue(ConfigPart::StreamOptions)) {
         constexpr uint32_t kSmallestBlock = 0;  // 8 samples
         packets.Write(Packet::HevcCodingTools,

@@ -21,38 +21,20 @@ constexpr size_t kHevcEncCommands = 16;
 
 uint64_t PlaceOfPicture(const EncodeOutput& output) { return output.picture.code + 1; }
 
-constexpr auto kKelHevcOutputs = [] {
-    using Output = KelExtension::OutputProperty;
-    const auto& common = kCommonOutputs<100>;
-    return std::array{
-        common[0],
-        common[1],
-        common[2],
-        common[3],
-        common[4],
-        common[5],
-        common[6],
-        common[7],
-        Output{108, PropertyType::Unsigned,
-               [](const EncodeOutput& o) { return uint64_t{o.picture.type != 0 ? 2u : 1u}; }, true},
-        Output{110, PropertyType::Unsigned, PlaceOfPicture, true}};
-}();
+using Output = KelExtension::OutputProperty;
+
+constexpr auto kKelHevcOutputs = WithCommonOutputs<100>(
+    std::array{Output{108, PropertyType::Unsigned,
+                      [](const EncodeOutput& o) { return uint64_t{o.picture.type != 0 ? 2u : 1u}; }, true},
+               Output{110, PropertyType::Unsigned, PlaceOfPicture, true}});
 
 constexpr auto kHevcEncOutputs = [] {
-    using Output = KelExtension::OutputProperty;
-    const auto& common = kCommonOutputs<96>;
-    return std::array{
-        common[0],
-        common[1],
-        common[2],
-        common[3],
-        common[4],
-        Output{101, PropertyType::Unsigned, [](const EncodeOutput&) { return uint64_t{1}; }},
-        common[6],
-        common[7],
+    auto outputs = WithCommonOutputs<96>(std::array{
         Output{104, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.encodeTime}; }},
         Output{109, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.mode ? 2u : 1u}; },
-               true}};
+               true}});
+    outputs[5].value = [](const EncodeOutput&) { return uint64_t{1}; };  // pictures have no tags here
+    return outputs;
 }();
 
 constexpr uint8_t kKelInstances[] = {0, 0, 1, 2, 3, 4}, kDecodeInstances[] = {0, 0, 1, 0};

@@ -18,6 +18,18 @@ NalUnit WriteSet(HeaderUnit kind, const HevcSetRecord& sets) {
 
 }  // namespace
 
+void HevcSession::WriteLayersAndSlices(IbBuilder& packets) {
+    if (IsDue(ConfigPart::Layers)) {
+        const PropertyReader read = Read(ConfigPart::Layers);
+        packets.Write(Packet::Layers, {read(ids_.layers), read(ids_.activeLayers)});
+    }
+    if (IsDue(ConfigPart::SliceControl)) {
+        const PropertyReader read = Read(ConfigPart::SliceControl);
+        packets.Write(Packet::HevcSliceControl, {read(ids_.sliceMode) == 1, read(ids_.treeBlocksPerSlice),
+                                                 read(ids_.treeBlocksPerSegment)});
+    }
+}
+
 FrameSize HevcSession::SizeOfFrames() const {
     FrameSize size = FrameSize::Of(Value(ids_.width), Value(ids_.height), kTreeBlock, kRowStep);
     size.codesHevc = true;

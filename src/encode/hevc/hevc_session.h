@@ -18,6 +18,7 @@ public:
     /// The numbers of the properties that both interfaces have.
     struct Ids {
         uint8_t width, height, tier, level, analysis;
+        uint8_t sliceMode, treeBlocksPerSlice, treeBlocksPerSegment;
         uint8_t asymmetricPartitions, strongSmoothing, constrainedIntra, mergeLevel;
         uint8_t arithmeticTable, mergeCandidates;
         uint8_t filtersAcrossSlices, deblockingDisabled, betaOffset, tcOffset, cbQuantiser, crQuantiser;
@@ -51,6 +52,8 @@ protected:
     void KeepState() override { kept_ = references_->GetState(); }
     void RestoreState() override { references_->SetState(kept_); }
 
+    /// These parts of the configuration, where the engine doesn't have them.
+    void WriteLayersAndSlices(IbBuilder& packets);
     uint32_t Value(uint8_t id) const { return Properties().Value(id); }
     FrameSize SizeOfFrames() const;
     /// To the engine, or where it doesn't write headers itself, in front of its output.

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "encode/hevc/hevc_levels.h"
+#include "encode/hevc/hevc_common_properties.h"
 
 namespace mmd {
 namespace {
@@ -10,21 +10,10 @@ namespace {
 constexpr auto kKelHevcProperties = [] {
     using enum KelHevcProperty::Id;
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle, kNever = Settable::Never;
-    return std::array{
+    return WithHevcCommonProperties<KelHevcProperty>(std::array{
         Choice(kFormatCode, kIdle, 0, {0, 1, 4, 2, 3, 5, 6, 7, 8}),
-        Range(kPictureWidth, kIdle, 1920, 192, 4096),
         Range(kPictureHeight, kIdle, 1088, 128, 4096),
-        Choice(kProfile, kIdle, 1, {1}),
-        Choice(kTier, kIdle, 0, {0, 1}),
-        Choice(kLevel, kIdle, 186, {30, 60, 63, 90, 93, 120, 123, 150, 153, 156, 180, 183, 186}),
-        Range(kReserved6, kIdle, 1, 1, 16),
-        Choice(kCtbSize, kIdle, 64, {64}),
-        Choice(kMinCuSize, kIdle, 8, {8}),
-        Choice(kAnalysisMode, kIdle, 0, {0, 1, 2, 4}),
         Flag(kSessionInitFlag, kIdle, 0, {1, 0}),
-        Choice(kSliceMode, kIdle, 0, {0}),
-        Range(kCtbsPerSlice, kAlways, 510, 1, 2176),
-        Range(kCtbsPerSliceSegment, kIdle, 510, 1, 2176),
         Range(kSequenceValue14, kIdle, 1, 1, 1),
         Choice(kIntraByFrameNumber, kIdle, 0, {0, 1}),
         Range(kIdrInterval, kIdle, 1, 0, 65535),
@@ -32,25 +21,11 @@ constexpr auto kKelHevcProperties = [] {
         Range(kFrameNumberPeriod, kIdle, 0, 0, 4294967294),
         Range(kReserved19, kIdle, 16, 1, 4294967294),
         Choice(kHeaderRepeatMode, kIdle, 0, {0, 1, 2}),
-        Range(kTemporalLayerCount, kIdle, 1, 1, 4),
-        Range(kActiveTemporalLayers, kAlways, 1, 1, 4),
         Flag(kReserved23, kIdle, 1, {1, 0}),
         Flag(kReserved24, kIdle, 1, {1, 0}),
-        Range(kLayerSelect, kAlways, 0, 0, 3),
-        Range(kLongTermSlotCount, kIdle, 0, 0, 16),
         Flag(kMarkLongTerm, kAlways, 0, {1, 0}),
-        Range(kLongTermSlotIndex, kAlways, 0, 0, 15),
         Range(kLongTermReferenceMask, kAlways, 0, 0, 65535),
         Flag(kUseLongTermReference, kAlways, 0, {1, 0}),
-        Choice(kRefreshMode, kIdle, 0, {0, 1, 2}),
-        Range(kRefreshPeriod, kIdle, 8, 1, 65535),
-        Flag(kAmpEnabled, kIdle, 1),
-        Flag(kStrongIntraSmoothing, kIdle, 0),
-        Flag(kConstrainedIntraPred, kIdle, 0),
-        Choice(kParallelMergeLevel, kIdle, 4, {64, 32, 16, 8, 4}),
-        Choice(kCabacInitMode, kIdle, 0, {0, 1, 2}),
-        Range(kMaxMergeCandidates, kIdle, 5, 1, 5),
-        Choice(kRateControlMode, kIdle, 0, {0, 1, 2, 3}),
         PerLayer(Range(kFrameRateNumerator, kAlways, 30, 1, 65535)),
         PerLayer(Range(kFrameRateDenominator, kAlways, 1, 1, 65535)),
         PerLayer(Range(kTargetBitrate, kAlways, 10000000, 1, 2147483647)),
@@ -58,25 +33,7 @@ constexpr auto kKelHevcProperties = [] {
         PerLayer(Range(kRateBufferSize, kAlways, 0, 0, 2147483647)),
         Range(kInitialBufferLevel, kIdle, 0, 0, 100000000),
         Range(kReserved46, kIdle, 0, 0, 51),
-        PerLayer(Range(kMaxPictureSize, kAlways, 0, 0, 2147483647)),
-        PerLayer(Range(kMaxQpA, kAlways, 51, 0, 51)),
-        PerLayer(Range(kMinQpA, kAlways, 0, 0, 51)),
-        PerLayer(Range(kQpA, kAlways, 26, 0, 51)),
-        PerLayer(Range(kMaxQpB, kAlways, 51, 0, 51)),
-        PerLayer(Range(kMinQpB, kAlways, 0, 0, 51)),
-        PerLayer(Range(kQpB, kAlways, 26, 0, 51)),
-        PerLayer(Range(kLayerRateOption, kAlways, 0, 0, 2)),
-        PerLayer(Flag(kLayerRateFlagA, kAlways, 0)),
-        PerLayer(Flag(kLayerRateFlagB, kAlways, 1)),
         Choice(kAdaptiveQp, kIdle, 0, {0, 1}),
-        Range(kRatePercentage, kIdle, 0, 0, 100),
-        Range(kRateSessionQp, kIdle, 0, 0, 51),
-        Flag(kDeblockingDisabled, kIdle, 0),
-        Flag(kLoopFilterAcrossSlices, kIdle, 0),
-        SignedRange(kBetaOffsetDiv2, -6, 6),
-        SignedRange(kTcOffsetDiv2, -6, 6),
-        SignedRange(kCbQpOffset, -12, 12),
-        SignedRange(kCrQpOffset, -12, 12),
         Choice(kTuning66, kIdle, 2, {0, 2, 1, 3}),
         Flag(kTuning67, kIdle, 0),
         Flag(kCodingToolFlag68, kIdle, 1),
@@ -105,11 +62,9 @@ constexpr auto kKelHevcProperties = [] {
         Flag(kTuning91, kIdle, 0),
         Flag(kTuning92, kIdle, 0),
         Flag(kTuning93, kIdle, 0),
-        HandleOf(kInputPicture),
         Range(kFrameNumber, kAlways, 0, 0, 4294967295),
         HandleOf(kPictureHandle96),
         Choice(kPictureTypeRequest, kAlways, 0, {0, 1, 2, 3, 4}),
-        Flag(kRepeatHeaders, kAlways, 0),
         Flag(kPictureFlag99, kAlways, 0),
         HandleOf(kPictureHandle109),
         HandleOf(kQpMapBuffer),
@@ -134,22 +89,13 @@ constexpr auto kKelHevcProperties = [] {
         Choice(kPictureFlag130, kAlways, 0, {0, 1}),
         HandleOf(kPictureHandle131),
         Choice(kLongTermMode, kIdle, 0, {0, 1}),
-    };
+    });
 }();
-
-constexpr PropertyRule kKelHevcRules[] = {
-    {.id = KelHevcProperty::kPictureWidth,
-     .bounds = BoundHevcSide<KelHevcProperty::kLevel, KelHevcProperty::kPictureHeight>},
-    {.id = KelHevcProperty::kPictureHeight,
-     .bounds = BoundHevcSide<KelHevcProperty::kLevel, KelHevcProperty::kPictureWidth>},
-    {.id = KelHevcProperty::kLevel,
-     .allows = FitsHevcLevel<KelHevcProperty::kPictureWidth, KelHevcProperty::kPictureHeight>},
-};
 
 }  // namespace
 
 constinit const PropertyGraph::Description KelHevcProperty::kDescription{
-    .properties = kKelHevcProperties, .rules = kKelHevcRules, .layerSelect = kLayerSelect};
+    .properties = kKelHevcProperties, .rules = kHevcRules<KelHevcProperty>, .layerSelect = kLayerSelect};
 
 void KelHevcProperty::Limit(PropertyGraph& graph, const KelEncodeConfig& config) {
     const bool isNewer = config.generationC || config.generationD;

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "encode/framework/kel_encode_config.h"
+#include "encode/hevc/hevc_common_properties.h"
 #include "encode/hevc/kel_hevc_properties.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -12,63 +13,31 @@ namespace {
 
 using enum KelHevcProperty::Id;
 
-constexpr HevcSession::Ids kKelHevcIds{.width = kPictureWidth,
-                                       .height = kPictureHeight,
-                                       .tier = kTier,
-                                       .level = kLevel,
-                                       .analysis = kAnalysisMode,
-                                       .asymmetricPartitions = kAmpEnabled,
-                                       .strongSmoothing = kStrongIntraSmoothing,
-                                       .constrainedIntra = kConstrainedIntraPred,
-                                       .mergeLevel = kParallelMergeLevel,
-                                       .arithmeticTable = kCabacInitMode,
-                                       .mergeCandidates = kMaxMergeCandidates,
-                                       .filtersAcrossSlices = kLoopFilterAcrossSlices,
-                                       .deblockingDisabled = kDeblockingDisabled,
-                                       .betaOffset = kBetaOffsetDiv2,
-                                       .tcOffset = kTcOffsetDiv2,
-                                       .cbQuantiser = kCbQpOffset,
-                                       .crQuantiser = kCrQpOffset,
-                                       .rateMethod = kRateControlMode,
-                                       .layers = kTemporalLayerCount,
-                                       .activeLayers = kActiveTemporalLayers,
-                                       .longTermSlots = kLongTermSlotCount,
-                                       .intraByNumber = kIntraByFrameNumber,
-                                       .idrInterval = kIdrInterval,
-                                       .intraPeriod = kIntraPeriod,
-                                       .numberPeriod = kFrameNumberPeriod,
-                                       .repeatMode = kHeaderRepeatMode,
-                                       .refreshMode = kRefreshMode,
-                                       .refreshPeriod = kRefreshPeriod,
-                                       .number = kFrameNumber,
-                                       .type = kPictureTypeRequest,
-                                       .repeatsSets = kRepeatHeaders,
-                                       .marksLongTerm = kMarkLongTerm,
-                                       .longTermIndex = kLongTermSlotIndex,
-                                       .longTermMask = kLongTermReferenceMask,
-                                       .usesLongTerm = kUseLongTermReference};
+constexpr HevcSession::Ids kKelHevcIds = [] {
+    HevcSession::Ids ids = HevcCommonIds<KelHevcProperty>();
+    ids.intraByNumber = kIntraByFrameNumber;
+    ids.idrInterval = kIdrInterval;
+    ids.intraPeriod = kIntraPeriod;
+    ids.numberPeriod = kFrameNumberPeriod;
+    ids.repeatMode = kHeaderRepeatMode;
+    ids.number = kFrameNumber;
+    ids.longTermMask = kLongTermReferenceMask;
+    ids.usesLongTerm = kUseLongTermReference;
+    return ids;
+}();
+
+constexpr RateProperties kKelHevcRates = [] {
+    RateProperties rates = HevcCommonRates<KelHevcProperty>();
+    rates.adaptiveQp = kAdaptiveQp;
+    rates.preEncode = kPreEncodeMode;
+    rates.adaptiveStrength = kAdaptiveQpStrength;
+    rates.pictureFlag = kControlFlag128;
+    return rates;
+}();
 
 EncodeSession::Interface InterfaceOfKelHevc() {
     return {.properties = KelHevcProperty::kDescription,
-            .rates = {.method = kRateControlMode,
-                      .bufferLevel = kInitialBufferLevel,
-                      .adaptiveQp = kAdaptiveQp,
-                      .percentage = kRatePercentage,
-                      .sessionQp = kRateSessionQp,
-                      .preEncode = kPreEncodeMode,
-                      .adaptiveStrength = kAdaptiveQpStrength,
-                      .pictureFlag = kControlFlag128,
-                      .numerator = kFrameRateNumerator,
-                      .denominator = kFrameRateDenominator,
-                      .target = kTargetBitrate,
-                      .peak = kPeakBitrate,
-                      .bufferSize = kRateBufferSize,
-                      .intra = {.value = kQpA, .minimum = kMinQpA, .maximum = kMaxQpA},
-                      .predicted = {.value = kQpB, .minimum = kMinQpB, .maximum = kMaxQpB},
-                      .mostBytes = kMaxPictureSize,
-                      .option = kLayerRateOption,
-                      .firstFlag = kLayerRateFlagA,
-                      .secondFlag = kLayerRateFlagB},
+            .rates = kKelHevcRates,
             .tuning = TuningProperties{.usage = kFormatCode,
                                        .select = kFormatSelectA,
                                        .depth = kFormatDepthA,
@@ -178,15 +147,7 @@ void KelHevcSession::WriteConfiguration(IbBuilder& packets) {
         WriteFrameSize(packets, size);
     }
     if (IsDue(ConfigPart::SessionWord)) packets.Write(Packet::SessionWord, {Value(kSessionWord124)});
-    if (IsDue(ConfigPart::Layers)) {
-        const PropertyReader read = Read(ConfigPart::Layers);
-        packets.Write(Packet::Layers, {read(kTemporalLayerCount), read(kActiveTemporalLayers)});
-    }
-    if (IsDue(ConfigPart::SliceControl)) {
-        const PropertyReader read = Read(ConfigPart::SliceControl);
-        packets.Write(Packet::HevcSliceControl,
-                      {read(kSliceMode) == 1, read(kCtbsPerSlice), read(kCtbsPerSliceSegment)});
-    }
+    WriteLayersAndSlices(packets);
     if (IsDue(ConfigPart::StreamOptions)) {
         constexpr uint32_t kSmallestBlock = 0;  // 8 samples
         packets.Write(Packet::HevcCodingTools,
