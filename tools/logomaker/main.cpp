@@ -36,9 +36,9 @@ void Append(std::vector<std::byte>& file, uint64_t value, int bytes) {
     for (int i = 0; i < bytes; ++i) file.push_back(std::byte(value >> (8 * i) & 0xFF));
 }
 
-void AppendBitmap(std::vector<std::byte>& file, uint32_t height, const Colour& colour) {
+void AppendBitmapHeaders(std::vector<std::byte>& file, uint32_t width, uint32_t height, uint32_t bits) {
     constexpr uint32_t kHeaders = 54;
-    const uint32_t width = 3 * height, bytes = 4 * width * height;
+    const uint32_t bytes = width * height * bits / 8;
     Append(file, 0x4D42, 2);
     Append(file, kHeaders + bytes, 4);
     Append(file, 0, 4);
@@ -47,11 +47,16 @@ void AppendBitmap(std::vector<std::byte>& file, uint32_t height, const Colour& c
     Append(file, width, 4);
     Append(file, height, 4);
     Append(file, 1, 2);
-    Append(file, 32, 2);
+    Append(file, bits, 2);
     Append(file, 0, 4);
     Append(file, bytes, 4);
     Append(file, 0, 8);
     Append(file, 0, 8);
+}
+
+void AppendBitmap(std::vector<std::byte>& file, uint32_t height, const Colour& colour) {
+    const uint32_t width = 3 * height;
+    AppendBitmapHeaders(file, width, height, 32);
     for (uint32_t row = height; row-- > 0;)
         for (uint32_t column = 0; column < width; ++column) {
             const double distance = CoverageAt((column + 0.5) / height, (row + 0.5) / height) * height;
@@ -63,21 +68,9 @@ void AppendBitmap(std::vector<std::byte>& file, uint32_t height, const Colour& c
 
 /// For a demonstration: the same sign on a dark ground, in a bitmap without gaps.
 std::vector<std::byte> DrawDemoBitmap() {
-    constexpr uint32_t kHeaders = 54, kHeight = 40, kWidth = 3 * kHeight, kBytes = 3 * kWidth * kHeight;
+    constexpr uint32_t kHeight = 40, kWidth = 3 * kHeight;
     std::vector<std::byte> file;
-    Append(file, 0x4D42, 2);
-    Append(file, kHeaders + kBytes, 4);
-    Append(file, 0, 4);
-    Append(file, kHeaders, 4);
-    Append(file, 40, 4);
-    Append(file, kWidth, 4);
-    Append(file, kHeight, 4);
-    Append(file, 1, 2);
-    Append(file, 24, 2);
-    Append(file, 0, 4);
-    Append(file, kBytes, 4);
-    Append(file, 0, 8);
-    Append(file, 0, 8);
+    AppendBitmapHeaders(file, kWidth, kHeight, 24);
     for (uint32_t row = kHeight; row-- > 0;)
         for (uint32_t column = 0; column < kWidth; ++column) {
             const double distance = CoverageAt((column + 0.5) / kHeight, (row + 0.5) / kHeight) * kHeight;
