@@ -37,7 +37,7 @@ constexpr SectorShape kSectorShapes[] = {
 };
 
 /// Whites, by luma and then by saturation.
-constexpr programs::ColourSector kWhite{
+constexpr programs::ColourSector kWhiteSector{
     .firstRamp = {0.5f, 0.94f, 1, 1}, .secondRamp = {0, 0, 0.02f, 0.08f}, .shift = {10, -5}};
 
 bool AreEqual(const ColorSectors& a, const ColorSectors& b) { return std::memcmp(&a, &b, sizeof(a)) == 0; }
@@ -136,7 +136,7 @@ Status ColorEnhancer::Process(VideoSurface& target, VideoSurface& source, const 
                         {.knowsSkin = knowsSkin,
                          .usesTables = settings.sectors.has_value(),
                          .stretchesWhite = settings.stretchesWhite,
-                         .white = kWhite});
+                         .white = kWhiteSector});
 }
 
 }  // namespace mmd

@@ -75,9 +75,9 @@ uint32_t PackShade(Shade shade, SurfaceFormat format) {
 }  // namespace
 
 Status DrawPathMeter(VideoSurface& target, const FrameCorrection& newest, const FeatureSettings& features) {
-    constexpr uint32_t kMostModels = 4, kParts = 1, kShared = 2, kHeight = 79;
+    constexpr uint32_t kShownModels = 4, kParts = 1, kShared = 2, kHeight = 79;
     if (!features.Tuned("ShakeMeter", false)) return Status::Ok;
-    const uint32_t models = std::min(features.Tuned("ShakeMeterBars", kMostModels), kMostModels);
+    const uint32_t models = std::min(features.Tuned("ShakeMeterBars", kShownModels), kShownModels);
     const uint32_t style = features.Tuned("ShakeMeterStyle", kShared);
     const uint32_t width = target.GetWidth(), height = target.GetHeight();
     const uint32_t needed = style == kParts ? kStep * models + 24 : 34;
