@@ -46,7 +46,6 @@ struct Application {
     void Compose(const CompositionOutput& output, uint32_t colour = 0xFFFF0000,
                  uint32_t second = 0xFF0000FF) {
         EXPECT_EQ(Run(SetOutput, output), Ok);
-        HostVideoSample none;
         blit.samples = &none;
         blit.sampleCount = 1;
         for (const auto& [function, shade] :
@@ -89,6 +88,7 @@ struct Application {
     sim::Dx9Device& dx9 = bed.OpenDx9();
     HostExtensionBlit blit;
     CompositionCall call;
+    const HostVideoSample none{};
 };
 
 constexpr uint32_t kRgb = 0xFFFFFF;

@@ -1,5 +1,6 @@
 #include "videoproc/device/composition_session.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -18,7 +19,9 @@ constexpr CompositionRect kAll{0, 0, FrameBed::kWidth, FrameBed::kHeight};
 
 /// A host that composes one frame after the other.
 struct SessionBed : FrameBed {
-    explicit SessionBed(const sim::Chip& chip = sim::kChip130, uint32_t stereoMode = 0) : FrameBed(chip) {
+    explicit SessionBed(const sim::Chip& chip = sim::kChip130, uint32_t stereoMode = 0)
+        : SessionBed(sim::HostDescription{.chip = chip}, stereoMode) {}
+    explicit SessionBed(const sim::HostDescription& host, uint32_t stereoMode = 0) : FrameBed(host) {
         CompositionOpening opening{.flags = CompositionOpening::kDrawsToHostSurfaces};
         if (stereoMode != 0) opening.flags |= CompositionOpening::kStereo;
         opening.stereoMode = stereoMode;
@@ -230,6 +233,41 @@ TEST(CompositionSession, MakesFramesOfFields) {
                             << chip.family << ", kind " << kind << ", times " << hasTimes << ", line " << y;
                 }
             }
+        }
+    }
+}
+
+/// A host that asks for two frames of each picture gets one from between two pictures.
+TEST(CompositionSession, ShowsFilmsAtTwiceTheirRate) {
+    constexpr uint32_t kLarge = 320, kHigh = 192, kFirst = 17;
+    for (const bool isTwice : {false, true}) {
+        SessionBed bed(sim::HostDescription{.settings = {{"CmMode_FrameRateConv", "2"}}});
+        VideoSurface& film = bed.Keep(bed.Make(kLarge, kHigh, SurfaceFormat::NV12));
+        VideoSurface& screen = bed.Keep(bed.Make(kLarge, kHigh, SurfaceFormat::ARGB8888));
+        for (uint32_t y = 0; y < kHigh / 2; ++y) std::ranges::fill(bed.Row(film, 1, y), std::byte{128});
+        std::array<std::vector<std::byte>, 2> lines;
+        for (uint32_t frame = 0; frame < 12; ++frame) {
+            for (uint32_t y = 0; frame % 2 == 0 && y < kHigh; ++y)
+                for (uint32_t x = 0; x < kLarge; ++x)
+                    bed.Row(film, 0, y)[x] = std::byte(126 + 90 * std::sin((x + 4 * frame) / 9.0) *
+                                                                 std::cos((x + 4 * frame + y) / 31.0));
+            bed.Add(&film, {0, 0, kLarge, kHigh}, Stream::kMainVideo).ratePhase =
+                isTwice ? kFirst + frame % 2 : 0;
+            EXPECT_EQ(bed.session.SetOutput({.target = {0, 0, kLarge, kHigh}}, &screen), Ok);
+            EXPECT_EQ(bed.SetStreams(), Ok);
+            EXPECT_EQ(bed.session.Blt({}), Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            const auto line = bed.Row(screen, 0, 90);
+            lines[frame % 2].assign(line.begin(), line.end());
+        }
+        int difference = 0;
+        for (size_t i = 0; i < lines[0].size(); ++i)
+            difference += std::abs(std::to_integer<int>(lines[0][i]) - std::to_integer<int>(lines[1][i]));
+        difference /= int(kLarge);
+        if (isTwice) {
+            EXPECT_GT(difference, 20);
+        } else {
+            EXPECT_LT(difference, 6);
         }
     }
 }
