@@ -6,6 +6,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "videoproc/features/feature_settings.h"
+#include "videoproc/features/frc/video_filter.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -102,6 +103,8 @@ Status StreamProcess::Run(VideoSurface& target, const PcomStream& stream, size_t
     params.rates = stream.rates;
     AddSamples(params, std::move(samples), static_cast<uint32_t>(shown.future.size()));
     params.showsOddField = stream.showsOddField;
+    params.isRepeated =
+        stream.rates.IsWanted() && !VideoFilter::IsNewInputPhase(stream.rates.cadence, stream.rates.phase);
     return process_.Blt(target, params);
 }
 

@@ -8,6 +8,8 @@
 namespace mmd {
 
 FrameRateConverter::Method FrameRateConverter::ChooseMethod(const FeatureSettings& settings) {
+    // A film that is steadied shows its pictures again in place of new ones.
+    if (settings.Tuned("CameraShake", settings.Modes(VqFeature::CameraShake) != 0)) return Method::None;
     const uint32_t modes = settings.Modes(VqFeature::FrameRateConv);
     if (settings.Tuned("FrcWithModel", (modes & 2) != 0) && FrcV2::IsThere(settings))
         return Method::WithModel;

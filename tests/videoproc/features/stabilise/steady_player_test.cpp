@@ -54,7 +54,7 @@ float Difference(const sim::SurfaceView& window, const ShakyFilm::Place& place) 
 }
 
 sim::HostDescription Computer(const sim::Chip& chip) {
-    return {.chip = chip, .settings = {{"CmMode_CameraShake", "2"}}};
+    return {.chip = chip, .settings = {{"CmMode_CameraShake", "2"}, {"CmMode_FrameRateConv", "2"}}};
 }
 
 /// An application that uses a video processor of Direct3D 9.
@@ -101,10 +101,12 @@ struct Dx9Player {
 struct Dx11Player {
     using Table = DxxFunctionTable;
 
-    explicit Dx11Player(const sim::Chip& chip) : bed(Computer(chip)) {
+    /// `frames` for each picture.
+    explicit Dx11Player(const sim::Chip& chip, uint32_t frames = 1) : bed(Computer(chip)), shows(frames) {
         const DxxProcessorContent content{.inputWidth = kWidth, .inputHeight = kHeight};
         EXPECT_EQ(device.Call(&Table::CreateEnumerator, &content, &enumerator), 0u);
-        const DxxProcessorArguments arguments{.enumerator = &enumerator};
+        const DxxProcessorArguments arguments{.enumerator = &enumerator,
+                                              .rateConversion = shows == 1 ? 0u : 2u};
         EXPECT_EQ(device.Call(&Table::CreateProcessor, &arguments, &processor, HostHandle{5}), 0u);
         window = device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
         const DxxProcessorOutputViewArguments view{
@@ -122,13 +124,16 @@ struct Dx11Player {
             input = std::make_unique<Ticket>();
             EXPECT_EQ(device.Call(&Table::CreateInputView, &view, input.get(), HostHandle{6}), 0u);
         }
-        const DxxProcessorStream stream{.isEnabled = 1, .input = input.get()};
+        const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = next % shows, .input = input.get()};
+        ++next;
         return device.Call(&Table::BlitProcessor, &processor, &output, static_cast<uint32_t>(frame), 1u,
                            &stream);
     }
     sim::SurfaceView Window() { return device.View(window); }
 
     sim::Testbed bed;
+    const uint32_t shows;
+    uint32_t next = 0;
     sim::Dx11Device& device = bed.OpenDx11();
     Ticket enumerator{}, processor{}, output{};
     sim::SurfaceHandle window;
@@ -152,6 +157,25 @@ TEST(SteadyPlayer, CalmsShakingFilmsThroughBothHosts) {
     EXPECT_LT(ShakyFilm::Unrest(Play(dx9, film, 36, 26)), 2.5f);
     Dx11Player dx11(sim::kChip130);
     EXPECT_LT(ShakyFilm::Unrest(Play(dx11, film, 36, 26)), 2.5f);
+}
+
+/// Applications that want two frames for each picture get it twice.
+TEST(SteadyPlayer, ShowsEachSteadyPictureTwice) {
+    const ShakyFilm film;
+    Dx11Player player(sim::kChip130, 2);
+    Places places;
+    for (int picture = 0; picture < 36; ++picture) {
+        std::array<ShakyFilm::Place, 2> shown;
+        for (ShakyFilm::Place& place : shown) {
+            ASSERT_EQ(player.Show(film, picture), 0u);
+            if (picture >= 26) place = FindShown(player.Window(), film.At(picture - 2));
+        }
+        EXPECT_EQ(shown[0].x, shown[1].x);
+        EXPECT_EQ(shown[0].y, shown[1].y);
+        places.push_back(shown[0]);
+    }
+    places.erase(places.begin(), places.begin() + 26);
+    EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
 }
 
 TEST(SteadyPlayer, CalmsThemWhenTheGpuLags) {
