@@ -1,6 +1,6 @@
 #include <benchmark/benchmark.h>
-#include <memory>
 
+#include "bench/own_time.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
@@ -23,118 +23,107 @@ namespace {
 
 using namespace mmd;
 
-/// What the library does for one picture. The GPU is held, so that its work isn't counted.
 template <typename Feature, typename Show>
-void RecordFeature(benchmark::State& state, const sim::Chip& chip, Show show) {
-    constexpr int kPictures = 20;
+void OwnTimeOf(benchmark::State& state, const sim::Chip& chip, Show show) {
     sim::Testbed bed({.chip = chip});
     MmdDeviceBase& device = *bed.OpenDx9().Library();
     OwnedSurface source, target;
-    CreateSurface(device, source, 640, 360, SurfaceFormat::NV12);
-    CreateSurface(device, target, 640, 360, SurfaceFormat::NV12);
+    CreateSurface(device, source, 1920, 1080, SurfaceFormat::NV12);
+    CreateSurface(device, target, 1920, 1080, SurfaceFormat::NV12);
     const SurfaceRect all = WholeRect(*source);
-    {
-        Feature feature(device);
-        for (int i = 0; i < 2; ++i) show(feature, *target, *source, all);
-        for (auto _ : state) {
-            bed.gpu.Hold();
-            for (int i = 0; i < kPictures; ++i) show(feature, *target, *source, all);
-            state.PauseTiming();
-            device.MainWriter()->SubmitAndTime();
-            bed.gpu.Release();
-            state.ResumeTiming();
-        }
-    }
-    source.reset();
-    target.reset();
-    state.SetItemsProcessed(state.iterations() * kPictures);
-}
-
-void BM_RecordDynamicContrast(benchmark::State& state) {
-    RecordFeature<DynamicContrast>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
-        f.Process(to, from, all, DynamicContrastSettings{});
+    Feature feature(device);
+    OwnTime(state, bed, 1920 * 1080 * 3 / 2).Measure([&] {
+        if (show(feature, *target, *source, all) != Status::Ok) state.SkipWithError("The GPU can't");
+        device.MainWriter()->SubmitAndTime();
     });
 }
-BENCHMARK(BM_RecordDynamicContrast)->Unit(benchmark::kMicrosecond);
 
-void BM_RecordDelayedContrast(benchmark::State& state) {
-    RecordFeature<DynamicContrastVariant>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
-        f.Process(to, from, all, DynamicContrastVariantSettings{.noiseLevel = 0.6f});
+void OwnTimeForDynamicContrast(benchmark::State& state) {
+    OwnTimeOf<DynamicContrast>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
+        return f.Process(to, from, all, DynamicContrastSettings{});
     });
 }
-BENCHMARK(BM_RecordDelayedContrast)->Unit(benchmark::kMicrosecond);
+BENCHMARK(OwnTimeForDynamicContrast)->Apply(MeasurePictures);
 
-/// Draws, and reads the histogram of the picture before: that has to wait for the GPU here.
-void BM_RecordHistogramContrast(benchmark::State& state) {
-    RecordFeature<HistogramContrast>(state, sim::kChip120, [](auto& f, auto& to, auto& from, auto& all) {
-        f.Process(to, from, all, HistogramContrastSettings{.adjustsContrast = true});
+void OwnTimeForDelayedContrast(benchmark::State& state) {
+    OwnTimeOf<DynamicContrastVariant>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
+        return f.Process(to, from, all, DynamicContrastVariantSettings{.noiseLevel = 0.6f});
     });
 }
-BENCHMARK(BM_RecordHistogramContrast)->Unit(benchmark::kMicrosecond);
+BENCHMARK(OwnTimeForDelayedContrast)->Apply(MeasurePictures);
 
-void BM_RecordColorEnhancer(benchmark::State& state) {
+/// Draws, and reads the histogram of the picture before.
+void OwnTimeForHistogramContrast(benchmark::State& state) {
+    OwnTimeOf<HistogramContrast>(state, sim::kChip120, [](auto& f, auto& to, auto& from, auto& all) {
+        return f.Process(to, from, all, HistogramContrastSettings{.adjustsContrast = true});
+    });
+}
+BENCHMARK(OwnTimeForHistogramContrast)->Apply(MeasurePictures);
+
+void OwnTimeForColorEnhancer(benchmark::State& state) {
     const ColorEnhancerSettings settings{.sectors = MakeUniformSectors(1.2f), .skin = 1};
-    RecordFeature<ColorEnhancer>(state, sim::kChip130, [&](auto& f, auto& to, auto& from, auto& all) {
-        f.Process(to, from, all, settings);
+    OwnTimeOf<ColorEnhancer>(state, sim::kChip130, [&](auto& f, auto& to, auto& from, auto& all) {
+        return f.Process(to, from, all, settings);
     });
 }
-BENCHMARK(BM_RecordColorEnhancer)->Unit(benchmark::kMicrosecond);
+BENCHMARK(OwnTimeForColorEnhancer)->Apply(MeasurePictures);
 
 /// These have no state of their own.
 struct Stateless {
     explicit Stateless(MmdDeviceBase&) {}
 };
 
-void BM_RecordGamma(benchmark::State& state) {
+void OwnTimeForGamma(benchmark::State& state) {
     const CscMatrix toRgb(ColourConversion::Bt709ToRgb);
-    RecordFeature<Stateless>(state, sim::kChip130, [&](auto&, auto& to, auto& from, auto&) {
-        CorrectGamma(to, from, toRgb, 0.8f);
+    OwnTimeOf<Stateless>(state, sim::kChip130, [&](auto&, auto& to, auto& from, auto&) {
+        return CorrectGamma(to, from, toRgb, 0.8f);
     });
 }
-BENCHMARK(BM_RecordGamma)->Unit(benchmark::kMicrosecond);
+BENCHMARK(OwnTimeForGamma)->Apply(MeasurePictures);
 
-void BM_RecordColourControls(benchmark::State& state) {
-    RecordFeature<Stateless>(state, sim::kChip130, [](auto&, auto& to, auto& from, auto& all) {
-        AdjustColours(to, from, all, all, {.brightness = 10});
+void OwnTimeForColourControls(benchmark::State& state) {
+    OwnTimeOf<Stateless>(state, sim::kChip130, [](auto&, auto& to, auto& from, auto& all) {
+        return AdjustColours(to, from, all, all, {.brightness = 10});
     });
 }
-BENCHMARK(BM_RecordColourControls)->Unit(benchmark::kMicrosecond);
+BENCHMARK(OwnTimeForColourControls)->Apply(MeasurePictures);
 
-void BM_RecordChromaCorrection(benchmark::State& state) {
-    RecordFeature<Stateless>(state, sim::kChip130, [](auto&, auto& to, auto& from, auto& all) {
+void OwnTimeForChromaCorrection(benchmark::State& state) {
+    OwnTimeOf<Stateless>(state, sim::kChip130, [](auto&, auto& to, auto& from, auto& all) {
         const HwSurface &chroma = *FindPlane(from, 1), &newChroma = *FindPlane(to, 1);
-        CorrectChroma(newChroma, *from.MainPlane(), chroma, FindPlanePart(chroma, newChroma, all), 5);
+        return CorrectChroma(newChroma, *from.MainPlane(), chroma, FindPlanePart(chroma, newChroma, all), 5);
     });
 }
-BENCHMARK(BM_RecordChromaCorrection)->Unit(benchmark::kMicrosecond);
+BENCHMARK(OwnTimeForChromaCorrection)->Apply(MeasurePictures);
 
-void BM_RecordColourTable(benchmark::State& state) {
-    RecordFeature<ChromaRemapper>(state, sim::kChip110, [](auto& f, auto& to, auto& from, auto& all) {
-        f.Run({to, from, all});
+void OwnTimeForColourTable(benchmark::State& state) {
+    OwnTimeOf<ChromaRemapper>(state, sim::kChip110, [](auto& f, auto& to, auto& from, auto& all) {
+        f.Use({ChromaProgram::BlueWhites, {}, {0.5859375f, 0.75f, 0.2f, 0.6f, 0.7f}});
+        return f.Run({to, from, all});
     });
 }
-BENCHMARK(BM_RecordColourTable)->Unit(benchmark::kMicrosecond);
+BENCHMARK(OwnTimeForColourTable)->Apply(MeasurePictures);
 
-void BM_RecordDeblocking(benchmark::State& state) {
-    RecordFeature<HaBlockinessAnalyzer>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
+void OwnTimeForDeblocking(benchmark::State& state) {
+    OwnTimeOf<HaBlockinessAnalyzer>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
         f.Analyze(from, all, 0.5f);
-        f.Run(to, from, all);
+        return f.Run(to, from, all);
     });
 }
-BENCHMARK(BM_RecordDeblocking)->Unit(benchmark::kMicrosecond);
+BENCHMARK(OwnTimeForDeblocking)->Apply(MeasurePictures);
 
-void BM_RecordNoiseAroundEdges(benchmark::State& state) {
-    RecordFeature<HaLowDetailMnr>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
+void OwnTimeForNoiseAroundEdges(benchmark::State& state) {
+    OwnTimeOf<HaLowDetailMnr>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
         f.Estimate(from, all, {.removesNoise = true, .strength = 0.6f});
-        f.Apply(to, from, all);
+        return f.Apply(to, from, all);
     });
 }
-BENCHMARK(BM_RecordNoiseAroundEdges)->Unit(benchmark::kMicrosecond);
+BENCHMARK(OwnTimeForNoiseAroundEdges)->Apply(MeasurePictures);
 
-void BM_RecordContours(benchmark::State& state) {
-    RecordFeature<HaStage>(state, sim::kChip130,
-                           [](auto& f, auto& to, auto& from, auto& all) { f.Run(to, from, all, 50); });
+void OwnTimeForContours(benchmark::State& state) {
+    OwnTimeOf<HaStage>(state, sim::kChip130,
+                       [](auto& f, auto& to, auto& from, auto& all) { return f.Run(to, from, all, 50); });
 }
-BENCHMARK(BM_RecordContours)->Unit(benchmark::kMicrosecond);
+BENCHMARK(OwnTimeForContours)->Apply(MeasurePictures);
 
 }  // namespace

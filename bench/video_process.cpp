@@ -1,6 +1,9 @@
 #include <benchmark/benchmark.h>
 
-#include "gpu/packet_writer.h"
+#include "bench/own_time.h"
+#include "capability/cap_manager_strategy.h"
+#include "capability/engine/stream_descriptions.h"
+#include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
 #include "videoproc/device/hostvp/host_video_process.h"
@@ -10,43 +13,68 @@ namespace {
 
 using namespace mmd;
 
-/// One video-processing blit: plain (0), with a subtitle (1), onto NV12 (2). The GPU's work isn't counted.
-void BM_RecordBlit(benchmark::State& state) {
-    constexpr int kBlits = 20;
-    sim::Testbed bed{};
+struct Blit {
+    sim::HostDescription computer{};
+    SurfaceFormat source = SurfaceFormat::NV12;
+    SurfaceFormat target = SurfaceFormat::XRGB8888;
+    bool hasSubtitle = false;
+    HdrDescriptions light{};
+    Cadence cadence{};
+};
+
+/// One blit of a film whose pictures take turns, as its player asks for it.
+void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
+    constexpr uint32_t kWidth = 1920, kHeight = 1080;
+    sim::Testbed bed(blit.computer);
     MmdDeviceBase& device = *bed.OpenDx9().Library();
-    const SurfaceFormat format = state.range(0) == 2 ? SurfaceFormat::NV12 : SurfaceFormat::XRGB8888;
-    OwnedSurface picture, text, target;
-    CreateSurface(device, picture, 640, 360, SurfaceFormat::NV12);
-    CreateSurface(device, text, 320, 32, SurfaceFormat::AYUV8888);
-    CreateSurface(device, target, 1280, 720, format);
-    BltParams params{.target = WholeRect(*target)};
-    std::vector<BltSample> samples{
-        {.surface = picture.get(), .source = WholeRect(*picture), .destination = WholeRect(*target)}};
-    samples.back().format.fields = HostSampleFormat::Progressive;
-    if (state.range(0) == 1) {
-        samples.push_back(
-            {.surface = text.get(), .source = WholeRect(*text), .destination = {480, 600, 800, 632}});
-        samples.back().format.fields = HostSampleFormat::Overlay;
-    }
-    AddSamples(params, samples);
+    std::array<OwnedSurface, 3> pictures;
+    OwnedSurface text, target;
+    for (OwnedSurface& picture : pictures) CreateSurface(device, picture, kWidth, kHeight, blit.source);
+    CreateSurface(device, text, 640, 64, SurfaceFormat::AYUV8888);
+    CreateSurface(device, target, kWidth, kHeight, blit.target);
+    // What runs depends on what is shown.
+    const StreamDescriptor streams{.main = {kWidth, kHeight, blit.source}, .streamCount = 1};
+    device.Adapter().Strategy().SetStreamInfoDX9(device, streams);
     HostVideoProcess process(device);
-    process.Blt(*target, params);
-    bed.journal.submissions.clear();
-    process.Blt(*target, params);
-    size_t dwords = 0;
-    for (const sim::SentWork& sent : bed.journal.submissions) dwords += sent.dwords.size();
-    bed.journal.recording = false;
-    for (auto _ : state) {
-        bed.gpu.Hold();
-        for (int i = 0; i < kBlits; ++i) process.Blt(*target, params);
-        state.PauseTiming();
-        bed.gpu.Release();
-        state.ResumeTiming();
-    }
-    state.counters["dwords"] = static_cast<double>(dwords);
-    state.SetItemsProcessed(state.iterations() * kBlits);
+    int64_t shown = 0;
+    OwnTime(state, bed, kWidth * kHeight * 3 / 2).Measure([&] {
+        constexpr int64_t kFrame = 333'667;
+        VideoSurface& picture = *pictures[shown % 3];
+        BltParams params{.target = WholeRect(*target), .time = shown * kFrame, .light = blit.light};
+        params.rates = {.cadence = blit.cadence, .phase = static_cast<uint32_t>(1 + shown % 2)};
+        std::vector<BltSample> samples{{.start = shown * kFrame,
+                                        .end = (shown + 1) * kFrame,
+                                        .surface = &picture,
+                                        .source = WholeRect(picture),
+                                        .destination = WholeRect(*target)}};
+        samples.back().format.fields = HostSampleFormat::Progressive;
+        if (blit.hasSubtitle) {
+            samples.push_back(
+                {.surface = text.get(), .source = WholeRect(*text), .destination = {640, 960, 1280, 1024}});
+            samples.back().format.fields = HostSampleFormat::Overlay;
+        }
+        AddSamples(params, samples);
+        if (process.Blt(*target, params) != Status::Ok) state.SkipWithError("refused");
+        ++shown;
+    });
 }
-BENCHMARK(BM_RecordBlit)->Arg(0)->Arg(1)->Arg(2)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(OwnTimeToBlit, Plain, Blit{})->Apply(MeasurePictures);
+BENCHMARK_CAPTURE(OwnTimeToBlit, WithSubtitle, Blit{.hasSubtitle = true})->Apply(MeasurePictures);
+BENCHMARK_CAPTURE(OwnTimeToBlit, ToNv12, Blit{.target = SurfaceFormat::NV12})->Apply(MeasurePictures);
+/// Bright light on a plain display, frames in between, and a steady camera.
+BENCHMARK_CAPTURE(OwnTimeToBlit, FromBrightLight,
+                  Blit{.source = SurfaceFormat::P010,
+                       .light = {.source = PictureColours{.matrix = PictureColours::Matrix::Bt2020,
+                                                          .isStudio = true,
+                                                          .curve = programs::LightCurve::Pq},
+                                 .target = PictureColours{}}})
+    ->Apply(MeasurePictures);
+BENCHMARK_CAPTURE(OwnTimeToBlit, AtTwiceTheRate,
+                  Blit{.computer = {.settings = {{"QMXNextVideoSettings_NA", "1"},
+                                                 {"FrameRateConv_ENABLE_DEF", "1"}}},
+                       .cadence = Cadence::TwoForOne})
+    ->Apply(MeasurePictures);
+BENCHMARK_CAPTURE(OwnTimeToBlit, Steadied, Blit{.computer = {.settings = {{"CmMode_CameraShake", "2"}}}})
+    ->Apply(MeasurePictures);
 
 }  // namespace
