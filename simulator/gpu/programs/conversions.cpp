@@ -153,10 +153,8 @@ public:
             const float y = PlaceOf(span, i, 1) * height + (Step(1) * height - 1) / 2;
             at.x[i] = (x + 0.5f) / width;
             at.y[i] = (y + 0.5f) / height;
-            taps_.x[i] = std::floor(x);
-            taps_.y[i] = std::floor(y);
-            phases_.x[i] = x - taps_.x[i];
-            phases_.y[i] = y - taps_.y[i];
+            FindPhase(x, taps_.x[i], phases_.x[i]);
+            FindPhase(y, taps_.y[i], phases_.y[i]);
         }
         std::array<Texels, 2> weights;
         for (uint32_t axis = 0; axis < 2; ++axis) ReadWeights(axis, span.count, weights[axis]);
@@ -171,11 +169,17 @@ private:
         return place_.origin[axis] + place_.right[axis] * float(span.x + i) +
                place_.down[axis] * float(span.y);
     }
+    /// The nearest of the places that there are weights for. Behind the last one comes the next texel.
+    void FindPhase(float place, float& texel, float& phase) const {
+        const float phases = float(weights_.Width()), nearest = std::round(place * phases);
+        texel = std::floor(nearest / phases);
+        phase = nearest - texel * phases;
+    }
     void ReadWeights(uint32_t axis, uint32_t count, Texels& weights) const {
         Coordinates at;
         const Lane& phases = axis == 0 ? phases_.x : phases_.y;
         for (uint32_t i = 0; i < count; ++i) {
-            at.x[i] = std::floor(phases[i] * float(weights_.Width())) + 0.5f;
+            at.x[i] = phases[i] + 0.5f;
             at.y[i] = float(axis) + 0.5f;
         }
         weights_.SampleTexels(at, count, weights);

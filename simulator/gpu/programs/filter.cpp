@@ -17,20 +17,22 @@ struct Taps {
 };
 
 std::vector<Taps> FindTaps(const FilterAxis& axis, const FilterTable& table) {
+    constexpr uint32_t kLinearPhases = 32;
+    const uint32_t phases = table.weights.empty() ? kLinearPhases : table.Phases();
     std::vector<Taps> all(axis.count);
     for (uint32_t i = 0; i < axis.count; ++i) {
         const float place = axis.start + (float(i) + 0.5f) * axis.step - 0.5f;
         float left = std::floor(place);
         Taps& taps = all[i];
-        if (table.weights.empty()) {
-            taps = {int32_t(left), {1 - (place - left), place - left}};
-            continue;
-        }
-        const uint32_t phases = table.Phases();
         auto phase = uint32_t(std::lround((place - left) * float(phases)));
         if (phase == phases) {
             phase = 0;
             left += 1;
+        }
+        if (table.weights.empty()) {
+            const float right = float(phase) / float(phases);
+            taps = {int32_t(left), {1 - right, right}};
+            continue;
         }
         taps.first = int32_t(left) + 1 - int32_t(table.taps / 2);
         std::copy_n(&table.weights[size_t{phase} * table.taps], table.taps, taps.weights.begin());

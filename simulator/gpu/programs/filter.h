@@ -23,7 +23,7 @@ struct PixelRect {
 PixelRect ClipToReach(const Dispatch& dispatch, PixelRect to, uint32_t across, uint32_t down);
 
 /// The taps of a filter in one direction: for each of some places between two texels so many weights. Without
-/// weights the filter is linear.
+/// weights the filter is linear between 32 places.
 struct FilterTable {
     std::span<const float> weights{};
     uint32_t taps = 2;

@@ -6,9 +6,20 @@
 
 namespace mmd {
 
-/// A picture with the detail that films have.
+/// A picture with the detail that films have, in whole macroblocks as decoders leave it.
 inline const sim::Frame& GetFilmPicture() {
-    static const sim::Frame frame = sim::DecodeMpeg2(sim::LoadClip("mpeg2_main.m2v")).at(2);
+    static const sim::Frame frame = [] {
+        constexpr uint32_t kMacroblock = 16;
+        sim::Frame film = sim::DecodeH264(sim::LoadClip("h264_main.h264")).front();
+        for (; film.height % kMacroblock != 0; film.height += 2)
+            for (size_t i = 0; i < film.planes.size(); ++i) {
+                std::vector<uint16_t>& plane = film.planes[i];
+                const std::vector<uint16_t> line(plane.end() - film.width / (i == 0 ? 1 : 2), plane.end());
+                for (int repeat = 0; repeat < (i == 0 ? 2 : 1); ++repeat)
+                    plane.insert(plane.end(), line.begin(), line.end());
+            }
+        return film;
+    }();
     return frame;
 }
 

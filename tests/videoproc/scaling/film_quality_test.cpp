@@ -45,17 +45,19 @@ std::vector<float> Turn(const std::vector<float>& from, uint32_t width) {
     return turned;
 }
 
-/// The film picture's luma as a slow scaler of high quality makes it.
+/// The film picture's luma as a slow scaler of high quality makes it, in whole numbers.
 std::vector<float> ScalePlainly(uint32_t width, uint32_t height) {
     const sim::Frame& film = GetFilmPicture();
     const std::vector<float> luma(film.planes[0].begin(), film.planes[0].end());
     const std::vector<float> wide = ScaleRows(luma, film.width, width);
-    return Turn(ScaleRows(Turn(wide, width), film.height, height), height);
+    std::vector<float> scaled = Turn(ScaleRows(Turn(wide, width), film.height, height), height);
+    for (float& value : scaled) value = std::round(std::clamp(value, 0.0f, 255.0f));
+    return scaled;
 }
 
 struct Filter {
     const char* name;
-    float half, larger;  ///< the least, in dB
+    float half, larger;  ///< the least, in dB, to a tenth
     std::function<Status(VideoSurface& target, VideoSurface& source)> scale;
     bool isDrawn = false;
 };
@@ -83,15 +85,15 @@ Filter Weights(const char* name, float half, float larger, WriteTable write) {
 
 TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
     const Filter filters[] = {
-        Taps("2 x 2", 37, 38.5f, ScalerFilter::Taps22),
-        Taps("4 x 4", 38.7f, 46, ScalerFilter::Taps44),
-        Taps("8 x 4", 38.7f, 46.8f, ScalerFilter::Taps84),
-        Taps("8 x 8", 35.5f, 47.8f, ScalerFilter::Taps88),
-        Weights("cubic", 31.5f, 47.8f,
+        Taps("2 x 2", 37.6f, 39.1f, ScalerFilter::Taps22),
+        Taps("4 x 4", 39.1f, 46.3f, ScalerFilter::Taps44),
+        Taps("8 x 4", 38.9f, 47.1f, ScalerFilter::Taps84),
+        Taps("8 x 8", 35.8f, 48.1f, ScalerFilter::Taps88),
+        Weights("cubic", 31.9f, 48.7f,
                 [](MmdDeviceBase& device, OwnedSurface& weights, float) {
                     return WriteCubicWeights(device, weights);
                 }),
-        Weights("fitted", 38.7f, 46,
+        Weights("fitted", 39.1f, 46.3f,
                 [](MmdDeviceBase& device, OwnedSurface& weights, float ratio) {
                     return WriteFittedWeights(device, weights, {ratio, ratio}, 0);
                 }),
@@ -118,15 +120,17 @@ TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
                     const std::span<std::byte> row = bed.Row(*target, 0, y);
                     for (uint32_t x = 0; x < newWidth; ++x) {
                         const float luma = std::to_integer<int>(row[x]);
-                        const float error = luma - std::clamp(wanted[size_t{y} * newWidth + x], 0.0f, 255.0f);
+                        const float error = luma - wanted[size_t{y} * newWidth + x];
                         sum += double{error} * error;
                     }
                 }
                 const double likeness = 10 * std::log10(255.0 * 255 * newWidth * newHeight / (sum + 1e-9));
                 // The newest GPUs have no filter of eight taps.
-                constexpr float kFourTaps = 46;
+                constexpr float kFourTaps = 46.3f;
                 const float larger = chip.family >= 143 ? std::min(filter.larger, kFourTaps) : filter.larger;
-                EXPECT_GT(likeness, newWidth == width ? 100 : newWidth > width ? larger : filter.half);
+                EXPECT_GE(std::round(likeness * 10) / 10 + 1e-3, newWidth == width  ? 100
+                                                                 : newWidth > width ? larger
+                                                                                    : filter.half);
             }
         }
     }
