@@ -1,5 +1,8 @@
 #include "simulator/host/faults.h"
 
+#include <algorithm>
+#include <array>
+#include <execinfo.h>
 #include <mutex>
 #include <utility>
 
@@ -8,6 +11,27 @@ namespace {
 
 /// One for all plans, so that they stay values.
 constinit std::mutex planLock;
+
+bool TakesBack(Callback which) {
+    using enum Callback;
+    constexpr std::array kAll{
+        DestroyResource,         UnlockAllocation,   ReleaseCommandBuffer, DestroyOverlay,
+        DestroyContext,          DestroyObject,      ReleaseObject,        DestroySyncObject,
+        DxxFreeMemory,           DxxDestroyResource, DxxUnlockAllocation,  DxxDestroyContext,
+        DxxReleaseCommandBuffer, DxxEvict,           DxxDestroySyncObject, DxxUnregisterEngine};
+    return std::ranges::find(kAll, which) != kAll.end();
+}
+
+/// Where the library calls from: the last functions on the way there.
+uint64_t FindPlace(Callback which) {
+    constexpr size_t kDepth = 12;
+    std::array<void*, kDepth> calls{};
+    const int count = backtrace(calls.data(), kDepth);
+    uint64_t place = static_cast<uint64_t>(which);
+    for (int i = 0; i < count; ++i)
+        place = place * 0x100000001B3 ^ reinterpret_cast<uintptr_t>(calls[static_cast<size_t>(i)]);
+    return place;
+}
 
 }  // namespace
 
@@ -21,6 +45,17 @@ FaultPlan& FaultPlan::Fail(Callback which, int times, int after) {
     const std::scoped_lock lock(planLock);
     failures_[which] = {times, after};
     return *this;
+}
+
+FaultPlan& FaultPlan::RefuseEverywhere() {
+    const std::scoped_lock lock(planLock);
+    refusesEverywhere_ = true;
+    return *this;
+}
+
+size_t FaultPlan::RefusedPlaces() const {
+    const std::scoped_lock lock(planLock);
+    return refusedPlaces_.size();
 }
 
 FaultPlan& FaultPlan::FailAllocation(int nth) {
@@ -60,6 +95,7 @@ bool FaultPlan::IsMissing(Callback which) const {
 
 bool FaultPlan::TakeFailure(Callback which) {
     const std::scoped_lock lock(planLock);
+    if (refusesEverywhere_ && !TakesBack(which)) return refusedPlaces_.insert(FindPlace(which)).second;
     const auto failure = failures_.find(which);
     if (failure == failures_.end() || failure->second.after-- > 0) return false;
     if (--failure->second.times <= 0) failures_.erase(failure);

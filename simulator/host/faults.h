@@ -25,6 +25,11 @@ public:
     FaultPlan& Without(Callback which);
     /// The callback refuses the next calls, or those that follow `after` others.
     FaultPlan& Fail(Callback which, int times = 1, int after = 0);
+    /// From now on each callback refuses once wherever the library calls it, apart from those that take
+    /// something back.
+    FaultPlan& RefuseEverywhere();
+    /// How often it has done so.
+    size_t RefusedPlaces() const;
     /// The nth allocation of GPU memory from now on fails; 1 is the next.
     FaultPlan& FailAllocation(int nth);
     /// The next locks of this surface that don't wait find it busy.
@@ -60,6 +65,8 @@ private:
 
     std::set<Callback> missing_;
     std::map<Callback, Failure> failures_;
+    bool refusesEverywhere_ = false;
+    std::set<uint64_t> refusedPlaces_;  ///< by the calls that led there
     int allocationsToFailure_ = 0;
     std::map<SurfaceHandle, int> busy_;
     std::set<Engine> hung_;

@@ -119,7 +119,7 @@ uint32_t VideoEncoder::Command(uint32_t number, ApplicationRecord* in, Applicati
                                std::span<const SurfaceHandle> surfaces) {
     ApplicationRecord command(40, {{0, number}});
     command.Put(8, session_).Put(24, in ? in->Address() : nullptr).Put(32, out ? out->Address() : nullptr);
-    const uint32_t result = send_(command, surfaces);
+    const uint32_t result = send_ ? send_(command, surfaces) : kFailed;
     if (result != 0) return result;
     if (number == kCreateSession) session_ = command.Get<uint64_t>(8);
     return command.Get(16);

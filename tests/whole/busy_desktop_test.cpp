@@ -30,6 +30,16 @@ std::chrono::seconds Duration() {
     return std::chrono::seconds(seconds ? std::atoi(seconds) : 4);
 }
 
+/// While the host refuses things, applications go on as well as they can.
+std::atomic<bool> hostRefuses = false;
+
+/// What an application expects of its calls.
+void Works(uint32_t result) {
+    if (!hostRefuses) {
+        EXPECT_EQ(result, 0u);
+    }
+}
+
 class Desktop {
 public:
     Desktop(const sim::Chip& chip)
@@ -45,8 +55,13 @@ public:
     /// Starts something that goes on until the desktop is full; each call of `work` is a round of it.
     void Start(std::function<void()> work) {
         workers_.emplace_back([this, work = std::move(work)] {
-            do work();
-            while (Clock::now() < end_);
+            do {
+                try {
+                    work();
+                } catch (const std::runtime_error& error) {
+                    EXPECT_TRUE(hostRefuses) << error.what();  // an application gives up
+                }
+            } while (Clock::now() < end_);
         });
     }
     void Wait() {
@@ -85,7 +100,7 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
     constexpr int32_t kWidth = 480, kHeight = 300;
     constexpr uint32_t kAyuv = sim::FourCc("AYUV");
     HostExtensionRequest request{.guid = &kind};
-    ASSERT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+    Works(device.Call<DeviceEntry::CreateExtensionDevice>(request));
     const sim::SurfaceHandle window =
                                  device.CreateSurface({.width = kWidth, .height = kHeight, .format = 22}),
                              text = device.CreateSurface({.width = 160, .height = 16, .format = kAyuv}),
@@ -93,11 +108,18 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
                                                            .height = 32,
                                                            .format = sim::kXrgb8888,
                                                            .use = sim::Use::Overlay});
+    const std::array surfaces{window, text, shown};
+    if (!window || !text || !shown) {
+        for (const sim::SurfaceHandle surface : surfaces)
+            if (surface) device.DestroySurface(surface);
+        device.Call<DeviceEntry::DestroyExtensionDevice>(request.extension);
+        return Works(1);
+    }
     HostExtensionTarget target{request.extension, window.resource, window.subresource};
-    EXPECT_EQ(device.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+    Works(device.Call<DeviceEntry::ExtensionSetRenderTarget>(target));
     HostCreateOverlayRequest overlay{
         .picture = {.resource = shown.resource, .destination = {0, 0, 64, 32}, .source = {0, 0, 64, 32}}};
-    EXPECT_EQ(device.Call<DeviceEntry::CreateOverlay>(overlay), 0u);
+    Works(device.Call<DeviceEntry::CreateOverlay>(overlay));
 
     sim::ClipPlayer player(device, clip);
     std::vector<HostVideoSample> samples;
@@ -105,7 +127,8 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
         const sim::SurfaceHandle picture = player.NextTarget();
         const auto width = static_cast<int32_t>(player.Next().shownWidth),
                    height = static_cast<int32_t>(player.Next().shownHeight);
-        ASSERT_EQ(player.DecodeNext(), 0u);
+        Works(player.DecodeNext());
+        if (!picture) continue;
         samples.assign(1, {.startTime = time,
                            .endTime = time + 400'000,
                            .format = static_cast<uint32_t>(fields),
@@ -126,14 +149,14 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
         blt.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
         blt.samples = samples.data();
         blt.sampleCount = static_cast<uint32_t>(samples.size());
-        EXPECT_EQ(device.Call<DeviceEntry::ExtensionExecute>(blt), 0u);
+        Works(device.Call<DeviceEntry::ExtensionExecute>(blt));
         HostFlipOverlayRequest flip{.overlay = overlay.overlay, .resource = shown.resource};
-        EXPECT_EQ(device.Call<DeviceEntry::FlipOverlay>(flip), 0u);
+        Works(device.Call<DeviceEntry::FlipOverlay>(flip));
     }
     HostDestroyOverlayRequest hide{overlay.overlay};
-    EXPECT_EQ(device.Call<DeviceEntry::DestroyOverlay>(hide), 0u);
+    Works(device.Call<DeviceEntry::DestroyOverlay>(hide));
     device.Call<DeviceEntry::DestroyExtensionDevice>(request.extension);
-    for (const sim::SurfaceHandle surface : {window, text, shown}) device.DestroySurface(surface);
+    for (const sim::SurfaceHandle surface : surfaces) device.DestroySurface(surface);
 }
 
 /// Shows bright pictures of ten bits at twice their rate, beside a small one of the same film.
@@ -142,6 +165,7 @@ void WatchBrightFilm(sim::Dx11Device& device, const sim::Clip& clip) {
     constexpr uint32_t kWidth = 480, kHeight = 300, kTwice = 2, kStudioPq = 13;
     const sim::SurfaceHandle screen =
         device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
+    if (!screen) return Works(1);
     {
         sim::ClipPlayer player(device, clip);
         const sim::Clip::Picture& first = player.Next();
@@ -153,13 +177,14 @@ void WatchBrightFilm(sim::Dx11Device& device, const sim::Clip& clip) {
         composer.Set(&Table::SetDestinationRect, 1u, 1, &corner);
         const Ticket* const output = composer.Output(screen);
         for (uint32_t frame = 0; player.HasNext(); frame += 2) {
-            const Ticket* const picture = composer.Input(player.NextTarget());
-            ASSERT_EQ(player.DecodeNext(), 0u);
+            const sim::SurfaceHandle target = player.NextTarget();
+            Works(player.DecodeNext());
+            if (!target) continue;
+            const Ticket* const picture = composer.Input(target);
             for (uint32_t i = 0; i < 2; ++i) {
                 const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame + i, .input = picture};
                 const std::array both{stream, stream};
-                EXPECT_EQ(composer.Blit(output, std::span(both).first(frame % 8 == 0 ? 2 : 1), frame + i),
-                          0u);
+                Works(composer.Blit(output, std::span(both).first(frame % 8 == 0 ? 2 : 1), frame + i));
             }
         }
     }
@@ -169,14 +194,18 @@ void WatchBrightFilm(sim::Dx11Device& device, const sim::Clip& clip) {
 void Record(sim::Dx9Device& device) {
     constexpr uint32_t kWidth = 320, kHeight = 192;
     const sim::SurfaceHandle surface = device.CreateSurface({.width = kWidth, .height = kHeight});
+    if (!surface) return Works(1);
     sim::VideoEncoder encoder(device, {.width = kWidth, .height = kHeight});
     size_t coded = 0;
     for (int i = 0; i < 12; ++i) {
-        EXPECT_EQ(encoder.Encode(surface), 0u);
+        Works(encoder.Encode(surface));
         coded += encoder.Take().size();
     }
     encoder.Finish();
-    EXPECT_EQ(coded + encoder.Take().size(), 12u);
+    coded += encoder.Take().size();
+    if (!hostRefuses) {
+        EXPECT_EQ(coded, 12u);
+    }
     device.DestroySurface(surface);
 }
 
@@ -196,34 +225,71 @@ void Fidget(Desktop& desktop, sim::Dx9Device& device, uint32_t round) {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
 }
 
+struct Films {
+    sim::Clip film = sim::OpenClip("h264_main.h264"), bright = sim::OpenClip("hevc_main10.hevc"),
+              old = sim::OpenClip("mpeg2_main.m2v");
+};
+
+/// Players, a browser, a recorder, someone at the control panel, and visitors, all at the same time.
+class Users {
+public:
+    Users(Desktop& desktop, const Films& films) : desktop_(desktop), films_(films) {}
+
+    void Work() {
+        uint32_t round = 0, visit = 0;
+        desktop_.Start([&] {
+            WatchFilm(player_, films_.film, processor::kProgressive, HostSampleFormat::Progressive);
+            WatchFilm(player_, films_.old, processor::kWithNeighbours, HostSampleFormat::EvenFieldFirst);
+        });
+        desktop_.Start([&] { WatchBrightFilm(browser_, films_.bright); });
+        desktop_.Start([&] { Record(encoder_); });
+        desktop_.Start([&] { Fidget(desktop_, panel_, round++); });
+        desktop_.Start([&] {
+            if (visit++ % 2 == 0) {
+                sim::Dx9Device& device = desktop_.OpenDx9();
+                Record(device);
+                desktop_.Close(device);
+            } else {
+                sim::Dx11Device& device = desktop_.OpenDx11();
+                WatchBrightFilm(device, films_.bright);
+                desktop_.Close(device);
+            }
+        });
+        desktop_.Wait();
+    }
+
+private:
+    Desktop& desktop_;
+    const Films& films_;
+    sim::Dx9Device &player_ = desktop_.OpenDx9(), &encoder_ = desktop_.OpenDx9(),
+                   &panel_ = desktop_.OpenDx9();
+    sim::Dx11Device& browser_ = desktop_.OpenDx11();
+};
+
 TEST(BusyDesktop, GoesOn) {
-    const sim::Clip film = sim::OpenClip("h264_main.h264"), bright = sim::OpenClip("hevc_main10.hevc"),
-                    old = sim::OpenClip("mpeg2_main.m2v");
+    const Films films;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
         Desktop desktop(chip);
-        sim::Dx9Device &player = desktop.OpenDx9(), &encoder = desktop.OpenDx9(), &panel = desktop.OpenDx9();
-        sim::Dx11Device& browser = desktop.OpenDx11();
-        uint32_t round = 0, visit = 0;
-        desktop.Start([&] {
-            WatchFilm(player, film, processor::kProgressive, HostSampleFormat::Progressive);
-            WatchFilm(player, old, processor::kWithNeighbours, HostSampleFormat::EvenFieldFirst);
-        });
-        desktop.Start([&] { WatchBrightFilm(browser, bright); });
-        desktop.Start([&] { Record(encoder); });
-        desktop.Start([&] { Fidget(desktop, panel, round++); });
-        desktop.Start([&] {
-            if (visit++ % 2 == 0) {
-                sim::Dx9Device& device = desktop.OpenDx9();
-                Record(device);
-                desktop.Close(device);
-            } else {
-                sim::Dx11Device& device = desktop.OpenDx11();
-                WatchBrightFilm(device, bright);
-                desktop.Close(device);
-            }
-        });
-        desktop.Wait();
+        Users(desktop, films).Work();
+    }
+}
+
+/// The host refuses each callback once wherever the library calls it. Afterwards everything works again.
+TEST(BusyDesktop, GetsOverEachRefusal) {
+    const Films films;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        SCOPED_TRACE(chip.family);
+        Desktop desktop(chip);
+        Users users(desktop, films);
+        hostRefuses = true;
+        desktop.bed.faults.RefuseEverywhere();
+        users.Work();
+        EXPECT_GT(desktop.bed.faults.RefusedPlaces(), 100u);
+        desktop.bed.faults = {};
+        desktop.bed.gpu.TakeFaults();  // the host may have kept from it what the commands are about
+        hostRefuses = false;
+        users.Work();
     }
 }
 
