@@ -11,6 +11,8 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kSessionBufferBytes = 0x20000;
+constexpr SurfaceRequest kOwnMemory{.heapType = HeapType::Visible, .extra = 256};
+constexpr SurfaceRequest kCodedMemory{.heapType = HeapType::Cached, .extra = 256, .kind = 2};
 constexpr uint32_t kColumnStep = 64, kRowStep = 16;
 
 /// The engine looks at fewer layouts than it encodes.
@@ -28,7 +30,6 @@ AnalysisSession::AnalysisSession(MmdDeviceBase& device, const EncodeSession::Pla
     : PropertySession(AnalysisProperty::kDescription),
       device_(device),
       place_(place),
-      memory_(device, place.packets, false),
       stream_(device, place.engine),
       submitter_(device, place.engine),
       packets_(PacketDialect::Of(place.packets)) {
@@ -61,13 +62,10 @@ Status AnalysisSession::CreateBuffers() {
     outputBytes_ = pictureBytes_ * pictures;
     const uint64_t lumaBytes = AlignUp(uint64_t{size.Pitch()} * size.height, kStep);
 
-    SurfaceRequest own = memory_.session;
-    own.heapType = HeapType::Visible;
-    Status status = CreateEngineBuffer(device_, sessionBuffer_, kSessionBufferBytes, own);
-    if (status == Status::Ok)
-        status = CreateEngineBuffer(device_, codedBuffer_, outputBytes_, memory_.output);
+    Status status = CreateEngineBuffer(device_, sessionBuffer_, kSessionBufferBytes, kOwnMemory);
+    if (status == Status::Ok) status = CreateEngineBuffer(device_, codedBuffer_, outputBytes_, kCodedMemory);
     if (status != Status::Ok) return status;
-    return CreateEngineBuffer(device_, references_, lumaBytes + AlignUp(lumaBytes / 2, kStep), own);
+    return CreateEngineBuffer(device_, references_, lumaBytes + AlignUp(lumaBytes / 2, kStep), kOwnMemory);
 }
 
 Status AnalysisSession::Start() {

@@ -47,7 +47,6 @@ private:
 
     MmdDeviceBase& device_;
     const EncodeSession::Place place_;
-    const EngineMemory memory_;
     EncodeStream stream_;
     EncodeSubmitter submitter_;
     IbBuilder packets_;

@@ -5,6 +5,7 @@
 
 #include "encode/framework/hevc_encode_config.h"
 #include "encode/framework/kel_encode_config.h"
+#include "encode/framework/picture_packets.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 
@@ -127,9 +128,24 @@ Status EncodeSession::CreateReferences(uint64_t bytes) {
 }
 
 Status EncodeSession::Start() {
-    const uint32_t width = Properties().Value(interface_.width),
-                   height = Properties().Value(interface_.height);
-    auto run = std::make_unique<Run>(*this, width, height);
+    const bool tellsWorkload = place_.packets != PacketEngine::DecodeOwn;
+    const bool tellsFirst = tellsWorkload && interface_.codesHevc;
+    if (tellsFirst) TellWorkload();
+    const Status status = StartRun();
+    if (status != Status::Ok) {
+        if (tellsFirst) stream_.ClearWorkload();
+    } else if (tellsWorkload && !tellsFirst) {
+        TellWorkload();
+    }
+    return status;
+}
+
+Status EncodeSession::StartRun() {
+    constexpr uint32_t kMacroblock = 16, kTreeBlock = 64;
+    const FrameSize size =
+        FrameSize::Of(Properties().Value(interface_.width), Properties().Value(interface_.height),
+                      interface_.codesHevc ? kTreeBlock : kMacroblock, kMacroblock);
+    auto run = std::make_unique<Run>(*this, size.width, size.height);
     Status status = CreateEngineBuffer(device_, run->sessionBuffer, kSessionBufferBytes, memory_.session);
     if (status == Status::Ok) status = run->rings.Create(device_, RingSizes(), memory_);
     if (status == Status::Ok && interface_.tuning) {
@@ -156,12 +172,8 @@ Status EncodeSession::Start() {
         if (interface_.sessionWord) stream_.SetBusy(Properties().Value(*interface_.sessionWord) != 0);
         status = StartEngine();
     }
-    if (status != Status::Ok) {
-        EndRun();
-        return status;
-    }
-    if (place_.packets != PacketEngine::DecodeOwn) stream_.SetWorkload(Workload());
-    return Status::Ok;
+    if (status != Status::Ok) EndRun();
+    return status;
 }
 
 Status EncodeSession::StartEngine() {
@@ -173,7 +185,7 @@ Status EncodeSession::StartEngine() {
     return run_->queue.Submit(std::move(task));
 }
 
-uint32_t EncodeSession::Workload() const {
+void EncodeSession::TellWorkload() {
     constexpr uint32_t kMacroblock = 16, kTreeBlock = 64;
     const uint32_t step = interface_.codesHevc ? kTreeBlock : kMacroblock;
     const uint64_t blocks = DivideUp(Properties().Value(interface_.width), step) *
@@ -181,7 +193,7 @@ uint32_t EncodeSession::Workload() const {
                             (step / kMacroblock);
     const uint32_t numerator = Properties().Value(interface_.rates.numerator);
     const uint32_t denominator = Properties().Value(interface_.rates.denominator);
-    return static_cast<uint32_t>(blocks * numerator / denominator);
+    stream_.SetWorkload(static_cast<uint32_t>(blocks * numerator / denominator));
 }
 
 void EncodeSession::Stop() {
@@ -194,6 +206,7 @@ void EncodeSession::Stop() {
             WriteRings(task->Packets());
             task->Packets().Write(Packet::EndSession);
             run_->queue.Submit(std::move(task));
+            run_->queue.Reset();
         }
         stream_.ClearWorkload();
     }
@@ -262,11 +275,13 @@ Status EncodeSession::Submit(std::unique_ptr<EncodeTask> task) {
 void EncodeSession::Write(EncodeTask& task) {
     IbBuilder& packets = task.Packets();
     WriteConfiguration(packets);
+    const bool isPicture = task.GetKind() == EncodeTask::Kind::Picture;
     if (interface_.tuning) {
-        if (IsDue(ConfigPart::TuningTable)) run_->table.WriteChoice(packets);
+        // What is said about copies comes with the first of them.
+        if ((isPicture || !run_->copiesInput) && IsDue(ConfigPart::TuningTable))
+            run_->table.WriteChoice(packets);
         run_->table.WriteTable(packets);
     }
-    const bool isPicture = task.GetKind() == EncodeTask::Kind::Picture;
     if (isPicture) WriteHeaders(task);
     rates_.Write(packets, task.picture.layer, task.picture.type == 0);
     WriteRings(packets);

@@ -109,9 +109,11 @@ private:
     /// All that exists only while the session runs.
     struct Run;
 
+    Status StartRun();
     Status StartEngine();
     void EndRun();
-    uint32_t Workload() const;
+    /// What the engine will have to do in a second, so that it gets the clocks for it.
+    void TellWorkload();
     void Write(EncodeTask& task);
     void WriteRings(IbBuilder& packets) const;
     Status ChooseInput(EncodeTask& task);

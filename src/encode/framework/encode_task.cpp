@@ -116,7 +116,7 @@ TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
         output.encodeTime = record[kEncodeTime];
         output.mode = record[kMode] == 1;
     }
-    if (context_.log && !piece.empty()) context_.log->Write(record);
+    if (context_.log && (isOwnInterface || !piece.empty())) context_.log->Write(record);
     ++nextRecord_;
     return TaskProgress::Output;
 }

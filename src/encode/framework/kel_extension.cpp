@@ -50,8 +50,6 @@ ClientStatus KelExtension::Run(PropertyCommand number, Client& client, ClientRec
             return SetUsability(encoder, command);
         case PropertyCommand::SetDisplayMetadata:
             return SetDisplayMetadata(encoder, command);
-        case PropertyCommand::QueryEngine:
-            return QueryEngine(command);
         default:
             return ClientStatus::Failed;
     }
@@ -65,13 +63,16 @@ bool KelExtension::IsOutput(uint32_t id) const {
 std::optional<ClientStatus> KelExtension::GetOutput(Client& client, uint32_t id, PropertyValue& value) const {
     const auto found = std::ranges::find(interface_.outputs, id, &OutputProperty::id);
     if (found == interface_.outputs.end()) return {};
-    const std::optional<EncodeOutput>& output = static_cast<EncodeClient&>(client).output;
-    if (!output) {
-        value = {.type = PropertyType::Flag};
-        return found->isAlwaysThere ? ClientStatus::Ok : ClientStatus::NothingYet;
-    }
-    value = {.type = found->type, .value = found->value(*output)};
+    const auto& encoder = static_cast<EncodeClient&>(client);
+    if (!encoder.hasOutput && !found->isAlwaysThere) return ClientStatus::NothingYet;
+    value = {.type = PropertyType::Flag};
+    if (encoder.output) value = {.type = found->type, .value = found->value(*encoder.output)};
     return ClientStatus::Ok;
+}
+
+bool KelExtension::CodesHevc() const {
+    return std::ranges::find(interface_.commands, PropertyCommand::WriteVideoSet) !=
+           interface_.commands.end();
 }
 
 ClientStatus KelExtension::WriteSet(EncodeClient& client, HeaderUnit unit, ClientRecord command) const {
@@ -102,6 +103,7 @@ ClientStatus KelExtension::PollOutput(EncodeClient& client) const {
     switch (client.session->Poll(output)) {
         case TaskProgress::Output:
             client.output = output;
+            client.hasOutput = true;
             return ClientStatus::Ok;
         case TaskProgress::Failed:
             return ClientStatus::Failed;
@@ -112,8 +114,7 @@ ClientStatus KelExtension::PollOutput(EncodeClient& client) const {
 
 ClientStatus KelExtension::SetUsability(EncodeClient& client, ClientRecord command) const {
     enum Part : uint32_t { kAspectRatio, kOverscan, kSignal, kChromaLocation, kWindow, kTiming, kParts };
-    const bool codesHevc =
-        std::ranges::find(interface_.commands, PropertyCommand::WriteVideoSet) != interface_.commands.end();
+    const bool codesHevc = CodesHevc();
     // H.264 has no window.
     uint32_t part = command.Get(kArguments);
     if (!codesHevc && part >= kWindow) ++part;
@@ -156,7 +157,8 @@ ClientStatus KelExtension::QueryEngine(ClientRecord command) const {
     const ClientRecord out = command.Follow(kArguments);
     if (!out) return ClientStatus::InvalidArgument;
     const auto& config = device_.Get<KelEncodeConfig>();
-    const EngineKind engine = config.HasEngine() ? *config.EngineOf(0) : kFirstEncodeEngine;
+    // Where there are no newer engines, the decode engine codes HEVC, and an older one H.264.
+    const EngineKind engine = config.HasEngine() || CodesHevc() ? *config.EngineOf(0) : kFirstEncodeEngine;
     std::array<uint32_t, 2> words{};
     if (PacketWriter* const writer = device_.GetEngineWriter(engine)) {
         writer->Context().QueryEngineWords(words[0], words[1]);

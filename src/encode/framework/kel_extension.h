@@ -26,7 +26,7 @@ public:
     struct Interface {
         std::span<const PropertyCommand> commands;
         uint32_t version;
-        uint32_t propertyCount;
+        uint64_t propertyCount;
         std::span<const OutputProperty> outputs;
         std::span<const uint8_t> instances;  ///< of the engine, for each mode that applications name
         bool (*acceptsVersion)(uint16_t major, uint16_t minor);
@@ -42,10 +42,11 @@ public:
 private:
     struct EncodeClient final : Client {
         PropertySession& Session() override { return *session; }
-        void ForgetOutput() override { output.reset(); }
+        void ForgetOutput() override { hasOutput = false; }
 
         std::unique_ptr<EncodeSession> session;
-        std::optional<EncodeOutput> output;
+        std::optional<EncodeOutput> output;  ///< the last one, also when it no longer counts
+        bool hasOutput = false;
     };
 
     bool AcceptsVersion(uint16_t major, uint16_t minor) const override {
@@ -56,13 +57,14 @@ private:
     std::optional<ClientStatus> GetOutput(Client& client, uint32_t id, PropertyValue& value) const override;
     bool IsOutput(uint32_t id) const override;
     bool TellsMinimumFirst() const override { return interface_.tellsMinimumFirst; }
+    ClientStatus QueryEngine(ClientRecord command) const override;
 
+    bool CodesHevc() const;
     ClientStatus Encode(EncodeClient& client, ClientRecord command) const;
     ClientStatus PollOutput(EncodeClient& client) const;
     ClientStatus WriteSet(EncodeClient& client, HeaderUnit unit, ClientRecord command) const;
     ClientStatus SetUsability(EncodeClient& client, ClientRecord command) const;
     ClientStatus SetDisplayMetadata(EncodeClient& client, ClientRecord command) const;
-    ClientStatus QueryEngine(ClientRecord command) const;
 
     MmdDeviceBase& device_;
     const Interface& interface_;

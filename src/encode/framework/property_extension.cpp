@@ -37,6 +37,8 @@ ClientStatus PropertyExtension::Run(ClientRecord command, std::span<VideoSurface
         case PropertyCommand::Create:
         case PropertyCommand::CreateWithCallback:
             return CreateClient(command, number == PropertyCommand::CreateWithCallback);
+        case PropertyCommand::QueryEngine:
+            return QueryEngine(command);
         default:
             break;
     }
@@ -117,7 +119,7 @@ ClientStatus PropertyExtension::RunOnProperty(PropertyCommand number, Client& cl
         if (status == ClientStatus::Ok) first.Put(0, value);
         return status;
     }
-    if (!second && number != PropertyCommand::GetChoices) return ClientStatus::InvalidArgument;
+    if (!second) return ClientStatus::InvalidArgument;
     if (IsOutput(id)) return ClientStatus::NotAllowed;
     const bool fixed = command.Get(kArguments + 4) == 1;
     if (number == PropertyCommand::GetRange) {
@@ -129,13 +131,12 @@ ClientStatus PropertyExtension::RunOnProperty(PropertyCommand number, Client& cl
         return status;
     }
     std::array<PropertyValue, 16> choices;
-    // Who brings no list asks how long it has to be.
-    const uint32_t room = second ? std::min<uint32_t>(first.Get(0), choices.size()) : choices.size();
+    const auto room = std::min<uint32_t>(first.Get(0), choices.size());
     uint32_t count = 0;
     const ClientStatus status = properties.GetChoices(id, fixed, count, std::span(choices).first(room));
     if (status != ClientStatus::Ok) return status;
     count = std::min(count, room);
-    for (uint32_t i = 0; second && i < count; ++i) second.Put(i * sizeof(PropertyValue), choices[i]);
+    for (uint32_t i = 0; i < count; ++i) second.Put(i * sizeof(PropertyValue), choices[i]);
     first.Put(0, count);
     return status;
 }

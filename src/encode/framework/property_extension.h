@@ -63,7 +63,7 @@ protected:
         std::function<void()> onPicture{};
     };
 
-    PropertyExtension(std::span<const PropertyCommand> commands, uint32_t version, uint32_t propertyCount)
+    PropertyExtension(std::span<const PropertyCommand> commands, uint32_t version, uint64_t propertyCount)
         : commands_(commands), version_(version), propertyCount_(propertyCount) {}
 
     virtual bool AcceptsVersion(uint16_t major, uint16_t minor) const = 0;
@@ -71,6 +71,9 @@ protected:
     virtual std::unique_ptr<Client> Create(Request request) = 0;
     /// Commands of the single interface.
     virtual ClientStatus Run(PropertyCommand number, Client& client, ClientRecord command) = 0;
+
+    /// Two words about the engine, for which no session is needed.
+    virtual ClientStatus QueryEngine(ClientRecord /*command*/) const { return ClientStatus::Failed; }
 
     /// Properties that tell about the last output; empty for others.
     virtual std::optional<ClientStatus> GetOutput(Client&, uint32_t /*id*/, PropertyValue&) const {
@@ -93,7 +96,8 @@ private:
                              std::span<VideoSurface* const> surfaces);
 
     const std::span<const PropertyCommand> commands_;  ///< from number 1 on
-    const uint32_t version_, propertyCount_;
+    const uint32_t version_;
+    const uint64_t propertyCount_;
     std::vector<std::unique_ptr<Client>> clients_;
 };
 

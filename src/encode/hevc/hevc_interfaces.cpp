@@ -69,7 +69,7 @@ constinit const KelExtension::Interface kKelHevcInterface{
 constinit const KelExtension::Interface kHevcEncInterface{
     .commands = std::span(kHevcCommands).first(kHevcEncCommands),
     .version = 0x40007,
-    .propertyCount = UINT32_MAX,
+    .propertyCount = uint64_t{UINT32_MAX} + 1,
     .outputs = kHevcEncOutputs,
     .instances = kDecodeInstances,
     .acceptsVersion = [](uint16_t major, uint16_t minor) { return minor == 0 || (major == 4 && minor == 7); },

@@ -58,6 +58,7 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
         ReleasePattern();
     }
 
+    const bool beganAtFirstLayer = LayerAt(state_.position) == 0;
     picture.startsPeriod = IsIntraDue(request);
     const bool refreshes = settings_.refreshMode != 0 && !state_.idrIsDue && state_.pictures != 0;
     const bool isReference =
@@ -76,7 +77,9 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
                                      : HevcPictureType::LayerTop;
     }
     picture.layer = LayerAt(state_.position);
-    if (picture.layer == 0) state_.activeLayers = std::clamp(request.activeLayers, 1u, settings_.layers);
+    // Elsewhere an intra picture that falls on another layer leaves that to the next one of the first layer.
+    if (settings_.isOwnInterface ? picture.layer == 0 : beganAtFirstLayer)
+        state_.activeLayers = std::clamp(request.activeLayers, 1u, settings_.layers);
     picture.order = state_.anchorOrder + state_.position;
 
     ChooseReference(request, picture);
