@@ -124,7 +124,10 @@ int32_t PowerServices::GetVideoPlaybackLevel() {
 
 void PowerServices::Broadcast(MmdDeviceBase* device) {
     ObjectRegistry* const registry = ObjectRegistry::Get();
-    if (!registry) return;
+    if (!registry) {
+        TracePoint(TraceCategory::System);
+        return;
+    }
     const std::scoped_lock lock(lock_);
     RegistryNotice notice{.kind = NoticeKind::PowerSetting, .device = device, .powerState = &state_};
     registry->Publish(notice);

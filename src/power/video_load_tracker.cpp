@@ -87,14 +87,20 @@ Status VideoLoadTracker::Open(MmdDeviceBase& device, EngineKind engine, uint32_t
         if (const Status status = LoadLevels(device); status != Status::Ok) return status;
     }
 
-    // The level comes first, since the context carries its handle.
     const std::optional<size_t> group = GroupOf(engine);
     streams_.push_back({&device, engine, 0, demand, policy});
-    Status status = group && policy.isManaged ? ApplyHighestLevel(device, *group) : Status::Ok;
+    const bool asks = group && policy.isManaged;
+    // A group's level comes first, since the context carries its handle; an engine's goes through the
+    // context.
+    Status status = asks && !policy.perEngine ? ApplyHighestLevel(device, *group) : Status::Ok;
     if (status == Status::Ok) {
         constexpr uint32_t kCommandSize = 4096, kAllocations = 64;
         const uint32_t level = group ? handles_[*group] : 0;
         status = writer->Context().Open({kCommandSize, kAllocations, level}, stream);
+        if (status == Status::Ok && asks && policy.perEngine) {
+            status = ApplyHighestLevel(device, *group);
+            if (status != Status::Ok) writer->Context().Close(stream);
+        }
     }
     if (status != Status::Ok) {
         streams_.pop_back();

@@ -11,6 +11,14 @@ class AdapterInfo;
 /// The ways in which the first encode engine codes H.264.
 enum class EncodeMode : uint32_t { Full = 0, Layers = 1, Entropy = 2, Display = 3 };
 
+/// What a first encode engine may be able to do besides. None of the known GPUs' engines is.
+struct EncoderAbilities {
+    bool twoPipes = false;
+    bool offloading = false;  ///< of macroblocks
+    bool reservedCache = false;
+    bool directPictures = false;  ///< coded by themselves, outside of the stream's order
+};
+
 /// What a GPU's first encode engine can do.
 class EncoderCaps {
 public:
@@ -30,6 +38,7 @@ public:
     uint32_t AlignWidth8(uint32_t width) const;
 
     static constexpr uint32_t kAllModes = 15;
+    static constexpr EncoderAbilities kAbilities{};
     static constexpr uint32_t kReferenceTiling = 1;
 
 private:

@@ -20,9 +20,22 @@ QorEncodeConfig::QorEncodeConfig(MmdDeviceBase& device) : caps(device.Adapter().
     constexpr uint32_t kFirstWithSoftwareModes = 2016;
     if (info.GetHwWord96() >= kFirstWithSoftwareModes) {
         softwarePhase2 = settings.IsOn(Setting::QorBigSWSkypeOptimizationP2Enable) && info.GetHwFlag428();
-        softwareMode = settings.IsOn(Setting::QorBigSWSkypeOptimizationEnable) ? 7 : 3;
+        const uint32_t usual = EncoderCaps::kAbilities.twoPipes ? 0 : 3;
+        softwareMode = settings.IsOn(Setting::QorBigSWSkypeOptimizationEnable) ? 7 : usual;
     }
     ApplySettings(settings);
+    ForbidAbilities(settings);
+}
+
+/// Settings can take an ability away, but give none.
+void QorEncodeConfig::ForbidAbilities(const Settings& settings) {
+    const auto forbid = [&](Setting id, bool& isDisabled) {
+        if (!isDisabled) OverrideBy(settings, id, isDisabled);
+    };
+    forbid(Setting::QorForceTwoPipeModeDisabled, twoPipesDisabled);
+    forbid(Setting::QorForceMBOffloadingDisabled, offloadingDisabled);
+    forbid(Setting::QorForceReservedVMCacheDisabled, reservedCacheDisabled);
+    if (takesDirectPictures) OverrideBy(settings, Setting::QorEnableASW, takesDirectPictures);
 }
 
 void QorEncodeConfig::ApplySettings(const Settings& settings) {

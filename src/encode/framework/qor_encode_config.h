@@ -50,15 +50,17 @@ public:
     bool copiesInput = true;
     bool copiesAllInput = false;
     bool blocksDisplays = false;
-    bool twoPipesDisabled = true;
-    bool offloadingDisabled = true;
-    bool reservedCacheDisabled = true;
+    bool twoPipesDisabled = !EncoderCaps::kAbilities.twoPipes;
+    bool offloadingDisabled = !EncoderCaps::kAbilities.offloading;
+    bool reservedCacheDisabled = !EncoderCaps::kAbilities.reservedCache;
+    bool takesDirectPictures = EncoderCaps::kAbilities.directPictures;
     uint32_t softwareMode = 0;  ///< bits that applications of one kind get
     bool softwarePhase2 = false;
     std::string statisticsPath;
 
 private:
     void ApplySettings(const Settings& settings);
+    void ForbidAbilities(const Settings& settings);
 };
 
 }  // namespace mmd

@@ -192,15 +192,15 @@ ClientStatus QorH264Extension::GetDisplayOutputs(QorTsSession& display, ClientRe
     const Status status = outputs.empty() ? Status::Ok : display.QueryOutputs(count, outputs);
     if (status != Status::Ok) return ClientStatusOf(status);
     outputs.resize(count);
-    std::vector<std::span<const std::byte>> feedback;
+    feedback_.clear();
     for (size_t i = 0; i < count; ++i) {
         constexpr size_t kRecordBytes = 80;
         const ClientStatus described = DescribeDisplayOutput(outputs[i], records.At(kRecordBytes * i));
         if (described != ClientStatus::Ok) return described;
-        feedback.push_back(outputs[i].feedback);
+        feedback_.push_back(outputs[i].feedback);
     }
     out.Put(kFirstField, static_cast<uint32_t>(count));
-    CopyFeedback(in, feedback);
+    CopyFeedback(in);
     return ClientStatus::Ok;
 }
 

@@ -65,6 +65,7 @@ QorDisplayEngine::~QorDisplayEngine() {
         Put(feedback_.bytes, kReadPlace, read_);
         platform::Sleep(platform::ms(kStep));
     }
+    platform::Sleep(platform::ms(kStep));  // the last record may still be on its way
 }
 
 bool QorDisplayEngine::CreateRing(Ring& ring, uint64_t bytes, uint32_t width) const {
@@ -100,8 +101,11 @@ Status QorDisplayEngine::Init(uint32_t streamId) {
     // What the settings say comes first.
     const Settings& settings = device_.Adapter().GetSettings();
     const bool isForced = settings.GetValue(Setting::QorNumFeedbackH264Display) != Settings::kNotSet;
-    records_ = session_.records != 0 && !isForced ? session_.records : config_.display.feedback;
-    records_ = std::max(records_, 2u);
+    records_ = std::max(config_.display.feedback, 2u);
+    if (session_.records != 0 && !isForced) {
+        constexpr uint32_t kLeastOfOneInstance = 4;
+        records_ = std::max(session_.records, config_.instances == 1 ? kLeastOfOneInstance : 2);
+    }
     const uint64_t outputs = config_.display.outputs;
     const OutputTypes& types = kOutputTypes[session_.streamKind];
     constexpr uint32_t kOutputRow = 1024, kRecordRow = 256;
@@ -219,6 +223,7 @@ void QorDisplayEngine::Fill(DisplayOutput& output, uint32_t size) {
 
 /// Measures the way of an output without an engine.
 void QorDisplayEngine::PretendOutput() {
+    platform::Sleep(platform::ms(1));
     const uint32_t written = WrittenIndex(), next = (written + 1) % records_;
     if (next == read_) return;
     constexpr uint32_t kIdr = 3;

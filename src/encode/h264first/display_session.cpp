@@ -72,10 +72,13 @@ Status QorTsSession::Init() {
     const bool hasDisplayEngine =
         device_.Adapter().Info().GetIndexedFlag(static_cast<size_t>(kOldDisplayEngine));
     engineKind_ = hasDisplayEngine ? kDisplayEngine : kOldDisplayEngine;
-    Status status =
-        device_.Adapter().PowerQueue().Loads().Open(device_, engineKind_, Demand(), config_.power, stream_);
-    if (status != Status::Ok) return status;
-    isOpen_ = true;
+    Status status = Status::Ok;
+    if (!config_.submitsNothing) {
+        status = device_.Adapter().PowerQueue().Loads().Open(device_, engineKind_, Demand(), config_.power,
+                                                             stream_);
+        if (status != Status::Ok) return status;
+        isOpen_ = true;
+    }
     engine_.emplace(device_,
                     QorDisplayEngine::Session{.width = request_.width,
                                               .height = request_.height,

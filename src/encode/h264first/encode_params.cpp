@@ -65,7 +65,7 @@ bool EncodeParams::ValidatePicture(const ParamContext& context) {
         if (hasLayers) return false;
         Set(kSliceParam, context.macroblocks);
     }
-    if (Get(kBSwitchParam) == 2) Set(kBFramesParam, 0);
+    if (!hasLayers && Get(kBSwitchParam) == 2) Set(kBFramesParam, 0);
     const uint32_t bFrames = Get(kBFramesParam), refreshMode = Get(kRefreshModeParam);
     const uint32_t refresh = Get(kRefreshParam), order = Get(kOrderParam);
     constexpr size_t kPictureWord21 = 88;

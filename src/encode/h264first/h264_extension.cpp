@@ -227,9 +227,9 @@ ClientStatus QorH264Extension::Encode(Client& client, ClientRecord in, ClientRec
                 break;
             case kMap: {
                 const auto* const map = record.Get<const std::byte*>(16);
-                picture.mapKind = record.Get(12);
-                if (!map || picture.mapKind > 2) return ClientStatus::InvalidArgument;
-                picture.map = {map, record.Get(8)};
+                const uint32_t kind = record.Get(12);
+                if (!map || kind > 2) return ClientStatus::InvalidArgument;
+                picture.maps.push_back({kind, {map, record.Get(8)}});
                 break;
             }
             case kInputSurface:

@@ -64,13 +64,16 @@ private:
     ClientStatus GetOutputs(Client& client, ClientRecord in, ClientRecord out);
     ClientStatus DescribeOutput(const QorOutput& output, const QorSession& session,
                                 ClientRecord record) const;
-    void CopyFeedback(ClientRecord in, std::span<const std::span<const std::byte>> records);
+    void CopyFeedback(ClientRecord in);
 
     MmdDeviceBase& device_;
     uint32_t version_ = 0;
     uint32_t outputKey_ = 0x3C6EF372;  ///< of copies for applications, which know how it goes on
     std::vector<std::unique_ptr<Client>> clients_;
     std::vector<std::unique_ptr<QorTsSession>> displays_;
+    // Of the present command.
+    std::vector<QorOutput> outputs_;
+    std::vector<std::span<const std::byte>> feedback_;  ///< of the outputs, as the engine wrote it
 };
 
 }  // namespace mmd

@@ -9,6 +9,7 @@
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -36,6 +37,28 @@ uint8_t TilingCodeOf(uint32_t tileMode) {
     }
 }
 
+/// How the engine numbers the two kinds of maps.
+enum MapKind : uint32_t { kReplacingMap = 1, kAddingMap = 2 };
+
+/// Adds numbers to others, as far as there are any. They begin anew behind 255.
+void Add(std::span<std::byte> to, std::span<const std::byte> numbers) {
+    std::ranges::transform(numbers, to, to.begin(), [](std::byte a, std::byte b) {
+        return static_cast<std::byte>(static_cast<uint8_t>(a) + static_cast<uint8_t>(b));
+    });
+}
+
+/// Tells of fields that are larger than the engine's own.
+void CheckLayoutWord(uint32_t word) {
+    struct Field {
+        uint32_t first, bits, most;
+    };
+    constexpr Field kFields[] = {{3, 3, 3},  {6, 3, 3},  {0, 3, 3},  {9, 3, 3},
+                                 {25, 3, 3}, {12, 4, 6}, {20, 5, 11}};
+    for (const auto& [first, bits, most] : kFields) {
+        if (MoveBits(word, first, bits, 0) > most) TracePoint(TraceCategory::Encoding);
+    }
+}
+
 constexpr uint32_t PackCommonBits(uint32_t word) {
     return MoveBits(word, 25, 2, 8) | MoveBits(word, 20, 5, 10) | MoveBits(word, 12, 3, 15);
 }
@@ -50,7 +73,8 @@ InputPicture& InputPicture::operator=(InputPicture&& other) noexcept {
     copies_ = other.copies_;
     surface_ = std::exchange(other.surface_, {});
     copy_ = std::move(other.copy_);
-    map_ = std::exchange(other.map_, {});
+    map_ = std::move(other.map_);
+    addedMap_ = std::move(other.addedMap_);
     mapSurface_ = std::move(other.mapSurface_);
     return *this;
 }
@@ -59,7 +83,8 @@ void InputPicture::Release() {
     if (copy_) copies_->Give(std::move(copy_));
     if (mapSurface_) source_->maps.Give(std::move(mapSurface_));
     surface_ = {};
-    map_ = {};
+    map_.clear();
+    addedMap_.clear();
     source_ = nullptr;
 }
 
@@ -96,17 +121,10 @@ Status InputPicture::Detach() {
 
 Status InputPicture::AddMap(const Source& source, uint32_t kind, std::span<const std::byte> values) {
     if (values.size() != DivideUp(source.width, 16) * DivideUp(source.height, 16)) return Status::Failed;
-    enum Kind : uint32_t { kReplaces = 1, kAdds = 2 };
-    if (kind != kReplaces && kind != kAdds) return Status::Ok;
-    if (map_.kind != 0 && (kind == kAdds || map_.kind == kAdds)) {
-        map_.kind = std::min(map_.kind, kind);
-        std::ranges::transform(map_.values, values, map_.values.begin(), [](std::byte a, std::byte b) {
-            return static_cast<std::byte>(static_cast<uint8_t>(a) + static_cast<uint8_t>(b));
-        });
-        return Status::Ok;
-    }
-    map_.kind = kind;
-    map_.values.assign(values.begin(), values.end());
+    if (kind == kReplacingMap) map_.assign(values.begin(), values.end());
+    if (kind != kAddingMap) return Status::Ok;
+    addedMap_.resize(values.size());
+    Add(addedMap_, values);
     return Status::Ok;
 }
 
@@ -115,17 +133,17 @@ Status InputPicture::Prepare() {
         copy_ = copies_->Take();
         if (!copy_) return Status::Failed;
     }
-    if (map_.kind == 0 || mapSurface_) return Status::Ok;
+    if ((map_.empty() && addedMap_.empty()) || mapSurface_) return Status::Ok;
     OwnedSurface surface = source_->maps.Take();
     if (!surface || surface->Lock(VideoSurface::kDiscard) != Status::Ok) return Status::Failed;
-    const std::array<uint32_t, 2> header{map_.kind, MapBytes()};
-    std::byte* const to = surface->MainPlane()->cpuAddress;
+    const std::span<std::byte> to(surface->MainPlane()->cpuAddress, MapBytes());
+    std::ranges::fill(to.first(kMapHeader), std::byte{0});
+    Put(to, 0, std::array<uint32_t, 2>{map_.empty() ? kAddingMap : kReplacingMap, MapBytes()});
     constexpr size_t kCount = 36;
-    const auto count = static_cast<uint32_t>(map_.values.size());
-    std::memset(to, 0, kMapHeader);
-    std::memcpy(to, header.data(), sizeof header);
-    std::memcpy(to + kCount, &count, sizeof count);
-    std::ranges::copy(map_.values, to + kMapHeader);
+    Put(to, kCount, MapBytes() - kMapHeader);
+    const std::span<std::byte> numbers = to.subspan(kMapHeader);
+    std::ranges::copy(map_.empty() ? addedMap_ : map_, numbers.begin());
+    if (!map_.empty()) Add(numbers, addedMap_);
     surface->Unlock();
     mapSurface_ = std::move(surface);
     return Status::Ok;
@@ -146,6 +164,7 @@ InputPicture::Layout InputPicture::GetLayout() const {
         const SurfaceFormat format = surface.GetFormat();
         if (format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888) {
             layout.tiling = TilingCodeOf(first.GetHostTileMode());
+            CheckLayoutWord(word);
             layout.packed = MoveBits(word, 3, 2, 0) | MoveBits(word, 6, 2, 2) | MoveBits(word, 9, 2, 4) |
                             MoveBits(word, 0, 2, 6) | PackCommonBits(word);
         }

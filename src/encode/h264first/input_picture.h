@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -12,12 +13,6 @@
 namespace mmd {
 
 class HwSurface;
-
-/// Numbers for each macroblock that the application wants the engine to mind.
-struct MacroblockMap {
-    uint32_t kind = 0;  ///< 0: there is none
-    std::vector<std::byte> values;
-};
 
 /// The application's picture on its way to the engine: the surface itself, or a copy where the engine can't
 /// read that or the surface would have to stay as it is for long.
@@ -66,19 +61,21 @@ public:
     /// Of a picture that was prepared.
     Layout GetLayout() const;
     const HwSurface* MapPlane() const { return mapSurface_ ? mapSurface_->MainPlane() : nullptr; }
-    uint32_t MapBytes() const { return static_cast<uint32_t>(map_.values.size()) + kMapHeader; }
+    uint32_t MapBytes() const {
+        return static_cast<uint32_t>(std::max(map_.size(), addedMap_.size())) + kMapHeader;
+    }
+    static constexpr uint32_t kMapHeader = 64;
 
     void Release();
 
 private:
-    static constexpr uint32_t kMapHeader = 64;
-
     const Source* source_ = nullptr;
     PlaneRole view_ = PlaneRole::Frame;
     Ref<VideoSurface> surface_;
     AllocationPool* copies_ = nullptr;
     OwnedSurface copy_;
-    MacroblockMap map_;
+    /// Numbers for each macroblock that the application wants the engine to mind, and what comes on top.
+    std::vector<std::byte> map_, addedMap_;
     OwnedSurface mapSurface_;
 };
 

@@ -12,23 +12,24 @@ ClientStatus QorH264Extension::GetOutputs(Client& client, ClientRecord in, Clien
     if (!record) return ClientStatus::InvalidArgument;
     // There are never more than the engine has records.
     constexpr size_t kMost = 1024;
-    std::vector<QorOutput> outputs(std::min<size_t>(in.Get(kFirstField), kMost));
+    outputs_.resize(std::min<size_t>(in.Get(kFirstField), kMost));
     constexpr uint32_t kFirstWithWaiting = 9;
     size_t count = 0;
     const bool waits = version_ >= kFirstWithWaiting && in.Get(kRecordFlags) & 1;
-    Status status = outputs.empty() ? Status::Ok : client.session->QueryOutputs(count, outputs, waits);
+    const Status status =
+        outputs_.empty() ? Status::Ok : client.session->QueryOutputs(count, outputs_, waits);
     out.Put(kFirstField, 0u);
     if (status != Status::Ok) return ClientStatusOf(status);
-    outputs.resize(count);
-    for (const QorOutput& output : outputs) {
+    outputs_.resize(count);
+    feedback_.clear();
+    for (const QorOutput& output : outputs_) {
         const ClientStatus described = DescribeOutput(output, *client.session, record);
         if (described != ClientStatus::Ok) return described;
         record = record.At(record.Get(0));
+        feedback_.push_back(output.feedback);
     }
     out.Put(kFirstField, static_cast<uint32_t>(count));
-    std::vector<std::span<const std::byte>> records;
-    for (const QorOutput& output : outputs) records.push_back(output.feedback);
-    CopyFeedback(in, records);
+    CopyFeedback(in);
     return ClientStatus::Ok;
 }
 
@@ -74,21 +75,21 @@ ClientStatus QorH264Extension::DescribeOutput(const QorOutput& output, const Qor
 }
 
 /// For tools that know the key: the engine's own records, each word changed by it.
-void QorH264Extension::CopyFeedback(ClientRecord in, std::span<const std::span<const std::byte>> records) {
+void QorH264Extension::CopyFeedback(ClientRecord in) {
     constexpr uint32_t kCopyItem = 1, kKeyStep = 0x9E3779B9;
     const ClientRecord item = FindTaggedBlock(in.Follow(kSecondField), kCopyItem);
     if (!item) return;
     item.Put(0, 0u);
     const ClientRecord to = item.Follow(16);
-    if (item.Get(4) != in.Get(kFirstField) || records.empty() || records[0].empty() || !to) return;
+    if (item.Get(4) != in.Get(kFirstField) || feedback_.empty() || feedback_[0].empty() || !to) return;
     size_t at = 0;
-    for (const std::span<const std::byte> copied : records) {
+    for (const std::span<const std::byte> copied : feedback_) {
         for (size_t i = 0; i + 4 <= copied.size(); i += 4, at += 4) {
             to.Put(at, At<uint32_t>(copied, i) ^ outputKey_);
             outputKey_ += kKeyStep;
         }
     }
-    item.Put(8, static_cast<uint32_t>(records.size()));
+    item.Put(8, static_cast<uint32_t>(feedback_.size()));
     item.Put(0, 1u);
 }
 

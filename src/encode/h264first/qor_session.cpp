@@ -51,8 +51,7 @@ QorSession::QorSession(MmdDeviceBase& device, const Request& request, std::funct
     : device_(device),
       config_(device.Get<QorEncodeConfig>()),
       request_(request),
-      onPicture_(std::move(onPicture)),
-      maps_(device, PicturesOf(1024, 17, HeapType::Dynamic)) {}
+      onPicture_(std::move(onPicture)) {}
 
 QorSession::~QorSession() {
     SendEnd();
@@ -76,6 +75,7 @@ EngineKind QorSession::ChooseEngine() const {
 
 Status QorSession::Open(EngineKind engine) {
     engineKind_ = engine;
+    if (config_.submitsNothing) return Status::Ok;
     const Status status =
         device_.Adapter().PowerQueue().Loads().Open(device_, engine, Demand(), config_.power, stream_);
     isOpen_ = status == Status::Ok;
@@ -173,7 +173,12 @@ Status QorSession::StartEngine(const QorRingEngine::Session& session) {
     copies_.emplace(device_, PicturesOf(width, height, HeapType::HostsChoice));
     markedCopies_.emplace(device_,
                           PicturesOf(width, height, HeapType::HostsChoice, SurfaceRequest::kStateFlagB));
-    source_.emplace(InputPicture::Source{*copies_, *markedCopies_, maps_, request_.width, request_.height,
+    // A map has a number for each macroblock, behind a header.
+    constexpr uint64_t kMapRow = 1024, kLeastMapRows = 17;
+    const uint64_t mapBytes = InputPicture::kMapHeader + width / 16 * (height / 16);
+    maps_.emplace(device_, PicturesOf(kMapRow, std::max(DivideUp(mapBytes, kMapRow), kLeastMapRows),
+                                      HeapType::Dynamic));
+    source_.emplace(InputPicture::Source{*copies_, *markedCopies_, *maps_, request_.width, request_.height,
                                          request_.field});
     engine_ = std::make_unique<QorRingEngine>(device_, session, engineKind_);
     const Status status = engine_->Init(stream_.handle, onPicture_);
@@ -280,11 +285,15 @@ Status QorSession::ReInitialize(const Request& request) {
     engine_.reset();
     request_ = request;
     if (!Validate()) return Status::Failed;
-    const Status status = device_.Adapter().PowerQueue().Loads().SetDemand(device_, stream_, Demand());
-    return status == Status::Ok ? Build(nextIdrId) : status;
+    if (isOpen_) {
+        const Status status = device_.Adapter().PowerQueue().Loads().SetDemand(device_, stream_, Demand());
+        if (status != Status::Ok) return status;
+    }
+    return Build(nextIdrId);
 }
 
 Status QorSession::ReportLoad() {
+    if (!isOpen_) return Status::Ok;
     const uint64_t load = uint64_t{params_.macroblocks} * request_.rateNumerator / request_.rateDenominator;
     GpuJobContext& context = device_.GetEngineWriter(engineKind_)->Context();
     return context.SetEngineWords(static_cast<uint32_t>(load), stream_.handle, stream_.syncObject) == 0
@@ -364,7 +373,7 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
     }
     if ((picture.view != PlaneRole::Frame) != request_.field) return Status::Failed;
     if (request.refresh && (HasLayers() || caps_[kRefreshCaps] == std::byte{0})) return Status::Failed;
-    if (request.direct) return Status::Failed;  // no GPU's engine takes them
+    if (request.direct && !config_.takesDirectPictures) return Status::Failed;
 
     // What the application may decide depends on the engine and on its own kind.
     const uint32_t mayDecide = HasLayers() ? config_.softwareMode : 7;
@@ -381,10 +390,10 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
     const InputPicture::Use use{
         .view = picture.view,
         .copies = NeedsCopy(*picture.input, picture.mayKeepInput && mayDecide >> 2 & 1),
-        .isMarked = skipsPictures_};
+        .isMarked = skipsPictures_ && !HasLayers()};
     Status status = waiting.input.Take(*source_, *picture.input, use);
-    if (status == Status::Ok && picture.mapKind != 0) {
-        status = waiting.input.AddMap(*source_, picture.mapKind, picture.map);
+    for (const Picture::Map& map : picture.maps) {
+        if (status == Status::Ok) status = waiting.input.AddMap(*source_, map.kind, map.values);
     }
     if (status != Status::Ok) return status;
     waiting.reconstructed = picture.reconstructed;
@@ -438,7 +447,8 @@ bool QorSession::Submit(const PictureRecord& record) {
     task->references = {references[0].frameId, references[1].frameId, references[2].frameId,
                         needsSecondP ? references[2].frameId : 0};
     task->slots = {record.slot, record.referenceSlots[0], record.referenceSlots[1], record.referenceSlots[2]};
-    DescribeSurfaces(record, *waiting, *task);
+    VideoSurface* const reconstructed = waiting->reconstructed.Get();
+    if (reconstructed && !DescribeReconstructed(record, *reconstructed, *task)) return false;
 
     task->input = std::move(waiting->input);
     if (engine_->Commit() != Status::Ok) {
@@ -449,18 +459,19 @@ bool QorSession::Submit(const PictureRecord& record) {
     return true;
 }
 
-void QorSession::DescribeSurfaces(const PictureRecord& record, const Waiting& waiting, QorTask& task) const {
-    VideoSurface* const surface = waiting.reconstructed.Get();
-    if (!surface || record.type == PictureType::Disposable) return;
-    const SurfaceView* const view = surface->GetPlane(PlaneRole::Frame);
-    const HwSurface* const luma = view ? view->GetPlaneResource(0) : nullptr;
-    const HwSurface* const chroma = view ? view->GetPlaneResource(1) : nullptr;
-    if (!luma || !chroma) return;
-    const uint32_t pitch = luma->GetPitchInFormat(HwFormat::R8);
-    task.reconstructed = surface;
-    task.blocks.Set(
-        kReconstructedSlot,
-        std::array<uint32_t, 5>{0, 0, static_cast<uint32_t>(chroma->offset - luma->offset), pitch, pitch});
+bool QorSession::DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, QorTask& task) {
+    if (record.type == PictureType::Disposable) return false;  // the engine keeps none
+    const auto role = static_cast<PlaneRole>(EngineStructureOf(record.field, record.request.bottomField));
+    const SurfaceView *const frame = surface.GetPlane(PlaneRole::Frame), *const view = surface.GetPlane(role);
+    const HwSurface* const luma = frame ? frame->GetPlaneResource(0) : nullptr;
+    const HwSurface* const chroma = frame ? frame->GetPlaneResource(1) : nullptr;
+    if (!view || !luma || !chroma) return false;
+    task.reconstructed = &surface;
+    task.blocks.Set(kReconstructedSlot,
+                    std::array<uint32_t, 5>{0, 0, static_cast<uint32_t>(chroma->offset - luma->offset),
+                                            view->GetPlaneResource(0)->GetPitchInFormat(HwFormat::R8),
+                                            view->GetPlaneResource(1)->GetPitchInFormat(HwFormat::R8)});
+    return true;
 }
 
 Status QorSession::QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits) {

@@ -47,8 +47,12 @@ public:
         VideoSurface* input = nullptr;
         VideoSurface* reconstructed = nullptr;
         bool mayKeepInput = false;  ///< the engine may read the application's surface
-        uint32_t mapKind = 0;
-        std::span<const std::byte> map;
+        /// Numbers for the macroblocks. Several maps become one.
+        struct Map {
+            uint32_t kind = 0;
+            std::span<const std::byte> values;
+        };
+        std::vector<Map> maps;
     };
 
     QorSession(MmdDeviceBase& device, const Request& request, std::function<void()> onPicture);
@@ -86,7 +90,7 @@ protected:
     Request request_;
     EncoderCaps::Block caps_{};
     ParamContext params_;
-    std::optional<AllocationPool> copies_, markedCopies_;
+    std::optional<AllocationPool> copies_, markedCopies_, maps_;
     std::optional<InputPicture::Source> source_;
     std::unique_ptr<QorRingEngine> engine_;
     EncodeParams values_;
@@ -115,7 +119,8 @@ private:
     Status PrepareReferences(const Picture& picture, PictureRequest& request);
 
     bool Submit(const PictureRecord& record) override;
-    void DescribeSurfaces(const PictureRecord& record, const Waiting& waiting, QorTask& task) const;
+    /// False when the surface can't take the picture that later ones refer to.
+    static bool DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, QorTask& task);
 
     const std::function<void()> onPicture_;
     uint32_t references_ = 0;
@@ -124,7 +129,6 @@ private:
     EngineStream stream_;
     bool isOpen_ = false;
     bool skipsPictures_ = false;  ///< what the engine said about the last output
-    AllocationPool maps_;
     std::vector<Waiting> waiting_;
     std::unique_ptr<QorGopManagerBase> gop_;
     QorLayerGopManager* layerGop_ = nullptr;  ///< the same, where there are layers

@@ -106,6 +106,7 @@ Status QorRingEngine::Init(uint32_t streamId, std::function<void()> onPicture) {
         statistics_ = platform::File::Open(config_.statisticsPath + name, platform::Mode::Create);
     }
     if (!onPicture) return Status::Ok;
+    if (!config_.softwarePhase2) return Status::Failed;  // applications can ask whether there are notices
     // A position is done once the engine has written more records than that.
     worker_ = std::make_unique<CompletionWorker>([this](uint64_t end) { return Completed() >= end; },
                                                  [onPicture](uint64_t) { onPicture(); });

@@ -14,6 +14,8 @@
 #include "frontend/d3d9/compute_command.h"
 #include "frontend/d3d9/encode_support_command.h"
 #include "frontend/d3d9/encoder_command.h"
+#include "frontend/d3d9/shader_test_command.h"
+#include "frontend/d3d9/stabilization_command.h"
 #include "frontend/host_result.h"
 #include "frontend/offered_profiles.h"
 #include "module/adapter_core.h"
@@ -110,9 +112,10 @@ uint32_t ListFormats(const std::vector<SurfaceFormat>& formats, void* out) {
 
 /// Devices that take private commands. Those who know of them ask with a format of their own; the first ones
 /// are then listed beside the processors.
-constexpr Guid kPrivateDevices[] = {CompositionCommand::kGuid,  EncodeSupportCommand::kGuid,
-                                    ComputeCommand::kGuid,      EncoderCommand::kGuid,
-                                    CapsProviderCommand::kGuid, CapsReportCommand::kGuid};
+constexpr Guid kPrivateDevices[] = {CompositionCommand::kGuid,   EncodeSupportCommand::kGuid,
+                                    ComputeCommand::kGuid,       EncoderCommand::kGuid,
+                                    CapsProviderCommand::kGuid,  CapsReportCommand::kGuid,
+                                    StabilizationCommand::kGuid, ShaderTestCommand::kGuid};
 constexpr size_t kListedPrivateDevices = 3;
 constexpr uint32_t kPrivateFormat = 100;
 

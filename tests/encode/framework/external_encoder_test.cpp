@@ -1,11 +1,14 @@
 #include <atomic>
 #include <chrono>
+#include <cstring>
 #include <gtest/gtest.h>
 #include <thread>
 
 #include "encode/framework/encode_extension.h"
 #include "gpu/video_surface.h"
 #include "module/device_base.h"
+#include "platform/dynamic_library.h"
+#include "platform/machine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
 
@@ -15,7 +18,8 @@ namespace {
 using sim::ApplicationRecord;
 
 struct Bridge {
-    explicit Bridge(const sim::Chip& chip) : bed({.chip = chip}) {}
+    explicit Bridge(const sim::Chip& chip, const platform::Machine& machine = {})
+        : bed({.chip = chip, .machine = machine}) {}
 
     uint32_t Call(uint32_t number, const void* first = nullptr, const void* second = nullptr,
                   std::span<VideoSurface* const> surfaces = {}) {
@@ -64,6 +68,51 @@ TEST(ExternalEncoder, PassesCommandsOnAndTellsWhenTheyAreDone) {
     EXPECT_NE(bridge.Call(5, handle, submission.Address(), surfaces), 0u) << "more records than surfaces";
     EXPECT_EQ(bridge.Call(4, handle), 0u);
     EXPECT_NE(bridge.Call(4, handle), 0u) << "the session has ended";
+}
+
+/// Stands for an encoder library that an application brings along: it knows the engine's commands.
+uint32_t WriteCommands(uint32_t picture, uint32_t* commands) {
+    for (uint32_t i = 0; i < 4; ++i) commands[i] = picture << 8 | i;
+    return 16;
+}
+
+TEST(ExternalEncoder, ServesTheLibraryOfAnApplication) {
+    constexpr const char* kLibrary = "vyrenc64.dll";
+    platform::Machine machine;
+    machine.libraries[kLibrary]["WriteCommands"] = reinterpret_cast<void*>(&WriteCommands);
+    Bridge bridge(sim::kChip143, machine);
+    uint64_t library = 0;
+    ASSERT_EQ(bridge.Call(6, &library), 0u);
+    ASSERT_NE(library, 0u);
+    const auto loaded = platform::DynamicLibrary::Open(kLibrary);
+    ASSERT_TRUE(loaded);
+    const auto write = reinterpret_cast<decltype(&WriteCommands)>(loaded->Find("WriteCommands"));
+
+    std::atomic<uint64_t> done = 0;
+    ApplicationRecord wanted(24);
+    wanted.Put(0, 0u).Put(4, 1u).Put(8, &done).Put(16, &Count);
+    uint64_t session = 0;
+    ASSERT_EQ(bridge.Call(3, wanted.Address(), &session), 0u);
+    const auto* const handle = reinterpret_cast<const void*>(session);
+    for (uint32_t picture = 1; picture <= 3; ++picture) {
+        std::array<uint32_t, 4> commands{};
+        ApplicationRecord submission(24);
+        submission.Put(8, write(picture, commands.data())).Put(0, commands.data());
+        ASSERT_EQ(bridge.Call(5, handle, submission.Address()), 0u);
+        // The engine finds the commands where the packets say.
+        const std::vector<uint32_t>& packets = bridge.bed.journal.submissions.back().dwords;
+        ASSERT_EQ(packets.size(), 9u);
+        const uint64_t address = packets[6] | uint64_t{packets[7]} << 32;
+        const auto memory = bridge.bed.gpu.GetMemory().Resolve(address, packets[8]);
+        ASSERT_EQ(memory.size(), sizeof commands);
+        EXPECT_EQ(std::memcmp(memory.data(), commands.data(), memory.size()), 0);
+    }
+    for (int wait = 0; wait < 2000 && done < 3; ++wait) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_EQ(done, 3u);
+    EXPECT_EQ(bridge.Call(4, handle), 0u);
+    EXPECT_EQ(bridge.Call(7, reinterpret_cast<const void*>(library)), 0u);
 }
 
 TEST(ExternalEncoder, RefusesWhatItCannotServe) {

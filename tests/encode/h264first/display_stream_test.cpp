@@ -1,57 +1,118 @@
 #include <algorithm>
 #include <gtest/gtest.h>
-#include <string>
+#include <memory>
+#include <vector>
 
-#include "encode/h264first/display_session.h"
+#include "encode/framework/encode_extension.h"
+#include "encode/h264first/display_tables.h"
 #include "encode/h264first/stream_filling.h"
 #include "module/adapter_hw_record.h"
 #include "module/device_base.h"
 #include "simulator/gpu/engines/encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
+#include "simulator/player/video_encoder.h"
 
 namespace mmd::display_stream_test {
 namespace {
 
-QorTsSession::Request Show(uint32_t width, uint32_t height) {
-    return {.width = width,
-            .height = height,
-            .stream = {.flavour = DisplayStream::kSecond,
-                       .kind = 4,
-                       .profile = 66,
-                       .level = 40,
-                       .rateNumerator = 60000,
-                       .rateDenominator = 1001}};
-}
+using sim::ApplicationRecord;
 
-TEST(DisplayStream, ShowsTheDisplay) {
-    sim::Testbed bed;
-    // Displays have an engine of their own, or share that of other pictures. This host has only that one.
-    constexpr uint8_t kDisplayEngine = 9;
-    constexpr size_t kInstances = 0x318C;
-    const auto engines = ListedEngines(bed.recordB);
-    const auto place = std::ranges::find(engines, kDisplayEngine) - engines.begin();
-    bed.recordB.Put(kInstances + 8 * static_cast<size_t>(place), 0u);
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
-    QorTsSession session(device, Show(640, 480));
-    ASSERT_EQ(session.Init(), Status::Ok);
-    sim::ByteList stream;
-    for (uint32_t picture = 0; picture < 20; ++picture) {
-        ASSERT_EQ(session.RequestIdr(), Status::Ok);
-        size_t count = 0;
-        std::array<DisplayOutput, 4> outputs;
-        ASSERT_EQ(session.QueryOutputs(count, outputs), Status::Ok);
-        ASSERT_EQ(count, 1u);
-        EXPECT_EQ(outputs[0].frameId, picture + 1);
-        stream.insert(stream.end(), outputs[0].data.begin(), outputs[0].data.end());
-        session.ReleaseOutputs(outputs[0].frameId);
+/// An application that encodes what a display shows.
+class DisplayFilm {
+public:
+    DisplayFilm(MmdDeviceBase& device, uint32_t width, uint32_t height)
+        : interface_(EncodeExtension::Create(device, 101)) {
+        constexpr uint32_t kVideoAlone = 4, kBaseline = 66;
+        ApplicationRecord version(12, {{8, 0x60000}});
+        Call(kExchangeVersions, version);
+        ApplicationRecord display(72, {{12, DisplayStream::kSecond},
+                                       {16, width},
+                                       {20, height},
+                                       {24, kBaseline},
+                                       {28, 40},
+                                       {32, 60000},
+                                       {36, 1001},
+                                       {44, kVideoAlone}});
+        result = Call(kCreate, display);
     }
-    const std::vector<sim::Frame> frames = sim::DecodeH264(stream);
-    ASSERT_EQ(frames.size(), 20u);
-    for (uint32_t picture = 0; picture < frames.size(); ++picture) {
-        for (uint32_t row = 0; row < 480; row += 37) {
-            EXPECT_EQ(static_cast<std::byte>(frames[picture].planes[0][row * 640]),
-                      sim::EncodeEngine::DisplaySample(picture, row));
+    ~DisplayFilm() {
+        if (display_ != 0) {
+            EXPECT_EQ(Call(kDestroy, reinterpret_cast<const void*>(display_)), 0u);
+        }
+    }
+
+    /// Has the next picture coded.
+    uint32_t Add() {
+        ApplicationRecord nothing(16);
+        return Call(kRequestIdr, nothing);
+    }
+    void Collect() {
+        ApplicationRecord records(80 * 4), in(24, {{8, 4}}), release(12);
+        out_.Put(16, records.Address());
+        ASSERT_EQ(Call(kGetOutputs, in), 0u);
+        const uint32_t count = out_.Get(8);
+        for (uint32_t i = 0; i < count; ++i) {
+            const auto* const data = records.Get<const std::byte*>(80 * i + 24);
+            stream.insert(stream.end(), data, data + records.Get(80 * i + 32));
+            EXPECT_EQ(Call(kRelease, release.Put(8, records.Get(80 * i + 8))), 0u);
+        }
+    }
+
+    uint32_t result = 0;
+    sim::ByteList stream;
+
+private:
+    enum Command : uint32_t {
+        kExchangeVersions = 49,
+        kCreate = 50,
+        kDestroy = 51,
+        kRequestIdr = 54,
+        kGetOutputs = 57,
+        kRelease = 58,
+    };
+
+    uint32_t Call(uint32_t number, ApplicationRecord& in) { return Call(number, in.Address()); }
+    uint32_t Call(uint32_t number, const void* in) {
+        ApplicationRecord command(40, {{0, number}});
+        command.Put(8, display_).Put(24, in).Put(32, out_.Address());
+        interface_->Execute(ClientRecord(command.Address()), {});
+        if (number == kCreate) display_ = command.Get<uint64_t>(8);
+        return command.Get(16);
+    }
+
+    const std::unique_ptr<EncodeExtension> interface_;
+    uint64_t display_ = 0;
+    ApplicationRecord out_{64};
+};
+
+/// Whatever the host refuses, each picture that was accepted is there.
+TEST(DisplayStream, ShowsTheDisplay) {
+    for (const int refused : {0, 1, 4}) {
+        SCOPED_TRACE(refused);
+        sim::Testbed bed;
+        // Displays have an engine of their own, or share that of other pictures. This host has only that one.
+        constexpr uint8_t kDisplayEngine = 9;
+        constexpr size_t kInstances = 0x318C;
+        const auto engines = ListedEngines(bed.recordB);
+        const auto place = std::ranges::find(engines, kDisplayEngine) - engines.begin();
+        bed.recordB.Put(kInstances + 8 * static_cast<size_t>(place), 0u);
+        DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
+        ASSERT_EQ(film.result, 0u);
+        if (refused != 0) bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1, refused);
+        size_t accepted = 0;
+        for (uint32_t picture = 0; picture < 20; ++picture) {
+            accepted += film.Add() == 0;
+            film.Collect();
+        }
+        EXPECT_EQ(accepted, refused != 0 ? 19u : 20u);
+        const std::vector<sim::Frame> frames = sim::DecodeH264(film.stream);
+        ASSERT_EQ(frames.size(), accepted);
+        for (uint32_t picture = 0; picture < frames.size(); ++picture) {
+            for (uint32_t row = 0; row < 480; row += 37) {
+                EXPECT_EQ(static_cast<std::byte>(frames[picture].planes[0][row * 640]),
+                          sim::EncodeEngine::DisplaySample(picture, row));
+            }
         }
     }
 }

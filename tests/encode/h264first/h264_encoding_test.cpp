@@ -10,39 +10,25 @@
 #include <thread>
 #include <vector>
 
+#include "encode/film.h"
 #include "simulator/bitstream/h264_syntax.h"
 #include "simulator/bitstream/nal_units.h"
 #include "simulator/gpu/engines/encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
 #include "simulator/player/video_encoder.h"
+#include "support/failing_heap.h"
 
 namespace mmd::h264_encoding_test {
 namespace {
 
+using encode_test::DrawPicture;
+using encode_test::kHeight;
+using encode_test::kWidth;
 using sim::Frame;
 using sim::Testbed;
 using sim::VideoEncoder;
 using Type = VideoEncoder::Type;
-
-constexpr uint32_t kWidth = 320, kHeight = 240;
-
-/// Each block's colour follows one bit of the picture's number, so that pictures have much in common.
-Frame DrawPicture(uint32_t number, uint32_t width = kWidth, uint32_t height = kHeight) {
-    Frame frame{width, height, {}};
-    for (size_t plane = 0; plane < 3; ++plane) {
-        const uint32_t columns = plane == 0 ? width : width / 2, rows = plane == 0 ? height : height / 2;
-        const uint32_t block = plane == 0 ? 32 : 16;
-        for (uint32_t y = 0; y < rows; ++y) {
-            for (uint32_t x = 0; x < columns; ++x) {
-                const uint32_t bit = (x / block + 3 * (y / block)) % 8;
-                frame.planes[plane].push_back(
-                    static_cast<uint16_t>(60 + 20 * plane + (number >> bit & 1) * 90));
-            }
-        }
-    }
-    return frame;
-}
 
 /// An application that encodes pictures and keeps the stream.
 template <typename Device>
@@ -54,11 +40,15 @@ public:
     }
 
     uint32_t Add(const VideoEncoder::Request& request = {}) {
+        if (endsSurfaces) {
+            surface_ = device_.CreateSurface({.width = properties_.width, .height = properties_.height});
+        }
         const Frame frame = DrawPicture(number_++, properties_.width, properties_.height);
         sim::DrawFrame(device_.View(surface_), frame);
         uint32_t frameId = 0;
         const uint32_t status = encoder.Encode(surface_, request, &frameId);
         if (status == 0) given_[frameId] = frame;
+        if (endsSurfaces) device_.DestroySurface(surface_);
         Collect();
         return status;
     }
@@ -78,8 +68,12 @@ public:
     /// Whether a decoder shows all pictures that were accepted, in their order.
     testing::AssertionResult ShowsAll() {
         // Nothing waits for later pictures where there are layers.
-        if (properties_.layers == 0 && encoder.Finish() != 0) return testing::AssertionFailure() << "can't finish";
-        Collect();
+        if (properties_.layers == 0 && encoder.Finish() != 0)
+            return testing::AssertionFailure() << "can't finish";
+        for (size_t before = SIZE_MAX; before != coded_.size();) {  // pictures may wait for others' room
+            before = coded_.size();
+            Collect();
+        }
         if (coded_.size() != given_.size()) {
             return testing::AssertionFailure() << coded_.size() << " of " << given_.size() << " pictures";
         }
@@ -123,6 +117,7 @@ public:
 
     VideoEncoder encoder;
     std::vector<uint32_t> types;  // in coding order: 0 IDR, 1 I, 2 P, 3 B
+    bool endsSurfaces = false;    // once their pictures were accepted
 
 private:
     /// The units in front of a picture, which only the first one has.
@@ -199,53 +194,60 @@ TEST(H264Encoding, HasLayersThatCanBeLeftOut) {
 }
 
 /// Any mixture of what applications may ask for.
-TEST(H264Encoding, ServesRandomRequests) {
-    for (uint32_t seed = 0; seed < 40; ++seed) {
-        SCOPED_TRACE(seed);
-        std::minstd_rand random(seed);
-        const auto pick = [&](uint32_t count) { return static_cast<uint32_t>(random() >> 8) % count; };
-        Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + pick(2))}}});
-        const uint32_t longTerm = pick(2) * (1 + pick(3));
-        Film film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .longTerm = longTerm});
-        const uint32_t bFrames = longTerm != 0 ? 0 : pick(4);
-        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(pick(3) * 9, bFrames)),
-                  0u);
-        uint32_t kept = 0;
-        for (int i = 0; i < 30; ++i) {
-            VideoEncoder::Request request;
-            constexpr std::array kTypes{Type::Automatic, Type::Automatic, Type::Automatic, Type::Automatic,
-                                        Type::P,         Type::I,         Type::Idr};
-            request.type = kTypes[pick(kTypes.size())];
-            if (longTerm != 0 && request.type != Type::Idr && pick(4) == 0) {
-                request.keepAs = pick(longTerm);
-            } else if (longTerm != 0 && i > 5 && request.type == Type::P && pick(2) == 0) {
-                request.useOnly = 1u << pick(longTerm);
-            }
-            kept += film.Add(request) == 0;
+template <typename Device>
+void EncodeByChance(Device& device, encode_test::Dice& dice) {
+    const uint32_t longTerm = dice.Up(1) * (1 + dice.Up(2));
+    Film film(device, {.width = kWidth, .height = kHeight, .longTerm = longTerm});
+    const uint32_t bFrames = longTerm != 0 ? 0 : dice.Up(3);
+    const auto settings = PictureSettings(dice.Up(2) * 9, bFrames);
+    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+    uint32_t kept = 0;
+    for (int i = 0; i < 30; ++i) {
+        VideoEncoder::Request request;
+        constexpr std::array kTypes{Type::Automatic, Type::Automatic, Type::Automatic, Type::Automatic,
+                                    Type::P,         Type::I,         Type::Idr,       Type::Disposable};
+        request.type = kTypes[dice.Up(kTypes.size() - 1)];
+        if (longTerm != 0 && request.type != Type::Idr && dice.Chance(25)) {
+            request.keepAs = dice.Up(longTerm - 1);
+        } else if (longTerm != 0 && i > 5 && request.type == Type::P && dice.Chance(50)) {
+            request.useOnly = 1u << dice.Up(longTerm - 1);
         }
-        EXPECT_GT(kept, 15u);
-        EXPECT_TRUE(film.ShowsAll());
-        if (HasFailure()) return;
+        kept += film.Add(request) == 0;
+    }
+    EXPECT_GT(kept, 15u);
+    EXPECT_TRUE(film.ShowsAll());
+}
+
+TEST(H264Encoding, ServesRandomRequests) {
+    for (uint32_t seed = 0; seed < 40 && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        encode_test::Dice dice(seed);
+        Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))}}});
+        if (seed % 4 == 0) {
+            EncodeByChance(bed.OpenDx11(), dice);
+        } else {
+            EncodeByChance(bed.OpenDx9(), dice);
+        }
     }
 }
 
 /// Whatever the host refuses, a picture is either refused as well or comes out right.
 TEST(H264Encoding, SurvivesRefusalsOfTheHost) {
     using enum sim::Callback;
-    for (const uint32_t bFrames : {0, 2}) {
+    struct Case {
+        uint32_t bFrames, layers;
+    };
+    for (const auto& [bFrames, layers] : {Case{0, 0}, Case{2, 0}, Case{0, 4}}) {
         for (const sim::Callback callback : {AcquireCommandBuffer, DeviceFromHandle, QueryAllocationInfo}) {
             for (int after = 0; after < 12; ++after) {
                 SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
                 Testbed bed;
-                Film film(bed.OpenDx9());
-                ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames)),
-                          0u);
-                ASSERT_EQ(film.Add(), 0u);
-                bed.faults.Fail(callback, 1, after);
-                for (int i = 0; i < 10; ++i) film.Add();
-                while (bed.faults.TakeFailure(callback)) {
-                }
-                EXPECT_TRUE(film.ShowsAll());
+                Film film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
+                const auto settings = layers == 0 ? PictureSettings(0, bFrames)
+                                                  : sim::ApplicationRecord(60, {{12, layers - 1}});
+                const auto item = layers == 0 ? VideoEncoder::kPictures : VideoEncoder::kLayers;
+                ASSERT_EQ(film.encoder.SetParameters(item, settings), 0u);
+                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 10);
                 if (HasFailure()) return;
             }
         }
@@ -253,17 +255,66 @@ TEST(H264Encoding, SurvivesRefusalsOfTheHost) {
 }
 
 TEST(H264Encoding, RecoversAnEngineThatStops) {
-    for (const char* instances : {"1", "2"}) {
+    struct Case {
+        const char* instances;
+        uint32_t layers;
+    };
+    for (const auto& [instances, layers] : {Case{"1", 0}, Case{"2", 0}, Case{"2", 4}}) {
         Testbed bed({.settings = {{"QorForceNumInstances", instances}}});
         auto owned = std::make_unique<sim::EncodeEngine>();
         sim::EncodeEngine& engine = *owned;
         bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
-        Film film(bed.OpenDx9());
+        Film film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
         for (int i = 0; i < 4; ++i) ASSERT_EQ(film.Add(), 0u);
         engine.StopAfter(1);
         for (int i = 0; i < 6; ++i) ASSERT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
     }
+}
+
+/// Each picture has a surface of its own, which ends as soon as the picture was accepted.
+TEST(H264Encoding, ForgetsSurfacesThatGo) {
+    for (const bool isBusy : {false, true}) {
+        SCOPED_TRACE(isBusy);
+        Testbed bed;
+        Film film(bed.OpenDx9());
+        film.endsSurfaces = true;
+        ASSERT_EQ(film.Add(), 0u);
+        if (isBusy) bed.gpu.Hold();
+        for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u);
+        bed.gpu.Release();
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
+TEST(H264Encoding, EndsAlthoughItsEngineHangs) {
+    Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    {
+        Film film(dx9);
+        ASSERT_EQ(film.Add(), 0u);
+        bed.gpu.Hold();
+        for (int i = 0; i < 5; ++i) EXPECT_EQ(film.Add(), 0u);
+    }
+    bed.gpu.Release();
+    Film next(dx9);
+    ASSERT_EQ(next.Add(), 0u);
+    EXPECT_TRUE(next.ShowsAll());
+}
+
+TEST(H264Encoding, AllocatesNothingOnceSteady) {
+    Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    VideoEncoder encoder(dx9, {.width = 1920, .height = 1080});
+    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = 1920, .height = 1080});
+    const sim::HostScope application;  // whose own memory doesn't count
+    size_t before = 0;
+    for (int i = 0; i < 15; ++i) {
+        if (i == 10) before = CountedAllocations();
+        ASSERT_EQ(encoder.Encode(surface), 0u);
+        ASSERT_EQ(encoder.Take().size(), 1u);
+    }
+    EXPECT_EQ(CountedAllocations(), before);
 }
 
 TEST(H264Encoding, ServesManyStreamsAtOnce) {

@@ -5,11 +5,11 @@
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <memory>
-#include <random>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "encode/film.h"
 #include "simulator/gpu/engines/packet_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
@@ -21,11 +21,10 @@
 namespace mmd::h264_session_test {
 namespace {
 
-using sim::Frame;
+using encode_test::kHeight;
+using encode_test::kWidth;
 using sim::PropertyEncoder;
 using sim::Testbed;
-
-constexpr uint32_t kWidth = 320, kHeight = 240;
 
 /// The properties that the tests use.
 enum Property : uint32_t {
@@ -48,69 +47,13 @@ enum Property : uint32_t {
     kLongTermMode = 132,
 };
 
-/// Each block's colour follows one bit of the picture's number, so that pictures have much in common.
-Frame DrawPicture(uint32_t number) {
-    Frame frame{kWidth, kHeight, {}};
-    for (size_t plane = 0; plane < 3; ++plane) {
-        const uint32_t columns = plane == 0 ? kWidth : kWidth / 2, rows = plane == 0 ? kHeight : kHeight / 2;
-        const uint32_t block = plane == 0 ? 32 : 16;
-        for (uint32_t y = 0; y < rows; ++y) {
-            for (uint32_t x = 0; x < columns; ++x) {
-                const uint32_t bit = (x / block + 3 * (y / block)) % 8;
-                frame.planes[plane].push_back(
-                    static_cast<uint16_t>(60 + 20 * plane + (number >> bit & 1) * 90));
-            }
-        }
-    }
-    return frame;
-}
-
-/// An application that encodes pictures and keeps the stream.
-class Film {
+/// An application that encodes H.264 by properties.
+class Film : public encode_test::PropertyFilm {
 public:
-    explicit Film(sim::Dx9Device& dx9, int32_t mode = 0, const PropertyEncoder::Callback* callback = nullptr)
-        : encoder(dx9, PropertyEncoder::Interface::KelH264, mode, callback), dx9_(dx9) {
-        surface_ = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-        if (!encoder) return;
-        EXPECT_EQ(encoder.Set(kWidthId, kWidth), 0u);
-        EXPECT_EQ(encoder.Set(kHeightId, kHeight), 0u);
-    }
-
-    uint32_t Add() {
-        const Frame frame = DrawPicture(number_++);
-        sim::DrawFrame(dx9_.View(surface_), frame);
-        encoder.SetSurface(kInput, surface_);
-        const uint32_t status = encoder.Encode();
-        if (status == 0) given_.push_back(frame);
-        if (collects) Collect();
-        return status;
-    }
-    void Collect() {
-        while (auto output = encoder.Poll()) {
-            stream.insert(stream.end(), output->data.begin(), output->data.end());
-        }
-    }
-    /// Whether a decoder shows all pictures that were accepted, in their order.
-    testing::AssertionResult ShowsAll() {
-        Collect();
-        const std::vector<Frame> shown = sim::DecodeH264(stream);
-        for (size_t i = 0; i < std::min(shown.size(), given_.size()); ++i) {
-            if (shown[i] != given_[i])
-                return testing::AssertionFailure() << "picture " << i << " is another one";
-        }
-        if (shown.size() == given_.size()) return testing::AssertionSuccess();
-        return testing::AssertionFailure() << shown.size() << " pictures of " << given_.size();
-    }
-
-    PropertyEncoder encoder;
-    sim::ByteList stream;
-    bool collects = true;  ///< whenever a picture was added
-
-private:
-    sim::Dx9Device& dx9_;
-    sim::SurfaceHandle surface_;
-    uint32_t number_ = 0;
-    std::vector<Frame> given_;
+    explicit Film(sim::Dx9Device& dx9, const Options& options = {})
+        : PropertyFilm(dx9,
+                       {PropertyEncoder::Interface::KelH264, kWidthId, kHeightId, kInput, sim::DecodeH264},
+                       options) {}
 };
 
 constexpr std::array kChips{sim::ChipFor(142, 1), sim::kChip143, sim::kChip146};
@@ -128,11 +71,8 @@ TEST(H264Session, GivesThePicturesBack) {
 }
 
 /// A session with everything that references depend on, chosen by chance, also between pictures.
-struct RandomSession {
-    explicit RandomSession(uint32_t seed) : random(seed) {}
-
-    uint32_t Up(uint32_t to) { return std::uniform_int_distribution<uint32_t>(0, to)(random); }
-    bool Chance(uint32_t percent) { return Up(99) < percent; }
+struct RandomSession : encode_test::Dice {
+    using Dice::Dice;
 
     /// Levels first, then how many references there may be, then what needs them.
     void Prepare(PropertyEncoder& encoder) {
@@ -157,7 +97,6 @@ struct RandomSession {
         if (Chance(10)) encoder.Set(kActiveLayers, 1 + Up(layers - 1));
     }
 
-    std::mt19937 random;
     uint32_t layers = 1, longTerm = 0;
 };
 
@@ -192,12 +131,7 @@ TEST(H264Session, SurvivesRefusalsOfTheHost) {
             film.encoder.Set(kLayers, 4);
             film.encoder.Set(kActiveLayers, 4);
             ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-            ASSERT_EQ(film.Add(), 0u);
-            bed.faults.Fail(callback, 1, after);
-            for (int i = 0; i < 10; ++i) film.Add();
-            while (bed.faults.TakeFailure(callback)) {
-            }
-            EXPECT_TRUE(film.ShowsAll());
+            encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 10);
             if (HasFailure()) return;
         }
     }
@@ -254,7 +188,7 @@ TEST(H264Session, TellsWhenAPictureIsReady) {
     std::atomic<int> pictures = 0;
     const PropertyEncoder::Callback count{&pictures,
                                           [](void* context) { ++*static_cast<std::atomic<int>*>(context); }};
-    Film film(bed.OpenDx9(), 0, &count);
+    Film film(bed.OpenDx9(), {.callback = &count});
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
     for (int i = 0; i < 2000 && pictures < 5; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -301,7 +235,7 @@ TEST(H264Session, CodesCopiesWhereTheEngineWantsThem) {
     for (const auto& [name, chip, mode, copies] : cases) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip});
-        Film film(bed.OpenDx9(), mode);
+        Film film(bed.OpenDx9(), {.mode = mode});
         ASSERT_EQ(film.encoder.Set(kUsage, kCommonUse), 0u);
         EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kRunning) == 0, copies) << "needs a file of tables";
         if (!copies) continue;

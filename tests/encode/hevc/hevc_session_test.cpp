@@ -3,10 +3,10 @@
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <memory>
-#include <random>
 #include <string>
 #include <vector>
 
+#include "encode/film.h"
 #include "encode/hevc/hevc_enc_properties.h"
 #include "encode/hevc/kel_hevc_properties.h"
 #include "simulator/bitstream/hevc_syntax.h"
@@ -20,13 +20,10 @@
 namespace mmd::hevc_session_test {
 namespace {
 
-using sim::Frame;
 using sim::PropertyEncoder;
 using sim::Testbed;
 using Kel = KelHevcProperty;
 using Own = HevcEncProperty;
-
-constexpr uint32_t kWidth = 320, kHeight = 240;
 
 /// The numbers that the interfaces give to the properties that the tests use.
 struct Ids {
@@ -77,72 +74,12 @@ constexpr Ids kOwnIds{.interface = PropertyEncoder::Interface::DecodeEngineHevc,
                       .longTermMask = Own::kLongTermKeepMask,
                       .usesLongTerm = Own::kApplyLongTermKeepMask};
 
-/// Each block's colour follows one bit of the picture's number, so that pictures have much in common.
-Frame DrawPicture(uint32_t number, bool hasTenBits) {
-    Frame frame{kWidth, kHeight, {}};
-    for (size_t plane = 0; plane < 3; ++plane) {
-        const uint32_t columns = plane == 0 ? kWidth : kWidth / 2, rows = plane == 0 ? kHeight : kHeight / 2;
-        const uint32_t block = plane == 0 ? 32 : 16;
-        for (uint32_t y = 0; y < rows; ++y) {
-            for (uint32_t x = 0; x < columns; ++x) {
-                const uint32_t bit = (x / block + 3 * (y / block)) % 8;
-                const size_t sample = 60 + 20 * plane + (number >> bit & 1) * 90;
-                frame.planes[plane].push_back(static_cast<uint16_t>(hasTenBits ? 4 * sample + bit : sample));
-            }
-        }
-    }
-    return frame;
-}
-
-/// An application that encodes pictures and keeps the stream.
-class Film {
+/// An application that encodes HEVC by properties.
+class Film : public encode_test::PropertyFilm {
 public:
     Film(sim::Dx9Device& dx9, const Ids& ids, bool hasTenBits = false)
-        : encoder(dx9, ids.interface), dx9_(dx9), ids_(ids), hasTenBits_(hasTenBits) {
-        surface_ = dx9.CreateSurface(
-            {.width = kWidth, .height = kHeight, .format = hasTenBits ? sim::kP010 : sim::kNv12});
-        if (!encoder) return;
-        EXPECT_EQ(encoder.Set(ids.width, kWidth), 0u);
-        EXPECT_EQ(encoder.Set(ids.height, kHeight), 0u);
-    }
-
-    uint32_t Add() {
-        const Frame frame = DrawPicture(number_++, hasTenBits_);
-        sim::DrawFrame(dx9_.View(surface_), frame);
-        encoder.SetSurface(ids_.input, surface_);
-        const uint32_t status = encoder.Encode();
-        if (status == 0) given_.push_back(frame);
-        Collect();
-        return status;
-    }
-    void Collect() {
-        while (auto output = encoder.Poll()) {
-            stream.insert(stream.end(), output->data.begin(), output->data.end());
-        }
-    }
-    /// Whether a decoder shows all pictures that were accepted, in their order.
-    testing::AssertionResult ShowsAll() {
-        Collect();
-        const std::vector<Frame> shown = sim::DecodeHevc(stream);
-        for (size_t i = 0; i < std::min(shown.size(), given_.size()); ++i) {
-            if (shown[i] != given_[i]) {
-                return testing::AssertionFailure() << "picture " << i << " is another one";
-            }
-        }
-        if (shown.size() == given_.size()) return testing::AssertionSuccess();
-        return testing::AssertionFailure() << shown.size() << " pictures of " << given_.size();
-    }
-
-    PropertyEncoder encoder;
-    sim::ByteList stream;
-
-private:
-    sim::Dx9Device& dx9_;
-    const Ids& ids_;
-    const bool hasTenBits_;
-    sim::SurfaceHandle surface_;
-    uint32_t number_ = 0;
-    std::vector<Frame> given_;
+        : PropertyFilm(dx9, {ids.interface, ids.width, ids.height, ids.input, sim::DecodeHevc},
+                       {.hasTenBits = hasTenBits}) {}
 };
 
 struct Engine {
@@ -181,9 +118,9 @@ TEST(HevcSession, CodesTenBits) {
 }
 
 /// A session with everything that references depend on, chosen by chance, also between pictures.
-class RandomSession {
+class RandomSession : encode_test::Dice {
 public:
-    RandomSession(uint32_t seed, const Ids& ids) : random_(seed), ids_(ids) {}
+    RandomSession(uint32_t seed, const Ids& ids) : Dice(seed), ids_(ids) {}
 
     void Prepare(PropertyEncoder& encoder) {
         layers_ = 1 + Up(3);
@@ -214,10 +151,6 @@ public:
     }
 
 private:
-    uint32_t Up(uint32_t to) { return std::uniform_int_distribution<uint32_t>(0, to)(random_); }
-    bool Chance(uint32_t percent) { return Up(99) < percent; }
-
-    std::mt19937 random_;
     const Ids& ids_;
     uint32_t layers_ = 1, longTerm_ = 0;
 };
@@ -256,12 +189,7 @@ TEST(HevcSession, SurvivesRefusalsOfTheHost) {
                 ASSERT_EQ(film.encoder.Set(ids->layers, 3), 0u);
                 ASSERT_EQ(film.encoder.Set(ids->activeLayers, 3), 0u);
                 ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-                ASSERT_EQ(film.Add(), 0u);
-                bed.faults.Fail(callback, 1, after);
-                for (int i = 0; i < 8; ++i) film.Add();
-                while (bed.faults.TakeFailure(callback)) {
-                }
-                EXPECT_TRUE(film.ShowsAll());
+                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 8);
                 if (HasFailure()) return;
             }
         }

@@ -1,0 +1,129 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <gtest/gtest.h>
+#include <random>
+#include <vector>
+
+#include "simulator/player/frame.h"
+#include "simulator/player/property_encoder.h"
+#include "simulator/player/video_encoder.h"
+
+// What the tests of all encoders have in common: pictures to encode, and applications that do it.
+
+namespace mmd::encode_test {
+
+inline constexpr uint32_t kWidth = 320, kHeight = 240;
+
+/// Each block's colour follows one bit of the picture's number, so that pictures have much in common.
+inline sim::Frame DrawPicture(uint32_t number, uint32_t width = kWidth, uint32_t height = kHeight,
+                              bool hasTenBits = false) {
+    sim::Frame frame{width, height, {}};
+    for (size_t plane = 0; plane < 3; ++plane) {
+        const uint32_t columns = plane == 0 ? width : width / 2, rows = plane == 0 ? height : height / 2;
+        const uint32_t block = plane == 0 ? 32 : 16;
+        for (uint32_t y = 0; y < rows; ++y) {
+            for (uint32_t x = 0; x < columns; ++x) {
+                const uint32_t bit = (x / block + 3 * (y / block)) % 8;
+                const size_t sample = 60 + 20 * plane + (number >> bit & 1) * 90;
+                frame.planes[plane].push_back(static_cast<uint16_t>(hasTenBits ? 4 * sample + bit : sample));
+            }
+        }
+    }
+    return frame;
+}
+
+/// An application that encodes pictures through an interface with properties, and keeps the stream.
+class PropertyFilm {
+public:
+    struct Codec {
+        sim::PropertyEncoder::Interface interface;
+        uint32_t width, height, input;  // properties
+        std::vector<sim::Frame> (*decode)(sim::ByteView stream);
+    };
+    struct Options {
+        int32_t mode = 0;
+        const sim::PropertyEncoder::Callback* callback = nullptr;
+        bool hasTenBits = false;
+    };
+
+    PropertyFilm(sim::Dx9Device& dx9, const Codec& codec) : PropertyFilm(dx9, codec, Options{}) {}
+    PropertyFilm(sim::Dx9Device& dx9, const Codec& codec, const Options& options)
+        : encoder(dx9, codec.interface, options.mode, options.callback),
+          dx9_(dx9),
+          codec_(codec),
+          hasTenBits_(options.hasTenBits) {
+        surface_ = dx9.CreateSurface(
+            {.width = kWidth, .height = kHeight, .format = hasTenBits_ ? sim::kP010 : sim::kNv12});
+        if (!encoder) return;
+        EXPECT_EQ(encoder.Set(codec.width, kWidth), 0u);
+        EXPECT_EQ(encoder.Set(codec.height, kHeight), 0u);
+    }
+
+    uint32_t Add() {
+        const sim::Frame frame = DrawPicture(number_++, kWidth, kHeight, hasTenBits_);
+        sim::DrawFrame(dx9_.View(surface_), frame);
+        encoder.SetSurface(codec_.input, surface_);
+        const uint32_t status = encoder.Encode();
+        if (status == 0) given_.push_back(frame);
+        if (collects) Collect();
+        return status;
+    }
+    void Collect() {
+        while (auto output = encoder.Poll()) {
+            stream.insert(stream.end(), output->data.begin(), output->data.end());
+        }
+    }
+    /// Whether a decoder shows all pictures that were accepted, in their order.
+    testing::AssertionResult ShowsAll() {
+        Collect();
+        const std::vector<sim::Frame> shown = codec_.decode(stream);
+        for (size_t i = 0; i < std::min(shown.size(), given_.size()); ++i) {
+            if (shown[i] != given_[i]) {
+                return testing::AssertionFailure() << "picture " << i << " is another one";
+            }
+        }
+        if (shown.size() == given_.size()) return testing::AssertionSuccess();
+        return testing::AssertionFailure() << shown.size() << " pictures of " << given_.size();
+    }
+
+    sim::PropertyEncoder encoder;
+    sim::ByteList stream;
+    bool collects = true;  ///< whenever a picture was added
+
+private:
+    sim::Dx9Device& dx9_;
+    const Codec codec_;
+    const bool hasTenBits_;
+    sim::SurfaceHandle surface_;
+    uint32_t number_ = 0;
+    std::vector<sim::Frame> given_;
+};
+
+/// Chooses what a session does by chance, the same for each seed.
+class Dice {
+public:
+    explicit Dice(uint32_t seed) : random_(seed) {}
+
+    uint32_t Up(uint32_t to) { return std::uniform_int_distribution<uint32_t>(0, to)(random_); }
+    bool Chance(uint32_t percent) { return Up(99) < percent; }
+
+private:
+    std::mt19937 random_;
+};
+
+/// Encodes while the host refuses one call after so many others. Whatever it refuses, a picture is either
+/// refused as well or comes out right.
+template <typename Film>
+void EncodeThroughRefusal(Film& film, sim::FaultPlan& faults, sim::Callback callback, int after,
+                          int pictures) {
+    ASSERT_EQ(film.Add(), 0u);
+    faults.Fail(callback, 1, after);
+    for (int i = 0; i < pictures; ++i) film.Add();
+    while (faults.TakeFailure(callback)) {
+    }
+    EXPECT_TRUE(film.ShowsAll());
+}
+
+}  // namespace mmd::encode_test
