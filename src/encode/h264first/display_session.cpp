@@ -6,14 +6,13 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
-#include "power/decode_power_queue.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 
 namespace mmd {
 
 QorTsSession::QorTsSession(MmdDeviceBase& device, const Request& request)
-    : device_(device), config_(device.Get<QorEncodeConfig>()), request_(request) {}
+    : device_(device), config_(device.Get<QorEncodeConfig>()), request_(request), use_(device) {}
 
 QorTsSession::~QorTsSession() {
     if (engine_) {
@@ -22,7 +21,6 @@ QorTsSession::~QorTsSession() {
         if (engine_->Send(task) != Status::Ok) TracePoint(TraceCategory::Encoding);
     }
     engine_.reset();
-    if (isOpen_) device_.Adapter().PowerQueue().Loads().Close(device_, engineKind_, stream_);
 }
 
 bool QorTsSession::Validate() {
@@ -71,22 +69,17 @@ Status QorTsSession::Init() {
     constexpr EngineKind kDisplayEngine{9}, kOldDisplayEngine{6};
     const bool hasDisplayEngine =
         device_.Adapter().Info().GetIndexedFlag(static_cast<size_t>(kOldDisplayEngine));
-    engineKind_ = hasDisplayEngine ? kDisplayEngine : kOldDisplayEngine;
-    Status status = Status::Ok;
-    if (!config_.submitsNothing) {
-        status = device_.Adapter().PowerQueue().Loads().Open(device_, engineKind_, Demand(), config_.power,
-                                                             stream_);
-        if (status != Status::Ok) return status;
-        isOpen_ = true;
-    }
+    const EngineKind engine = hasDisplayEngine ? kDisplayEngine : kOldDisplayEngine;
+    Status status = use_.Open(engine, Demand());
+    if (status != Status::Ok) return status;
     engine_.emplace(device_,
                     QorDisplayEngine::Session{.width = request_.width,
                                               .height = request_.height,
                                               .streamKind = request_.stream.kind,
                                               .videoPid = request_.stream.VideoPid(),
                                               .records = request_.records},
-                    engineKind_);
-    status = engine_->Init(stream_.handle);
+                    engine);
+    status = engine_->Init(use_.StreamId());
     if (status == Status::Ok) status = SendStart();
     if (status != Status::Ok) engine_.reset();
     return status;

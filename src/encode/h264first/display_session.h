@@ -6,6 +6,7 @@
 #include "encode/h264first/display_engine.h"
 #include "encode/h264first/display_tables.h"
 #include "encode/h264first/encode_params.h"
+#include "encode/h264first/engine_use.h"
 
 namespace mmd {
 
@@ -50,9 +51,7 @@ private:
     EncoderCaps::Block caps_{};
     ParamContext params_;
     EncodeParams values_;
-    EngineKind engineKind_{};
-    EngineStream stream_;
-    bool isOpen_ = false;
+    EngineUse use_;
     std::optional<QorDisplayEngine> engine_;
 };
 

@@ -5,12 +5,10 @@
 #include "encode/h264first/encode_queries.h"
 #include "encode/h264first/gop_manager.h"
 #include "encode/h264first/level_limits.h"
-#include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
-#include "power/decode_power_queue.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 
@@ -51,14 +49,14 @@ QorSession::QorSession(MmdDeviceBase& device, const Request& request, std::funct
     : device_(device),
       config_(device.Get<QorEncodeConfig>()),
       request_(request),
-      onPicture_(std::move(onPicture)) {}
+      onPicture_(std::move(onPicture)),
+      use_(device) {}
 
 QorSession::~QorSession() {
     SendEnd();
     gop_.reset();
     waiting_.clear();
     engine_.reset();
-    if (isOpen_) device_.Adapter().PowerQueue().Loads().Close(device_, engineKind_, stream_);
 }
 
 Status QorSession::Init() {
@@ -71,15 +69,6 @@ EngineKind QorSession::ChooseEngine() const {
     constexpr EngineKind kEngine{4}, kFastEngine{5};
     if (request_.isWireless) return kWirelessEngine;
     return request_.lowLatency ? kFastEngine : kEngine;
-}
-
-Status QorSession::Open(EngineKind engine) {
-    engineKind_ = engine;
-    if (config_.submitsNothing) return Status::Ok;
-    const Status status =
-        device_.Adapter().PowerQueue().Loads().Open(device_, engine, Demand(), config_.power, stream_);
-    isOpen_ = status == Status::Ok;
-    return status;
 }
 
 uint32_t QorSession::Demand() const {
@@ -180,8 +169,8 @@ Status QorSession::StartEngine(const QorRingEngine::Session& session) {
                                       HeapType::Dynamic));
     source_.emplace(InputPicture::Source{*copies_, *markedCopies_, *maps_, request_.width, request_.height,
                                          request_.field});
-    engine_ = std::make_unique<QorRingEngine>(device_, session, engineKind_);
-    const Status status = engine_->Init(stream_.handle, onPicture_);
+    engine_ = std::make_unique<QorRingEngine>(device_, session, use_.Engine());
+    const Status status = engine_->Init(use_.StreamId(), onPicture_);
     if (status != Status::Ok) engine_.reset();
     return status;
 }
@@ -285,20 +274,13 @@ Status QorSession::ReInitialize(const Request& request) {
     engine_.reset();
     request_ = request;
     if (!Validate()) return Status::Failed;
-    if (isOpen_) {
-        const Status status = device_.Adapter().PowerQueue().Loads().SetDemand(device_, stream_, Demand());
-        if (status != Status::Ok) return status;
-    }
+    if (const Status status = use_.SetDemand(Demand()); status != Status::Ok) return status;
     return Build(nextIdrId);
 }
 
 Status QorSession::ReportLoad() {
-    if (!isOpen_) return Status::Ok;
     const uint64_t load = uint64_t{params_.macroblocks} * request_.rateNumerator / request_.rateDenominator;
-    GpuJobContext& context = device_.GetEngineWriter(engineKind_)->Context();
-    return context.SetEngineWords(static_cast<uint32_t>(load), stream_.handle, stream_.syncObject) == 0
-               ? Status::Ok
-               : Status::Failed;
+    return use_.ReportLoad(static_cast<uint32_t>(load));
 }
 
 bool QorSession::DefersLayers(const EncodeParams& params) const {
@@ -345,7 +327,7 @@ bool QorSession::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const
         config_.caps.AlignWidth8(surface.GetWidth()) == surface.GetWidth() &&
         config_.caps.AlignHeight2(surface.GetHeight(), request_.field) == surface.GetHeight();
     if (!isAligned || !IsNv12Layout(surface.GetFormat()) || surface.HasPlaneDescriptors()) return true;
-    const bool isReady = device_.Adapter().Info().GetIndexedFlag(static_cast<size_t>(engineKind_));
+    const bool isReady = device_.Adapter().Info().GetIndexedFlag(static_cast<size_t>(use_.Engine()));
     return !surface.IsVideoFormatSurface() && !isReady;
 }
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "encode/h264first/encode_params.h"
+#include "encode/h264first/engine_use.h"
 #include "encode/h264first/gop_manager_base.h"
 #include "encode/h264first/layer_gop_manager.h"
 #include "encode/h264first/ring_engine.h"
@@ -80,8 +81,7 @@ public:
     Status ReleaseOutputs(uint32_t frameId);
 
 protected:
-    /// Opens a stream on an engine.
-    Status Open(EngineKind engine);
+    Status Open(EngineKind engine) { return use_.Open(engine, Demand()); }
     Status StartEngine(const QorRingEngine::Session& session);
     void SendEnd();
 
@@ -125,9 +125,7 @@ private:
     const std::function<void()> onPicture_;
     uint32_t references_ = 0;
     bool codesB_ = false;
-    EngineKind engineKind_{};
-    EngineStream stream_;
-    bool isOpen_ = false;
+    EngineUse use_;
     bool skipsPictures_ = false;  ///< what the engine said about the last output
     std::vector<Waiting> waiting_;
     std::unique_ptr<QorGopManagerBase> gop_;

@@ -115,6 +115,23 @@ TEST(ExternalEncoder, ServesTheLibraryOfAnApplication) {
     EXPECT_EQ(bridge.Call(7, reinterpret_cast<const void*>(library)), 0u);
 }
 
+TEST(KelLibrary, IsLoadedForItsApplication) {
+    platform::Machine machine;
+    machine.libraries["vyrkel64.dll"]["WriteCommands"] = reinterpret_cast<void*>(&WriteCommands);
+    for (const bool isThere : {true, false}) {
+        Bridge bridge(sim::kChip143, isThere ? machine : platform::Machine{});
+        const auto loader = EncodeExtension::Create(bridge.device, 1);
+        ApplicationRecord answer(16), command(24);
+        command.Put(0, 1u).Put(16, answer.Address());
+        EXPECT_TRUE(loader->Execute(ClientRecord(command.Address()), {}));
+        EXPECT_EQ(command.Get(4), isThere ? 0u : 0x80000000u);
+        EXPECT_EQ(answer.Get<uint64_t>(8) != 0, isThere);
+        command.Put(0, 2u);
+        EXPECT_FALSE(loader->Execute(ClientRecord(command.Address()), {}));
+        EXPECT_EQ(command.Get(4), 0x80000004u);
+    }
+}
+
 TEST(ExternalEncoder, RefusesWhatItCannotServe) {
     Bridge old(sim::kChip141);
     std::array<uint32_t, 32> report{};
