@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstdio>
+#include <cstdlib>
 #include <gtest/gtest.h>
 #include <random>
+#include <utility>
 #include <vector>
 
 #include "simulator/player/frame.h"
@@ -112,6 +115,15 @@ public:
 private:
     std::mt19937 random_;
 };
+
+/// The seeds of random sessions: `usual` many, or as MMD_RANDOM_SESSIONS says (4000, or 3000-4000).
+inline std::pair<uint32_t, uint32_t> RandomSeeds(uint32_t usual) {
+    const char* const wanted = std::getenv("MMD_RANDOM_SESSIONS");
+    if (!wanted) return {0, usual};
+    unsigned first = 0, end = 0;
+    if (std::sscanf(wanted, "%u-%u", &first, &end) == 2) return {first, end};
+    return {0, first};
+}
 
 /// Encodes while the host refuses one call after so many others. Whatever it refuses, a picture is either
 /// refused as well or comes out right.

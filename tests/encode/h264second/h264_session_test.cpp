@@ -2,7 +2,6 @@
 #include <array>
 #include <atomic>
 #include <chrono>
-#include <cstdlib>
 #include <gtest/gtest.h>
 #include <memory>
 #include <string>
@@ -15,7 +14,6 @@
 #include "simulator/player/plain_decode.h"
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
-#include "support/failing_heap.h"
 #include "support/packet_list.h"
 
 namespace mmd::h264_session_test {
@@ -101,21 +99,22 @@ struct RandomSession : encode_test::Dice {
 };
 
 TEST(H264Session, KeepsReferencesWhateverIsWanted) {
-    Testbed bed({.chip = sim::kChip146});
-    sim::Dx9Device& dx9 = bed.OpenDx9();
-    const char* const count = std::getenv("MMD_RANDOM_SESSIONS");
-    const uint32_t sessions = count ? static_cast<uint32_t>(std::atoi(count)) : 12;
-    for (uint32_t seed = 0; seed < sessions && !HasFailure(); ++seed) {
-        SCOPED_TRACE(seed);
-        RandomSession session(seed);
-        Film film(dx9);
-        session.Prepare(film.encoder);
-        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-        for (int i = 0; i < 40; ++i) {
-            session.ChoosePicture(film.encoder);
-            ASSERT_EQ(film.Add(), 0u) << i;
+    const auto [first, end] = encode_test::RandomSeeds(12);
+    for (uint32_t i = 0; i < kChips.size(); ++i) {
+        Testbed bed({.chip = kChips[i]});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        for (uint32_t seed = first + i; seed < end && !HasFailure(); seed += kChips.size()) {
+            SCOPED_TRACE(seed);
+            RandomSession session(seed);
+            Film film(dx9);
+            session.Prepare(film.encoder);
+            ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+            for (int picture = 0; picture < 40; ++picture) {
+                session.ChoosePicture(film.encoder);
+                ASSERT_EQ(film.Add(), 0u) << picture;
+            }
+            EXPECT_TRUE(film.ShowsAll());
         }
-        EXPECT_TRUE(film.ShowsAll());
     }
 }
 
@@ -194,29 +193,6 @@ TEST(H264Session, TellsWhenAPictureIsReady) {
     for (int i = 0; i < 2000 && pictures < 5; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     EXPECT_EQ(pictures, 5);
     EXPECT_TRUE(film.ShowsAll());
-}
-
-TEST(H264Session, AllocatesNothingOnceSteady) {
-    Testbed bed({.chip = sim::kChip146});
-    sim::Dx9Device& dx9 = bed.OpenDx9();
-    PropertyEncoder encoder(dx9, PropertyEncoder::Interface::KelH264);
-    ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
-    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = 1920, .height = 1088});
-    const auto encode = [&] {
-        EXPECT_EQ(encoder.SetSurface(kInput, surface), 0u);
-        EXPECT_EQ(encoder.Encode(), 0u);
-    };
-    const auto finish = [&] {
-        while (encoder.Poll()) {
-        }
-    };
-    for (int i = 0; i < 10; ++i) {
-        encode();
-        finish();
-    }
-    const size_t before = CountedAllocations();
-    encode();
-    EXPECT_EQ(CountedAllocations(), before);
 }
 
 /// Some engines get copies of the pictures for certain uses, and tell about tables that tune them.

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <gtest/gtest.h>
 #include <memory>
 #include <string>
@@ -109,12 +108,15 @@ TEST(HevcSession, GivesThePicturesBack) {
 }
 
 TEST(HevcSession, CodesTenBits) {
-    Testbed bed({.chip = sim::kChip146});
-    Film film(bed.OpenDx9(), kKelIds, true);
-    ASSERT_EQ(film.encoder.Set(Kel::kFormatDepthB, 1), 0u);
-    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-    for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
-    EXPECT_TRUE(film.ShowsAll());
+    for (const sim::Chip& chip : {sim::kChip143, sim::kChip146}) {
+        SCOPED_TRACE(chip.family);
+        Testbed bed({.chip = chip});
+        Film film(bed.OpenDx9(), kKelIds, true);
+        ASSERT_EQ(film.encoder.Set(Kel::kFormatDepthB, 1), 0u);
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+        EXPECT_TRUE(film.ShowsAll());
+    }
 }
 
 /// A session with everything that references depend on, chosen by chance, also between pictures.
@@ -156,13 +158,12 @@ private:
 };
 
 TEST(HevcSession, KeepsReferencesWhateverIsWanted) {
-    const char* const count = std::getenv("MMD_RANDOM_SESSIONS");
-    const uint32_t sessions = count ? static_cast<uint32_t>(std::atoi(count)) : 4;
+    const auto [first, end] = encode_test::RandomSeeds(4);
     for (const auto& [name, ids, chip, settings] : kEngines) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
         sim::Dx9Device& dx9 = bed.OpenDx9();
-        for (uint32_t seed = 0; seed < sessions && !HasFailure(); ++seed) {
+        for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
             SCOPED_TRACE(seed);
             RandomSession session(seed, *ids);
             Film film(dx9, *ids);

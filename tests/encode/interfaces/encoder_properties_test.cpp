@@ -1,170 +1,24 @@
 #include <algorithm>
 #include <array>
-#include <compare>
 #include <gtest/gtest.h>
-#include <map>
 #include <optional>
-#include <set>
 #include <vector>
 
-#include "encode/analysis/analysis_properties.h"
-#include "encode/h264second/h264_properties.h"
-#include "encode/hevc/hevc_enc_properties.h"
-#include "encode/hevc/kel_hevc_properties.h"
-#include "simulator/host/testbed.h"
-#include "simulator/player/property_encoder.h"
+#include "encode/interfaces/subjects.h"
 #include "support/packet_list.h"
 
 namespace mmd::encoder_properties_test {
 namespace {
 
+using encode_test::Bed;
+using encode_test::kSubjects;
+using encode_test::Step;
+using encode_test::Steps;
+using encode_test::Subject;
 using sim::PropertyEncoder;
-using sim::Testbed;
 using Status = PropertyEncoder::Status;
 using H264 = H264Property;
-using Kel = KelHevcProperty;
-using Own = HevcEncProperty;
-using Analysis = AnalysisProperty;
 
-/// What an application sets before a picture, counted from 1; 0: before the session starts.
-struct Step {
-    uint32_t picture, id;
-    uint64_t value;
-};
-using Steps = std::vector<Step>;
-
-/// An interface, and what the tests need to know about its properties.
-struct Subject {
-    const char* name;
-    PropertyEncoder::Interface interface;
-    sim::Chip chip;
-    size_t readable;                 ///< properties; those that hold surfaces can't be read
-    std::optional<uint32_t> silent;  ///< tells the application something and can't be set
-    std::vector<uint32_t> surfaces;  ///< that each picture needs
-    Steps size;
-    std::set<uint32_t> tied;              ///< to others, besides their own bounds
-    std::optional<uint32_t> layerSelect;  ///< says whose values others are
-    std::set<uint32_t> unread;            ///< which nobody asks for
-    /// What has to be set for a property to matter.
-    std::map<uint32_t, Steps> needs;
-};
-
-const Subject kSubjects[] = {
-    {.name = "H.264",
-     .interface = PropertyEncoder::Interface::KelH264,
-     .chip = sim::kChip146,
-     .readable = 104,
-     .silent = H264::kFeedbackRingSize108,
-     .surfaces = {H264::kInputSurface},
-     .size = {{0, H264::kWidth, 192}, {0, H264::kHeight, 128}, {0, H264::kNumRefFrames, 16}},
-     .tied = {H264::kWidth, H264::kHeight, H264::kLevelIdc, H264::kNumRefFrames, H264::kTemporalLayerCount,
-              H264::kLongTermRefCount},
-     .layerSelect = H264::kLayerSelect,
-     .unread = {H264::kSequenceOption17, H264::kOption39, H264::kChromaQpOffset, H264::kSecondChromaQpOffset,
-                H264::kPictureFlag95, H264::kLayerSetupOption125, H264::kLayerSetupFlag126},
-     .needs = {{H264::kIdrFrameNumberPeriod,
-                {{0, H264::kIdrPeriodMode, 1},
-                 {0, H264::kIdrFrameNumberPeriod, 9},
-                 {3, H264::kInputFrameNumber, 2}}},
-               {H264::kInputFrameNumber,
-                {{0, H264::kIdrPeriodMode, 1},
-                 {0, H264::kIdrFrameNumberPeriod, 2},
-                 {3, H264::kInputFrameNumber, 2}}},
-               {H264::kHeaderRepeatMode, {{3, H264::kPictureTypeRequest, 1}}},
-               {H264::kMarkLongTermRef, {{0, H264::kLongTermRefCount, 2}}},
-               {H264::kLongTermRefIndex, {{0, H264::kLongTermRefCount, 2}, {2, H264::kMarkLongTermRef, 1}}},
-               {H264::kLongTermRefMask,
-                {{0, H264::kLongTermRefCount, 2},
-                 {2, H264::kMarkLongTermRef, 1},
-                 {4, H264::kMarkLongTermRef, 0},
-                 {5, H264::kDropReferences, 1}}},
-               {H264::kLongTermRefMode,
-                {{0, H264::kLongTermRefCount, 2},
-                 {2, H264::kMarkLongTermRef, 1},
-                 {3, H264::kMarkLongTermRef, 0},
-                 {4, H264::kDropReferences, 1},
-                 {5, H264::kLongTermRefMask, 1}}},
-               {H264::kIntraRefreshPeriod, {{0, H264::kIntraRefreshMode, 2}}},
-               {H264::kRateControlOption122, {{0, H264::kRateControlOption50, 1}}},
-               {H264::kPictureFlag90, {{0, H264::kFieldCoding, 1}}},
-               {H264::kPictureBuffer106, {{0, H264::kPictureOption107, 1}}},
-               {H264::kPictureBuffer129, {{0, H264::kPictureOption130, 1}}}}},
-    {.name = "HEVC",
-     .interface = PropertyEncoder::Interface::KelHevc,
-     .chip = sim::kChip146,
-     .readable = 117,
-     .silent = Kel::kEngineInfoWord,
-     .surfaces = {Kel::kInputPicture},
-     .size = {{0, Kel::kPictureWidth, 256}, {0, Kel::kPictureHeight, 144}},
-     .tied = {},
-     .layerSelect = Kel::kLayerSelect,
-     .unread = {Kel::kReserved6, Kel::kReserved19, Kel::kReserved23, Kel::kReserved24, Kel::kReserved46,
-                Kel::kPictureFlag99},
-     .needs =
-         {{Kel::kFrameNumberPeriod,
-           {{0, Kel::kIntraByFrameNumber, 1}, {0, Kel::kFrameNumberPeriod, 9}, {3, Kel::kFrameNumber, 2}}},
-          {Kel::kFrameNumber,
-           {{0, Kel::kIntraByFrameNumber, 1}, {0, Kel::kFrameNumberPeriod, 2}, {3, Kel::kFrameNumber, 2}}},
-          {Kel::kHeaderRepeatMode, {{3, Kel::kPictureTypeRequest, 1}}},
-          {Kel::kActiveTemporalLayers, {{0, Kel::kTemporalLayerCount, 2}}},
-          {Kel::kMarkLongTerm, {{0, Kel::kLongTermSlotCount, 2}}},
-          {Kel::kLongTermSlotIndex,
-           {{0, Kel::kLongTermSlotCount, 2}, {2, Kel::kMarkLongTerm, 1}, {3, Kel::kLongTermSlotIndex, 1}}},
-          {Kel::kLongTermReferenceMask,
-           {{0, Kel::kLongTermSlotCount, 2},
-            {2, Kel::kMarkLongTerm, 1},
-            {4, Kel::kMarkLongTerm, 0},
-            {5, Kel::kUseLongTermReference, 1}}},
-          {Kel::kLongTermMode,
-           {{0, Kel::kLongTermSlotCount, 2},
-            {2, Kel::kMarkLongTerm, 1},
-            {3, Kel::kMarkLongTerm, 0},
-            {4, Kel::kUseLongTermReference, 1},
-            {5, Kel::kLongTermReferenceMask, 1}}},
-          {Kel::kRefreshPeriod, {{0, Kel::kRefreshMode, 2}}},
-          {Kel::kAdaptiveQpStrength, {{0, Kel::kAdaptiveQp, 1}}},
-          {Kel::kQpMapBuffer, {{0, Kel::kQpMapMode, 1}}},
-          {Kel::kPictureHandle129, {{0, Kel::kPictureFlag130, 1}}}}},
-    {.name = "HEVC, decode engine's own interface",
-     .interface = PropertyEncoder::Interface::DecodeEngineHevc,
-     .chip = sim::kChip141,
-     .readable = 98,
-     .silent = {},
-     .surfaces = {Own::kInputPicture},
-     .size = {{0, Own::kPictureWidth, 256}, {0, Own::kPictureHeight, 144}},
-     .tied = {},
-     .layerSelect = Own::kLayerSelect,
-     .unread = {Own::kReserved6, Own::kReserved18, Own::kReserved22, Own::kReserved23, Own::kPictureFlag95},
-     .needs =
-         {{Own::kIntraPeriodTime,
-           {{0, Own::kIntraPeriodByTime, 1}, {0, Own::kIntraPeriodTime, 9}, {3, Own::kPictureTimestamp, 2}}},
-          {Own::kPictureTimestamp,
-           {{0, Own::kIntraPeriodByTime, 1}, {0, Own::kIntraPeriodTime, 2}, {3, Own::kPictureTimestamp, 2}}},
-          {Own::kHeaderInsertionMode, {{3, Own::kPictureTypeRequest, 1}}},
-          {Own::kActiveTemporalLayers, {{0, Own::kTemporalLayerCount, 2}}},
-          {Own::kMarkLongTerm, {{0, Own::kLongTermSlotCount, 2}}},
-          {Own::kLongTermSlotIndex,
-           {{0, Own::kLongTermSlotCount, 2}, {2, Own::kMarkLongTerm, 1}, {3, Own::kLongTermSlotIndex, 1}}},
-          {Own::kLongTermKeepMask,
-           {{0, Own::kLongTermSlotCount, 2},
-            {2, Own::kMarkLongTerm, 1},
-            {4, Own::kMarkLongTerm, 0},
-            {5, Own::kApplyLongTermKeepMask, 1}}},
-          {Own::kRefreshPeriod, {{0, Own::kRefreshMode, 2}}},
-          {Own::kFrameRateDenominator, {{0, Own::kFrameRateDenominator, 2}}}}},
-    {.name = "analysis",
-     .interface = PropertyEncoder::Interface::Analysis,
-     .chip = sim::kChip146,
-     .readable = 52,
-     .silent = {},
-     .surfaces = {Analysis::kInputPicture, Analysis::kSecondPicture, Analysis::kOutputBuffer},
-     .size = {{0, Analysis::kWidth, 256}, {0, Analysis::kHeight, 144}},
-     .tied = {},
-     .layerSelect = {},
-     .unread = {35, 36},
-     .needs = {{Analysis::kSessionFlag13, {{0, Analysis::kStandard, Analysis::kHevc}}},
-               {Analysis::kSessionFlag14, {{0, Analysis::kStandard, Analysis::kHevc}}}}},
-};
 constexpr uint32_t kIds = 133;
 
 /// The bounds or the choices of a property, as an application learns them.
@@ -199,19 +53,6 @@ Allowed Ask(PropertyEncoder& encoder, uint32_t id, bool fixed) {
     for (uint32_t i = 0; i < count; ++i) allowed.values.push_back(values[i].value);
     return allowed;
 }
-
-struct Bed {
-    explicit Bed(const Subject& of)
-        : subject(of),
-          bed({.chip = of.chip, .settings = {{"HevcEncEnable", "1"}, {"KelEnableAsw", "1"}}}),
-          dx9(bed.OpenDx9()),
-          surface(dx9.CreateSurface({.width = 512, .height = 512})) {}
-
-    const Subject& subject;
-    Testbed bed;
-    sim::Dx9Device& dx9;
-    const sim::SurfaceHandle surface;
-};
 
 TEST(EncoderProperties, TakeWhatTheyAllowAndNothingElse) {
     for (const Subject& subject : kSubjects) {
@@ -411,20 +252,6 @@ TEST(EncoderProperties, WantAPlaceForTheirChoices) {
     EXPECT_EQ(count, 2u);
     EXPECT_EQ(choices[1].value, 77u);
     EXPECT_EQ(choices[2].value, 0u) << "more than there is room for";
-}
-
-/// Applications may ask about the engine before they have a session.
-TEST(EncoderInterface, TellsAboutTheEngineWithoutASession) {
-    constexpr int32_t kNoMode = 9;
-    for (const auto& [interface, command] : {std::pair{PropertyEncoder::Interface::KelH264, 17u},
-                                             std::pair{PropertyEncoder::Interface::KelHevc, 19u}}) {
-        Bed bed(kSubjects[0]);
-        PropertyEncoder encoder(bed.dx9, interface, kNoMode);
-        ASSERT_FALSE(encoder);
-        std::array<uint32_t, 2> words{};
-        EXPECT_EQ(encoder.Command(command, words.data()), 0u);
-        EXPECT_EQ(encoder.Command(command), Status::kInvalid) << "without a place for the answer";
-    }
 }
 
 }  // namespace

@@ -1,0 +1,100 @@
+#include <algorithm>
+#include <array>
+#include <gtest/gtest.h>
+#include <span>
+#include <vector>
+
+#include "encode/interfaces/subjects.h"
+#include "support/failing_heap.h"
+
+namespace mmd::encoder_interface_test {
+namespace {
+
+using encode_test::Bed;
+using encode_test::kSubjects;
+using encode_test::Subject;
+using sim::PropertyEncoder;
+using Status = PropertyEncoder::Status;
+
+/// Interfaces that code streams.
+constexpr std::span kCodecs(kSubjects, 3);
+
+bool IsH264(const Subject& subject) { return subject.interface == PropertyEncoder::Interface::KelH264; }
+
+void SetSize(PropertyEncoder& encoder, const Subject& subject) {
+    for (const auto& [picture, id, value] : subject.size) EXPECT_EQ(encoder.Set(id, value), 0u);
+}
+
+/// Applications may ask about the engine before they have a session.
+TEST(EncoderInterface, TellsAboutTheEngineWithoutASession) {
+    constexpr int32_t kNoMode = 9;
+    for (const auto& [interface, command] : {std::pair{PropertyEncoder::Interface::KelH264, 17u},
+                                             std::pair{PropertyEncoder::Interface::KelHevc, 19u}}) {
+        Bed bed(kSubjects[0]);
+        PropertyEncoder encoder(bed.dx9, interface, kNoMode);
+        ASSERT_FALSE(encoder);
+        std::array<uint32_t, 2> words{};
+        EXPECT_EQ(encoder.Command(command, words.data()), 0u);
+        EXPECT_EQ(encoder.Command(command), Status::kInvalid) << "without a place for the answer";
+    }
+}
+
+/// An application may send the parameter sets in a way of its own.
+TEST(EncoderInterface, GivesTheParameterSetsOfItsStream) {
+    for (const Subject& subject : kCodecs) {
+        SCOPED_TRACE(subject.name);
+        Bed bed(subject);
+        PropertyEncoder encoder(bed.dx9, subject.interface);
+        SetSize(encoder, subject);
+        sim::ByteList sets;
+        for (uint32_t command = 11; command < (IsH264(subject) ? 13u : 14u); ++command) {
+            uint32_t size = 0;
+            struct {
+                void* set = nullptr;
+                void* size;
+            } arguments{.size = &size};
+            ASSERT_EQ(encoder.Command(command, arguments), 0u) << "tells the length";
+            ASSERT_GT(size, 4u);
+            sim::ByteList set(size);
+            arguments.set = set.data();
+            --size;
+            EXPECT_EQ(encoder.Command(command, arguments), Status::kFailed) << "too little room";
+            EXPECT_EQ(size, set.size() - 1);
+            ++size;
+            EXPECT_EQ(encoder.Command(command, arguments), 0u);
+            sets.insert(sets.end(), set.begin(), set.end());
+        }
+        ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
+        encoder.SetSurface(subject.surfaces[0], bed.surface);
+        ASSERT_EQ(encoder.Encode(), 0u);
+        sim::ByteList stream;
+        while (const auto output = encoder.Poll())
+            stream.insert(stream.end(), output->data.begin(), output->data.end());
+        EXPECT_FALSE(std::ranges::search(stream, sets).empty());
+    }
+}
+
+TEST(EncoderInterface, AllocatesNothingOnceSteady) {
+    for (const Subject& subject : kCodecs) {
+        SCOPED_TRACE(subject.name);
+        Bed bed(subject);
+        PropertyEncoder encoder(bed.dx9, subject.interface);
+        SetSize(encoder, subject);
+        ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
+        const uint32_t poll = IsH264(subject) ? 14 : 15;
+        const auto code = [&] {
+            encoder.SetSurface(subject.surfaces[0], bed.surface);
+            EXPECT_EQ(encoder.Encode(), 0u);
+            int pieces = 0;
+            while (encoder.Command(poll) == 0) ++pieces;
+            EXPECT_GT(pieces, 0);
+        };
+        for (int i = 0; i < 20; ++i) code();
+        const size_t before = CountedAllocations();
+        for (int i = 0; i < 5; ++i) code();
+        EXPECT_EQ(CountedAllocations(), before);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::encoder_interface_test
