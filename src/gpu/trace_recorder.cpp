@@ -26,8 +26,10 @@ constexpr uint32_t kBufferBytes = 0x800000;
 constexpr uint32_t kRecordFrames = 2;
 constexpr uint32_t kMostDumpsUnderway = 2;  // a slow disk must not fill the memory
 
+/// What the host doesn't take goes into a file.
 void WriteOut(const TraceDump& dump, const std::string& path, platform::Connection* host) {
-    if (!(host ? dump.Send(*host) : dump.Save(path))) TracePoint(TraceCategory::Performance);
+    const bool isSent = host && dump.Send(*host);
+    if (!isSent && !dump.Save(path)) TracePoint(TraceCategory::Performance);
 }
 
 }  // namespace

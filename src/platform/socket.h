@@ -23,7 +23,7 @@ public:
     Connection(const Connection&) = delete;
     Connection& operator=(const Connection&) = delete;
 
-    /// The number of bytes sent; 0 on error.
+    /// The number of bytes sent; 0 on error. A stream whose peer doesn't take all of them in time ends.
     size_t Send(std::span<const std::byte> data);
     /// The number of bytes received; 0 on error. A stream waits for all of them, a datagram socket for one
     /// message.

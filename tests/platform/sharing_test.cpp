@@ -122,6 +122,15 @@ TEST(Connection, StreamCarriesEverythingBothWays) {
     while (connection->Send(data) != 0) Sleep(ms{1});
 }
 
+/// Whoever sends must not wait for ever.
+TEST(Connection, EndsWithAPeerThatDoesNotRead) {
+    const Peer peer(SOCK_STREAM);
+    const auto connection = Connection::Open(Connection::Kind::Stream, *ParseIpv4("127.0.0.1"), peer.port);
+    ASSERT_TRUE(connection);
+    EXPECT_EQ(connection->Send(std::vector<std::byte>(64 << 20)), 0u);
+    EXPECT_EQ(connection->Send(std::vector<std::byte>(1)), 0u) << "the peer would take it for the rest";
+}
+
 TEST(Connection, DatagramsStayApart) {
     Peer peer(SOCK_DGRAM);
     const auto connection = Connection::Open(Connection::Kind::Datagram, *ParseIpv4("127.0.0.1"), peer.port);

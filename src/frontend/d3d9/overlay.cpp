@@ -1,7 +1,6 @@
 #include "frontend/d3d9/overlay.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "capability/queue_pause.h"
 #include "frontend/d3d9/dx9_device.h"
@@ -40,7 +39,9 @@ std::optional<HostColorKey> KeyIf(bool isOn, const HostColorKey& key) {
 Dx9Overlay::Dx9Overlay(MmdDx9Device& device)
     : device_(device), plane_(device.Get<OverlayHelper>()), frames_(device), mirror_(device) {}
 
-Dx9Overlay::~Dx9Overlay() { Hide(); }
+Dx9Overlay::~Dx9Overlay() {
+    if (!Hide()) plane_.Release();
+}
 
 Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& picture) {
     Dx9VideoSurface* const surface =
@@ -73,11 +74,12 @@ Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fiel
 }
 
 bool Dx9Overlay::Hide() {
-    if (!std::exchange(usesPlane_, false)) return true;
+    if (!usesPlane_) return true;
     mirror_.Hide();
-    const bool isHidden = plane_.Hide() == Answer::Done;
+    if (plane_.Hide() != Answer::Done) return false;
+    usesPlane_ = false;
     plane_.Release();
-    return isHidden;
+    return true;
 }
 
 void Dx9Overlay::SetPlace(const HostOverlayPicture& picture) {

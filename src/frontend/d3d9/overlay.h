@@ -30,7 +30,7 @@ public:
     Status Update(const HostOverlayPicture& picture);
     /// The next picture, or one field of it: `fields` as in `HostFlipOverlayRequest`.
     Status Flip(HostHandle resource, uint32_t subresource, uint32_t fields = 0);
-    /// False when the display refuses.
+    /// False when the display refuses. The overlay then stays as it is.
     bool Hide();
 
 private:

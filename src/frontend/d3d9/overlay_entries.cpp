@@ -60,11 +60,10 @@ uint32_t MmdFlipOverlay(HostHandle host, void* argument) {
 
 uint32_t MmdDestroyOverlay(HostHandle host, void* argument) {
     using Request = HostDestroyOverlayRequest;
-    return WithOverlay<Request>(host, argument, [](Dx9Overlay&, const Request& request) {
-        const auto overlay = HostedObjects::Take<Dx9Overlay>(request.overlay);
-        if (!overlay) return kInvalidArgument;
-        overlay->Device().Adapter().Dispatcher().DeliverQueued();
-        return overlay->Hide() ? kOk : kFailed;
+    return WithOverlay<Request>(host, argument, [](Dx9Overlay& overlay, const Request& request) {
+        overlay.Device().Adapter().Dispatcher().DeliverQueued();
+        if (!overlay.Hide()) return kFailed;  // the host may ask again
+        return HostedObjects::Take<Dx9Overlay>(request.overlay) ? kOk : kInvalidArgument;
     });
 }
 

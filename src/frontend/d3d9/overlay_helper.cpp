@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <utility>
 
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
@@ -211,13 +210,16 @@ OverlayHelper::Answer OverlayHelper::Show(size_t buffer) {
 }
 
 OverlayHelper::Answer OverlayHelper::Hide() {
-    if (!std::exchange(isShown_, false)) return Answer::Done;
+    if (!isShown_) return Answer::Done;
     if (IsHostMode()) {
         HostDestroyOverlayRecord record{hostOverlay_};
-        if (const auto destroy = Host().HostDestroyOverlay) destroy(device_.HostDevice(), &record);
+        const auto destroy = Host().HostDestroyOverlay;
+        if (destroy && destroy(device_.HostDevice(), &record) != 0) return Answer::Failed;
+        isShown_ = false;
         state_.flip = 0;
         return Answer::Done;
     }
+    isShown_ = false;
     const EscapeBlock<32> request{32};
     OverlayFlipAnswer answer;
     return Tell(kHideEscape, request.Bytes(), answer) ? Answer::Done : Answer::Failed;

@@ -53,6 +53,7 @@ public:
     Answer Show(size_t buffer);
     Answer Flip(size_t buffer, const OverlayPresentation& presentation = {});
     Answer UpdatePosition(size_t buffer);
+    /// The host may refuse, and then goes on showing the surfaces.
     Answer Hide();
     bool IsShown() const { return isShown_; }
     /// What the driver told of the last flip.

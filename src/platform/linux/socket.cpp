@@ -5,11 +5,18 @@
 #include <netinet/in.h>
 #include <string>
 #include <sys/socket.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 #include "platform/no_throw.h"
 
 namespace mmd::platform {
+namespace {
+
+/// For a peer that is silent or doesn't read.
+constexpr timeval kPatience{.tv_sec = 2, .tv_usec = 0};
+
+}  // namespace
 
 std::optional<uint32_t> ParseIpv4(std::string_view text) {
     return OrNothing([&]() -> std::optional<uint32_t> {
@@ -25,6 +32,7 @@ std::unique_ptr<Connection> Connection::Open(Kind kind, uint32_t address, uint16
         const int handle = socket(AF_INET, type | SOCK_CLOEXEC, 0);
         if (handle < 0) return {};
         std::unique_ptr<Connection> connection(new Connection(kind, handle));
+        setsockopt(handle, SOL_SOCKET, SO_SNDTIMEO, &kPatience, sizeof(kPatience));  // of connect, too
 
         sockaddr_in peer{};
         peer.sin_family = AF_INET;
@@ -48,7 +56,11 @@ size_t Connection::Send(std::span<const std::byte> data) {
         if (count < 0 && errno == EINTR) continue;
         // Nobody listened to an earlier datagram. That says nothing about this one, which hasn't left yet.
         if (count < 0 && errno == ECONNREFUSED && kind_ == Kind::Datagram) continue;
-        if (count <= 0) return 0;
+        if (count <= 0) {
+            // A part of the message may have left. What follows would be taken for its rest.
+            if (kind_ == Kind::Stream) shutdown(handle_, SHUT_RDWR);
+            return 0;
+        }
         sent += static_cast<size_t>(count);
     }
     return sent;

@@ -397,8 +397,8 @@ TEST(Overlay, SurvivesEachRefusal) {
         const auto& all = player.bed.bed.journal.calls;
         for (size_t i = before; i < all.size(); ++i) ++calls[all[i].callback];
     }
-    for (const Callback callback : {Callback::DestroyOverlay, Callback::DestroyResource,
-                                    Callback::UnlockAllocation, Callback::QueryAllocationInfo})
+    for (const Callback callback :
+         {Callback::DestroyResource, Callback::UnlockAllocation, Callback::QueryAllocationInfo})
         calls.erase(callback);  // the host keeps what it refuses to take back, and the last can't refuse
     // Nor does the display leave what it isn't told of, or the GPU write where it has no reference.
     const std::set kBlamed{Callback::Escape, Callback::AddAllocationRefEx, Callback::AddAllocationRefEx2};
