@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "module/adapter_hw_record.h"
 #include "simulator/player/frame.h"
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
@@ -103,6 +104,16 @@ private:
     uint32_t number_ = 0;
     std::vector<sim::Frame> given_;
 };
+
+/// Displays have an encode engine of their own, or share that of other pictures. From now on the host has
+/// only the shared one, which takes part in everything.
+inline void UseOldDisplayEngine(HostAdapterRecordB& record) {
+    constexpr uint8_t kDisplayEngine = 9;
+    constexpr size_t kInstances = 0x318C;
+    const auto engines = ListedEngines(record);
+    const auto place = std::ranges::find(engines, kDisplayEngine) - engines.begin();
+    record.Put(kInstances + 8 * static_cast<size_t>(place), 0u);
+}
 
 /// Chooses what a session does by chance, the same for each seed.
 class Dice {

@@ -1,12 +1,16 @@
 #include <gtest/gtest.h>
 #include <random>
+#include <vector>
 
+#include "encode/film.h"
+#include "encode/framework/encode_extension.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
 
 namespace mmd::encoder_records_test {
 namespace {
 
+using encode_test::UseOldDisplayEngine;
 using sim::ApplicationRecord;
 
 /// Numbers near the ends of their ranges reach more code than others.
@@ -45,6 +49,69 @@ TEST(EncoderRecords, MayHoldAnything) {
         sim::VideoEncoder encoder(device, {.width = 320, .height = 240});
         EXPECT_EQ(encoder.Encode(surface), 0u);
         EXPECT_EQ(encoder.Take().size(), 1u);
+    }
+}
+
+/// A command, with the places in its records where the addresses of further ones stand.
+struct CommandForm {
+    uint32_t number;
+    std::vector<size_t> in{}, out{};
+};
+const CommandForm kCommandForms[] = {{1},           {2},           {3, {}, {16}},
+                                     {4, {}, {8}},  {5, {16}},     {7},
+                                     {8, {}, {8}},  {9, {}, {8}},  {10, {}, {8}},
+                                     {11, {}, {8}}, {14},          {16},
+                                     {17, {16}},    {18, {}, {8}}, {19, {}, {8}},
+                                     {20, {}, {8}}, {21, {}, {8}}, {22, {}, {8}},
+                                     {23, {}, {8}}, {24, {}, {8}}, {25, {16}, {8}},
+                                     {49},          {50},          {52, {8}, {8}},
+                                     {53, {8, 16}}, {54},          {55},
+                                     {56},          {58},          {59},
+                                     {60}};
+
+/// The same for all commands that say what there is, make streams or make them anew.
+TEST(EncoderCommands, MayHoldAnything) {
+    constexpr uint32_t kCreate = 5, kCreateDisplay = 50;
+    for (uint32_t round = 0; round < 25; ++round) {
+        SCOPED_TRACE(round);
+        std::minstd_rand random(round + 1);
+        sim::Testbed bed;
+        bed.onProblem = [](const std::string&) {};
+        UseOldDisplayEngine(bed.recordB);
+        const auto encoders = EncodeExtension::Create(*bed.OpenDx9().Library(), 101);
+        uint64_t session = 0, display = 0;
+        for (int step = 0; step < 120; ++step) {
+            const CommandForm& form = kCommandForms[random() % std::size(kCommandForms)];
+            constexpr uint32_t kBytes = 2200;
+            ApplicationRecord in(kBytes), out(kBytes), further(kBytes), answer(kBytes);
+            // Sizes that streams can have, so that some of them come into being.
+            const bool isUsual = random() % 2 == 0;
+            for (ApplicationRecord* const record : {&in, &further}) {
+                for (int i = 0; i < 12; ++i) record->Put(4 * (random() % 24 + 1), Number(random));
+                if (!isUsual) continue;
+                const size_t first = form.number == kCreateDisplay ? 16 : 8;
+                const uint32_t usual[] = {640, 480, 66, 40};
+                for (size_t i = 0; i < std::size(usual); ++i) record->Put(first + 4 * i, usual[i]);
+                record->Put(form.number == 17 ? 24 : form.number == kCreateDisplay ? 32 : 28, 30u);
+                record->Put(form.number == 17 ? 28 : form.number == kCreateDisplay ? 36 : 32, 1u);
+            }
+            if (form.number == kCreate || form.number == 17) {
+                in.Put(4, 0u).Put(8, random() % 2 == 0 ? 1u : 3u);  // no callback
+            }
+            if (form.number == 1 || form.number == 49)
+                in.Put(8, static_cast<uint32_t>(random() % 20 << 16));  // versions
+            if (form.number == kCreateDisplay)
+                in.Put(12, uint32_t(random() % 3)).Put(44, uint32_t(1 + random() % 6));
+            for (const size_t place : form.in) in.Put(place, further.Address());
+            for (const size_t place : form.out) out.Put(place, answer.Address());
+            ApplicationRecord command(40);
+            command.Put(0, form.number).Put(8, form.number > kCreateDisplay ? display : session);
+            command.Put(24, in.Address()).Put(32, out.Address());
+            encoders->Execute(ClientRecord(command.Address()), {});
+            if (command.Get(16) != 0) continue;
+            if (form.number == kCreate) session = command.Get<uint64_t>(8);
+            if (form.number == kCreateDisplay) display = command.Get<uint64_t>(8);
+        }
     }
 }
 

@@ -21,7 +21,7 @@ public:
         kTossEnd = 0x2,
         kTossPictures = 0x4,
         kTossSettings = 0x8,
-        kTossOutputs = 0x10,  ///< a display's stream has outputs that no engine made
+        kTossOutputs = 0x10,  ///< what never reaches the engine counts as done, and displays have outputs
         kTossAll = 0x40,
     };
     /// The records and tasks of one mode.

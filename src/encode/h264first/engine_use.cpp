@@ -17,7 +17,7 @@ EngineUse::~EngineUse() {
 Status EngineUse::Open(EngineKind engine, uint32_t demand) {
     engine_ = engine;
     const auto& config = device_.Get<QorEncodeConfig>();
-    if (config.submitsNothing) return Status::Ok;
+    if (config.submitsNothing) return device_.GetEngineWriter(engine) ? Status::Ok : Status::Failed;
     const Status status =
         device_.Adapter().PowerQueue().Loads().Open(device_, engine, demand, config.power, stream_);
     isOpen_ = status == Status::Ok;

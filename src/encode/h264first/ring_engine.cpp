@@ -416,6 +416,8 @@ Status QorRingEngine::Send(Batch& batch) {
         const Status status = submitter_.Send(builder_->Packets(), builder_->Addresses(),
                                               std::span<VideoSurface* const>(inputs).first(pictures));
         if (status != Status::Ok) return status;
+    } else if (config_.tossPoints & QorEncodeConfig::kTossOutputs) {
+        PretendDone(count);
     }
     submitted_ += count;
     picturesSubmitted_ += pictures;
@@ -424,6 +426,17 @@ Status QorRingEngine::Send(Batch& batch) {
     if (context.GetFenceValue(lastFence_) == Status::Ok) context.SignalSyncObject();
     if (worker_) worker_->Push(submitted_);
     return Status::Ok;
+}
+
+/// Measures the way of a picture without an engine.
+void QorRingEngine::PretendDone(uint32_t count) {
+    for (uint64_t position = submitted_; position < submitted_ + count; ++position) {
+        const size_t record = kFeedbackHeaderBytes + position % tasks_.size() * recordBytes_;
+        const std::span<std::byte> bytes(feedbackBytes_ + record, recordBytes_);
+        std::ranges::fill(bytes, std::byte{0});
+        Put(bytes, 4 * kCompletedWord, uint32_t{TaskAt(position).kind == TaskKind::Picture});
+    }
+    SetIndexWord(kWrittenIndex, submitted_ + count);
 }
 
 std::optional<std::span<std::byte>> QorRingEngine::ReadRegion(uint32_t instance, uint32_t offset,

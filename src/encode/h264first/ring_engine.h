@@ -99,6 +99,7 @@ private:
     Batch ChooseBatch();
     void Pair(Batch& batch);
     Status Send(Batch& batch);
+    void PretendDone(uint32_t count);
     std::optional<QorOutput> ReadOutput(uint64_t position);
     std::optional<std::span<std::byte>> ReadRegion(uint32_t instance, uint32_t offset, uint32_t size,
                                                    std::vector<std::byte>& joined);

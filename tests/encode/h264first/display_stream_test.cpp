@@ -3,10 +3,10 @@
 #include <memory>
 #include <vector>
 
+#include "encode/film.h"
 #include "encode/framework/encode_extension.h"
 #include "encode/h264first/display_tables.h"
 #include "encode/h264first/stream_filling.h"
-#include "module/adapter_hw_record.h"
 #include "module/device_base.h"
 #include "simulator/gpu/engines/encode_engine.h"
 #include "simulator/host/testbed.h"
@@ -91,12 +91,7 @@ TEST(DisplayStream, ShowsTheDisplay) {
     for (const int refused : {0, 1, 4}) {
         SCOPED_TRACE(refused);
         sim::Testbed bed;
-        // Displays have an engine of their own, or share that of other pictures. This host has only that one.
-        constexpr uint8_t kDisplayEngine = 9;
-        constexpr size_t kInstances = 0x318C;
-        const auto engines = ListedEngines(bed.recordB);
-        const auto place = std::ranges::find(engines, kDisplayEngine) - engines.begin();
-        bed.recordB.Put(kInstances + 8 * static_cast<size_t>(place), 0u);
+        encode_test::UseOldDisplayEngine(bed.recordB);
         DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
         ASSERT_EQ(film.result, 0u);
         if (refused != 0) bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1, refused);

@@ -302,6 +302,35 @@ TEST(H264Encoding, EndsAlthoughItsEngineHangs) {
     EXPECT_TRUE(next.ShowsAll());
 }
 
+/// Such pictures show how long everything but the engine takes.
+TEST(H264Encoding, CanDoWithoutItsEngine) {
+    constexpr const char* kAllPretended = "80";
+    Testbed bed({.settings = {{"QorTossPoints", kAllPretended}}});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    for (int i = 0; i < 40; ++i) {
+        ASSERT_EQ(encoder.Encode(surface), 0u) << i;
+        const std::vector<VideoEncoder::Output> outputs = encoder.Take();
+        ASSERT_EQ(outputs.size(), 1u);
+        EXPECT_EQ(outputs[0].status, 1u);
+        EXPECT_TRUE(outputs[0].data.empty());
+    }
+}
+
+TEST(H264Encoding, KeepsEverythingFromTheEngineWhereSettingsSaySo) {
+    Testbed bed({.settings = {{"QorDisableTaskSubmission", "1"}}});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    {
+        VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+        ASSERT_TRUE(encoder) << encoder.Result();
+        const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        EXPECT_EQ(encoder.Encode(surface), 0u);
+        EXPECT_TRUE(encoder.Take().empty());
+    }
+    for (const sim::SentWork& work : bed.journal.submissions) EXPECT_NE(work.engine, sim::Engine::Packets);
+}
+
 TEST(H264Encoding, AllocatesNothingOnceSteady) {
     Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -320,20 +349,18 @@ TEST(H264Encoding, AllocatesNothingOnceSteady) {
 TEST(H264Encoding, ServesManyStreamsAtOnce) {
     Testbed bed;
     bed.OpenAdapter();
-    std::vector<sim::Dx9Device*> devices;
-    for (int i = 0; i < 3; ++i) devices.push_back(&bed.OpenDx9());
+    const auto encode = [](auto* device) {
+        Film first(*device), second(*device, {.width = 176, .height = 144});
+        for (int i = 0; i < 8; ++i) {
+            EXPECT_EQ(first.Add(), 0u);
+            EXPECT_EQ(second.Add(), 0u);
+        }
+        EXPECT_TRUE(first.ShowsAll());
+        EXPECT_TRUE(second.ShowsAll());
+    };
     std::vector<std::jthread> threads;
-    for (sim::Dx9Device* const device : devices) {
-        threads.emplace_back([device] {
-            Film first(*device), second(*device, {.width = 176, .height = 144});
-            for (int i = 0; i < 8; ++i) {
-                EXPECT_EQ(first.Add(), 0u);
-                EXPECT_EQ(second.Add(), 0u);
-            }
-            EXPECT_TRUE(first.ShowsAll());
-            EXPECT_TRUE(second.ShowsAll());
-        });
-    }
+    for (int i = 0; i < 2; ++i) threads.emplace_back(encode, &bed.OpenDx9());
+    threads.emplace_back(encode, &bed.OpenDx11());
 }
 
 TEST(H264Encoding, TellsWhenAPictureIsReady) {
