@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <string>
 
+#include "encode/film.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
 
@@ -12,8 +13,11 @@ namespace mmd::playback_test {
 namespace {
 
 namespace fs = std::filesystem;
+using encode_test::DrawPicture;
+using encode_test::kHeight;
+using encode_test::kWidth;
 
-constexpr uint32_t kWidth = 320, kHeight = 240, kPictures = 6;
+constexpr uint32_t kPictures = 6;
 
 /// Where the library looks for recordings.
 struct Folder {
@@ -41,17 +45,6 @@ struct Folder {
 
 std::string NameOf(const char* kind, size_t number) {
     return std::string(kind) + "_00000" + std::to_string(number) + ".bin";
-}
-
-sim::Frame DrawPicture(uint32_t number) {
-    sim::Frame frame{kWidth, kHeight, {}};
-    for (size_t plane = 0; plane < 3; ++plane) {
-        const uint32_t size = kWidth * kHeight / (plane == 0 ? 1 : 4);
-        for (uint32_t i = 0; i < size; ++i) {
-            frame.planes[plane].push_back(static_cast<uint16_t>(50 + (i / 960 + 7 * number) % 150));
-        }
-    }
-    return frame;
 }
 
 /// What names memory in the packets of a recorded submission.
