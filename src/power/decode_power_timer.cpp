@@ -33,16 +33,19 @@ Status DecodePowerTimer::SetLevel(MmdDeviceBase& device, DecodePowerLevel level,
         return ChangeLevel(std::move(lock), device, level);
     }
 
-    const bool isWaiting = pending_ && pending_->level == level;
-    if (!pending_) pending_ = {.level = level};
-    pending_->device = &device;  // whoever asked first may leave before the time comes
-    if (isWaiting) return Status::Ok;
-    pending_->due = platform::Ticks() + delay.count() * platform::kTicksPerSecond;
-    if (!timer_.Start(delay)) {
-        TracePoint(TraceCategory::System);
-        pending_.reset();
+    if (pending_ && pending_->level == level) {
+        pending_->device = &device;  // whoever asked first may leave before the time comes
+    } else {
+        SetLater(device, level, delay);
     }
     return Status::Ok;
+}
+
+void DecodePowerTimer::SetLater(MmdDeviceBase& device, DecodePowerLevel level, std::chrono::seconds delay) {
+    pending_ = {&device, level, platform::Ticks() + delay.count() * platform::kTicksPerSecond};
+    if (timer_.Start(delay)) return;
+    TracePoint(TraceCategory::System);
+    pending_.reset();
 }
 
 Status DecodePowerTimer::PostLevelAsync(MmdDeviceBase& device, DecodePowerLevel level) {
@@ -70,7 +73,10 @@ void DecodePowerTimer::Drain(MmdDeviceBase& device) {
     const std::scoped_lock notFiring(firing_);
     if (ThreadPool* const pool = device.Adapter().Pool()) pool->WaitIdle(WorkerKind::Power);
     const std::scoped_lock lock(lock_);
-    if (pending_ && pending_->device == &device) pending_.reset();
+    if (!pending_ || pending_->device != &device) return;
+    const DecodePowerLevel level = std::exchange(pending_, {})->level;
+    // Nobody else would end the last level.
+    if (level == DecodePowerLevel::None && SendChange(device, level)) requested_ = level_ = level;
 }
 
 void DecodePowerTimer::OnTimer() {
@@ -88,7 +94,9 @@ Status DecodePowerTimer::ChangeLevel(std::unique_lock<platform::Mutex> lock, Mmd
     if (level == level_) return Status::Ok;
     if (sendsLevels_) {
         if (!SendChange(device, level)) {
+            constexpr std::chrono::seconds kRetryAfter{5};
             requested_ = level_.load();  // so that the next request is sent again
+            SetLater(device, level, kRetryAfter);
             return Status::Failed;
         }
         level_ = level;
@@ -106,8 +114,10 @@ bool DecodePowerTimer::SendChange(MmdDeviceBase& device, DecodePowerLevel level)
         return device.Escape(kPowerLevel, request.Bytes(), {}, {.flag = mayAccessHardware}) == 0;
     };
     // The old level ends last, so that the clocks never drop in between.
-    return (level == DecodePowerLevel::None || send(true, level)) &&
-           (level_ == DecodePowerLevel::None || send(false, level_));
+    if (level != DecodePowerLevel::None && !send(true, level)) return false;
+    if (level_ == DecodePowerLevel::None || send(false, level_)) return true;
+    if (level != DecodePowerLevel::None) send(false, level);
+    return false;
 }
 
 }  // namespace mmd

@@ -35,7 +35,8 @@ public:
     /// The level as soon as all that is posted has been carried out.
     DecodePowerLevel GetRequestedLevel() const { return requested_; }
 
-    /// Only one level can wait for its time. A request for another one makes it wait the whole delay again.
+    /// Only one level can wait for its time: the last one that was asked for. What the driver refuses is
+    /// tried again a little later.
     Status SetLevel(MmdDeviceBase& device, DecodePowerLevel level, std::chrono::seconds delay);
     Status PostLevelAsync(MmdDeviceBase& device, DecodePowerLevel level);
     void ClearPending();
@@ -53,6 +54,8 @@ private:
 
     void OnTimer();
     void NoteRequest(DecodePowerLevel level);
+    /// The caller holds `lock_`.
+    void SetLater(MmdDeviceBase& device, DecodePowerLevel level, std::chrono::seconds delay);
     /// Gives `lock_` back before it tells of the change.
     Status ChangeLevel(std::unique_lock<platform::Mutex> lock, MmdDeviceBase& device, DecodePowerLevel level);
     bool SendChange(MmdDeviceBase& device, DecodePowerLevel level) const;

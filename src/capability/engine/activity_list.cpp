@@ -16,7 +16,7 @@ constexpr int64_t kIdleTicks = kIdleAfter.count() * (platform::kTicksPerSecond /
 
 }  // namespace
 
-ActivityList::ActivityList(std::function<void(MmdDeviceBase&)> onIdle) : onIdle_(std::move(onIdle)) {}
+ActivityList::ActivityList(std::function<void(MmdDeviceBase&)> onChange) : onChange_(std::move(onChange)) {}
 
 ActivityList::Stream* ActivityList::Find(uint32_t handle) {
     const auto found = std::ranges::find(streams_, handle, &Stream::handle);
@@ -73,6 +73,12 @@ void ActivityList::Forget(MmdDeviceBase& device) {
         std::erase_if(streams_, [&device](const Stream& stream) { return stream.device == &device; });
     }
     const std::scoped_lock notFiring(firing_);
+    if (MmdDeviceBase* const other = FindDevice()) onChange_(*other);
+}
+
+MmdDeviceBase* ActivityList::FindDevice() const {
+    const std::scoped_lock lock(lock_);
+    return streams_.empty() ? nullptr : streams_.back().device;
 }
 
 size_t ActivityList::Count() const {
@@ -97,7 +103,7 @@ std::vector<ActivityList::Stream> ActivityList::Streams() const {
 
 void ActivityList::OnTimer() {
     const std::scoped_lock firing(firing_);
-    while (MmdDeviceBase* const device = TakeIdle()) onIdle_(*device);
+    while (MmdDeviceBase* const device = TakeIdle()) onChange_(*device);
 }
 
 /// The device of a stream whose time is up, which counts as idle from now on. When there is none left, the

@@ -27,8 +27,9 @@ public:
         int64_t lastPicture = 0;  ///< as `platform::Ticks` counts
     };
 
-    /// `onIdle` hears on the timer thread, with no lock held, that a device's stream has become idle.
-    explicit ActivityList(std::function<void(MmdDeviceBase&)> onIdle);
+    /// `onChange` hears of a device for which other streams count than before: on the timer thread when one
+    /// of its streams has become idle, and when another device goes. No lock is held then.
+    explicit ActivityList(std::function<void(MmdDeviceBase&)> onChange);
 
     /// False for a handle that is in the list, or when memory has run out.
     bool Add(MmdDeviceBase& device, const DecodeStreamInfo& info, uint32_t handle);
@@ -38,8 +39,8 @@ public:
 
     /// The stream got a picture. True if it was idle.
     bool Touch(uint32_t handle);
-    /// Removes the device's streams and waits until `onIdle` has done with it. The caller holds no lock that
-    /// `onIdle` takes.
+    /// Removes the device's streams and waits until `onChange` has done with it. The caller holds no lock
+    /// that `onChange` takes.
     void Forget(MmdDeviceBase& device);
 
     size_t Count() const;
@@ -51,11 +52,13 @@ public:
 private:
     /// Null when there is none.
     Stream* Find(uint32_t handle);
+    /// One that has streams.
+    MmdDeviceBase* FindDevice() const;
     void OnTimer();
     MmdDeviceBase* TakeIdle();
 
-    const std::function<void(MmdDeviceBase&)> onIdle_;
-    platform::Mutex firing_;  ///< held while `onIdle_` runs
+    const std::function<void(MmdDeviceBase&)> onChange_;
+    platform::Mutex firing_;  ///< held while `onChange_` runs
     mutable platform::Mutex lock_;
     std::vector<Stream> streams_;  ///< the newest last
     bool isTimerArmed_ = false;

@@ -48,22 +48,23 @@ Status CmCore::OpenDevice(MmdDeviceBase& device, bool) {
     ++openDevices_;
     Status status = DecidePowerLevel(device, true);
     if (status == Status::Ok) status = DecidePowerLevel(device, false);
-    if (status != Status::Ok) --openDevices_;
+    if (status != Status::Ok) CloseDevice(device);
     return status;
 }
 
 Status CmCore::CloseDevice(MmdDeviceBase& device) {
     if (openDevices_ == 0) return Status::Ok;
     --openDevices_;
-    const Status status = DecidePowerLevel(device, false);
-    if (status != Status::Ok) ++openDevices_;
-    return status;
+    return DecidePowerLevel(device, false);
 }
 
 Status CmCore::RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info, uint32_t handle) {
     if (!streams_.Add(device, info, handle)) return Status::Failed;
     SendStateReport(device, "a stream begins", ReportSubject::Streams);
-    if (const Status status = DecidePowerLevel(device, false); status != Status::Ok) return status;
+    if (const Status status = DecidePowerLevel(device, false); status != Status::Ok) {
+        UnregisterDecodeStream(device, handle);
+        return status;
+    }
 
     constexpr uint32_t kFirstFamilyWithRequests = 120;
     const bool isCodec = info.codec == CodecFlag::MotionJpeg;
