@@ -292,7 +292,9 @@ bool AdapterInfo::RefreshDisplayTargets(MmdDeviceBase& device) {
     for (uint32_t i = 0; i < kDisplayTargetCount; ++i) {
         DisplayTarget& target = targets[i];
         target.flags |= 31;
-        const auto answer = Ask(device, 0x01002203, EscapeBlock<32>{32, i}, EscapeBlock<96>{96});
+        const auto ask = [&] { return Ask(device, 0x01002203, EscapeBlock<32>{32, i}, EscapeBlock<96>{96}); };
+        auto answer = ask();
+        if (!answer) answer = ask();  // a display that has gone would stay until the next change
         known = answer.has_value();
         if (!answer) continue;
         if (answer->At<uint32_t>(4) != 0) indices[i] = connected++;

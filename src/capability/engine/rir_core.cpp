@@ -123,9 +123,11 @@ void RIRCore::RefreshSystemInfo(MmdDeviceBase& device) {
     AdapterInfo& info = adapter_.Info();
     info.CheckedQuery122(device);
 
-    const EngineClocks clocks = info.GetClocks(device).value_or(EngineClocks{});
-    inputs_.gpuClockHz = HzOf(clocks.engine, kHzPerClockUnit);
-    inputs_.memClockHz = HzOf(clocks.memory, kHzPerClockUnit);
+    // What the driver doesn't tell stays as it was.
+    if (const auto clocks = info.GetClocks(device)) {
+        inputs_.gpuClockHz = HzOf(clocks->engine, kHzPerClockUnit);
+        inputs_.memClockHz = HzOf(clocks->memory, kHzPerClockUnit);
+    }
     inputs_.gpuEngines = info.GetActiveUnitCount();
     if (inputs_.gpuClockHz == 0 || inputs_.memClockHz == 0 || inputs_.gpuEngines == 0) {
         inputs_.gpuClockHz = 300 * kMHz;

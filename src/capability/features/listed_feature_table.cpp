@@ -71,7 +71,8 @@ void ListedFeatureTable::ReadFeatureStates(MmdDeviceBase& device) {
     const std::span<FeatureState> states = rows_.States();
     const EscapeBlock<VqEscapes::kHeader> request{VqEscapes::kHeader - 4};
     std::vector<std::byte> answer = BlockOf(std::span<const FeatureState>(states), 8);
-    if (device.Escape(VqEscapes::kStates, request.Bytes(), answer) != 0) return;
+    hasUnreadStates_ = device.Escape(VqEscapes::kStates, request.Bytes(), answer) != 0;
+    if (hasUnreadStates_) return;
 
     const size_t count = std::min<size_t>(At<uint32_t>(answer, 8), states.size());
     for (size_t i = 0; i < count; ++i) {
@@ -111,6 +112,7 @@ bool ListedFeatureTable::SendState(MmdDeviceBase& device, VqRow row) {
 
 Status ListedFeatureTable::Publish(MmdDeviceBase& device, bool isForced) {
     const std::scoped_lock lock(work_);
+    if (hasUnreadStates_) ReadFeatureStates(device);
     rows_.BeginOffer();
     Offer(device);
     Renew();

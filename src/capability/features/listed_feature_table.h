@@ -63,6 +63,7 @@ private:
     bool IsDetailed() const { return rows_.First() == VqRow::SuperResolution; }
 
     AdapterCore* adapter_ = nullptr;
+    bool hasUnreadStates_ = false;         ///< the driver refused to tell what the user chose
     VideoProfile profile_;                 ///< of the application; it goes before the user's choices
     mutable platform::Mutex answersLock_;  ///< nothing is called while it is held
     Answers answers_;

@@ -95,6 +95,13 @@ GpuFacts GpuFacts::Read(const AdapterCore& adapter, MmdDeviceBase* device) {
     return facts;
 }
 
+void GpuFacts::KeepClocksOf(const GpuFacts& earlier) {
+    if (!currentClocks) currentClocks = earlier.currentClocks;
+    if (!playbackClocks) playbackClocks = earlier.playbackClocks;
+    if (!highestClocks) highestClocks = earlier.highestClocks;
+    if (!sustainableClocks) sustainableClocks = earlier.sustainableClocks;
+}
+
 size_t GpuFacts::CountDisplays() const {
     return static_cast<size_t>(
         std::ranges::count_if(displays, [](const Display& display) { return AreaOf(display) != 0; }));

@@ -29,6 +29,8 @@ struct GpuFacts {
     };
 
     static GpuFacts Read(const AdapterCore& adapter, MmdDeviceBase* device);
+    /// Clocks that the driver refused to tell now are those that it told before.
+    void KeepClocksOf(const GpuFacts& earlier);
 
     // The GPU.
     uint32_t family = 0;
