@@ -1,5 +1,7 @@
 #include "capability/cap_manager.h"
 
+#include <utility>
+
 #include "capability/cap_manager_strategy.h"
 #include "capability/engine/activity_list.h"
 #include "capability/engine/cm_core.h"
@@ -23,13 +25,14 @@ namespace {
 template <typename Thing>
 class StandIn {
 public:
-    StandIn(const Thing*& place, const Thing& thing) : place_(place) { place_ = &thing; }
+    StandIn(const Thing*& place, const Thing& thing) : place_(place), outer_(std::exchange(place, &thing)) {}
     StandIn(const StandIn&) = delete;
     StandIn& operator=(const StandIn&) = delete;
-    ~StandIn() { place_ = nullptr; }
+    ~StandIn() { place_ = outer_; }
 
 private:
     const Thing*& place_;
+    const Thing* const outer_;
 };
 
 }  // namespace
@@ -99,11 +102,12 @@ uint32_t CapManager::QueryFeature(uint32_t providerId, uint32_t value, bool supp
     const CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     if (!provider.IsActive()) return value;
     uint32_t answer = MapFeatureValueToProvider(providerId, value);
-    const CapabilityProvider::Registration registration = provider.Get();
+    const CapabilityProvider::Use registration = provider.Get();
     const bool isOverridden = isOverridden_;
-    if (registration.type == ProviderType::Callback && registration.callback) {
-        answer = registration.callback(registration.context, providerId, answer, isOverridden, supportQuery);
-    } else if (registration.type == ProviderType::Table && !supportQuery && !isOverridden &&
+    if (registration->type == ProviderType::Callback && registration->callback) {
+        answer =
+            registration->callback(registration->context, providerId, answer, isOverridden, supportQuery);
+    } else if (registration->type == ProviderType::Table && !supportQuery && !isOverridden &&
                providerId >= 1 && providerId <= table_.size()) {
         answer = std::atomic_ref(const_cast<uint32_t&>(table_[providerId - 1].value)).load();
     }
@@ -113,8 +117,8 @@ uint32_t CapManager::QueryFeature(uint32_t providerId, uint32_t value, bool supp
 void CapManager::RefreshFeatureTable(uint32_t valueA, uint32_t valueB) {
     const CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     if (!provider.IsActive()) return;
-    const CapabilityProvider::Registration registration = provider.Get();
-    if (registration.type != ProviderType::Table || !registration.tableCallback) return;
+    const CapabilityProvider::Use registration = provider.Get();
+    if (registration->type != ProviderType::Table || !registration->tableCallback) return;
     for (uint32_t id = 1; id <= table_.size(); ++id) {
         const std::optional<VqFeature> feature = FeatureOfProviderId(id);
         if (!feature && id != kPipelineWordId) continue;
@@ -123,7 +127,7 @@ void CapManager::RefreshFeatureTable(uint32_t valueA, uint32_t valueB) {
         std::atomic_ref(table_[id - 1].value).store(MapFeatureValueToProvider(id, value));
     }
     FeatureTableNotice notice{valueB, valueA, table_.data(), kProviderFeatureCount};
-    registration.tableCallback(registration.context, &notice);
+    registration->tableCallback(registration->context, &notice);
 }
 
 bool CapManager::CheckFeatureFlags() const {
@@ -253,8 +257,13 @@ void CapManager::TryComputer(const GpuFacts& gpu, const UserChoices& choices,
     trial(*MakeEngine({*adapter_, streams, nobody, false}), streams);
 }
 
-GpuFacts CapManager::GetFacts(MmdDeviceBase* device) const {
-    return triedFacts_ ? *triedFacts_ : GpuFacts::Read(*adapter_, device);
+GpuFacts CapManager::GetFacts(MmdDeviceBase* device) {
+    if (triedFacts_) return *triedFacts_;
+    GpuFacts facts = GpuFacts::Read(*adapter_, device);
+    if (!device) return facts;
+    if (facts_) facts.KeepClocksOf(*facts_);
+    facts_ = std::make_unique<GpuFacts>(facts);
+    return facts;
 }
 
 UserChoices CapManager::GetUserChoices() const {

@@ -105,7 +105,7 @@ public:
     void TryComputer(const GpuFacts& gpu, const UserChoices& choices,
                      const std::function<void(CapabilityEngine&, ActivityList&)>& trial);
     // For the engine while it works: this computer and its user, or those that a program tries out.
-    GpuFacts GetFacts(MmdDeviceBase* device) const;
+    GpuFacts GetFacts(MmdDeviceBase* device);
     UserChoices GetUserChoices() const;
 
     // What makes the engine decide anew.
@@ -148,6 +148,7 @@ private:
     uint32_t batteryMode_ = 0;
     const UserChoices* triedChoices_ = nullptr;
     const GpuFacts* triedFacts_ = nullptr;
+    std::unique_ptr<GpuFacts> facts_;  ///< as a device read them last
 
     Published current_;
     Published available_;

@@ -243,7 +243,7 @@ uint32_t Answer(Bytes record, MmdDeviceBase& device, uint32_t frontEnd) try {
 
 }  // namespace
 
-uint32_t HandleCapabilityProviderRequest(void* record, MmdDeviceBase& device, uint32_t frontEnd) {
+uint32_t HandleCapabilityProviderRequest(void* record, MmdDeviceBase& device, uint32_t frontEnd) try {
     constexpr uint32_t kHeader = 12, kCallbackRecord = 28, kQuestionRecord = 32;
     if (!record) return kFailed;
     uint32_t size = 0;
@@ -261,6 +261,8 @@ uint32_t HandleCapabilityProviderRequest(void* record, MmdDeviceBase& device, ui
     const bool lacksMemory = status == kBufferTooSmall || status == kOutOfMemory;
     Put(bytes, 28, status == kOk ? 0 : lacksMemory ? -2 : -1);
     return status;
+} catch (const std::bad_alloc&) {
+    return kOutOfMemory;
 }
 
 }  // namespace mmd

@@ -5,6 +5,7 @@
 
 #include "engine_computer.h"
 #include "module/process_state.h"
+#include "power/decode_power_queue.h"
 
 namespace mmd::cap_manager_test {
 namespace {
@@ -150,6 +151,34 @@ TEST(CapManager, LetsAProviderAnswer) {
     EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
 }
 
+/// Its memory may be gone as soon as it has.
+TEST(CapManager, AsksNoProviderThatHasLeft) {
+    Computer computer({.chip = sim::kChip141});
+    CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
+    enum State : int { kUnasked, kAsked, kDone };
+    std::atomic<int> state = kUnasked;
+    provider.Register({.type = ProviderType::Callback,
+                       .context = &state,
+                       .callback = [](void* context, uint32_t, uint32_t value, uint8_t, uint8_t) {
+                           auto& now = *static_cast<std::atomic<int>*>(context);
+                           now = kAsked;
+                           now.notify_all();
+                           std::this_thread::sleep_for(platform::ms(20));
+                           now = kDone;
+                           return value;
+                       }});
+    std::jthread asking([&] { computer.manager.QueryCurrent(Deinterlace); });
+    state.wait(kUnasked);
+    provider.Register(
+        {.type = ProviderType::Callback, .callback = [](void*, uint32_t, uint32_t value, uint8_t, uint8_t) {
+             ProcessState::Get()->capabilityProvider.Register({});
+             return value;
+         }});
+    EXPECT_EQ(state, kDone);
+    computer.manager.QueryCurrent(Deinterlace);
+    EXPECT_FALSE(provider.IsActive()) << "it may end itself";
+}
+
 /// The levels of the decode engine's clocks that the driver was asked for and not yet released from.
 class HeldLevels {
 public:
@@ -174,6 +203,91 @@ private:
     std::mutex lock_;
     int high_ = 0;
 };
+
+/// A computer that saves power, with a driver that takes levels in place of clocks.
+sim::HostDescription ThriftyComputer(const char* strategy) {
+    constexpr uint32_t kQueryPower = 0x00C00001;
+    sim::HostDescription description{
+        .chip = sim::ChipFor(130, 20),
+        .settings = {{"CmStrategyDecision", strategy}, {"EnableWimPowerQueue", "0"}}};
+    description.faults.Reply(kQueryPower,
+                             [](std::span<const std::byte>, std::span<std::byte>) { return 1u; });
+    return description;
+}
+
+/// Whatever the driver refuses once, all is well again with the next film: modes, rows and clocks.
+TEST(CapManager, ForgetsWhatTheDriverRefusedOnce) {
+    sim::HostDescription description = ThriftyComputer("3");
+    HeldLevels levels(description.faults);
+    Computer computer(description);
+    const auto play = [&](bool isRestless) {
+        computer.SentClocks();
+        const bool isOpen = computer.strategy.OpenDevice(computer.device, true) == Status::Ok;
+        if (isOpen && computer.strategy.RegisterDecodeStream(computer.device, kFilm, 1) == Status::Ok)
+            computer.strategy.TouchDecodeStream(computer.device, 1);
+        if (isRestless) {
+            computer.SetDisplays(2);
+            computer.Post(2, {});
+            computer.Post(1, {});
+            computer.SetDisplays(1);
+        }
+        computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+        std::vector<uint32_t> state{static_cast<uint32_t>(levels.HighOnes())};
+        for (size_t i = 0; i < kVqFeatureCount; ++i) {
+            const auto feature = static_cast<VqFeature>(i);
+            state.insert(state.end(),
+                         {computer.manager.QuerySupported(feature), computer.manager.QueryAvailable(feature),
+                          computer.manager.QueryCurrent(feature)});
+        }
+        for (const char* row : {"Preset", "Sharpness", "Color", "QuorlVideo"})
+            state.push_back(computer.bed.driver.FindFeature(row).value_or(FeatureEntry{}).flags);
+        computer.strategy.UnregisterDecodeStream(computer.device, 1);
+        if (isOpen) computer.strategy.CloseDevice(computer.device);
+        computer.clock.Advance(seconds(10));
+        EXPECT_EQ(levels.HighOnes(), 0) << "a clock stays up";
+        return state;
+    };
+    play(true);
+    const std::vector<uint32_t> usual = play(false);
+    for (int number = 0;; ++number) {
+        SCOPED_TRACE(number);
+        computer.bed.faults.Fail(sim::Callback::Escape, 1, number);
+        play(true);
+        if (computer.bed.faults.TakeFailure(sim::Callback::Escape)) break;
+        ASSERT_EQ(play(false), usual);
+    }
+}
+
+/// One of two films ends, and its device goes before the clocks may fall.
+TEST(CapManager, LowersClocksForTheFilmThatRemains) {
+    for (const char* strategy : {"2", "3"}) {
+        sim::HostDescription description = ThriftyComputer(strategy);
+        HeldLevels levels(description.faults);
+        Computer computer(description);
+        computer.Post(1, {{4, 1}, {8, 2}});
+        sim::Dx9Device& other = computer.bed.OpenDx9();
+        const auto settle = [&] { computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests); };
+        for (MmdDeviceBase* const device : {&computer.device, other.Library()}) {
+            const uint32_t handle = device->SerialNumber() + 1;
+            computer.strategy.OpenDevice(*device, true);
+            computer.strategy.RegisterDecodeStream(*device, kFilm, handle);
+            settle();
+            computer.strategy.TouchDecodeStream(*device, handle);
+            settle();
+        }
+        computer.strategy.UnregisterDecodeStream(*other.Library(), other.Library()->SerialNumber() + 1);
+        computer.strategy.CloseDevice(*other.Library());
+        computer.bed.CloseDx9(other);
+        settle();
+        EXPECT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::High);
+        for (int i = 0; i < 2; ++i) {
+            computer.clock.Advance(seconds(16));
+            computer.strategy.TouchDecodeStream(computer.device, computer.device.SerialNumber() + 1);
+        }
+        EXPECT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::Middle);
+        computer.strategy.CloseDevice(computer.device);
+    }
+}
 
 /// Decoders, blits, events and changes of power on several devices, some of which come and go.
 TEST(CapManager, ServesDevicesOnManyThreads) {

@@ -266,9 +266,9 @@ uint32_t GetOutputExtension(DxxDevice*, const Ticket*, const Guid* kind, uint32_
     const std::span answer(static_cast<std::byte*>(data), kAnswerSize);
     if (At<ProviderType>(answer, kType) != ProviderType::Table) return kFailed;
     const auto provider = ProcessState::Get()->capabilityProvider.Get();
-    const bool hasTable = provider.type == ProviderType::Table;
-    Put(answer, kFunction, hasTable ? provider.tableCallback : nullptr);
-    Put(answer, kContext, hasTable ? provider.context : nullptr);
+    const bool hasTable = provider->type == ProviderType::Table;
+    Put(answer, kFunction, hasTable ? provider->tableCallback : nullptr);
+    Put(answer, kContext, hasTable ? provider->context : nullptr);
     return kOk;
 }
 
