@@ -1,0 +1,118 @@
+#include "power/video_load_tracker.h"
+
+#include <algorithm>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "power/decode_power_queue.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::video_load_tracker_test {
+namespace {
+
+constexpr uint32_t kListLevels = 0x00C00036, kLevels = 4;
+constexpr uint32_t kGroupRequest = 0x00C00033, kEngineMessage = 0x00400160;
+constexpr EngineKind kEncoder{6}, kPatientEncoder{4}, kUntracked{7};
+
+void PutWord(std::span<std::byte> block, size_t offset, uint32_t word) {
+    std::memcpy(&block[offset], &word, sizeof word);
+}
+
+/// A driver with levels that have bounds: the engine's clock is 100 times the level, counted from 1.
+class VideoLoads : public testing::Test {
+protected:
+    static sim::HostDescription WithLevels() {
+        sim::HostDescription description;
+        description.faults.Reply(kListLevels, [](auto, std::span<std::byte> answer) {
+            PutWord(answer, 8, kLevels);
+            for (uint32_t i = 0; i < kLevels; ++i) {
+                const uint32_t clocks[] = {100 * (i + 1), 10 * (i + 1), 7, 8};
+                std::memcpy(&answer[20 + 32 * i], clocks, sizeof clocks);
+            }
+            return 0u;
+        });
+        return description;
+    }
+
+    Status Open(EngineStream& stream, uint32_t demand, const LoadPolicy& policy = {},
+                EngineKind engine = kEncoder) {
+        return loads.Open(device, engine, demand, policy, stream);
+    }
+    /// A word of each request since the last call.
+    std::vector<uint32_t> Requests(size_t offset = 44) {
+        std::vector<uint32_t> words;
+        for (const sim::EscapeCall& escape : bed.journal.escapes) {
+            if (escape.command != kGroupRequest) continue;
+            std::memcpy(&words.emplace_back(), &escape.input[offset], sizeof(uint32_t));
+        }
+        bed.journal.escapes.clear();
+        return words;
+    }
+
+    sim::Testbed bed{WithLevels()};
+    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    VideoLoadTracker& loads = device.Adapter().PowerQueue().Loads();
+};
+
+using Words = std::vector<uint32_t>;
+
+TEST_F(VideoLoads, AskForWhatTheMostDemandingStreamNeeds) {
+    EngineStream first, second, other;
+    Requests();
+    ASSERT_EQ(Open(first, 0), Status::Ok);
+    EXPECT_EQ(Requests(), Words{200});
+    ASSERT_EQ(Open(second, 2), Status::Ok);
+    EXPECT_EQ(Requests(), Words{400});
+    ASSERT_EQ(loads.SetDemand(device, first, 1), Status::Ok);
+    EXPECT_EQ(Requests(), Words{400});
+    loads.Close(device, kEncoder, second);
+    EXPECT_EQ(Requests(), Words{300});
+    loads.Close(device, kEncoder, first);
+    EXPECT_EQ(Requests(), Words{}) << "nobody is left";
+    ASSERT_EQ(Open(first, 4, {}, kPatientEncoder), Status::Ok);
+    EXPECT_EQ(Requests(), Words{100}) << "others than displays can wait";
+    loads.Close(device, kPatientEncoder, first);
+    ASSERT_EQ(Open(other, 4, {}, kUntracked), Status::Ok);
+    EXPECT_EQ(Requests(), Words{});
+    loads.Close(device, kUntracked, other);
+}
+
+TEST_F(VideoLoads, GiveUpTheBoundsWhenTheDriverRefusesThem) {
+    EngineStream stream;
+    bed.faults.FailEscape(kGroupRequest);
+    Requests();
+    ASSERT_EQ(Open(stream, 1), Status::Ok);
+    EXPECT_EQ(Requests(36), (Words{7, 0}));
+    loads.Close(device, kEncoder, stream);
+    bed.faults.FailEscape(kGroupRequest, 1, 2);
+    EXPECT_NE(Open(stream, 1), Status::Ok);
+    EXPECT_EQ(Open(stream, 1), Status::Ok) << "nothing is left of the failure";
+    loads.Close(device, kEncoder, stream);
+}
+
+/// Requests for one engine go through its context.
+TEST_F(VideoLoads, OpenAnEngineBeforeTheyAskForItsClocks) {
+    const LoadPolicy policy{.perEngine = true};
+    bool wasOpen = false;
+    uint32_t clock = 0;
+    bed.journal.calls.clear();
+    bed.faults.Reply(kEngineMessage, [&](std::span<const std::byte> request, std::span<std::byte>) {
+        wasOpen = std::ranges::any_of(bed.journal.calls, [](const sim::HostCall& call) {
+            return call.callback == sim::Callback::CreateContext ||
+                   call.callback == sim::Callback::CreateContextEx;
+        });
+        std::memcpy(&clock, &request[60], sizeof clock);
+        return 0u;
+    });
+    EngineStream stream;
+    ASSERT_EQ(Open(stream, 2, policy), Status::Ok);
+    EXPECT_TRUE(wasOpen);
+    EXPECT_EQ(clock, 400u);
+    loads.Close(device, kEncoder, stream);
+}
+
+}  // namespace
+}  // namespace mmd::video_load_tracker_test
