@@ -28,4 +28,11 @@ CommandScope::~CommandScope() {
     }
 }
 
+SequenceWatch::SequenceWatch(MmdDeviceBase& device)
+    : writer_(*device.MainWriter()), lost_(writer_.CountLostSequences()) {}
+
+Status SequenceWatch::Judge(Status status) const {
+    return status == Status::Ok && writer_.CountLostSequences() != lost_ ? Status::Failed : status;
+}
+
 }  // namespace mmd

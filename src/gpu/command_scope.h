@@ -1,5 +1,9 @@
 #pragma once
 
+#include <cstdint>
+
+#include "services/status.h"
+
 namespace mmd {
 
 class MmdDeviceBase;
@@ -19,6 +23,19 @@ public:
 private:
     PerfMonitor& monitor_;
     PacketWriter* const writer_;
+};
+
+/// Watches the sequences of a piece of work.
+class SequenceWatch {
+public:
+    explicit SequenceWatch(MmdDeviceBase& device);
+
+    /// `Failed` also for work that went well but didn't get to the GPU as a whole.
+    Status Judge(Status status) const;
+
+private:
+    const PacketWriter& writer_;
+    const uint32_t lost_;
 };
 
 }  // namespace mmd

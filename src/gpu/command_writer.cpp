@@ -50,11 +50,14 @@ bool CommandWriter::EnsureStreamOpen() {
 bool CommandWriter::EnsureRoom(size_t dwords) {
     const bool fits = EnsureStreamOpen() && context_->HasRoomFor(dwords);
     if (!fits) TracePoint(TraceCategory::Commands);
+    isCut_ |= !fits;
     return fits;
 }
 
 void CommandWriter::WriteDwords(std::span<const uint32_t> dwords) {
-    if (!EnsureStreamOpen() || !context_->Append(dwords)) TracePoint(TraceCategory::Commands);
+    if (EnsureStreamOpen() && context_->Append(dwords)) return;
+    isCut_ = true;
+    TracePoint(TraceCategory::Commands);
 }
 
 void CommandWriter::WriteRelocation(const Relocation& relocation) {
@@ -74,13 +77,18 @@ bool CommandWriter::WriteFenceMarker(uint32_t value) {
 
 void CommandWriter::EndCommands() {
     if (budget_ == 0) TracePoint(TraceCategory::Commands);
+    const bool isLost = streamOpen_ && !context_->HasRoomFor(0);
+    isCut_ |= isLost;
     context_->Commit();
     EndSequence();
+    // The context no longer knows that others were committed, which may name surfaces that go now.
+    if (isLost && Kind() == EngineKind::Graphics) SubmitAndTime();
 }
 
 void CommandWriter::AbortCommands() {
     if (budget_ == 0) TracePoint(TraceCategory::Commands);
     context_->DropBuffer();
+    isCut_ = streamOpen_;
     EndSequence();
     dirtyRegisters_.reset();
     tag_ = {};
@@ -88,6 +96,7 @@ void CommandWriter::AbortCommands() {
 
 void CommandWriter::EndSequence() {
     if (constantBlocks_) constantBlocks_->EndSequence();
+    if (std::exchange(isCut_, false)) ++lostSequences_;
     budget_ = 0;
     streamOpen_ = false;
     wantPreamble_ = true;

@@ -33,6 +33,9 @@ public:
     void EndCommands();
     /// Drops what the sequence wrote.
     void AbortCommands();
+    /// Sequences of which something didn't get to the GPU: the host gave no room for it or refused memory
+    /// that it names.
+    uint32_t CountLostSequences() const { return lostSequences_; }
     /// Sends everything that was committed. Does nothing while the stream is open.
     void SubmitAndTime();
 
@@ -90,6 +93,8 @@ private:
     bool streamOpen_ = false;
     bool wantPreamble_ = true;
     bool computeStream_ = false;
+    bool isCut_ = false;  // something of the sequence is missing
+    uint32_t lostSequences_ = 0;
     std::bitset<kDirtyRegisters> dirtyRegisters_;
     SubmissionTag tag_;
 };

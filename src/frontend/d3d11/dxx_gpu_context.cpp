@@ -166,6 +166,7 @@ void DxxGpuContext::AddAllocation(const Relocation& relocation) {
         reference.flags = DxxAllocationRef::kHasHigh;
     }
     if (Device().Callbacks().AddAllocationRef(device_.HostDevice(), &reference) != 0) {
+        DropBuffer();  // the GPU would read or write anywhere
         TracePoint(TraceCategory::Commands);
     }
 }

@@ -11,6 +11,7 @@
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/processor_enumerator.h"
 #include "frontend/host_result.h"
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/perf_monitor.h"
 #include "gpu/surface_marks.h"
@@ -138,13 +139,14 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     const uint32_t mode = device_.Adapter().GetSettings().GetValue(Setting::DX11_1_VpBltMode);
     const bool isDirect =
         !constriction && ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other;
+    const SequenceWatch watch(device_);
     const Status status = mode != 0  ? CopyFirst(*outputs[0], shown, mode)
                           : isDirect ? Show(outputs, shown, {1, 1})
                                      : ShowIndirectly(outputs, shown);
     device_.GetPerfMonitor().EndFrame();
     for (VideoSurface* const surface : outputs)
         if (surface) surface->RemoveFromResidency();
-    return status == Status::Ok ? kOk : kFailed;
+    return watch.Judge(status) == Status::Ok ? kOk : kFailed;
 }
 
 Status VideoProcessor::CopyFirst(VideoSurface& output, std::span<const DxxProcessorStream> shown,

@@ -209,7 +209,9 @@ void Dx9JobContext::AddAllocation(const Relocation& relocation) {
                                           relocation.lowValue, relocation.lowKind, relocation.lastValue,
                                           relocation.lowDword) != 0;
     }
-    if (!known) TracePoint(TraceCategory::Commands);
+    if (known) return;
+    DropBuffer();  // the GPU would read or write anywhere
+    TracePoint(TraceCategory::Commands);
 }
 
 void Dx9JobContext::AddMarker(uint32_t value) {

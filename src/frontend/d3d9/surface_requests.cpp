@@ -8,6 +8,7 @@
 #include "frontend/d3d9/host_rect.h"
 #include "frontend/host_result.h"
 #include "gpu/blit_module.h"
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -48,10 +49,11 @@ bool AreReady(VideoSurface& destination, VideoSurface& source) {
 bool ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
               const SurfaceRect& from) {
     MmdDeviceBase& device = source.Device();
+    const SequenceWatch watch(device);
     const AdapterCore& adapter = device.Adapter();
     adapter.Dispatcher().FlushEventsOf(device);
     if ((adapter.Manager().QueryCurrent(VqFeature::Scaling) & 1) == 0 || !AreReady(destination, source) ||
-        device.Get<BlitParts>().scaler.ScaleRgb(destination, source, to, from) != Status::Ok)
+        watch.Judge(device.Get<BlitParts>().scaler.ScaleRgb(destination, source, to, from)) != Status::Ok)
         return false;
     device.MainWriter()->SubmitAndTime();
     return true;
@@ -67,9 +69,11 @@ bool ConvertToVideo(VideoSurface& destination, VideoSurface& source, const Surfa
     const bool isPlainRgb = format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888;
     const bool isNamed = wanted != 0 && wanted < kUnknown;
     const CscMatrix matrix(kNamed[isNamed ? wanted - 1 : 0]);
+    const SequenceWatch watch(source.Device());
     if (!isPlainRgb || !IsNv12Layout(destination.GetFormat()) || wanted == kUnknown ||
         !AreReady(destination, source) ||
-        BlitSurface(destination, source, to, from, {.matrix = isNamed ? &matrix : nullptr}) != Status::Ok)
+        watch.Judge(BlitSurface(destination, source, to, from, {.matrix = isNamed ? &matrix : nullptr})) !=
+            Status::Ok)
         return false;
     source.Device().MainWriter()->SubmitAndTime();
     return true;
@@ -84,7 +88,9 @@ uint32_t MmdColorFillSurface(MmdDeviceBase* device, const HostFillRequest* reque
         Dx9VideoSurface::ResolveHostSurface(*device, request->resource, request->subresource);
     if (!surface || !surface->HasPlaneDescriptors()) return kLeftToHost;
     surface->ClearPendingFlag(VideoSurface::kWriteUse);
-    const Status status = FillSurfaceRect(*surface, ToSurfaceRect(*request->rect), request->colour);
+    const SequenceWatch watch(surface->Device());
+    const Status status =
+        watch.Judge(FillSurfaceRect(*surface, ToSurfaceRect(*request->rect), request->colour));
     result->result = host_result::From(status, host_result::kFailed);
     return kHandled;
 } catch (const std::bad_alloc&) {
@@ -101,8 +107,10 @@ uint32_t MmdBltSurface(MmdDeviceBase*, const HostBltRequest* request, HostReques
     if (device.QueryHostState1()) return kLeftToHost;
     // The host can't read what the library has laid out.
     if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors()) {
-        const Status status = device.GetBlitModule().Blit(
-            destination, source, ToSurfaceRect(request->destinationRect), ToSurfaceRect(request->sourceRect));
+        const SequenceWatch watch(device);
+        const Status status = watch.Judge(device.GetBlitModule().Blit(destination, source,
+                                                                      ToSurfaceRect(request->destinationRect),
+                                                                      ToSurfaceRect(request->sourceRect)));
         if (status == Status::Ok) device.MainWriter()->SubmitAndTime();
         result->result = status == Status::Ok ? 0 : host_result::kFailed;
         return kHandled;

@@ -82,6 +82,7 @@ Status PcomShaderManager::SetLocalMemorySize(uint32_t index, uint32_t bytes) {
 }
 
 Status PcomShaderManager::BindShader(uint32_t index, std::span<const VertexElement> layout) {
+    ForgetLostCode();
     PacketWriter& writer = *device_.MainWriter();
     if (const Status status = writer.QueryWithBuffer(); status != Status::Ok) return status;
     const ShaderProgram* const program = Find(index);
@@ -101,9 +102,19 @@ Status PcomShaderManager::BindShader(uint32_t index, std::span<const VertexEleme
     return Status::Ok;
 }
 
+/// The GPU copies code in the sequence that first uses it. When that one gets lost, so does the code.
+void PcomShaderManager::ForgetLostCode() {
+    const PacketWriter& writer = *device_.MainWriter();
+    if (lostSequences_ != writer.CountLostSequences())
+        for (Use* const use : newest_) use->isUploaded = false;
+    lostSequences_ = writer.CountLostSequences();
+    if (!writer.IsStreamOpen()) newest_.clear();
+}
+
 Status PcomShaderManager::Upload(const ShaderProgram& program, std::span<const VertexElement> layout) {
     Use& use = UseOf(program);
     if (use.isUploaded) return Status::Ok;
+    if (codeHeap_.IsCopiedByGpu()) newest_.push_back(&use);
     if (program.isCompute) {
         const std::span<const uint32_t> pieces[] = {program.compute.code};
         const Status status = codeHeap_.Upload(pieces, {&use.main, 1});

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -173,7 +174,8 @@ Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface
         picture->ClearPendingFlag(VideoSurface::kReadUse);
         picture->AddToResidency();
     }
-    status = Draw(shown, {target, nullptr, light, tenBitsBeginWithRed});
+    const SequenceWatch watch(device_);
+    status = watch.Judge(Draw(shown, {target, nullptr, light, tenBitsBeginWithRed}));
     SurfaceView* const frame = target.GetPlane(PlaneRole::Frame);
     constexpr SurfaceRect kCorner{0, 0, 2, 2};
     if (usesKernels_ && frame && NeedsLastPass(device_.Adapter()))

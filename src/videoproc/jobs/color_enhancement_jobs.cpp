@@ -47,11 +47,9 @@ Status ChangeColourJob(const Job& job) {
         if (lock.Bytes().size() < sizeof(change.white)) return Status::Failed;
         std::memcpy(&change.white, lock.Bytes().data(), sizeof(change.white));
     }
-    programs::PlanePart part = WholePlanePart(*from);
-    part.targetPitch = to->pitch * to->bytesPerElement;
     return ChangeColors({&HuePlane(job, 0), to}, {&HuePlane(job, 1), from},
-                        {HuePlane(job, 3), HuePlane(job, 2), HuePlane(job, 4), HuePlane(job, 5)}, part,
-                        change);
+                        {HuePlane(job, 3), HuePlane(job, 2), HuePlane(job, 4), HuePlane(job, 5)},
+                        WholePlanePart(*from, *to), change);
 }
 
 Status SectorTablesJob(const Job& job) {
@@ -62,9 +60,7 @@ Status SectorTablesJob(const Job& job) {
 Status CorrectChromaJob(const Job& job) {
     const HwSurface *const from = FindPlane(job[0], 1), *const to = FindPlane(job[1], 1);
     if (!to || !from) return Status::Failed;
-    programs::PlanePart part = WholePlanePart(*from);
-    part.targetPitch = to->pitch * to->bytesPerElement;
-    return CorrectChroma(*to, HuePlane(job, 0), *from, part, job.words[0]);
+    return CorrectChroma(*to, HuePlane(job, 0), *from, WholePlanePart(*from, *to), job.words[0]);
 }
 
 /// Each plane is a surface of its own: luma, chroma, both matrices, new luma, new chroma.

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "videoproc/features/feature_settings.h"
@@ -76,6 +77,7 @@ Status CommandOpRunner::Run(uint32_t code, std::span<VideoSurface* const> surfac
     const size_t needed = code == ComparePictures ? 3 : 2;
     if (!data || surfaces.size() != needed || std::ranges::count(surfaces, nullptr) != 0)
         return Status::Failed;
+    const SequenceWatch watch(device_);
     Status status = Status::Failed;
     if (code == Scale)
         status = ScaleByCommand(*surfaces[0], *surfaces[1], data);
@@ -83,6 +85,7 @@ Status CommandOpRunner::Run(uint32_t code, std::span<VideoSurface* const> surfac
         status = CompareByCommand(surfaces, data);
     else if (code == ConvertFrameRate)
         status = Convert(*surfaces[0], *surfaces[1], ReadCommand<uint32_t>(data));
+    status = watch.Judge(status);
     if (status == Status::Ok) device_.MainWriter()->SubmitAndTime();
     return status;
 }

@@ -167,15 +167,10 @@ Status CountJob(const Job& job) {
     return CountLumas(ContrastPlane(job, 0), luma, WholePlanePart(luma));
 }
 
-programs::PlanePart WholePart(const HwSurface& source, const HwSurface& target) {
-    programs::PlanePart part = WholePlanePart(source);
-    part.targetPitch = target.pitch * target.bytesPerElement;
-    return part;
-}
-
 Status MapJob(const Job& job) {
     const HwSurface &target = ContrastPlane(job, 0), &source = ContrastPlane(job, 2);
-    return MapLumas(target, source, ContrastPlane(job, 1), ContrastPlane(job, 3), WholePart(source, target));
+    return MapLumas(target, source, ContrastPlane(job, 1), ContrastPlane(job, 3),
+                    WholePlanePart(source, target));
 }
 
 Status TableJob(const Job& job) {
@@ -194,7 +189,7 @@ Status ChromaJob(const Job& job) {
     if (!from || !to) return Status::Failed;
     const Status status = MakeSharedNumbers(job.device, stored, 1);
     if (status != Status::Ok) return status;
-    const programs::PlanePart part = WholePart(*from, *to);
+    const programs::PlanePart part = WholePlanePart(*from, *to);
     if (job.id == kPlain) return ScaleChroma(*to, *from, part, job.Number(0), *stored->MainPlane());
     return ScaleChromaByLuma(*to, ContrastPlane(job, 0), *from, part, job.Number(0), *stored->MainPlane(),
                              {job.Number(4), job.Number(5), job.Number(6), job.Number(7)});
@@ -224,7 +219,7 @@ Status DelayedJob(const Job& job) {
         planes.spentCounts = &ContrastPlane(job, 5);
         planes.counts = &ContrastPlane(job, 4);
     }
-    return EnhanceDelayed(planes, WholePart(source, target),
+    return EnhanceDelayed(planes, WholePlanePart(source, target),
                           {.noise = {slope * 255, 0.1f - slope * 1.5f, 0.1f},
                            .detail = job.Number(1),
                            .detailRange = {40, 50}});

@@ -64,10 +64,9 @@ Status FilterLight(const Job& job) {
     constexpr uint32_t kToRgb = 351;
     FilterWords words;
     ReadRecord(std::as_bytes(job.words), words);
+    if (words.size != sizeof(words)) return Status::Failed;  // then these are no addresses either
     const auto source = ReadColours(words.source), target = ReadColours(words.target);
-    if (words.size != sizeof(words) || !source || !target ||
-        IsTwoPlane420(job[1].GetFormat()) == (job.id == kToRgb))
-        return Status::Failed;
+    if (!source || !target || IsTwoPlane420(job[1].GetFormat()) == (job.id == kToRgb)) return Status::Failed;
     return HdrCombinedFilter(job.device)
         .Run({.target = job[1],
               .source = job[0],

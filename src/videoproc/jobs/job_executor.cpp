@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "services/trace.h"
@@ -58,7 +59,8 @@ Status ExecuteJob(const Job& job) {
         TracePoint(TraceCategory::VideoProcessing);
         return Status::Failed;
     }
-    const Status status = row->run(job);
+    const SequenceWatch watch(job.device);
+    const Status status = watch.Judge(row->run(job));
     if (status == Status::Ok) job.device.MainWriter()->SubmitAndTime();
     return status;
 }

@@ -47,6 +47,14 @@ programs::PlanePart WholePlanePart(const HwSurface& source) {
             .targetPitch = source.pitch * bytes};
 }
 
+programs::PlanePart WholePlanePart(const HwSurface& source, const HwSurface& target) {
+    const programs::PlanePart own = WholePlanePart(source), other = WholePlanePart(target);
+    return {.right = std::min(own.right, other.right),
+            .bottom = std::min(own.bottom, other.bottom),
+            .sourcePitch = own.sourcePitch,
+            .targetPitch = other.sourcePitch};
+}
+
 std::vector<ConstantRegister> PartConstants(const programs::PlanePart& part,
                                             std::initializer_list<std::array<float, 4>> numbers) {
     using Rows = std::array<std::array<uint32_t, 4>, programs::kOwnNumbers>;

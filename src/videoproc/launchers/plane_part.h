@@ -17,6 +17,8 @@ programs::PlanePart FindPlanePart(const HwSurface& source, const SurfaceRect& ar
 /// The same for two pictures that share the area. It ends where either plane does.
 programs::PlanePart FindPlanePart(const HwSurface& source, const HwSurface& target, const SurfaceRect& area);
 programs::PlanePart WholePlanePart(const HwSurface& source);
+/// What both planes have.
+programs::PlanePart WholePlanePart(const HwSurface& source, const HwSurface& target);
 
 /// The constants of a shader that works on such a part, with its own numbers.
 std::vector<ConstantRegister> PartConstants(const programs::PlanePart& part,

@@ -256,8 +256,11 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     pass.Constants(request.GetConstants(work, GetOutputGamma(device_), sharpness));
 
     // A picture ends where the part that is shown ends.
-    const auto width = static_cast<uint32_t>(std::max(request.from.right, 0.0f));
-    const auto height = static_cast<uint32_t>(std::max(request.from.bottom, 0.0f));
+    const auto endAt = [](float end, uint32_t size) {
+        return static_cast<uint32_t>(std::clamp(end, 0.0f, static_cast<float>(size)));
+    };
+    const uint32_t width = endAt(request.from.right, request.Source(0).width),
+                   height = endAt(request.from.bottom, request.Source(0).height);
     const PassImage luma{.reading = shader.across == 2 ? Reading::Linear : Reading::Nearest};
     const PassImage chroma{.reading = Reading::Linear};
     if (shader.chromaFirst) pass.Image(request.Source(1), chroma, {width / 2, height / 2});

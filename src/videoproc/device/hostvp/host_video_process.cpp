@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "capability/cap_manager.h"
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/perf_scope.h"
 #include "module/adapter_core.h"
@@ -297,9 +298,10 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     for (const std::vector<BltSample>* const samples : {&params.pictures, &params.overlays})
         for (const BltSample& sample : *samples) sample.surface->ClearPendingFlag(VideoSurface::kReadUse);
 
+    const SequenceWatch watch(device_);
     Status status = Status::Ok;
     if (!params.pictures.empty()) status = samples_.Replace(readable, WantsPlanes(target, params));
-    if (status == Status::Ok) status = Run(*this, target, readable).Blt();
+    if (status == Status::Ok) status = watch.Judge(Run(*this, target, readable).Blt());
     if (status == Status::Ok) {
         RecordBlit(target, params);
         if (!hasShown_) device_.Adapter().FeatureTable().AcknowledgeVideoProbe(device_);

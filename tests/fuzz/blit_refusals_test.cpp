@@ -1,0 +1,114 @@
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <map>
+#include <vector>
+
+#include "mmd/extension_records.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::blit_refusals_test {
+namespace {
+
+using sim::Callback;
+
+struct Scene {
+    const char* name;
+    uint32_t picture;
+    uint32_t window;
+    HostSampleFormat fields;
+    int texts;
+};
+constexpr Scene kScenes[] = {
+    {"fields and texts", sim::kNv12, sim::kXrgb8888, HostSampleFormat::EvenFieldFirst, 2},
+    {"packed pixels to planes", sim::kYuy2, sim::kNv12, HostSampleFormat::Progressive, 0},
+};
+
+/// An application that shows one picture, smaller than its window.
+struct Player {
+    Player(const sim::Chip& chip, const Scene& scene)
+        : bed({.chip = chip}),
+          window(dx9.CreateSurface({.width = 128, .height = 96, .format = scene.window})) {
+        HostExtensionRequest request{.guid = &processor::kWithNeighbours};
+        EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+        HostExtensionTarget target{request.extension, window.resource, window.subresource};
+        EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+        blt.extension = request.extension;
+        blt.target = {0, 0, 128, 96};
+        blt.colours = {0, 65536, 0, 65536};
+        Add(scene.picture, {16, 8, 112, 88}, scene.fields);
+        for (int i = 0; i < scene.texts; ++i)
+            Add(sim::kAyuv, {10 + 5 * i, 10, 90, 60}, HostSampleFormat::Overlay);
+    }
+    void Add(uint32_t format, const HostRect& place, HostSampleFormat fields) {
+        const sim::SurfaceHandle surface = dx9.CreateSurface({.width = 64, .height = 32, .format = format});
+        const std::span<std::byte> bytes = dx9.View(surface).bytes;
+        for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = std::byte(60 + i % 256 / 4);
+        samples.push_back({.endTime = 400,
+                           .format = static_cast<uint32_t>(fields),
+                           .resource = surface.resource,
+                           .subresource = surface.subresource,
+                           .source = {0, 0, 64, 32},
+                           .destination = place});
+    }
+    /// Over something else. Empty when the blit fails.
+    std::vector<std::byte> Show() {
+        const std::span<std::byte> shown = dx9.View(window).bytes;
+        std::ranges::fill(shown, std::byte(1));
+        blt.samples = samples.data();
+        blt.sampleCount = static_cast<uint32_t>(samples.size());
+        if (dx9.Call<DeviceEntry::ExtensionExecute>(blt) != 0) return {};
+        return {shown.begin(), shown.end()};
+    }
+
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    sim::SurfaceHandle window;
+    HostExtensionBlit blt;
+    std::vector<HostVideoSample> samples;
+};
+
+/// A simpler filter may have scaled one of them.
+bool AreAlike(const std::vector<std::byte>& first, const std::vector<std::byte>& second) {
+    constexpr size_t kMostSteps = 3;
+    size_t steps = 0;
+    for (size_t i = 0; i < first.size(); ++i)
+        steps +=
+            static_cast<size_t>(std::abs(std::to_integer<int>(first[i]) - std::to_integer<int>(second[i])));
+    return steps < kMostSteps * first.size();
+}
+
+/// Each call that a blit makes is refused once.
+TEST(BlitRefusals, ShowInTheAnswerAndAreOverWithTheNextBlit) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip143})
+        for (const Scene& scene : kScenes) {
+            std::map<Callback, int> calls;
+            std::vector<std::byte> wanted;
+            {
+                Player player(chip, scene);
+                const size_t first = player.bed.journal.calls.size();
+                wanted = player.Show();
+                for (size_t i = first; i < player.bed.journal.calls.size(); ++i)
+                    ++calls[player.bed.journal.calls[i].callback];
+            }
+            ASSERT_FALSE(wanted.empty());
+            for (const Callback callback :
+                 {Callback::CreateResource, Callback::LockAllocation, Callback::AcquireCommandBuffer,
+                  Callback::GetCommandBufferSize, Callback::QueryContextInfo, Callback::AddAllocationRefEx,
+                  Callback::AddAllocationRefEx2, Callback::ColorFill, Callback::Blt})
+                for (int i = 0; i < calls[callback]; ++i) {
+                    SCOPED_TRACE(testing::Message()
+                                 << scene.name << " on " << chip.family << ": " << callback << ' ' << i);
+                    Player player(chip, scene);
+                    player.bed.faults.Fail(callback, 1, i);
+                    const std::vector<std::byte> shown = player.Show();
+                    EXPECT_TRUE(shown.empty() || AreAlike(shown, wanted));
+                    player.bed.faults = {};
+                    EXPECT_EQ(player.Show(), wanted);
+                }
+        }
+}
+
+}  // namespace
+}  // namespace mmd::blit_refusals_test
