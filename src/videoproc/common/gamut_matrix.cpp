@@ -74,6 +74,7 @@ std::optional<Matrix3> RgbToXyz(const ColourPrimaries& primaries) {
     for (size_t i = 0; i < 3; ++i) {
         const auto& row = (*inverse)[i];
         const float share = row[0] * light[0] + row[1] * light[1] + row[2] * light[2];
+        if (!(share > 0)) return {};  // the primaries can't make this white
         for (auto& part : matrix) part[i] *= share;
     }
     return matrix;

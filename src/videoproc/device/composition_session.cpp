@@ -3,6 +3,7 @@
 #include "capability/cap_manager_strategy.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/queue_pause.h"
+#include "gpu/packet_writer.h"
 #include "gpu/perf_monitor.h"
 #include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
@@ -122,7 +123,7 @@ CompositionResult CompositionSession::Open(const Opening& opening, CompositionOp
 CompositionResult CompositionSession::SetOutput(const CompositionOutput& output, VideoSurface* target,
                                                 const CompositionDisplay& display) {
     if (output.size != sizeof(output)) return Invalid;
-    if (state_ != State::Opened && state_ != State::Composed) return Refused;
+    if (state_ != State::Opened && state_ != State::Composed && state_ != State::Failed) return Refused;
     if ((output.flags & CompositionOutput::kInterlaced) != 0) return NotSupported;
     constexpr uint32_t kViews = CompositionOutput::kFirstView | CompositionOutput::kSecondView;
     if (!target || (IsStereo() && (output.flags & kViews) == 0)) return Invalid;
@@ -135,6 +136,7 @@ CompositionResult CompositionSession::SetOutput(const CompositionOutput& output,
     if (rotation_ % 180 != 0) std::swap(desktop.right, desktop.bottom);
     target_ = Intersect(ToPixelRect(output.target), desktop);
     place_ = TurnWithin(*target, target_, rotation_);
+    views_ = {};
     intake_.BeginFrame(target_);
     state_ = State::HasOutput;
     return Ok;
@@ -143,16 +145,16 @@ CompositionResult CompositionSession::SetOutput(const CompositionOutput& output,
 CompositionResult CompositionSession::SetStreams(CompositionStreams& streams, size_t view,
                                                  std::span<VideoSurface*> surfaces) {
     if (streams.size != sizeof(streams)) return Invalid;
-    if (state_ != State::HasOutput && state_ != State::HasStreams) return Refused;
+    if (!HasFrame()) return Refused;
     if (view >= views_.size()) return Invalid;
     const CompositionResult result = intake_.Take(streams, view, surfaces, views_[view]);
-    if (result == Ok) state_ = State::HasStreams;
+    state_ = result == Ok ? State::HasStreams : State::Failed;
     return result;
 }
 
 CompositionResult CompositionSession::Blt(const CompositionRequest& request) {
     if (request.size != sizeof(request)) return Invalid;
-    if (state_ != State::HasOutput && state_ != State::HasStreams) return Refused;
+    if (!HasFrame()) return Refused;
     const QueuePause pause(device_);
     device_.GetPerfMonitor().BeginFrame();
     CompositionResult result = Ok;
@@ -163,7 +165,7 @@ CompositionResult CompositionSession::Blt(const CompositionRequest& request) {
     }
     device_.GetPerfMonitor().EndFrame();
     views_ = {};
-    if (result == Ok) state_ = State::Composed;
+    state_ = result == Ok ? State::Composed : State::Failed;
     return result;
 }
 
@@ -238,6 +240,7 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
     const Status status = opening_.stereoMode == kAnaglyph
                               ? MakeAnaglyph(picture)
                               : InterleaveViews(picture, LayoutOf(opening_.stereoMode));
+    device_.MainWriter()->SubmitAndTime();
     return status == Status::Ok ? Ok : Refused;
 }
 

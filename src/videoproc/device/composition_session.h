@@ -48,7 +48,10 @@ public:
     void ReleaseSurfaces();
 
 private:
-    enum class State : uint8_t { Created, Opened, HasOutput, HasStreams, Composed };
+    /// A frame that failed may be tried again, or given up for the next one.
+    enum class State : uint8_t { Created, Opened, HasOutput, HasStreams, Failed, Composed };
+
+    bool HasFrame() const { return state_ >= State::HasOutput && state_ <= State::Failed; }
 
     bool IsStereo() const { return (opening_.flags & CompositionOpening::kStereo) != 0; }
     CompositionResult ComposeView(size_t view, VideoSurface& target);

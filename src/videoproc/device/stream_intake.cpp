@@ -208,8 +208,11 @@ CompositionResult StreamIntake::ReadPicture(Stream& stream, MemoryPlane& plane) 
     if ((stream.flags & Stream::kIsChanged) == 0) return Ok;
     if (format != SurfaceFormat::XRGB8888) return Refused;
     const PixelRect whole{0, 0, static_cast<int32_t>(picture.width), static_cast<int32_t>(picture.height)};
-    return CopyPixels(picture, isKnown ? Intersect(ToPixelRect(stream.changed), whole) : whole,
-                      *plane.surface);
+    const CompositionResult result =
+        CopyPixels(picture, isKnown ? Intersect(ToPixelRect(stream.changed), whole) : whole, *plane.surface);
+    // Later changes alone wouldn't fill it.
+    if (result != Ok) plane.surface.reset();
+    return result;
 }
 
 CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, ViewLayers& layers) {

@@ -39,6 +39,10 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     std::swap(kept_[0], kept_[1]);
     Status status = KeepSurface(device_, kept_[0].surface, picture, SurfaceFormat::NV12);
     if (status == Status::Ok) status = BlitSurface(*kept_[0].surface, picture);
+    if (status != Status::Ok) {
+        kept_[0] = {};
+        return status;
+    }
     kept_[0].start = shown.start;
     kept_[0].end = shown.end;
     return status;

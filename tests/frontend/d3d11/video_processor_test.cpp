@@ -5,6 +5,7 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
+#include "frontend/d3d11/dxx_device.h"
 #include "mmd/capability_provider.h"
 #include "module/adapter_core.h"
 #include "services/driver_escapes.h"
@@ -166,6 +167,56 @@ TEST(VideoProcessor, FitsLightToTheDisplay) {
         EXPECT_EQ(app.Blit(output, {video, app.Input(app.Surface(sim::kNv12, 16))}), 0u);
         EXPECT_NEAR(app.PixelAt(screen, 20, 20)[1], wide, 2);
         EXPECT_EQ(app.PixelAt(screen, 50, 40), kBlack);
+    }
+}
+
+/// Whatever metadata say, what is brighter stays brighter, and grey stays grey.
+TEST(VideoProcessor, IsNotMisledByMetadata) {
+    constexpr uint32_t kStudioPq = 13, kHdr10 = 1, kMost = UINT32_MAX, kNit = 10'000;
+    constexpr DxxLightData kUsual{.red = {34000, 16000},
+                                  .green = {13250, 34500},
+                                  .blue = {7500, 3000},
+                                  .white = {15635, 16450},
+                                  .mostLuminance = 1000};
+    struct Case {
+        const char* what;
+        void (*change)(DxxLightData& told);
+    };
+    constexpr Case kCases[] = {
+        {"zeros", [](auto& told) { told = {}; }},
+        {"no brightest light", [](auto& told) { told.mostLuminance = 0; }},
+        {"brighter than the sun", [](auto& told) { told.mostLuminance = kMost; }},
+        {"a dark that is brighter", [](auto& told) { told.leastLuminance = 2000 * kNit; }},
+        {"one light", [](auto& told) { told.leastLuminance = 1000 * kNit; }},
+        {"no white", [](auto& told) { told.white = {}; }},
+        {"a white among the reds",
+         [](auto& told) {
+             told.white = {45000, 2500};
+         }},
+        {"one primary", [](auto& told) { told.red = told.blue = told.green; }},
+    };
+    Application app;
+    app.Set(&Table::SetOutputColourSpace, 0u);
+    app.Set(&Table::SetColourSpace, 0u, kStudioPq);
+    const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+    const Ticket *const output = app.Output(screen), *const dark = app.Input(app.Surface(sim::kP010, 90)),
+                        *const bright = app.Input(app.Surface(sim::kP010, 150));
+    for (const auto& [what, change] : kCases) {
+        for (const bool isDisplay : {false, true}) {
+            SCOPED_TRACE(testing::Message() << what << (isDisplay ? " of the display" : ""));
+            DxxLightData stream = kUsual, display = kUsual;
+            change(isDisplay ? display : stream);
+            const auto size = uint32_t(sizeof(DxxLightData));
+            app.Set(&Table::SetLightData, 0u, kHdr10, size, static_cast<const void*>(&stream));
+            app.Set(&Table::SetOutputLightData, kHdr10, size, static_cast<const void*>(&display));
+            EXPECT_EQ(app.Blit(output, {dark}), 0u);
+            const Colour first = app.PixelAt(screen, 20, 20);
+            EXPECT_EQ(app.Blit(output, {bright}), 0u);
+            const Colour second = app.PixelAt(screen, 20, 20);
+            EXPECT_GT(second[1], first[1] + 5);
+            EXPECT_NEAR(second[0], second[1], 12);
+            EXPECT_NEAR(second[2], second[1], 12);
+        }
     }
 }
 

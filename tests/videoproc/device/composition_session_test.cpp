@@ -145,8 +145,29 @@ TEST(CompositionSession, KeepsItsOrder) {
     EXPECT_EQ(bed.session.Blt({}), Refused);
 }
 
+/// Hosts give up a frame of which something is wrong, and go on with the next one.
+TEST(CompositionSession, GoesOnAfterAFrameThatFailed) {
+    SessionBed bed;
+    bed.Add(&bed.Plane(kRed), {0, 0, 32, 48}, Stream::kPlane);
+    bed.Add(&bed.Plane(kRed), kAll, Stream::kMainVideo);
+    EXPECT_EQ(bed.Compose(), Invalid);
+    bed.Add(&bed.Plane(kBlue), {32, 0, 64, 48}, Stream::kPlane);
+    EXPECT_EQ(bed.Compose(), Ok);
+    EXPECT_EQ(bed.PixelAt(bed.target, 10, 10), kBlack) << "nothing is left of the first frame";
+
+    bed.Add(&bed.Keep(bed.Make(16, 16, SurfaceFormat::ARGB8888)), kAll, Stream::kPlane);
+    EXPECT_EQ(bed.SetOutput(), Ok);
+    EXPECT_EQ(bed.SetStreams(), Ok);
+    bed.FrameBed::surfaces.pop_back();
+    EXPECT_EQ(bed.session.Blt({}), Refused);
+    bed.Add(&bed.Plane(kBlue), kAll, Stream::kPlane);
+    EXPECT_EQ(bed.Compose(), Ok);
+    EXPECT_EQ(bed.PixelAt(bed.target, 10, 10), kBlue);
+}
+
 TEST(CompositionSession, ReadsPicturesInMemory) {
     SessionBed bed;
+    CompositionResult expected = Ok;
     std::vector<uint32_t> pixels(8 * 8, 0xFFFF0000);
     const MemoryPicture picture{.fourcc = FourCc("ARGB"),
                                 .width = 8,
@@ -159,9 +180,15 @@ TEST(CompositionSession, ReadsPicturesInMemory) {
         stream.source = {0, 0, 8, 8};
         stream.flags = Stream::kIsInMemory | Stream::kIsChanged;
         stream.changed = changed;
-        EXPECT_EQ(bed.Compose(), Ok);
+        EXPECT_EQ(bed.Compose(), expected);
     };
+    // A picture that was never read whole is so the next time.
+    bed.bed.faults.Fail(sim::Callback::LockAllocation).Fail(sim::Callback::LockAllocationEx);
+    expected = Refused;
     compose({});
+    bed.bed.faults = {};
+    expected = Ok;
+    compose({0, 0, 2, 2});
     EXPECT_EQ(bed.PixelAt(bed.target, 4, 4), kRed);
     std::ranges::fill(pixels, 0xFF0000FF);
     compose({4, -5, 100, 4});
@@ -304,7 +331,7 @@ TEST(CompositionSession, CombinesTwoViews) {
             EXPECT_EQ(bed.SetStreams(view), Ok);
         }
         EXPECT_EQ(bed.session.Blt({}), Ok);
-        EXPECT_EQ(bed.PixelAt(bed.target, 10, 10), kRed);
+        EXPECT_EQ(bed.Row(bed.target, 0, 10)[size_t{4} * 10 + 2], std::byte{255}) << "red, and at once";
     }
 }
 

@@ -35,13 +35,23 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const SurfaceRect& so
     if (!filter_) return Status::Ok;
     if (settings.Tuned("FrcCountsPhases", false))
         conversion.phase = countedPhase_ = countedPhase_ % kMostFrames + 1;
-    const bool isActive = conversion.IsWanted();
-    if (!isActive || (conversion.isRepeated && !settings.Tuned("FrcKeepsRepeated", true))) filter_->Reset();
+    if (!conversion.IsWanted() || (conversion.isRepeated && !settings.Tuned("FrcKeepsRepeated", true)))
+        filter_->Reset();
 
+    const Status status = ConvertBy(settings, picture, source, conversion);
+    if (status != Status::Ok) {  // the history may lack a picture now
+        history_.Reset();
+        filter_->Reset();
+    }
+    return status;
+}
+
+Status FrameRateConverter::ConvertBy(const FeatureSettings& settings, VideoSurface*& picture,
+                                     const SurfaceRect& source, const RateConversion& conversion) {
     Status status = KeepPicture(*picture, conversion);
     if (status != Status::Ok) return status;
     VideoSurface* const late = history_.Before(filter_->GetHistoryDepth(conversion.cadence));
-    if (!isActive) {
+    if (!conversion.IsWanted()) {
         picture = late;
         return Status::Ok;
     }

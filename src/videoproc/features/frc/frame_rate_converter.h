@@ -18,6 +18,8 @@ private:
     enum class Method : uint8_t { None, Plain, WithModel };
 
     static Method ChooseMethod(const FeatureSettings& settings);
+    Status ConvertBy(const FeatureSettings& settings, VideoSurface*& picture, const SurfaceRect& source,
+                     const RateConversion& conversion);
     Status KeepPicture(VideoSurface& picture, const RateConversion& conversion);
 
     MmdDeviceBase& device_;

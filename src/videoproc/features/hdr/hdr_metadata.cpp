@@ -25,6 +25,13 @@ constexpr std::array<HdrMetadata, 6> kDisplays{{
     {{{0.64f, 0.33f}, {0.21f, 0.71f}, {0.15f, 0.06f}, kDaylight}, {0, 500}},   // photographs
 }};
 
+/// Hosts that don't know hand over zeros, or anything.
+LuminanceRange PossibleRange(const LuminanceRange& told, const LuminanceRange& usual) {
+    constexpr float kPeak = 10'000;  // nothing brighter has a code
+    if (!(told.most > told.least)) return usual;
+    return {told.least, std::min(told.most, kPeak)};
+}
+
 const HdrMetadata& UsualDisplay(SurfaceFormat target) {
     if (target == R16G16B16A16F) return kDisplays[1];
     return kDisplays[target == P010 || target == RGB2101010 ? 2 : 0];
@@ -44,7 +51,9 @@ void Replace(const Settings& settings, Setting setting, float unit, float& value
 
 HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat source) {
     const bool isBright = source == P010 || source == R16G16B16A16F || source == RGB2101010;
-    HdrMetadata metadata = given ? *given : HdrMetadata{.range = {0, isBright ? 4000.0f : 80.0f}};
+    const LuminanceRange usual{0, isBright ? 4000.0f : 80.0f};
+    HdrMetadata metadata = given ? *given : HdrMetadata{};
+    metadata.range = PossibleRange(metadata.range, usual);
     Replace(settings, Setting::SourceMaxMasteringLuminance, 1, metadata.range.most);
     Replace(settings, Setting::SourceMinMasteringLuminance, 10000, metadata.range.least);
     return metadata;
@@ -56,8 +65,7 @@ HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* g
         type >= 0 ? kDisplays[std::min<size_t>(static_cast<size_t>(type), kDisplays.size() - 1)]
                   : UsualDisplay(target);
     HdrMetadata metadata = type < 0 && given ? *given : usual;
-    // Hosts that don't know their display hand over zeros.
-    if (!(metadata.range.most > 0)) metadata.range = usual.range;
+    metadata.range = PossibleRange(metadata.range, usual.range);
     if (!RgbToXyz(metadata.primaries)) metadata.primaries = usual.primaries;
 
     Replace(settings, Setting::DisplayMaxLuminance, 1, metadata.range.most);
