@@ -1,5 +1,6 @@
 #include "capability/cap_manager.h"
 
+#include <new>
 #include <utility>
 
 #include "capability/cap_manager_strategy.h"
@@ -184,7 +185,7 @@ Status CapManager::CloseDevice(MmdDeviceBase& device) {
 }
 
 Status CapManager::RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info,
-                                        uint32_t handle) {
+                                        uint32_t handle) try {
     const Status status =
         IfWanted([&](CapabilityEngine& engine) { return engine.RegisterDecodeStream(device, info, handle); });
     if (status != Status::Ok || !adapter_->Info().IsUnderlaySupported(device)) return status;
@@ -193,6 +194,9 @@ Status CapManager::RegisterDecodeStream(MmdDeviceBase& device, const DecodeStrea
         engine.UpdateDecodeModes(device);
         return engine.UpdateCurrentModes(device);
     });
+} catch (const std::bad_alloc&) {
+    streams_->Remove(handle);  // which nobody else has: the list itself only refuses
+    return Status::OutOfMemory;
 }
 
 /// Nothing but the decoder's pictures will be shown, so they are described as a blit of their own.

@@ -29,8 +29,8 @@ ObjectRegistry* UnderlayRegistry(const Settings& settings) {
 
 class CapManagerStrategy::PostedRequest : public PoolTask {
 public:
-    PostedRequest(CapManager& manager, MmdDeviceBase& device, Request request)
-        : PoolTask(&device), manager_(manager), request_(std::move(request)) {}
+    PostedRequest(CapManager& manager, MmdDeviceBase& device, const Request& request)
+        : PoolTask(&device), manager_(manager), request_(request) {}
 
     void Run() override try {
         if (request_(manager_) != Status::Ok) TracePoint(TraceCategory::CapabilityRequests);
@@ -61,18 +61,24 @@ void CapManagerStrategy::Shutdown() {
     adapter_.Manager().Shutdown();
 }
 
-Status CapManagerStrategy::Carry(MmdDeviceBase& device, Waiting waiting, Request request) {
+Status CapManagerStrategy::Carry(MmdDeviceBase& device, Waiting waiting, const Request& request) try {
     CapManager& manager = adapter_.Manager();
     if (kind_ == StrategyKind::Direct) return request(manager);
     if (adapter_.GetSettings().IsOn(Setting::CmStrategyTossPoint)) return Status::Ok;
     ThreadPool& pool = *adapter_.Pool();
-    pool.Push(kWorker, std::make_unique<PostedRequest>(manager, device, std::move(request)));
+    std::unique_ptr<PoolTask> task(new (std::nothrow) PostedRequest(manager, device, request));
+    const bool isPosted = task != nullptr;
+    if (isPosted) pool.Push(kWorker, std::move(task));
     if (waiting == Waiting::Yes) {
         pool.Flush(kWorker, &device);
+        if (!isPosted) return request(manager);
     } else {
         pool.Wake(kWorker);
     }
-    return Status::Ok;
+    return isPosted ? Status::Ok : Status::OutOfMemory;
+} catch (const std::bad_alloc&) {
+    TracePoint(TraceCategory::CapabilityRequests);
+    return Status::OutOfMemory;
 }
 
 void CapManagerStrategy::OnDeviceCreated(MmdDeviceBase& device) {

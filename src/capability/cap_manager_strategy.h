@@ -89,8 +89,9 @@ private:
     using Request = std::function<Status(CapManager&)>;
     enum class Waiting : bool { No, Yes };
 
-    /// Runs the request here, or posts it and waits until all that the device has posted is done.
-    Status Carry(MmdDeviceBase& device, Waiting waiting, Request request);
+    /// Runs the request here, or posts it and waits until all that the device has posted is done. Without
+    /// memory to post it, it runs here if it is to be waited for.
+    Status Carry(MmdDeviceBase& device, Waiting waiting, const Request& request);
 
     AdapterCore& adapter_;
     const StrategyKind kind_;

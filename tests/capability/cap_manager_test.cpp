@@ -6,6 +6,7 @@
 #include "engine_computer.h"
 #include "module/process_state.h"
 #include "power/decode_power_queue.h"
+#include "support/failing_heap.h"
 
 namespace mmd::cap_manager_test {
 namespace {
@@ -286,6 +287,34 @@ TEST(CapManager, LowersClocksForTheFilmThatRemains) {
         }
         EXPECT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::Middle);
         computer.strategy.CloseDevice(computer.device);
+    }
+}
+
+/// Nothing keeps a film from ending.
+TEST(CapManager, EndsFilmsWithoutMemory) {
+    for (const char* strategy : {"2", "3"}) {
+        sim::HostDescription description = ThriftyComputer(strategy);
+        HeldLevels levels(description.faults);
+        Computer computer(description);
+        const auto settle = [&] { computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests); };
+        bool hasFailed = true;
+        for (size_t nth = 1; hasFailed; ++nth) {
+            SCOPED_TRACE(nth);
+            computer.strategy.OpenDevice(computer.device, true);
+            EXPECT_EQ(computer.strategy.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
+            settle();
+            computer.strategy.TouchDecodeStream(computer.device, 1);
+            settle();
+            EXPECT_EQ(levels.HighOnes(), 1);
+            const auto endWithout = [&](auto step) {
+                const FailingHeap heap(nth);
+                step();
+                return heap.HasFailed();
+            };
+            hasFailed = endWithout([&] { computer.strategy.UnregisterDecodeStream(computer.device, 1); });
+            hasFailed |= endWithout([&] { computer.strategy.CloseDevice(computer.device); });
+            ASSERT_EQ(levels.HighOnes(), 0);
+        }
     }
 }
 
