@@ -235,7 +235,8 @@ Status DecodeSession::FinishPicture() {
     if (!output || !target) return Status::Failed;
     // The engine would write the wrong format.
     if (!NeedsOutputConversion() && decoder_->NeedsIntermediateOutput(target)) return Status::Failed;
-    if (decoder_->NeedsReset() && !settings.IsOn(Setting::HWWim_DisableMemSizeChange)) {
+    const bool mayReset = !settings.IsOn(Setting::HWWim_DisableMemSizeChange);
+    if (mayReset && decoder_->NeedsReset() && decoder_->FitsInto(*output)) {
         if (const Status status = ResetStream(); status != Status::Ok) return status;
     }
     decoder_->SetExternalBufferAttached(bool(externalBuffers_[0].buffer));

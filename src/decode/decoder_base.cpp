@@ -35,6 +35,7 @@ Status DecoderBase::AllocateBuffers() {
     queueLength_ = std::max(config.numInputBuffers, kShortestQueue);
     picture_ = {.stream = {.width = GetWidth(), .height = GetHeight()}};
     if (targetGranularity_ == 0) targetGranularity_ = caps.GetTargetGranularity();
+    kept_ = {Stream(), targetGranularity_};
 
     message_ = CreateMessage();
     message_->SetStreamHandle(static_cast<uint32_t>(platform::Ticks()));
@@ -113,9 +114,13 @@ Status DecoderBase::BuildDestroyMessage(DecodeSubmission& submission) {
 }
 
 void DecoderBase::TakePicture(const CodedPicture& picture) {
-    resetRequested_ = resetRequested_ || picture.stream != picture_.stream;
     targetGranularity_ = std::max(targetGranularity_, picture.granularity);
     picture_ = picture;
+}
+
+void DecoderBase::KeepStream() {
+    resetRequested_ = NeedsReset();
+    kept_ = {Stream(), targetGranularity_};
 }
 
 Status DecoderBase::CollectFeedback() {
@@ -153,6 +158,8 @@ Status DecoderBase::RecordError() {
 }
 
 Status DecoderBase::OpenPictureBuffers() {
+    picture_.stream = kept_.stream;
+    targetGranularity_ = kept_.granularity;
     if (const Status status = CollectFeedback(); status != Status::Ok) return status;
     if (feedback_.IsFull()) {
         // The next buffer is the oldest picture's.

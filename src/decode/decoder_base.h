@@ -45,7 +45,9 @@ public:
     Status BuildDestroyMessage(DecodeSubmission& submission);
 
     /// The stream must be closed and opened anew, with `Reconfigure` in between, before the picture ends.
-    bool NeedsReset() const { return resetRequested_; }
+    bool NeedsReset() const { return resetRequested_ || picture_.stream != kept_.stream; }
+    /// Whether the picture fits into the memory of its target. No stream is reset for one that doesn't.
+    virtual bool FitsInto(const VideoSurface& output) const = 0;
     /// Makes the engine's memory fit the stream as it is now. After a failure there are no buffers left.
     virtual Status Reconfigure() = 0;
 
@@ -99,14 +101,15 @@ protected:
     /// Tells the engine where the planes of the target lie.
     virtual void WriteTargetDescription(VideoSurface& target);
 
-    /// Takes over what the codec has read in a picture's parameters, and decides whether the stream needs a
-    /// reset.
+    /// Takes over what the codec has read in a picture's parameters.
     void TakePicture(const CodedPicture& picture);
     const CodedPicture& Picture() const { return picture_; }
     const StreamShape& Stream() const { return picture_.stream; }
 
     DecodeMessage::Form MessageForm() const;
     DecodeBufferRing::Kind RingKind() const;
+    /// The engine follows the latest picture. Whatever a picture tells is forgotten if this doesn't come.
+    void KeepStream();
     /// Collects what the engine has reported and gets the buffers of the next picture's message and feedback
     /// ready. Waits for the engine when no more pictures may be under way.
     Status OpenPictureBuffers();
@@ -134,6 +137,11 @@ protected:
     bool resetRequested_ = false;
 
 private:
+    struct Kept {
+        StreamShape stream;
+        uint32_t granularity = 0;
+    };
+
     Status AllocateBuffers();
     void WriteStreamRecord();
     template <typename Write>
@@ -144,6 +152,7 @@ private:
 
     bool initialized_ = false;
     CodedPicture picture_;  ///< the latest; before the first one only the stream's size is known
+    Kept kept_;
     uint32_t errorCount_ = 0;
     OwnedSurface streamMessage_;  ///< for the messages that open and close the stream
     StatusHistory history_;

@@ -22,6 +22,7 @@ public:
     Status Reconfigure() override;
     Status BeginPicture() override;
     Status ExecuteBuffers(std::span<const HostBuffer> buffers) override;
+    bool FitsInto(const VideoSurface& output) const override;
     Status EndPicture(VideoSurface& output) override;
     Status BuildDecodeMessage(DecodeSubmission& submission) override;
 
@@ -42,7 +43,6 @@ private:
     Status TakeMacroblocks(const HostBuffer& macroblocks, std::span<const std::byte> coefficients,
                            std::span<const std::byte> deblocking);
     Status OpenCoefficients(uint64_t bytes);
-    bool FitsInto(const VideoSurface& output) const;
     void WriteFields();
 
     const EngineCodec codec_;

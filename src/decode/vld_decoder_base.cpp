@@ -145,6 +145,7 @@ Status VldDecoderBase::Reconfigure() {
         ReleaseBuffers();
         return status;
     }
+    KeepStream();
     resetRequested_ = false;
     return Status::Ok;
 }
@@ -325,6 +326,7 @@ Status VldDecoderBase::EndPicture(VideoSurface& output) {
     if (const Status status = FinalizeMessage(); status != Status::Ok) return status;
     if (const Status status = HandOver(output); status != Status::Ok) return status;
     messageReady_ = true;
+    KeepStream();
     return Status::Ok;
 }
 

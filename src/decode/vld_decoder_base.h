@@ -24,6 +24,7 @@ public:
     Status Reconfigure() final;
     Status BeginPicture() final;
     Status ExecuteBuffers(std::span<const HostBuffer> buffers) final;
+    bool FitsInto(const VideoSurface& output) const final;
     Status EndPicture(VideoSurface& output) final;
     Status BuildDecodeMessage(DecodeSubmission& submission) final;
     Status SetScaledOutputSize(uint32_t width, uint32_t height) final;
@@ -105,7 +106,6 @@ private:
     Status OpenBitstream(uint64_t bytes);
     Status FinishBitstream();
 
-    bool FitsInto(const VideoSurface& output) const;
     bool HasRoomForReferences() const;
     void WriteFields(VideoSurface& output);
     void WriteScalerFields();

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "mmd/h264_records.h"
+#include "mmd/hevc_records.h"
 #include "mmd/mpeg2_records.h"
 #include "mmd/picture_records.h"
 #include "player/film.h"
@@ -159,6 +161,39 @@ TEST(Misuse, OfBuffersIsRefused) {
                 if (damage.kind == BufferKind::SliceControl && findsSlices) continue;
                 ExpectRefused(host, film, damage);
             }
+        }
+    }
+}
+
+/// A picture whose size makes no sense is refused, and the stream goes on with its references.
+TEST(Misuse, OfSizesSparesTheStream) {
+    constexpr uint16_t kSide = 0x7FFF;
+    const auto spoil = [](PictureBuffers& buffers, bool isHevc) {
+        if (isHevc) {
+            Change<HostHevcParameters>(buffers, BufferKind::Parameters, [](HostHevcParameters& record) {
+                record.widthInMinBlocks = record.heightInMinBlocks = kSide;
+            });
+        } else {
+            Change<HostH264Parameters>(buffers, BufferKind::Parameters, [](HostH264Parameters& record) {
+                record.widthInMbsMinus1 = record.heightInMbsMinus1 = kSide;
+            });
+        }
+    };
+    for (const Host& host : kHosts) {
+        for (const char* name : {"h264_main.h264", "hevc_main.hevc"}) {
+            SCOPED_TRACE(std::string(name) + " through " + host.name);
+            Testbed bed;
+            Screening screening(host.open(bed), Film::Get(name));
+            for (int i = 0; i < 3; ++i) ASSERT_TRUE(screening.Next());
+            const sim::Clip::Picture& picture = screening.player.Next();
+            PictureBuffers buffers = picture.buffers;
+            spoil(buffers, std::string(name).ends_with(".hevc"));
+            VideoDecoder& decoder = screening.player.Decoder();
+            const sim::SurfaceHandle target =
+                decoder.Device().CreateSurface({.width = picture.width, .height = picture.height});
+            EXPECT_NE(decoder.Decode(target, buffers), kOk);
+            for (int i = 0; i < 6; ++i) ASSERT_TRUE(screening.Next());
+            decoder.Device().DestroySurface(target);
         }
     }
 }

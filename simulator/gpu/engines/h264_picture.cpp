@@ -98,10 +98,15 @@ void CheckSlice(ByteView record, const h264::SequenceSet& sequence, const h264::
 
 }  // namespace
 
-H264Picture::~H264Picture() {
+H264Picture::~H264Picture() { DestroyDecoder(); }
+
+void H264Picture::DestroyDecoder() {
     if (!decoder_) return;
     decoder_->Uninitialize();
     WelsDestroyDecoder(decoder_);
+    decoder_ = nullptr;
+    sequenceSet_.clear();
+    pictureSets_.clear();
 }
 
 void H264Picture::CreateDecoder() {
@@ -225,7 +230,10 @@ std::optional<PlanarPicture> H264Picture::Run(const h264::SequenceSet& sequence,
     if (!decoder_) CreateDecoder();
     const DECODING_STATE state = decoder_->DecodeFrameNoDelay(
         reinterpret_cast<const unsigned char*>(input.data()), static_cast<int>(input.size()), planes, &info);
-    if (state != dsErrorFree || info.iBufferStatus != 1) return {};
+    if (state != dsErrorFree || info.iBufferStatus != 1) {
+        DestroyDecoder();  // what it remembers of the damage would spoil the next key picture
+        return {};
+    }
     const SSysMEMBuffer& buffer = info.UsrData.sSystemBuffer;
     const auto width = static_cast<uint32_t>(buffer.iWidth), height = static_cast<uint32_t>(buffer.iHeight);
     const auto stride = static_cast<size_t>(buffer.iStride[0]),

@@ -35,6 +35,7 @@ private:
     };
 
     void CreateDecoder();
+    void DestroyDecoder();
     /// False when a picture is missing, which is no fault of the message.
     bool CheckReferences(ByteView record, Complaints& complaints) const;
     void Remember(ByteView record, const h264::SliceHeader& slice);

@@ -73,7 +73,7 @@ public:
     }
 
 private:
-    static uint32_t MakeImage(ComputeSurfaceImage& request, const DxxDecoderExtension& command) {
+    uint32_t MakeImage(ComputeSurfaceImage& request, const DxxDecoderExtension& command) const {
         constexpr int32_t kNotOneResource = -1007;
         if (command.resourceCount != 1 || !command.resources) {
             if (request.status) *request.status = kNotOneResource;
@@ -141,10 +141,10 @@ std::unique_ptr<DxxCommand> DxxCommand::Create(DxxDevice& device, const DxxDecod
 }
 
 std::vector<VideoSurface*> DxxCommand::SurfacesOf(const DxxDecoderExtension& command,
-                                                  const uint32_t* slices) {
+                                                  const uint32_t* slices) const {
     std::vector<VideoSurface*> surfaces;
     for (uint32_t i = 0; command.resources && i < command.resourceCount; ++i) {
-        DxxVideoSurface* surface = FindAt<DxxVideoSurface>(command.resources[i]);
+        DxxVideoSurface* surface = OfDevice(device_, FindAt<DxxVideoSurface>(command.resources[i]));
         if (surface && slices) surface = surface->Slice(slices[i]);
         surfaces.push_back(surface);
     }

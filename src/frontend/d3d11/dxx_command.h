@@ -31,9 +31,9 @@ public:
     DxxDevice& Device() const { return device_; }
 
 protected:
-    /// The resources that come with a command. `slices` may name a slice of each. Null where there is
-    /// none.
-    static std::vector<VideoSurface*> SurfacesOf(const DxxDecoderExtension& command, const uint32_t* slices);
+    /// The device's resources that come with a command. `slices` may name a slice of each. Null where there
+    /// is none.
+    std::vector<VideoSurface*> SurfacesOf(const DxxDecoderExtension& command, const uint32_t* slices) const;
 
     DxxDevice& device_;
 };

@@ -136,10 +136,9 @@ uint32_t DxxDecoder::CreateDecoder(const DxxDecoderArguments& arguments) try {
 uint32_t DxxDecoder::BeginFrame(const DxxFrameArguments& frame) {
     if (!decoder_) return kFailed;
     const auto* const view = FindAt<DecoderOutputView>(frame.outputView);
-    DxxVideoSurface* const target = view ? view->Surface() : nullptr;
-    const bool isReady = target && &target->Device() == &device_;
-    decoder_->Session().SetRenderTarget(isReady ? target : nullptr);
-    if (!isReady) return kFailed;
+    DxxVideoSurface* const target = view ? OfDevice(device_, view->Surface()) : nullptr;
+    decoder_->Session().SetRenderTarget(target);
+    if (!target) return kFailed;
     const bool fills = device_.Adapter().GetSettings().IsOn(Setting::EnableDXXColorFillBlack);
     if (fills && target->GetStateFlagA()) FillBlack(*target);
     device_.GetPerfMonitor().CountPicture();
@@ -153,7 +152,7 @@ uint32_t DxxDecoder::BeginFrame(const DxxFrameWithBuffers& frame) {
     session.ClearExternalBuffers();
     for (size_t i = 0; i < frame.buffers.size(); ++i) {
         const auto& [offset, resource] = frame.buffers[i];
-        auto* const buffer = FindAt<DxxVideoSurface>(resource);
+        auto* const buffer = OfDevice(device_, FindAt<DxxVideoSurface>(resource));
         if (buffer) session.SetExternalBuffer(i, static_cast<uint32_t>(offset), buffer);
     }
     return BeginFrame(frame.frame);
@@ -173,8 +172,8 @@ uint32_t DxxDecoder::Submit(std::span<const Buffer> buffers) {
     if (!decoder_) return kFailed;
     const CompressedBuffersUse use(buffers_);
     for (const Buffer& buffer : buffers) {
-        DxxVideoSurface* const surface = SurfaceOf(buffer);
-        if (!surface || &surface->Device() != &device_ || !buffers_.Lock(*surface, RangeOf(buffer))) {
+        DxxVideoSurface* const surface = OfDevice(device_, SurfaceOf(buffer));
+        if (!surface || !buffers_.Lock(*surface, RangeOf(buffer))) {
             TracePoint(TraceCategory::Decoding);
         }
     }

@@ -68,4 +68,9 @@ private:
     bool resident_ = false;
 };
 
+/// Null for a surface of another device, whose commands would go elsewhere.
+inline DxxVideoSurface* OfDevice(const MmdDeviceBase& device, DxxVideoSurface* surface) {
+    return surface && &surface->Device() == &device ? surface : nullptr;
+}
+
 }  // namespace mmd

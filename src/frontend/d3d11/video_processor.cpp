@@ -125,7 +125,8 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
                               std::span<const DxxProcessorStream> shown) {
     const uint32_t views = isStereo ? 2 : 1;
     if (!output || (isStereo ? output->Count() != views : output->Count() > views)) return kInvalidArgument;
-    const Outputs outputs{output->Surface(), isStereo ? output->Surface(1) : nullptr};
+    const Outputs outputs{OfDevice(device_, output->Surface()),
+                          isStereo ? OfDevice(device_, output->Surface(1)) : nullptr};
     if (!outputs[0] || (isStereo && !outputs[1]) || shown.size() > streams.size()) return kFailed;
 
     frame_ = frame;
@@ -152,8 +153,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
 Status VideoProcessor::CopyFirst(VideoSurface& output, std::span<const DxxProcessorStream> shown,
                                  uint32_t mode) {
     constexpr uint32_t kParts = 1, kWhole = 2;
-    const auto* const view = shown.empty() ? nullptr : FindAt<ProcessorView>(shown[0].input);
-    VideoSurface* const input = view ? view->Surface() : nullptr;
+    VideoSurface* const input = shown.empty() ? nullptr : FindInput(shown[0].input).surface;
     if (!input || (mode != kParts && mode != kWhole)) return Status::Failed;
     const Stream& stream = streams[0];
     const Status status = mode == kWhole
@@ -224,14 +224,18 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
     return composer_.PrepareFrame(frame);
 }
 
+VideoProcessor::Input VideoProcessor::FindInput(const Ticket* place) const {
+    const auto* const view = FindAt<ProcessorView>(place);
+    return {view, view ? OfDevice(device_, view->Surface()) : nullptr};
+}
+
 std::optional<PcomStream::View> VideoProcessor::MakeView(const Ticket* input,
                                                          std::span<const Ticket* const> past,
                                                          std::span<const Ticket* const> future,
                                                          bool isInterlaced) const {
     const bool tellsTimes = device_.Adapter().GetSettings().GetValue(Setting::EnableDX11Timestamps) == 1;
     const auto pictureAt = [&](const Ticket* place, int64_t frame) -> std::optional<PcomStream::Picture> {
-        const auto* const view = FindAt<ProcessorView>(place);
-        VideoSurface* const surface = view ? view->Surface() : nullptr;
+        const auto [view, surface] = FindInput(place);
         if (!surface) return {};
         const int64_t period = tellsTimes ? view->FrameTime() / (isInterlaced ? 2 : 1) : 0;
         return PcomStream::Picture{surface, frame * period, (frame + 1) * period};
@@ -258,8 +262,7 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
     described.outputKind = IsYuv(output.GetFormat()) ? OutputKind::Yuv : OutputKind::Rgb;
     described.outputModeIs2 = wantsQuality_;
     for (size_t i = 0; i < shown.size(); ++i) {
-        const auto* const view = FindAt<ProcessorView>(shown[i].input);
-        VideoSurface* const surface = view ? view->Surface() : nullptr;
+        VideoSurface* const surface = FindInput(shown[i].input).surface;
         if (shown[i].isEnabled != 1 || !surface) continue;
         const Stream& stream = streams[i];
         const SurfaceMarks marks(*surface);

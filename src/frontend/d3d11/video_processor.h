@@ -76,6 +76,12 @@ public:
 
 private:
     using Outputs = std::array<VideoSurface*, 2>;
+    struct Input {
+        const ProcessorView* view;
+        VideoSurface* surface;  ///< null once it is gone, and on another device
+    };
+
+    Input FindInput(const Ticket* place) const;
 
     /// Shows the first stream as it is, for developers: by its rectangles, or all of it.
     Status CopyFirst(VideoSurface& output, std::span<const DxxProcessorStream> shown, uint32_t mode);

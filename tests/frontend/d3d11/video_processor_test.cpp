@@ -376,6 +376,26 @@ TEST(VideoProcessor, RefusesWhatIsGone) {
     EXPECT_EQ(app.Blit(output, std::vector<const Ticket*>()), kFailed);
 }
 
+TEST(VideoProcessor, RefusesSurfacesOfOtherDevices) {
+    Application app;
+    sim::Dx11Device& other = app.bed.OpenDx11();
+    const auto viewOf = [&other](uint32_t format, Ticket& view) {
+        const sim::SurfaceHandle surface =
+            other.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
+        const DxxInputViewArguments arguments{.resource = other.PlaceOf(surface.resource), .count = 1};
+        EXPECT_EQ(other.Call(&Table::CreateInputView, &arguments, &view, HostHandle{5}), 0u);
+    };
+    Ticket video{}, screen{};
+    viewOf(sim::kNv12, video);
+    viewOf(sim::kArgb8888, screen);
+    const Ticket *const output = app.Output(app.Surface(sim::kArgb8888, 0)), *const input =
+                                                                                 app.Input(app.Surface(
+                                                                                     sim::kNv12, 235));
+    EXPECT_EQ(app.Blit(output, {input}), 0u);
+    EXPECT_EQ(app.Blit(output, {&video}), kFailed);
+    EXPECT_EQ(app.Blit(&screen, {input}), kFailed);
+}
+
 TEST(VideoProcessor, TellsWhatItCanDo) {
     Application app(sim::kChip146);
     const auto uses = [&](uint32_t format) {
