@@ -2,6 +2,7 @@
 #include <array>
 #include <atomic>
 #include <chrono>
+#include <cstdlib>
 #include <gtest/gtest.h>
 #include <map>
 #include <memory>
@@ -193,16 +194,19 @@ TEST(H264Encoding, HasLayersThatCanBeLeftOut) {
     }
 }
 
-/// Any mixture of what applications may ask for.
+/// Any mixture of what applications may ask for, while the GPU lags now and then and surfaces come and go.
 template <typename Device>
-void EncodeByChance(Device& device, encode_test::Dice& dice) {
+void EncodeByChance(Device& device, sim::Gpu& gpu, encode_test::Dice& dice) {
     const uint32_t longTerm = dice.Up(1) * (1 + dice.Up(2));
     Film film(device, {.width = kWidth, .height = kHeight, .longTerm = longTerm});
     const uint32_t bFrames = longTerm != 0 ? 0 : dice.Up(3);
     const auto settings = PictureSettings(dice.Up(2) * 9, bFrames);
     ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
     uint32_t kept = 0;
+    film.endsSurfaces = dice.Chance(30);
     for (int i = 0; i < 30; ++i) {
+        if (dice.Chance(10)) gpu.Hold();
+        if (dice.Chance(30)) gpu.Release();
         VideoEncoder::Request request;
         constexpr std::array kTypes{Type::Automatic, Type::Automatic, Type::Automatic, Type::Automatic,
                                     Type::P,         Type::I,         Type::Idr,       Type::Disposable};
@@ -214,19 +218,22 @@ void EncodeByChance(Device& device, encode_test::Dice& dice) {
         }
         kept += film.Add(request) == 0;
     }
+    gpu.Release();
     EXPECT_GT(kept, 15u);
     EXPECT_TRUE(film.ShowsAll());
 }
 
 TEST(H264Encoding, ServesRandomRequests) {
-    for (uint32_t seed = 0; seed < 40 && !HasFailure(); ++seed) {
+    const char* const count = std::getenv("MMD_RANDOM_SESSIONS");
+    const uint32_t seeds = count ? static_cast<uint32_t>(std::atoi(count)) : 40;
+    for (uint32_t seed = 0; seed < seeds && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         encode_test::Dice dice(seed);
         Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))}}});
         if (seed % 4 == 0) {
-            EncodeByChance(bed.OpenDx11(), dice);
+            EncodeByChance(bed.OpenDx11(), bed.gpu, dice);
         } else {
-            EncodeByChance(bed.OpenDx9(), dice);
+            EncodeByChance(bed.OpenDx9(), bed.gpu, dice);
         }
     }
 }
@@ -372,6 +379,13 @@ TEST(H264Encoding, TellsWhenAPictureIsReady) {
     for (int i = 0; i < 2000 && pictures < 5; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     EXPECT_EQ(pictures, 5);
     EXPECT_TRUE(film.ShowsAll());
+}
+
+TEST(H264Encoding, RefusesToTellWhereTheHostKnowsNoEndOfWork) {
+    Testbed bed({.syncObjects = false});
+    const auto nothing = [](void*) {};
+    const VideoEncoder encoder(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .onPicture = nothing});
+    EXPECT_EQ(encoder.Result(), VideoEncoder::kFailed);
 }
 
 TEST(H264Encoding, RefusesWhatNoStreamCanBe) {
