@@ -90,7 +90,8 @@ void VideoEncoder::Open(const Properties& properties) {
                                   {40, 5},
                                   {52, properties.references},
                                   {56, properties.longTerm != 0},
-                                  {60, properties.longTerm}});
+                                  {60, properties.longTerm},
+                                  {68, properties.isWireless}});
     ApplicationRecord layers(76, {{4, 7},
                                   {8, properties.width},
                                   {12, properties.height},

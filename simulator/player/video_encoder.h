@@ -56,7 +56,8 @@ public:
         uint32_t profile = 77, level = 40;
         uint32_t longTerm = 0;  ///< pictures that can be kept for long
         uint32_t references = 0;
-        uint32_t layers = 0;  ///< that can be left out one by one; 0: the stream has none
+        uint32_t layers = 0;      ///< that can be left out one by one; 0: the stream has none
+        bool isWireless = false;  ///< the stream goes to a display, with little delay
         void (*onPicture)(void* context) = nullptr;
         void* context = nullptr;
     };

@@ -166,6 +166,17 @@ TEST(H264Encoding, ServesDirect3D11Applications) {
     EXPECT_TRUE(film.ShowsAll());
 }
 
+/// Displays have an engine of their own, which only one of the hosts reaches.
+TEST(H264Encoding, ServesWirelessDisplays) {
+    Testbed bed;
+    Film film(bed.OpenDx11(), {.width = kWidth, .height = kHeight, .isWireless = true});
+    ASSERT_TRUE(film.encoder) << film.encoder.Result();
+    for (int i = 0; i < 12; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+    EXPECT_TRUE(film.ShowsAll());
+    const VideoEncoder other(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .isWireless = true});
+    EXPECT_EQ(other.Result(), VideoEncoder::kFailed);
+}
+
 TEST(H264Encoding, PutsPicturesInOrder) {
     for (const uint32_t bFrames : {1, 2, 5}) {
         SCOPED_TRACE(bFrames);
