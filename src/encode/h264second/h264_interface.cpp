@@ -37,7 +37,7 @@ constexpr uint8_t kInstances[] = {0, 0, 1, 2};
 std::unique_ptr<EncodeSession> CreateH264Session(MmdDeviceBase& device, uint32_t instance) {
     const auto& config = device.Get<KelEncodeConfig>();
     const auto place = EncodeSession::PlaceOf(device, instance);
-    if (!config.h264EncoderPresent || !config.HasEngine() || !place) return nullptr;
+    if (!config.h264EncoderPresent || !place) return nullptr;
     return std::make_unique<KelH264Session>(device, *place);
 }
 

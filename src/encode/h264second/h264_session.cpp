@@ -131,6 +131,8 @@ H264ReferenceSettings KelH264Session::ReferenceSettings() const {
 }
 
 Status KelH264Session::BeginStream() {
+    // Properties can be asked for everywhere, but only encode engines know the codec.
+    if (Dialect().IsDecodeEngine()) return Status::NotSupported;
     sets_ = Sets();
     sequenceSet_ = WriteH264SequenceSet(sets_);
     pictureSet_ = WriteH264PictureSet(sets_);

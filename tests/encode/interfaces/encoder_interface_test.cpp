@@ -39,6 +39,15 @@ TEST(EncoderInterface, TellsAboutTheEngineWithoutASession) {
     }
 }
 
+/// Where only the decode engine encodes, it knows no H.264.
+TEST(EncoderInterface, NeedsAnEngineThatKnowsTheCodec) {
+    sim::Testbed bed({.chip = sim::kChip141, .settings = {{"KelEnableH264", "1"}}});
+    PropertyEncoder encoder(bed.OpenDx9(), PropertyEncoder::Interface::KelH264);
+    ASSERT_TRUE(encoder);
+    EXPECT_EQ(encoder.SetState(PropertyEncoder::kRunning), Status::kFailed);
+    EXPECT_EQ(encoder.Set(H264Property::kWidth, 640), 0u) << "idle as before";
+}
+
 /// An application may send the parameter sets in a way of its own.
 TEST(EncoderInterface, GivesTheParameterSetsOfItsStream) {
     for (const Subject& subject : kCodecs) {
