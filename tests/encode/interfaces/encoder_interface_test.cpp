@@ -2,6 +2,8 @@
 #include <array>
 #include <gtest/gtest.h>
 #include <span>
+#include <tuple>
+#include <utility>
 #include <vector>
 
 #include "encode/interfaces/subjects.h"
@@ -36,6 +38,24 @@ TEST(EncoderInterface, TellsAboutTheEngineWithoutASession) {
         std::array<uint32_t, 2> words{};
         EXPECT_EQ(encoder.Command(command, words.data()), 0u);
         EXPECT_EQ(encoder.Command(command), Status::kInvalid) << "without a place for the answer";
+    }
+}
+
+/// The driver gets clocks for the macroblocks of each second.
+TEST(EncoderInterface, TellsTheDriverHowMuchThereIsToCode) {
+    for (const auto& [interface, width, height, command] :
+         {std::tuple{PropertyEncoder::Interface::KelH264, H264Property::kWidth + 0u,
+                     H264Property::kHeight + 0u, 17u},
+          std::tuple{PropertyEncoder::Interface::KelHevc, KelHevcProperty::kPictureWidth + 0u,
+                     KelHevcProperty::kPictureHeight + 0u, 19u}}) {
+        Bed bed(kSubjects[0]);
+        PropertyEncoder encoder(bed.dx9, interface);
+        ASSERT_EQ(encoder.Set(width, 1920), 0u);
+        ASSERT_EQ(encoder.Set(height, 1080), 0u);
+        ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
+        std::array<uint32_t, 2> words{};
+        EXPECT_EQ(encoder.Command(command, words.data()), 0u);
+        EXPECT_EQ(words[0], 244'800u);
     }
 }
 
