@@ -9,7 +9,6 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kSequenceSet = 0x67, kPictureSet = 0x68, kDelimiter = 9, kPrefix = 14;
-constexpr uint32_t kFrameNumberBits = 4;
 
 bool TellsChromaFormat(uint32_t profile) {
     constexpr std::array<uint32_t, 10> kProfiles{100, 110, 122, 244, 44, 83, 86, 118, 128, 138};
@@ -83,7 +82,7 @@ NalUnit WriteH264SequenceSet(const H264SetRecord& sets) {
         out.Unsigned(0);
         out.Bits(0, 2);  // always quantised, no matrices
     }
-    out.Unsigned(kFrameNumberBits - 4);
+    out.Unsigned(sets.frameNumberBits - 4);
     out.Unsigned(sets.orderType);
     if (sets.orderType == 0) out.Unsigned(sets.log2OrderRangeMinus4);
     out.Unsigned(sets.referenceFrames);
@@ -144,7 +143,7 @@ bool WriteH264SliceHeader(const H264SetRecord& sets, const H264SliceRecord& slic
     header.Gap(SliceStep::FirstMacroblock);
     header.Unsigned(slice.isIntra ? kOnlyI : kOnlyP);
     header.Unsigned(0);
-    header.Bits(slice.frameNumber, kFrameNumberBits);
+    header.Bits(slice.frameNumber, sets.frameNumberBits);
     if (slice.field != H264SliceRecord::Field::None) {
         header.Flag(true);
         header.Flag(slice.field == H264SliceRecord::Field::Bottom);

@@ -14,6 +14,7 @@ struct H264SetRecord {
     uint32_t profile = 77, constraints = 0, level = 41;
     uint32_t orderType = 0;  ///< 0, or 2: order counts follow from the frames' numbers
     uint32_t log2OrderRangeMinus4 = 0;
+    uint32_t frameNumberBits = 4;
     uint32_t referenceFrames = 1;
     uint32_t temporalLayers = 1;
     uint32_t width = 0, height = 0;          ///< whole macroblocks

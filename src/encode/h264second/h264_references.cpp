@@ -49,6 +49,12 @@ H264Frames::H264Frames(const H264ReferenceSettings& settings, uint32_t activeLay
     held_.fill(kNone);
 }
 
+uint32_t H264Frames::NumberBitsFor(const H264ReferenceSettings& settings) {
+    constexpr uint32_t kUsualBits = 4, kMoreBits = 8;
+    const bool mayStay = settings.longTermCount != 0 || settings.referenceFrames >= 1u << kUsualBits;
+    return mayStay ? kMoreBits : kUsualBits;
+}
+
 uint32_t H264Frames::PlacesFor(const H264ReferenceSettings& settings) {
     constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
     return settings.longTermCount + kOfLayers[settings.temporalLayers] + 1;
@@ -85,7 +91,7 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     slice.isIdr = picture.isRefreshPoint && (settings_.refreshMode == 0 || wantsIdr_ || pictures_ == 0);
     if (slice.isIdr) {
         picture.type = 0;
-        position_ = baseNumber_ = baseOrder_ = longTermFilled_ = 0;
+        position_ = baseNumber_ = baseOrder_ = longTermFilled_ = shortTermCount_ = 0;
         for (int32_t& place : longTerm_) Release(place);
         for (int32_t& place : held_) Release(place);
         longTermTarget_ = settings_.longTermCount != 0 ? std::optional(0u) : std::nullopt;
@@ -165,6 +171,11 @@ void H264Frames::Mark(H264Picture& picture) {
     const auto place = static_cast<int32_t>(picture.place);
     if (!longTermTarget_ || picture.temporalLayer != 0) {
         held_[position_] = place;
+        if (shortTermCount_ != 0 && DecodersAreFull()) {
+            std::shift_left(shortTerm_.begin(), shortTerm_.begin() + shortTermCount_, 1);
+            --shortTermCount_;
+        }
+        shortTerm_[shortTermCount_++] = picture.slice.frameNumber;
         return;
     }
     const uint32_t index = *longTermTarget_;
@@ -175,11 +186,26 @@ void H264Frames::Mark(H264Picture& picture) {
 
     H264SliceRecord& slice = picture.slice;
     slice.longTermIndex = index;
-    if (longTermFilled_ >= settings_.longTermCount) return;
+    // Decoders make no room by themselves for a long-term picture without a forerunner. Nobody refers to the
+    // short-term ones any more.
+    const bool isNew = longTermFilled_ < settings_.longTermCount;
+    const bool hasUpperLayers = layers_ > 2 && slice.frameNumber >= PlacesFor(settings_) - 1;
+    ForgetShortTerm(slice, isNew && (hasUpperLayers || DecodersAreFull()));
+    if (!isNew) return;
     slice.longTermLimit = index + 1;
-    // While long-term pictures still come in, decoders would keep one of the upper layers too long.
-    if (layers_ > 2 && slice.frameNumber >= PlacesFor(settings_) - 1) slice.forgotten = 0;
     ++longTermFilled_;
+}
+
+void H264Frames::ForgetShortTerm(H264SliceRecord& slice, bool needsRoom) {
+    if (shortTermCount_ == 0) return;
+    // One that stayed until its number came again would be taken for the latest.
+    constexpr uint32_t kMostAge = 100;
+    const bool isOld = slice.frameNumber - shortTerm_[0] >= kMostAge;
+    if (!isOld && !needsRoom) return;
+    --shortTermCount_;
+    const uint32_t number = shortTerm_[isOld ? 0 : shortTermCount_];
+    if (isOld) std::shift_left(shortTerm_.begin(), shortTerm_.begin() + shortTermCount_ + 1, 1);
+    slice.forgotten = slice.frameNumber - number - 1;
 }
 
 std::array<uint32_t, 3> H264Frames::NextRefresh() {

@@ -11,6 +11,7 @@ namespace mmd {
 
 /// What stays the same about a stream's references while it runs.
 struct H264ReferenceSettings {
+    uint32_t referenceFrames = 1;  ///< that decoders keep
     uint32_t temporalLayers = 1;
     uint32_t longTermCount = 0;
     bool keepsLongTerm = false;  ///< dropped references only can't be used for one picture
@@ -74,6 +75,9 @@ public:
     /// Pictures that are kept at the same time, the new one included.
     static uint32_t PlacesFor(const H264ReferenceSettings& settings);
 
+    /// Decoders tell the frames that they keep by their numbers, of which each must be another one.
+    static uint32_t NumberBitsFor(const H264ReferenceSettings& settings);
+
     /// Empty when the request can't be met.
     std::optional<H264Picture> Next(const H264PictureRequest& request);
 
@@ -93,6 +97,9 @@ private:
     bool IsRefreshPoint(const H264PictureRequest& request);
     void FindReference(const H264PictureRequest& request, H264Picture& picture);
     void Mark(H264Picture& picture);
+    bool DecodersAreFull() const { return shortTermCount_ + longTermFilled_ >= settings_.referenceFrames; }
+    /// Tells decoders to make room, or that a picture has become too old.
+    void ForgetShortTerm(H264SliceRecord& slice, bool needsRoom);
     std::array<uint32_t, 3> NextRefresh();
     void Advance(const H264PictureRequest& request, const H264Picture& picture);
 
@@ -104,6 +111,9 @@ private:
     uint32_t position_ = 0;
     uint32_t baseNumber_ = 0, baseOrder_ = 0;
     uint32_t longTermFilled_ = 0;
+    /// Frame numbers of what decoders keep besides the long-term pictures, the oldest first.
+    std::array<uint32_t, 16> shortTerm_{};
+    uint32_t shortTermCount_ = 0;
     std::optional<uint32_t> longTermTarget_;  ///< of the next picture of the lowest layer
     bool wantsIdr_ = false, refreshSuspended_ = false;
     uint32_t sinceIdr_ = 0, lastIdrNumber_ = 0, pictures_ = 0, idrId_ = 0;

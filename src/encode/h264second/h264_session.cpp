@@ -90,6 +90,7 @@ H264SetRecord KelH264Session::Sets() const {
             .level = values.Value(kLevelIdc),
             .orderType = values.Value(kPocType),
             .log2OrderRangeMinus4 = OrderRangeFor(reordered),
+            .frameNumberBits = H264Frames::NumberBitsFor(ReferenceSettings()),
             .referenceFrames = values.Value(kNumRefFrames),
             .temporalLayers = values.Value(kTemporalLayerCount),
             .width = size.width,
@@ -118,7 +119,8 @@ EncodeRings::Sizes KelH264Session::RingSizes() const {
 
 H264ReferenceSettings KelH264Session::ReferenceSettings() const {
     const PropertyGraph& values = Properties();
-    return {.temporalLayers = values.Value(kTemporalLayerCount),
+    return {.referenceFrames = values.Value(kNumRefFrames),
+            .temporalLayers = values.Value(kTemporalLayerCount),
             .longTermCount = values.Value(kLongTermRefCount),
             .keepsLongTerm = values.Value(kLongTermRefMode) == 1,
             .idrByFrameNumber = values.Value(kIdrPeriodMode) == 1,

@@ -77,7 +77,7 @@ struct RandomSession : encode_test::Dice {
         layers = 1 + Up(3);
         longTerm = Chance(50) ? Up(4) : 0;
         constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
-        EXPECT_EQ(encoder.Set(kReferences, kOfLayers[layers] + longTerm), 0u);
+        EXPECT_EQ(encoder.Set(kReferences, kOfLayers[layers] + longTerm + Up(8)), 0u);
         EXPECT_EQ(encoder.Set(kLayers, layers), 0u);
         EXPECT_EQ(encoder.Set(kLongTermCount, longTerm), 0u);
         EXPECT_EQ(encoder.Set(kActiveLayers, 1 + Up(layers - 1)), 0u);

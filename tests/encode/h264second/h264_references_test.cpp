@@ -1,0 +1,110 @@
+#include "encode/h264second/h264_references.h"
+
+#include <algorithm>
+#include <array>
+#include <gtest/gtest.h>
+#include <optional>
+#include <vector>
+
+#include "encode/film.h"
+
+namespace mmd::h264_references_test {
+namespace {
+
+/// What a decoder keeps, and which of it a picture refers to.
+class Decoder {
+public:
+    explicit Decoder(const H264ReferenceSettings& settings)
+        : frames_(settings.referenceFrames), numbers_(1u << H264Frames::NumberBitsFor(settings)) {}
+
+    /// The picture that a predicted one refers to, as its slices say.
+    std::optional<uint32_t> ReferenceOf(const H264SliceRecord& slice) const {
+        const auto isWanted = [&](const Kept& kept) {
+            if (slice.longTermReference) return kept.longTerm == slice.longTermReference;
+            return !kept.longTerm && AgeOf(kept, slice) == slice.shortTermReference + 1;
+        };
+        const bool takesLatest = !slice.longTermReference && slice.shortTermReference == 0;
+        const auto found = takesLatest ? Latest(slice) : std::ranges::find_if(kept_, isWanted);
+        return found == kept_.end() ? std::nullopt : std::optional(found->picture);
+    }
+    /// False when the picture needs room that there isn't.
+    bool Take(uint32_t picture, const H264SliceRecord& slice) {
+        if (slice.isIdr) kept_.clear();
+        if (!slice.isReference) return true;
+        if (!slice.isIdr && slice.longTermIndex) {
+            std::erase_if(kept_, [&](const Kept& kept) {
+                if (kept.longTerm) return kept.longTerm == slice.longTermIndex;
+                return slice.forgotten && AgeOf(kept, slice) == *slice.forgotten + 1;
+            });
+        } else if (kept_.size() == frames_) {
+            const auto oldest = std::ranges::max_element(
+                kept_, {}, [&](const Kept& kept) { return kept.longTerm ? 0 : AgeOf(kept, slice); });
+            kept_.erase(oldest);
+        }
+        kept_.push_back({picture, slice.frameNumber, slice.longTermIndex});
+        return kept_.size() <= frames_;
+    }
+
+private:
+    struct Kept {
+        uint32_t picture, number;
+        std::optional<uint32_t> longTerm;
+    };
+
+    /// Slices have only the lowest bits of their numbers.
+    uint32_t AgeOf(const Kept& kept, const H264SliceRecord& slice) const {
+        return (slice.frameNumber - kept.number) % numbers_;
+    }
+    std::vector<Kept>::const_iterator Latest(const H264SliceRecord& slice) const {
+        auto latest = kept_.end();
+        for (auto kept = kept_.begin(); kept != kept_.end(); ++kept) {
+            if (!kept->longTerm && (latest == kept_.end() || AgeOf(*kept, slice) < AgeOf(*latest, slice)))
+                latest = kept;
+        }
+        return latest;
+    }
+
+    const size_t frames_;
+    const uint32_t numbers_;
+    std::vector<Kept> kept_;
+};
+
+/// Whatever an application wants, decoders have the picture that another one refers to, and room for it.
+TEST(H264References, AreWhatDecodersKeep) {
+    constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
+    const auto [first, end] = encode_test::RandomSeeds(5000);
+    for (uint32_t seed = first; seed < end; ++seed) {
+        encode_test::Dice dice(seed);
+        H264ReferenceSettings settings;
+        settings.temporalLayers = 1 + dice.Up(3);
+        settings.longTermCount = dice.Chance(70) ? dice.Up(6) : 0;
+        settings.referenceFrames = kOfLayers[settings.temporalLayers] + settings.longTermCount + dice.Up(6);
+        settings.keepsLongTerm = dice.Chance(50);
+        settings.idrPeriod = dice.Chance(50) ? 0 : 3 + dice.Up(60);
+        settings.refreshMode = dice.Chance(80) ? 0 : 1 + dice.Up(1);
+        settings.width = 320;
+        H264Frames frames(settings, 1 + dice.Up(settings.temporalLayers - 1));
+        Decoder decoder(settings);
+        std::array<uint32_t, 17> places{};  // the picture in each
+        H264PictureRequest request{.activeLayers = 1 + dice.Up(settings.temporalLayers - 1)};
+        for (uint32_t picture = 0; picture < 100; ++picture) {
+            request.marksLongTerm = settings.longTermCount != 0 && dice.Chance(15);
+            request.longTermIndex = request.marksLongTerm ? dice.Up(settings.longTermCount - 1) : 0;
+            request.longTermMask = dice.Up(0xFFFF);
+            request.dropsReferences = dice.Chance(10);
+            request.type = dice.Chance(80) ? 0 : dice.Up(request.marksLongTerm ? 3 : 5);
+            if (dice.Chance(10)) request.activeLayers = 1 + dice.Up(settings.temporalLayers - 1);
+            const std::optional<H264Picture> next = frames.Next(request);
+            ASSERT_TRUE(next);
+            if (next->type != 0) {
+                const uint32_t expected = places[static_cast<size_t>(next->reference.place)];
+                ASSERT_EQ(decoder.ReferenceOf(next->slice), expected) << picture << " of session " << seed;
+            }
+            ASSERT_TRUE(decoder.Take(picture, next->slice)) << picture << " of session " << seed;
+            places[next->place] = picture;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::h264_references_test
