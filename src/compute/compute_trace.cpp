@@ -86,7 +86,7 @@ ZupStatus ZupThreadTrace::SetParameter(uint32_t parameter, uint32_t value) {
 
 ZupStatus ZupThreadTrace::SetBuffers(uint32_t count, ZupMemObject* const* buffers, uint32_t bytes) {
     if (count != buffers_.size()) return ZupStatus::InvalidOperation;
-    if (!buffers || std::find(buffers, buffers + count, nullptr) != buffers + count)
+    if (!buffers || !std::all_of(buffers, buffers + count, ZupResolve<ZupMemObject>))
         return ZupStatus::InvalidMemObject;
     if (bytes == 0) return ZupStatus::InvalidValue;
     for (uint32_t i = 0; i < count; ++i) buffers_[i] = ZupRef<ZupMemObject>::Share(buffers[i]);

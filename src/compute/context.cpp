@@ -33,10 +33,10 @@ bool ZupContext::CreateRing() {
 
 bool ZupContext::ReserveConstants(uint32_t bytes) {
     const uint32_t slots = bytes / kConstantAlignment;
-    if (slots > kSlots || !ring_->IsLocked()) return false;
+    if (slots > kSlots || (!ring_->IsLocked() && ring_->Lock(0) != Status::Ok)) return false;
     if (nextSlot_ + slots > kSlots) {
         nextSlot_ = 0;
-        if (hasUnstamped_ && !WaitForWholeRing()) return false;
+        if (hasUnstamped_ && !WaitForDispatches()) return false;
     }
     firstOfDispatch_ = nextSlot_;
     const GpuTimestamps* const timestamps = HostDevice().GetPerfMonitor().Timestamps();
@@ -48,7 +48,7 @@ bool ZupContext::ReserveConstants(uint32_t bytes) {
 }
 
 /// The host's lock returns when the GPU no longer reads the ring.
-bool ZupContext::WaitForWholeRing() {
+bool ZupContext::WaitForDispatches() {
     HostDevice().MainWriter()->SubmitAndTime();
     ring_->Unlock();
     if (ring_->Lock(0) != Status::Ok) return false;

@@ -55,6 +55,8 @@ public:
     const HwSurface& ConstantPlane() const { return *ring_->MainPlane(); }
     /// The commands that read what was stored are complete.
     void EndDispatch();
+    /// Sends all dispatches and returns when the GPU has run them.
+    bool WaitForDispatches();
 
 private:
     explicit ZupContext(ZupDevice& device);
@@ -63,7 +65,6 @@ private:
     static constexpr uint32_t kSlots = 2048;  ///< of the ring, each as long as the alignment
 
     bool CreateRing();
-    bool WaitForWholeRing();
 
     ZupDevice& device_;
     platform::Mutex builtInLock_;

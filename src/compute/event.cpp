@@ -63,7 +63,12 @@ ZupExecution ZupEvent::RefreshStatus() {
 
 bool ZupEvent::Wait() {
     constexpr platform::ms kPoll{1}, kHungGpu{10000};
-    for (;;) {
+    const auto self = ZupRef<ZupEvent>::Share(this);  // a callback may give the last other use back
+    if (queue_ && !isAbandoned_ && RefreshStatus() == ZupExecution::Queued) {
+        queue_->Flush();
+        if (RefreshStatus() == ZupExecution::Queued) return false;
+    }
+    while (!isAbandoned_) {
         const ZupExecution status = RefreshStatus();
         if (status == ZupExecution::Complete) return true;
         const GpuTimestamps* const timestamps = context_.HostDevice().GetPerfMonitor().Timestamps();
@@ -78,6 +83,7 @@ bool ZupEvent::Wait() {
             if (!timestamps->WaitUntilDone(stamp, kHungGpu)) return false;
         }
     }
+    return false;
 }
 
 void ZupEvent::SetStamp(uint64_t stamp) {
@@ -96,6 +102,7 @@ void ZupEvent::SetCommandType(uint32_t type) {
 }
 
 ZupEvent::Times ZupEvent::GetTimes() {
+    const auto self = ZupRef<ZupEvent>::Share(this);  // a callback may give the last other use back
     RefreshStatus();
     std::scoped_lock lock(mutex_);
     return times_;

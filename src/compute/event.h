@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <optional>
 
@@ -37,8 +38,13 @@ public:
     void SetStatus(ZupExecution execution);
     /// Looks whether the GPU is done, and tells how far the command is now.
     ZupExecution RefreshStatus();
-    /// Returns once the command is complete; its GPU work must be submitted. False when the GPU hangs.
+    /// Returns once the command is complete. Sends it if it still waits in its queue. False when that fails
+    /// or the GPU hangs.
     bool Wait();
+
+    /// The command will never run, and neither will those that wait for it.
+    void Abandon() { isAbandoned_ = true; }
+    bool IsAbandoned() const { return isAbandoned_; }
 
     /// The batch of GPU commands after which the command is complete.
     void SetStamp(uint64_t stamp);
@@ -61,6 +67,7 @@ private:
 
     ZupContext& context_;
     const ZupRef<ZupCommandQueue> queue_;
+    std::atomic<bool> isAbandoned_ = false;
     mutable platform::Mutex mutex_;  ///< guards everything below
     ZupExecution status_ = ZupExecution::Submitted;
     uint32_t commandType_ = 0;

@@ -33,6 +33,7 @@ public:
     bool Execute() override {
         return image_.origin ? ZupTransferImage(object_, image_) : ZupTransferBuffer(object_, buffer_);
     }
+    bool IsLost() const override { return !object_.IsUsable(); }
 
 private:
     ZupMemObject& object_;

@@ -15,9 +15,9 @@ namespace {
 /// An argument that names an object holds its address.
 template <typename T>
 T* ObjectAt(const void* value) {
-    T* object;
+    ZupObject* object;
     std::memcpy(&object, value, sizeof(object));
-    return object;
+    return ZupResolve<T>(object);
 }
 
 template <typename T>
@@ -56,6 +56,13 @@ struct ImageArgument {
 static_assert(sizeof(ImageArgument) == 32);
 
 }  // namespace
+
+std::vector<ZupRef<ZupMemObject>> ZupBindings::ShareObjects() const {
+    std::vector<ZupRef<ZupMemObject>> objects;
+    for (const Image& image : images) objects.push_back(ZupRef<ZupMemObject>::Share(image.object));
+    for (const Buffer& buffer : buffers) objects.push_back(ZupRef<ZupMemObject>::Share(buffer.object));
+    return objects;
+}
 
 ZupKernel::ZupKernel(ZupProgram& program, std::shared_ptr<const ZupProgramBinary> binary,
                      const ZupKernelInfo& info)

@@ -8,14 +8,13 @@
 #include <span>
 #include <vector>
 
+#include "compute/mem_object.h"
 #include "compute/program.h"
 #include "gpu/hw_surface.h"
 
 namespace mmd {
 
-class ZupMemObject;
 class ZupSampler;
-struct ZupImagePlane;
 
 /// What a dispatch binds for a kernel's arguments. The objects themselves aren't kept: whoever sets an
 /// argument has them until the kernel is enqueued, and the command from there on.
@@ -47,6 +46,9 @@ struct ZupBindings {
     std::array<std::byte, 1024> values{};  ///< the argument block
     uint32_t valueBytes = 0;               ///< used of it
     uint32_t localBytes = 0;               ///< that each group of threads shares
+
+    /// A use of each object.
+    std::vector<ZupRef<ZupMemObject>> ShareObjects() const;
 };
 
 /// A kernel of a program together with its arguments. One thread at a time sets them and enqueues it.
@@ -69,6 +71,8 @@ public:
     ZupStatus SetArgPlaneImage(uint32_t index, ZupMemObject* object, const ZupImagePlane& plane);
     /// A copy of the bytes becomes what the argument points to.
     ZupStatus SetArgData(uint32_t index, std::span<const std::byte> bytes);
+    /// Applications may release what they have set.
+    void KeepObjects() { objects_ = bindings_.ShareObjects(); }
     bool AreArgsSet() const;
     const ZupBindings& Bindings() const { return bindings_; }
 
@@ -102,6 +106,7 @@ private:
     const ZupKernelInfo& info_;
     std::vector<Slot> slots_;  ///< by argument
     ZupBindings bindings_;
+    std::vector<ZupRef<ZupMemObject>> objects_;
 };
 
 }  // namespace mmd

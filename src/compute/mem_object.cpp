@@ -33,7 +33,7 @@ ZupImageDesc ZupDescribePlane(const HwSurface& plane, uint64_t width, uint64_t h
 }
 
 ZupMemObject::ZupMemObject(ZupContext& context, VideoSurface& surface)
-    : ZupObject(&context), context_(context), root_(*this), surface_(&surface) {}
+    : ZupObject(&context), context_(context), root_(*this), surface_(&surface), foreign_(&surface) {}
 
 ZupMemObject::ZupMemObject(ZupContext& context, OwnedSurface surface)
     : ZupObject(&context),
@@ -48,7 +48,8 @@ ZupMemObject::ZupMemObject(ZupContext& context, OwnedSurface copy, VideoSurface&
       root_(*this),
       owned_(std::move(copy)),
       surface_(owned_.get()),
-      shared_(&shared) {}
+      shared_(&shared),
+      foreign_(&shared) {}
 
 ZupMemObject::ZupMemObject(ZupMemObject& source)
     : ZupObject(&source),
@@ -63,7 +64,17 @@ ZupMemObject::ZupMemObject(ZupMemObject& source)
       planes_(source.planes_),
       planeCount_(source.planeCount_) {}
 
-ZupMemObject::~ZupMemObject() = default;
+/// Maps end with the object that they were made from.
+ZupMemObject::~ZupMemObject() {
+    for (; mapCount > 0 && ZupMemObject::IsUsable(); --mapCount) UnlockForHost();
+}
+
+bool ZupMemObject::IsUsable() const {
+    if (!IsShared()) return true;
+    if (!root_.foreign_) return false;
+    const ZupImagePlane& first = planes_[0];
+    return planeCount_ == 0 || root_.shared_ || first.plane == FindPlane(*surface_, first.planeIndex);
+}
 
 ZupStatus ZupMemObject::AttachSurfacePlanes() {
     uint32_t count = 0;
@@ -100,6 +111,7 @@ ZupPlaneRect ZupMemObject::ScaleRectToPlane(const ZupImagePlane& plane, const ui
 bool ZupMemObject::LockForHost(bool writes) {
     ZupMemObject& root = root_;
     const std::scoped_lock recording(context_.RecordingLock());
+    if (!IsUsable()) return false;
     if (root.lockCount_ == 0 && CopyFromSharedSurface() != Status::Ok) return false;
     if (surface_->IsGpuAccessible()) {
         uint32_t pitch = 0;
@@ -112,6 +124,8 @@ bool ZupMemObject::LockForHost(bool writes) {
         const bool isReached =
             root.wasLockedBefore_ || (isDirect && surface_->Lock(0) == Status::Ok) || LockStaging();
         if (!isReached) return false;
+    } else if (!context_.WaitForDispatches()) {
+        return false;
     }
     root.isWritten_ |= writes;
     ++root.lockCount_;
@@ -155,11 +169,12 @@ Status ZupMemObject::CopyToSharedSurface() const {
 
 bool ZupMemObject::UnlockForHost() {
     ZupMemObject& root = root_;
+    const std::scoped_lock recording(context_.RecordingLock());
     if (root.lockCount_ == 0) {
         TracePoint(TraceCategory::Compute);
         return true;
     }
-    const std::scoped_lock recording(context_.RecordingLock());
+    if (!IsUsable()) return false;
     const bool isTiled = root.copy_.data != nullptr;
     Status status = isTiled ? surface_->UnlockAllocation() : Status::Ok;
     if (--root.lockCount_ > 0) return status == Status::Ok;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -8,6 +9,7 @@
 #include "compute/context.h"
 #include "compute/image_format.h"
 #include "gpu/video_surface.h"
+#include "module/hosted_object.h"
 
 namespace mmd {
 
@@ -75,6 +77,9 @@ public:
     /// A view that shows what `source` shows.
     explicit ZupMemObject(ZupMemObject& source);
 
+    /// False when the host's application has ended the surface that it shared, or it is laid out anew.
+    bool IsUsable() const override;
+
     /// Shows all planes of the surface. Descriptions and formats are the caller's to set.
     ZupStatus AttachSurfacePlanes();
     /// Shows this plane only.
@@ -117,7 +122,7 @@ public:
     void NoteWritten() const { root_.isCopyAhead_ = root_.shared_ != nullptr; }
     Status CopyToSharedSurface() const;
 
-    uint32_t mapCount = 0;
+    std::atomic<uint32_t> mapCount = 0;
 
     /// Whether the elements may be taken for others: in tiled planes only for some of the same size.
     bool CanReinterpretFormat(const ZupImageFormat& newFormat) const;
@@ -145,6 +150,7 @@ private:
     OwnedSurface owned_;
     VideoSurface* const surface_;
     VideoSurface* const shared_ = nullptr;  ///< of the root, if `surface_` is a copy
+    const Ref<VideoSurface> foreign_;       ///< of the root: the surface that isn't its own
     bool isCopyAhead_ = false;              ///< of the root
     std::array<ZupImagePlane, 3> planes_;
     uint32_t planeCount_ = 0;

@@ -103,9 +103,7 @@ public:
 
     void KeepArguments() {
         kept_ = kernel_.Bindings();
-        for (const auto& image : kept_->images) objects_.push_back(ZupRef<ZupMemObject>::Share(image.object));
-        for (const auto& buffer : kept_->buffers)
-            objects_.push_back(ZupRef<ZupMemObject>::Share(buffer.object));
+        objects_ = kept_->ShareObjects();
     }
 
     bool Execute() override;
@@ -122,21 +120,27 @@ public:
         ForEachShared([&](const ZupMemObject&, uint32_t) { isAnyShared = true; });
         return isAnyShared;
     }
+    bool IsLost() const override {
+        const auto isGone = [](const auto& binding) { return binding.object && !binding.object->IsUsable(); };
+        return std::ranges::any_of(Bindings().images, isGone) ||
+               std::ranges::any_of(Bindings().buffers, isGone);
+    }
 
 private:
     const ZupBindings& Bindings() const { return kept_ ? *kept_ : kernel_.Bindings(); }
     MmdDeviceBase& HostDevice() const { return kernel_.Context().HostDevice(); }
 
-    /// Calls `visit(object, uses)`, with uses as in `VideoSurface::ClearPendingFlag`.
+    /// Calls `visit(object, uses)`, with uses as in `VideoSurface::ClearPendingFlag`. Leaves out what has
+    /// gone since the dispatch was recorded.
     template <typename Visit>
     void ForEachShared(Visit visit) const {
         for (const ZupBindings::Image& image : Bindings().images) {
             const bool isRead = image.binding.access == ImageAccess::Read;
-            if (image.object->IsShared())
+            if (image.object->IsShared() && image.object->IsUsable())
                 visit(*image.object, isRead ? VideoSurface::kReadUse : VideoSurface::kWriteUse);
         }
         for (const ZupBindings::Buffer& buffer : Bindings().buffers) {
-            if (buffer.object && buffer.object->IsShared())
+            if (buffer.object && buffer.object->IsShared() && buffer.object->IsUsable())
                 visit(*buffer.object, VideoSurface::kReadUse | VideoSurface::kWriteUse);
         }
     }
@@ -163,7 +167,8 @@ bool NDRangeCommand::Execute() {
         Bindings().buffers, [](const auto& buffer) { return buffer.plane || !buffer.data.empty(); });
     ZupContext& context = kernel_.Context();
     const std::scoped_lock recording(context.RecordingLock());
-    if (!code || !hasPlanes || !PrepareData() || !context.ReserveConstants(CountConstants())) return false;
+    if (IsLost() || !code || !hasPlanes || !PrepareData() || !context.ReserveConstants(CountConstants()))
+        return false;
 
     MmdDeviceBase& device = HostDevice();
     if (!TakeShared()) return false;

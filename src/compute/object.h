@@ -54,6 +54,8 @@ public:
     /// The last one ends the object, and then whatever it alone has kept.
     void Release();
     uint32_t GetRefCount() const { return refCount_; }
+    /// False once something that the object needs has gone with its owner. It can then only be released.
+    virtual bool IsUsable() const { return true; }
 
 protected:
     /// The maker has the first use.
@@ -64,6 +66,13 @@ private:
     ZupObject* const parent_;
     std::atomic<uint32_t> refCount_ = 1;
 };
+
+/// What an application's handle names: null when that is an object of another kind, or of no use any more.
+template <typename T>
+T* ZupResolve(ZupObject* handle) {
+    auto* const object = dynamic_cast<T*>(handle);
+    return object && object->IsUsable() ? object : nullptr;
+}
 
 /// Holds one use of an object.
 template <typename T>

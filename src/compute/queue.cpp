@@ -18,16 +18,26 @@ void SubmitToGpu(const ZupCommandQueue& queue) {
     queue.Context().HostDevice().MainWriter()->SubmitAndTime();
 }
 
-/// Records the command once its wait list is complete.
-bool Record(const ZupCommandQueue& queue, ZupCommand& command) {
+bool AwaitEvents(const ZupCommandQueue& queue, const ZupCommand& command) {
     if (!command.WaitList().empty()) SubmitToGpu(queue);  // they may wait for what this queue recorded
-    for (const ZupRef<ZupEvent>& event : command.WaitList()) {
-        if (!event->Wait()) return false;
-    }
+    return std::ranges::all_of(command.WaitList(), [](const auto& event) { return event->Wait(); });
+}
+
+bool Record(const ZupCommandQueue& queue, ZupCommand& command) {
     if (!command.Execute()) return false;
     const GpuTimestamps* const timestamps = queue.Context().HostDevice().GetPerfMonitor().Timestamps();
     if (command.Event()) command.Event()->SetStamp(timestamps ? timestamps->Newest() : 0);
     return true;
+}
+
+/// What waits for a lost command is lost, too.
+bool IsLost(const ZupCommand& command) {
+    return command.IsLost() ||
+           std::ranges::any_of(command.WaitList(), [](const auto& event) { return event->IsAbandoned(); });
+}
+
+void Abandon(const ZupCommand& command) {
+    if (command.Event()) command.Event()->Abandon();
 }
 
 void TellEvent(ZupCommand& command, ZupExecution execution) {
@@ -46,7 +56,7 @@ public:
     using ZupCommandQueue::ZupCommandQueue;
 
     ZupStatus Submit(ZupCommand& command, bool /*blocking*/) override {
-        if (!Record(*this, command)) return ZupStatus::InvalidOperation;
+        if (!AwaitEvents(*this, command) || !Record(*this, command)) return ZupStatus::InvalidOperation;
         TellEvent(command, ZupExecution::Submitted);
         if (command.WantsCompletion()) {
             SubmitToGpu(*this);
@@ -65,7 +75,7 @@ public:
     bool Defers() const override { return false; }
 };
 
-/// Several threads may use it.
+/// Several threads may use it. Others go on enqueueing while one flushes.
 class ZupDeferredQueue final : public ZupCommandQueue {
 public:
     using ZupCommandQueue::ZupCommandQueue;
@@ -77,12 +87,26 @@ public:
         return status == ZupStatus::Success ? WaitForGpu(*this) : status;
     }
     bool Defers() const override { return true; }
+    void Close() override;
 
 private:
+    using Command = ZupRef<ZupCommand>;
+
     static constexpr size_t kMostCommands = 2047;
 
-    platform::Mutex mutex_;
-    std::deque<ZupRef<ZupCommand>> commands_;
+    /// Null when there is none.
+    Command Oldest() {
+        const std::scoped_lock lock(mutex_);
+        return commands_.empty() ? nullptr : commands_.front();
+    }
+    void DropOldest() {
+        const std::scoped_lock lock(mutex_);
+        commands_.pop_front();
+    }
+
+    platform::Mutex flushing_;  ///< held by whoever takes commands out
+    platform::Mutex mutex_;     ///< guards the list itself
+    std::deque<Command> commands_;
 };
 
 ZupStatus ZupDeferredQueue::Submit(ZupCommand& command, bool blocking) {
@@ -97,24 +121,40 @@ ZupStatus ZupDeferredQueue::Submit(ZupCommand& command, bool blocking) {
     return blocking || isImmediate ? Finish() : ZupStatus::Success;
 }
 
-/// A command that fails stays, and those behind it, for the next flush.
+/// A command that fails stays, and those behind it, for the next flush. Callbacks may flush as well, and give
+/// the last use of the queue back.
 ZupStatus ZupDeferredQueue::Flush() {
-    std::scoped_lock lock(mutex_);
-    std::vector<ZupRef<ZupCommand>> recorded;
+    const auto self = ZupRef<ZupCommandQueue>::Share(this);
+    const std::scoped_lock flushing(flushing_);
+    std::vector<Command> recorded;
     ZupStatus status = ZupStatus::Success;
-    while (!commands_.empty()) {
-        if (!Record(*this, *commands_.front())) {
+    while (const Command command = Oldest()) {
+        const bool isReady = AwaitEvents(*this, *command);
+        if (Oldest().Get() != command.Get()) continue;  // a callback of an awaited event has flushed
+        if (!isReady || !Record(*this, *command)) {
             status = ZupStatus::InvalidOperation;
-            break;
+            if (!IsLost(*command)) break;
+            Abandon(*command);
+            DropOldest();
+            continue;
         }
-        // First, since a callback may flush as well.
-        recorded.push_back(std::move(commands_.front()));
-        commands_.pop_front();
-        TellEvent(*recorded.back(), ZupExecution::Submitted);
+        DropOldest();
+        recorded.push_back(command);
+        TellEvent(*command, ZupExecution::Submitted);
     }
     SubmitToGpu(*this);
-    for (const ZupRef<ZupCommand>& command : recorded) command->Complete();
+    for (const Command& command : recorded) command->Complete();
     return status;
+}
+
+/// Commands keep the queue by their events.
+void ZupDeferredQueue::Close() {
+    if (Flush() == ZupStatus::Success) return;
+    const std::scoped_lock flushing(flushing_);
+    std::deque<Command> lost;
+    const std::scoped_lock lock(mutex_);
+    lost.swap(commands_);
+    for (const Command& command : lost) Abandon(*command);
 }
 
 }  // namespace
@@ -122,7 +162,7 @@ ZupStatus ZupDeferredQueue::Flush() {
 ZupStatus ZupCommand::Init(ZupCommandQueue& queue, const ZupWaitList& wait, uint32_t commandType) {
     if ((wait.count == 0) != (wait.events == nullptr)) return ZupStatus::InvalidEventWaitList;
     const std::span events(wait.events, wait.count);
-    if (std::ranges::find(events, nullptr) != events.end()) return ZupStatus::InvalidEventWaitList;
+    if (!std::ranges::all_of(events, ZupResolve<ZupEvent>)) return ZupStatus::InvalidEventWaitList;
     if (std::ranges::any_of(events, [&](ZupEvent* event) { return &event->Context() != &queue.Context(); }))
         return ZupStatus::InvalidContext;
     for (ZupEvent* const event : events) waitList_.push_back(ZupRef<ZupEvent>::Share(event));

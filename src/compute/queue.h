@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -28,6 +29,8 @@ public:
     /// it.
     virtual void Complete() {}
     virtual bool WantsCompletion() const { return false; }
+    /// Whether no flush will ever run it: what it works on has gone.
+    virtual bool IsLost() const { return false; }
 
     std::span<const ZupRef<ZupEvent>> WaitList() const { return waitList_; }
     ZupEvent* Event() const { return event_.Get(); }
@@ -57,6 +60,11 @@ public:
     virtual ZupStatus Finish() = 0;
     /// Whether commands wait for a flush. They then need copies of what their callers may change.
     virtual bool Defers() const = 0;
+    /// Sends what it can, and drops the rest.
+    virtual void Close() { Flush(); }
+
+    /// Commands that can't be sent keep the queue as well, so applications count their own uses.
+    std::atomic<uint32_t> applicationUses = 1;
 
 protected:
     explicit ZupCommandQueue(ZupContext& context) : ZupObject(&context), context_(context) {}

@@ -41,7 +41,7 @@ bool GpuTimestamps::WriteStamp(uint64_t Entry::*word) {
     Clear(entry.*word);
     const auto index = static_cast<uint32_t>(&(entry.*word) - &entries_.front().begin);
     writer.WriteTimestamp(*surface_, index);
-    return true;
+    return writer.Context().HasRoomFor(0);
 }
 
 void GpuTimestamps::Begin() { hasBegun_ = WriteStamp(&Entry::begin) || hasBegun_; }

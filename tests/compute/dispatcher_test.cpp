@@ -1,5 +1,6 @@
 #include "compute/dispatch/dispatcher.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <thread>
 
@@ -168,6 +169,7 @@ TEST(Dispatcher, RunsAnApplicationsKernels) {
     const std::array<uint32_t, 3> numbers{0, 0, 1000};
     for (uint32_t i = 0; i < 3; ++i)
         EXPECT_EQ(app.Call(0x90004, kernel, 2 + i, uint64_t{4}, &numbers[i]), kSuccess);
+    EXPECT_EQ(app.Call(0x60004, source), kSuccess) << "the kernel has it";
     const uint64_t items = 1000;
     void* event = nullptr;
     ASSERT_EQ(app.Call(0xE0000, queue, kernel, uint32_t{1}, kNone, &items, kNone, uint32_t{0}, kNone, &event),
@@ -190,7 +192,6 @@ TEST(Dispatcher, RunsAnApplicationsKernels) {
     for (const auto& [command, object] : {std::pair{0xA0004u, event},
                                           {0x90003u, kernel},
                                           {0x80004u, program},
-                                          {0x60004u, source},
                                           {0x60004u, target},
                                           {0x50002u, queue},
                                           {0x40003u, context},
@@ -318,6 +319,106 @@ TEST(Dispatcher, MapsMemory) {
     EXPECT_EQ(width, 256u);
     EXPECT_EQ(app.Call(0x60004, image), kSuccess);
     EXPECT_EQ(app.Call(0x60004, view), kSuccess);
+}
+
+/// Bytes go through two buffers, a part of a third one and two images.
+TEST(Dispatcher, CopiesBetweenObjects) {
+    constexpr uint64_t kWidth = 16, kHeight = 8, kRow = 4 * kWidth, kBytes = kRow * kHeight;
+    constexpr Size kStart{}, kAll{kWidth, kHeight, 1}, kRows{kRow, kHeight, 1}, kThirdRow{0, 2, 0};
+    Application app;
+    std::vector<void*> objects;
+    for (int i = 0; i < 3; ++i)
+        objects.push_back(app.Make(0x60000, &app.context, uint64_t{0}, 2 * kBytes, kNone));
+    const ZupImageFormat format{ZupChannelOrder::RGBA, ZupChannelType::UnormInt8};
+    const ZupImageDesc desc{.width = kWidth, .height = kHeight};
+    for (int i = 0; i < 2; ++i)
+        objects.push_back(
+            app.Make(0x13880006, &app.context, uint64_t{0}, &format, &desc, uint32_t{0}, kNone));
+    for (void* const object : objects) ASSERT_TRUE(object);
+    std::vector<uint8_t> data(kBytes);
+    for (size_t i = 0; i < kBytes; ++i) data[i] = uint8_t(i * 7 + i / 64);
+
+    const auto send = [&](uint32_t command, const auto&... parameters) {
+        EXPECT_EQ(app.Call(command, &app.queue, parameters..., uint32_t{0}, kNone, kNone), kSuccess)
+            << std::hex << command;
+    };
+    send(0xD0002, objects[0], uint32_t{1}, uint64_t{64}, kBytes, data.data());
+    send(0xD0005, objects[0], objects[1], uint64_t{64}, 2 * kRow, kBytes);
+    send(0xD0006, objects[1], objects[2], &kThirdRow, &kStart, &kRows, kRow, kNone, kRow, kNone);
+    send(0xD000C, objects[2], objects[3], uint64_t{0}, &kStart, &kAll);
+    send(0xD000A, objects[3], objects[4], &kStart, &kStart, &kAll);
+    send(0xD000B, objects[4], objects[0], &kStart, &kAll, uint64_t{kBytes});
+    void* const mapped = app.Make(0xD000D, &app.queue, objects[0], uint32_t{1}, uint64_t{1}, kBytes, kBytes,
+                                  uint32_t{0}, kNone, kNone);
+    ASSERT_TRUE(mapped);
+    EXPECT_EQ(std::memcmp(mapped, data.data(), kBytes), 0);
+    send(0xD000F, objects[0], mapped);
+
+    std::ranges::reverse(data);
+    std::vector<uint8_t> read(kBytes);
+    send(0xD0008, objects[3], uint32_t{1}, &kStart, &kAll, kNone, kNone, data.data());
+    send(0xD0007, objects[3], uint32_t{1}, &kStart, &kAll, kNone, kNone, read.data());
+    EXPECT_EQ(read, data);
+    for (void* const object : objects) EXPECT_EQ(app.Call(0x60004, object), kSuccess);
+}
+
+TEST(Dispatcher, TellsWhatObjectsAre) {
+    Application app;
+    uint64_t answer = 0;
+    const auto ask = [&](uint32_t command, void* object, uint32_t question, uint64_t size) {
+        answer = 0;
+        EXPECT_EQ(app.Call(command, object, question, size, &answer, kNone), kSuccess) << std::hex << command;
+        return answer;
+    };
+    void* const sampler = app.Make(0x70000, &app.context, uint32_t{1}, uint32_t{0x1131}, uint32_t{0x1141});
+    EXPECT_EQ(ask(0x70003, sampler, 0x1154, 4), 0x1141u);
+
+    const ZupImageFormat format{ZupChannelOrder::Nv12, ZupChannelType::UnormInt8},
+        bytes{ZupChannelOrder::R, ZupChannelType::UnsignedInt8};
+    const ZupImageDesc desc{.width = 64, .height = 32};
+    void* const image = app.Make(0x60002, &app.context, uint64_t{0}, &format, &desc, kNone);
+    void* const chroma = app.Make(0x13880002, &app.context, image, uint32_t{1});
+    EXPECT_EQ(ask(0x60007, chroma, 0x1114, 8), 32u);
+    EXPECT_EQ(app.Call(0x13880005, chroma, &bytes), kSuccess);
+    EXPECT_EQ(ask(0x60007, chroma, 0x1114, 8), 64u);
+    void* const buffer = app.Make(0x13880004, &app.context, image);
+    EXPECT_GE(ask(0x60006, buffer, 0x1102, 8), 64u * 48);
+
+    const char* const text = "kernel";
+    void* const source = app.Make(0x80000, &app.context, uint32_t{1}, &text, kNone);
+    EXPECT_EQ(app.Call(0x80005, source), -15) << "texts aren't compiled";
+    const std::vector<std::byte> container = TestContainer(2).Pack();
+    const std::byte* const binary = container.data();
+    const uint64_t length = container.size();
+    void* const program = app.Make(0x80001, &app.context, uint32_t{1}, kNone, &length, &binary, kNone);
+    EXPECT_EQ(app.Call(0x80005, program), kSuccess);
+    EXPECT_EQ(ask(0x80009, program, 0x1167, 8), 1u);
+    void* kernel = nullptr;
+    EXPECT_EQ(app.Call(0x90001, program, uint32_t{1}, &kernel, kNone), kSuccess);
+    EXPECT_EQ(ask(0x90005, kernel, 0x1191, 4), 0u);
+    EXPECT_EQ(app.Call(0x90007, kernel, kNone, uint32_t{0x11B0}, uint64_t{8}, &answer, kNone), kSuccess);
+    EXPECT_EQ(answer, 256u);
+
+    void* const event = app.Make(0xA0002, &app.context);
+    const auto notify = [](void*, int32_t status, void* data) { *static_cast<uint64_t*>(data) = 7 + status; };
+    EXPECT_EQ(app.Call(0xA0006, event, int32_t{0}, static_cast<void (*)(void*, int32_t, void*)>(notify),
+                       &answer, kNone),
+              kSuccess);
+    EXPECT_EQ(app.Call(0xA0005, event, int32_t{0}), kSuccess);
+    EXPECT_EQ(answer, 7u);
+
+    EXPECT_EQ(app.Call(0x90004, kernel, uint32_t{0}, uint64_t{8}, &sampler), -49);
+    EXPECT_EQ(app.Call(0x60006, sampler, uint32_t{0x1102}, uint64_t{8}, &answer, kNone), -38)
+        << "of another kind";
+    for (const auto& [command, object] : {std::pair{0x70002u, sampler},
+                                          {0x60004u, image},
+                                          {0x60004u, chroma},
+                                          {0x60004u, buffer},
+                                          {0x80004u, source},
+                                          {0x80004u, program},
+                                          {0x90003u, kernel},
+                                          {0xA0004u, event}})
+        EXPECT_EQ(app.Call(command, object), kSuccess);
 }
 
 /// Threads share a context and its built-in kernels, each with a queue of its own.

@@ -1,8 +1,10 @@
 #include "compute/host_access.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 
 #include "compute/compute_bed.h"
+#include "compute/copy_fill.h"
 #include "compute/sharing.h"
 
 namespace mmd::host_access_test {
@@ -93,6 +95,29 @@ TEST(HostAccess, ReachesMemoryOfTheGpu) {
             ASSERT_EQ(transfer(Host{.destination = read.data()}), ZupStatus::Success);
             EXPECT_EQ(read, written);
         }
+}
+
+/// Applications forget to unmap what they have mapped.
+TEST(HostAccess, SeesTheGpusWorkInMappedMemory) {
+    ComputeBed bed;
+    const OwnedSurface surface = bed.Make(4096, 1, SurfaceFormat::X8);
+    {
+        const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *surface, 0);
+        ASSERT_TRUE(ZupEnqueueMapBuffer(&bed.queue, *buffer, {kZupMapRead, 0, 4}, true, {}).address);
+        bed.bed.gpu.Hold();
+        const uint32_t written = 9;
+        ASSERT_EQ(ZupEnqueueFillBuffer(*buffer, &bed.queue, &written, 4, 0, 4096, {}), ZupStatus::Success);
+        std::thread release([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            bed.bed.gpu.Release();
+        });
+        uint32_t read = 0;
+        const ZupBufferTransfer transfer{.host = {.destination = &read}, .size = 4};
+        EXPECT_EQ(ZupEnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), ZupStatus::Success);
+        release.join();
+        EXPECT_EQ(read, written);
+    }
+    EXPECT_FALSE(surface->IsLocked()) << "the map ends with its object";
 }
 
 }  // namespace

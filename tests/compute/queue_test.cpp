@@ -56,6 +56,36 @@ TEST(Queue, DeferredCommandsKeepTheirArguments) {
     for (uint32_t i = 0; i < 2047; ++i) ASSERT_EQ(words[i], i + 1);
 }
 
+TEST(Queue, TakesCommandsWhileAFlushWaits) {
+    QueueBed bed;
+    const auto signal = ZupRef<ZupEvent>::Adopt(new ZupEvent(bed.context));
+    ZupEvent* const events[] = {signal.Get()};
+    ASSERT_EQ(bed.Write(*bed.deferred, 0, 1, {.count = 1, .events = events}), ZupStatus::Success);
+    std::thread application([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));  // for the flush to begin
+        EXPECT_EQ(bed.Write(*bed.deferred, 1, 2), ZupStatus::Success);
+        signal->SetStatus(ZupExecution::Complete);
+    });
+    EXPECT_EQ(bed.deferred->Finish(), ZupStatus::Success);
+    application.join();
+    EXPECT_EQ(bed.deferred->Finish(), ZupStatus::Success);
+    EXPECT_EQ(bed.Words()[0], 1u);
+    EXPECT_EQ(bed.Words()[1], 2u);
+}
+
+/// On a GPU that hangs, for one. The test bed would find the queue's memory left behind.
+TEST(Queue, GoesWithWhatItCantSend) {
+    QueueBed bed;
+    ZupCommandQueue* const queue = ZupCommandQueue::Create(bed.context, 0).object.Detach();
+    ZupEvent* event = nullptr;
+    ASSERT_EQ(bed.Write(*queue, 0, 7, {.eventOut = &event}), ZupStatus::Success);
+    bed.bed.faults.Fail(sim::Callback::LockAllocation, 1000);
+    queue->Close();
+    queue->Release();
+    EXPECT_FALSE(event->Wait());
+    event->Release();
+}
+
 TEST(Queue, ObjectsMayGoBeforeTheirCommandsAreSent) {
     ComputeBed bed;
     OwnedSurface source = bed.Make(256, 1, SurfaceFormat::X8), target = bed.Make(256, 1, SurfaceFormat::X8);
@@ -113,6 +143,22 @@ TEST(Events, CallbacksRunOnceAndMayUseTheQueue) {
     EXPECT_EQ(bed.Words()[0], 7u);
 }
 
+TEST(Events, CallbacksMayGiveTheLastUsesBack) {
+    QueueBed bed;
+    for (const ZupExecution state : {ZupExecution::Submitted, ZupExecution::Complete}) {
+        ZupCommandQueue* const queue = ZupCommandQueue::Create(bed.context, 0).object.Detach();
+        ZupEvent* event = nullptr;
+        ASSERT_EQ(bed.Write(*queue, 0, 7, {.eventOut = &event}), ZupStatus::Success);
+        const auto release = [](void* object, int32_t, void* queueData) {
+            static_cast<ZupEvent*>(object)->Release();
+            static_cast<ZupCommandQueue*>(queueData)->Release();
+        };
+        event->SetCallback(state, release, queue);
+        EXPECT_EQ(queue->Flush(), ZupStatus::Success);
+        if (state == ZupExecution::Complete) event->GetTimes();
+    }
+}
+
 TEST(Events, CommandsWaitForThem) {
     QueueBed bed;
     ZupEvent* made = nullptr;
@@ -126,6 +172,12 @@ TEST(Events, CommandsWaitForThem) {
     EXPECT_EQ(unsent->RefreshStatus(), ZupExecution::Complete);
     ASSERT_EQ(bed.queue.Finish(), ZupStatus::Success);
     EXPECT_EQ(bed.Words()[0], 8u);
+
+    // What another queue holds back is sent.
+    ASSERT_EQ(bed.Write(*bed.deferred, 1, 1, {.eventOut = &made}), ZupStatus::Success);
+    const auto held = ZupRef<ZupEvent>::Adopt(made);
+    EXPECT_EQ(bed.Write(bed.queue, 1, 2, {.count = 1, .events = &made}), ZupStatus::Success);
+    EXPECT_EQ(bed.Words()[1], 2u);
 
     ZupEvent* const none[] = {nullptr};
     EXPECT_EQ(bed.Write(bed.queue, 0, 9, {.count = 1, .events = none}), ZupStatus::InvalidEventWaitList);

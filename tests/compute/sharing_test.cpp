@@ -43,6 +43,40 @@ TEST(Sharing, ShowsSurfacesOfTheHostsApplications) {
     EXPECT_EQ(share(other.get()).status, ZupStatus::OutOfResources);
 }
 
+/// Applications end their surfaces when they want to.
+TEST(Sharing, EndsWithTheSurface) {
+    constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
+    constexpr std::array<float, 4> kRed{1, 0, 0, 1};
+    ComputeBed bed;
+    const auto deferred = ZupCommandQueue::Create(bed.context, 0).object;
+    OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::ARGB8888);
+    const OwnedSurface other = bed.Make(64, 32, SurfaceFormat::ARGB8888);
+    const auto image = ZupCreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
+    const auto rest = ZupCreateMemFromD3D11Resource(&bed.context, other.get(), 2).object;
+    const auto fill = [&](ZupMemObject& target, const ZupWaitList& wait = {}) {
+        return ZupEnqueueFillImage(target, deferred.Get(), kRed.data(), kOrigin.data(), kAll.data(), wait);
+    };
+    uint64_t pitch = 0;
+    const ZupImageMap map{
+        .flags = kZupMapWrite, .origin = kOrigin.data(), .region = kAll.data(), .rowPitchOut = &pitch};
+    ASSERT_TRUE(ZupEnqueueMapImage(&bed.queue, *image, map, true, {}).address);
+    ZupEvent* lost = nullptr;
+    ASSERT_EQ(fill(*image, {.eventOut = &lost}), ZupStatus::Success);
+    ASSERT_EQ(fill(*rest, {.count = 1, .events = &lost}), ZupStatus::Success);
+    surface.reset();
+    EXPECT_EQ(deferred->Finish(), ZupStatus::InvalidOperation);
+    EXPECT_FALSE(lost->Wait());
+    lost->Release();
+    EXPECT_EQ(ZupEnqueueMapImage(&bed.queue, *image, map, true, {}).address, nullptr);
+    EXPECT_EQ(ZupResolve<ZupMemObject>(image.Get()), nullptr);
+
+    // The queue goes on with what still can be done.
+    EXPECT_EQ(ComputeBed::Read(*other)[2], std::byte{0});
+    EXPECT_EQ(fill(*rest), ZupStatus::Success);
+    EXPECT_EQ(deferred->Finish(), ZupStatus::Success);
+    EXPECT_EQ(ComputeBed::Read(*other)[2], std::byte{255});
+}
+
 /// Programs with kernels of their own get plain pictures in place of the decoder's tiles.
 TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
     constexpr uint32_t kWidth = 64, kHeight = 32;

@@ -25,6 +25,10 @@ public:
         T value;
         std::memcpy(&value, block_ + next_, sizeof(T));
         next_ += sizeof(T);
+        if constexpr (kIsHandle<T>) {
+            using Object = std::remove_cv_t<std::remove_pointer_t<T>>;
+            return ZupResolve<Object>(const_cast<Object*>(value));
+        }
         return value;
     }
     template <typename T>
@@ -33,6 +37,11 @@ public:
     }
 
 private:
+    /// Calls that take any object end or begin uses, which an object of no use has, too.
+    template <typename T>
+    static constexpr bool kIsHandle =
+        std::is_convertible_v<T, const ZupObject*> && !std::is_same_v<T, ZupObject*>;
+
     std::byte* const block_;
     size_t next_;
 };

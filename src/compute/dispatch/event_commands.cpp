@@ -19,7 +19,8 @@ bool IsExecution(int32_t status) {
 ZupStatus WaitForEvents(uint32_t count, ZupEvent* const* events) {
     if (count != 0 && !events) return InvalidValue;
     for (ZupEvent* const event : std::span(events, count)) {
-        if (!event) return InvalidEvent;
+        if (!ZupResolve<ZupEvent>(event)) return InvalidEvent;
+        const auto kept = ZupRef<ZupEvent>::Share(event);  // callbacks may release it
         const ZupStatus status = event->Queue() ? event->Queue()->Flush() : Success;
         if (status != Success) return status;
         if (!event->Wait()) return OutOfResources;

@@ -63,7 +63,7 @@ ZupStatus GetMemObjectInfo(const ZupMemObject* object, const ZupInfoQuery& query
         case kSize:
             return query.Answer(object->GetSize());
         case kMapCount:
-            return query.Answer(object->mapCount);
+            return query.Answer(object->mapCount.load());
         case kReferenceCount:
             return query.Answer(object->GetRefCount());
         case kContext:

@@ -30,8 +30,9 @@ ZupResult<ZupContext> CreateContext(const void* properties, uint32_t count, ZupD
                                     const void* callback, const void* userData) {
     if (properties || count != 1 || callback) TracePoint(TraceCategory::Compute);
     if (!devices || count == 0 || (!callback && userData)) return InvalidValue;
-    if (!devices[0]) return InvalidDevice;
-    return ZupContext::Create(*devices[0]);
+    ZupDevice* const device = ZupResolve<ZupDevice>(devices[0]);
+    if (!device) return InvalidDevice;
+    return ZupContext::Create(*device);
 }
 
 ZupResult<ZupCommandQueue> CreateQueue(ZupContext* context, const void* /*device*/, uint64_t properties) {
@@ -39,10 +40,20 @@ ZupResult<ZupCommandQueue> CreateQueue(ZupContext* context, const void* /*device
     return ZupCommandQueue::Create(*context, properties);
 }
 
+ZupStatus RetainQueue(ZupCommandQueue* queue) {
+    if (!queue) return InvalidCommandQueue;
+    ++queue->applicationUses;
+    queue->Retain();
+    return Success;
+}
+
 /// Nobody could flush the queue later.
 ZupStatus ReleaseQueue(ZupCommandQueue* queue) {
     if (!queue) return InvalidCommandQueue;
-    queue->Flush();
+    if (--queue->applicationUses == 0)
+        queue->Close();
+    else
+        queue->Flush();
     queue->Release();
     return Success;
 }
@@ -110,7 +121,7 @@ constexpr ZupCommandRow kObjectCommands[] = {
     {0x40003, ZupCall<&ZupRelease<InvalidContext>>::Run},
     {0x40004, ZupRefuse},
     {0x50000, ZupCall<&CreateQueue>::Run},
-    {0x50001, ZupCall<&ZupRetain<InvalidCommandQueue>>::Run},
+    {0x50001, ZupCall<&RetainQueue>::Run},
     {0x50002, ZupCall<&ReleaseQueue>::Run},
     {0x50003, ZupRefuse},
     {0xC0000, ZupCall<&Flush>::Run},

@@ -68,7 +68,10 @@ ZupStatus CreateKernelsInProgram(ZupProgram* program, uint32_t room, ZupKernel**
 }
 
 ZupStatus SetKernelArg(ZupKernel* kernel, uint32_t index, uint64_t size, const void* value) {
-    return kernel ? kernel->SetArg(index, size, value) : InvalidKernel;
+    if (!kernel) return InvalidKernel;
+    const ZupStatus status = kernel->SetArg(index, size, value);
+    kernel->KeepObjects();
+    return status;
 }
 
 ZupStatus GetKernelInfo(const ZupKernel* kernel, const ZupInfoQuery& query) {

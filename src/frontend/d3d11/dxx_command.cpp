@@ -80,8 +80,9 @@ private:
             return kFailed;
         }
         auto* const surface = static_cast<DxxVideoSurface*>(SurfacesOf(command, &request.plane)[0]);
-        ZupResult<ZupMemObject> image = ZupCreateMemFromD3D11Resource(
-            static_cast<ZupContext*>(request.context), surface, surface ? surface->Resource() : 0);
+        ZupResult<ZupMemObject> image =
+            ZupCreateMemFromD3D11Resource(ZupResolve<ZupContext>(static_cast<ZupObject*>(request.context)),
+                                          surface, surface ? surface->Resource() : 0);
         if (request.status) *request.status = static_cast<int32_t>(image.status);
         request.image = image.object.Detach();
         return kOk;

@@ -34,8 +34,9 @@ uint32_t ComputeCommand::Execute(const HostExtensionBlit& blit) {
 void ComputeCommand::MakeImage(ComputeSurfaceImage& request, const HostExtensionBlit& blit) const {
     const std::vector<Dx9VideoSurface*> surfaces = SurfacesOf(blit);
     ZupResult<ZupMemObject> image = ZupCreateMemFromDx9Surface(
-        static_cast<ZupContext*>(request.context), surfaces.empty() ? nullptr : surfaces[0],
-        surfaces.empty() ? 0 : blit.samples[0].resource, request.flags, request.plane);
+        ZupResolve<ZupContext>(static_cast<ZupObject*>(request.context)),
+        surfaces.empty() ? nullptr : surfaces[0], surfaces.empty() ? 0 : blit.samples[0].resource,
+        request.flags, request.plane);
     if (request.status) *request.status = static_cast<int32_t>(image.status);
     request.image = image.object.Detach();
 }

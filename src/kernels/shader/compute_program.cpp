@@ -170,7 +170,7 @@ Status RunComputeProgram(MmdDeviceBase& device, const ComputeProgramCode& progra
                                   static_cast<uint16_t>(z));
     writer.SetPrimitiveType(1);
     writer.WriteDispatchDirect(size.groups[0], size.groups[1], size.groups[2]);
-    return Status::Ok;
+    return writer.Context().HasRoomFor(0) ? Status::Ok : Status::Failed;
 }
 
 }  // namespace mmd

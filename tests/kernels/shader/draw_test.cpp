@@ -70,19 +70,25 @@ TEST(Draw, NewProgramsOfOneSubmissionKeepTheirCode) {
 TEST(Draw, FollowsARefusalOfTheHost) {
     using enum sim::Callback;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
-        for (const sim::Callback callback : {CreateResource, LockAllocation, AcquireCommandBuffer}) {
-            for (const int after : {0, 1, 2, 3}) {
+        for (const sim::Callback callback :
+             {CreateResource, LockAllocation, AcquireCommandBuffer, AddAllocationRefEx2}) {
+            for (const int after : {0, 1, 2, 3, 9}) {
                 SCOPED_TRACE(NameOf(chip) + ", " + sim::NameOf(callback) + " after " + std::to_string(after));
                 DrawBed bed(chip);
                 const OwnedSurface target = bed.Make(32, 8, SurfaceFormat::ARGB8888);
                 bed.bed.faults.Fail(callback, 1, after);
+                int failures = 0;
                 for (int tries = 0; tries < 4; ++tries) {
-                    bed.Fill(*target->MainPlane(), HwFormat::R8G8B8A8, kOrange);
+                    const bool isOrange = tries % 2 == 0;
+                    bed.Fill(*target->MainPlane(), HwFormat::R8G8B8A8,
+                             isOrange ? kOrange : std::array<float, 4>{0, 1, 1, 0});
                     bed.Submit();
+                    const bool isFilled = IsFilled(bed, *target, 0,
+                                                   isOrange ? std::vector<uint8_t>{255, 128, 0, 255}
+                                                            : std::vector<uint8_t>{0, 255, 255, 0});
+                    failures += !isFilled;
                 }
-                EXPECT_EQ(bed.Fill(*target->MainPlane(), HwFormat::R8G8B8A8, kOrange), Status::Ok);
-                bed.Submit();
-                EXPECT_TRUE(IsFilled(bed, *target, 0, {255, 128, 0, 255}));
+                EXPECT_LE(failures, 1) << "the next draw is right";
             }
         }
     }

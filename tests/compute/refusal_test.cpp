@@ -1,0 +1,40 @@
+#include "compute/compute_bed.h"
+#include "compute/copy_fill.h"
+#include "compute/create_object.h"
+#include "compute/host_access.h"
+
+namespace mmd::refusal_test {
+namespace {
+
+/// Whatever the host refuses once: what is lost is told, and the next one is right.
+TEST(Compute, FollowsARefusalOfTheHost) {
+    using enum sim::Callback;
+    for (const char* timestamps : {"1", "0"})
+        for (const sim::Callback callback :
+             {CreateResource, LockAllocation, AcquireCommandBuffer, AddAllocationRefEx2}) {
+            for (const int after : {0, 1, 2, 3, 5, 8}) {
+                SCOPED_TRACE(testing::Message()
+                             << sim::NameOf(callback) << " after " << after << ", timestamps " << timestamps);
+                ComputeBed bed({.settings = {{"EnablePerformanceTesting", timestamps}}});
+                const auto buffer = ZupCreateBuffer(&bed.context, {}, 4096).object;
+                ASSERT_TRUE(buffer);
+                bed.bed.faults.Fail(callback, 1, after);
+                int failures = 0;
+                for (uint32_t value = 1; value <= 5; ++value) {
+                    const ZupStatus filled =
+                        ZupEnqueueFillBuffer(*buffer, &bed.queue, &value, 4, 0, 4096, {});
+                    uint32_t seen = 0;
+                    const ZupStatus read = ZupEnqueueBufferTransfer(
+                        &bed.queue, buffer.Get(), {.host = {.destination = &seen}, .offset = 4092, .size = 4},
+                        true, {});
+                    const bool isDone = filled == ZupStatus::Success && read == ZupStatus::Success;
+                    EXPECT_EQ(isDone, seen == value);
+                    failures += !isDone;
+                }
+                EXPECT_LE(failures, 1);
+            }
+        }
+}
+
+}  // namespace
+}  // namespace mmd::refusal_test
