@@ -424,30 +424,57 @@ TEST(ThreadTraces, CoverTheFramesOfTheirWindow) {
     computer.Draw(1);
 }
 
-/// Receives all that comes to the port of trace hosts.
-TEST(ThreadTraces, GoToATraceHost) {
+/// Listens at the port of trace hosts, at an address of its own.
+class TraceHost {
+public:
+    TraceHost() {
+        sockaddr_in place{};
+        place.sin_family = AF_INET;
+        place.sin_port = htons(kTraceHostPort);
+        inet_aton(address.c_str(), &place.sin_addr);
+        const int on = 1;
+        setsockopt(listener_, SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
+        EXPECT_EQ(bind(listener_, reinterpret_cast<const sockaddr*>(&place), sizeof(place)), 0);
+        EXPECT_EQ(listen(listener_, 1), 0);
+    }
+    TraceHost(const TraceHost&) = delete;
+    TraceHost& operator=(const TraceHost&) = delete;
+    ~TraceHost() { close(listener_); }
+
+    int Accept() const { return accept(listener_, nullptr, nullptr); }
+
     const std::string address = "127." + std::to_string(getpid() >> 16 & 0xFF) + '.' +
                                 std::to_string(getpid() >> 8 & 0xFF) + '.' + std::to_string(getpid() & 0xFF);
-    const int listener = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in place{};
-    place.sin_family = AF_INET;
-    place.sin_port = htons(kTraceHostPort);
-    inet_aton(address.c_str(), &place.sin_addr);
-    ASSERT_EQ(bind(listener, reinterpret_cast<const sockaddr*>(&place), sizeof(place)), 0);
-    ASSERT_EQ(listen(listener, 1), 0);
+
+private:
+    const int listener_ = socket(AF_INET, SOCK_STREAM, 0);
+};
+
+TEST(ThreadTraces, GoToATraceHost) {
+    const TraceHost host;
     {
-        Computer computer({{"EnableThreadTracing", "1"}, {"ThreadTracingHostAddress", address}});
+        Computer computer({{"EnableThreadTracing", "1"}, {"ThreadTracingHostAddress", host.address}});
         computer.Draw(1);
         EXPECT_TRUE(computer.folder.Traces("").empty());
     }
-    const int peer = accept(listener, nullptr, nullptr);
+    const int peer = host.Accept();
     uint32_t size = 0;
     ASSERT_EQ(recv(peer, &size, sizeof(size), MSG_WAITALL), ssize_t{sizeof(size)});
     std::string file(size, '\0');
     EXPECT_EQ(recv(peer, file.data(), size, MSG_WAITALL), ssize_t(size));
     EXPECT_EQ(ValuesOf(MarkersOf(file), TraceMarker::SubmissionBegin), std::vector<uint32_t>{1});
     close(peer);
-    close(listener);
+}
+
+TEST(ThreadTraces, GoIntoFilesOnceTheirHostIsGone) {
+    const TraceHost host;
+    Computer computer({{"EnableThreadTracing", "1"},
+                       {"ThreadTracingDumpAsync", "0"},
+                       {"ThreadTracingHostAddress", host.address}});
+    computer.Draw(1);
+    close(host.Accept());
+    for (int i = 0; i < 4; ++i) computer.Draw(1);
+    EXPECT_GE(computer.folder.Traces("").size(), 3u) << "the system may still take one";
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <memory>
 #include <numeric>
+#include <random>
 #include <string>
 #include <utility>
 #include <vector>
@@ -44,26 +45,41 @@ private:
     std::vector<Object> objects_;
 };
 
-/// Destroys the objects of a scene in every order, after none to `steps` steps of its work, which goes on in
-/// between.
+/// Destroys the objects of a scene in this order, after so many steps of its work, which goes on in between.
+inline void DestroyInOrder(Scene& scene, const std::vector<size_t>& order, int stepsBefore) {
+    std::string story = "after " + std::to_string(stepsBefore) + " steps";
+    for (int i = 0; i < stepsBefore; ++i) scene.Step();
+    for (const size_t object : order) {
+        story += ", without " + scene.NameOf(object);
+        SCOPED_TRACE(story);
+        scene.Destroy(object);
+        scene.Step();
+        if (testing::Test::HasFailure()) return;
+    }
+}
+
+/// In every order, after none to `steps` steps.
 template <typename MakeScene>
 void DestroyInEveryOrder(MakeScene make, int steps) {
     std::vector<size_t> order(make()->Count());
     std::iota(order.begin(), order.end(), 0);
     do {
         for (int before = 0; before <= steps; ++before) {
-            const std::unique_ptr<Scene> scene = make();
-            std::string story = "after " + std::to_string(before) + " steps";
-            for (int i = 0; i < before; ++i) scene->Step();
-            for (const size_t object : order) {
-                story += ", without " + scene->NameOf(object);
-                SCOPED_TRACE(story);
-                scene->Destroy(object);
-                scene->Step();
-                if (testing::Test::HasFailure()) return;
-            }
+            DestroyInOrder(*make(), order, before);
+            if (testing::Test::HasFailure()) return;
         }
     } while (std::ranges::next_permutation(order).found);
+}
+
+/// For scenes with too many objects for that.
+template <typename MakeScene>
+void DestroyInRandomOrders(MakeScene make, int steps, uint32_t orders) {
+    std::vector<size_t> order(make()->Count());
+    std::iota(order.begin(), order.end(), 0);
+    for (uint32_t seed = 0; seed < orders && !testing::Test::HasFailure(); ++seed) {
+        std::ranges::shuffle(order, std::mt19937(seed));
+        DestroyInOrder(*make(), order, static_cast<int>(seed % (steps + 1)));
+    }
 }
 
 }  // namespace mmd

@@ -1,13 +1,17 @@
 #include <algorithm>
 #include <array>
 #include <gtest/gtest.h>
+#include <optional>
 #include <thread>
 #include <vector>
 
+#include "decode/codec_profiles.h"
+#include "encode/framework/encode_extension.h"
 #include "frontend/host_result.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip.h"
 #include "simulator/player/video_decoder.h"
+#include "simulator/player/video_encoder.h"
 #include "support/lifetimes.h"
 
 namespace mmd::dxx_lifetimes_test {
@@ -118,6 +122,87 @@ private:
 
 TEST(DxxLifetimes, ProcessorsEndInAnyOrder) {
     DestroyInEveryOrder([] { return std::make_unique<ShowingScene>(); }, 1);
+}
+
+/// A desk on which everything runs at once that a Direct3D 11 host can make.
+class Desk : public Scene {
+public:
+    explicit Desk(const sim::HostDescription& description) : bed_(description) {
+        Add("device", [this] { dx11_.CloseLibrary(); });
+        Add("video", [this] { dx11_.DestroySurface(player_.video); });
+        Add("screen", [this] { dx11_.DestroySurface(player_.screen); });
+        Add("target", [this] { dx11_.DestroySurface(target_); });
+        Add("decoder", [this] { dx11_.Call(&Table::DestroyDecoder, &handle_); });
+        Add("decoder's view", [this] { dx11_.Call(&Table::DestroyOutputView, &view_); });
+        Add("processor", [this] { dx11_.Call(&Table::DestroyProcessor, &player_.processor); });
+        Add("source", [this] { dx11_.Call(&Table::DestroyInputView, &player_.source); });
+        Add("output", [this] { dx11_.Call(&Table::DestroyProcessorOutputView, &player_.target); });
+        Add("encoder", [this] { encoder_.reset(); });
+        const DxxOutputViewArguments arguments{.resource = dx11_.PlaceOf(target_.resource), .profile = {}};
+        EXPECT_EQ(dx11_.Call(&Table::CreateOutputView, &arguments, &view_), kOk);
+        constexpr uint32_t kMessageJobs = 105, kRegisterJobs = 107;
+        for (size_t i = 0; const DxxDecoderDescription& kind :
+                           {DxxDecoderDescription{.profile = kEncodeExtensionGuid, .width = kMessageJobs},
+                            {.profile = kEncodeExtensionGuid, .width = kRegisterJobs},
+                            {.profile = profile::kComputeCommands},
+                            {.profile = profile::kShaderTestCommands}}) {
+            Ticket& channel = channels_[i++];
+            const DxxDecoderArguments decoder{.description = kind, .config = {}};
+            EXPECT_EQ(dx11_.Call(&Table::CreateDecoder, &decoder, &channel), kOk);
+            Add("channel " + std::to_string(i),
+                [this, &channel] { dx11_.Call(&Table::DestroyDecoder, &channel); });
+        }
+    }
+
+    void Step() override {
+        const DxxFrameArguments frame{&view_};
+        dx11_.Call(&Table::DecoderBeginFrame, &handle_, &frame);
+        decoder_.Execute(decoder_.Fill(Picture().buffers));
+        dx11_.Call(&Table::DecoderEndFrame, &handle_);
+        player_.Show();
+        if (encoder_ && !IsGone("video")) encoder_->Encode(player_.video);
+        if (encoder_ && !IsGone("device")) encoder_->Take();
+        for (const Ticket& channel : channels_) OpenJob(channel);
+    }
+
+private:
+    /// What it is to a channel of another kind is no matter.
+    void OpenJob(const Ticket& channel) {
+        constexpr std::array<uint32_t, 2> kOpen{4, 101};  // jobs by messages, and by registers
+        for (const uint32_t number : kOpen) {
+            std::array<uint32_t, 64> record{number};
+            const struct {
+                void* record;
+                const uint32_t* slices;
+            } input{record.data(), record.data()};
+            const DxxDecoderExtension command{.function = 1,
+                                              .input = &input,
+                                              .inputSize = sizeof input,
+                                              .output = record.data(),
+                                              .outputSize = sizeof record};
+            dx11_.Call(&Table::DecoderExtension, &channel, &command);
+        }
+    }
+
+    sim::Testbed bed_;
+    sim::Dx11Device& dx11_ = bed_.OpenDx11();
+    Player player_{dx11_};
+    sim::VideoDecoder decoder_{dx11_, Film().stream, Picture().width, Picture().height};
+    const Ticket handle_{decoder_.Handle()};
+    const sim::SurfaceHandle target_ = dx11_.CreateSurface(
+        {.width = Picture().width, .height = Picture().height, .use = sim::Use::DecodeTarget});
+    std::optional<sim::VideoEncoder> encoder_{std::in_place, dx11_,
+                                              sim::VideoEncoder::Properties{.width = 64, .height = 48}};
+    Ticket view_ = Ticket::None;
+    std::array<Ticket, 4> channels_{};
+};
+
+TEST(DxxLifetimes, EverythingEndsInAnyOrder) {
+    for (const char* multiThread : {"0", "1"}) {
+        const sim::HostDescription description{.chip = sim::kChip143,
+                                               .settings = {{"EnableMTDecoder", multiThread}}};
+        DestroyInRandomOrders([&] { return std::make_unique<Desk>(description); }, 2, 25);
+    }
 }
 
 /// Each callback refuses once, early or late in the life of a decoder and a video processor.
