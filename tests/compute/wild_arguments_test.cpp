@@ -1,0 +1,251 @@
+#include <algorithm>
+#include <random>
+
+#include "compute/compute_bed.h"
+#include "compute/container.h"
+#include "compute/dispatch/dispatcher.h"
+
+namespace mmd::wild_arguments_test {
+namespace {
+
+/// A command and the kinds of its parameters. Numbers are wild, handles name objects of any kind, and memory
+/// is what the application says it is.
+struct Command {
+    uint32_t code;
+    std::string_view parameters;
+    bool makesObject = false;
+};
+
+enum Parameter : char {
+    kHandle = 'h',
+    kWord = 'u',
+    kLong = 'q',
+    kNumbers = 'n',  ///< three numbers
+    kMemory = 'm',
+    kFormat = 'f',
+    kDescription = 'd',
+    kValue = 'v',  ///< memory with a handle
+    kText = 's',
+    kWaitList = 'w',
+};
+
+constexpr Command kCommands[] = {
+    {0x10000, "umm"},
+    {0x20001, "huqmm"},
+    {0x50000, "hhq", true},
+    {0xC0000, "h"},
+    {0xC0001, "h"},
+    {0x60000, "hqqm", true},
+    {0x60002, "hqfdm", true},
+    {0x60005, "hquumm"},
+    {0x60006, "huqmm"},
+    {0x60007, "huqmm"},
+    {0x13880002, "hhu", true},
+    {0x13880003, "hhf", true},
+    {0x13880004, "hh", true},
+    {0x13880005, "hf"},
+    {0x13880006, "hqfdum", true},
+    {0x70000, "huuu", true},
+    {0x70003, "huqmm"},
+    {0x80005, "h"},
+    {0x80009, "huqmm"},
+    {0x90000, "hs", true},
+    {0x90004, "huqv"},
+    {0x90005, "huqmm"},
+    {0x90006, "huuqmm"},
+    {0x90007, "hhuqmm"},
+    {0xA0001, "huqmm"},
+    {0xB0000, "huqmm"},
+    {0xD0000, "hhuqqmw"},
+    {0xD0002, "hhuqqmw"},
+    {0xD0004, "hhmqqqw"},
+    {0xD0005, "hhhqqqw"},
+    {0xD0006, "hhhnnnqqqqw"},
+    {0xD0007, "hhunnqqmw"},
+    {0xD0008, "hhunnqqmw"},
+    {0xD0009, "hhmnnw"},
+    {0xD000A, "hhhnnnw"},
+    {0xD000B, "hhhnnqw"},
+    {0xD000C, "hhhqnnw"},
+    {0xD000D, "hhuqqqw", true},
+    {0xD000E, "hhuqnnmmw", true},
+    {0xD000F, "hhmw"},
+    {0xE0000, "hhunnnw"},
+};
+
+class WildApplication : public ComputeBed {
+public:
+    explicit WildApplication(const sim::Chip& chip) : ComputeBed({.chip = chip}) {
+        handles_ = {new ZupDevice(device)};
+        Make(0x50000, &context, nullptr, uint64_t{0});
+        Make(0x50000, &context, nullptr, uint64_t{0x10000});
+        for (const uint64_t size : {uint64_t{64}, uint64_t{4096}, uint64_t{5000}})
+            Make(0x60000, &context, uint64_t{0}, size, nullptr);
+        constexpr ZupImageFormat kFormats[] = {{ZupChannelOrder::RGBA, ZupChannelType::UnormInt8},
+                                               {ZupChannelOrder::Nv12, ZupChannelType::UnormInt8},
+                                               {ZupChannelOrder::R, ZupChannelType::Float}};
+        const ZupImageDesc desc{.width = 64, .height = 16};
+        for (const ZupImageFormat& format : kFormats)
+            Make(0x60002, &context, uint64_t{0}, &format, &desc, nullptr);
+        TestContainer container(2);
+        container.arguments = {{.name = "source", .memory = 4, .buffer = 12},
+                               {.name = "target", .memory = 4, .buffer = 13, .offset = 16}};
+        const std::vector<std::byte> bytes = container.Pack();
+        const std::byte* const binary = bytes.data();
+        const uint64_t length = bytes.size();
+        Make(0x80001, &context, uint32_t{1}, nullptr, &length, &binary, nullptr);
+    }
+    ~WildApplication() {
+        std::ranges::shuffle(handles_, random_);
+        for (ZupObject* const object : handles_) Release(object);
+    }
+
+    void Send(const Command& command) {
+        std::array<std::byte, 256> block{};
+        next_ = command.makesObject ? 8 : 4;
+        used_ = 0;
+        std::memset(memory_.data(), 0, 64);
+        ZupEvent* event = nullptr;
+        for (const char parameter : command.parameters) PutWild(block, Parameter{parameter}, &event);
+        int32_t status = 0;
+        if (command.makesObject) Put(block, &status);
+        ASSERT_TRUE(ZupDispatch(&device, command.code, &block));
+        if (event) handles_.push_back(event);
+        ZupObject* made = nullptr;
+        if (command.makesObject) std::memcpy(&made, block.data(), sizeof(made));
+        const bool isMapped = command.code == 0xD000D || command.code == 0xD000E;
+        if (made && !isMapped) handles_.push_back(made);
+        if (handles_.size() > 200) ReleaseLast();
+    }
+
+private:
+    void Release(ZupObject* object) {
+        const bool isQueue = dynamic_cast<ZupCommandQueue*>(object);
+        std::array<uint64_t, 2> block{0, reinterpret_cast<uint64_t>(object)};
+        ZupDispatch(&device, isQueue ? 0x50002 : 0x60004, &block);
+    }
+    void ReleaseLast() {
+        Release(handles_.back());
+        handles_.pop_back();
+    }
+
+    template <typename... Values>
+    void Make(uint32_t code, Values... values) {
+        std::array<std::byte, 256> block{};
+        next_ = 8;
+        (Put(block, values), ...);
+        Put(block, nullptr);
+        ASSERT_TRUE(ZupDispatch(&device, code, &block));
+        std::memcpy(&handles_.emplace_back(), block.data(), sizeof(void*));
+        ASSERT_TRUE(handles_.back()) << std::hex << code;
+    }
+    template <typename T>
+    void Put(std::array<std::byte, 256>& block, const T& value) {
+        next_ = (next_ + alignof(T) - 1) / alignof(T) * alignof(T);
+        std::memcpy(&block[next_], &value, sizeof(T));
+        next_ += sizeof(T);
+    }
+    template <typename List>
+    auto Any(const List& list) {
+        return list[random_() % std::size(list)];
+    }
+    uint64_t Number() {
+        constexpr uint64_t kWild[] = {0,
+                                      1,
+                                      2,
+                                      3,
+                                      4,
+                                      8,
+                                      16,
+                                      32,
+                                      33,
+                                      64,
+                                      1000,
+                                      4096,
+                                      5000,
+                                      0x7FFFFFFF,
+                                      0xFFFFFFFF,
+                                      uint64_t{1} << 32,
+                                      ~uint64_t{0},
+                                      ~uint64_t{0} - 3};
+        constexpr uint64_t kSmall[] = {0, 0, 1, 1, 4, 8, 16, 64};
+        return random_() % 3 == 0 ? Any(kWild) : Any(kSmall);
+    }
+    /// Codes of questions and flags.
+    uint32_t Word() {
+        constexpr uint32_t kFirstCodes[] = {0x1000, 0x1020, 0x1100, 0x1110, 0x1130, 0x1140,
+                                            0x1150, 0x1160, 0x1190, 0x11B0, 0x11D0, 0x1280};
+        return random_() % 2 ? uint32_t(Number()) : Any(kFirstCodes) + random_() % 10;
+    }
+    void* Numbers() {
+        auto* const numbers = &numbers_[used_++ * 3];
+        for (int i = 0; i < 3; ++i) numbers[i] = Number();
+        if (random_() % 2) numbers[2] = used_ % 2;  // what images mostly want
+        return numbers;
+    }
+
+    void PutWild(std::array<std::byte, 256>& block, Parameter parameter, ZupEvent** event) {
+        constexpr ZupChannelOrder kOrders[] = {ZupChannelOrder::R, ZupChannelOrder::RGBA,
+                                               ZupChannelOrder::Nv12, ZupChannelOrder{}};
+        constexpr ZupChannelType kTypes[] = {ZupChannelType::UnormInt8, ZupChannelType::Float,
+                                             ZupChannelType::UnsignedInt16, ZupChannelType{7}};
+        void* const none = nullptr;
+        const bool isNull = random_() % 16 == 0;
+        switch (parameter) {
+            case kHandle:
+                return Put(block, isNull ? nullptr : Any(handles_));
+            case kWord:
+                return Put(block, Word());
+            case kLong:
+                return Put(block, Number());
+            case kNumbers:
+                return Put(block, isNull ? none : Numbers());
+            case kMemory:
+                return Put(block, isNull ? none : static_cast<void*>(memory_.data()));
+            case kFormat:
+                format_ = {Any(kOrders), Any(kTypes)};
+                return Put(block, isNull ? nullptr : &format_);
+            case kDescription:
+                desc_ = {.type = 0x10F1 + uint32_t(random_() % 5),
+                         .width = Number(),
+                         .height = Number(),
+                         .arraySize = random_() % 3,
+                         .rowPitch = 0};
+                return Put(block, isNull ? nullptr : &desc_);
+            case kValue:
+                value_ = Any(handles_);
+                return Put(block, isNull ? nullptr : &value_);
+            case kText:
+                return Put(block, std::string_view("kernel").data());
+            case kWaitList:
+                for (ZupObject*& handle : list_) handle = isNull ? nullptr : Any(handles_);
+                for (ZupObject*& handle : list_)
+                    if (!dynamic_cast<ZupEvent*>(handle) && random_() % 8) handle = nullptr;
+                const uint32_t count = list_[0] ? 1 + (list_[1] != nullptr) : 0;
+                Put(block, count);
+                Put(block, count != 0 ? list_.data() : nullptr);
+                return Put(block, event);
+        }
+    }
+
+    std::mt19937 random_{1};
+    std::vector<ZupObject*> handles_;
+    size_t next_ = 0, used_ = 0;
+    std::vector<std::byte> memory_ = std::vector<std::byte>(1 << 20);
+    std::array<uint64_t, 64> numbers_{};
+    std::array<ZupObject*, 2> list_{};
+    ZupImageFormat format_{};
+    ZupImageDesc desc_{};
+    ZupObject* value_ = nullptr;
+};
+
+TEST(Dispatcher, SurvivesWildArguments) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip135, sim::kChip142}) {
+        WildApplication application(chip);
+        std::mt19937 random(2);
+        for (int i = 0; i < 5000; ++i) application.Send(kCommands[random() % std::size(kCommands)]);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::wild_arguments_test
