@@ -18,6 +18,7 @@ namespace {
 
 constexpr uint32_t kLevel30 = 30, kLevel41 = 41, kLevel51 = 51;
 constexpr uint32_t kSamplesOfMacroblock = 384;
+constexpr uint32_t kMostFrames = 16;  ///< that a picture may refer to
 
 /// What the standard grants a stream for its reference pictures; 0 for a level that it doesn't know.
 constexpr uint32_t GetMostReferenceBytes(uint32_t level) {
@@ -130,11 +131,10 @@ Status H264Decoder::AllocateCodecBuffers() {
 
 /// Before the first picture, the level tells how many reference pictures there may be.
 void H264Decoder::SetLevel(uint32_t level) {
-    constexpr uint64_t kMostFrames = 16;
     level_ = level;
     const uint64_t frameBytes = std::max<uint64_t>(CountMacroblocks(), 1) * kSamplesOfMacroblock;
     const uint64_t frames = uint64_t{ViewCount()} * GetMostReferenceBytes(level) / frameBytes;
-    framesOfLevel_ = static_cast<uint32_t>(std::min(frames, kMostFrames));
+    framesOfLevel_ = static_cast<uint32_t>(std::min<uint64_t>(frames, kMostFrames));
 }
 
 uint32_t H264Decoder::CountMemoryFrames() const {
@@ -193,6 +193,7 @@ std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byt
     HostH264Parameters parameters;
     if (data.size() != (isStereo ? kViews + sizeof(HostH264Views) : sizeof parameters)) return {};
     ReadRecord(data, parameters);
+    if (parameters.referenceFrames > kMostFrames) return {};
     constexpr uint32_t kProfileWithViews = 3;
     if (parameters.options.hasProfile && parameters.profile.index == kProfileWithViews &&
         views_ == Views::None) {

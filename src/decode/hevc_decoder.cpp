@@ -110,11 +110,12 @@ std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byt
     if (data.size() != sizeof parameters) return {};
     ReadRecord(data, parameters);
 
-    constexpr uint32_t kLog2SmallestTree = 4, kWideGranularity = 32;
+    constexpr uint32_t kLog2SmallestTree = 4, kMostPictures = 16, kWideGranularity = 32;
     const HostHevcParameters::Format& format = parameters.format;
     const uint32_t log2MinBlock = parameters.log2MinCodingBlockMinus3 + 3u;
     const uint32_t log2CodingTree = log2MinBlock + parameters.log2DiffCodingBlock;
     if (log2CodingTree < kLog2SmallestTree || log2CodingTree > kLog2LargestTree) return {};
+    if (parameters.maxPicturesMinus1 >= kMostPictures) return {};
     const StreamShape stream{
         .width = uint32_t{parameters.widthInMinBlocks} << log2MinBlock,
         .height = uint32_t{parameters.heightInMinBlocks} << log2MinBlock,

@@ -12,15 +12,12 @@
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
-#include "platform/clock.h"
 #include "services/trace.h"
 
 namespace mmd {
 namespace {
 
 using Mode = DecodeConfig::IntermediateMode;
-
-constexpr platform::ms kPollingTime{1};
 
 Status CreateCopySurface(const DecodeEnvironment& environment, OwnedSurface& surface, uint32_t width,
                          uint32_t height, SurfaceFormat format, uint32_t flags) {
@@ -236,9 +233,9 @@ Status IntermediateTargets::Picture::Lock(uint32_t flags, std::byte*& data, uint
     constexpr uint32_t kWhole = VideoSurface::kDiscard | VideoSurface::kReadOnly | VideoSurface::kWriteOnly;
     const uint32_t lockFlags = (flags & ~kWhole) | VideoSurface::kDoNotWait;
     Status status = surface->Lock(lockFlags);
-    for (; status == Status::Busy; status = surface->Lock(lockFlags)) {
-        if (flags & VideoSurface::kDoNotWait) return status;
-        platform::Sleep(kPollingTime);
+    if (status == Status::Busy && (flags & VideoSurface::kDoNotWait) == 0) {
+        status = WaitUntilIdle(*surface);
+        if (status == Status::Ok) status = surface->Lock(lockFlags);
     }
     if (status != Status::Ok) return status;
     data = surface->MainPlane()->cpuAddress;

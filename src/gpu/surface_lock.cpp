@@ -21,12 +21,15 @@ Status SurfaceLock::Unlock() {
 
 Status WaitUntilIdle(VideoSurface& surface) {
     constexpr platform::ms kPollingTime{1};
+    constexpr int kMostTries = 2000;
     constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    while (true) {
+    for (int i = 0; i < kMostTries; ++i) {
         SurfaceLock lock(surface, kTry);
         if (lock.Result() != Status::Busy) return lock.Unlock();
         platform::Sleep(kPollingTime);
     }
+    // A host that has lost its GPU answers as if it were busy, but not to who would wait.
+    return SurfaceLock(surface, VideoSurface::kDoNotFlush).Unlock();
 }
 
 }  // namespace mmd

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "gpu/surface_bed.h"
+#include "platform/clock.h"
 
 namespace mmd::surface_lock_test {
 namespace {
@@ -48,6 +49,14 @@ TEST(SurfaceLock, WaitsUntilNobodyUsesTheSurface) {
     EXPECT_EQ(surface->Lock(VideoSurface::kDoNotWait), Status::Ok) << "it was still busy, or stays locked";
     EXPECT_NE(WaitUntilIdle(*surface), Status::Ok) << "who has a lock waits for itself";
     surface->Unlock();
+}
+
+TEST(SurfaceLock, DoesntWaitForALostGpu) {
+    const platform::ManualClock clock;
+    SurfaceBed bed;
+    const OwnedSurface surface = MakeSurface(bed);
+    bed.bed.faults.Fail(sim::Callback::LockAllocation, INT32_MAX);
+    EXPECT_EQ(WaitUntilIdle(*surface), Status::Failed);
 }
 
 }  // namespace

@@ -165,29 +165,45 @@ TEST(Misuse, OfBuffersIsRefused) {
     }
 }
 
-/// A picture whose size makes no sense is refused, and the stream goes on with its references.
+/// A picture is refused whose size or count of references makes no sense. The stream goes on.
 TEST(Misuse, OfSizesSparesTheStream) {
-    constexpr uint16_t kSide = 0x7FFF;
-    const auto spoil = [](PictureBuffers& buffers, bool isHevc) {
-        if (isHevc) {
-            Change<HostHevcParameters>(buffers, BufferKind::Parameters, [](HostHevcParameters& record) {
-                record.widthInMinBlocks = record.heightInMinBlocks = kSide;
-            });
-        } else {
-            Change<HostH264Parameters>(buffers, BufferKind::Parameters, [](HostH264Parameters& record) {
-                record.widthInMbsMinus1 = record.heightInMbsMinus1 = kSide;
-            });
-        }
+    struct Nonsense {
+        const char* film;
+        void (*write)(PictureBuffers& buffers);
+    };
+    constexpr Nonsense kNonsense[] = {
+        {"h264_main.h264",
+         [](PictureBuffers& buffers) {
+             Change<HostH264Parameters>(buffers, BufferKind::Parameters, [](HostH264Parameters& record) {
+                 record.widthInMbsMinus1 = record.heightInMbsMinus1 = 0x7FFF;
+             });
+         }},
+        {"h264_main.h264",
+         [](PictureBuffers& buffers) {
+             Change<HostH264Parameters>(buffers, BufferKind::Parameters,
+                                        [](HostH264Parameters& record) { record.referenceFrames = 200; });
+         }},
+        {"hevc_main.hevc",
+         [](PictureBuffers& buffers) {
+             Change<HostHevcParameters>(buffers, BufferKind::Parameters, [](HostHevcParameters& record) {
+                 record.widthInMinBlocks = record.heightInMinBlocks = 0x7FFF;
+             });
+         }},
+        {"hevc_main.hevc",
+         [](PictureBuffers& buffers) {
+             Change<HostHevcParameters>(buffers, BufferKind::Parameters,
+                                        [](HostHevcParameters& record) { record.maxPicturesMinus1 = 200; });
+         }},
     };
     for (const Host& host : kHosts) {
-        for (const char* name : {"h264_main.h264", "hevc_main.hevc"}) {
-            SCOPED_TRACE(std::string(name) + " through " + host.name);
+        for (const auto& [film, write] : kNonsense) {
+            SCOPED_TRACE(std::string(film) + " through " + host.name);
             Testbed bed;
-            Screening screening(host.open(bed), Film::Get(name));
+            Screening screening(host.open(bed), Film::Get(film));
             for (int i = 0; i < 3; ++i) ASSERT_TRUE(screening.Next());
             const sim::Clip::Picture& picture = screening.player.Next();
             PictureBuffers buffers = picture.buffers;
-            spoil(buffers, std::string(name).ends_with(".hevc"));
+            write(buffers);
             VideoDecoder& decoder = screening.player.Decoder();
             const sim::SurfaceHandle target =
                 decoder.Device().CreateSurface({.width = picture.width, .height = picture.height});
