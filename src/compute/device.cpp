@@ -4,6 +4,7 @@
 #include <array>
 #include <string_view>
 
+#include "compute/queue.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -145,6 +146,13 @@ ZupStatus ZupGetPlatformIds(uint32_t entries, uint64_t* platforms, uint32_t* cou
     if (count) *count = 1;
     if (platforms) *platforms = kZupPlatform;
     return ZupStatus::Success;
+}
+
+ZupHostGpu::~ZupHostGpu() {
+    for (const ZupRef<ZupObject>& object : ZupObject::AllOf(*gpu_)) {
+        if (auto* const queue = dynamic_cast<ZupCommandQueue*>(object.Get())) queue->Drop();
+        while (object->TakeBack()) object->Release();
+    }
 }
 
 }  // namespace mmd

@@ -31,6 +31,10 @@ private:
 class ZupHostGpu {
 public:
     explicit ZupHostGpu(MmdDeviceBase& device) : gpu_(ZupRef<ZupDevice>::Adopt(new ZupDevice(device))) {}
+    ZupHostGpu(const ZupHostGpu&) = delete;
+    ZupHostGpu& operator=(const ZupHostGpu&) = delete;
+    /// Releases what the applications haven't.
+    ~ZupHostGpu();
 
     ZupDevice& Gpu() const { return *gpu_.Get(); }
 

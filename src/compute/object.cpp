@@ -1,9 +1,72 @@
 #include "compute/object.h"
 
+#include <array>
+#include <mutex>
+
+#include "platform/sync.h"
+
 namespace mmd {
+
+/// All objects that there are, in chains by their addresses.
+class ZupObject::Table {
+public:
+    void Add(ZupObject& object) {
+        const std::scoped_lock lock(lock_);
+        ZupObject*& first = ChainOf(&object);
+        object.next_ = std::exchange(first, &object);
+    }
+    void Remove(const ZupObject& object) {
+        const std::scoped_lock lock(lock_);
+        ZupObject** place = &ChainOf(&object);
+        while (*place != &object) place = &(*place)->next_;
+        *place = object.next_;
+    }
+    ZupObject* Find(const void* address) {
+        const std::scoped_lock lock(lock_);
+        ZupObject* object = ChainOf(address);
+        while (object && object != address) object = object->next_;
+        return object;
+    }
+    std::vector<ZupRef<ZupObject>> AllOf(const ZupObject& device) {
+        const std::scoped_lock lock(lock_);
+        std::vector<ZupRef<ZupObject>> all;
+        for (ZupObject* object : chains_)
+            for (; object; object = object->next_)
+                if (&object->Root() == &device) all.push_back(ZupRef<ZupObject>::Share(object));
+        return all;
+    }
+
+private:
+    static constexpr size_t kChains = 1024, kUsualSize = 64;
+
+    ZupObject*& ChainOf(const void* address) {
+        return chains_[reinterpret_cast<uintptr_t>(address) / kUsualSize % kChains];
+    }
+
+    platform::Mutex lock_;
+    std::array<ZupObject*, kChains> chains_{};
+};
+
+constinit ZupObject::Table ZupObject::table;
 
 ZupObject::ZupObject(ZupObject* parent) : parent_(parent) {
     if (parent) parent->Retain();
+    table.Add(*this);
+}
+
+ZupObject::~ZupObject() { table.Remove(*this); }
+
+const ZupObject& ZupObject::Root() const { return parent_ ? parent_->Root() : *this; }
+
+ZupObject* ZupObject::Find(const void* address) { return table.Find(address); }
+
+std::vector<ZupRef<ZupObject>> ZupObject::AllOf(const ZupObject& device) { return table.AllOf(device); }
+
+bool ZupObject::TakeBack() {
+    uint32_t lent = lent_;
+    while (lent != 0 && !lent_.compare_exchange_weak(lent, lent - 1)) {
+    }
+    return lent != 0;
 }
 
 void ZupObject::Retain() {

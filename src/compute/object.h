@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <utility>
+#include <vector>
 
 namespace mmd {
 
@@ -43,6 +44,9 @@ enum class ZupStatus : int32_t {
     InvalidDx9Surface = -1011,
 };
 
+template <typename T>
+class ZupRef;
+
 /// An object of the compute runtime. It counts its users and keeps the object that it was made from: a use of
 /// an object counts for all objects behind it as well. Applications hold objects by their address.
 class ZupObject {
@@ -57,20 +61,39 @@ public:
     /// False once something that the object needs has gone with its owner. It can then only be released.
     virtual bool IsUsable() const { return true; }
 
+    /// One of the uses is an application's from now on.
+    void Lend() { ++lent_; }
+    /// False when it has none. Whoever takes a use back releases it.
+    bool TakeBack();
+    bool IsLent() const { return lent_ != 0; }
+
+    /// Null for addresses that stand for no object, or for one that has ended.
+    static ZupObject* Find(const void* address);
+    /// Those that were made from a device, and the device itself.
+    static std::vector<ZupRef<ZupObject>> AllOf(const ZupObject& device);
+
 protected:
     /// The maker has the first use.
     explicit ZupObject(ZupObject* parent);
-    virtual ~ZupObject() = default;
+    virtual ~ZupObject();
 
 private:
+    class Table;
+    static Table table;
+
+    const ZupObject& Root() const;
+
     ZupObject* const parent_;
+    ZupObject* next_ = nullptr;  ///< in the table
     std::atomic<uint32_t> refCount_ = 1;
+    std::atomic<uint32_t> lent_ = 0;
 };
 
-/// What an application's handle names: null when that is an object of another kind, or of no use any more.
+/// What an application's handle names: null when that is an object of another kind, has ended or is of no use
+/// any more.
 template <typename T>
 T* ZupResolve(ZupObject* handle) {
-    auto* const object = dynamic_cast<T*>(handle);
+    auto* const object = dynamic_cast<T*>(ZupObject::Find(handle));
     return object && object->IsUsable() ? object : nullptr;
 }
 
@@ -110,6 +133,11 @@ public:
     explicit operator bool() const { return object_ != nullptr; }
     /// The use is the caller's from now on.
     T* Detach() { return std::exchange(object_, nullptr); }
+    /// The use is an application's from now on.
+    T* Lend() {
+        if (object_) object_->Lend();
+        return Detach();
+    }
 
 private:
     T* object_ = nullptr;

@@ -87,7 +87,7 @@ public:
         return status == ZupStatus::Success ? WaitForGpu(*this) : status;
     }
     bool Defers() const override { return true; }
-    void Close() override;
+    void Drop() override;
 
 private:
     using Command = ZupRef<ZupCommand>;
@@ -147,9 +147,7 @@ ZupStatus ZupDeferredQueue::Flush() {
     return status;
 }
 
-/// Commands keep the queue by their events.
-void ZupDeferredQueue::Close() {
-    if (Flush() == ZupStatus::Success) return;
+void ZupDeferredQueue::Drop() {
     const std::scoped_lock flushing(flushing_);
     std::deque<Command> lost;
     const std::scoped_lock lock(mutex_);
@@ -178,7 +176,7 @@ ZupResult<ZupCommandQueue> ZupCommandQueue::Create(ZupContext& context, uint64_t
 ZupStatus ZupSubmit(ZupCommandQueue& queue, ZupCommand& command, const ZupWaitList& wait, bool blocking) {
     const ZupStatus status = queue.Submit(command, blocking);
     if (status == ZupStatus::Success && wait.eventOut && command.Event())
-        *wait.eventOut = ZupRef<ZupEvent>::Share(command.Event()).Detach();
+        *wait.eventOut = ZupRef<ZupEvent>::Share(command.Event()).Lend();
     return status;
 }
 

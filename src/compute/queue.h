@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -60,11 +59,8 @@ public:
     virtual ZupStatus Finish() = 0;
     /// Whether commands wait for a flush. They then need copies of what their callers may change.
     virtual bool Defers() const = 0;
-    /// Sends what it can, and drops the rest.
-    virtual void Close() { Flush(); }
-
-    /// Commands that can't be sent keep the queue as well, so applications count their own uses.
-    std::atomic<uint32_t> applicationUses = 1;
+    /// Forgets what waits for a flush.
+    virtual void Drop() {}
 
 protected:
     explicit ZupCommandQueue(ZupContext& context) : ZupObject(&context), context_(context) {}

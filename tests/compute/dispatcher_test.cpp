@@ -8,6 +8,7 @@
 #include "compute/container.h"
 #include "compute/info_query.h"
 #include "compute/queue.h"
+#include "support/compute_call.h"
 
 namespace mmd::dispatcher_test {
 namespace {
@@ -25,39 +26,18 @@ struct Application : ComputeBed {
     /// Calls that answer a status.
     template <typename... Parameters>
     int32_t Call(uint32_t command, Parameters... parameters) {
-        Packer packer(4);
-        (packer.Put(parameters), ...);
-        EXPECT_TRUE(Send(command, packer.bytes)) << std::hex << command;
-        return packer.Get<int32_t>();
+        ComputeCall call(4, parameters...);
+        EXPECT_TRUE(ZupDispatch(&device, command, call.Block())) << std::hex << command;
+        return call.Answer<int32_t>();
     }
     /// Calls that make something. The status goes to `status`.
     template <typename... Parameters>
     void* Make(uint32_t command, Parameters... parameters) {
-        Packer packer(8);
-        (packer.Put(parameters), ...);
         status = 1;
-        packer.Put(&status);
-        EXPECT_TRUE(Send(command, packer.bytes)) << std::hex << command;
-        return packer.Get<void*>();
+        ComputeCall call(8, parameters..., &status);
+        EXPECT_TRUE(ZupDispatch(&device, command, call.Block())) << std::hex << command;
+        return call.Answer<void*>();
     }
-
-    struct Packer {
-        explicit Packer(size_t first) : next(first) {}
-        template <typename T>
-        void Put(T value) {
-            next = (next + alignof(T) - 1) & ~(alignof(T) - 1);
-            std::memcpy(&bytes[next], &value, sizeof(T));
-            next += sizeof(T);
-        }
-        template <typename T>
-        T Get() const {
-            T value;
-            std::memcpy(&value, bytes.data(), sizeof(T));
-            return value;
-        }
-        std::array<std::byte, 160> bytes{};
-        size_t next;
-    };
 
     int32_t status = 0;
 };

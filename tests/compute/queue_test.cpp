@@ -80,7 +80,8 @@ TEST(Queue, GoesWithWhatItCantSend) {
     ZupEvent* event = nullptr;
     ASSERT_EQ(bed.Write(*queue, 0, 7, {.eventOut = &event}), ZupStatus::Success);
     bed.bed.faults.Fail(sim::Callback::LockAllocation, 1000);
-    queue->Close();
+    EXPECT_NE(queue->Flush(), ZupStatus::Success);
+    queue->Drop();
     queue->Release();
     EXPECT_FALSE(event->Wait());
     event->Release();

@@ -25,11 +25,15 @@ public:
         T value;
         std::memcpy(&value, block_ + next_, sizeof(T));
         next_ += sizeof(T);
-        if constexpr (kIsHandle<T>) {
+        if constexpr (std::is_same_v<T, ZupObject*>) {
+            // Such calls end or begin uses, which an object of no use has, too.
+            return ZupObject::Find(value);
+        } else if constexpr (std::is_convertible_v<T, const ZupObject*>) {
             using Object = std::remove_cv_t<std::remove_pointer_t<T>>;
             return ZupResolve<Object>(const_cast<Object*>(value));
+        } else {
+            return value;
         }
-        return value;
     }
     template <typename T>
     void Answer(const T& value) {
@@ -37,11 +41,6 @@ public:
     }
 
 private:
-    /// Calls that take any object end or begin uses, which an object of no use has, too.
-    template <typename T>
-    static constexpr bool kIsHandle =
-        std::is_convertible_v<T, const ZupObject*> && !std::is_same_v<T, ZupObject*>;
-
     std::byte* const block_;
     size_t next_;
 };
@@ -78,7 +77,7 @@ private:
         } catch (const std::bad_alloc&) {
         }
         if (status) *status = result.status;
-        block.Answer(result.object.Detach());
+        block.Answer(result.object.Lend());
     }
 };
 
@@ -96,12 +95,13 @@ template <ZupStatus kNoObject>
 ZupStatus ZupRetain(ZupObject* object) {
     if (!object) return kNoObject;
     object->Retain();
+    object->Lend();
     return ZupStatus::Success;
 }
 
 template <ZupStatus kNoObject>
 ZupStatus ZupRelease(ZupObject* object) {
-    if (!object) return kNoObject;
+    if (!object || !object->TakeBack()) return kNoObject;
     object->Release();
     return ZupStatus::Success;
 }

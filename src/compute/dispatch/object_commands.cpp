@@ -40,20 +40,11 @@ ZupResult<ZupCommandQueue> CreateQueue(ZupContext* context, const void* /*device
     return ZupCommandQueue::Create(*context, properties);
 }
 
-ZupStatus RetainQueue(ZupCommandQueue* queue) {
-    if (!queue) return InvalidCommandQueue;
-    ++queue->applicationUses;
-    queue->Retain();
-    return Success;
-}
-
 /// Nobody could flush the queue later.
 ZupStatus ReleaseQueue(ZupCommandQueue* queue) {
-    if (!queue) return InvalidCommandQueue;
-    if (--queue->applicationUses == 0)
-        queue->Close();
-    else
-        queue->Flush();
+    if (!queue || !queue->TakeBack()) return InvalidCommandQueue;
+    // Commands that can't be sent would keep the queue by their events.
+    if (queue->Flush() != Success && !queue->IsLent()) queue->Drop();
     queue->Release();
     return Success;
 }
@@ -121,7 +112,7 @@ constexpr ZupCommandRow kObjectCommands[] = {
     {0x40003, ZupCall<&ZupRelease<InvalidContext>>::Run},
     {0x40004, ZupRefuse},
     {0x50000, ZupCall<&CreateQueue>::Run},
-    {0x50001, ZupCall<&RetainQueue>::Run},
+    {0x50001, ZupCall<&ZupRetain<InvalidCommandQueue>>::Run},
     {0x50002, ZupCall<&ReleaseQueue>::Run},
     {0x50003, ZupRefuse},
     {0xC0000, ZupCall<&Flush>::Run},

@@ -63,7 +63,7 @@ ZupStatus CreateKernelsInProgram(ZupProgram* program, uint32_t room, ZupKernel**
     if (room < all.size()) return InvalidValue;
     std::vector<ZupRef<ZupKernel>> made;
     for (const ZupKernelInfo& info : all) made.push_back(program->CreateKernel(info));
-    for (ZupRef<ZupKernel>& kernel : made) *kernels++ = kernel.Detach();
+    for (ZupRef<ZupKernel>& kernel : made) *kernels++ = kernel.Lend();
     return Success;
 }
 

@@ -84,7 +84,7 @@ private:
             ZupCreateMemFromD3D11Resource(ZupResolve<ZupContext>(static_cast<ZupObject*>(request.context)),
                                           surface, surface ? surface->Resource() : 0);
         if (request.status) *request.status = static_cast<int32_t>(image.status);
-        request.image = image.object.Detach();
+        request.image = image.object.Lend();
         return kOk;
     }
 };

@@ -38,7 +38,7 @@ void ComputeCommand::MakeImage(ComputeSurfaceImage& request, const HostExtension
         surfaces.empty() ? nullptr : surfaces[0], surfaces.empty() ? 0 : blit.samples[0].resource,
         request.flags, request.plane);
     if (request.status) *request.status = static_cast<int32_t>(image.status);
-    request.image = image.object.Detach();
+    request.image = image.object.Lend();
 }
 
 }  // namespace mmd

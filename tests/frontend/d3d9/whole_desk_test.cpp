@@ -8,6 +8,7 @@
 
 #include "encode/hevc/kel_hevc_properties.h"
 #include "frontend/d3d9/composition_command.h"
+#include "frontend/d3d9/compute_command.h"
 #include "frontend/d3d9/shader_test_command.h"
 #include "frontend/d3d9/stabilization_command.h"
 #include "frontend/host_result.h"
@@ -17,6 +18,7 @@
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_decoder.h"
 #include "simulator/player/video_encoder.h"
+#include "support/compute_call.h"
 #include "support/lifetimes.h"
 
 namespace mmd::whole_desk_test {
@@ -28,6 +30,109 @@ using enum DeviceEntry;
 const sim::Clip& Film() {
     static const sim::Clip film = sim::OpenClip("h264_main.h264");
     return film;
+}
+
+/// An application that uses the compute runtime through a device for commands.
+class Computer {
+public:
+    Computer(sim::Dx9Device& dx9, sim::SurfaceHandle picture) : picture_(picture) {
+        Open(dx9);
+        void* gpu = nullptr;
+        ComputeDeviceList list{.platform = 1, .type = 4, .entries = 1, .devices = &gpu};
+        Send(list.kCommand, &list);
+        context = Make(0x40000, uint64_t{0}, uint32_t{1}, &gpu, uint64_t{0}, uint64_t{0});
+        queue = Make(0x50000, context, gpu, uint64_t{0});
+        buffer = Make(0x60000, context, uint64_t{0}, uint64_t{4096}, uint64_t{0});
+        EXPECT_TRUE(context && queue && buffer);
+        MakeImage();
+        EXPECT_TRUE(image);
+    }
+
+    /// Commands go through this device from now on.
+    void Open(sim::Dx9Device& dx9) {
+        dx9_ = &dx9;
+        HostExtensionRequest request{.guid = &ComputeCommand::kGuid};
+        EXPECT_EQ(dx9.Call<CreateExtensionDevice>(request), kOk);
+        extension = request.extension;
+    }
+    uint32_t Send(uint32_t command, void* arguments, bool hasPicture = false) {
+        ComputeEnvelope envelope{.command = command, .arguments = arguments, .argumentSize = 64};
+        const HostVideoSample sample{.resource = picture_.resource, .subresource = picture_.subresource};
+        HostExtensionBlit blit{
+            .extension = extension, .data = &envelope, .samples = &sample, .sampleCount = hasPicture};
+        return dx9_->Call<ExtensionExecute>(blit);
+    }
+    template <typename... Parameters>
+    void* Make(uint32_t command, Parameters... parameters) {
+        int32_t status = 1;
+        ComputeCall call(8, parameters..., &status);
+        return Send(command, call.Block()) == kOk ? call.Answer<void*>() : nullptr;
+    }
+    template <typename... Parameters>
+    int32_t Run(uint32_t command, Parameters... parameters) {
+        ComputeCall call(4, parameters...);
+        return Send(command, call.Block()) == kOk ? call.Answer<int32_t>() : -1;
+    }
+    void MakeImage() {
+        int32_t status = 1;
+        ComputeSurfaceImage request{.context = context, .flags = 1, .status = &status};
+        if (Send(request.kCommand, &request, true) == kOk) image = request.image;
+    }
+    /// Fills a buffer and, as a whole, the picture.
+    bool Fill() {
+        const std::array<uint32_t, 4> colour{0x3F800000, 0, 0, 0x3F800000};
+        const std::array<uint64_t, 3> start{}, all{64, 64, 1};
+        const int32_t filled = Run(0xD0004, queue, buffer, &colour, uint64_t{4}, uint64_t{0}, uint64_t{4096},
+                                   uint32_t{0}, uint64_t{0}, uint64_t{0});
+        const int32_t drawn =
+            Run(0xD0009, queue, image, &colour, &start, &all, uint32_t{0}, uint64_t{0}, uint64_t{0});
+        const int32_t done = Run(0xC0001, queue);
+        return filled == 0 && drawn == 0 && done == 0;
+    }
+
+    HostHandle extension = 0;
+    void *context = nullptr, *queue = nullptr, *buffer = nullptr, *image = nullptr;
+
+private:
+    sim::Dx9Device* dx9_ = nullptr;
+    const sim::SurfaceHandle picture_;
+};
+
+/// The objects of a compute application.
+class ComputeScene : public Scene {
+public:
+    ComputeScene() {
+        Add("device", [this] {
+            dx9_.CloseLibrary();
+            app_.Open(neighbour_);  // which knows the handles, too
+        });
+        Add("picture", [this] { dx9_.DestroySurface(picture_); });
+        Add("context", [this] { Release(0x40003, app_.context); });
+        Add("queue", [this] { Release(0x50002, app_.queue); });
+        Add("image", [this] { Release(0x60004, app_.image); });
+    }
+    void Step() override {
+        const bool works = !IsGone("device") && !IsGone("picture") && !IsGone("queue") && !IsGone("image");
+        EXPECT_EQ(app_.Fill(), works);
+    }
+
+private:
+    /// The second time it isn't the application's any more.
+    void Release(uint32_t command, void* object) {
+        EXPECT_EQ(app_.Run(command, object) == 0, !IsGone("device"));
+        EXPECT_NE(app_.Run(command, object), 0);
+    }
+
+    sim::Testbed bed_;
+    sim::Dx9Device& dx9_ = bed_.OpenDx9();
+    sim::Dx9Device& neighbour_ = bed_.OpenDx9();
+    const sim::SurfaceHandle picture_ =
+        dx9_.CreateSurface({.width = 64, .height = 64, .format = sim::kXrgb8888});
+    Computer app_{dx9_, picture_};
+};
+
+TEST(Lifetimes, ComputeObjectsEndInAnyOrder) {
+    DestroyInEveryOrder([] { return std::make_unique<ComputeScene>(); }, 1);
 }
 
 /// A desk on which everything runs at once that a Direct3D 9 host can make.
@@ -44,6 +149,7 @@ public:
         Add("overlay", [this] { dx9_.Call<DestroyOverlay>(HostDestroyOverlayRequest{overlay_}); });
         Add("encoder", [this] { dx9_.Call<DestroyExtensionDevice>(encoder_.Extension()); });
         Add("hevc", [this] { hevc_.reset(); });
+        Add("compute", [this] { dx9_.Call<DestroyExtensionDevice>(computer_.extension); });
         for (const auto& [name, guid] : {std::pair("processor", &processor::kWithPrevious),
                                          {"composition", &CompositionCommand::kGuid},
                                          {"stabilization", &StabilizationCommand::kGuid},
@@ -80,6 +186,7 @@ public:
             hevc_->Encode();
             if (!IsGone("device")) hevc_->Poll();
         }
+        computer_.Fill();
         Compose();
         for (const HostHandle extension : extensions_) Blit(extension);
     }
@@ -144,6 +251,7 @@ private:
     sim::VideoDecoder decoder_{dx9_, Film().stream, Film().pictures[0].width, Film().pictures[0].height};
     sim::VideoEncoder encoder_{dx9_, {.width = 64, .height = 64}};
     std::optional<sim::PropertyEncoder> hevc_{std::in_place, dx9_, sim::PropertyEncoder::Interface::KelHevc};
+    Computer computer_{dx9_, window_};
     std::vector<HostHandle> extensions_;
     Ticket overlay_ = Ticket::None;
     bool isOpen_ = false;

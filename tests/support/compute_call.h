@@ -1,0 +1,38 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+
+namespace mmd {
+
+/// The block of a call to the compute runtime. Parameters lie as an application's compiler puts them, behind
+/// the room for the answer.
+class ComputeCall {
+public:
+    template <typename... Parameters>
+    explicit ComputeCall(size_t answerBytes, Parameters... parameters) : next_(answerBytes) {
+        (Put(parameters), ...);
+    }
+
+    template <typename T>
+    void Put(T value) {
+        next_ = (next_ + alignof(T) - 1) & ~(alignof(T) - 1);
+        std::memcpy(&bytes_[next_], &value, sizeof(T));
+        next_ += sizeof(T);
+    }
+    template <typename T>
+    T Answer() const {
+        T value;
+        std::memcpy(&value, bytes_.data(), sizeof(T));
+        return value;
+    }
+    void* Block() { return bytes_.data(); }
+
+private:
+    std::array<std::byte, 160> bytes_{};
+    size_t next_;
+};
+
+}  // namespace mmd
