@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <array>
+#include <initializer_list>
 
 #include "gpu/packet_writer.h"
 #include "videoproc/features/enhance/contrast_table.h"
@@ -35,6 +37,15 @@ bool HoldsMap(const HwSurface& map, uint32_t pitch, uint32_t across, uint32_t do
 }
 bool HoldsMapOf(const HwSurface& map, const HwSurface& plane, uint32_t pitch) {
     return HoldsMap(map, pitch, (plane.width * plane.bytesPerElement + 3) / 4, (plane.height + 3) / 4);
+}
+
+bool HoldsBytes(const HwSurface& map, uint32_t pitch, uint32_t across, uint32_t down) {
+    return HoldsMap(map, pitch / 4, (across + 3) / 4, down);
+}
+/// One number for each 8 by 8 pixels.
+bool HoldsBlocksOf(const HwSurface& map, const programs::PlanePart& part) {
+    const uint32_t across = part.Width() / 8;
+    return HoldsMap(map, across, across, part.Height() / 8);
 }
 
 /// Luma, map, strength.
@@ -84,6 +95,8 @@ Status CopyRowsJob(const Job& job) { return CopyRows(MapPlane(job, 0), MapPlane(
 Status BlockEdgesJob(const Job& job) {
     const HwSurface& luma = MapPlane(job, 0);
     const programs::PlanePart part = WholePlanePart(luma);
+    for (size_t i = 1; i < job.surfaces.size(); ++i)
+        if (!HoldsBlocksOf(MapPlane(job, i), part)) return Status::Failed;
     std::array<OwnedSurface, 2> steps;
     for (OwnedSurface& map : steps) {
         const Status status = KeepSurface(job.device, map, part.Width() / 8 * (part.Height() / 8), 1);
@@ -105,9 +118,14 @@ Status CopyPartJob(const Job& job) {
 
 /// Luma, chroma, artefacts, limits.
 Status SmoothEdgesJob(const Job& job) {
-    const HwSurface& luma = MapPlane(job, 0);
-    return SmoothBlockEdges({luma, MapPlane(job, 1)}, MapPlane(job, 2), MapPlane(job, 3),
-                            WholePlanePart(luma), job.id == kUpperEdgeSmoother);
+    const HwSurface &luma = MapPlane(job, 0), &chroma = MapPlane(job, 1);
+    const programs::PlanePart part = WholePlanePart(luma);
+    const bool hasChroma =
+        chroma.width * chroma.bytesPerElement >= part.right && chroma.height >= (part.bottom + 1) / 2;
+    if (!hasChroma || !HoldsBlocksOf(MapPlane(job, 2), part) || !HoldsBlocksOf(MapPlane(job, 3), part))
+        return Status::Failed;
+    return SmoothBlockEdges({luma, chroma}, MapPlane(job, 2), MapPlane(job, 3), part,
+                            job.id == kUpperEdgeSmoother);
 }
 
 /// Each step of the spectrum writes the first surface.
@@ -128,7 +146,11 @@ Status SpectrumJob(const Job& job) {
 /// Luma, edges, edges of half the size.
 Status EdgesJob(const Job& job) {
     const HwSurface& luma = MapPlane(job, 0);
-    return FindEdges(MapPlane(job, 1), MapPlane(job, 2), luma, WholeWithMaps(luma),
+    const programs::PlanePart part = WholeWithMaps(luma);
+    if (!HoldsBytes(MapPlane(job, 1), part.targetPitch, part.right, part.bottom) ||
+        !HoldsBytes(MapPlane(job, 2), part.targetPitch / 2, (part.right + 1) / 2, (part.bottom + 1) / 2))
+        return Status::Failed;
+    return FindEdges(MapPlane(job, 1), MapPlane(job, 2), luma, part,
                      static_cast<float>(ParamsOf(job).edgeThresholds[0]));
 }
 
@@ -136,10 +158,23 @@ programs::PlanePart MapsOf(const Job& job) {
     return {.right = job.words[2], .bottom = job.words[3], .targetPitch = (job.words[2] + 15) / 16 * 16};
 }
 
-Status SpreadJob(const Job& job) { return SpreadEdges(MapPlane(job, 1), MapPlane(job, 0), MapsOf(job)); }
+/// The words tell the size of the maps.
+bool HoldsMaps(const Job& job, std::initializer_list<size_t> surfaces) {
+    constexpr uint32_t kMost = 16384;
+    const programs::PlanePart part = MapsOf(job);
+    return part.right <= kMost && std::ranges::all_of(surfaces, [&](size_t surface) {
+               return HoldsBytes(MapPlane(job, surface), part.targetPitch, part.right, part.bottom);
+           });
+}
+
+Status SpreadJob(const Job& job) {
+    if (!HoldsMaps(job, {0, 1})) return Status::Failed;
+    return SpreadEdges(MapPlane(job, 1), MapPlane(job, 0), MapsOf(job));
+}
 
 /// Edges, spread edges, statistics, texture, noisy pixels.
 Status NoisyPixelsJob(const Job& job) {
+    if (!HoldsMaps(job, {0, 3, 4})) return Status::Failed;
     return FindNoisyPixels(MapPlane(job, 4), MapPlane(job, 2), MapPlane(job, 0), MapPlane(job, 1),
                            MapPlane(job, 3), MapsOf(job),
                            static_cast<float>(ParamsOf(job).edgeThresholds[0]));
@@ -147,16 +182,18 @@ Status NoisyPixelsJob(const Job& job) {
 
 /// Source, noisy pixels, a picture in between, target.
 Status AverageJob(const Job& job) {
+    const programs::PlanePart part = WholeWithMaps(MapPlane(job, 0));
+    if (!HoldsBytes(MapPlane(job, 1), part.targetPitch, part.right, part.bottom)) return Status::Failed;
     const MnrParams params = ParamsOf(job);
     OwnedSurface weights;
     Status status = WriteRangeWeights(job.device, weights, params);
     if (status != Status::Ok) return status;
     const HwSurface &noisy = MapPlane(job, 1), &table = *weights->MainPlane();
     const float gain = 1 + static_cast<float>(params.gain) / 100;
-    const auto run = [&](size_t to, size_t from, float part) {
+    const auto run = [&](size_t to, size_t from, float share) {
         const HwSurface &source = MapPlane(job, from), &target = MapPlane(job, to);
         return AverageNoise(target, source, noisy, (source.width + 15) / 16 * 16, table,
-                            FindPlanePart(source, target, WholeRect(job[from])), part);
+                            FindPlanePart(source, target, WholeRect(job[from])), share);
     };
     if (params.passes == 0) return run(3, 0, gain);
     status = run(2, 0, gain);

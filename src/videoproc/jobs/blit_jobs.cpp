@@ -252,8 +252,15 @@ ScalerFilter FilterOf(uint32_t code) {
     return std::ranges::find(kKnown, filter) != kKnown.end() ? filter : Adaptive;
 }
 
+/// Programs would work on every pixel that a block of words asks for.
+bool LiesIn(const VideoSurface& surface, const SurfaceRect& rect) {
+    const SurfaceRect all = WholeRect(surface);
+    return rect.left >= 0 && rect.top >= 0 && rect.right <= all.right && rect.bottom <= all.bottom;
+}
+
 Status ScaleByTaps(const Job& job) {
     const SurfaceRect from = job.WholeNumberRect(0), to = job.WholeNumberRect(4);
+    if (!LiesIn(job[0], to)) return Status::Failed;
     const ScalerFilter filter = FilterOf(job.words[8]);
     PolyphaseScaler scaler(job.device);
     if (job.words[9] == 0) return scaler.Scale(job[0], job[1], to, from, filter);
@@ -266,6 +273,7 @@ Status ScalePlaneByKernel(const Job& job) {
     if (FilterOf(job.words[8]) != (job.id == kLumaJob ? ScalerFilter::Taps88 : ScalerFilter::Taps44))
         return Status::Failed;
     const SurfaceRect from = job.WholeNumberRect(0), to = job.WholeNumberRect(4);
+    if (!LiesIn(job[0], to)) return Status::Failed;
     const size_t plane = job.id == kLumaJob ? 0 : 1;
     return PolyphaseScaler(job.device).ScaleByKernel(job[0], job[1], to, from, plane);
 }

@@ -29,6 +29,32 @@ const JobRow* FindRow(const Job& job) {
     return nullptr;
 }
 
+/// What programs read or write in a surface whatever the size of the picture.
+struct LeastSize {
+    uint16_t id;
+    uint8_t surface;
+    uint32_t bytes;
+};
+constexpr uint32_t kLevels = 256 * 4, kColours = 256 * 256 * 2, kSectors = 6 * 96, kSpectra = 128 * 256 * 8;
+constexpr LeastSize kLeastSizes[] = {
+    {55, 0, 3 * kLevels}, {56, 0, kLevels},   {56, 1, 3 * kLevels},  {57, 0, kLevels},
+    {57, 1, kLevels},     {57, 2, kLevels},   {57, 3, kLevels},      {58, 0, kColours},
+    {58, 1, kLevels},     {59, 2, kColours},  {59, 3, kColours},     {59, 4, 2 * kColours},
+    {59, 5, kSectors},    {60, 0, kColours},  {60, 1, 2 * kColours}, {60, 2, kSectors},
+    {88, 2, kLevels},     {92, 2, kLevels},   {106, 0, kLevels},     {107, 1, kLevels},
+    {107, 3, kLevels},    {109, 0, kLevels},  {109, 1, kLevels},     {109, 3, 2 * kLevels + 4},
+    {112, 0, kSpectra},   {113, 0, kSpectra}, {113, 1, kSpectra},    {114, 0, kLevels},
+    {114, 1, kSpectra},   {193, 3, kLevels},  {193, 4, kLevels},     {193, 5, kLevels},
+};
+
+bool HaveRoom(const Job& job) {
+    return std::ranges::all_of(kLeastSizes, [&](const LeastSize& least) {
+        if (least.id != job.id) return true;
+        const HwSurface& plane = *FindPlane(job[least.surface], 0);
+        return uint64_t{plane.pitch} * plane.bytesPerElement * plane.height >= least.bytes;
+    });
+}
+
 }  // namespace
 
 SurfaceRect Job::NumberRect(size_t word) const {
@@ -55,7 +81,7 @@ Status ExecuteJob(const Job& job) {
     const bool hasSurfaces =
         row->surfaces == JobRow::kCounted ? !job.surfaces.empty() : job.surfaces.size() == row->surfaces;
     if (!hasSurfaces || job.words.size() < row->CountWords(job.surfaces.size()) ||
-        !std::ranges::all_of(job.surfaces, isUsable)) {
+        !std::ranges::all_of(job.surfaces, isUsable) || !HaveRoom(job)) {
         TracePoint(TraceCategory::VideoProcessing);
         return Status::Failed;
     }

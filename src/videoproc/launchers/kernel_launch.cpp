@@ -30,6 +30,8 @@ KernelLaunch::KernelLaunch(MmdDeviceBase& device, uint32_t kernel)
     : objects_(device.Get<KernelLibrary>().GetComputeObjects(kernel)), isGood_(objects_) {}
 
 KernelLaunch& KernelLaunch::Image(const HwSurface& plane, ZupChannelOrder order, ZupChannelType type) {
+    // Pictures of one pixel have no chroma, and no image has a size of 0.
+    isGood_ = isGood_ && plane.width != 0 && plane.height != 0;
     if (isGood_)
         SetObject(ZupCreateImageFromSurfacePlaneAs(*objects_.context, plane.owner->Surface(),
                                                    FindPlaneIndex(plane), {order, type}));

@@ -126,6 +126,29 @@ TEST(JobExecutor, RunsWhatTheGpuHas) {
     }
 }
 
+/// The GPU would read and write behind them.
+TEST(JobExecutor, RefusesSurfacesThatAreTooSmall) {
+    JobBed bed(sim::kChip120);
+    const OwnedSurface video = bed.Make(320, 192, NV12), small = bed.Make(2, 2, XRGB8888);
+    constexpr uint32_t kHuge = 0x7FFFFF00;
+    for (const uint32_t job :
+         {56u, 57u, 60u, 93u, 96u, 97u, 106u, 107u, 112u, 114u, 115u, 118u, 119u, 168u}) {
+        SCOPED_TRACE(job);
+        const auto row = [&] {
+            for (const std::span<const JobRow>* const list : kJobLists)
+                for (const JobRow& candidate : *list)
+                    if (candidate.id == job) return candidate;
+            return JobRow();
+        }();
+        std::vector<VideoSurface*> surfaces(row.surfaces, small.get());
+        if (job != 56 && job != 57 && job != 60) surfaces[0] = video.get();
+        if (job == 114) std::swap(surfaces[0], surfaces[1]);
+        std::vector<uint32_t> words(row.words, kHuge);
+        if (job == 106) surfaces = {small.get(), video.get()};
+        EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
+    }
+}
+
 TEST(JobExecutor, DrawsTheOtherJobs) {
     JobBed bed(sim::kChip120);
     const OwnedSurface video = bed.Plain(NV12, 80, 128), planes = bed.Plain(YV12, 80, 128);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "capability/cap_manager.h"
 #include "gpu/command_scope.h"
@@ -66,7 +67,7 @@ public:
         Picture picture{sample.surface, sample.source};
         Status status = MakeFrame(picture);
         if (status == Status::Ok)
-            status = processor_.enhancements_.Run(picture.surface, picture.source, params_, target_);
+            status = processor_.enhancements_->Run(picture.surface, picture.source, params_, target_);
         if (status == Status::Ok) status = processor_.rates_.Convert(picture.surface, picture.source, rates_);
         if (status == Status::Ok) status = Enlarge(picture);
         if (status != Status::Ok) return status;
@@ -276,7 +277,7 @@ HostVideoProcess::HostVideoProcess(MmdDeviceBase& device)
     : device_(device),
       samples_(device),
       cadence_(device),
-      enhancements_(device),
+      enhancements_(std::in_place, device),
       rates_(device),
       superResolution_(device),
       scaler_(device),
@@ -298,10 +299,13 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     for (const std::vector<BltSample>* const samples : {&params.pictures, &params.overlays})
         for (const BltSample& sample : *samples) sample.surface->ClearPendingFlag(VideoSurface::kReadUse);
 
+    if (!enhancements_) enhancements_.emplace(device_);
     const SequenceWatch watch(device_);
     Status status = Status::Ok;
     if (!params.pictures.empty()) status = samples_.Replace(readable, WantsPlanes(target, params));
     if (status == Status::Ok) status = watch.Judge(Run(*this, target, readable).Blt());
+    // Features rely on what the GPU was to keep for them.
+    if (watch.Judge(Status::Ok) != Status::Ok) enhancements_.reset();
     if (status == Status::Ok) {
         RecordBlit(target, params);
         if (!hasShown_) device_.Adapter().FeatureTable().AcknowledgeVideoProbe(device_);

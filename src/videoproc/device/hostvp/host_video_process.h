@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/device/hostvp/blt_params.h"
@@ -36,7 +38,7 @@ private:
     bool hasShown_ = false;
     SampleCopies samples_;
     VpCadenceStage cadence_;
-    EnhancementPipeline enhancements_;
+    std::optional<EnhancementPipeline> enhancements_;
     FrameRateConverter rates_;
     SuperResolution superResolution_;
     ScalingBlit scaler_;

@@ -123,10 +123,10 @@ Status ColorEnhancer::Process(VideoSurface& target, VideoSurface& source, const 
                               const ColorEnhancerSettings& settings) {
     const PerfScope section(device_, 44);
     Status status = MakeSurfaces();
+    if (status != Status::Ok) return status;
     const HwSurface& skin = *skin_->MainPlane();
     const bool knowsSkin = settings.skin > 0;
-    if (status == Status::Ok && knowsSkin)
-        status = statistics_.Follow(skin, source, area, settings.skin, settings.learnsOnCpu);
+    if (knowsSkin) status = statistics_.Follow(skin, source, area, settings.skin, settings.learnsOnCpu);
     if (status == Status::Ok && settings.sectors) status = UpdateTables(*settings.sectors);
     if (status != Status::Ok) return status;
     const HwSurface &chroma = *FindPlane(source, 1), &newChroma = *FindPlane(target, 1);
