@@ -132,7 +132,12 @@ bool Dx9VideoSurface::AskForRoom(HostAllocationRecord& allocation) const {
     return true;
 }
 
-void Dx9VideoSurface::Destroy(MmdDeviceBase*, Ticket ticket) { HostedObjects::Take<VideoSurface>(ticket); }
+void Dx9VideoSurface::Destroy(MmdDeviceBase*, Ticket ticket) {
+    const auto surface = HostedObjects::Take<VideoSurface>(ticket);
+    // Commands that still wait for their submission may name the surface.
+    PacketWriter* const writer = surface ? surface->Device().MainWriter() : nullptr;
+    if (writer && writer->Context().Written() != 0) writer->SubmitAndTime();
+}
 
 uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase*, Ticket ticket, HostLockArguments* lock) try {
     VideoSurface* const surface = mmd::Find<VideoSurface>(ticket);

@@ -1,13 +1,16 @@
 #include "frontend/d3d9/dx9_surface.h"
 
+#include <algorithm>
 #include <array>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <vector>
 
+#include "gpu/packet_writer.h"
 #include "gpu/surface_bed.h"
 #include "module/object_registry.h"
 #include "simulator/host/dx9_host.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd::dx9_surface_test {
 namespace {
@@ -190,6 +193,18 @@ struct UnderlaySurface : Dx9VideoSurface {
         underlayCapable_ = true;
     }
 };
+
+/// Hosts free a surface's memory as soon as the library has heard of its end.
+TEST(Dx9Surface, OutlivesTheCommandsThatNameIt) {
+    SurfaceBed bed;
+    const OwnedSurface copy = bed.Make(64, 48, SurfaceFormat::NV12);
+    const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});
+    std::ranges::fill(bed.dx9.View(handle).Row(0, 10), std::byte{99});
+    BlitSurface(*copy, *Dx9VideoSurface::ResolveHostSurface(bed.device, handle.resource, 0));
+    bed.dx9.DestroySurface(handle);
+    bed.device.MainWriter()->SubmitAndTime();
+    EXPECT_EQ(bed.Look(*copy).Row(0, 10)[20], std::byte{99});
+}
 
 TEST(Dx9Surface, TellsTheDriverAboutChangesOfItsUnderlayState) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip142}) {
