@@ -159,6 +159,7 @@ CompositionResult StreamIntake::Take(CompositionStreams& streams, size_t view,
     if (streams.size != sizeof(streams) || streams.count == 0 || streams.count > CompositionStreams::kMost ||
         view >= streams.views.size() || surfaces.size() < streams.count)
         return Invalid;
+    if (!layers.AreAllThere()) return Refused;
     const std::span taken(streams.views[view].data(), streams.count);
     CompositionResult result = ReadMemory(taken, surfaces);
     for (size_t i = 0; i < taken.size() && result == Ok; ++i) result = Add(taken[i], surfaces[i], layers);

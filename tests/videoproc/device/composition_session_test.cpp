@@ -163,6 +163,17 @@ TEST(CompositionSession, GoesOnAfterAFrameThatFailed) {
     bed.Add(&bed.Plane(kBlue), kAll, Stream::kPlane);
     EXPECT_EQ(bed.Compose(), Ok);
     EXPECT_EQ(bed.PixelAt(bed.target, 10, 10), kBlue);
+
+    // A video that has ended can't get further places.
+    VideoSurface& plane = bed.Plane(kBlue);
+    bed.Add(&bed.Video(235), kAll, Stream::kMainVideo);
+    EXPECT_EQ(bed.SetOutput(), Ok);
+    EXPECT_EQ(bed.SetStreams(), Ok);
+    bed.FrameBed::surfaces.pop_back();
+    Stream& stream = bed.Add(&plane, kAll, Stream::kPlane);
+    stream.flags = Stream::kHasParts;
+    stream.partCount = 1;
+    EXPECT_EQ(bed.SetStreams(), Refused);
 }
 
 TEST(CompositionSession, ReadsPicturesInMemory) {
