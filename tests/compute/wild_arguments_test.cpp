@@ -18,9 +18,12 @@ struct Command {
 
 enum Parameter : char {
     kHandle = 'h',
+    kQueue = 'Q',
+    kObject = 'B',  ///< a buffer or an image
     kWord = 'u',
     kLong = 'q',
     kNumbers = 'n',  ///< three numbers
+    kPitch = 'p',    ///< of rows in that memory
     kMemory = 'm',
     kFormat = 'f',
     kDescription = 'd',
@@ -56,20 +59,20 @@ constexpr Command kCommands[] = {
     {0x90007, "hhuqmm"},
     {0xA0001, "huqmm"},
     {0xB0000, "huqmm"},
-    {0xD0000, "hhuqqmw"},
-    {0xD0002, "hhuqqmw"},
-    {0xD0004, "hhmqqqw"},
-    {0xD0005, "hhhqqqw"},
-    {0xD0006, "hhhnnnqqqqw"},
-    {0xD0007, "hhunnqqmw"},
-    {0xD0008, "hhunnqqmw"},
-    {0xD0009, "hhmnnw"},
-    {0xD000A, "hhhnnnw"},
-    {0xD000B, "hhhnnqw"},
-    {0xD000C, "hhhqnnw"},
-    {0xD000D, "hhuqqqw", true},
-    {0xD000E, "hhuqnnmmw", true},
-    {0xD000F, "hhmw"},
+    {0xD0000, "QBuqqmw"},
+    {0xD0002, "QBuqqmw"},
+    {0xD0004, "QBmqqqw"},
+    {0xD0005, "QBBqqqw"},
+    {0xD0006, "QBBnnnqqqqw"},
+    {0xD0007, "QBunnppmw"},
+    {0xD0008, "QBunnppmw"},
+    {0xD0009, "QBmnnw"},
+    {0xD000A, "QBBnnnw"},
+    {0xD000B, "QBBnnqw"},
+    {0xD000C, "QBBqnnw"},
+    {0xD000D, "QBuqqqw", true},
+    {0xD000E, "QBuqnnmmw", true},
+    {0xD000F, "QBmw"},
     {0xE0000, "hhunnnw"},
 };
 
@@ -180,7 +183,7 @@ private:
     void* Numbers() {
         auto* const numbers = &numbers_[used_++ * 3];
         for (int i = 0; i < 3; ++i) numbers[i] = Number();
-        if (random_() % 2) numbers[2] = used_ % 2;  // what images mostly want
+        if (random_() % 2) numbers[2] = used_ % 2 == 0;  // origins and regions of images
         return numbers;
     }
 
@@ -194,10 +197,16 @@ private:
         switch (parameter) {
             case kHandle:
                 return Put(block, isNull ? nullptr : Any(handles_));
+            case kQueue:  // mostly
+                return Put(block, isNull ? Any(handles_) : handles_[1 + random_() % 2]);
+            case kObject:
+                return Put(block, isNull ? Any(handles_) : handles_[3 + random_() % 6]);
             case kWord:
                 return Put(block, Word());
             case kLong:
                 return Put(block, Number());
+            case kPitch:
+                return Put(block, uint64_t{random_() % 5000});
             case kNumbers:
                 return Put(block, isNull ? none : Numbers());
             case kMemory:
@@ -243,7 +252,7 @@ TEST(Dispatcher, SurvivesWildArguments) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip135, sim::kChip142}) {
         WildApplication application(chip);
         std::mt19937 random(2);
-        for (int i = 0; i < 5000; ++i) application.Send(kCommands[random() % std::size(kCommands)]);
+        for (int i = 0; i < 20000; ++i) application.Send(kCommands[random() % std::size(kCommands)]);
     }
 }
 
