@@ -260,6 +260,7 @@ private:
 TEST(Lifetimes, EverythingEndsInAnyOrder) {
     for (const char* multiThread : {"0", "1"}) {
         const sim::HostDescription description{.chip = sim::kChip130,
+                                               .displays = {{320, 200, 32, 60, false}},
                                                .settings = {{"EnableDx9MTDecoder", multiThread}}};
         DestroyInRandomOrders([&] { return std::make_unique<Desk>(description); }, 2, 40);
     }
