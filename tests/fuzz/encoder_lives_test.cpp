@@ -1,0 +1,163 @@
+#include <atomic>
+#include <chrono>
+#include <gtest/gtest.h>
+#include <memory>
+#include <optional>
+#include <random>
+#include <thread>
+#include <vector>
+
+#include "encode/h264second/h264_properties.h"
+#include "encode/hevc/hevc_enc_properties.h"
+#include "encode/hevc/kel_hevc_properties.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/property_encoder.h"
+#include "simulator/player/video_encoder.h"
+
+namespace mmd::encoder_lives_test {
+namespace {
+
+using sim::PropertyEncoder;
+using Interface = PropertyEncoder::Interface;
+
+struct Kind {
+    Interface interface;
+    uint32_t width, height, input;  // properties
+};
+constexpr Kind kKinds[] = {
+    {Interface::KelH264, H264Property::kWidth, H264Property::kHeight, H264Property::kInputSurface},
+    {Interface::KelHevc, KelHevcProperty::kPictureWidth, KelHevcProperty::kPictureHeight,
+     KelHevcProperty::kInputPicture},
+    {Interface::DecodeEngineHevc, HevcEncProperty::kPictureWidth, HevcEncProperty::kPictureHeight,
+     HevcEncProperty::kInputPicture}};
+
+/// An application that opens and ends encoders of all kinds without any plan.
+class Application {
+public:
+    Application(sim::Dx9Device& device, uint32_t seed) : random_(seed), device_(device) {}
+    ~Application() {
+        first_.reset();
+        newer_.clear();
+        for (const sim::SurfaceHandle surface : surfaces_) device_.DestroySurface(surface);
+    }
+
+    void Step() {
+        if (surfaces_.size() < 3) {
+            const sim::SurfaceHandle surface = device_.CreateSurface({.width = 320, .height = 240});
+            if (surface) surfaces_.push_back(surface);
+            return;
+        }
+        switch (Below(16)) {
+            case 0:
+                first_.reset();
+                first_.emplace(device_, sim::VideoEncoder::Properties{.width = 320, .height = 240});
+                break;
+            case 1:
+                if (newer_.size() > 2) newer_.erase(newer_.begin() + Below(3));
+                Open(kKinds[Below(std::size(kKinds))]);
+                break;
+            case 2:
+                device_.DestroySurface(surfaces_.back());  // which may wait to be encoded
+                surfaces_.pop_back();
+                break;
+            case 3:
+            case 4:
+            case 5:
+            case 6:
+            case 7:
+            case 8:
+                if (first_) first_->Encode(surfaces_[Below(surfaces_.size())]);
+                break;
+            case 9:
+                if (first_) first_->Take();
+                break;
+            default:
+                for (const auto& [kind, encoder] : newer_) {
+                    encoder->SetSurface(kind->input, surfaces_[Below(surfaces_.size())]);
+                    encoder->Encode();
+                    if (Below(3) > 0) encoder->Poll();
+                }
+        }
+    }
+
+    /// Each kind that the GPU has gives a picture.
+    void ExpectPictures() {
+        first_.reset();
+        newer_.clear();
+        const sim::SurfaceHandle surface = device_.CreateSurface({.width = 320, .height = 240});
+        first_.emplace(device_, sim::VideoEncoder::Properties{.width = 320, .height = 240});
+        if (first_->Result() == 0) {
+            EXPECT_EQ(first_->Encode(surface), 0u);
+            EXPECT_EQ(first_->Take().size(), 1u);
+        }
+        for (const Kind& kind : kKinds) {
+            if (!Open(kind)) continue;
+            PropertyEncoder& encoder = *newer_.back().encoder;
+            EXPECT_EQ(encoder.SetSurface(kind.input, surface), 0u);
+            EXPECT_EQ(encoder.Encode(), 0u);
+            EXPECT_TRUE(encoder.Poll());
+        }
+        surfaces_.push_back(surface);
+    }
+
+private:
+    struct Newer {
+        const Kind* kind;
+        std::unique_ptr<PropertyEncoder> encoder;
+    };
+
+    uint32_t Below(size_t count) { return static_cast<uint32_t>(random_() % count); }
+    bool Open(const Kind& kind) {
+        auto encoder = std::make_unique<PropertyEncoder>(device_, kind.interface);
+        if (!*encoder) return false;
+        encoder->Set(kind.width, 320);
+        encoder->Set(kind.height, 240);
+        encoder->SetState(PropertyEncoder::kRunning);
+        newer_.push_back({&kind, std::move(encoder)});
+        return true;
+    }
+
+    std::minstd_rand random_;
+    sim::Dx9Device& device_;
+    std::vector<sim::SurfaceHandle> surfaces_;
+    std::optional<sim::VideoEncoder> first_;
+    std::vector<Newer> newer_;
+};
+
+/// On several devices at once, on a GPU that lags, and then while the host refuses callbacks, too. Sessions
+/// whose pictures are lost by that wait for them a while.
+TEST(EncoderLives, MayEndAtAnyTime) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143, sim::kChip146}) {
+        SCOPED_TRACE(chip.family);
+        sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
+        std::vector<std::unique_ptr<Application>> applications;
+        for (uint32_t i = 0; i < 3; ++i)
+            applications.push_back(std::make_unique<Application>(bed.OpenDx9(), i + 1));
+        for (const bool isRefused : {false, true}) {
+            if (isRefused && chip.family != 130 && chip.family != 146) continue;
+            if (isRefused) bed.faults.RefuseEverywhere();
+            std::atomic<bool> isOver = false;
+            std::thread lag([&] {
+                for (; !isOver; std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
+                    bed.gpu.Hold();
+                    std::this_thread::sleep_for(std::chrono::milliseconds(3));
+                    bed.gpu.Release();
+                }
+            });
+            std::vector<std::thread> threads;
+            for (const auto& application : applications)
+                threads.emplace_back([&] {
+                    for (int step = 0; step < (isRefused ? 30 : 150); ++step) application->Step();
+                });
+            for (std::thread& thread : threads) thread.join();
+            isOver = true;
+            lag.join();
+            bed.faults = {};
+            bed.gpu.TakeFaults();  // the host may have kept from it what the commands are about
+            for (const auto& application : applications) application->ExpectPictures();
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::encoder_lives_test
