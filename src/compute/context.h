@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "compute/device.h"
 #include "gpu/video_surface.h"
@@ -12,6 +13,7 @@
 namespace mmd {
 
 class ZupKernel;
+class ZupMemObject;
 class ZupProgram;
 
 /// The kernels that the runtime itself copies and fills with.
@@ -37,6 +39,10 @@ public:
     ZupDevice& Device() const { return device_; }
     MmdDeviceBase& HostDevice() const { return device_.HostDevice(); }
     platform::Mutex& RecordingLock() const { return device_.RecordingLock(); }
+
+    /// Those that work on a copy of a surface: one for each surface, whoever shows it. Only under the
+    /// recording lock.
+    std::vector<ZupMemObject*>& Copies() { return copies_; }
 
     /// Null on GPUs that don't have them. Whoever sets their arguments holds the lock until the command has a
     /// copy.
@@ -67,6 +73,7 @@ private:
     bool CreateRing();
 
     ZupDevice& device_;
+    std::vector<ZupMemObject*> copies_;
     platform::Mutex builtInLock_;
     ZupRef<ZupProgram> builtInProgram_;
     std::array<ZupRef<ZupKernel>, 10> builtInKernels_;

@@ -49,7 +49,9 @@ ZupMemObject::ZupMemObject(ZupContext& context, OwnedSurface copy, VideoSurface&
       owned_(std::move(copy)),
       surface_(owned_.get()),
       shared_(&shared),
-      foreign_(&shared) {}
+      foreign_(&shared) {
+    context.Copies().push_back(this);
+}
 
 ZupMemObject::ZupMemObject(ZupMemObject& source)
     : ZupObject(&source),
@@ -67,6 +69,9 @@ ZupMemObject::ZupMemObject(ZupMemObject& source)
 /// Maps end with the object that they were made from.
 ZupMemObject::~ZupMemObject() {
     for (; mapCount > 0 && ZupMemObject::IsUsable(); --mapCount) UnlockForHost();
+    if (!shared_) return;
+    const std::scoped_lock recording(context_.RecordingLock());
+    std::erase(context_.Copies(), this);
 }
 
 bool ZupMemObject::IsUsable() const {
@@ -154,6 +159,11 @@ Status ZupMemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
     surface_->Device().MainWriter()->SubmitAndTime();
     SharedSurface().RemoveFromResidency();
     return status;
+}
+
+bool ZupMemObject::IsCopyOf(const VideoSurface& surface) const {
+    return foreign_.Get() == &surface && shared_ && surface_->GetWidth() == surface.GetWidth() &&
+           surface_->GetHeight() == surface.GetHeight();
 }
 
 Status ZupMemObject::CopyFromSharedSurface() const {

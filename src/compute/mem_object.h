@@ -72,7 +72,8 @@ public:
     /// The surface must outlive the object, unless the object gets it.
     ZupMemObject(ZupContext& context, VideoSurface& surface);
     ZupMemObject(ZupContext& context, OwnedSurface surface);
-    /// Works on a copy of a surface that kernels can't use as it lies in memory.
+    /// Works on a copy of a surface that kernels can't use as it lies in memory. Applications get views of
+    /// it.
     ZupMemObject(ZupContext& context, OwnedSurface copy, VideoSurface& shared);
     /// A view that shows what `source` shows.
     explicit ZupMemObject(ZupMemObject& source);
@@ -116,6 +117,7 @@ public:
 
     // Objects that work on a copy keep it in step with the shared surface; others have nothing to do.
 
+    bool IsCopyOf(const VideoSurface& surface) const;
     /// Before anybody reads the object, or writes a part of it.
     Status CopyFromSharedSurface() const;
     /// The copy is ahead of the surface from now on.

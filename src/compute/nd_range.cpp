@@ -108,12 +108,15 @@ public:
 
     bool Execute() override;
     /// Surfaces that the host's applications see as well go back to them.
-    void Complete() override {
-        ForEachShared([](const ZupMemObject& object, uint32_t) {
-            if (object.CopyToSharedSurface() != Status::Ok) TracePoint(TraceCategory::Compute);
+    bool Complete() override {
+        const std::scoped_lock recording(kernel_.Context().RecordingLock());
+        bool isBack = true;
+        ForEachShared([&](const ZupMemObject& object, uint32_t) {
+            isBack = object.CopyToSharedSurface() == Status::Ok && isBack;
         });
         ForEachShared(
             [](const ZupMemObject& object, uint32_t) { object.SharedSurface().RemoveFromResidency(); });
+        return isBack;
     }
     bool WantsCompletion() const override {
         bool isAnyShared = false;

@@ -32,7 +32,8 @@ public:
         std::vector<ZupRef<ZupObject>> all;
         for (ZupObject* object : chains_)
             for (; object; object = object->next_)
-                if (&object->Root() == &device) all.push_back(ZupRef<ZupObject>::Share(object));
+                if (&object->Root() == &device && object->RetainIfUsed())
+                    all.push_back(ZupRef<ZupObject>::Adopt(object));
         return all;
     }
 
@@ -71,6 +72,14 @@ bool ZupObject::TakeBack() {
 
 void ZupObject::Retain() {
     for (ZupObject* object = this; object; object = object->parent_) ++object->refCount_;
+}
+
+bool ZupObject::RetainIfUsed() {
+    uint32_t uses = refCount_;
+    while (uses != 0 && !refCount_.compare_exchange_weak(uses, uses + 1)) {
+    }
+    if (uses != 0 && parent_) parent_->Retain();
+    return uses != 0;
 }
 
 void ZupObject::Release() {

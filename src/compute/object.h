@@ -55,6 +55,8 @@ public:
     ZupObject& operator=(const ZupObject&) = delete;
 
     void Retain();
+    /// False when the last use has been given back already: the object is about to end.
+    bool RetainIfUsed();
     /// The last one ends the object, and then whatever it alone has kept.
     void Release();
     uint32_t GetRefCount() const { return refCount_; }

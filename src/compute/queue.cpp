@@ -58,11 +58,9 @@ public:
     ZupStatus Submit(ZupCommand& command, bool /*blocking*/) override {
         if (!AwaitEvents(*this, command) || !Record(*this, command)) return ZupStatus::InvalidOperation;
         TellEvent(command, ZupExecution::Submitted);
-        if (command.WantsCompletion()) {
-            SubmitToGpu(*this);
-            command.Complete();
-        }
-        return ZupStatus::Success;
+        if (!command.WantsCompletion()) return ZupStatus::Success;
+        SubmitToGpu(*this);
+        return command.Complete() ? ZupStatus::Success : ZupStatus::InvalidOperation;
     }
     ZupStatus Flush() override {
         SubmitToGpu(*this);
@@ -143,7 +141,8 @@ ZupStatus ZupDeferredQueue::Flush() {
         TellEvent(*command, ZupExecution::Submitted);
     }
     SubmitToGpu(*this);
-    for (const Command& command : recorded) command->Complete();
+    for (const Command& command : recorded)
+        if (!command->Complete()) status = ZupStatus::InvalidOperation;
     return status;
 }
 

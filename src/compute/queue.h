@@ -24,9 +24,9 @@ public:
 
     /// Records the GPU work.
     virtual bool Execute() = 0;
-    /// Runs once the work has been submitted. A queue that doesn't defer only submits for commands that want
-    /// it.
-    virtual void Complete() {}
+    /// Runs once the work has been submitted; false when what it wrote is lost. A queue that doesn't defer
+    /// only submits for commands that want it.
+    virtual bool Complete() { return true; }
     virtual bool WantsCompletion() const { return false; }
     /// Whether no flush will ever run it: what it works on has gone.
     virtual bool IsLost() const { return false; }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <mutex>
 #include <utility>
 
 #include "module/device_base.h"
@@ -39,7 +40,9 @@ bool NeedsCopy(const VideoSurface& surface) {
            ProcessState::Get()->capabilityProvider.IsActive();
 }
 
-ZupResult<ZupMemObject> ShowCopy(ZupContext& context, VideoSurface& surface) {
+ZupResult<ZupMemObject> TakeCopy(ZupContext& context, VideoSurface& surface) {
+    for (ZupMemObject* const made : context.Copies())
+        if (made->IsCopyOf(surface) && made->RetainIfUsed()) return ZupRef<ZupMemObject>::Adopt(made);
     OwnedSurface copy;
     if (CreateSurface(context.HostDevice(), copy, surface.GetWidth(), surface.GetHeight(),
                       SurfaceFormat::NV12, {.heapType = HeapType::Visible}) != Status::Ok)
@@ -53,6 +56,14 @@ ZupResult<ZupMemObject> ShowCopy(ZupContext& context, VideoSurface& surface) {
     image->format = kNv12Image;
     image->flags = ZupMemObject::kReadWrite;
     return image;
+}
+
+/// Each object writes the whole surface back, so all that show it must work on the same copy.
+ZupResult<ZupMemObject> ShowCopy(ZupContext& context, VideoSurface& surface) {
+    const std::scoped_lock recording(context.RecordingLock());
+    const ZupResult<ZupMemObject> copy = TakeCopy(context, surface);
+    if (!copy.object) return copy;
+    return ZupRef<ZupMemObject>::Adopt(new ZupMemObject(*copy.object));
 }
 
 ZupResult<ZupMemObject> ShowSurface(ZupContext& context, VideoSurface& surface) {

@@ -139,5 +139,75 @@ TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
     EXPECT_EQ(ComputeBed::Read(*video), expected);
 }
 
+/// A plane of a tiled picture, as programs with kernels of their own get it.
+ZupRef<ZupMemObject> ShareCopy(ComputeBed& bed, VideoSurface& video, uint32_t plane) {
+    video.SetFormat(SurfaceFormat::NV12Tiled);
+    CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
+    provider.Register({.tableCallback = [](void*, FeatureTableNotice*) {}});
+    auto image = ZupCreateMemFromDx9Surface(&bed.context, &video, 1, ZupMemObject::kReadWrite, plane).object;
+    provider.Register({});
+    return image;
+}
+
+/// Applications take each plane for itself, or the same one again; kernels may write both at once.
+TEST(Sharing, ShowsTheSameCopyToAll) {
+    constexpr uint32_t kWidth = 64, kHeight = 32;
+    constexpr std::array<uint64_t, 3> kStart{}, kAll{kWidth, kHeight, 1}, kHalf{kWidth / 2, kHeight / 2, 1};
+    constexpr std::array<float, 4> kWhite{1, 1, 1, 1};
+    ComputeBed bed;
+    const OwnedSurface video = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    ComputeBed::FillWithNoise(*video);
+    const ZupRef<ZupMemObject> luma = ShareCopy(bed, *video, 0), chroma = ShareCopy(bed, *video, 1),
+                               again = ShareCopy(bed, *video, 0);
+    ASSERT_TRUE(luma && chroma && again);
+
+    const auto queue = ZupCommandQueue::Create(bed.context, 0).object;
+    std::vector<std::byte> seen(size_t{kWidth} * kHeight);
+    ASSERT_EQ(ZupEnqueueFillImage(*luma, queue.Get(), kWhite.data(), kStart.data(), kAll.data(), {}),
+              ZupStatus::Success);
+    ASSERT_EQ(ZupEnqueueFillImage(*chroma, queue.Get(), kWhite.data(), kStart.data(), kHalf.data(), {}),
+              ZupStatus::Success);
+    ASSERT_EQ(ZupEnqueueImageTransfer(
+                  queue.Get(), again.Get(),
+                  {.host = {.destination = seen.data()}, .origin = kStart.data(), .region = kAll.data()},
+                  false, {}),
+              ZupStatus::Success);
+    ASSERT_EQ(queue->Finish(), ZupStatus::Success);
+    const std::vector<std::byte> white(seen.size(), std::byte{255});
+    EXPECT_EQ(seen, white);
+    EXPECT_EQ(ComputeBed::Read(*video), white);
+    EXPECT_EQ(ComputeBed::Read(*video, 1), std::vector(white.size() / 2, std::byte{255}));
+}
+
+TEST(Sharing, TellsWhenACopyDoesntGetBack) {
+    using enum sim::Callback;
+    constexpr std::array<uint64_t, 3> kStart{}, kAll{64, 32, 1};
+    for (const uint64_t properties : {uint64_t{0}, ZupCommandQueue::kImmediate})
+        for (const sim::Callback callback :
+             {CreateResource, LockAllocation, AcquireCommandBuffer, AddAllocationRefEx2}) {
+            for (int after = 0; after < 12; ++after) {
+                SCOPED_TRACE(testing::Message()
+                             << sim::NameOf(callback) << " after " << after << ", properties " << properties);
+                ComputeBed bed;
+                const OwnedSurface video = bed.Make(64, 32, SurfaceFormat::NV12);
+                const ZupRef<ZupMemObject> luma = ShareCopy(bed, *video, 0);
+                const auto queue = ZupCommandQueue::Create(bed.context, properties).object;
+                bed.bed.faults.Fail(callback, 1, after);
+                int failures = 0;
+                for (int value = 1; value <= 4; ++value) {
+                    const float grey = static_cast<float>(value) / 5;
+                    const std::array<float, 4> colour{grey, grey, grey, grey};
+                    const ZupStatus filled = ZupEnqueueFillImage(*luma, queue.Get(), colour.data(),
+                                                                 kStart.data(), kAll.data(), {});
+                    const bool isDone = queue->Finish() == ZupStatus::Success && filled == ZupStatus::Success;
+                    const bool isSeen = bed.Look(*video).Row(0, 31)[63] == std::byte(51 * value);
+                    EXPECT_TRUE(isSeen || !isDone) << "picture " << value;
+                    failures += !isDone;
+                }
+                EXPECT_LE(failures, 1);
+            }
+        }
+}
+
 }  // namespace
 }  // namespace mmd::sharing_test
