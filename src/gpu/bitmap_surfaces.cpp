@@ -61,11 +61,12 @@ void Bitmap::CopyTo(HwSurface& plane) const {
 
 }  // namespace
 
+/// `NotSupported` for files that are damaged.
 Status LoadBitmapSurfaces(MmdDeviceBase& device, std::span<OwnedSurface, 4> surfaces,
                           std::span<const std::byte> data) {
     for (OwnedSurface& surface : surfaces) {
         const std::optional<Bitmap> bitmap = Bitmap::Read(data);
-        if (!bitmap) return Status::Failed;
+        if (!bitmap) return Status::NotSupported;
         const Status status = CreateSurface(device, surface, bitmap->width, bitmap->height,
                                             SurfaceFormat::ARGB8888, {.heapType = HeapType::Dynamic});
         if (status != Status::Ok) return status;

@@ -77,9 +77,9 @@ bool CommandWriter::WriteFenceMarker(uint32_t value) {
 
 void CommandWriter::EndCommands() {
     if (budget_ == 0) TracePoint(TraceCategory::Commands);
+    context_->Commit();
     const bool isLost = streamOpen_ && !context_->HasRoomFor(0);
     isCut_ |= isLost;
-    context_->Commit();
     EndSequence();
     // The context no longer knows that others were committed, which may name surfaces that go now.
     if (isLost && Kind() == EngineKind::Graphics) SubmitAndTime();

@@ -64,7 +64,7 @@ TEST(BitmapSurfaces, ComeFromWholeFilesOnly) {
           Join({good, MakeBitmap(5, 3, 24, 1), good, good}), Join({upsideDown, good, good, good}),
           std::vector<std::byte>{}}) {
         std::array<OwnedSurface, 4> surfaces;
-        EXPECT_EQ(LoadBitmapSurfaces(bed.device, surfaces, data), Status::Failed);
+        EXPECT_EQ(LoadBitmapSurfaces(bed.device, surfaces, data), Status::NotSupported);
     }
 }
 

@@ -138,7 +138,11 @@ Status DxxGpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
 void DxxGpuContext::Commit() {
     if (!buffer_) return;
     if (kind_ == EngineKind::Decode || kind_ == EngineKind::NewDecode) MarkEndOfJob();
-    Device().Callbacks().CommitCommandBuffer(device_.HostDevice(), context_, pending_);
+    if (Device().Callbacks().CommitCommandBuffer(device_.HostDevice(), context_, pending_) != 0) {
+        DropBuffer();
+        TracePoint(TraceCategory::Commands);
+        return;
+    }
     committed_ += pending_;
     pending_ = 0;
 }

@@ -161,32 +161,48 @@ CompositionResult StreamIntake::Take(CompositionStreams& streams, size_t view,
         return Invalid;
     if (!layers.AreAllThere()) return Refused;
     const std::span taken(streams.views[view].data(), streams.count);
-    CompositionResult result = ReadMemory(taken, surfaces);
+    CompositionResult result = ReadMemory(taken, view, surfaces);
     for (size_t i = 0; i < taken.size() && result == Ok; ++i) result = Add(taken[i], surfaces[i], layers);
     return result;
 }
 
 void StreamIntake::Release() {
-    for (MemoryPlane& plane : planes_) plane.surface.reset();
+    planes_ = {};
     reduced_.reset();
 }
 
-CompositionResult StreamIntake::ReadMemory(std::span<Stream> streams, std::span<VideoSurface*> surfaces) {
+bool StreamIntake::MemoryPlane::Holds(const Stream& stream) const {
+    const MemoryPicture& picture = *reinterpret_cast<const MemoryPicture*>(stream.surface);
+    return surface && id == stream.memoryId && surface->GetWidth() == picture.width &&
+           surface->GetHeight() == picture.height && surface->GetFormat() == FormatOfMemory(picture.fourcc);
+}
+
+CompositionResult StreamIntake::ReadMemory(std::span<Stream> streams, size_t view,
+                                           std::span<VideoSurface*> surfaces) {
+    const std::span<MemoryPlane> planes = planes_[view];
     size_t used = 0;
     for (size_t i = 0; i < streams.size(); ++i) {
         Stream& stream = streams[i];
         if (stream.kind != Stream::kMemoryPicture) continue;
         if ((stream.flags & Stream::kIsInMemory) == 0) return Refused;
-        if (used == planes_.size() || stream.surface == 0) return Invalid;
+        if (used == planes.size() || stream.surface == 0) return Invalid;
         // Hosts may hand their pictures over in another order.
-        MemoryPlane& next = planes_[used++];
+        const auto rest = planes.subspan(used++);
+        MemoryPlane& next = rest.front();
         const auto known = std::ranges::find_if(
-            &next, planes_.data() + planes_.size(),
-            [&](const MemoryPlane& plane) { return plane.surface && plane.id == stream.memoryId; });
-        if (known != planes_.data() + planes_.size()) std::swap(next, *known);
-        const CompositionResult result = ReadPicture(stream, next);
-        if (result != Ok) return result;
-        surfaces[i] = next.surface.get();
+            rest, [&](const MemoryPlane& plane) { return plane.surface && plane.id == stream.memoryId; });
+        if (known != rest.end()) std::swap(next, *known);
+        const MemoryPlane* read = &next;
+        // What both eyes see needs to be read for one of them only.
+        const auto& others = planes_[1 - view];
+        const auto other =
+            std::ranges::find_if(others, [&](const MemoryPlane& plane) { return plane.Holds(stream); });
+        if ((stream.flags & Stream::kIsChanged) == 0 && !next.Holds(stream) && other != others.end()) {
+            read = &*other;
+        } else if (const CompositionResult result = ReadPicture(stream, next); result != Ok) {
+            return result;
+        }
+        surfaces[i] = read->surface.get();
         stream.kind = Stream::kPlane;
     }
     return Ok;
@@ -195,9 +211,7 @@ CompositionResult StreamIntake::ReadMemory(std::span<Stream> streams, std::span<
 CompositionResult StreamIntake::ReadPicture(Stream& stream, MemoryPlane& plane) {
     const MemoryPicture picture = *reinterpret_cast<const MemoryPicture*>(stream.surface);
     const SurfaceFormat format = FormatOfMemory(picture.fourcc);
-    const bool isKnown = plane.surface && plane.id == stream.memoryId &&
-                         plane.surface->GetWidth() == picture.width &&
-                         plane.surface->GetHeight() == picture.height && plane.surface->GetFormat() == format;
+    const bool isKnown = plane.Holds(stream);
     plane.id = stream.memoryId;
     if (!isKnown) {
         plane.surface.reset();

@@ -50,9 +50,13 @@ private:
     struct MemoryPlane {
         uint32_t id = 0;
         OwnedSurface surface;
+
+        /// Whether it is made for the stream's picture.
+        bool Holds(const CompositionStream& stream) const;
     };
 
-    CompositionResult ReadMemory(std::span<CompositionStream> streams, std::span<VideoSurface*> surfaces);
+    CompositionResult ReadMemory(std::span<CompositionStream> streams, size_t view,
+                                 std::span<VideoSurface*> surfaces);
     CompositionResult ReadPicture(CompositionStream& stream, MemoryPlane& plane);
     CompositionResult Add(CompositionStream& stream, VideoSurface*& surface, ViewLayers& layers);
     CompositionResult Reduce(CompositionStream& stream, VideoSurface*& surface);
@@ -61,7 +65,7 @@ private:
 
     MmdDeviceBase& device_;
     PixelRect target_{};
-    std::array<MemoryPlane, 2> planes_;
+    std::array<std::array<MemoryPlane, 2>, 2> planes_;  ///< of each view
     OwnedSurface reduced_;
     bool mayReduce_ = false;  ///< once in a frame
 };

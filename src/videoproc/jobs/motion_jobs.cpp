@@ -135,7 +135,15 @@ Status FusePicture(const Job& job) {
                        .area = PlaneRect(MotionPlane(job, 1, plane)),
                        .margins = {8, 8},
                        .weights = MotionPlane(job, kWeights)};
-    for (size_t i = 0; i < PlaneFusion::kFrames; ++i) fusion.frames[i] = &MotionPlane(job, i + 1, plane);
+    for (size_t i = 0; i < PlaneFusion::kFrames; ++i) {
+        const HwSurface& frame = MotionPlane(job, i + 1, plane);
+        // Programs read all of them by the size of the first one.
+        const HwSurface& first = i == 0 ? frame : *fusion.frames[0];
+        if (frame.width != first.width || frame.height != first.height ||
+            frame.bytesPerElement != first.bytesPerElement)
+            return Status::Failed;
+        fusion.frames[i] = &frame;
+    }
     if (job.id == kLumaCompared || job.id == kChromaCompared)
         return FusePlanes(job.device, fusion, PlaneComparison{.weight = 1, .zoom = 1});
     return FusePlanes(job.device, fusion, true);

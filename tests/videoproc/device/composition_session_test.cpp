@@ -3,6 +3,7 @@
 #include <cmath>
 #include <gtest/gtest.h>
 #include <random>
+#include <set>
 
 #include "capability/cap_manager.h"
 #include "capability/engine/capability_engine.h"
@@ -206,6 +207,40 @@ TEST(CompositionSession, ReadsPicturesInMemory) {
     EXPECT_EQ(bed.PixelAt(bed.target, 6, 1), kBlue);
     EXPECT_EQ(bed.PixelAt(bed.target, 1, 1), kRed);
     EXPECT_EQ(bed.PixelAt(bed.target, 6, 6), kRed);
+}
+
+/// Each eye may have pictures of its own, or both see one that is read once.
+TEST(CompositionSession, ReadsPicturesInMemoryForBothEyes) {
+    constexpr uint32_t kRows = 2;
+    SessionBed bed(sim::kChip130, kRows);
+    std::array<std::vector<uint32_t>, 2> pixels{std::vector<uint32_t>(64, 0xFFFF0000),
+                                                std::vector<uint32_t>(64, 0xFF0000FF)};
+    for (const uint32_t otherId : {8u, 7u}) {
+        for (const bool isShared : {false, true}) {
+            SCOPED_TRACE(testing::Message() << otherId << isShared);
+            constexpr uint32_t kViews = CompositionOutput::kFirstView | CompositionOutput::kSecondView;
+            ASSERT_EQ(bed.session.SetOutput({.flags = kViews, .target = kAll}, &bed.target), Ok);
+            std::array<MemoryPicture, 2> pictures;
+            for (size_t eye = 0; eye < 2; ++eye) {
+                pictures[eye] = {.fourcc = FourCc("ARGB"),
+                                 .width = 8,
+                                 .height = 8,
+                                 .pitch = 32,
+                                 .data = reinterpret_cast<const std::byte*>(pixels[eye].data())};
+                Stream& stream = bed.Add(nullptr, {0, 0, 8, 8}, Stream::kMemoryPicture, eye);
+                stream.surface = reinterpret_cast<uintptr_t>(&pictures[eye]);
+                stream.source = {0, 0, 8, 8};
+                stream.memoryId = isShared ? 20 + otherId : eye == 0 ? 7 : otherId;
+                stream.flags = Stream::kIsInMemory;
+                if (eye == 0 || !isShared) stream.flags |= Stream::kIsChanged;
+                stream.changed = {0, 0, 8, 8};
+                ASSERT_EQ(bed.SetStreams(eye), Ok);
+            }
+            ASSERT_EQ(bed.session.Blt({}), Ok);
+            const std::set shown{bed.PixelAt(bed.target, 4, 4), bed.PixelAt(bed.target, 4, 5)};
+            EXPECT_EQ(shown, (isShared ? std::set{kRed} : std::set{kRed, kBlue}));
+        }
+    }
 }
 
 /// Whatever hosts ask for, no command goes wrong on the GPU.

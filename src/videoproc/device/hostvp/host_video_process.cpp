@@ -55,7 +55,8 @@ ScalerFilter FindFilter(const MmdDeviceBase& device, bool isForced) {
 class HostVideoProcess::Run {
 public:
     Run(HostVideoProcess& processor, VideoSurface& target, const BltParams& params)
-        : processor_(processor),
+        : device_(processor.device_),
+          stages_(*processor.stages_),
           target_(target),
           params_(params),
           matrix_(FindMatrix(target, params)),
@@ -67,8 +68,8 @@ public:
         Picture picture{sample.surface, sample.source};
         Status status = MakeFrame(picture);
         if (status == Status::Ok)
-            status = processor_.enhancements_->Run(picture.surface, picture.source, params_, target_);
-        if (status == Status::Ok) status = processor_.rates_.Convert(picture.surface, picture.source, rates_);
+            status = stages_.enhancements.Run(picture.surface, picture.source, params_, target_);
+        if (status == Status::Ok) status = stages_.rates.Convert(picture.surface, picture.source, rates_);
         if (status == Status::Ok) status = Enlarge(picture);
         if (status != Status::Ok) return status;
         if (!params_.overlays.empty() && BlendAtOnce(picture)) return Status::Ok;
@@ -96,10 +97,9 @@ private:
 
     /// The frame that is due, if the sample has fields, and less noise.
     Status MakeFrame(Picture& picture) {
-        MmdDeviceBase& device = processor_.device_;
-        const CadenceSettings settings = ReadCadenceSettings(FeatureSettings(device), device, params_);
-        const Status status = processor_.cadence_.Process(picture.surface, params_, settings);
-        const std::optional<FilmCadence>& film = processor_.cadence_.Film();
+        const CadenceSettings settings = ReadCadenceSettings(FeatureSettings(device_), device_, params_);
+        const Status status = stages_.cadence.Process(picture.surface, params_, settings);
+        const std::optional<FilmCadence>& film = stages_.cadence.Film();
         rates_.mayBegin = settings.finds24 || settings.finds30;
         // Frames that repeat the pictures of a film make room for those between them.
         if (film && rates_.cadence == Cadence::None) {
@@ -112,23 +112,22 @@ private:
 
     /// Scales the picture and gives it details that scaling alone doesn't bring.
     Status Enlarge(Picture& picture) {
-        MmdDeviceBase& device = processor_.device_;
-        const FeatureSettings settings(device);
+        const FeatureSettings settings(device_);
         const SurfaceRect &from = picture.source, &to = params_.Current().destination;
         const float width = to.right - to.left, height = to.bottom - to.top;
         if (picture.surface->GetFormat() != NV12 || !SuperResolution::IsWanted(settings, width, height))
             return Status::Ok;
-        Status status = KeepSurface(device, processor_.enlarged_,
+        Status status = KeepSurface(device_, stages_.enlarged,
                                     static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(width), 4)),
                                     static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(height), 2)), NV12);
         if (status != Status::Ok) return status;
-        VideoSurface& enlarged = *processor_.enlarged_;
+        VideoSurface& enlarged = *stages_.enlarged;
         const SurfaceRect all{0, 0, width, height};
         if (ScaleWell(enlarged, picture, all, !all.HasSizeOf(from)) != Status::Ok)
             status = BlitSurface(enlarged, *picture.surface, all, from);
         const float ratio = std::max(width / (from.right - from.left), height / (from.bottom - from.top));
         if (status == Status::Ok)
-            status = processor_.superResolution_.Enhance(
+            status = stages_.superResolution.Enhance(
                 enlarged, ReadSuperResolution(settings, enlarged.GetWidth(), ratio, params_.format.range));
         picture = {&enlarged, all};
         return status;
@@ -163,10 +162,10 @@ private:
         if (params_.overlays.empty() || blendsThere) return Fill(target_, picture);
 
         const auto even = [](uint32_t size) { return size + size % 2; };
-        Status status = KeepSurface(processor_.device_, processor_.canvas_, even(target_.GetWidth()),
+        Status status = KeepSurface(device_, stages_.canvas, even(target_.GetWidth()),
                                     even(target_.GetHeight()), TakesOverlays(had) ? had : NV12);
         if (status != Status::Ok) return status;
-        VideoSurface& canvas = *processor_.canvas_;
+        VideoSurface& canvas = *stages_.canvas;
         status = Fill(canvas, picture);
         return status == Status::Ok ? Copy(target_, {&canvas, params_.target}, params_.target) : status;
     }
@@ -186,15 +185,14 @@ private:
     }
     /// Kernels don't scale what they blend, so overlays of another size come to them in that of the target.
     Status Lay(VideoSurface& surface, const BltSample& overlay) {
-        MmdDeviceBase& device = processor_.device_;
         const SurfaceRect &from = overlay.source, &to = overlay.destination;
-        if (to.HasSizeOf(from) || !UsesKernels(device))
+        if (to.HasSizeOf(from) || !UsesKernels(device_))
             return BlendSubstream(surface, *overlay.surface, from, to);
         const SurfaceRect all{0, 0, std::ceil(to.right - to.left), std::ceil(to.bottom - to.top)};
-        Status status = KeepSurface(device, processor_.overlay_, static_cast<uint32_t>(all.right),
+        Status status = KeepSurface(device_, stages_.overlay, static_cast<uint32_t>(all.right),
                                     static_cast<uint32_t>(all.bottom), overlay.surface->GetFormat());
         if (status != Status::Ok) return status;
-        VideoSurface& scaled = *processor_.overlay_;
+        VideoSurface& scaled = *stages_.overlay;
         status = ScalePlane(*scaled.MainPlane(), *overlay.surface->MainPlane(), all, from);
         return status == Status::Ok ? BlendSubstream(surface, scaled, all, to) : status;
     }
@@ -226,7 +224,7 @@ private:
     }
 
     Status Copy(VideoSurface& target, Picture picture, const SurfaceRect& to) {
-        HdrBlit& light = processor_.light_;
+        HdrBlit& light = stages_.light;
         if (light.IsNeeded(target, *picture.surface, params_.light))
             return light.Run(target, *picture.surface, to, picture.source, params_.light, params_.colours);
 
@@ -242,19 +240,19 @@ private:
     }
     Status Adjust(Picture& picture) {
         VideoSurface &source = *picture.surface, *&adjusted = picture.surface;
-        const Status status = KeepSurface(processor_.device_, processor_.adjusted_, source.GetWidth(),
-                                          source.GetHeight(), source.GetFormat());
+        const Status status =
+            KeepSurface(device_, stages_.adjusted, source.GetWidth(), source.GetHeight(), source.GetFormat());
         if (status != Status::Ok) return status;
-        adjusted = processor_.adjusted_.get();
+        adjusted = stages_.adjusted.get();
         return AdjustColours(*adjusted, source, picture.source, picture.source, params_.colours);
     }
     /// With the best filter there is. Fails where plain copies do.
     Status ScaleWell(VideoSurface& target, const Picture& picture, const SurfaceRect& to, bool isScaled) {
         const SurfaceFormat had = picture.surface->GetFormat(), wanted = target.GetFormat();
-        ScalingBlit& scaler = processor_.scaler_;
-        const Settings& settings = processor_.device_.Adapter().GetSettings();
+        ScalingBlit& scaler = stages_.scaler;
+        const Settings& settings = device_.Adapter().GetSettings();
         const bool isForced = settings.IsOn(Setting::ToneMapper_Enable) || params_.light.stream;
-        const ScalerFilter filter = FindFilter(processor_.device_, isForced);
+        const ScalerFilter filter = FindFilter(device_, isForced);
         if (IsTwoPlane420(had) && IsPlainRgb(wanted) &&
             (isScaled || (isForced && filter != ScalerFilter::None)))
             return scaler.ScaleToRgb(target, *picture.surface, to, picture.source, matrix_, filter);
@@ -266,22 +264,24 @@ private:
         return Status::NotSupported;
     }
 
-    HostVideoProcess& processor_;
+    MmdDeviceBase& device_;
+    Stages& stages_;
     VideoSurface& target_;
     const BltParams& params_;
     const CscMatrix matrix_;
     RateConversion rates_;
 };
 
-HostVideoProcess::HostVideoProcess(MmdDeviceBase& device)
-    : device_(device),
-      samples_(device),
-      cadence_(device),
-      enhancements_(std::in_place, device),
-      rates_(device),
-      superResolution_(device),
-      scaler_(device),
-      light_(device) {
+HostVideoProcess::Stages::Stages(MmdDeviceBase& device)
+    : samples(device),
+      cadence(device),
+      enhancements(device),
+      rates(device),
+      superResolution(device),
+      scaler(device),
+      light(device) {}
+
+HostVideoProcess::HostVideoProcess(MmdDeviceBase& device) : device_(device) {
     device.Adapter().FeatureTable().AcknowledgeVideoProbe(device);
 }
 
@@ -299,13 +299,16 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     for (const std::vector<BltSample>* const samples : {&params.pictures, &params.overlays})
         for (const BltSample& sample : *samples) sample.surface->ClearPendingFlag(VideoSurface::kReadUse);
 
-    if (!enhancements_) enhancements_.emplace(device_);
+    if (!stages_) stages_.emplace(device_);
     const SequenceWatch watch(device_);
     Status status = Status::Ok;
-    if (!params.pictures.empty()) status = samples_.Replace(readable, WantsPlanes(target, params));
+    if (!params.pictures.empty()) status = stages_->samples.Replace(readable, WantsPlanes(target, params));
     if (status == Status::Ok) status = watch.Judge(Run(*this, target, readable).Blt());
-    // Features rely on what the GPU was to keep for them.
-    if (watch.Judge(Status::Ok) != Status::Ok) enhancements_.reset();
+    // Later blits would rely on what the GPU was to keep for them.
+    if (watch.Judge(Status::Ok) != Status::Ok) {
+        device_.MainWriter()->SubmitAndTime();
+        stages_.reset();
+    }
     if (status == Status::Ok) {
         RecordBlit(target, params);
         if (!hasShown_) device_.Adapter().FeatureTable().AcknowledgeVideoProbe(device_);

@@ -30,23 +30,29 @@ private:
         SurfaceRect source{};
     };
     class Run;
+    /// The steps of a blit with what they keep for the next one.
+    struct Stages {
+        explicit Stages(MmdDeviceBase& device);
+
+        SampleCopies samples;
+        VpCadenceStage cadence;
+        EnhancementPipeline enhancements;
+        FrameRateConverter rates;
+        SuperResolution superResolution;
+        ScalingBlit scaler;
+        HdrBlit light;
+        OwnedSurface enlarged;  ///< the picture in the size in which it is shown
+        OwnedSurface canvas;    ///< where overlays come together with the picture
+        OwnedSurface overlay;   ///< in the size in which it is shown
+        OwnedSurface adjusted;  ///< the picture in other colours, where it isn't scaled yet
+    };
 
     /// Whether packed pictures must lie in planes for this blit.
     bool WantsPlanes(const VideoSurface& target, const BltParams& params) const;
 
     MmdDeviceBase& device_;
     bool hasShown_ = false;
-    SampleCopies samples_;
-    VpCadenceStage cadence_;
-    std::optional<EnhancementPipeline> enhancements_;
-    FrameRateConverter rates_;
-    SuperResolution superResolution_;
-    ScalingBlit scaler_;
-    HdrBlit light_;
-    OwnedSurface enlarged_;  ///< the picture in the size in which it is shown
-    OwnedSurface canvas_;    ///< where overlays come together with the picture
-    OwnedSurface overlay_;   ///< in the size in which it is shown
-    OwnedSurface adjusted_;  ///< the picture in other colours, where it isn't scaled yet
+    std::optional<Stages> stages_;
 };
 
 }  // namespace mmd

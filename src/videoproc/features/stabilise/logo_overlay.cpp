@@ -118,9 +118,10 @@ float LogoClock::Show(const Settings& settings, bool isShaking, uint64_t now) {
 bool LogoOverlay::Load() {
     if (isLoaded_ || isMissing_) return isLoaded_;
     const std::vector<std::byte> file = ReadLogoFile(device_.Adapter());
-    isLoaded_ = !file.empty() && LoadBitmapSurfaces(device_, logos_, file) == Status::Ok;
-    isMissing_ = !isLoaded_;
-    if (isMissing_) {
+    const Status status = file.empty() ? Status::NotSupported : LoadBitmapSurfaces(device_, logos_, file);
+    isLoaded_ = status == Status::Ok;
+    isMissing_ = status == Status::NotSupported;  // for other reasons it may go well the next time
+    if (!isLoaded_) {
         TracePoint(TraceCategory::VideoProcessing);
         logos_ = {};
     }

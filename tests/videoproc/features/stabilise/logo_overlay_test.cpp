@@ -75,6 +75,8 @@ TEST(LogoOverlay, ShowsItsSignForSomeSeconds) {
                     90 + 38 * (corner - 100) / 135, 2);
         return corner;
     };
+    // The host may have no memory for the sign yet.
+    bed.bed.faults.Fail(sim::Callback::CreateResource, 1, 1);
     EXPECT_EQ(show(false, 0), 100);
     EXPECT_EQ(show(true, 0), 100);
     EXPECT_NEAR(show(false, 1000), 168, 2);
