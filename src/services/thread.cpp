@@ -3,6 +3,7 @@
 #include <new>
 #include <utility>
 
+#include "platform/process.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -59,6 +60,10 @@ void Thread::RequestStop() {
 bool Thread::Stop(std::optional<platform::ms> limit) {
     const auto running = Current();
     if (!running) return true;
+    if (running->native->Id() == platform::CurrentThreadId()) {
+        Terminate();
+        return true;
+    }
     const bool hadEnded = !running->native->IsRunning();
     running->control->RequestStop();
     if (!running->native->Join(limit)) return false;

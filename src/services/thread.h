@@ -44,7 +44,7 @@ public:
     void RequestStop();
 
     /// Asks the thread to stop and waits for its end. False when it had already ended by itself, and when the
-    /// time runs out: then it goes on.
+    /// time runs out: then it goes on. It doesn't wait when the thread itself calls.
     bool Stop(std::optional<platform::ms> limit = {});
     /// For a thread that doesn't end in time: asks it once more and forgets it. What its body uses must live
     /// on.

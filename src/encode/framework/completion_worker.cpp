@@ -1,41 +1,43 @@
 #include "encode/framework/completion_worker.h"
 
 #include <mutex>
-#include <optional>
 
 #include "platform/clock.h"
 
 namespace mmd {
 
 bool CompletionWorker::Start() {
-    return thread_.Start([this](ThreadControl& control) { Run(control); });
+    return thread_.Start([work = work_](ThreadControl& control) { work->Run(control); });
 }
 
 void CompletionWorker::Push(uint64_t work) {
-    {
-        const std::scoped_lock lock(lock_);
-        works_.push_back(work);
-    }
+    work_->Push(work);
     thread_.Wake();
 }
 
-void CompletionWorker::Run(ThreadControl& control) {
-    const auto next = [this]() -> std::optional<uint64_t> {
-        const std::scoped_lock lock(lock_);
-        if (works_.empty()) return {};
-        return works_.front();
-    };
+void CompletionWorker::Work::Push(uint64_t piece) {
+    const std::scoped_lock lock(lock_);
+    pieces_.push_back(piece);
+}
+
+std::optional<uint64_t> CompletionWorker::Work::Next() {
+    const std::scoped_lock lock(lock_);
+    if (pieces_.empty()) return {};
+    return pieces_.front();
+}
+
+void CompletionWorker::Work::Run(ThreadControl& control) {
     while (control.WaitForWake()) {
-        while (const std::optional<uint64_t> work = next()) {
-            while (!isDone_(*work)) {
+        while (const std::optional<uint64_t> piece = Next()) {
+            while (!isDone_(*piece)) {
                 if (control.IsStopRequested()) return;
                 platform::Sleep(platform::ms(1));
             }
             {
                 const std::scoped_lock lock(lock_);
-                works_.pop_front();
+                pieces_.pop_front();
             }
-            notify_(*work);
+            notify_(*piece);
             if (control.IsStopRequested()) return;
         }
     }

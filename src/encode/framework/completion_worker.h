@@ -3,6 +3,9 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <memory>
+#include <optional>
+#include <utility>
 
 #include "platform/sync.h"
 #include "services/thread.h"
@@ -10,11 +13,11 @@
 namespace mmd {
 
 /// Tells somebody when an engine is done with a piece of work, in the order in which the pieces were pushed.
-/// Both functions are called on the worker's own thread.
+/// Both functions are called on the worker's own thread. `notify` may end the worker.
 class CompletionWorker {
 public:
     CompletionWorker(std::function<bool(uint64_t work)> isDone, std::function<void(uint64_t work)> notify)
-        : isDone_(std::move(isDone)), notify_(std::move(notify)) {}
+        : work_(std::make_shared<Work>(std::move(isDone), std::move(notify))) {}
     CompletionWorker(const CompletionWorker&) = delete;
     CompletionWorker& operator=(const CompletionWorker&) = delete;
     /// What is not done yet is forgotten.
@@ -25,12 +28,25 @@ public:
     void Push(uint64_t work);
 
 private:
-    void Run(ThreadControl& control);
+    /// The thread's own, so that it outlives a worker that ends in a notice.
+    class Work {
+    public:
+        Work(std::function<bool(uint64_t)> isDone, std::function<void(uint64_t)> notify)
+            : isDone_(std::move(isDone)), notify_(std::move(notify)) {}
 
-    const std::function<bool(uint64_t)> isDone_;
-    const std::function<void(uint64_t)> notify_;
-    platform::Mutex lock_;  ///< guards the works
-    std::deque<uint64_t> works_;
+        void Push(uint64_t piece);
+        void Run(ThreadControl& control);
+
+    private:
+        std::optional<uint64_t> Next();
+
+        const std::function<bool(uint64_t)> isDone_;
+        const std::function<void(uint64_t)> notify_;
+        platform::Mutex lock_;  ///< guards the pieces
+        std::deque<uint64_t> pieces_;
+    };
+
+    const std::shared_ptr<Work> work_;
     Thread thread_;
 };
 

@@ -161,7 +161,7 @@ Status EncodeSession::StartRun() {
     if (onPicture_) {
         EncodeRings& rings = run->rings;
         run->worker.emplace([&rings](uint64_t records) { return rings.Written() >= records; },
-                            [this](uint64_t) { onPicture_(); });
+                            [onPicture = onPicture_](uint64_t) { onPicture(); });
         if (!run->worker->Start()) return Status::OutOfMemory;
     }
 

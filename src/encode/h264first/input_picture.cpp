@@ -63,6 +63,15 @@ constexpr uint32_t PackCommonBits(uint32_t word) {
     return MoveBits(word, 25, 2, 8) | MoveBits(word, 20, 5, 10) | MoveBits(word, 12, 3, 15);
 }
 
+/// Whether the engine takes the picture as it is: colours in four bytes, or luma and chroma in two planes.
+bool IsReadable(VideoSurface& surface, PlaneRole role) {
+    const SurfaceFormat format = surface.GetFormat();
+    const bool isRgb = format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888;
+    const SurfaceView *const frame = surface.GetPlane(PlaneRole::Frame), *const view = surface.GetPlane(role);
+    if (!frame || !view || !view->GetPlaneResource(0)) return false;
+    return isRgb || (IsNv12Layout(format) && view->GetPlaneResource(1));
+}
+
 }  // namespace
 
 InputPicture& InputPicture::operator=(InputPicture&& other) noexcept {
@@ -94,7 +103,7 @@ Status InputPicture::Take(const Source& source, VideoSurface& surface, const Use
     surface_ = &surface;
     copies_ = use.isMarked || surface.GetStateFlagB() ? &source.markedCopies : &source.copies;
     if (surface.GetWidth() < source.width || surface.GetHeight() < source.height) return Status::Failed;
-    return use.copies ? Detach() : Status::Ok;
+    return use.copies || !IsReadable(surface, view_) ? Detach() : Status::Ok;
 }
 
 Status InputPicture::TakeEmpty(const Source& source) {

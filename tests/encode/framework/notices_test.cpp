@@ -1,0 +1,91 @@
+#include <array>
+#include <functional>
+#include <gtest/gtest.h>
+
+#include "encode/framework/encode_extension.h"
+#include "encode/h264second/h264_properties.h"
+#include "mmd/extension_records.h"
+#include "platform/sync.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/property_encoder.h"
+#include "simulator/player/video_encoder.h"
+
+namespace mmd::notices_test {
+namespace {
+
+using platform::ms;
+using sim::ApplicationRecord;
+using sim::PropertyEncoder;
+
+constexpr ms kLong{20'000};
+
+/// An application that has enough after the first picture, and says so in the notice itself.
+struct Leaver {
+    std::function<void()> leave;
+    platform::Signal gone{false};
+
+    static void Notice(void* context) {
+        auto& leaver = *static_cast<Leaver*>(context);
+        leaver.leave();
+        leaver.gone.Set();
+    }
+};
+
+TEST(EncoderNotices, MayEndTheirSessionOnTheFirstEngine) {
+    sim::Testbed bed;
+    sim::Dx9Device& device = bed.OpenDx9();
+    Leaver leaver;
+    sim::VideoEncoder encoder(
+        device, {.width = 320, .height = 240, .onPicture = &Leaver::Notice, .context = &leaver});
+    ASSERT_TRUE(encoder) << encoder.Result();
+    const HostHandle extension = encoder.Extension();
+    leaver.leave = [&] { device.Call<DeviceEntry::DestroyExtensionDevice>(extension); };
+    EXPECT_EQ(encoder.Encode(device.CreateSurface({.width = 320, .height = 240})), 0u);
+    EXPECT_TRUE(leaver.gone.Wait(kLong));
+}
+
+TEST(EncoderNotices, MayEndTheirSessionOnNewerEngines) {
+    sim::Testbed bed({.chip = sim::kChip146});
+    sim::Dx9Device& device = bed.OpenDx9();
+    Leaver leaver;
+    const PropertyEncoder::Callback callback{&leaver, &Leaver::Notice};
+    PropertyEncoder encoder(device, PropertyEncoder::Interface::KelH264, 0, &callback);
+    ASSERT_TRUE(encoder);
+    leaver.leave = [&] { EXPECT_EQ(encoder.SetState(PropertyEncoder::kIdle), 0u); };
+    encoder.Set(H264Property::kWidth, 320);
+    encoder.Set(H264Property::kHeight, 240);
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
+        encoder.SetSurface(H264Property::kInputSurface, device.CreateSurface({.width = 320, .height = 240}));
+        EXPECT_EQ(encoder.Encode(), 0u);
+        EXPECT_TRUE(leaver.gone.Wait(kLong));
+        leaver.gone.Reset();
+    }
+}
+
+TEST(EncoderNotices, MayEndTheSessionOfAnExternalEncoder) {
+    sim::Testbed bed({.chip = sim::kChip142});
+    const auto bridge = EncodeExtension::Create(*bed.OpenDx9().Library(), 201);
+    const auto call = [&](uint32_t number, const void* first, const void* second) {
+        ApplicationRecord command(24);
+        command.Put(0, number).Put(8, first).Put(16, second);
+        bridge->Execute(ClientRecord(command.Address()), {});
+        return command.Get(4);
+    };
+    Leaver leaver;
+    uint64_t session = 0;
+    leaver.leave = [&] { EXPECT_EQ(call(4, reinterpret_cast<const void*>(session), nullptr), 0u); };
+    ApplicationRecord wanted(24);
+    wanted.Put(0, 0u).Put(4, 1u).Put(8, &leaver);
+    wanted.Put(
+        16, +[](void* context, uint64_t) { Leaver::Notice(context); });
+    ASSERT_EQ(call(3, wanted.Address(), &session), 0u);
+    const std::array<uint32_t, 4> commands{1, 2, 3, 4};
+    ApplicationRecord submission(24);
+    submission.Put(0, commands.data()).Put(8, 16u).Put(12, 0u);
+    EXPECT_EQ(call(5, reinterpret_cast<const void*>(session), submission.Address()), 0u);
+    EXPECT_TRUE(leaver.gone.Wait(kLong));
+}
+
+}  // namespace
+}  // namespace mmd::notices_test
