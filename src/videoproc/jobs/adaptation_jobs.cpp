@@ -8,6 +8,7 @@
 #include "videoproc/features/enhance/holistic/mnr_estimator.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/jobs/job_lists.h"
+#include "videoproc/jobs/job_room.h"
 #include "videoproc/launchers/plane_part.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -30,18 +31,12 @@ MnrParams ParamsOf(const Job& job) {
     return InterpolateStrengthParams(static_cast<float>(job.words[0]) / 100, 720, 480);
 }
 
-/// A map's pitch comes from outside: its rows must hold so many numbers and lie in the surface.
-bool HoldsMap(const HwSurface& map, uint32_t pitch, uint32_t across, uint32_t down) {
-    const uint64_t numbers = uint64_t{map.pitch} * map.bytesPerElement / 4 * map.height;
-    return across != 0 && down != 0 && pitch >= across && uint64_t{pitch} * (down - 1) + across <= numbers;
-}
-bool HoldsMapOf(const HwSurface& map, const HwSurface& plane, uint32_t pitch) {
-    return HoldsMap(map, pitch, (plane.width * plane.bytesPerElement + 3) / 4, (plane.height + 3) / 4);
+/// A number for each 4 by 4 pixels. Those of chroma are pairs.
+bool HoldsMapOf(const HwSurface& map, const HwSurface& plane, uint32_t pitch, uint32_t parts = 1) {
+    const uint32_t pixels = plane.width * plane.bytesPerElement / parts;
+    return HoldsMap(map, pitch, parts * ((pixels + 3) / 4), (plane.height + 3) / 4);
 }
 
-bool HoldsBytes(const HwSurface& map, uint32_t pitch, uint32_t across, uint32_t down) {
-    return HoldsMap(map, pitch / 4, (across + 3) / 4, down);
-}
 /// One number for each 8 by 8 pixels.
 bool HoldsBlocksOf(const HwSurface& map, const programs::PlanePart& part) {
     const uint32_t across = part.Width() / 8;
@@ -76,7 +71,7 @@ Status SmoothBlocksJob(const Job& job) {
 Status FlatChromaJob(const Job& job) {
     const HwSurface* const chroma = FindPlane(job[0], 1);
     if (!chroma ||
-        !HoldsMapOf(MapPlane(job, 1), *chroma, FlatMapPitch(chroma->width * chroma->bytesPerElement)))
+        !HoldsMapOf(MapPlane(job, 1), *chroma, FlatMapPitch(chroma->width * chroma->bytesPerElement), 2))
         return Status::Failed;
     return FindFlatChroma(MapPlane(job, 1), *chroma);
 }
@@ -84,7 +79,7 @@ Status FlatChromaJob(const Job& job) {
 /// Picture, map, noise, target. The third word is the map's pitch, the last one the strength.
 Status SmoothChromaJob(const Job& job) {
     const HwSurface *const chroma = FindPlane(job[0], 1), *const target = FindPlane(job[3], 1);
-    if (!chroma || !target || !HoldsMapOf(MapPlane(job, 1), *chroma, job.words[2])) return Status::Failed;
+    if (!chroma || !target || !HoldsMapOf(MapPlane(job, 1), *chroma, job.words[2], 2)) return Status::Failed;
     return DrawSmoothChroma(*target, *chroma, MapPlane(job, 1), MapPlane(job, 2), job.words[2],
                             static_cast<float>(job.words[6]));
 }

@@ -10,6 +10,7 @@
 #include "videoproc/device/stream_intake.h"
 #include "videoproc/device/vp_device.h"
 #include "videoproc/jobs/job_lists.h"
+#include "videoproc/jobs/job_room.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/stereo_output.h"
@@ -250,12 +251,6 @@ ScalerFilter FilterOf(uint32_t code) {
     constexpr std::array kKnown{Taps22, Taps44, Taps84, Taps88};
     const auto filter = static_cast<ScalerFilter>(code);
     return std::ranges::find(kKnown, filter) != kKnown.end() ? filter : Adaptive;
-}
-
-/// Programs would work on every pixel that a block of words asks for.
-bool LiesIn(const VideoSurface& surface, const SurfaceRect& rect) {
-    const SurfaceRect all = WholeRect(surface);
-    return rect.left >= 0 && rect.top >= 0 && rect.right <= all.right && rect.bottom <= all.bottom;
 }
 
 Status ScaleByTaps(const Job& job) {

@@ -3,6 +3,7 @@
 #include "gpu/surface_lock.h"
 #include "videoproc/features/enhance/color_passes.h"
 #include "videoproc/jobs/job_lists.h"
+#include "videoproc/jobs/job_room.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/launchers/plane_part.h"
 #include "videoproc/scaling/bicubic_scaler.h"
@@ -67,6 +68,12 @@ Status CorrectChromaJob(const Job& job) {
 Status GammaJob(const Job& job) {
     constexpr uint32_t kGamma = 27;
     const HwSurface& luma = HuePlane(job, 0);
+    const auto holdsChroma = [&](size_t i) {
+        const HwSurface& chroma = HuePlane(job, i);
+        return HoldsBytes(chroma, chroma.pitch * chroma.bytesPerElement, luma.width * luma.bytesPerElement,
+                          (luma.height + 1) / 2);
+    };
+    if (!holdsChroma(1) || !holdsChroma(5)) return Status::Failed;
     KernelLaunch launch(job.device, kGamma);
     const auto image = [&](size_t i) {
         launch.Image(HuePlane(job, i), ZupChannelOrder::R, ZupChannelType::UnsignedInt32);

@@ -9,6 +9,7 @@
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/hdr/hdr_steps.h"
 #include "videoproc/jobs/job_lists.h"
+#include "videoproc/jobs/job_room.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -65,6 +66,7 @@ Status FilterLight(const Job& job) {
     FilterWords words;
     ReadRecord(std::as_bytes(job.words), words);
     if (words.size != sizeof(words)) return Status::Failed;  // then these are no addresses either
+    if (!LiesIn(job[1], words.to)) return Status::Failed;
     const auto source = ReadColours(words.source), target = ReadColours(words.target);
     if (!source || !target || IsTwoPlane420(job[1].GetFormat()) == (job.id == kToRgb)) return Status::Failed;
     return HdrCombinedFilter(job.device)
@@ -101,6 +103,7 @@ Status MapTones(const Job& job) {
 Status ToLight(const Job& job) {
     constexpr size_t kCurve = 10, kFactor = 11;
     const uint32_t told = job.words[kCurve];
+    if (!LiesIn(job[0], job.WholeNumberRect(4))) return Status::Failed;
     const auto curve = static_cast<programs::LightCurve>(told == 1 || told == 2 ? told : 0);
     return HdrToRgbF16Converter(job.device)
         .Run({.target = job[0],

@@ -55,6 +55,16 @@ bool HaveRoom(const Job& job) {
     });
 }
 
+/// Decode targets whose fields lie apart have no frame for a job to work on, and pictures of a single pixel
+/// no chroma.
+bool IsUsable(VideoSurface* surface) {
+    if (!surface || !FindPlane(*surface, 0)) return false;
+    for (size_t i = 0; i < SurfaceView::kPlanes; ++i)
+        if (const HwSurface* const plane = FindPlane(*surface, i))
+            if (plane->width == 0 || plane->height == 0) return false;
+    return true;
+}
+
 }  // namespace
 
 SurfaceRect Job::NumberRect(size_t word) const {
@@ -76,12 +86,10 @@ size_t CountJobWords(MmdDeviceBase& device, uint32_t id, size_t surfaces) {
 Status ExecuteJob(const Job& job) {
     const JobRow* const row = FindRow(job);
     if (!row) return Status::Failed;
-    // Decode targets whose fields lie apart have no frame for a job to work on.
-    const auto isUsable = [](VideoSurface* surface) { return surface && FindPlane(*surface, 0); };
     const bool hasSurfaces =
         row->surfaces == JobRow::kCounted ? !job.surfaces.empty() : job.surfaces.size() == row->surfaces;
     if (!hasSurfaces || job.words.size() < row->CountWords(job.surfaces.size()) ||
-        !std::ranges::all_of(job.surfaces, isUsable) || !HaveRoom(job)) {
+        !std::ranges::all_of(job.surfaces, IsUsable) || !HaveRoom(job)) {
         TracePoint(TraceCategory::VideoProcessing);
         return Status::Failed;
     }

@@ -6,6 +6,7 @@
 #include "videoproc/features/stabilise/motion_refinement.h"
 #include "videoproc/features/stabilise/stabilization_feature.h"
 #include "videoproc/jobs/job_lists.h"
+#include "videoproc/jobs/job_room.h"
 #include "videoproc/passes/kernel_blit.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 
@@ -98,7 +99,11 @@ Status MarkPictureLines(const Job& job) {
                      {job.words[1], job.words[2], job.words[3], job.words[4]});
 }
 Status MakeHalves(const Job& job) {
-    return MakeHalfPixels(job.device, MotionPlane(job, 0), MotionPlane(job, 1));
+    const HwSurface &halves = MotionPlane(job, 0), &luma = MotionPlane(job, 1);
+    if (!HoldsBytes(halves, halves.pitch * halves.bytesPerElement, luma.width * luma.bytesPerElement,
+                    2 * luma.height))
+        return Status::Failed;
+    return MakeHalfPixels(job.device, halves, luma);
 }
 Status MakeDiagonal(const Job& job) {
     return MakeDiagonalPixels(job.device, MotionPlane(job, 0), MotionPlane(job, 1));
@@ -117,10 +122,15 @@ Status MoveVectors(const Job& job) {
 SurfaceRect PlaneRect(const HwSurface& plane) {
     return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
 }
+/// Programs draw luma or pairs of chroma from planes of the same kind.
+bool IsDrawnFrom(const HwSurface& to, const HwSurface& from) {
+    return from.bytesPerElement <= 2 && to.bytesPerElement == from.bytesPerElement;
+}
 Status WarpPicture(const Job& job) {
     constexpr uint32_t kLuma = 76;
     const bool isLuma = job.id == kLuma;
     const HwSurface &to = MotionPlane(job, 0, isLuma ? 0 : 1), &from = MotionPlane(job, 1, isLuma ? 0 : 1);
+    if (!IsDrawnFrom(to, from)) return Status::Failed;
     return WarpPlane(job.device, {.target = to,
                                   .source = from,
                                   .area = PlaneRect(from),
@@ -135,15 +145,11 @@ Status FusePicture(const Job& job) {
                        .area = PlaneRect(MotionPlane(job, 1, plane)),
                        .margins = {8, 8},
                        .weights = MotionPlane(job, kWeights)};
-    for (size_t i = 0; i < PlaneFusion::kFrames; ++i) {
-        const HwSurface& frame = MotionPlane(job, i + 1, plane);
-        // Programs read all of them by the size of the first one.
-        const HwSurface& first = i == 0 ? frame : *fusion.frames[0];
-        if (frame.width != first.width || frame.height != first.height ||
-            frame.bytesPerElement != first.bytesPerElement)
-            return Status::Failed;
-        fusion.frames[i] = &frame;
-    }
+    for (size_t i = 0; i < PlaneFusion::kFrames; ++i) fusion.frames[i] = &MotionPlane(job, i + 1, plane);
+    const bool areAlike = std::ranges::all_of(fusion.frames, [&](const HwSurface* frame) {
+        return IsDrawnFrom(fusion.target, *frame) && HoldsPlane(*frame, *fusion.frames[0]);
+    });
+    if (!areAlike) return Status::Failed;
     if (job.id == kLumaCompared || job.id == kChromaCompared)
         return FusePlanes(job.device, fusion, PlaneComparison{.weight = 1, .zoom = 1});
     return FusePlanes(job.device, fusion, true);

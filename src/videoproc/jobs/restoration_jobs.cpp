@@ -12,6 +12,7 @@
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
 #include "videoproc/features/enhance/noise_estimator.h"
 #include "videoproc/jobs/job_lists.h"
+#include "videoproc/jobs/job_room.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 
 // The steps of features that make pictures better. Surfaces and words come in the order of each program.
@@ -22,6 +23,11 @@ namespace {
 const HwSurface& LumaOf(const Job& job, size_t surface) { return *FindPlane(job[surface], 0); }
 SurfaceRect WholeOf(const HwSurface& plane) {
     return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
+}
+/// The luma of surfaces that a program reads or writes wherever `source` has pixels.
+bool HoldLuma(const Job& job, std::initializer_list<size_t> surfaces, const HwSurface& source) {
+    return std::ranges::all_of(surfaces,
+                               [&](size_t surface) { return HoldsPlane(LumaOf(job, surface), source); });
 }
 bool HaveChroma(const Job& job, std::initializer_list<size_t> surfaces) {
     return std::ranges::all_of(surfaces,
@@ -45,7 +51,8 @@ Status DenoisePicture(const Job& job) {
         const HwSurface *const target = FindPlane(job[0], i), *const current = FindPlane(job[1], i),
                                *const last = FindPlane(job[2], i);
         if (!target && i != 0) break;
-        if (!current || !last) return Status::Failed;
+        if (!current || !last || !HoldsPlane(*last, *current) || (target && !HoldsPlane(*target, *current)))
+            return Status::Failed;
         const bool keeps = job.id == kKeepsHistory;
         status = DrawDenoised(
             job.device, {keeps ? *last : *target, *current, *last, keeps ? target : nullptr}, job.Number(0));
@@ -68,6 +75,8 @@ Status JoinSmall(const Job& job) {
 }
 Status Halve(const Job& job) {
     constexpr uint32_t kFirst = 34;
+    // The second step keeps the size.
+    if (job.id != kFirst && !HoldsPlane(LumaOf(job, 1), LumaOf(job, 0))) return Status::Failed;
     const auto run = job.id == kFirst ? HalveLuma : SmoothHalfLuma;
     return run(job.device, LumaOf(job, 0), LumaOf(job, 1), job.Number(0), job.Number(1));
 }
@@ -80,8 +89,17 @@ Status LimitSteps(const Job& job) {
 
 bool IsOdd(const Job& job) { return (job.words[0] & 0xFF) != 0; }
 
+/// Frames from fields, and all that belongs to them, have the pitch of the frame.
+bool HoldsFrame(const HwSurface& memory, const HwSurface& frame, const HwSurface& field, uint32_t fields) {
+    return HoldsBytes(memory, frame.pitch * frame.bytesPerElement, field.width * field.bytesPerElement,
+                      fields * field.height);
+}
+
+/// Frame, its copy, field.
 Status Spread(const Job& job) {
     constexpr uint32_t kLarge = 99;
+    for (const size_t surface : {0u, 1u})
+        if (!HoldsFrame(LumaOf(job, surface), LumaOf(job, 0), LumaOf(job, 2), 2)) return Status::Failed;
     return SpreadField(job.device, LumaOf(job, 2), LumaOf(job, 0), LumaOf(job, 1), IsOdd(job),
                        job.id == kLarge);
 }
@@ -89,6 +107,14 @@ Status JoinFiveFields(const Job& job) {
     constexpr uint32_t kLarge = 101;
     std::array<const HwSurface*, 5> fields;
     for (size_t i = 0; i < fields.size(); ++i) fields[i] = &LumaOf(job, i);
+    const HwSurface &field = *fields[0], &frame = LumaOf(job, 7);
+    const bool haveRoom =
+        std::ranges::all_of(fields, [&](const HwSurface* other) { return HoldsPlane(*other, field); }) &&
+        HoldsFrame(frame, frame, field, 2) && HoldsFrame(LumaOf(job, 5), frame, field, 2) &&
+        HoldsFrame(LumaOf(job, 8), frame, field, 1) && HoldsFrame(LumaOf(job, 9), frame, field, 1) &&
+        HoldsBytes(LumaOf(job, 6), frame.GetPitchInFormat(HwFormat::R32),
+                   (field.width * field.bytesPerElement + 3) / 4, field.height);
+    if (!haveRoom) return Status::Failed;
     return JoinLuma(job.device,
                     {fields, LumaOf(job, 5), LumaOf(job, 6), LumaOf(job, 7), LumaOf(job, 8), LumaOf(job, 9),
                      LumaOf(job, 10)},
@@ -98,6 +124,11 @@ Status JoinFieldChroma(const Job& job) {
     if (!HaveChroma(job, {0, 2, 3, 4})) return Status::Failed;
     const auto chroma = [&](size_t surface) -> const HwSurface& { return *FindPlane(job[surface], 1); };
     const HwSurface& motion = LumaOf(job, 1);
+    const bool haveRoom =
+        HoldsPlane(chroma(3), chroma(2)) && HoldsPlane(chroma(4), chroma(2)) &&
+        HoldsFrame(chroma(0), chroma(0), chroma(2), 2) &&
+        motion.pitch * motion.bytesPerElement >= chroma(2).width * chroma(2).bytesPerElement;
+    if (!haveRoom) return Status::Failed;
     return JoinChroma(job.device, {chroma(2), chroma(3), chroma(4), motion, chroma(0)},
                       motion.GetPitchInFormat(HwFormat::R32), IsOdd(job));
 }
@@ -117,6 +148,7 @@ Status FindLevel(const Job& job) {
     return FindNoiseLevel(job.device, LumaOf(job, 0), LumaOf(job, 1), job.words[0]);
 }
 Status FilterBlocks(const Job& job) {
+    if (!HoldLuma(job, {4}, LumaOf(job, 0))) return Status::Failed;
     return DenoiseBlocks(job.device,
                          {LumaOf(job, 0), LumaOf(job, 1), LumaOf(job, 2), LumaOf(job, 3), LumaOf(job, 4),
                           LumaOf(job, 5), LumaOf(job, 6), LumaOf(job, 7)},
@@ -132,11 +164,13 @@ Status SumBlocks(const Job& job) {
 // Detail and ringing by kernels.
 
 Status FindDetails(const Job& job) {
+    if (!HoldLuma(job, {1, 2, 3}, LumaOf(job, 0))) return Status::Failed;
     return FindDetail(job.device, LumaOf(job, 0), {LumaOf(job, 1), LumaOf(job, 2), LumaOf(job, 3)});
 }
 /// The second surface holds the filter.
 Status FindFartherDetails(const Job& job) {
     constexpr uint32_t kSmall = 181;
+    if (!HoldLuma(job, {2, 3, 4}, LumaOf(job, 0))) return Status::Failed;
     LogFilter filter;
     const Status status = ReadNumbers(job[1], filter);
     if (status != Status::Ok) return status;
@@ -144,16 +178,37 @@ Status FindFartherDetails(const Job& job) {
                       job.id == kSmall);
 }
 Status AddDetails(const Job& job) {
+    if (!HoldLuma(job, {1, 2, 3}, LumaOf(job, 0))) return Status::Failed;
     return AddDetail(job.device, LumaOf(job, 4), LumaOf(job, 0),
                      {LumaOf(job, 1), LumaOf(job, 2), LumaOf(job, 3)},
                      {job.Number(0), job.Number(1), job.Number(2), job.Number(3)});
 }
 
+/// Maps have a number for each 4 by 4 pixels. The words tell their size and their pitch.
+bool HoldMaps(const Job& job, std::initializer_list<size_t> surfaces, uint32_t pitch, uint32_t across,
+              uint32_t down) {
+    return std::ranges::all_of(
+        surfaces, [&](size_t surface) { return HoldsMap(LumaOf(job, surface), pitch, across, down); });
+}
+bool HoldMapsOf(const Job& job, std::initializer_list<size_t> surfaces, const HwSurface& luma,
+                uint32_t pitch) {
+    return HoldMaps(job, surfaces, pitch, (luma.width * luma.bytesPerElement + 3) / 4, (luma.height + 3) / 4);
+}
+/// A small picture has two bytes for each.
+bool HoldsQuarter(const HwSurface& quarter, uint32_t across, uint32_t down) {
+    return across <= quarter.GetPitchInFormat(HwFormat::R8G8) && down <= quarter.height;
+}
+
 Status FindRinging(const Job& job) {
+    const HwSurface& luma = LumaOf(job, 0);
+    if (!HoldMapsOf(job, {1, 2}, luma, job.words[0]) ||
+        !HoldsQuarter(LumaOf(job, 3), (luma.width * luma.bytesPerElement + 3) / 4, (luma.height + 3) / 4))
+        return Status::Failed;
     return DetectRinging(job.device, LumaOf(job, 0), {LumaOf(job, 1), LumaOf(job, 2), job.words[0]},
                          LumaOf(job, 3), job.words[1]);
 }
 Status BlurMaps(const Job& job) {
+    if (!HoldMaps(job, {0, 1, 2, 3, 4}, job.words[2], job.words[0], job.words[1])) return Status::Failed;
     RingingTable curve;
     const Status status = ReadNumbers(job[5], curve);
     if (status != Status::Ok) return status;
@@ -162,10 +217,15 @@ Status BlurMaps(const Job& job) {
                            job.words[1], job.words[3]);
 }
 Status SmoothSmall(const Job& job) {
+    const uint32_t across = job.words[0], down = job.words[1];
+    if (!HoldsQuarter(LumaOf(job, 0), across, down) || !HoldMaps(job, {2}, job.words[2], across, down) ||
+        !HoldMaps(job, {1}, LumaOf(job, 1).GetPitchInFormat(HwFormat::R32F), across, down))
+        return Status::Failed;
     return SmoothQuarter(job.device, LumaOf(job, 0), LumaOf(job, 1), LumaOf(job, 2), job.words[0],
                          job.words[1], job.words[2]);
 }
 Status TakeRingingAway(const Job& job) {
+    if (!HoldMapsOf(job, {4, 5, 6}, LumaOf(job, 0), job.words[0])) return Status::Failed;
     RingingTable dither;
     const Status status = ReadNumbers(job[3], dither);
     if (status != Status::Ok) return status;

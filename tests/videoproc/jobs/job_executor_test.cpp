@@ -5,6 +5,8 @@
 #include <bit>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "mmd/composition_records.h"
@@ -126,6 +128,13 @@ TEST(JobExecutor, RunsWhatTheGpuHas) {
     }
 }
 
+JobRow FindRow(uint32_t job) {
+    for (const std::span<const JobRow>* const list : kJobLists)
+        for (const JobRow& row : *list)
+            if (row.id == job) return row;
+    return {};
+}
+
 /// The GPU would read and write behind them.
 TEST(JobExecutor, RefusesSurfacesThatAreTooSmall) {
     JobBed bed(sim::kChip120);
@@ -134,12 +143,7 @@ TEST(JobExecutor, RefusesSurfacesThatAreTooSmall) {
     for (const uint32_t job :
          {56u, 57u, 60u, 93u, 96u, 97u, 106u, 107u, 112u, 114u, 115u, 118u, 119u, 168u}) {
         SCOPED_TRACE(job);
-        const auto row = [&] {
-            for (const std::span<const JobRow>* const list : kJobLists)
-                for (const JobRow& candidate : *list)
-                    if (candidate.id == job) return candidate;
-            return JobRow();
-        }();
+        const JobRow row = FindRow(job);
         std::vector<VideoSurface*> surfaces(row.surfaces, small.get());
         if (job != 56 && job != 57 && job != 60) surfaces[0] = video.get();
         if (job == 114) std::swap(surfaces[0], surfaces[1]);
@@ -147,6 +151,60 @@ TEST(JobExecutor, RefusesSurfacesThatAreTooSmall) {
         if (job == 106) surfaces = {small.get(), video.get()};
         EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
     }
+}
+
+/// Each of the surfaces that must have room is too small in its turn, while all others fit.
+TEST(JobExecutor, RefusesWhateverSurfaceIsTooSmall) {
+    struct Needs {
+        uint32_t job;
+        std::vector<size_t> pictures;
+        std::vector<size_t> room;
+        std::vector<uint32_t> words = {};
+    };
+    constexpr uint32_t kAcross = 80, kDown = 48;  // blocks of a picture
+    const Needs jobs[] = {
+        {31, {1}, {0, 2}, {Bits(0.5f)}},
+        {35, {0}, {1}, {0, 0}},
+        {55, {1}, {0}},
+        {78, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
+        {80, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
+        {81, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
+        {99, {2}, {0, 1}, {0}},
+        {101, {0, 1, 2, 3, 4}, {1, 2, 3, 4, 5, 6, 7, 8, 9}, {0}},
+        {120, {1}, {0}},
+        {131, {0}, {4}, {0, 0, 0, 0}},
+        {178, {0}, {1, 2, 3}},
+        {182, {0}, {1, 5}, {0, 0, 0, 0, Bits(1)}},
+        {183, {0}, {1, 2, 3}, {kAcross, 50}},
+        {184, {}, {0, 1, 2, 3, 4}, {kAcross, kDown, kAcross, 50}},
+        {185, {}, {0, 1, 2}, {kAcross, kDown, kAcross}},
+        {194, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
+        {195, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
+    };
+    std::set<uint32_t> known;  // each GPU lacks some
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
+        JobBed bed(chip);
+        const OwnedSurface picture = bed.Make(320, 192, NV12), large = bed.Make(320, 400, NV12),
+                           small = bed.Make(2, 2, NV12);
+        for (const Needs& needs : jobs) {
+            SCOPED_TRACE(needs.job);
+            std::vector<VideoSurface*> surfaces(FindRow(needs.job).surfaces, large.get());
+            for (const size_t i : needs.pictures) surfaces[i] = picture.get();
+            std::vector<uint32_t> words = needs.words;
+            const auto run = [&] { return ExecuteJob({bed.device, needs.job, surfaces, words}); };
+            if (run() == Status::Ok) known.insert(needs.job);
+            for (const size_t i : needs.room) {
+                VideoSurface* const usual = std::exchange(surfaces[i], small.get());
+                EXPECT_EQ(run(), Status::Failed) << i;
+                surfaces[i] = usual;
+            }
+        }
+        // No surface holds what these words ask for.
+        std::vector<VideoSurface*> surfaces(6, large.get());
+        std::vector<uint32_t> words(4, 0x7FFFFF00);
+        EXPECT_EQ(ExecuteJob({bed.device, 184, surfaces, words}), Status::Failed);
+    }
+    EXPECT_EQ(known.size(), std::size(jobs));
 }
 
 TEST(JobExecutor, DrawsTheOtherJobs) {
