@@ -18,6 +18,14 @@ const HwSurface& MotionPlane(const Job& job, size_t index, size_t plane = 0) {
     return found ? *found : *job[index].MainPlane();
 }
 
+bool HasBytes(const HwSurface& plane, uint64_t bytes) {
+    return uint64_t{plane.pitch} * plane.bytesPerElement * plane.height >= bytes;
+}
+/// Bytes of luma.
+bool HasSize(const HwSurface& plane, uint32_t width, uint32_t height) {
+    return plane.GetWidthInFormat(HwFormat::R8) >= width && plane.height >= height;
+}
+
 /// What a search knows about a picture of this size.
 programs::SearchLevel DescribeLevel(uint32_t width, uint32_t height) {
     constexpr uint32_t kBlock = 32;
@@ -44,6 +52,10 @@ programs::SearchLevel DescribeGrid(uint32_t width, uint32_t height) {
             .isCentred = 0,
             .parameter = 0};
 }
+bool IsPictureSize(uint32_t width, uint32_t height) {
+    constexpr uint32_t kMost = 16384;
+    return width != 0 && width <= kMost && height != 0 && height <= kMost;
+}
 Status WriteLevel(const Job& job, OwnedSurface& memory, const programs::SearchLevel& level) {
     const Status status = KeepSharedMemory(job.device, memory, sizeof(level));
     return status == Status::Ok ? WriteSharedMemory(*memory, std::as_bytes(std::span(&level, 1))) : status;
@@ -61,12 +73,16 @@ Status FindBlocks(const Job& job) {
                                         .findsParts = job.id == kParts});
 }
 Status ShowBlocks(const Job& job) {
-    return BlockView(job.device)
-        .Draw(job[0], MotionPlane(job, 0), MotionPlane(job, 1),
-              DescribeLevel(job[0].GetWidth(), job[0].GetHeight()), {.isOn = true});
+    const programs::SearchLevel level = DescribeLevel(job[0].GetWidth(), job[0].GetHeight());
+    const HwSurface& vectors = MotionPlane(job, 1);
+    if (!HasBytes(vectors, uint64_t{level.blocks} * sizeof(programs::BlockVector))) return Status::Failed;
+    return BlockView(job.device).Draw(job[0], MotionPlane(job, 0), vectors, level, {.isOn = true});
 }
 Status PlaceBlocks(const Job& job) {
+    if (!IsPictureSize(job.words[0], job.words[1])) return Status::Failed;
     const programs::SearchLevel level = DescribeGrid(job.words[0], job.words[1]);
+    if (!HasBytes(MotionPlane(job, 0), level.blocks * sizeof(programs::BlockPredictor)))
+        return Status::Failed;
     OwnedSurface parameters;
     const Status status = WriteLevel(job, parameters, level);
     if (status != Status::Ok) return status;
@@ -74,10 +90,16 @@ Status PlaceBlocks(const Job& job) {
                            {level.across, level.down});
 }
 Status PassBlocksOn(const Job& job) {
-    const programs::SearchLevel level = DescribeGrid(job.words[0], job.words[1]);
+    if (!IsPictureSize(job.words[0], job.words[1]) || !IsPictureSize(job.words[2], job.words[3]))
+        return Status::Failed;
+    const programs::SearchLevel level = DescribeGrid(job.words[0], job.words[1]),
+                                before = DescribeGrid(job.words[2], job.words[3]);
+    if (!HasBytes(MotionPlane(job, 0), level.blocks * sizeof(programs::BlockPredictor)) ||
+        !HasBytes(MotionPlane(job, 1), before.blocks * sizeof(programs::BlockVector)))
+        return Status::Failed;
     OwnedSurface parameters, smaller;
     Status status = WriteLevel(job, parameters, level);
-    if (status == Status::Ok) status = WriteLevel(job, smaller, DescribeGrid(job.words[2], job.words[3]));
+    if (status == Status::Ok) status = WriteLevel(job, smaller, before);
     if (status != Status::Ok) return status;
     return PassPredictorsOn(job.device, MotionPlane(job, 0), *parameters->MainPlane(),
                             {MotionPlane(job, 1), *smaller->MainPlane()}, {level.across, level.down});
@@ -86,35 +108,46 @@ Status PassBlocksOn(const Job& job) {
 // Lines and half pixels.
 
 Status MeasurePictureRows(const Job& job) {
-    return MeasureRows(job.device, MotionPlane(job, 0), MotionPlane(job, 1));
+    constexpr uint64_t kRow = 16;
+    const HwSurface &lines = MotionPlane(job, 0), &luma = MotionPlane(job, 1);
+    return HasBytes(lines, kRow * luma.height) ? MeasureRows(job.device, lines, luma) : Status::Failed;
 }
 Status MeasurePictureColumns(const Job& job) {
-    return MeasureColumns(job.device, MotionPlane(job, 0), MotionPlane(job, 1));
+    constexpr uint64_t kColumn = 8;
+    const HwSurface &lines = MotionPlane(job, 0), &luma = MotionPlane(job, 1);
+    return HasBytes(lines, kColumn * luma.GetWidthInFormat(HwFormat::R8))
+               ? MeasureColumns(job.device, lines, luma)
+               : Status::Failed;
 }
 Status MarkPictureLines(const Job& job) {
     constexpr uint32_t kLimits = 4;
     if (job.words[0] != kLimits) return Status::Failed;
-    const HwSurface& lines = MotionPlane(job, 1);
-    return MarkLines(job.device, MotionPlane(job, 0), lines, lines.GetWidthInFormat(HwFormat::R8) / 8,
+    const HwSurface &marks = MotionPlane(job, 0), &lines = MotionPlane(job, 1);
+    const uint32_t count = lines.GetWidthInFormat(HwFormat::R8) / 8;
+    if (!HasBytes(marks, count)) return Status::Failed;
+    return MarkLines(job.device, marks, lines, count,
                      {job.words[1], job.words[2], job.words[3], job.words[4]});
 }
 Status MakeHalves(const Job& job) {
     const HwSurface &halves = MotionPlane(job, 0), &luma = MotionPlane(job, 1);
-    if (!HoldsBytes(halves, halves.pitch * halves.bytesPerElement, luma.width * luma.bytesPerElement,
-                    2 * luma.height))
-        return Status::Failed;
-    return MakeHalfPixels(job.device, halves, luma);
+    return HasSize(halves, luma.GetWidthInFormat(HwFormat::R8), 2 * luma.height)
+               ? MakeHalfPixels(job.device, halves, luma)
+               : Status::Failed;
 }
 Status MakeDiagonal(const Job& job) {
-    return MakeDiagonalPixels(job.device, MotionPlane(job, 0), MotionPlane(job, 1));
+    const HwSurface &diagonal = MotionPlane(job, 0), &halves = MotionPlane(job, 1);
+    return HasSize(halves, diagonal.GetWidthInFormat(HwFormat::R8), 2 * diagonal.height)
+               ? MakeDiagonalPixels(job.device, diagonal, halves)
+               : Status::Failed;
 }
 Status MoveVectors(const Job& job) {
     constexpr uint32_t kBlock = 16;
-    const HwSurface& now = MotionPlane(job, 1);
-    return MoveToHalfPixels(
-        job.device, {MotionPlane(job, 0), now, MotionPlane(job, 2), MotionPlane(job, 3), MotionPlane(job, 4)},
-        {(now.GetWidthInFormat(HwFormat::R8) + kBlock - 1) / kBlock, (now.height + kBlock - 1) / kBlock},
-        {kBlock / 4, kBlock}, 0);
+    const HwSurface &vectors = MotionPlane(job, 0), &now = MotionPlane(job, 1);
+    const programs::SearchLevel grid = DescribeGrid(now.GetWidthInFormat(HwFormat::R8), now.height);
+    if (!HasBytes(vectors, grid.blocks * sizeof(programs::BlockVector))) return Status::Failed;
+    return MoveToHalfPixels(job.device,
+                            {vectors, now, MotionPlane(job, 2), MotionPlane(job, 3), MotionPlane(job, 4)},
+                            {grid.across, grid.down}, {kBlock / 4, kBlock}, 0);
 }
 
 // Steady pictures, here without a turn.

@@ -348,7 +348,10 @@ TEST(VideoProcessor, ShowsFilmsAtTwiceTheirRate) {
             picture = app.Input(video);
         }
         const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame, .input = picture};
-        ASSERT_EQ(app.Blit(output, std::span(&stream, 1), frame), 0u);
+        // A frame whose commands the host refuses isn't shown, and those after it do without its pictures.
+        constexpr uint32_t kRefused = 5;
+        if (frame == kRefused) app.bed.faults.Fail(sim::Callback::DxxCommitCommandBuffer, 1, 3);
+        ASSERT_EQ(app.Blit(output, std::span(&stream, 1), frame) != 0, frame == kRefused);
         app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, app.device.Library());
         if (frame < 12) continue;
         std::array<double, 160> errors{};

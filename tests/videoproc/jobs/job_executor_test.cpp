@@ -151,6 +151,21 @@ TEST(JobExecutor, RefusesSurfacesThatAreTooSmall) {
         if (job == 106) surfaces = {small.get(), video.get()};
         EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
     }
+    // The first surface gets something for each block, line or pixel of the others.
+    struct Case {
+        uint32_t job;
+        size_t surfaces, words;
+        uint32_t word;
+    };
+    for (const auto& [job, count, wordCount, word] :
+         {Case{74, 3, 2, 0}, Case{82, 2, 0, 0}, Case{83, 2, 0, 0}, Case{120, 2, 0, 0}, Case{122, 5, 0, 0},
+          Case{133, 1, 2, 320}, Case{134, 2, 4, 320}}) {
+        SCOPED_TRACE(job);
+        std::vector<VideoSurface*> surfaces(count, video.get());
+        surfaces[0] = small.get();
+        std::vector<uint32_t> words(wordCount, word);
+        EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
+    }
 }
 
 /// Each of the surfaces that must have room is too small in its turn, while all others fit.

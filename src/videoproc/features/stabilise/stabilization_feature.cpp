@@ -307,6 +307,10 @@ Status ComparePictures(MmdDeviceBase& device, const PictureComparison& compariso
     settings.finest = static_cast<int32_t>(comparison.level);
     const SearchLevels levels = comparison.findsParts ? HalveLevels(settings) : DoubleLevels(settings);
     const SearchLevel& level = levels[levels.coarsest];
+    const HwSurface& vectors = *comparison.vectors.MainPlane();
+    if (uint64_t{vectors.pitch} * vectors.bytesPerElement * vectors.height <
+        uint64_t{level.blocks} * sizeof(programs::BlockVector))
+        return Status::Failed;
     std::array<OwnedSurface, 2> smaller;
     OwnedSurface predictors;
     Status status = Status::Ok;
@@ -322,8 +326,7 @@ Status ComparePictures(MmdDeviceBase& device, const PictureComparison& compariso
         status = KeepSharedMemory(device, predictors, places.size() * sizeof(places[0]));
     if (status == Status::Ok) status = WriteSharedMemory(*predictors, std::as_bytes(std::span(places)));
     if (status != Status::Ok) return status;
-    return SearchBlocks(device, {*comparison.vectors.MainPlane(), *now, *before, *predictors->MainPlane()},
-                        level, 0);
+    return SearchBlocks(device, {vectors, *now, *before, *predictors->MainPlane()}, level, 0);
 }
 
 }  // namespace mmd
