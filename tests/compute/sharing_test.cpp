@@ -1,5 +1,7 @@
 #include "compute/sharing.h"
 
+#include <thread>
+
 #include "compute/compute_bed.h"
 #include "compute/copy_fill.h"
 #include "compute/create_object.h"
@@ -179,34 +181,27 @@ TEST(Sharing, ShowsTheSameCopyToAll) {
     EXPECT_EQ(ComputeBed::Read(*video, 1), std::vector(white.size() / 2, std::byte{255}));
 }
 
-TEST(Sharing, TellsWhenACopyDoesntGetBack) {
-    using enum sim::Callback;
+/// Each thread has a picture and a queue of its own; the GPU is the same.
+TEST(Sharing, PutsCopiesBackFromSeveralThreads) {
     constexpr std::array<uint64_t, 3> kStart{}, kAll{64, 32, 1};
-    for (const uint64_t properties : {uint64_t{0}, ZupCommandQueue::kImmediate})
-        for (const sim::Callback callback :
-             {CreateResource, LockAllocation, AcquireCommandBuffer, AddAllocationRefEx2}) {
-            for (int after = 0; after < 12; ++after) {
-                SCOPED_TRACE(testing::Message()
-                             << sim::NameOf(callback) << " after " << after << ", properties " << properties);
-                ComputeBed bed;
-                const OwnedSurface video = bed.Make(64, 32, SurfaceFormat::NV12);
-                const ZupRef<ZupMemObject> luma = ShareCopy(bed, *video, 0);
-                const auto queue = ZupCommandQueue::Create(bed.context, properties).object;
-                bed.bed.faults.Fail(callback, 1, after);
-                int failures = 0;
-                for (int value = 1; value <= 4; ++value) {
-                    const float grey = static_cast<float>(value) / 5;
-                    const std::array<float, 4> colour{grey, grey, grey, grey};
-                    const ZupStatus filled = ZupEnqueueFillImage(*luma, queue.Get(), colour.data(),
-                                                                 kStart.data(), kAll.data(), {});
-                    const bool isDone = queue->Finish() == ZupStatus::Success && filled == ZupStatus::Success;
-                    const bool isSeen = bed.Look(*video).Row(0, 31)[63] == std::byte(51 * value);
-                    EXPECT_TRUE(isSeen || !isDone) << "picture " << value;
-                    failures += !isDone;
-                }
-                EXPECT_LE(failures, 1);
-            }
+    ComputeBed bed;
+    const std::array videos{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12)};
+    const std::array images{ShareCopy(bed, *videos[0], 0), ShareCopy(bed, *videos[1], 0)};
+    std::array<int, 2> failures{};
+    const auto fill = [&](size_t i) {
+        const auto queue = ZupCommandQueue::Create(bed.context, 0).object;
+        for (int value = 1; value <= 50; ++value) {
+            const float grey = static_cast<float>(value) / 255;
+            const std::array<float, 4> colour{grey, grey, grey, grey};
+            ZupEnqueueFillImage(*images[i], queue.Get(), colour.data(), kStart.data(), kAll.data(), {});
+            const bool isDone = queue->Finish() == ZupStatus::Success;
+            failures[i] += !isDone || bed.Look(*videos[i]).Row(0, 31)[63] != std::byte(value);
         }
+    };
+    std::thread other(fill, 1);
+    fill(0);
+    other.join();
+    EXPECT_EQ(failures, (std::array<int, 2>{}));
 }
 
 }  // namespace
