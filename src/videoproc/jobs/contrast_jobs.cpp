@@ -9,6 +9,7 @@
 #include "videoproc/features/enhance/contrast_passes.h"
 #include "videoproc/features/enhance/contrast_table.h"
 #include "videoproc/jobs/job_lists.h"
+#include "videoproc/jobs/job_room.h"
 #include "videoproc/launchers/plane_part.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/bicubic_scaler.h"
@@ -212,6 +213,7 @@ Status CopyJob(const Job& job) {
 /// Target, source, last picture, table, counts, spent counts, next picture.
 Status DelayedJob(const Job& job) {
     const HwSurface &target = ContrastPlane(job, 0), &source = ContrastPlane(job, 1);
+    if (!HoldsPlane(ContrastPlane(job, 6), source)) return Status::Failed;
     const float slope = 0.9f / (job.Number(2) - 1.5f);
     DelayedPlanes planes{target, source, ContrastPlane(job, 2), ContrastPlane(job, 6)};
     if (job.id == kDelayedContrast) {

@@ -49,6 +49,15 @@ Status RunPlane(const Job& job, DeintProgram program, size_t plane) {
         planes.own = FieldPlane(job, 0, isOdd, plane);
     }
     if (!planes.present) return Status::Failed;
+    // Of an odd number of lines the upper field has one more.
+    const HwSurface& field = *planes.present;
+    const auto fits = [&field](const HwSurface* other) {
+        return !other || (other->width * other->bytesPerElement >= field.width * field.bytesPerElement &&
+                          other->height + 1 >= field.height);
+    };
+    const std::array others{planes.previous, planes.next, planes.maps[0], planes.newMap,
+                            planes.missing,  planes.own,  planes.frame};
+    if (!std::ranges::all_of(others, fits)) return Status::Failed;
     const FieldArea area{
         {0, 0, static_cast<float>(planes.present->width), static_cast<float>(planes.present->height)}};
     const auto run = job.id < kFirstKernelJob ? RunDeintProgram : RunDeintKernel;

@@ -28,6 +28,7 @@ bool AreAlike(const Job& job, std::initializer_list<size_t> surfaces) {
                plane.GetPitchInFormat(HwFormat::R32) == model.GetPitchInFormat(HwFormat::R32);
     });
 }
+bool IsShift(uint32_t word) { return word < 16; }
 bool HasWords(const HwSurface& plane, uint64_t words) {
     return uint64_t{plane.GetPitchInFormat(HwFormat::R32)} * plane.height >= words;
 }
@@ -95,7 +96,9 @@ Status FindMotion(const Job& job) {
     return FindMotionModel(job.device, FilmPlane(job, 2), counts, FilmPlane(job, 3), FilmPlane(job, 4));
 }
 Status StartMotion(const Job& job) {
-    return StartMotionModel(job.device, FilmPlane(job, 0), FilmPlane(job, 1), job.words[0]);
+    return IsShift(job.words[0])
+               ? StartMotionModel(job.device, FilmPlane(job, 0), FilmPlane(job, 1), job.words[0])
+               : Status::Failed;
 }
 
 constexpr uint32_t kLevelCounts = SceneChangeDetector::kZones * SceneChangeDetector::kLevels;
@@ -151,7 +154,6 @@ Status CompareZones(const Job& job) {
 // Pictures between two others. The first five belong to the older converter.
 
 VectorPair PairAt(const Job& job, size_t forward) { return PairOf(job[forward], job[forward + 1]); }
-bool IsShift(uint32_t word) { return word < 16; }
 bool IsShare(float number) { return number >= 0 && number <= 1; }
 /// Programs read all three by the size of one.
 bool AreFilm(const Job& job, size_t output) {

@@ -236,6 +236,7 @@ Status TakeRingingAway(const Job& job) {
 
 /// Three frames, of which each gives one field.
 Status CompareFields(const Job& job) {
+    if (!HoldLuma(job, {1, 2}, LumaOf(job, 0))) return Status::Failed;
     return MeasureFields(job.device, LumaOf(job, 0), LumaOf(job, 1), LumaOf(job, 2), LumaOf(job, 3),
                          IsOdd(job));
 }

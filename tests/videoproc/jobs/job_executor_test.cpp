@@ -178,6 +178,8 @@ TEST(JobExecutor, RefusesWhateverSurfaceIsTooSmall) {
     };
     constexpr uint32_t kAcross = 80, kDown = 48;  // blocks of a picture
     const Needs jobs[] = {
+        {1, {0, 1, 2, 3, 4, 5}, {0, 1, 3, 4, 5}, {0}},
+        {28, {0, 1, 2}, {0, 1}, {0}},
         {31, {1}, {0, 2}, {Bits(0.5f)}},
         {35, {0}, {1}, {0, 0}},
         {55, {1}, {0}},
@@ -193,6 +195,8 @@ TEST(JobExecutor, RefusesWhateverSurfaceIsTooSmall) {
         {183, {0}, {1, 2, 3}, {kAcross, 50}},
         {184, {}, {0, 1, 2, 3, 4}, {kAcross, kDown, kAcross, 50}},
         {185, {}, {0, 1, 2}, {kAcross, kDown, kAcross}},
+        {187, {0}, {1, 2}, {0}},
+        {193, {0, 1}, {6}, {0, 0, Bits(2)}},
         {194, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
         {195, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
     };
