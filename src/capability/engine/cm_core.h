@@ -38,7 +38,10 @@ public:
     Status ForceStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams) override;
     void MarkStreamInfoDirty() override { isDirty_ = true; }
     bool SetDecisionInputs(const DecisionInputs& inputs) override;
-    void SetDx11VideoQuality(bool on) override { asksForPermission_ = on; }
+    void SetDx11VideoQuality(bool on) override {
+        isDirty_ |= on != asksForPermission_;  // modes depend on it, also for streams that stay as they are
+        asksForPermission_ = on;
+    }
     bool IsVideoQualityAllowed(MmdDeviceBase& device) const override;
 
     void SelectStreamModes(uint32_t stream) override;
