@@ -1,7 +1,9 @@
 #include <array>
 #include <gtest/gtest.h>
 #include <map>
+#include <mutex>
 #include <random>
+#include <thread>
 
 #include "mmd/extension_records.h"
 #include "module/adapter_core.h"
@@ -33,9 +35,7 @@ std::vector<std::pair<std::string, std::string>> AllFeatures() {
 
 /// An application that makes, uses and ends its things without any plan, on a GPU that lags now and then.
 struct Application {
-    Application(const sim::Chip& chip, uint32_t seed,
-                std::vector<std::pair<std::string, std::string>> settings = AllFeatures())
-        : random(seed), bed({.chip = chip, .settings = std::move(settings)}) {}
+    Application(sim::Testbed& computer, uint32_t seed) : random(seed), bed(computer) {}
 
     uint32_t Below(size_t count) { return static_cast<uint32_t>(random() % count); }
     bool OneIn(size_t count) { return Below(count) == 0; }
@@ -107,7 +107,10 @@ struct Application {
         list.erase(list.begin() + ptrdiff_t(i));
     }
     void Open() {
-        device = &bed.OpenDx9();
+        {
+            const std::scoped_lock lock(opening);
+            device = &bed.OpenDx9();
+        }
         while (pictures.size() < 4) AddSurface(pictures, {sim::kNv12});
         while (windows.size() < 2) AddSurface(windows, {kXrgb});
         while (processors.size() < 1) AddProcessor();
@@ -117,6 +120,7 @@ struct Application {
         windows.clear();
         texts.clear();
         processors.clear();
+        const std::scoped_lock lock(opening);
         bed.CloseDx9(*device);
     }
 
@@ -145,8 +149,10 @@ struct Application {
         Show(Any(processors), windows[OneIn(10) ? Below(windows.size()) : 0], 1 + Below(6));
     }
 
+    static inline std::mutex opening;  // the host opens and closes one device at a time
+
     std::minstd_rand random;
-    sim::Testbed bed;
+    sim::Testbed& bed;
     sim::Dx9Device* device = nullptr;
     std::vector<sim::SurfaceHandle> pictures, windows, texts;
     std::vector<HostHandle> processors;
@@ -161,9 +167,39 @@ TEST(VideoBlits, MayComeInAnyOrder) {
                                 sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146};
     for (uint32_t round = 0; round < kChips.size(); ++round) {
         SCOPED_TRACE(round);
-        Application application(kChips[round], round + 1);
+        sim::Testbed bed({.chip = kChips[round], .settings = AllFeatures()});
+        Application application(bed, round + 1);
         application.Open();
         for (int i = 0; i < 50; ++i) application.Step();
+    }
+}
+
+/// Each application has a device and a thread of its own. The GPU lags for both, and sometimes it hangs: the
+/// host gives up waiting for it.
+TEST(VideoBlits, ComeFromTwoDevicesAtOnce) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143}) {
+        SCOPED_TRACE(chip.family);
+        sim::Testbed bed({.chip = chip, .settings = AllFeatures()});
+        const auto work = [&bed](uint32_t seed) {
+            Application application(bed, seed);
+            application.Open();
+            for (int i = 0; i < 30; ++i) {
+                if (application.OneIn(25)) {
+                    bed.gpu.Hold();
+                    bed.faults.Fail(Callback::LockAllocation, 5);
+                }
+                application.Step();
+            }
+        };
+        std::thread other(work, 2);
+        work(1);
+        other.join();
+        bed.gpu.Release();
+        bed.faults = {};
+        bed.gpu.TakeFaults();
+        Application application(bed, 3);
+        application.Open();
+        EXPECT_EQ(application.Show(application.processors[0], application.windows[0], 1), 0u);
     }
 }
 
@@ -189,16 +225,16 @@ TEST(VideoBlits, GoOnAfterRefusals) {
                                    AddAllocationRefEx2};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
-        Application application(chip, 1);
+        sim::Testbed bed({.chip = chip, .settings = AllFeatures()});
+        Application application(bed, 1);
         application.Open();
         for (int i = 0; i < 100; ++i) {
-            application.bed.faults.Fail(kRefusals[application.Below(kRefusals.size())], 1,
-                                        int(application.Below(30)));
+            bed.faults.Fail(kRefusals[application.Below(kRefusals.size())], 1, int(application.Below(30)));
             application.Step();
         }
-        application.bed.gpu.Release();
-        application.bed.faults = {};
-        application.bed.gpu.TakeFaults();  // the host may have kept from it what the commands are about
+        bed.gpu.Release();
+        bed.faults = {};
+        bed.gpu.TakeFaults();  // the host may have kept from it what the commands are about
         application.Close();
         application.Open();
         EXPECT_EQ(application.Show(application.processors[0], application.windows[0], 1), 0u);
