@@ -100,7 +100,8 @@ Status AnalysisSession::Run() {
                picture->GetWidth() >= Properties().Value(AnalysisProperty::kWidth) &&
                picture->GetHeight() >= Properties().Value(AnalysisProperty::kHeight);
     };
-    if (!isRight(input) || !isRight(second)) return Status::Failed;
+    VideoSurface* const output = SurfaceOf(AnalysisProperty::kOutputBuffer);
+    if (!isRight(input) || !isRight(second) || (output && !HasRoom(*output))) return Status::Failed;
     const ConfigParts sent = Properties().Sent();
     BeginTask();
     WriteConfiguration();
@@ -109,8 +110,7 @@ Status AnalysisSession::Run() {
     packets_.Write(Packet::ReferencePool,
                    {references_->MainPlane(), 0, size.Pitch(), size.Pitch(), 1, 0, chroma});
     WriteInput(*input);
-    if (VideoSurface* const output = SurfaceOf(AnalysisProperty::kOutputBuffer))
-        WriteOutput(*second, *output);
+    if (output) WriteOutput(*second, *output);
     packets_.Write(Packet::Run);
     const Status status = Send(input);
     if (status != Status::Ok) Properties().Sent() = sent;
@@ -215,6 +215,12 @@ void AnalysisSession::WriteOutput(VideoSurface& second, VideoSurface& output) {
     packets_.Write(Packet::AnalysisOutput, {granularity, parts, output.MainPlane(), &luma, &chroma,
                                             luma.GetPitchInFormat(HwFormat::R8),
                                             chroma.GetPitchInFormat(HwFormat::R8G8), luma.swizzleMode});
+}
+
+bool AnalysisSession::HasRoom(const VideoSurface& output) const {
+    std::array<Part, 3> parts{};
+    const Part& last = parts[DescribeOutput(parts) - 1];
+    return output.MainPlane() && output.MainPlane()->GetSizeBytes() >= last.offset + last.bytes;
 }
 
 size_t AnalysisSession::DescribeOutput(std::array<Part, 3>& parts) const {

@@ -43,6 +43,8 @@ private:
     void WriteStream();
     void WriteTuning();
     void WriteInput(VideoSurface& input);
+    /// For all that the engine will write.
+    bool HasRoom(const VideoSurface& output) const;
     void WriteOutput(VideoSurface& second, VideoSurface& output);
 
     MmdDeviceBase& device_;

@@ -129,6 +129,11 @@ TEST(Analysis, RefusesWhatItCannotDo) {
     bed.analysis.SetSurface(kSecondPicture, {});
     EXPECT_EQ(bed.analysis.Command(kRun), PropertyEncoder::kFailed) << "without a second picture";
 
+    Bed tight;
+    ASSERT_EQ(tight.analysis.SetState(PropertyEncoder::kRunning), 0u);
+    tight.analysis.SetSurface(kOutputBuffer, tight.dx9.CreateSurface({.width = 256, .height = 64}));
+    EXPECT_EQ(tight.analysis.Command(kRun), PropertyEncoder::kFailed) << "no room for the result";
+
     Bed oldest(sim::kChip142);
     EXPECT_NE(oldest.analysis.SetState(PropertyEncoder::kRunning), 0u);
 }
