@@ -204,6 +204,7 @@ bool RIRCore::IsVideoQualityAllowed(MmdDeviceBase&) const {
 
 void RIRCore::FillCommon(MmdDeviceBase& device, Shown& shown) const {
     DescribeDevice(shown.inputs, streams_, device);
+    shown.asksForPermission = asksForPermission_;
     shown.isProtected = adapter_.Dispatcher().GetFlag();
 }
 

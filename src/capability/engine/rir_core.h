@@ -70,6 +70,7 @@ private:
     struct Shown {
         DecisionInputs inputs;
         bool isBypassed = false;
+        bool asksForPermission = false;
         bool isProtected = false;
         bool restrictsLevels = false;
         bool takesLevel2 = false;

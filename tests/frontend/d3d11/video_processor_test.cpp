@@ -5,6 +5,8 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
+#include "capability/cap_manager.h"
+#include "capability/engine/capability_engine.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "mmd/capability_provider.h"
 #include "module/adapter_core.h"
@@ -319,6 +321,27 @@ TEST(VideoProcessor, ShowsTheFieldThatIsDue) {
             const bool isTop = (format == 1) == (field == 0);
             EXPECT_EQ(app.PixelAt(screen, 20, 20), isTop ? kWhite : kBlack) << format << field;
         }
+    }
+}
+
+/// Applications may switch the improvement of their pictures off and on.
+TEST(VideoProcessor, ImprovesPicturesWheneverItMay) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::ChipFor(130, 20), sim::kChip141}) {
+        SCOPED_TRACE(testing::Message() << chip.family << " " << chip.revision);
+        Application app(chip);
+        const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
+        const Ticket* const picture = app.Input(app.Surface(sim::kNv12, 100));
+        std::vector<CmModeState> modes;
+        for (const int32_t isOn : {1, 0, 1}) {
+            app.Set(&Table::SetAutoProcessing, 0u, isOn);
+            EXPECT_EQ(app.Blit(output, {picture}), 0u);
+            AdapterCore& adapter = app.device.Library()->Adapter();
+            adapter.Pool()->Flush(WorkerKind::CapabilityRequests, app.device.Library());
+            adapter.Manager().WithEngine(
+                [&](CapabilityEngine& engine) { modes.push_back(engine.GetCurrentModes()); });
+        }
+        EXPECT_FALSE(modes[0] == modes[1]);
+        EXPECT_TRUE(modes[0] == modes[2]);
     }
 }
 
