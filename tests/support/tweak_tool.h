@@ -18,7 +18,7 @@ namespace mmd {
 class TweakTool {
 public:
     TweakTool() {
-        for (int tries = 0; !turn_ && tries < 10000; ++tries) {
+        for (int tries = 0; !turn_ && tries < 200000; ++tries) {
             turn_ = platform::File::Open(testing::TempDir() + "mmd_tweak_test.lock", platform::Mode::Append);
             if (!turn_) platform::Sleep(platform::ms(1));
         }

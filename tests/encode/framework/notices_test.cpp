@@ -19,13 +19,15 @@ using sim::PropertyEncoder;
 
 constexpr ms kLong{20'000};
 
-/// An application that has enough after the first picture, and says so in the notice itself.
+/// An application that has enough after the first picture, and says so in the notice itself. As hosts have
+/// it, it calls a device once the call before has returned.
 struct Leaver {
     std::function<void()> leave;
-    platform::Signal gone{false};
+    platform::Signal returned{false}, gone{false};
 
     static void Notice(void* context) {
         auto& leaver = *static_cast<Leaver*>(context);
+        EXPECT_TRUE(leaver.returned.Wait(kLong));
         leaver.leave();
         leaver.gone.Set();
     }
@@ -41,6 +43,7 @@ TEST(EncoderNotices, MayEndTheirSessionOnTheFirstEngine) {
     const HostHandle extension = encoder.Extension();
     leaver.leave = [&] { device.Call<DeviceEntry::DestroyExtensionDevice>(extension); };
     EXPECT_EQ(encoder.Encode(device.CreateSurface({.width = 320, .height = 240})), 0u);
+    leaver.returned.Set();
     EXPECT_TRUE(leaver.gone.Wait(kLong));
 }
 
@@ -58,7 +61,9 @@ TEST(EncoderNotices, MayEndTheirSessionOnNewerEngines) {
         ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
         encoder.SetSurface(H264Property::kInputSurface, device.CreateSurface({.width = 320, .height = 240}));
         EXPECT_EQ(encoder.Encode(), 0u);
+        leaver.returned.Set();
         EXPECT_TRUE(leaver.gone.Wait(kLong));
+        leaver.returned.Reset();
         leaver.gone.Reset();
     }
 }
@@ -84,6 +89,7 @@ TEST(EncoderNotices, MayEndTheSessionOfAnExternalEncoder) {
     ApplicationRecord submission(24);
     submission.Put(0, commands.data()).Put(8, 16u).Put(12, 0u);
     EXPECT_EQ(call(5, reinterpret_cast<const void*>(session), submission.Address()), 0u);
+    leaver.returned.Set();
     EXPECT_TRUE(leaver.gone.Wait(kLong));
 }
 
