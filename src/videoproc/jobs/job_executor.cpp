@@ -1,6 +1,7 @@
 #include "videoproc/jobs/job_executor.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
@@ -15,10 +16,10 @@ namespace {
 
 using enum JobCondition;
 
-bool Serves(const JobRow& row, const Job& job) {
-    return row.id == job.id &&
-           (row.condition == None || UsesKernels(job.device) == (row.condition == WithKernels));
+bool Holds(JobCondition condition, const Job& job) {
+    return condition == None || UsesKernels(job.device) == (condition == WithKernels);
 }
+bool Serves(const JobRow& row, const Job& job) { return row.id == job.id && Holds(row.condition, job); }
 
 const JobRow* FindRow(const Job& job) {
     for (const std::span<const JobRow>* const list : kJobLists) {
@@ -27,6 +28,28 @@ const JobRow* FindRow(const Job& job) {
         if (row != list->end()) return &*row;
     }
     return nullptr;
+}
+
+/// Jobs that leave any further surfaces alone. All others want just as many as they use.
+struct UncountedJobs {
+    uint16_t first;
+    uint16_t last;
+    JobCondition condition;
+};
+constexpr UncountedJobs kUncounted[] = {
+    {26, 27, WithKernels}, {46, 46, WithKernels}, {76, 81, None},   {168, 177, None},
+    {194, 195, None},      {202, 202, None},      {355, 356, None},
+};
+
+/// The surfaces that a job uses, or none where there are too few or too many.
+std::optional<std::span<VideoSurface* const>> UsedSurfaces(const JobRow& row, const Job& job) {
+    const size_t given = job.surfaces.size();
+    if (row.surfaces == JobRow::kCounted) return given != 0 ? std::optional(job.surfaces) : std::nullopt;
+    const bool isUncounted = std::ranges::any_of(kUncounted, [&](const UncountedJobs& jobs) {
+        return jobs.first <= job.id && job.id <= jobs.last && Holds(jobs.condition, job);
+    });
+    if (given < row.surfaces || (given > row.surfaces && !isUncounted)) return std::nullopt;
+    return job.surfaces.first(row.surfaces);
 }
 
 /// What programs read or write in a surface whatever the size of the picture.
@@ -86,15 +109,14 @@ size_t CountJobWords(MmdDeviceBase& device, uint32_t id, size_t surfaces) {
 Status ExecuteJob(const Job& job) {
     const JobRow* const row = FindRow(job);
     if (!row) return Status::Failed;
-    const bool hasSurfaces =
-        row->surfaces == JobRow::kCounted ? !job.surfaces.empty() : job.surfaces.size() == row->surfaces;
-    if (!hasSurfaces || job.words.size() < row->CountWords(job.surfaces.size()) ||
-        !std::ranges::all_of(job.surfaces, IsUsable) || !HaveRoom(job)) {
+    const auto surfaces = UsedSurfaces(*row, job);
+    if (!surfaces || job.words.size() < row->CountWords(surfaces->size()) ||
+        !std::ranges::all_of(*surfaces, IsUsable) || !HaveRoom(job)) {
         TracePoint(TraceCategory::VideoProcessing);
         return Status::Failed;
     }
     const SequenceWatch watch(job.device);
-    const Status status = watch.Judge(row->run(job));
+    const Status status = watch.Judge(row->run({job.device, job.id, *surfaces, job.words}));
     if (status == Status::Ok) job.device.MainWriter()->SubmitAndTime();
     return status;
 }

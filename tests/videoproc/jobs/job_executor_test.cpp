@@ -79,6 +79,24 @@ TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
     }
 }
 
+/// Tools may always hand over the same surfaces.
+TEST(JobExecutor, LeavesFurtherSurfacesAloneWhereTheyDontCount) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
+        SCOPED_TRACE(chip.family);
+        JobBed bed(chip);
+        const OwnedSurface video = bed.Plain(NV12, 235, 128), target = bed.Plain(NV12, 7),
+                           other = bed.Plain(NV12, 9);
+        const std::vector<uint32_t> taps{0, kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 44, 0};
+        EXPECT_EQ(bed.Run(168, {target.get(), video.get(), other.get(), nullptr}, taps), Status::Ok);
+        EXPECT_EQ(bed.Middle(target), 235);
+        EXPECT_EQ(bed.Middle(other), 9);
+        EXPECT_EQ(bed.Run(202, {target.get()}, std::vector<uint32_t>(1071)), Status::Ok);
+        EXPECT_EQ(bed.Run(51, {target.get(), video.get(), other.get()}), Status::Failed);
+        EXPECT_EQ(bed.Run(26, {target.get(), video.get(), other.get()}),
+                  chip.family == 143 ? Status::Ok : Status::Failed);
+    }
+}
+
 TEST(JobExecutor, RunsWhatTheGpuHas) {
     for (const sim::Chip& chip : kScalingChips) {
         SCOPED_TRACE(chip.family);
