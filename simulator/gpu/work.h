@@ -46,6 +46,11 @@ public:
         static_assert(std::is_trivially_copyable_v<T>);
         const auto from = Resolve(address, sizeof(T));
         if (from.empty()) return std::nullopt;
+        if constexpr (std::is_integral_v<T>) {
+            // The CPU may be writing the word.
+            if (reinterpret_cast<uintptr_t>(from.data()) % sizeof(T) == 0)
+                return std::atomic_ref(*reinterpret_cast<T*>(from.data())).load(std::memory_order_acquire);
+        }
         T value;
         std::memcpy(&value, from.data(), sizeof(T));
         return value;

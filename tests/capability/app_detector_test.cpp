@@ -93,7 +93,8 @@ TEST(AppDetector, ProfilesHoldTheControlPanel) {
         computer.bed.journal.escapes.clear();
         computer.table.PublishFeatures(computer.device);
         EXPECT_FALSE(computer.bed.journal.Last(VqEscapes::kEntries));
-        computer.table.ReportCapabilities(computer.device);
+        computer.device.Adapter().Manager().WithEngine(
+            [&](CapabilityEngine&) { computer.table.ReportCapabilities(computer.device); });
         EXPECT_EQ(computer.bed.journal.Last(VqEscapes::kEntries) != nullptr, !isDetailed);
         EXPECT_EQ(computer.table.GetUserChoices().denoise, !isDetailed) << "a setting keeps the row away";
         EXPECT_EQ(computer.table.GetUserChoices().holisticOptions, 0u) << "mosquito noise stays as it is";
