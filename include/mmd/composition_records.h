@@ -108,6 +108,7 @@ struct CompositionOutput {
         kFirstView = 0x4,  ///< stereo needs this one or the next
         kSecondView = 0x8,
         kViewsChangePlaces = 0x10,
+        kNotInterlaced = 0xFFFFFFE0,  ///< any of these bits, whatever `kInterlaced` says
     };
 
     uint32_t size = sizeof(CompositionOutput);

@@ -52,7 +52,7 @@ CompositionResult CompositionCommand::Run(CompositionCall& call, const HostExten
         case Present:
             return overlay_.Present(At<CompositionPresentation>(call));
         case WaitIdle:
-            return overlay_.WaitIdle();
+            return Finish();
     }
     return CompositionResult::Invalid;
 }
@@ -104,7 +104,9 @@ CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output,
     const CompositionResult result = session_.SetOutput(
         plain, next, {.second = overlay_.NextSurface(true), .rotation = overlay_.GetRotation()});
     if (result != CompositionResult::Ok) return result;
-    OverlayPresentation presentation{.isInterlaced = (output.flags & CompositionOutput::kInterlaced) != 0};
+    constexpr uint32_t kFieldBits = CompositionOutput::kInterlaced | CompositionOutput::kNotInterlaced;
+    OverlayPresentation presentation{.isInterlaced =
+                                         (output.flags & kFieldBits) == CompositionOutput::kInterlaced};
     if (isDeep_ && (output.flags & CompositionOutput::kHasLightData) != 0 && output.lightData)
         std::memcpy(presentation.metadata.emplace().data(), output.lightData, sizeof(*presentation.metadata));
     overlay_.SetPicture(ToSurfaceRect(session_.GetPlace()), presentation);
@@ -117,6 +119,13 @@ CompositionResult CompositionCommand::Compose(const CompositionRequest& request)
     const bool hasPicture =
         result == CompositionResult::Ok && (request.flags & CompositionRequest::kDrawsNothing) == 0;
     return hasPicture && overlay_.IsOpen() ? overlay_.Queue() : result;
+}
+
+CompositionResult CompositionCommand::Finish() {
+    if (!session_.HasBegun()) return CompositionResult::Refused;
+    const CompositionResult result = overlay_.WaitIdle();
+    if (result == CompositionResult::Ok) session_.EndVideos();
+    return result;
 }
 
 }  // namespace mmd

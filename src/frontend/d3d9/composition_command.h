@@ -23,6 +23,7 @@ private:
     CompositionResult OpenSession(const CompositionOpening& opening, CompositionOpened& opened);
     CompositionResult SetTarget(const CompositionOutput& output, VideoSurface* target);
     CompositionResult Compose(const CompositionRequest& request);
+    CompositionResult Finish();
 
     CompositionSession session_;
     OutputChain overlay_;

@@ -116,6 +116,7 @@ CompositionResult CompositionSession::Open(const Opening& opening, CompositionOp
     }
     opening_ = opening;
     opened = {};
+    rate_ = 0;
     state_ = State::Opened;
     return Ok;
 }
@@ -169,12 +170,16 @@ CompositionResult CompositionSession::Blt(const CompositionRequest& request) {
     return result;
 }
 
+void CompositionSession::EndVideos() {
+    for (VideoFrames& frames : frames_) frames.Release();
+}
+
 void CompositionSession::ReleaseSurfaces() {
     views_ = {};
     output_ = {};
     secondOutput_ = {};
     pictures_ = {};
-    for (VideoFrames& frames : frames_) frames.Release();
+    EndVideos();
     intake_.Release();
     if (state_ != State::Created) state_ = State::Opened;
 }

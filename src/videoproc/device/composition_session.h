@@ -44,6 +44,10 @@ public:
     CompositionResult Blt(const CompositionRequest& request);
     /// The frames that the main video has in a second, if the last picture told a new number.
     std::optional<float> GetNewRate() const { return hasNewRate_ ? std::optional(rate_) : std::nullopt; }
+    /// Whether an output has been set since the session was opened.
+    bool HasBegun() const { return state_ > State::Opened; }
+    /// Videos that follow have nothing to do with those before.
+    void EndVideos();
     /// Ends the use of all surfaces. The session can be opened again.
     void ReleaseSurfaces();
 

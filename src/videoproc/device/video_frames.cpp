@@ -26,12 +26,15 @@ Status VideoFrames::Replace(VideoSurface*& picture, const VideoTime& shown) {
     view = {.surface = picture, .source = WholeRect(*picture), .start = shown.start, .end = shown.end};
     if (hasTimes && HasPrevious(*picture))
         view.past.push_back({kept_[1].surface.get(), kept_[1].start, kept_[1].end});
-    const Status status = process_.Prepare(stream, 0, {});
+    const Status status = process_->Prepare(stream, 0, {});
     if (status == Status::Ok) picture = view.surface;
     return status;
 }
 
-void VideoFrames::Release() { kept_ = {}; }
+void VideoFrames::Release() {
+    kept_ = {};
+    process_.emplace(device_);
+}
 
 Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     const bool isSecondField = kept_[0].surface && kept_[0].start == shown.start && kept_[0].end == shown.end;

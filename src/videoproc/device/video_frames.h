@@ -2,6 +2,8 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
+#include <utility>
 
 #include "gpu/video_surface.h"
 #include "videoproc/device/stream_process.h"
@@ -22,11 +24,12 @@ struct VideoTime {
 /// Keeps the picture before, which the host may overwrite, as long as they have fields.
 class VideoFrames {
 public:
-    explicit VideoFrames(MmdDeviceBase& device) : device_(device), process_(device) {}
+    explicit VideoFrames(MmdDeviceBase& device) : device_(device), process_(std::in_place, device) {}
 
     /// Puts a frame in the place of the picture, unless that is one and stays as it is. It lasts until the
     /// next one.
     Status Replace(VideoSurface*& picture, const VideoTime& shown);
+    /// The next picture begins a new film.
     void Release();
 
 private:
@@ -40,7 +43,7 @@ private:
     bool HasPrevious(const VideoSurface& picture) const;
 
     MmdDeviceBase& device_;
-    StreamProcess process_;
+    std::optional<StreamProcess> process_;
     std::array<Kept, 2> kept_;  ///< copies of the present picture and of the one before
 };
 

@@ -207,8 +207,24 @@ TEST(ComposedDisplay, SuitsTheVideosRate) {
                   0)
             << "the same rate again";
     }
+    ASSERT_EQ(app.Open(), Ok);
+    EXPECT_EQ(app.Last<DisplayRateEscape>().kind, uint32_t{DisplayRateEscape::kRelease});
+    play(12.5f);
+    EXPECT_EQ(app.Last<DisplayRateEscape>().kind, uint32_t{DisplayRateEscape::kStart}) << "opened again";
     app.Close();
     EXPECT_EQ(app.Last<DisplayRateEscape>().kind, uint32_t{DisplayRateEscape::kRelease});
+}
+
+TEST(ComposedDisplay, LearnsWhichFramesHaveFields) {
+    Application app({.displays = kSmall});
+    ASSERT_EQ(app.Open(), Ok);
+    EXPECT_EQ(app.Run(WaitIdle, CompositionPresentation{}), Refused) << "nothing has begun";
+    for (const auto& [flags, isInterlaced] :
+         {std::pair{0u, 0u}, {0x1u, 1u}, {0x21u, 0u}, {0x80000001u, 0u}}) {
+        app.Compose({.flags = flags, .target = {0, 0, 80, 50}});
+        EXPECT_EQ(app.Run(WaitIdle, CompositionPresentation{}), Ok);
+        EXPECT_EQ(app.Last<OverlayFlipEscape>().interlaced, isInterlaced) << flags;
+    }
 }
 
 /// Colours as luma and chroma, and what the display has to know of their light.

@@ -345,6 +345,38 @@ TEST(CompositionSession, ShowsFilmsAtTwiceTheirRate) {
     }
 }
 
+/// Pictures from before the end don't show through the film that follows.
+TEST(CompositionSession, BeginsAnewAfterTheEndOfAFilm) {
+    constexpr uint32_t kLarge = 320, kHigh = 192, kFirst = 17;
+    const auto play = [](bool hasFilmBefore) {
+        SessionBed bed(sim::HostDescription{.settings = {{"CmMode_FrameRateConv", "2"}}});
+        VideoSurface& film = bed.Keep(bed.Make(kLarge, kHigh, SurfaceFormat::NV12));
+        VideoSurface& screen = bed.Keep(bed.Make(kLarge, kHigh, SurfaceFormat::ARGB8888));
+        for (uint32_t y = 0; y < kHigh / 2; ++y) std::ranges::fill(bed.Row(film, 1, y), std::byte{128});
+        const auto show = [&](uint32_t frame) {
+            for (uint32_t y = 0; frame % 2 == 0 && y < kHigh; ++y)
+                for (uint32_t x = 0; x < kLarge; ++x)
+                    bed.Row(film, 0, y)[x] = std::byte(126 + 90 * std::sin((x + 4 * frame) / 9.0) *
+                                                                 std::cos((x + 4 * frame + y) / 31.0));
+            bed.Add(&film, {0, 0, kLarge, kHigh}, Stream::kMainVideo).ratePhase = kFirst + frame % 2;
+            EXPECT_EQ(bed.session.SetOutput({.target = {0, 0, kLarge, kHigh}}, &screen), Ok);
+            EXPECT_EQ(bed.SetStreams(), Ok);
+            EXPECT_EQ(bed.session.Blt({}), Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+        };
+        for (uint32_t frame = 0; hasFilmBefore && frame < 8; ++frame) show(frame);
+        bed.session.EndVideos();
+        std::vector<std::byte> lines;
+        for (uint32_t frame = 8; frame < 12; ++frame) {
+            show(frame);
+            const auto line = bed.Row(screen, 0, 90);
+            lines.insert(lines.end(), line.begin(), line.end());
+        }
+        return lines;
+    };
+    EXPECT_TRUE(play(true) == play(false));
+}
+
 TEST(CompositionSession, HasClocksAndFeaturesForItsVideos) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SessionBed bed(chip);
