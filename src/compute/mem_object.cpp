@@ -1,10 +1,12 @@
 #include "compute/mem_object.h"
 
+#include <algorithm>
 #include <mutex>
 #include <utility>
 
 #include "gpu/blit_module.h"
 #include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
 #include "module/device_base.h"
 #include "services/trace.h"
 
@@ -124,12 +126,12 @@ bool ZupMemObject::LockForHost(bool writes) {
         if (surface_->LockAllocation(use, root.copy_.data, pitch) != Status::Ok) return false;
         root.copy_.pitch = pitch;
     } else if (root.lockCount_ == 0) {
-        root.wasLockedBefore_ = surface_->IsLocked();
-        const bool isDirect = !root.staging_ && ZupIsLinear(*planes_[0].plane);
+        const bool isLinear = ZupIsLinear(*planes_[0].plane), isDirect = isLinear && !root.staging_;
+        root.wasLockedBefore_ = isLinear && surface_->IsLocked();
         const bool isReached =
             root.wasLockedBefore_ || (isDirect && surface_->Lock(0) == Status::Ok) || LockStaging();
         if (!isReached) return false;
-    } else if (!context_.WaitForDispatches()) {
+    } else if (root.isStaged_ ? !RefreshStaging() : !context_.WaitForDispatches()) {
         return false;
     }
     root.isWritten_ |= writes;
@@ -137,17 +139,34 @@ bool ZupMemObject::LockForHost(bool writes) {
     return true;
 }
 
+Status ZupMemObject::CreateStaging(OwnedSurface& staging) const {
+    return CreateSurface(surface_->Device(), staging, surface_->GetWidth(), surface_->GetHeight(),
+                         surface_->GetFormat(), {.heapType = HeapType::Cached, .kind = 2});
+}
+
 bool ZupMemObject::LockStaging() {
     ZupMemObject& root = root_;
-    if (!root.staging_ &&
-        CreateSurface(surface_->Device(), root.staging_, surface_->GetWidth(), surface_->GetHeight(),
-                      surface_->GetFormat(), {.heapType = HeapType::Cached, .kind = 2}) != Status::Ok)
-        return false;
+    if (!root.staging_ && CreateStaging(root.staging_) != Status::Ok) return false;
     for (const ZupImagePlane& plane : root.Planes())
         if (!FindPlane(*root.staging_, plane.planeIndex)) return false;
     root.isStaged_ =
         CopySurface(*root.staging_, *surface_) == Status::Ok && root.staging_->Lock(0) == Status::Ok;
     return root.isStaged_;
+}
+
+/// Applications keep their addresses, so the staging surface stays locked. What they have written stays, too.
+bool ZupMemObject::RefreshStaging() {
+    if (root_.isWritten_) return true;
+    OwnedSurface newer;
+    if (CreateStaging(newer) != Status::Ok || CopySurface(*newer, *surface_) != Status::Ok) return false;
+    const SurfaceLock lock(*newer);
+    if (lock.Result() != Status::Ok) return false;
+    for (const ZupImagePlane& plane : root_.Planes()) {
+        const HwSurface &from = *FindPlane(*newer, plane.planeIndex),
+                        &to = *FindPlane(*root_.staging_, plane.planeIndex);
+        std::copy_n(from.cpuAddress, std::min(from.GetSizeBytes(), to.GetSizeBytes()), to.cpuAddress);
+    }
+    return true;
 }
 
 Status ZupMemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {

@@ -144,7 +144,9 @@ protected:
     ~ZupMemObject() override;
 
 private:
+    Status CreateStaging(OwnedSurface& staging) const;
     bool LockStaging();
+    bool RefreshStaging();
     Status CopySurface(VideoSurface& to, VideoSurface& from) const;
 
     ZupContext& context_;

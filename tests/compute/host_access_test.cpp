@@ -6,6 +6,7 @@
 #include "compute/compute_bed.h"
 #include "compute/copy_fill.h"
 #include "compute/sharing.h"
+#include "gpu/surface_lock.h"
 
 namespace mmd::host_access_test {
 namespace {
@@ -118,6 +119,41 @@ TEST(HostAccess, SeesTheGpusWorkInMappedMemory) {
         EXPECT_EQ(read, written);
     }
     EXPECT_FALSE(surface->IsLocked()) << "the map ends with its object";
+}
+
+/// The same where the CPU has a copy of what only the GPU reaches.
+TEST(HostAccess, SeesTheGpusWorkWhileACopyIsMapped) {
+    ComputeBed bed;
+    OwnedSurface hidden;
+    ASSERT_EQ(CreateSurface(bed.device, hidden, 4096, 1, SurfaceFormat::X8, {.heapType = HeapType::GpuOnly}),
+              Status::Ok);
+    const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *hidden, 0);
+    const ZupMapped mapped = ZupEnqueueMapBuffer(&bed.queue, *buffer, {kZupMapRead, 0, 4}, true, {});
+    ASSERT_TRUE(mapped.address);
+    for (const uint32_t written : {9u, 10u}) {
+        ASSERT_EQ(ZupEnqueueFillBuffer(*buffer, &bed.queue, &written, 4, 0, 4096, {}), ZupStatus::Success);
+        uint32_t read = 0;
+        const ZupBufferTransfer transfer{.host = {.destination = &read}, .offset = 64, .size = 4};
+        EXPECT_EQ(ZupEnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), ZupStatus::Success);
+        EXPECT_EQ(read, written);
+    }
+}
+
+/// Somebody else's lock of a picture in tiles doesn't make plain rows of them.
+TEST(HostAccess, GoesThroughACopyOfTilesThatAreLockedAlready) {
+    for (const bool isTiled : {false, true}) {
+        SCOPED_TRACE(isTiled);
+        ComputeBed bed;
+        const OwnedSurface surface = bed.Make(64, 64, SurfaceFormat::ARGB8888);
+        if (isTiled) surface->MainPlane()->tileMode = 4;
+        const auto image = ZupCreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
+        const SurfaceLock lock(*surface);
+        ASSERT_TRUE(image->LockForHost(false));
+        EXPECT_EQ(image->HostPlaneOf(image->Planes().front()).data != lock.Bytes().data(), isTiled);
+        EXPECT_TRUE(image->UnlockForHost());
+        EXPECT_TRUE(surface->IsLocked());
+        bed.bed.gpu.TakeFaults();  // the simulated one notes tiles
+    }
 }
 
 }  // namespace
