@@ -197,9 +197,8 @@ ZupStatus ZupEnqueueUnmap(ZupCommandQueue* queue, ZupMemObject* object, const Zu
     ZupStatus status = command->Init(*queue, wait, kUnmap);
     if (status == ZupStatus::Success) status = ZupSubmit(*queue, *command, wait);
     if (status != ZupStatus::Success) return status;
-    object->UnlockForHost();
     --object->mapCount;
-    return ZupStatus::Success;
+    return object->UnlockForHost() ? ZupStatus::Success : ZupStatus::InvalidOperation;
 }
 
 }  // namespace mmd

@@ -139,6 +139,26 @@ TEST(HostAccess, SeesTheGpusWorkWhileACopyIsMapped) {
     }
 }
 
+TEST(HostAccess, TellsWhatDoesNotComeBackFromAMap) {
+    ComputeBed bed;
+    OwnedSurface hidden;
+    ASSERT_EQ(CreateSurface(bed.device, hidden, 4096, 1, SurfaceFormat::X8, {.heapType = HeapType::GpuOnly}),
+              Status::Ok);
+    const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *hidden, 0);
+    for (const bool isRefused : {true, false}) {
+        const ZupMapped mapped = ZupEnqueueMapBuffer(&bed.queue, *buffer, {kZupMapWrite, 0, 4}, true, {});
+        ASSERT_TRUE(mapped.address);
+        *mapped.address = std::byte{5};
+        if (isRefused) bed.bed.faults.Fail(sim::Callback::Blt);
+        EXPECT_EQ(ZupEnqueueUnmap(&bed.queue, buffer.Get(), {}),
+                  isRefused ? ZupStatus::InvalidOperation : ZupStatus::Success);
+        std::byte read{};
+        const ZupBufferTransfer transfer{.host = {.destination = &read}, .size = 1};
+        EXPECT_EQ(ZupEnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), ZupStatus::Success);
+        EXPECT_EQ(read == std::byte{5}, !isRefused);
+    }
+}
+
 /// Somebody else's lock of a picture in tiles doesn't make plain rows of them.
 TEST(HostAccess, GoesThroughACopyOfTilesThatAreLockedAlready) {
     for (const bool isTiled : {false, true}) {
