@@ -9,6 +9,8 @@ namespace mmd {
 
 Status VideoFrames::Replace(VideoSurface*& picture, const VideoTime& shown) {
     using enum VideoTime::Part;
+    // Features work with eight bits; whole frames keep the ten that they have.
+    if (shown.part == Frame && picture->GetFormat() == SurfaceFormat::P010) return Status::Ok;
     // Without times nobody can tell whether pictures follow each other.
     const bool hasTimes = shown.part != Frame && shown.end > shown.start;
     if (hasTimes) {
