@@ -6,25 +6,27 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "services/trace.h"
 
 namespace mmd {
 
 Status ComputeScratch::Bind(uint32_t dwords) {
-    constexpr uint32_t kUnitBytes = 0xFF000, kWavesOfUnit = 16;
-    constexpr uint32_t kThreads = 64, kLeastDwords = 256;  // of a wave
+    constexpr uint32_t kDword = sizeof(uint32_t), kUnitBytes = 0xFF000, kWavesOfUnit = 16;
+    constexpr uint32_t kThreads = 64, kLeastDwords = 256, kMostDwords = 0x1FFF00;  // of a wave
     constexpr uint32_t kMostWaves = 0xFFF;
     const uint32_t units = std::max(device_.Adapter().Info().GetActiveUnitCount(), 1u);
     const uint32_t bytes = units * kUnitBytes;
+    if (dwords > std::min(bytes / kDword, kMostDwords) / kThreads) return Status::NotSupported;
     if (!buffer_) {
         const Status status =
             CreateSurface(device_, buffer_, bytes, 1, SurfaceFormat::X8, {.heapType = HeapType::Video});
         if (status != Status::Ok) return status;
     }
     const uint32_t wave = std::max(dwords * kThreads, kLeastDwords);
-    const uint32_t waves =
-        std::min({bytes / uint32_t{sizeof(uint32_t)} / wave, units * kWavesOfUnit, kMostWaves});
+    const uint32_t waves = std::min(bytes / kDword / wave, units * kWavesOfUnit);
+    if (waves > kMostWaves) TracePoint(TraceCategory::Bindings);
     buffer_->MainPlane()->BindSwizzledBuffer(bytes, 0, 0);
-    device_.MainWriter()->SetComputeScratchSize(waves, wave);
+    device_.MainWriter()->SetComputeScratchSize(std::min(waves, kMostWaves), wave);
     return Status::Ok;
 }
 

@@ -85,6 +85,8 @@ class Generator {
 public:
     Generator(InstructionSet set, const ShaderStage& program, std::span<const FetchTarget> inputs)
         : set_(set), nextScalar_(CountScalarInputs(program)), nextVector_(CountVectorInputs(inputs)) {
+        if (nextScalar_ >= MostScalarRegisters() || nextVector_ >= kMostVectorRegisters)
+            TracePoint(TraceCategory::Bindings);
         fetch_.lastScalar = nextScalar_ - 1;
         fetch_.lastVector = nextVector_ - 1;
     }
@@ -230,7 +232,7 @@ FetchSubroutine GenerateFetch(InstructionSet set, const ShaderStage& vertexProgr
 
     Generator generator(set, vertexProgram, inputs);
     for (size_t i = 0; i < inputs.size(); ++i) {
-        if (i < layout.size())
+        if (i < layout.size() && inputs[i].components != 0)
             generator.LoadInput(inputs[i], layout[i], table->firstRegister);
         else
             generator.SetConstants(inputs[i], 0);
@@ -242,7 +244,8 @@ FetchSubroutine GenerateFetch(InstructionSet set, const ShaderStage& vertexProgr
 
 uint32_t RaiseRegisterCounts(uint32_t resources, const FetchSubroutine& fetch) {
     if (fetch.code.empty()) return resources;
-    constexpr uint32_t kVectorMask = 63, kScalarShift = 6, kScalarMask = 15;
+    constexpr uint32_t kVectorMask = 63, kScalarShift = 6, kScalarMask = 15, kReserved = 3 << 24;
+    if (resources & kReserved) TracePoint(TraceCategory::Bindings);
     const uint32_t vectors = (fetch.lastVector + 4) / 4 - 1;
     const uint32_t scalars = (fetch.lastScalar + 10) / 8 - 1;
     const uint32_t ownVectors = resources & kVectorMask;

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <string>
 
+#include "kernels/shader/compute_scratch.h"
 #include "kernels/shader/draw_bed.h"
 #include "kernels/shader/vertex_layout.h"
 
@@ -217,6 +218,9 @@ TEST(Dispatch, GivesThreadsTheirOwnMemory) {
     ASSERT_EQ(place.size(), 2u);
     EXPECT_EQ(place.end()[0] >> 12, 160 * 64 / 256);
     EXPECT_GT(place.end()[0] & 0xFFF, 0u);
+
+    for (const uint32_t tooMuch : {0x8000u, 0x4000000u})
+        EXPECT_EQ(bed.device.Get<ComputeScratch>().Bind(tooMuch), Status::NotSupported);
 }
 
 TEST(Draw, RefusesWhatItHasNoProgramFor) {
