@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <array>
 
+#include "kernels/shader/pcom_shader_manager.h"
+#include "module/device_base.h"
 #include "videoproc/features/stabilise/block_search.h"
 #include "videoproc/features/stabilise/border_detector.h"
 #include "videoproc/features/stabilise/motion_refinement.h"
@@ -173,6 +175,8 @@ Status WarpPicture(const Job& job) {
 Status FusePicture(const Job& job) {
     constexpr uint32_t kLuma = 78, kLumaCompared = 80, kChromaCompared = 81, kNewerLuma = 194;
     constexpr size_t kWeights = 8;
+    if (job.id >= kNewerLuma && !job.device.Get<PcomShaderManager>().HasProgram(job.id))
+        return Status::Failed;
     const size_t plane = job.id == kLuma || job.id == kLumaCompared || job.id == kNewerLuma ? 0 : 1;
     PlaneFusion fusion{.target = MotionPlane(job, 0, plane),
                        .area = PlaneRect(MotionPlane(job, 1, plane)),

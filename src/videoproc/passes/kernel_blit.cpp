@@ -117,15 +117,23 @@ private:
     const TextureSize size_;
 };
 
-Status FuseByKernel(MmdDeviceBase& device, const PlaneFusion& fusion) {
-    constexpr uint32_t kLuma = 140, kChroma = 141, kGroup = 8;
+/// 0 where only programs that draw fuse planes. Family 135 draws them although it has the kernels.
+uint32_t FindFusingKernel(MmdDeviceBase& device, bool isLuma) {
+    const GpuVariant gpu = device.Adapter().Variant();
+    const uint32_t kernel = isLuma ? 140 : 141;
+    const bool isDrawn = gpu >= GpuVariant::Gpu135a && gpu <= GpuVariant::Gpu135c;
+    return !isDrawn && device.Get<KernelLibrary>().IsListed(kernel) ? kernel : 0;
+}
+
+Status FuseByKernel(MmdDeviceBase& device, uint32_t kernel, const PlaneFusion& fusion) {
+    constexpr uint32_t kGroup = 8;
     const HwSurface& frame = *fusion.frames[0];
     const bool isLuma = IsLuma(frame);
     const PlaneTurn& turn = fusion.turns[0];
     const SurfaceRect& area = fusion.area;
     const float part = isLuma ? 1 : 0.5f, x = fusion.margins[0] * part, y = fusion.margins[1] * part;
     const auto items = [](float size) { return AlignUp(static_cast<uint32_t>(size), kGroup); };
-    return KernelLaunch(device, isLuma ? kLuma : kChroma)
+    return KernelLaunch(device, kernel)
         .Image(frame)
         .Image(fusion.target)
         .Set(std::array{turn.across[0], turn.across[1], turn.down[0], turn.down[1]},
@@ -162,9 +170,10 @@ Status WarpPlane(MmdDeviceBase& device, const PlaneWarp& warp) {
 Status FusePlanes(MmdDeviceBase& device, const PlaneFusion& fusion, bool byKernel) {
     constexpr uint32_t kFusesOne = 194, kFusesSeven = 78;
     const bool isLuma = IsLuma(*fusion.frames[0]);
+    const uint32_t kernel = byKernel ? FindFusingKernel(device, isLuma) : 0;
+    if (kernel != 0) return FuseByKernel(device, kernel, fusion);
     const uint32_t chroma = isLuma ? 0 : 1;
     const bool hasNewer = device.Get<PcomShaderManager>().HasProgram(kFusesOne + chroma);
-    if (byKernel && hasNewer) return FuseByKernel(device, fusion);
     const FusionDraw draw(fusion, hasNewer ? 1 : PlaneFusion::kFrames);
     return draw.Run(device, (hasNewer ? kFusesOne : kFusesSeven) + chroma, draw.MakeRows(1, false));
 }

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
+#include "kernels/library/kernel_library.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/stabilise/block_search.h"
 #include "videoproc/features/stabilise/shaky_film.h"
@@ -144,6 +145,22 @@ TEST(StabilizationOverlay, LeavesBarsAlone) {
                 EXPECT_GT(cinema.At(*target, 0, x, y), 30) << y;
             EXPECT_NEAR(cinema.At(*target, 0, x, 100), cinema.At(*picture, 0, x, 112), 2);
         }
+    }
+}
+
+/// Who wants kernels gets pictures on GPUs without them too.
+TEST(StabilizationOverlay, FusesByKernelWhereThereIsOne) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip135, sim::kChip141}) {
+        SCOPED_TRACE(chip.family);
+        Cinema cinema(chip);
+        cinema.drawing.byKernel = true;
+        const OwnedSurface target = cinema.Target(kWidth, kHeight),
+                           picture = cinema.Dull(90, 90, kWidth, kHeight);
+        StabilizationFrameRecord record;
+        for (FrameCorrection& correction : record.corrections) correction.isUsable = true;
+        ASSERT_EQ(cinema.overlay.Draw(*target, *picture, record, cinema.drawing), Status::Ok);
+        for (uint32_t x = 40; x < kWidth; x += 40) EXPECT_NEAR(cinema.At(*target, 0, x, 100), 90, 1);
+        EXPECT_EQ(cinema.device.Get<KernelLibrary>().HasContext(), chip.family == 130);
     }
 }
 
