@@ -4,6 +4,7 @@
 
 #include "kernels/library/kernel_library.h"
 #include "kernels/shader/pcom_shader_manager.h"
+#include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 #include "videoproc/common/csc_matrix.h"
@@ -285,11 +286,12 @@ Status DoubleColumnsOf(const Job& job) {
                          {StandardMatrix(job), 1, kJobEdges});
 }
 
-/// Shows which programs the GPU has.
+/// Shows which programs the GPU has. Up to family 125 all of them count as programs that draw.
 Status ReportPrograms(const Job& job) {
     constexpr uint32_t kPrograms = 357;
     const auto& shaders = job.device.Get<PcomShaderManager>();
     const auto& kernels = job.device.Get<KernelLibrary>();
+    const bool tellsKinds = job.device.Adapter().Variant() >= GpuVariant::Gpu130a;
     for (uint32_t i = 0; i < kPrograms; ++i) {
         using Words = std::array<uint32_t, sizeof(ProgramReport) / sizeof(uint32_t)>;
         const std::span<uint32_t, std::tuple_size_v<Words>> place(&job.words[i * std::tuple_size_v<Words>],
@@ -298,7 +300,7 @@ Status ReportPrograms(const Job& job) {
         std::ranges::copy(place, words.begin());
         auto report = std::bit_cast<ProgramReport>(words);
         report.isThere = shaders.HasProgram(i);
-        report.computes = report.isThere && shaders.IsComputeProgram(i);
+        report.computes = tellsKinds && shaders.IsComputeProgram(i);
         report.draws = report.isThere && !report.computes;
         report.program = report.isThere ? i : 0;
         if (report.kernel != 0) report.isThere = report.isKernelThere = kernels.IsListed(report.kernel);

@@ -358,9 +358,14 @@ TEST(JobExecutor, ReportsPrograms) {
     EXPECT_EQ(at(0), 0u);
     EXPECT_EQ(at(39), 0x010001u);
     EXPECT_EQ(words[39 * kWords + 1], 39u);
-    EXPECT_EQ(at(171), 0x000101u);
+    EXPECT_EQ(at(171), 0x010001u) << "older GPUs don't tell what computes";
     EXPECT_EQ(at(7) >> 24, 1u);
     EXPECT_EQ(at(8) & 0xFF0000FF, 0u);
+
+    JobBed newer(sim::kChip130);
+    EXPECT_EQ(ExecuteJob({newer.device, 202, {}, words}), Status::Ok);
+    EXPECT_EQ(at(39), 0x010001u);
+    EXPECT_EQ(at(171), 0x000101u);
 }
 
 }  // namespace
