@@ -153,7 +153,7 @@ Status DecoderBase::RecordError() {
     constexpr uint32_t kMostErrors = 3;
     if (errorCount_ >= kMostErrors) return Status::Failed;
     ++errorCount_;
-    resetRequested_ = true;
+    if (resetsAfterErrors_) resetRequested_ = true;
     return Status::Ok;
 }
 

@@ -119,6 +119,7 @@ protected:
     /// What the widths of targets are rounded up to; a codec may want more than the GPU asks for.
     uint32_t targetGranularity_ = 0;
     bool reportsStatus_ = true;            ///< the application can ask for the engine's reports
+    bool resetsAfterErrors_ = true;        ///< a wrong report makes the engine's stream begin anew
     bool shortTargetDescription_ = false;  ///< for codecs that heed `DecodeFeature::ShortTargetDescription`
     OutputConversion outputConversionMode_ = OutputConversion::None;
 
@@ -147,7 +148,7 @@ private:
     template <typename Write>
     Status FillStreamMessage(DecodeSubmission& submission, Write write);
     Status KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report);
-    /// Marks the stream for a reset; fails after three in a row.
+    /// Marks the stream for a reset where that helps; fails after three in a row.
     Status RecordError();
 
     bool initialized_ = false;

@@ -30,6 +30,7 @@ std::unique_ptr<DecoderBase> CreateMpeg4Decoder(const DecodeEnvironment& environ
 Mpeg4Decoder::Mpeg4Decoder(const DecodeEnvironment& environment, Parameters parameters, uint32_t width,
                            uint32_t height)
     : VldDecoderBase(environment, EngineCodec::Mpeg4, width, height), parameters_(parameters) {
+    resetsAfterErrors_ = false;
     shortTargetDescription_ = environment.caps.Has(DecodeFeature::ShortTargetDescription);
 }
 

@@ -45,6 +45,7 @@ std::unique_ptr<DecoderBase> CreateVc1Decoder(const DecodeEnvironment& environme
 
 Vc1Decoder::Vc1Decoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height)
     : VldDecoderBase(environment, EngineCodec::Vc1, width, height) {
+    resetsAfterErrors_ = false;
     shortTargetDescription_ = environment.caps.Has(DecodeFeature::ShortTargetDescription);
 }
 

@@ -22,7 +22,7 @@ int GetFilterLevel(const HostVp9Parameters& host, size_t segment) {
 void FillFilterLevels(const HostVp9Parameters& host, size_t segment, Vp9PictureRecord::FilterLevels& levels) {
     const int level = GetFilterLevel(host, segment);
     // Strong filters have larger steps. The picture's own level decides for all segments.
-    const int step = 1 << (host.filterLevel >> 5);
+    const int step = 1 << (static_cast<uint8_t>(host.filterLevel) >> 5);
     const auto add = [&](int delta) {
         return ClampFilterLevel(host.control.deltasEnabled ? level + delta * step : level);
     };

@@ -81,6 +81,30 @@ TEST(MpegDecoders, AllocateNothingForASteadyPicture) {
     }
 }
 
+/// A new stream would have lost the references of the pictures to come.
+TEST(MpegDecoders, KeepTheStreamAfterAWrongReport) {
+    HostMpeg4Parameters mpeg4;
+    mpeg4.width = 64;
+    mpeg4.height = 32;
+    const std::pair<CodecFlag, Bytes> cases[] = {
+        {CodecFlag::Mpeg4, BytesOf(mpeg4)},
+        {CodecFlag::Vc1, BytesOf(HostVc1Parameters{.widthMinus1 = 3, .heightMinus1 = 1})}};
+    for (const auto& [codec, parameters] : cases) {
+        Stream stream(codec, 64, 32);
+        EXPECT_EQ(stream.Send(SurfaceFormat::PictureParamsData, parameters), Status::Ok);
+        EXPECT_EQ(stream.SendSlice(kData), Status::Ok);
+        EXPECT_EQ(stream.decoder->EndPicture(*stream.target), Status::Ok);
+        DecodeSubmission submission;
+        EXPECT_EQ(stream.decoder->BuildDecodeMessage(submission), Status::Ok);
+        constexpr size_t kNumber = 4;
+        stream.dx9.View(Stream::HandleOf(*submission[DecodeBuffer::Feedback])).bytes[kNumber] = std::byte{9};
+        Bytes report(12, std::byte{1});
+        EXPECT_EQ(stream.decoder->ReadStatus(report), Status::Ok);
+        EXPECT_EQ(report, Bytes(12)) << "it's not about this picture";
+        EXPECT_FALSE(stream.decoder->NeedsReset());
+    }
+}
+
 TEST(Mpeg2Decoder, FramesAndFieldsShareAStream) {
     struct Case {
         uint32_t surfaceHeight;

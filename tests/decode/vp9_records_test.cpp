@@ -81,6 +81,7 @@ TEST(Vp9Records, HaveTheFilterLevelsOfEachSegment) {
         {"too small", 10, true, false, -40, 2, 0, 0},
         {"too large", 60, true, false, 40, 63, 63, 53},
         {"steps go by the picture", 40, true, true, 10, 14, 10, 0},
+        {"no level at all", -1, false, false, 0, 63, 0, 0},
     };
     for (const Case& test : kCases) {
         HostVp9Parameters host;
