@@ -9,7 +9,8 @@
 
 namespace mmd {
 
-/// Keeps the buffers of a beginning trace.
+/// Keeps the buffers of a beginning trace. Kernels don't wait for a trace that the GPU refuses: the queue
+/// tells it once and goes on.
 class ZupThreadTrace::TraceCommand final : public ZupCommand {
 public:
     TraceCommand(ZupThreadTrace& trace, Command command)
@@ -19,49 +20,58 @@ public:
 
     bool Execute() override {
         const std::scoped_lock recording(trace_.device_.RecordingLock());
+        isRefused_ = !Run(trace_.trace_);
+        return !isRefused_;
+    }
+    bool IsLost() const override { return isRefused_; }
+
+private:
+    bool Run(ThreadTrace& trace) {
         switch (command_) {
-            case Command::Begin: {
-                std::vector<const HwSurface*> planes;
-                for (const auto& buffer : buffers_)
-                    planes.push_back(buffer->Planes().empty() ? nullptr : buffer->Planes().front().plane);
-                // Only a trace with a selection can pause; the GPU then waits for a resume from the start.
-                ThreadTraceParameters parameters = trace_.parameters_;
-                parameters.words[ThreadTraceParameters::kSelection] = 1;
-                return trace_.trace_.SetParameters(parameters) && trace_.trace_.Start(planes, bytes_) &&
-                       trace_.trace_.Pause() && trace_.trace_.Resume();
-            }
+            case Command::Begin:
+                return Begin(trace);
             case Command::End:
-                return trace_.trace_.Stop();
+                return trace.Stop();
             case Command::Pause:
-                return trace_.trace_.Pause();
+                return trace.IsPaused() || trace.Pause();
             case Command::Resume:
-                return trace_.trace_.Resume();
+                return trace.Resume();
         }
         return false;
     }
+    bool Begin(ThreadTrace& trace) {
+        std::vector<const HwSurface*> planes;
+        for (const auto& buffer : buffers_)
+            planes.push_back(buffer->IsUsable() && !buffer->Planes().empty() ? buffer->Planes().front().plane
+                                                                             : nullptr);
+        ThreadTraceParameters parameters = trace_.parameters_;
+        parameters.words[ThreadTraceParameters::kSelection] = 1;  // or it couldn't pause
+        if (!trace.SetParameters(parameters) || !trace.Start(planes, bytes_)) return false;
+        trace_.written_.swap(buffers_);
+        return true;
+    }
 
-private:
     ZupThreadTrace& trace_;
     const Command command_;
     const uint32_t bytes_;
     std::vector<ZupRef<ZupMemObject>> buffers_;
+    bool isRefused_ = false;
 };
-
-ZupThreadTrace::ZupThreadTrace(ZupDevice& device)
-    : ZupObject(&device), device_(device), trace_(device.HostDevice()), buffers_(trace_.GetEngineCount()) {}
 
 /// Commands that name the trace's memory go first.
 ZupThreadTrace::~ZupThreadTrace() {
     const std::scoped_lock recording(device_.RecordingLock());
+    trace_.Stop();
     device_.HostDevice().MainWriter()->SubmitAndTime();
 }
 
 ZupResult<ZupThreadTrace> ZupThreadTrace::Create(ZupDevice* device) {
-    constexpr size_t kMostBuffers = 16;
     if (!device) return ZupStatus::InvalidDevice;
     auto trace = ZupRef<ZupThreadTrace>::Adopt(new ZupThreadTrace(*device));
-    if (trace->buffers_.size() > kMostBuffers) return ZupStatus::OutOfHostMemory;
+    const uint32_t engines = trace->trace_.GetEngineCount();
+    if (engines > ThreadTrace::kMostEngines) return ZupStatus::OutOfHostMemory;
     if (trace->trace_.CreateResultSurface() != Status::Ok) return ZupStatus::OutOfResources;
+    trace->buffers_.resize(engines);
     return trace;
 }
 
@@ -77,7 +87,8 @@ ZupStatus ZupThreadTrace::SetParameter(uint32_t parameter, uint32_t value) {
                              {4, 3, kAny},    {11, ThreadTraceParameters::kCounterStages, kAny}};
     constexpr uint32_t kFirstCounter = 12, kLastCounter = 27;
     if (parameter >= kFirstCounter && parameter <= kLastCounter)
-        return trace_.AddCounter(value) ? ZupStatus::Success : ZupStatus::InvalidValue;
+        return trace_.AddCounter(value, parameter - kFirstCounter) ? ZupStatus::Success
+                                                                   : ZupStatus::InvalidValue;
     const auto row = std::ranges::find(kRows, parameter, &Row::parameter);
     if (row == std::end(kRows) || value >= row->end) return ZupStatus::InvalidValue;
     parameters_.words[row->word] = value;

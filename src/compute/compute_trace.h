@@ -30,7 +30,8 @@ private:
     class TraceCommand;
     enum class State : uint8_t { Idle, Running, Paused };
 
-    explicit ZupThreadTrace(ZupDevice& device);
+    explicit ZupThreadTrace(ZupDevice& device)
+        : ZupObject(&device), device_(device), trace_(device.HostDevice()) {}
     ~ZupThreadTrace() override;
 
     /// Whether the command fits what was enqueued before.
@@ -41,7 +42,8 @@ private:
     ThreadTraceParameters parameters_;
     std::vector<ZupRef<ZupMemObject>> buffers_;
     uint32_t bufferBytes_ = 0;
-    State state_ = State::Idle;  ///< after all that is enqueued
+    std::vector<ZupRef<ZupMemObject>> written_;  ///< the GPU writes here until the trace ends
+    State state_ = State::Idle;                  ///< after all that is enqueued
 };
 
 }  // namespace mmd

@@ -50,7 +50,7 @@ const ThreadTrace::Registers& ThreadTrace::RegistersOf(uint32_t family) {
 class ThreadTrace::Sequence {
 public:
     explicit Sequence(PacketWriter& writer) : writer_(writer), isOwn_(!writer.HasSequence()) {
-        constexpr uint32_t kBudget = 500;  // a start with four engines and all counters
+        constexpr uint32_t kBudget = 900;  // a start with all engines and counters
         if (isOwn_) writer_.BeginCommands(kBudget, false);
     }
     Sequence(const Sequence&) = delete;
@@ -69,14 +69,12 @@ ThreadTrace::ThreadTrace(MmdDeviceBase& device)
 
 Status ThreadTrace::CreateResultSurface() {
     if (result_) return Status::Ok;
+    if (GetEngineCount() > kMostEngines) return Status::Failed;
     return CreateSurface(device_, result_, GetEngineCount() * sizeof(EngineResult), 1, SurfaceFormat::X8,
                          {.heapType = HeapType::Staging, .flags = 0});
 }
 
-uint32_t ThreadTrace::GetEngineCount() const {
-    constexpr uint32_t kMost = 4;
-    return std::min(device_.Adapter().Info().GetHwWord90(), kMost);
-}
+uint32_t ThreadTrace::GetEngineCount() const { return device_.Adapter().Info().GetHwWord90(); }
 
 bool ThreadTrace::SetParameters(const ThreadTraceParameters& parameters) {
     using P = ThreadTraceParameters;
@@ -88,10 +86,14 @@ bool ThreadTrace::SetParameters(const ThreadTraceParameters& parameters) {
     return isValid;
 }
 
-bool ThreadTrace::AddCounter(uint32_t id) {
+bool ThreadTrace::AddCounter(uint32_t id, size_t slot) {
     if (id >= registers_.counterIds) return false;
-    if (counterCount_ < counters_.size()) counters_[counterCount_++] = id;
+    if (slot < counters_.size()) counters_[slot] = id;
     return true;
+}
+
+bool ThreadTrace::HasCounters() const {
+    return std::ranges::any_of(counters_, &std::optional<uint32_t>::has_value);
 }
 
 bool ThreadTrace::Start(std::span<const HwSurface* const> buffers, uint32_t bytes) {
@@ -187,14 +189,15 @@ void ThreadTrace::ProgramBuffers(std::span<const HwSurface* const> buffers, uint
                                       (words[ThreadTraceParameters::kTargetUnit] & 31));
     WriteRegister(kTokenMask, words[7] << 16 | words[6]);
     WriteRegister(kTraceMask, words[8] << 16 | (words[8] & 0xFFFF));
-    if (counterCount_ != 0) SelectCounters();
+    if (HasCounters()) SelectCounters();
 }
 
 void ThreadTrace::SelectCounters() {
     constexpr uint32_t kAllUnits = 15 << 24, kIdMask = 0x1FF;
     for (uint32_t slot = 0; slot < counters_.size(); ++slot) WriteRegister(registers_.firstCounter + slot, 0);
-    for (uint32_t slot = 0; slot < counterCount_; ++slot)
-        WriteRegister(registers_.firstCounter + slot, kAllUnits | (counters_[slot] & kIdMask));
+    for (uint32_t slot = 0; slot < counters_.size(); ++slot)
+        if (counters_[slot])
+            WriteRegister(registers_.firstCounter + slot, kAllUnits | (*counters_[slot] & kIdMask));
     const uint32_t stages = parameters_.words[ThreadTraceParameters::kCounterStages] & 31;
     WriteRegister(registers_.counterEnable, stages << 8 | 127);
 }
@@ -206,7 +209,7 @@ void ThreadTrace::EmitStart() {
     writer.WriteFullCacheSync();
     WriteRegister(kTraceMode, (TraceMode() & ~kEnd) | kEnable);
     if (HasSelection()) writer.WriteEventWrite(kResume);
-    if (counterCount_ == 0) return;
+    if (!HasCounters()) return;
     WriteRegister(registers_.counterControl, 0);
     writer.WriteEventWrite(kStartCounters);
     WriteRegister(registers_.counterControl, 1);
@@ -216,7 +219,7 @@ void ThreadTrace::EmitStop() {
     constexpr uint32_t kEnableOrEnd = 0x600000, kBusy = 0x40000000;
     PacketWriter& writer = *device_.MainWriter();
     writer.WriteFullCacheSync();
-    if (counterCount_ != 0) {
+    if (HasCounters()) {
         writer.WriteEventWrite(kStopCounters);
         WriteRegister(registers_.counterControl, 0);
     }

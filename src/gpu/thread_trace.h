@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "gpu/video_surface.h"
@@ -32,6 +33,8 @@ class ThreadTrace {
 public:
     explicit ThreadTrace(MmdDeviceBase& device);
 
+    static constexpr uint32_t kMostEngines = 16, kCounters = 16;
+
     /// Takes the memory in which the GPU tells how much it has recorded. It must go while surfaces can still
     /// be released, and after all commands that name it were submitted.
     Status CreateResultSurface();
@@ -42,8 +45,9 @@ public:
     /// start.
     bool SetParameters(const ThreadTraceParameters& parameters);
     const ThreadTraceParameters& GetParameters() const { return parameters_; }
-    /// False when the GPU doesn't have the counter. Only the first 16 are recorded.
-    bool AddCounter(uint32_t id);
+    /// False when the GPU doesn't have the counter. It takes the place of what the slot had; there are
+    /// `kCounters` of them, and what goes into others isn't recorded.
+    bool AddCounter(uint32_t id, size_t slot);
 
     // Each answers false, and writes nothing, when the trace isn't in the state for it.
 
@@ -55,6 +59,7 @@ public:
     bool WriteMarker(uint32_t value);
 
     bool IsIdle() const { return state_ == State::Idle; }
+    bool IsPaused() const { return state_ == State::Paused; }
     /// Bytes of the last trace, as the GPU tells. Waits until it has run.
     uint32_t GetEngineDataSize(uint32_t engine);
 
@@ -66,6 +71,7 @@ private:
     static const Registers& RegistersOf(uint32_t family);
 
     bool HasSelection() const { return parameters_.words[ThreadTraceParameters::kSelection] != 0; }
+    bool HasCounters() const;
     uint32_t TraceMode() const;
 
     void WriteRegister(uint32_t number, uint32_t value);
@@ -80,8 +86,7 @@ private:
     MmdDeviceBase& device_;
     const Registers& registers_;
     ThreadTraceParameters parameters_;
-    std::array<uint32_t, 16> counters_{};
-    size_t counterCount_ = 0;
+    std::array<std::optional<uint32_t>, kCounters> counters_;
     State state_ = State::Idle;
     OwnedSurface result_;
 };

@@ -99,12 +99,13 @@ bool TraceRecorder::ReadSelection(ThreadTraceParameters& parameters) {
 /// Whatever isn't a digit separates the numbers.
 void TraceRecorder::AddCounters(std::string_view list) {
     constexpr std::string_view kDigits = "0123456789";
+    size_t slot = 0;
     while (true) {
         list.remove_prefix(std::min(list.find_first_of(kDigits), list.size()));
         if (list.empty()) return;
         uint32_t id = 0;
         const auto [end, error] = std::from_chars(list.data(), list.data() + list.size(), id);
-        if (error == std::errc{}) trace_.AddCounter(id);
+        if (error == std::errc{} && trace_.AddCounter(id, slot)) ++slot;
         list.remove_prefix(static_cast<size_t>(end - list.data()));
     }
 }
@@ -117,7 +118,8 @@ void TraceRecorder::ConnectToHost(std::string_view address) {
 }
 
 bool TraceRecorder::CreateBuffers() {
-    buffers_.resize(trace_.GetEngineCount());
+    constexpr uint32_t kMostEngines = 4;  // of a trace file; GPUs with more aren't traced
+    buffers_.resize(std::min(trace_.GetEngineCount(), kMostEngines));
     return !buffers_.empty() && std::ranges::all_of(buffers_, [&](OwnedSurface& buffer) {
         return CreateSurface(device_, buffer, kBufferBytes, 1, SurfaceFormat::X8,
                              {.heapType = HeapType::Staging, .flags = 0}) == Status::Ok;
