@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "platform/sync.h"
+#include "services/trace.h"
 
 namespace mmd {
 
@@ -55,7 +56,13 @@ ZupObject::ZupObject(ZupObject* parent) : parent_(parent) {
     table.Add(*this);
 }
 
-ZupObject::~ZupObject() { table.Remove(*this); }
+/// An object that still has uses couldn't be made as a whole. It hasn't kept others for long, then.
+ZupObject::~ZupObject() {
+    table.Remove(*this);
+    if (refCount_ == 0) return;
+    TracePoint(TraceCategory::Compute);
+    if (parent_) parent_->Release();
+}
 
 const ZupObject& ZupObject::Root() const { return parent_ ? parent_->Root() : *this; }
 

@@ -1,8 +1,9 @@
 #include "compute/queue.h"
 
 #include <algorithm>
-#include <deque>
+#include <list>
 #include <mutex>
+#include <new>
 
 #include "gpu/gpu_timestamps.h"
 #include "gpu/packet_writer.h"
@@ -23,8 +24,18 @@ bool AwaitEvents(const ZupCommandQueue& queue, const ZupCommand& command) {
     return std::ranges::all_of(command.WaitList(), [](const auto& event) { return event->Wait(); });
 }
 
+/// Missing memory is a failure like others.
+template <typename Step>
+bool Try(Step step) {
+    try {
+        return step();
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+}
+
 bool Record(const ZupCommandQueue& queue, ZupCommand& command) {
-    if (!command.Execute()) return false;
+    if (!Try([&] { return command.Execute(); })) return false;
     const GpuTimestamps* const timestamps = queue.Context().HostDevice().GetPerfMonitor().Timestamps();
     if (command.Event()) command.Event()->SetStamp(timestamps ? timestamps->Newest() : 0);
     return true;
@@ -60,7 +71,8 @@ public:
         TellEvent(command, ZupExecution::Submitted);
         if (!command.WantsCompletion()) return ZupStatus::Success;
         SubmitToGpu(*this);
-        return command.Complete() ? ZupStatus::Success : ZupStatus::InvalidOperation;
+        const bool isBack = Try([&] { return command.Complete(); });
+        return isBack ? ZupStatus::Success : ZupStatus::InvalidOperation;
     }
     ZupStatus Flush() override {
         SubmitToGpu(*this);
@@ -80,15 +92,13 @@ public:
 
     ZupStatus Submit(ZupCommand& command, bool blocking) override;
     ZupStatus Flush() override;
-    ZupStatus Finish() override {
-        const ZupStatus status = Flush();
-        return status == ZupStatus::Success ? WaitForGpu(*this) : status;
-    }
+    ZupStatus Finish() override { return Finish(nullptr); }
     bool Defers() const override { return true; }
     void Drop() override;
 
 private:
     using Command = ZupRef<ZupCommand>;
+    using Commands = std::list<Command>;
 
     static constexpr size_t kMostCommands = 2047;
 
@@ -97,14 +107,15 @@ private:
         const std::scoped_lock lock(mutex_);
         return commands_.empty() ? nullptr : commands_.front();
     }
-    void DropOldest() {
+    void MoveOldest(Commands& to) {
         const std::scoped_lock lock(mutex_);
-        commands_.pop_front();
+        to.splice(to.end(), commands_, commands_.begin());
     }
+    ZupStatus Finish(const ZupCommand* newest);
 
     platform::Mutex flushing_;  ///< held by whoever takes commands out
     platform::Mutex mutex_;     ///< guards the list itself
-    std::deque<Command> commands_;
+    Commands commands_;
 };
 
 ZupStatus ZupDeferredQueue::Submit(ZupCommand& command, bool blocking) {
@@ -116,7 +127,22 @@ ZupStatus ZupDeferredQueue::Submit(ZupCommand& command, bool blocking) {
     }
     const Settings& settings = Context().HostDevice().Adapter().GetSettings();
     const bool isImmediate = settings.GetValue(Setting::ZupCommandQueueImmediate) == 1;
-    return blocking || isImmediate ? Finish() : ZupStatus::Success;
+    return blocking || isImmediate ? Finish(&command) : ZupStatus::Success;
+}
+
+/// Whoever learns that the newest command has failed may free the memory that it names, so it doesn't stay.
+ZupStatus ZupDeferredQueue::Finish(const ZupCommand* newest) {
+    const auto self = ZupRef<ZupCommandQueue>::Share(this);
+    {
+        const std::scoped_lock flushing(flushing_);
+        const ZupStatus status = Flush();
+        if (status != ZupStatus::Success) {
+            const std::scoped_lock lock(mutex_);
+            std::erase_if(commands_, [&](const Command& command) { return command.Get() == newest; });
+            return status;
+        }
+    }
+    return WaitForGpu(*this);
 }
 
 /// A command that fails stays, and those behind it, for the next flush. Callbacks may flush as well, and give
@@ -124,7 +150,7 @@ ZupStatus ZupDeferredQueue::Submit(ZupCommand& command, bool blocking) {
 ZupStatus ZupDeferredQueue::Flush() {
     const auto self = ZupRef<ZupCommandQueue>::Share(this);
     const std::scoped_lock flushing(flushing_);
-    std::vector<Command> recorded;
+    Commands recorded, lost;
     ZupStatus status = ZupStatus::Success;
     while (const Command command = Oldest()) {
         const bool isReady = AwaitEvents(*this, *command);
@@ -133,22 +159,21 @@ ZupStatus ZupDeferredQueue::Flush() {
             status = ZupStatus::InvalidOperation;
             if (!IsLost(*command)) break;
             Abandon(*command);
-            DropOldest();
+            MoveOldest(lost);
             continue;
         }
-        DropOldest();
-        recorded.push_back(command);
+        MoveOldest(recorded);
         TellEvent(*command, ZupExecution::Submitted);
     }
     SubmitToGpu(*this);
     for (const Command& command : recorded)
-        if (!command->Complete()) status = ZupStatus::InvalidOperation;
+        if (!Try([&] { return command->Complete(); })) status = ZupStatus::InvalidOperation;
     return status;
 }
 
 void ZupDeferredQueue::Drop() {
     const std::scoped_lock flushing(flushing_);
-    std::deque<Command> lost;
+    Commands lost;
     const std::scoped_lock lock(mutex_);
     lost.swap(commands_);
     for (const Command& command : lost) Abandon(*command);

@@ -9,6 +9,7 @@
 #include "compute/info_query.h"
 #include "compute/queue.h"
 #include "support/compute_call.h"
+#include "support/failing_heap.h"
 
 namespace mmd::dispatcher_test {
 namespace {
@@ -399,6 +400,54 @@ TEST(Dispatcher, TellsWhatObjectsAre) {
                                           {0x90003u, kernel},
                                           {0xA0004u, event}})
         EXPECT_EQ(app.Call(command, object), kSuccess);
+}
+
+/// Whichever piece of memory is missing: some calls fail, nothing stays behind, and all goes on.
+TEST(Dispatcher, GoesOnAfterMissingMemory) {
+    Application app;
+    const auto owner = ZupRef<ZupDevice>::Adopt(new ZupDevice(app.device));
+    ZupDevice* const gpu = owner.Get();
+    const ZupImageFormat format{ZupChannelOrder::R, ZupChannelType::UnsignedInt32};
+    const ZupImageDesc desc{.width = 16, .height = 16};
+    const Size start{}, all{16, 16, 1};
+    const std::array<uint32_t, 4> colour{7, 7, 7, 7};
+    const auto paintAndRead = [&](uint64_t properties) {
+        uint64_t pitch = 0;
+        std::array<uint32_t, 256> pixels{};
+        void *event = nullptr, *other = nullptr;
+        void* const context = app.Make(0x40000, kNone, uint32_t{1}, &gpu, kNone, kNone);
+        void* const queue = app.Make(0x50000, context, gpu, properties);
+        void* const image = app.Make(0x60002, context, uint64_t{0}, &format, &desc, kNone);
+        void* const buffer = app.Make(0x60000, context, uint64_t{0}, uint64_t{1024}, kNone);
+        app.Call(0xD0009, queue, image, &colour, &start, &all, uint32_t{0}, kNone, &event);
+        if (event)
+            app.Call(0xD000B, queue, image, buffer, &start, &all, uint64_t{0}, uint32_t{1}, &event, &other);
+        const void* const mapped = app.Make(0xD000E, queue, image, uint32_t{0}, uint64_t{1}, &start, &all,
+                                            &pitch, kNone, uint32_t{0}, kNone, kNone);
+        if (mapped) app.Call(0xD000F, queue, image, mapped, uint32_t{0}, kNone, kNone);
+        app.Call(0xD0000, queue, buffer, uint32_t{1}, uint64_t{0}, uint64_t{1024}, pixels.data(), uint32_t{0},
+                 kNone, kNone);
+        for (const auto& [command, object] : {std::pair{0xA0004u, event},
+                                              {0xA0004u, other},
+                                              {0x60004u, buffer},
+                                              {0x60004u, image},
+                                              {0x50002u, queue},
+                                              {0x40003u, context}})
+            if (object) app.Call(command, object);
+        return mapped && std::ranges::count(pixels, 7u) == 256;
+    };
+    for (const uint64_t properties : {uint64_t{0}, ZupCommandQueue::kImmediate}) {
+        ASSERT_TRUE(paintAndRead(properties));
+        bool isMissing = true;
+        for (size_t nth = 1; isMissing; ++nth) {
+            {
+                const FailingHeap heap(nth);
+                paintAndRead(properties);
+                isMissing = heap.HasFailed();
+            }
+            ASSERT_TRUE(paintAndRead(properties)) << "after allocation " << nth;
+        }
+    }
 }
 
 /// Threads share a context and its built-in kernels, each with a queue of its own.

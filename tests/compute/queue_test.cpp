@@ -4,6 +4,7 @@
 
 #include "compute/compute_bed.h"
 #include "compute/copy_fill.h"
+#include "compute/host_access.h"
 
 namespace mmd::queue_test {
 namespace {
@@ -85,6 +86,20 @@ TEST(Queue, GoesWithWhatItCantSend) {
     queue->Release();
     EXPECT_FALSE(event->Wait());
     event->Release();
+}
+
+/// Whoever waited in vain may have freed the memory that the command names.
+TEST(Queue, ForgetsWhatItsCallerWaitedFor) {
+    QueueBed bed;
+    ASSERT_EQ(bed.Write(bed.queue, 0, 7), ZupStatus::Success);
+    uint32_t read = 1;
+    const ZupBufferTransfer transfer{.host = {.destination = &read}, .size = 4};
+    bed.bed.faults.Fail(sim::Callback::LockAllocation, 1000);
+    EXPECT_EQ(ZupEnqueueBufferTransfer(bed.deferred.Get(), bed.buffer.Get(), transfer, true, {}),
+              ZupStatus::InvalidOperation);
+    bed.bed.faults.Fail(sim::Callback::LockAllocation, 0);
+    EXPECT_EQ(bed.deferred->Finish(), ZupStatus::Success);
+    EXPECT_EQ(read, 1u);
 }
 
 TEST(Queue, ObjectsMayGoBeforeTheirCommandsAreSent) {

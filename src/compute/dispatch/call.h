@@ -11,6 +11,23 @@
 
 namespace mmd {
 
+class ZupCommandQueue;
+class ZupEvent;
+class ZupKernel;
+class ZupMemObject;
+
+/// What a call answers that finds no memory for a new object.
+template <typename T>
+inline constexpr ZupStatus kZupNoMemory = ZupStatus::OutOfHostMemory;
+template <>
+inline constexpr ZupStatus kZupNoMemory<ZupCommandQueue> = ZupStatus::OutOfResources;
+template <>
+inline constexpr ZupStatus kZupNoMemory<ZupEvent> = ZupStatus::OutOfResources;
+template <>
+inline constexpr ZupStatus kZupNoMemory<ZupKernel> = ZupStatus::OutOfResources;
+template <>
+inline constexpr ZupStatus kZupNoMemory<ZupMemObject> = ZupStatus::OutOfResources;
+
 /// The block in which an application hands a call over: room for the answer, then the parameters as its
 /// compiler lays them out.
 class ZupDispatchBlock {
@@ -71,7 +88,7 @@ private:
         const std::tuple<std::remove_cvref_t<Parameters>...> values{
             block.Take<std::remove_cvref_t<Parameters>>()...};
         auto* const status = block.Take<ZupStatus*>();
-        ZupResult<T> result(ZupStatus::OutOfHostMemory);
+        ZupResult<T> result(kZupNoMemory<T>);
         try {
             result = std::apply(function, values);
         } catch (const std::bad_alloc&) {
