@@ -89,6 +89,7 @@ ZupRef<ZupKernel> ZupContext::GetBuiltInKernel(ZupBuiltIn kernel) {
         builtInProgram_ = std::move(program);
     }
     made = builtInProgram_->CreateKernel(library.GetKernelName(id)).object;
+    if (!made) TracePoint(TraceCategory::Compute);
     return made;
 }
 

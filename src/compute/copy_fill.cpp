@@ -250,18 +250,18 @@ ZupStatus ZupRunBufferRectKernel(ZupCommandQueue& queue, ZupBuiltIn builtIn, con
                                  ZupMemObject& buffer, uint64_t offset, const ZupWaitList& wait) {
     const ZupMemObject& image = rows.image;
     if (!ZupIsInside(image, rows.origin, rows.region)) return ZupStatus::InvalidValue;
+    Launch kernel(queue, builtIn);
+    if (!kernel) return ZupStatus::OutOfResources;
     const uint64_t element = ZupImageElementSize(image.format);
     const uint64_t width = rows.region[0] * element, x = rows.origin[0] * element;
     if (!ZupFits(offset, width * rows.region[1], buffer.byteSize)) return ZupStatus::InvalidValue;
     if ((image.desc.rowPitch | image.desc.width * element | width | x | offset) % 4 != 0)
         return ZupStatus::InvalidValue;
-    Launch kernel(queue, builtIn);
     const bool toBuffer = builtIn == ZupBuiltIn::CopyBufferRectToBuffer;
     ZupMemObject *const source = toBuffer ? &rows.view : &buffer, *const target =
                                                                       toBuffer ? &buffer : &rows.view;
     const Pair size = MakePair(width / 4, rows.region[1]);
-    if (!kernel ||
-        !kernel.SetArgs(0, source, target, static_cast<uint32_t>(offset / 4), MakePair(x / 4, rows.origin[1]),
+    if (!kernel.SetArgs(0, source, target, static_cast<uint32_t>(offset / 4), MakePair(x / 4, rows.origin[1]),
                         static_cast<uint32_t>(image.desc.rowPitch / 4), size))
         return ZupStatus::OutOfResources;
     return kernel.RunRows(size, nullptr, wait, toBuffer ? kCopyImageToBuffer : kCopyBufferToImage);

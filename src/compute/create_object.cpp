@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "compute/host_access.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -65,8 +66,10 @@ ZupStatus CheckView(const ZupContext* context, const ZupMemObject* object) {
 
 ZupResult<ZupMemObject> ZupCreateImage(ZupContext* context, const ZupMemRequest& wanted,
                                        const ZupImageFormat* format, const ZupImageDesc* desc) {
-    if (!context) return ZupStatus::InvalidContext;
-    if (!format || !desc) return ZupStatus::InvalidValue;
+    if (!context || !format || !desc) {
+        TracePoint(TraceCategory::Compute);
+        return context ? ZupStatus::InvalidValue : ZupStatus::InvalidContext;
+    }
     const bool isLine = desc->type == ZupImageDesc::k1D;
     if ((desc->type != ZupImageDesc::k2D && !isLine) || desc->arraySize > 1)
         return ZupStatus::InvalidImageSize;
@@ -102,7 +105,10 @@ ZupResult<ZupMemObject> ZupCreateImage(ZupContext* context, const ZupMemRequest&
 
 /// A buffer is a surface of bytes that is about as high as it is wide.
 ZupResult<ZupMemObject> ZupCreateBuffer(ZupContext* context, const ZupMemRequest& wanted, uint64_t size) {
-    if (!context) return ZupStatus::InvalidContext;
+    if (!context) {
+        TracePoint(TraceCategory::Compute);
+        return ZupStatus::InvalidContext;
+    }
     const ZupMemRequest request = CompleteFlags(wanted);
     const std::optional<SurfaceRequest> surfaceRequest = RequestFor(request);
     if (!surfaceRequest) return ZupStatus::InvalidValue;

@@ -77,21 +77,40 @@ ZupStatus CheckMap(const ZupMemObject& object, uint64_t flags) {
     return isRefused ? ZupStatus::InvalidOperation : ZupStatus::Success;
 }
 
-/// The address is that of the object's first plane.
-ZupMapped Map(ZupCommandQueue& queue, ZupMemObject& object, uint64_t flags, bool blocking,
+/// Lets the CPU at an object until the scope ends, or for as long as a map lasts.
+class HostLock {
+public:
+    HostLock(ZupMemObject& object, bool writes) : object_(object), isHeld_(object.LockForHost(writes)) {}
+    HostLock(const HostLock&) = delete;
+    HostLock& operator=(const HostLock&) = delete;
+    ~HostLock() {
+        if (isHeld_) object_.UnlockForHost();
+    }
+
+    explicit operator bool() const { return isHeld_; }
+    void Keep() { isHeld_ = false; }
+
+private:
+    ZupMemObject& object_;
+    bool isHeld_;
+};
+
+/// The address is that of the part, or of an image's first plane.
+ZupMapped Map(ZupCommandQueue& queue, ZupMemObject& object, const ZupBufferMap& part, bool blocking,
               const ZupWaitList& wait, uint32_t commandType) {
     if (const ZupStatus status = queue.Flush(); status != ZupStatus::Success) return {nullptr, status};
-    if (object.Planes().empty() || !object.LockForHost(flags != kZupMapRead))
-        return {nullptr, ZupStatus::OutOfResources};
+    if (object.Planes().empty()) return {nullptr, ZupStatus::OutOfResources};
+    HostLock lock(object, part.flags != kZupMapRead);
+    if (!lock) return {nullptr, ZupStatus::OutOfResources};
+    const std::span<std::byte> bytes = object.HostBytes(part.offset, part.size);
+    if (bytes.size() < part.size) return {nullptr, ZupStatus::OutOfResources};
     const auto command = ZupRef<MapCommand>::Adopt(new MapCommand(object));
     ZupStatus status = command->Init(queue, wait, commandType);
     if (status == ZupStatus::Success) status = ZupSubmit(queue, *command, wait, blocking);
-    if (status != ZupStatus::Success) {
-        object.UnlockForHost();
-        return {nullptr, status};
-    }
+    if (status != ZupStatus::Success) return {nullptr, status};
+    lock.Keep();
     ++object.mapCount;
-    return {object.HostPlaneOf(object.Planes().front()).data};
+    return {bytes.data()};
 }
 
 ZupStatus CopyRows(ZupCommandQueue* queue, ZupBuiltIn kernel, ZupMemObject* image, ZupMemObject* buffer,
@@ -124,7 +143,11 @@ bool ZupTransferImage(ZupMemObject& image, const ZupImageTransfer& transfer) {
 
 bool ZupTransferBuffer(ZupMemObject& buffer, const ZupBufferTransfer& transfer) {
     if (buffer.Planes().empty() || !buffer.LockForHost(transfer.host.source != nullptr)) return false;
-    Move(transfer.host, 0, buffer.HostPlaneOf(buffer.Planes().front()).data + transfer.offset, transfer.size);
+    const std::span<std::byte> bytes = buffer.HostBytes(transfer.offset, transfer.size);
+    Move(transfer.host, 0, bytes.data(), bytes.size());
+    if (transfer.host.destination)
+        std::memset(static_cast<std::byte*>(transfer.host.destination) + bytes.size(), 0,
+                    transfer.size - bytes.size());
     return buffer.UnlockForHost();
 }
 
@@ -167,7 +190,7 @@ ZupMapped ZupEnqueueMapImage(ZupCommandQueue* queue, ZupMemObject& image, const 
     if (const ZupStatus status = CheckMap(image, map.flags); status != ZupStatus::Success)
         return {nullptr, status};
     if (!map.rowPitchOut || image.Planes().empty()) return {nullptr, ZupStatus::InvalidValue};
-    ZupMapped mapped = Map(*queue, image, map.flags, blocking, wait, kMapImage);
+    ZupMapped mapped = Map(*queue, image, {.flags = map.flags}, blocking, wait, kMapImage);
     if (mapped.address) {
         const uint64_t pitch = image.HostPlaneOf(image.Planes().front()).pitch;
         mapped.address += map.origin[1] * pitch + map.origin[0] * ZupImageElementSize(image.format);
@@ -184,9 +207,7 @@ ZupMapped ZupEnqueueMapBuffer(ZupCommandQueue* queue, ZupMemObject& buffer, cons
         return {nullptr, ZupStatus::InvalidValue};
     if (const ZupStatus status = CheckMap(buffer, map.flags); status != ZupStatus::Success)
         return {nullptr, status};
-    ZupMapped mapped = Map(*queue, buffer, map.flags, blocking, wait, kMapBuffer);
-    if (mapped.address) mapped.address += map.offset;
-    return mapped;
+    return Map(*queue, buffer, map, blocking, wait, kMapBuffer);
 }
 
 ZupStatus ZupEnqueueUnmap(ZupCommandQueue* queue, ZupMemObject* object, const ZupWaitList& wait) {

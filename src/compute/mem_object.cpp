@@ -231,6 +231,21 @@ ZupMemObject::HostPlane ZupMemObject::HostPlaneOf(const ZupImagePlane& plane) co
     return {data + (plane.planeIndex == 0 ? 0 : pitch * surface_->GetHeight()), pitch};
 }
 
+std::span<std::byte> ZupMemObject::HostBytes(uint64_t offset, uint64_t size) const {
+    const ZupImagePlane& first = planes_[0];
+    uint64_t end = byteSize;
+    if (root_.isStaged_) {
+        end = 0;
+        for (uint32_t i = first.planeIndex; const HwSurface* plane = FindPlane(*root_.staging_, i); ++i)
+            end += plane->GetAllocSizeBytes();
+    } else if (root_.copy_.data) {
+        const uint64_t chromaRows = surface_->GetHeight() / 2;
+        end = root_.copy_.pitch * (first.planeIndex == 0 ? surface_->GetHeight() + chromaRows : chromaRows);
+    }
+    offset = std::min(offset, end);
+    return {HostPlaneOf(first).data + offset, std::min(size, end - offset)};
+}
+
 bool ZupMemObject::CanReinterpretFormat(const ZupImageFormat& newFormat) const {
     if (planeCount_ == 0) return false;
     if (ZupIsLinear(*planes_[0].plane)) return true;

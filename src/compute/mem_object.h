@@ -112,8 +112,11 @@ public:
         std::byte* data = nullptr;
         uint64_t pitch = 0;  ///< bytes
     };
-    /// Only for locked objects.
+    // Only for locked objects.
+
     HostPlane HostPlaneOf(const ZupImagePlane& plane) const;
+    /// A part of a buffer, which is shorter where the CPU's copy of tiles ends before the tiles do.
+    std::span<std::byte> HostBytes(uint64_t offset, uint64_t size) const;
 
     // Objects that work on a copy keep it in step with the shared surface; others have nothing to do.
 

@@ -176,5 +176,24 @@ TEST(HostAccess, GoesThroughACopyOfTilesThatAreLockedAlready) {
     }
 }
 
+/// Tiles may take more memory than the rows that the CPU sees in their place.
+TEST(HostAccess, EndsWithTheCopyOfTiles) {
+    ComputeBed bed;
+    const OwnedSurface surface = bed.Make(64, 64, SurfaceFormat::ARGB8888);
+    surface->MainPlane()->tileMode = 4;
+    surface->MainPlane()->paddedHeight = 4096;
+    const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *surface, 0);
+    std::vector<std::byte> read(buffer->byteSize, std::byte{1});
+    const ZupBufferTransfer transfer{.host = {.destination = read.data()}, .size = read.size()};
+    EXPECT_EQ(ZupEnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), ZupStatus::Success);
+    EXPECT_EQ(read.back(), std::byte{0});
+    const auto map = [&](uint64_t size) {
+        return ZupEnqueueMapBuffer(&bed.queue, *buffer, {kZupMapRead, 0, size}, true, {}).status;
+    };
+    EXPECT_EQ(map(read.size()), ZupStatus::OutOfResources);
+    EXPECT_EQ(map(64 * 64 * 4), ZupStatus::Success);
+    bed.bed.gpu.TakeFaults();  // the simulated one notes tiles
+}
+
 }  // namespace
 }  // namespace mmd::host_access_test

@@ -86,7 +86,7 @@ uint32_t TilingOf(const ZupMemObject& image) {
     constexpr uint32_t kKnownTiling = 7, kOther = 0x80000000;
     const HwSurface& plane = *image.Planes().front().plane;
     if (ZupIsLinear(plane)) return 0;
-    return plane.swizzleMode == kKnownTiling ? 1 : kOther;
+    return plane.tileMode == kKnownTiling ? 1 : kOther;
 }
 
 ZupStatus GetImageInfo(const ZupMemObject* image, const ZupInfoQuery& query) {
@@ -180,8 +180,14 @@ ZupStatus FillImage(ZupCommandQueue* queue, ZupMemObject* image, const void* col
 }
 
 /// A mapped address takes the place of a new object.
-void AnswerMapped(ZupDispatchBlock& block, const ZupMapped& mapped) {
+template <typename Map>
+void AnswerMapped(ZupDispatchBlock& block, Map map) {
     auto* const status = block.Take<ZupStatus*>();
+    ZupMapped mapped{nullptr, OutOfHostMemory};
+    try {
+        mapped = map();
+    } catch (const std::bad_alloc&) {
+    }
     if (status) *status = mapped.status;
     block.Answer(mapped.address);
 }
@@ -193,8 +199,10 @@ void MapBuffer(void* memory) {
     const bool blocking = block.Take<uint32_t>() == 1;
     const auto map = block.Take<ZupBufferMap>();
     const auto wait = block.Take<ZupWaitList>();
-    AnswerMapped(block, buffer ? ZupEnqueueMapBuffer(queue, *buffer, map, blocking, wait)
-                               : ZupMapped{nullptr, InvalidMemObject});
+    AnswerMapped(block, [&] {
+        return buffer ? ZupEnqueueMapBuffer(queue, *buffer, map, blocking, wait)
+                      : ZupMapped{nullptr, InvalidMemObject};
+    });
 }
 
 void MapImage(void* memory) {
@@ -204,8 +212,10 @@ void MapImage(void* memory) {
     const bool blocking = block.Take<uint32_t>() == 1;
     const auto map = block.Take<ZupImageMap>();
     const auto wait = block.Take<ZupWaitList>();
-    AnswerMapped(block, image ? ZupEnqueueMapImage(queue, *image, map, blocking, wait)
-                              : ZupMapped{nullptr, InvalidMemObject});
+    AnswerMapped(block, [&] {
+        return image ? ZupEnqueueMapImage(queue, *image, map, blocking, wait)
+                     : ZupMapped{nullptr, InvalidMemObject};
+    });
 }
 
 ZupStatus Unmap(ZupCommandQueue* queue, ZupMemObject* object, const void* /*address*/,

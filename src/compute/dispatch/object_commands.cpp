@@ -28,7 +28,8 @@ ZupStatus KeepDevice(const ZupDevice* device) { return device ? Success : Invali
 /// Only the first device counts.
 ZupResult<ZupContext> CreateContext(const void* properties, uint32_t count, ZupDevice* const* devices,
                                     const void* callback, const void* userData) {
-    if (properties || count != 1 || callback) TracePoint(TraceCategory::Compute);
+    for (const bool isIgnored : {properties != nullptr, count != 1, callback != nullptr})
+        if (isIgnored) TracePoint(TraceCategory::Compute);
     if (!devices || count == 0 || (!callback && userData)) return InvalidValue;
     ZupDevice* const device = ZupResolve<ZupDevice>(devices[0]);
     if (!device) return InvalidDevice;
@@ -53,7 +54,10 @@ ZupStatus Flush(ZupCommandQueue* queue) { return queue ? queue->Flush() : Invali
 ZupStatus Finish(ZupCommandQueue* queue) { return queue ? queue->Finish() : InvalidCommandQueue; }
 
 ZupResult<ZupSampler> CreateSampler(ZupContext* context, const ZupSampler::Modes& modes) {
-    if (!context) return InvalidContext;
+    if (!context) {
+        TracePoint(TraceCategory::Compute);
+        return InvalidContext;
+    }
     const bool isKnownFilter = modes.filter == ZupSampler::kNearest || modes.filter == ZupSampler::kLinear;
     if (modes.addressing != ZupSampler::kClampToEdge || !isKnownFilter) return InvalidValue;
     return ZupRef<ZupSampler>::Adopt(new ZupSampler(*context, modes));
