@@ -23,6 +23,17 @@ HwSurface* FindPlane(VideoSurface& surface, uint32_t index) {
     return frame->GetPlaneResource(index);
 }
 
+/// The plane's own part of its surface's memory. Some hosts count all rows as those of luma.
+uint64_t CountBytes(const HwSurface& plane) {
+    VideoSurface& surface = plane.owner->Surface();
+    const HwSurface &luma = *FindPlane(surface, 0), *const second = FindPlane(surface, 1);
+    uint64_t end = luma.offset + luma.GetAllocSizeBytes();
+    if (!second || end <= second->offset) return plane.GetAllocSizeBytes();
+    for (uint32_t i = 1; const HwSurface* other = FindPlane(surface, i); ++i)
+        if (other->offset > plane.offset) end = std::min(end, other->offset);
+    return end - plane.offset;
+}
+
 }  // namespace
 
 ZupImageDesc ZupDescribePlane(const HwSurface& plane, uint64_t width, uint64_t height) {
@@ -31,7 +42,7 @@ ZupImageDesc ZupDescribePlane(const HwSurface& plane, uint64_t width, uint64_t h
             .depth = 1,
             .arraySize = 1,
             .rowPitch = plane.GetPitchInFormat(HwFormat::R8),
-            .slicePitch = plane.GetAllocSizeBytes()};
+            .slicePitch = CountBytes(plane)};
 }
 
 ZupMemObject::ZupMemObject(ZupContext& context, VideoSurface& surface)
@@ -237,7 +248,7 @@ std::span<std::byte> ZupMemObject::HostBytes(uint64_t offset, uint64_t size) con
     if (root_.isStaged_) {
         end = 0;
         for (uint32_t i = first.planeIndex; const HwSurface* plane = FindPlane(*root_.staging_, i); ++i)
-            end += plane->GetAllocSizeBytes();
+            end += CountBytes(*plane);
     } else if (root_.copy_.data) {
         const uint64_t chromaRows = surface_->GetHeight() / 2;
         end = root_.copy_.pitch * (first.planeIndex == 0 ? surface_->GetHeight() + chromaRows : chromaRows);
@@ -267,7 +278,7 @@ void ZupRescalePlaneWidth(ZupImagePlane& plane, const ZupImageFormat& format) {
 void ZupMemObject::BecomeBuffer() {
     isBuffer = true;
     byteSize = 0;
-    for (const ZupImagePlane& plane : Planes()) byteSize += plane.plane->GetAllocSizeBytes();
+    for (const ZupImagePlane& plane : Planes()) byteSize += CountBytes(*plane.plane);
 }
 
 ZupRef<ZupMemObject> ZupCreateImageFromSurfacePlane(ZupContext& context, VideoSurface& surface,

@@ -5,6 +5,7 @@
 
 #include "compute/compute_bed.h"
 #include "compute/copy_fill.h"
+#include "compute/create_object.h"
 #include "compute/sharing.h"
 #include "gpu/surface_lock.h"
 
@@ -174,6 +175,25 @@ TEST(HostAccess, GoesThroughACopyOfTilesThatAreLockedAlready) {
         EXPECT_TRUE(surface->IsLocked());
         bed.bed.gpu.TakeFaults();  // the simulated one notes tiles
     }
+}
+
+/// A buffer over planes of a picture has their memory, and nothing of what lies behind.
+TEST(HostAccess, EndsWithTheSurface) {
+    constexpr uint32_t kPitch = 256, kHeight = 32;
+    ComputeBed bed;
+    const OwnedSurface surface = bed.Make(kPitch, kHeight, SurfaceFormat::NV12);
+    ComputeBed::FillWithNoise(*surface);
+    std::vector<std::byte> expected = ComputeBed::Read(*surface);
+    const std::vector<std::byte> chroma = ComputeBed::Read(*surface, 1);
+    const auto image = ZupCreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
+    const auto buffer = ZupCreateBufferView(&bed.context, image.Get()).object;
+    EXPECT_EQ(ZupCreateImageFromSurfacePlane(bed.context, *surface, 1)->byteSize, chroma.size());
+    expected.insert(expected.end(), chroma.begin(), chroma.end());
+    ASSERT_EQ(buffer->byteSize, expected.size());
+    std::vector<std::byte> read(expected.size());
+    const ZupBufferTransfer transfer{.host = {.destination = read.data()}, .size = read.size()};
+    EXPECT_EQ(ZupEnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), ZupStatus::Success);
+    EXPECT_EQ(read, expected);
 }
 
 /// Tiles may take more memory than the rows that the CPU sees in their place.
