@@ -57,7 +57,7 @@ struct DxxRuntimeCallbacks {
     uint32_t (*SetContextMode)(HostHandle device, const DxxContextMode* mode){};
     uint32_t (*CreateSyncObject)(HostHandle device, DxxSyncObject* syncObject){};
     uint32_t (*SignalSyncObject)(HostHandle device, const DxxSyncSignal* signal){};
-    uint32_t (*WaitSyncObject)(HostHandle device, const DxxSyncWait* wait){};
+    uint32_t (*WaitSyncObject)(HostHandle device, const DxxSyncWait* wait, uint32_t syncObject){};
     uint32_t (*DestroySyncObject)(HostHandle device, uint32_t syncObject){};
     uint32_t (*RegisterEngine)(HostHandle device, const DxxEngineRegistration* registration,
                                DxxCreatedObject* registered){};

@@ -54,9 +54,11 @@ bool IsWhole(Dx11Device& device, const Record* record) {
 uint32_t CreateResource(Dx11Device& device, const mmd::DxxCreateRecord* record,
                         mmd::DxxCreatedSurface* created) {
     if (!IsWhole(device, record) || !IsWhole(device, created)) return kFailure;
+    constexpr uint32_t kMarked = 0x40;
     const HostHandle resource = device.CreateResource(
         {.width = record->width,
          .height = record->height,
+         .miscFlags = record->flags & kMarked ? mmd::DxxResourceArguments::kMarked : 0u,
          .format = record->format,
          .placement = record->placement},
         {.format = FormatOfDxgi(record->format), .width = record->width, .height = record->height});
@@ -276,8 +278,8 @@ uint32_t SignalSyncObject(Dx11Device& device, const mmd::DxxSyncSignal* signal) 
     return Answer(IsWhole(device, signal));
 }
 
-uint32_t WaitSyncObject(Dx11Device& device, const mmd::DxxSyncWait* wait) {
-    return Answer(IsWhole(device, wait));
+uint32_t WaitSyncObject(Dx11Device& device, const mmd::DxxSyncWait* wait, uint32_t syncObject) {
+    return Answer(IsWhole(device, wait) && wait->handle == syncObject);
 }
 
 uint32_t DestroySyncObject(Dx11Device& device, uint32_t syncObject) {

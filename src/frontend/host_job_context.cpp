@@ -57,6 +57,10 @@ Status HostJobContext::Open(const EngineRequest& request, EngineStream& stream) 
     if (kind_ != EngineKind::Graphics) {
         if (first) status = CreateContext(request);
         if (status == Status::Ok && NeedsStream(first)) status = OpenStream(request, stream);
+        if (status == Status::Ok && first) {
+            status = OnFirstStreamOpen();
+            if (status != Status::Ok) EndStream(std::exchange(stream, {}), true);
+        }
         if (status != Status::Ok && first) DestroyContext();
     }
     if (status == Status::Ok) ++useCount_;
@@ -72,16 +76,18 @@ Status HostJobContext::CreateContext(const EngineRequest& request) {
     uint32_t flags = FlagsFor(request);
     if (form_ == ContextForm::Powered) {
         if (const Status status = TakePowerState(); status != Status::Ok) return status;
-        flags |= PowerStateFlags(powerState_);
+        flags |= PowerFlags();
     }
     context_ = MakeContext(request, flags);
     if (context_ == 0) {
         TracePoint(TraceCategory::Commands);
         return Status::Failed;
     }
-    RequestClocks();
+    OnContextMade();
     return Status::Ok;
 }
+
+uint32_t HostJobContext::PowerFlags() const { return PowerStateFlags(powerState_); }
 
 void HostJobContext::DestroyContext() {
     ReleasePowerState();
@@ -144,6 +150,11 @@ void HostJobContext::Close(const EngineStream& stream) {
     if (kind_ == EngineKind::Graphics) return;
 
     if (last) ReleasePowerState();
+    EndStream(stream, last);
+    if (last) DestroyContext();
+}
+
+void HostJobContext::EndStream(const EngineStream& stream, bool last) {
     const bool fenceEndsWithContext = last && (form_ == ContextForm::Plain || IsJpeg());
     if (IsTracked()) {
         EndFence(stream.syncObject);
@@ -152,7 +163,6 @@ void HostJobContext::Close(const EngineStream& stream) {
         const EscapeBlock<64> request{64, stream.handle};
         if (SendEscape(kCloseFence, request.Bytes(), {}) != 0) TracePoint(TraceCategory::Commands);
     }
-    if (last) DestroyContext();
 }
 
 void HostJobContext::FlushEngineValues() {

@@ -14,7 +14,7 @@ public:
 
     void FlushEngineValues() final;
 
-    uint32_t SetEngineWords(uint32_t first, uint32_t second, HostHandle syncObject) final;
+    uint32_t SetEngineWords(uint32_t first, uint32_t second, HostHandle syncObject) override;
     uint32_t SetEngineWord(uint32_t word, HostHandle syncObject) final;
     Status QueryEngineWords(uint32_t& first, uint32_t& second) final;
     uint32_t SendEscape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output) final;
@@ -36,6 +36,8 @@ protected:
     bool HasStream() const { return kind_ == EngineKind::Graphics || context_ != 0; }
     /// Whether the fences of the engine's streams are the library's to count.
     bool IsTracked() const;
+    /// What the power state adds to the flags of the context.
+    uint32_t PowerFlags() const;
     /// Destructors need it while the host's part is still there.
     void DestroyContext();
 
@@ -46,7 +48,10 @@ protected:
     /// 0 when the host refuses.
     virtual HostHandle MakeContext(const EngineRequest& request, uint32_t flags) = 0;
     virtual void EndContext() = 0;
-    virtual void RequestClocks() = 0;
+    /// Both follow when the first use opens: a context has been made, and then its stream. If the latter
+    /// fails, neither stays.
+    virtual void OnContextMade() {}
+    virtual Status OnFirstStreamOpen() { return Status::Ok; }
     /// False when the host refuses.
     virtual bool MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) = 0;
     virtual void EndFence(HostHandle syncObject) = 0;
@@ -64,6 +69,7 @@ private:
     Status TakePowerState();
     void ReleasePowerState();
     Status OpenStream(const EngineRequest& request, EngineStream& stream);
+    void EndStream(const EngineStream& stream, bool last);
     Status CreateFence(uint32_t flags, EngineStream& stream);
 
     uint32_t powerState_ = 0;  ///< of the context; 0 where the driver has none

@@ -231,7 +231,7 @@ public:
     /// Set until the surface is first used as a decode target.
     bool GetStateFlagA() const { return stateFlagA_; }
     void SetStateFlagA(bool flag) { stateFlagA_ = flag; }
-    /// What the surface was requested with.
+    /// A mark of the host's, or what the surface was requested with. What is made of its picture gets it too.
     bool GetStateFlagB() const { return stateFlagB_; }
     bool IsVideoFormatSurface() const { return videoFormat_; }
     SurfaceBlobSet& Blobs() { return blobs_; }

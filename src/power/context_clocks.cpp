@@ -11,28 +11,52 @@
 namespace mmd {
 namespace {
 
+constexpr uint32_t kFirstFamilyWithRequests = 120;
+
+/// What engines need of the clocks.
+enum class Need : uint8_t { Nothing, DriversChoice, Fixed, FirstEncoder, SecondEncoder };
+
 /// GPUs whose clocks are too low for the older encoders, unless somebody asks.
 bool IsSlow(const AdapterInfo& info) { return info.GetRevisionId() >= 40 && info.GetRevisionId() <= 49; }
 
+Need NeedOf(const AdapterInfo& info, EngineKind engine, ClockRules rules) {
+    const bool isDxx = rules == ClockRules::Dxx;
+    const bool hasRequests = info.GetFamilyId() >= kFirstFamilyWithRequests;
+    if (isDxx && !hasRequests) return Need::Nothing;
+    switch (static_cast<uint32_t>(engine)) {
+        case 4:
+        case 5:
+        case 6:
+        case 10:
+            return IsSlow(info) ? Need::FirstEncoder : Need::Nothing;
+        case 9:
+        case 11:
+            return isDxx && IsSlow(info) ? Need::FirstEncoder : Need::Nothing;
+        case 3:
+            return isDxx && info.GetFamilyId() == 130 ? Need::Fixed : Need::Nothing;
+        case 0:
+        case 2:
+        case 7:
+        case 20:
+            return Need::Nothing;
+        case 17:
+            return isDxx || !hasRequests ? Need::Nothing : Need::DriversChoice;
+        case 12:
+        case 13:
+            return hasRequests ? Need::SecondEncoder : Need::Nothing;
+        default:
+            return hasRequests ? Need::DriversChoice : Need::Nothing;
+    }
+}
+
 /// Empty when the clocks are high enough as they are.
-std::optional<EngineClocks> ClocksOfFirstEncoder(MmdDeviceBase& device) {
+std::optional<EngineClocks> ClocksOfFirstEncoder(const LevelClocks& now) {
     constexpr EngineClocks kLeast{.engine = 85'000, .memory = 100'000};
-    if (!IsSlow(device.Adapter().Info())) return {};
-    const LevelClocks now = device.Adapter().Info().GetLevelClocks(device, 0).value_or(LevelClocks{});
     if (now.lowestEngine >= kLeast.engine && now.lowestMemory >= kLeast.memory) return {};
     return EngineClocks{std::max(now.lowestEngine, kLeast.engine), std::max(now.lowestMemory, kLeast.memory)};
 }
 
-EngineClocks ClocksOfSecondEncoder(MmdDeviceBase& device, ClockRules rules) {
-    const AdapterInfo& info = device.Adapter().Info();
-    const bool isKnown = info.GetFamilyId() == 130 || IsSlow(info);
-    if (rules == ClockRules::Dxx && !isKnown) return {};
-    EngineClocks clocks;
-    if (device.UseVcopForClocks()) {
-        clocks = info.GetCachedClocks(device);
-    } else if (const auto highest = info.GetLevelClocks(device, 0)) {
-        clocks = {highest->engine, highest->memory};
-    }
+EngineClocks ClocksOfSecondEncoder(const AdapterInfo& info, EngineClocks clocks, ClockRules rules) {
     const auto limited = [](const EngineClocks& wanted) {
         return EngineClocks{std::min(wanted.engine, 70'000u), std::min(wanted.memory, 100'000u)};
     };
@@ -47,49 +71,47 @@ EngineClocks ClocksOfSecondEncoder(MmdDeviceBase& device, ClockRules rules) {
     return rules == ClockRules::Dxx ? limited(clocks) : clocks;
 }
 
-/// Empty for engines that run at the clocks they find.
-std::optional<EngineClocks> ClocksOf(MmdDeviceBase& device, EngineKind engine, ClockRules rules) {
-    const bool isDxx = rules == ClockRules::Dxx;
-    switch (static_cast<uint32_t>(engine)) {
-        case 4:
-        case 5:
-        case 6:
-        case 10:
-            return ClocksOfFirstEncoder(device);
-        case 9:
-        case 11:
-            return isDxx ? ClocksOfFirstEncoder(device) : std::nullopt;
-        case 3:
-            if (isDxx && device.Adapter().Info().GetFamilyId() == 130) return EngineClocks{100'000, 100'000};
-            return {};
-        case 17:
-            if (isDxx) return {};
-            break;
-        case 0:
-        case 2:
-        case 7:
-        case 20:
-            return {};
-        default:
-            break;
+/// Leaves the choice to the driver where nothing is known. Empty when there is nothing to ask for.
+Status ChooseClocks(MmdDeviceBase& device, Need need, ClockRules rules, std::optional<EngineClocks>& clocks) {
+    const AdapterInfo& info = device.Adapter().Info();
+    const bool isDxx = rules == ClockRules::Dxx, isSecond = need == Need::SecondEncoder;
+    const bool isKnown =
+        isSecond ? !isDxx || info.GetFamilyId() == 130 || IsSlow(info) : need == Need::FirstEncoder;
+    clocks = need == Need::Fixed ? EngineClocks{100'000, 100'000} : EngineClocks{};
+    if (!isKnown) return Status::Ok;
+    if (isSecond && device.UseVcopForClocks()) {
+        clocks = ClocksOfSecondEncoder(info, info.GetCachedClocks(device), rules);
+        return Status::Ok;
     }
-    if (device.Adapter().Info().GetFamilyId() < 120) return {};
-    const bool isSecondEncoder = engine == EngineKind{12} || engine == EngineKind{13};
-    return isSecondEncoder ? ClocksOfSecondEncoder(device, rules) : EngineClocks{};
+    const std::optional<LevelClocks> told = info.GetLevelClocks(device, 0);
+    if (!told && isDxx) return Status::Failed;
+    const LevelClocks now = told.value_or(LevelClocks{});
+    clocks =
+        isSecond ? ClocksOfSecondEncoder(info, {now.engine, now.memory}, rules) : ClocksOfFirstEncoder(now);
+    return Status::Ok;
 }
 
 }  // namespace
 
-void RequestContextClocks(MmdDeviceBase& device, EngineKind engine, ClockRules rules) {
-    const auto clocks = ClocksOf(device, engine, rules);
-    if (!clocks) return;
+Status RequestContextClocks(MmdDeviceBase& device, EngineKind engine, ClockRules rules) {
+    const Need need = NeedOf(device.Adapter().Info(), engine, rules);
+    if (need == Need::Nothing) return Status::Ok;
+    std::optional<EngineClocks> clocks;
+    Status status = ChooseClocks(device, need, rules, clocks);
+    if (status != Status::Ok || !clocks) return status;
+
     DecodePowerQueue& queue = device.Adapter().PowerQueue();
+    const bool takesOffers =
+        rules == ClockRules::Dx9 || need == Need::FirstEncoder || need == Need::SecondEncoder;
     EngineClocks offered;
-    const Status status = queue.RequestDecodeClocks(
-        device, {.engine = clocks->engine, .memory = clocks->memory}, 0, engine, &offered);
-    if (status == Status::Adjusted) {
-        queue.RequestDecodeClocks(device, {.engine = offered.engine, .memory = offered.memory}, 0, engine);
+    status = queue.RequestDecodeClocks(device, {.engine = clocks->engine, .memory = clocks->memory}, 0,
+                                       engine, &offered);
+    if (status == Status::Adjusted && takesOffers) {
+        status = queue.RequestDecodeClocks(device, {.engine = offered.engine, .memory = offered.memory}, 0,
+                                           engine);
     }
+    // An engine runs all the same with what the driver offers.
+    return status == Status::Adjusted ? Status::Ok : status;
 }
 
 }  // namespace mmd

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "services/status.h"
+
 namespace mmd {
 
 class MmdDeviceBase;
@@ -10,7 +12,8 @@ enum class EngineKind : uint32_t;
 /// The hosts' devices ask for other clocks for some encoders.
 enum class ClockRules : uint8_t { Dx9, Dxx };
 
-/// Asks the driver for the clocks that an engine needs, once its context exists.
-void RequestContextClocks(MmdDeviceBase& device, EngineKind engine, ClockRules rules);
+/// Asks the driver for the clocks that an engine needs, once its context exists. Only devices of Direct3D 11
+/// insist on an answer to how high the clocks are.
+Status RequestContextClocks(MmdDeviceBase& device, EngineKind engine, ClockRules rules);
 
 }  // namespace mmd

@@ -21,9 +21,10 @@ namespace {
 
 using namespace host_result;
 
-/// The arguments in the library's form; empty when they contradict themselves. The host's callback record has
-/// a size of its own, behind which the rest follows.
+/// The arguments in the library's form; empty when they contradict themselves. In those of another size the
+/// host's callback record has a size of its own, behind which the rest follows.
 std::optional<DxxDeviceArgs> Adapt(const DxxDeviceArgs& args) {
+    if (args.size == sizeof(args)) return args;
     constexpr size_t kCallbacks = offsetof(DxxDeviceArgs, callbacks);
     constexpr size_t kRest = offsetof(DxxDeviceArgs, recordA);
     if (args.size < kCallbacks + sizeof(args.callbacks.size)) return {};

@@ -38,4 +38,10 @@ DxxEngines::DxxEngines(std::span<const uint8_t> present) : names_(kUsual) {
     }
 }
 
+bool DxxEngines::IsListed(EngineKind kind) const {
+    constexpr uint32_t kNoDecoder = kUsual[1].type, kNoNewDecoder = kUsual[18].type;
+    const uint32_t type = Of(kind).type;
+    return type != kNoDecoder && type != kNoNewDecoder;
+}
+
 }  // namespace mmd

@@ -21,6 +21,8 @@ public:
     explicit DxxEngines(std::span<const uint8_t> present);
 
     const Names& Of(EngineKind kind) const { return names_[static_cast<size_t>(kind)]; }
+    /// False for a decoder's engine that the GPU doesn't have.
+    bool IsListed(EngineKind kind) const;
 
 private:
     std::array<Names, kEngineKindCount> names_;

@@ -83,22 +83,25 @@ void DxxGpuContext::EndContext() {
     DropBuffer();
 }
 
-void DxxGpuContext::RequestClocks() { RequestContextClocks(device_, kind_, ClockRules::Dxx); }
+Status DxxGpuContext::OnFirstStreamOpen() {
+    if (!Device().Engines().IsListed(kind_)) return Status::Ok;
+    return RequestContextClocks(device_, kind_, ClockRules::Dxx);
+}
 
 bool DxxGpuContext::MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) {
+    if (useCount_ == 0) flags |= PowerFlags();  // the first stream has those of its context
     const DxxEngineRegistration input{
         .engine = Device().Engines().Of(kind_).type, .value = value, .flags = flags};
     DxxCreatedObject output;
     const auto create = Device().Callbacks().RegisterEngine;
-    const bool canEnd = Device().Callbacks().UnregisterEngine;
-    if (!create || !canEnd || create(device_.HostDevice(), &input, &output) != 0) return false;
+    if (!create || create(device_.HostDevice(), &input, &output) != 0) return false;
     syncObject = output.handle;
     return true;
 }
 
 void DxxGpuContext::EndFence(HostHandle syncObject) {
     const DxxObjectRecord record{.handle = syncObject};
-    Device().Callbacks().UnregisterEngine(device_.HostDevice(), &record);
+    if (const auto end = Device().Callbacks().UnregisterEngine) end(device_.HostDevice(), &record);
 }
 
 bool DxxGpuContext::SendEngineValues(const uint32_t* values, uint32_t mask) {
@@ -210,7 +213,7 @@ Status DxxGpuContext::WaitSyncObject(uint32_t value) {
     const auto wait = Device().Callbacks().WaitSyncObject;
     if (!wait || syncObject_ == 0) return Status::Failed;
     const DxxSyncWait record{.handle = syncObject_, .value = value};
-    return wait(device_.HostDevice(), &record) == 0 ? Status::Ok : Status::Failed;
+    return wait(device_.HostDevice(), &record, syncObject_) == 0 ? Status::Ok : Status::Failed;
 }
 
 Status DxxGpuContext::GetFenceValue(uint32_t& value) {
@@ -218,10 +221,10 @@ Status DxxGpuContext::GetFenceValue(uint32_t& value) {
     return Status::Ok;
 }
 
-void DxxGpuContext::SetMode(uint8_t mode) {
-    if (mode == mode_) return;
-    mode_ = mode;
-    const DxxContextMode record{.context = context_, .mode = mode};
+void DxxGpuContext::SetWorksOnMarked(bool works) {
+    if (works == worksOnMarked_) return;
+    worksOnMarked_ = works;
+    const DxxContextMode record{.context = context_, .mode = works};
     if (const auto set = Device().Callbacks().SetContextMode) set(device_.HostDevice(), &record);
 }
 

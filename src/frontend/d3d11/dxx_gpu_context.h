@@ -23,12 +23,17 @@ public:
     void AddMarker(uint32_t value) override;
     bool IsContextHealthy() override;
 
+    /// The driver wants the stream, which comes second here, in front.
+    uint32_t SetEngineWords(uint32_t first, uint32_t second, HostHandle syncObject) override {
+        return HostJobContext::SetEngineWords(second, first, syncObject);
+    }
+
     Status SignalSyncObject() override;
     Status WaitSyncObject(uint32_t value) override;
     Status GetFenceValue(uint32_t& value) override;
 
-    /// 1 while the context works on surfaces that were made for that, else 0.
-    void SetMode(uint8_t mode);
+    /// Tells the host whether the context works on surfaces that it has marked.
+    void SetWorksOnMarked(bool works);
 
 private:
     const DxxDevice& Device() const;
@@ -39,7 +44,7 @@ private:
     bool NeedsStream(bool first) const override;
     HostHandle MakeContext(const EngineRequest& request, uint32_t flags) override;
     void EndContext() override;
-    void RequestClocks() override;
+    Status OnFirstStreamOpen() override;
     bool MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) override;
     void EndFence(HostHandle syncObject) override;
     bool SendEngineValues(const uint32_t* values, uint32_t mask) override;
@@ -50,7 +55,7 @@ private:
 
     uint32_t syncObject_ = 0;  ///< 0: none
     uint32_t fenceValue_ = 0;
-    uint8_t mode_ = 0;
+    bool worksOnMarked_ = false;
     MarkerWords::Word* endOfJob_ = nullptr;  ///< null before the first job that is marked
 };
 

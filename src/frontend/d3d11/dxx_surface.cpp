@@ -46,6 +46,7 @@ DxxVideoSurface::DxxVideoSurface(DxxDevice& device, const DxxResourceArguments& 
     videoFormat_ = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12 ||
                    format == SurfaceFormat::YUY2 ||
                    settings.GetValue(Setting::ForceVidMemAccessedPhysically) == 1;
+    stateFlagB_ = arguments.miscFlags & DxxResourceArguments::kMarked;
     if (arguments.slices > 1) slices_.resize(arguments.slices - 1);
 }
 
@@ -75,6 +76,7 @@ DxxVideoSurface::DxxVideoSurface(DxxVideoSurface& array, uint32_t index, uint32_
     shared_ = array.shared_;
     underlayCapable_ = array.underlayCapable_;
     videoFormat_ = array.videoFormat_;
+    stateFlagB_ = array.stateFlagB_;
 }
 
 DxxVideoSurface::~DxxVideoSurface() { ReleaseAllocation(); }

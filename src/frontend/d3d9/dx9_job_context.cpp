@@ -99,7 +99,7 @@ void Dx9JobContext::EndContext() {
     DropBuffer();
 }
 
-void Dx9JobContext::RequestClocks() { RequestContextClocks(device_, kind_, ClockRules::Dx9); }
+void Dx9JobContext::OnContextMade() { RequestContextClocks(device_, kind_, ClockRules::Dx9); }
 
 bool Dx9JobContext::MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) {
     const auto create = Host().HostCreateSyncObject;

@@ -35,7 +35,7 @@ private:
     bool NeedsStream(bool first) const override;
     HostHandle MakeContext(const EngineRequest& request, uint32_t flags) override;
     void EndContext() override;
-    void RequestClocks() override;
+    void OnContextMade() override;
     bool MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) override;
     void EndFence(HostHandle syncObject) override;
     bool SendEngineValues(const uint32_t* values, uint32_t mask) override;

@@ -5,12 +5,14 @@
 namespace mmd {
 
 Status KeepSurface(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                   SurfaceFormat format) {
+                   SurfaceFormat format, bool isMarked) {
     if (surface && surface->GetWidth() == width && surface->GetHeight() == height &&
-        surface->GetFormat() == format)
+        surface->GetFormat() == format && surface->GetStateFlagB() == isMarked)
         return Status::Ok;
     surface.reset();
-    Status status = CreateSurface(device, surface, width, height, format);
+    const SurfaceRequest request{.flags = isMarked ? uint32_t{SurfaceRequest::kStateFlagB}
+                                                   : uint32_t{SurfaceRequest::kUseHeapType}};
+    Status status = CreateSurface(device, surface, width, height, format, request);
     if (status == Status::Ok) status = FillSurface(*surface, 0);
     if (status != Status::Ok) surface.reset();
     return status;

@@ -61,6 +61,11 @@ TEST(DxxDevice, ServesHostsOfAllAges) {
     }
 }
 
+TEST(DxxDevice, TakesArgumentsOfItsOwnSizeAsTheyAre) {
+    Testbed bed;
+    EXPECT_TRUE(bed.OpenDx11([](Records& records) { records.args.callbacks.size = 0; }));
+}
+
 TEST(DxxDevice, RefusesArgumentsThatContradictThemselves) {
     struct Case {
         void (*spoil)(Records& records);
@@ -69,8 +74,8 @@ TEST(DxxDevice, RefusesArgumentsThatContradictThemselves) {
     const Case cases[] = {
         {[](Records& r) { r.args.size = 35; }, kInvalidArgument},
         {[](Records& r) { r.args.size = 300; }, kInvalidArgument},
-        {[](Records& r) { r.args.callbacks.size = ~0u; }, kInvalidArgument},
-        {[](Records& r) { r.args.callbacks.size = 0; }, kInvalidArgument},
+        {[](Records& r) { --r.args.size, r.args.callbacks.size = ~0u; }, kInvalidArgument},
+        {[](Records& r) { --r.args.size, r.args.callbacks.size = 0; }, kInvalidArgument},
         {[](Records& r) { r.args.recordB = nullptr; }, kFailed},
     };
     Testbed bed;

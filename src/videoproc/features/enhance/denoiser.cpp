@@ -194,8 +194,7 @@ bool Denoiser::HasHistory(VideoSurface& frame, const DenoiseSettings& settings) 
     if (settings.measures) noise_.Measure(*luma);
     if (frame_ && (frame_->GetWidth() != frame.GetWidth() || frame_->GetHeight() != frame.GetHeight()))
         isFrameValid_ = false;
-    if (KeepSurface(device_, frame_, frame.GetWidth(), frame.GetHeight(), SurfaceFormat::NV12) !=
-        Status::Ok) {
+    if (KeepSurface(device_, frame_, frame, SurfaceFormat::NV12) != Status::Ok) {
         isFrameValid_ = false;
         return false;
     }

@@ -76,8 +76,7 @@ Status DynamicContrastVariant::MakeSurfaces(const VideoSurface& source) {
     constexpr uint32_t kLumas = 256;
     for (OwnedSurface& delayed : delayed_) {
         const VideoSurface* const before = delayed.get();
-        const Status status =
-            KeepSurface(device_, delayed, source.GetWidth(), source.GetHeight(), source.GetFormat());
+        const Status status = KeepSurface(device_, delayed, source, source.GetFormat());
         if (status != Status::Ok) return status;
         if (delayed.get() != before) isPrimed_ = false;
     }

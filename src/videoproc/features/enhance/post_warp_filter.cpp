@@ -9,8 +9,7 @@ namespace mmd {
 
 Status PostWarpFilter::Run(VideoSurface& vectors, uint32_t across, uint32_t down) {
     const PerfScope section(device_, 52);
-    const Status status =
-        KeepSurface(device_, scratch_, vectors.GetWidth(), vectors.GetHeight(), vectors.GetFormat());
+    const Status status = KeepSurface(device_, scratch_, vectors, vectors.GetFormat());
     if (status != Status::Ok) return status;
     const auto run = [&](uint32_t shader, const HwSurface& target, const HwSurface& source) {
         constexpr uint32_t kVectorTag = 43;

@@ -169,7 +169,7 @@ Status SuperResolution::Apply(const HwSurface& luma, const SuperResolutionSettin
 /// The sums make the enhanced picture wherever they are applied.
 Status SuperResolution::Compare(VideoSurface& picture, const SuperResolutionSettings& settings) {
     constexpr uint32_t kLeft = 0, kMiddle = 2, kRight = 4;
-    Status status = KeepSurface(device_, copy_, picture.GetWidth(), picture.GetHeight(), picture.GetFormat());
+    Status status = KeepSurface(device_, copy_, picture, picture.GetFormat());
     if (status != Status::Ok) return status;
     VideoSurface& copy = *copy_;
     const HwSurface &luma = *FindPlane(picture, 0), &copied = *FindPlane(copy, 0);

@@ -134,7 +134,7 @@ Status HaMnrEstimator::Apply(VideoSurface& target, VideoSurface& source, const S
     const float gain = 1 + static_cast<float>(params_.gain) / 100;
     const HwSurface* from = &luma;
     if (params_.passes > 0) {
-        status = KeepSurface(device_, between_, source.GetWidth(), source.GetHeight(), SurfaceFormat::X8);
+        status = KeepSurface(device_, between_, source, SurfaceFormat::X8);
         if (status != Status::Ok) return status;
         from = between_->MainPlane();
         status = AverageNoise(*from, luma, noisy, pitch_, weights, FindPlanePart(luma, *from, area), gain);

@@ -1,0 +1,126 @@
+#include <algorithm>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <memory>
+#include <utility>
+
+#include "frontend/d3d11/dxx_device.h"
+#include "gpu/packet_writer.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::dxx_contexts_test {
+namespace {
+
+using sim::Callback;
+using sim::Testbed;
+
+constexpr EngineKind kBlitEngine{3}, kFirstEncoder{4}, kSecondEncoder{12};
+constexpr uint32_t kClockRequest = 0x00400160, kClockQuery = 0x00C00028;
+
+GpuJobContext& ContextOf(sim::Dx11Device& device, EngineKind kind) {
+    return device.Library()->GetEngineWriter(kind)->Context();
+}
+
+size_t CountCalls(const Testbed& bed, Callback callback) {
+    return std::ranges::count(bed.journal.calls, callback, &sim::HostCall::callback);
+}
+
+TEST(DxxContext, AsksForTheClocksOfItsEngineInTheEnd) {
+    struct Case {
+        sim::Chip chip;
+        EngineKind kind;
+        std::vector<std::pair<uint32_t, uint32_t>> requests;
+    };
+    // The driver names 1,200 and 1,750 MHz as the highest clocks, a quarter of them as the lowest, and
+    // offers 500 and 600 MHz in place of the first request.
+    const Case cases[] = {
+        {sim::ChipFor(120, 40), kFirstEncoder, {{85'000, 100'000}, {50'000, 60'000}}},
+        {sim::ChipFor(120, 20), kFirstEncoder, {}},
+        {sim::ChipFor(130, 80), kSecondEncoder, {{70'000, 100'000}, {50'000, 60'000}}},
+        {sim::ChipFor(130, 80), kBlitEngine, {{100'000, 100'000}}},
+        {sim::ChipFor(130, 80), EngineKind::Decode, {{0, 0}}},
+        {sim::ChipFor(110, 0), EngineKind::Decode, {}},
+    };
+    for (const auto& [chip, kind, expected] : cases) {
+        SCOPED_TRACE(testing::Message() << chip.family << ", " << uint32_t(kind));
+        Testbed bed({.chip = chip});
+        std::vector<std::pair<uint32_t, uint32_t>> requests;
+        bed.faults.Reply(kClockRequest, [&](std::span<const std::byte> request, std::span<std::byte> answer) {
+            const auto* words = reinterpret_cast<const uint32_t*>(request.data());
+            auto* answers = reinterpret_cast<uint32_t*>(answer.data());
+            requests.emplace_back(words[13], words[14]);
+            EXPECT_EQ(CountCalls(bed, Callback::DxxRegisterEngine), kind == EngineKind::Decode ? 1u : 0u);
+            if (requests.size() > 1) return 0u;
+            answers[5] = 20;
+            answers[7] = 50'000;
+            answers[8] = 60'000;
+            return 0u;
+        });
+        GpuJobContext& context = ContextOf(bed.OpenDx11(), kind);
+        EngineStream stream;
+        EXPECT_EQ(context.Open({}, stream), Status::Ok);
+        EXPECT_EQ(requests, expected);
+        context.Close(stream);
+    }
+}
+
+/// What had been opened before goes back to the host, or the test bed reports it.
+TEST(DxxContext, OpensWithItsClocksOrNotAtAll) {
+    struct Case {
+        const char* what;
+        EngineKind kind;
+        void (*refuse)(sim::FaultPlan& faults);
+    };
+    const Case cases[] = {
+        {"context", EngineKind::Decode, [](auto& faults) { faults.Fail(Callback::DxxCreateContext); }},
+        {"stream", EngineKind::Decode, [](auto& faults) { faults.Fail(Callback::DxxRegisterEngine); }},
+        {"query", kSecondEncoder, [](auto& faults) { faults.FailEscape(kClockQuery); }},
+        {"request", EngineKind::Decode,
+         [](auto& faults) {
+             const auto refusals = std::make_shared<uint8_t>(1);
+             faults.Reply(kClockRequest, [refusals](auto, std::span<std::byte> answer) {
+                 constexpr size_t kResult = 20;
+                 answer[kResult] = std::byte{std::exchange(*refusals, uint8_t{0})};
+                 return 0u;
+             });
+         }},
+    };
+    for (const auto& [what, kind, refuse] : cases) {
+        SCOPED_TRACE(what);
+        Testbed bed;
+        GpuJobContext& context = ContextOf(bed.OpenDx11(), kind);
+        refuse(bed.faults);
+        EngineStream stream;
+        EXPECT_EQ(context.Open({}, stream), Status::Failed);
+        EXPECT_EQ(context.GetContext(), 0u);
+        EXPECT_EQ(stream.handle, 0u);
+        ASSERT_EQ(context.Open({}, stream), Status::Ok);
+        context.Close(stream);
+    }
+}
+
+TEST(DxxContext, ServesHostsThatEndStreamsThemselves) {
+    Testbed bed({.faults = sim::FaultPlan().Without(Callback::DxxUnregisterEngine)});
+    bed.onProblem = [](const std::string&) {};  // the streams stay
+    GpuJobContext& context = ContextOf(bed.OpenDx11(), EngineKind::Decode);
+    EngineStream stream;
+    ASSERT_EQ(context.Open({}, stream), Status::Ok);
+    EXPECT_NE(stream.syncObject, 0u);
+    context.Close(stream);
+}
+
+TEST(DxxContext, NamesTheStreamBeforeItsWork) {
+    constexpr uint32_t kWork = 12;
+    Testbed bed;
+    GpuJobContext& context = ContextOf(bed.OpenDx11(), EngineKind::Decode);
+    EngineStream stream;
+    ASSERT_EQ(context.Open({}, stream), Status::Ok);
+    EXPECT_EQ(context.SetEngineWords(kWork, stream.handle, stream.syncObject), 0u);
+    std::array<uint32_t, 3> words{};
+    std::memcpy(words.data(), bed.journal.escapes.back().input.data(), sizeof(words));
+    EXPECT_EQ(words, (std::array<uint32_t, 3>{64, stream.handle, kWork}));
+    context.Close(stream);
+}
+
+}  // namespace
+}  // namespace mmd::dxx_contexts_test
