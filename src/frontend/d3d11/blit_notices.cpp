@@ -15,17 +15,16 @@ namespace mmd {
 
 BlitIdleTimer::BlitIdleTimer(MmdDeviceBase& device) : device_(device), timer_([this] { OnTimer(); }) {}
 
-platform::ms BlitIdleTimer::Limit() const {
-    constexpr uint32_t kUsual = 500;
+platform::ms BlitIdleTimer::Choose(uint32_t usual) const {
     const uint32_t wanted = device_.Adapter().GetSettings().GetValue(Setting::BltTimerFrequency);
-    return platform::ms{wanted == 0 ? kUsual : wanted};
+    return platform::ms{wanted == 0 ? usual : wanted};
 }
 
 void BlitIdleTimer::NoteBlit() {
     const std::scoped_lock lock(lock_);
     lastBlit_ = platform::Ticks();
     if (isRunning_) return;
-    isRunning_ = timer_.Start(Limit());
+    isRunning_ = timer_.Start(Period());
     if (!isRunning_) TracePoint(TraceCategory::VideoProcessing);
 }
 
@@ -33,8 +32,8 @@ void BlitIdleTimer::OnTimer() {
     {
         const std::scoped_lock lock(lock_);
         const platform::ms idle{(platform::Ticks() - lastBlit_) * 1000 / platform::kTicksPerSecond};
-        if (idle < Limit()) {
-            isRunning_ = timer_.Start(Limit() - idle);
+        if (idle <= Limit()) {
+            isRunning_ = timer_.Start(Period());
             return;
         }
         isRunning_ = false;
@@ -50,10 +49,13 @@ void BlitIdleTimer::OnTimer() {
         device_, {.engine = clocks.engine, .memory = clocks.memory}, 0, EngineKind::Graphics);
 }
 
-BlitNotices::BlitNotices(MmdDeviceBase& device, bool isAutomatic) : device_(device) {
+BlitNotices::BlitNotices(MmdDeviceBase& device, std::optional<bool> isAutomatic) : device_(device) {
     AdapterCore& adapter = device.Adapter();
     device.Get<BlitIdleTimer>().NoteBlit();
-    adapter.Manager().WithEngine([&](CapabilityEngine& engine) { engine.SetDx11VideoQuality(!isAutomatic); });
+    if (isAutomatic) {
+        adapter.Manager().WithEngine(
+            [&](CapabilityEngine& engine) { engine.SetDx11VideoQuality(!*isAutomatic); });
+    }
     adapter.Strategy().PauseQueue();
     adapter.Dispatcher().FlushEventsOf(device);
 }

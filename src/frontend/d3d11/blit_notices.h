@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "platform/clock.h"
 #include "platform/sync.h"
 #include "platform/timer.h"
@@ -17,7 +19,11 @@ public:
 
 private:
     void OnTimer();
-    platform::ms Limit() const;
+    /// The time between two looks at whether the device is idle.
+    platform::ms Period() const { return Choose(1000); }
+    /// So long after its last blit it is.
+    platform::ms Limit() const { return Choose(500); }
+    platform::ms Choose(uint32_t usual) const;
 
     MmdDeviceBase& device_;
     platform::Mutex lock_;  ///< guards the two below
@@ -30,8 +36,8 @@ private:
 /// quality comes in between.
 class BlitNotices {
 public:
-    /// `isAutomatic`: the application lets the driver improve its pictures.
-    BlitNotices(MmdDeviceBase& device, bool isAutomatic);
+    /// `isAutomatic`: the application lets the driver improve its pictures. Empty if there are none.
+    BlitNotices(MmdDeviceBase& device, std::optional<bool> isAutomatic);
     BlitNotices(const BlitNotices&) = delete;
     BlitNotices& operator=(const BlitNotices&) = delete;
     ~BlitNotices();

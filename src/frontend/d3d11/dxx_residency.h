@@ -2,6 +2,8 @@
 
 #include <cstdint>
 #include <span>
+#include <utility>
+#include <vector>
 
 #include "module/gpu_job_context.h"
 #include "services/status.h"
@@ -29,6 +31,27 @@ public:
 
 private:
     const DxxDevice& device_;
+};
+
+/// Keeps surfaces in GPU memory for as long as it lives. A host that refuses has them there or hasn't.
+class ResidentWhile {
+public:
+    ResidentWhile(const DxxResidencyModule& module, EngineKind engine, std::vector<ResidentSurface> surfaces)
+        : module_(module),
+          engine_(engine),
+          surfaces_(std::move(surfaces)),
+          isResident_(module.MakeResident(engine, surfaces_) == Status::Ok) {}
+    ResidentWhile(const ResidentWhile&) = delete;
+    ResidentWhile& operator=(const ResidentWhile&) = delete;
+    ~ResidentWhile() {
+        if (isResident_) module_.Evict(engine_, surfaces_);
+    }
+
+private:
+    const DxxResidencyModule& module_;
+    const EngineKind engine_;
+    const std::vector<ResidentSurface> surfaces_;
+    const bool isResident_;
 };
 
 }  // namespace mmd

@@ -9,6 +9,7 @@
 #include "frontend/announced_work.h"
 #include "frontend/d3d11/blit_notices.h"
 #include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/dxx_gpu_context.h"
 #include "frontend/d3d11/processor_enumerator.h"
 #include "frontend/host_result.h"
 #include "gpu/command_scope.h"
@@ -16,9 +17,11 @@
 #include "gpu/perf_monitor.h"
 #include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
+#include "module/object_registry.h"
 #include "module/process_state.h"
 #include "services/settings.h"
 #include "videoproc/device/caps/processor_caps.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -30,32 +33,38 @@ using programs::LightCurve;
 
 constexpr uint32_t kStudioRgb = 2;  // a colour space
 
-/// By the number of the colour space. Of BT.2020, the second value tells studio range.
-constexpr std::array<PictureColours, 20> kSpaces{{
-    {Matrix::Bt709},
-    {Matrix::Bt709, false, LightCurve::Linear},
-    {Matrix::Bt601},
-    {},
-    {},
-    {Matrix::FullBt601},
-    {Matrix::Bt601},
-    {Matrix::FullBt601},
-    {Matrix::Bt709},
-    {Matrix::FullBt601},
-    {Matrix::Bt2020, true},
-    {Matrix::Bt2020},
-    {Matrix::Bt2020, false, LightCurve::Pq},
-    {Matrix::Bt2020, true, LightCurve::Pq},
-    {},
-    {Matrix::Bt2020, true},
-    {Matrix::Bt2020, true, LightCurve::Pq},
-    {Matrix::Bt2020},
-    {Matrix::Bt2020, true, LightCurve::Hlg},
-    {Matrix::Bt2020, false, LightCurve::Hlg},
-}};
+/// By the number of the colour space; empty for some that nobody uses. Of BT.2020, the second value tells
+/// studio range.
+constexpr std::array<std::optional<PictureColours>, 20> kSpaces{
+    PictureColours{Matrix::Bt709},
+    PictureColours{Matrix::Bt709, false, LightCurve::Linear},
+    PictureColours{Matrix::Bt601},
+    std::nullopt,
+    std::nullopt,
+    PictureColours{Matrix::FullBt601},
+    PictureColours{Matrix::Bt601},
+    PictureColours{Matrix::FullBt601},
+    PictureColours{Matrix::Bt709},
+    PictureColours{Matrix::FullBt601},
+    PictureColours{Matrix::Bt2020, true},
+    PictureColours{Matrix::Bt2020},
+    PictureColours{Matrix::Bt2020, false, LightCurve::Pq},
+    PictureColours{Matrix::Bt2020, true, LightCurve::Pq},
+    std::nullopt,
+    PictureColours{Matrix::Bt2020, true},
+    PictureColours{Matrix::Bt2020, true, LightCurve::Pq},
+    PictureColours{Matrix::Bt2020},
+    PictureColours{Matrix::Bt2020, true, LightCurve::Hlg},
+    PictureColours{Matrix::Bt2020, false, LightCurve::Hlg},
+};
 
 SurfaceRect Scaled(const SurfaceRect& rect, const std::array<float, 2>& scale) {
     return {rect.left * scale[0], rect.top * scale[1], rect.right * scale[0], rect.bottom * scale[1]};
+}
+
+SurfaceRect Clipped(const SurfaceRect& rect, const SurfaceRect& all) {
+    return {std::max(rect.left, all.left), std::max(rect.top, all.top), std::min(rect.right, all.right),
+            std::min(rect.bottom, all.bottom)};
 }
 
 /// The mode of the feature that a deinterlacer belongs to.
@@ -69,7 +78,9 @@ bool IsWideSpace(uint32_t space) { return space == 3 || (space >= 10 && space <=
 
 void PlaceChroma(VideoSurface& picture, const ProcessorColours& colours) {
     const auto siting = colours.Siting();
-    if (siting && IsTwoPlane420(picture.GetFormat())) picture.SetChromaSiting(*siting);
+    const bool isNamed = colours.kind == ProcessorColours::Kind::Space;  // only then it's known of ten bits
+    const SurfaceFormat format = picture.GetFormat();
+    if (siting && (isNamed ? IsTwoPlane420(format) : IsNv12Layout(format))) picture.SetChromaSiting(*siting);
 }
 
 std::span<const Ticket* const> References(const Ticket* const* places, uint32_t count) {
@@ -83,6 +94,21 @@ float ControlValue(const VideoProcessor::Stream& stream, uint32_t filter) {
     return level ? static_cast<float>(*level) * range.step : range.usual;
 }
 
+/// Lives during work that the host wants to know of if it has marked the pictures.
+class MarkedWork {
+public:
+    MarkedWork(const DxxDevice& device, bool isMarked)
+        : context_(static_cast<DxxGpuContext&>(device.MainWriter()->Context())) {
+        context_.SetWorksOnMarked(isMarked);
+    }
+    MarkedWork(const MarkedWork&) = delete;
+    MarkedWork& operator=(const MarkedWork&) = delete;
+    ~MarkedWork() { context_.SetWorksOnMarked(false); }
+
+private:
+    DxxGpuContext& context_;
+};
+
 }  // namespace
 
 std::optional<PictureColours> ProcessorColours::Find(bool isYuv, const ProcessorColours& output) const {
@@ -92,11 +118,16 @@ std::optional<PictureColours> ProcessorColours::Find(bool isYuv, const Processor
             return PictureColours{Matrix::FullBt601, (value & kStudio) != 0};
         return PictureColours{(value & kBt709) != 0 ? Matrix::Bt709 : Matrix::Bt601, (value & kStudio) != 0};
     }
-    if (kind == Kind::None || value >= kSpaces.size()) return {};
-    PictureColours colours = kSpaces[value];
+    if (kind == Kind::None || value >= kSpaces.size() || !kSpaces[value]) return {};
+    PictureColours colours = *kSpaces[value];
     if (colours.matrix != Matrix::Bt2020)
         colours.isStudio = output.kind == Kind::Space && output.value == kStudioRgb;
     return colours;
+}
+
+bool ProcessorColours::IsPq() const {
+    const std::optional<PictureColours> colours = kind == Kind::Space ? Find(false, *this) : std::nullopt;
+    return colours && colours->curve == LightCurve::Pq;
 }
 
 std::optional<ChromaSiting> ProcessorColours::Siting() const {
@@ -114,12 +145,29 @@ VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enu
       wantsQuality_(enumerator.WantsQuality()),
       cadence_(rateConversion <= 2 ? static_cast<Cadence>(rateConversion) : Cadence::None),
       composer_(device) {
+    if (ObjectRegistry* const registry = FindRegistry())
+        registry->Register(this, &device_, NoticeKind::VideoProcessing);
     CapManagerStrategy& strategy = device.Adapter().Strategy();
     strategy.ClearStreamModes();
     strategy.AddHoldReference();
 }
 
-VideoProcessor::~VideoProcessor() { device_.Adapter().Strategy().ReleaseHoldReference(); }
+VideoProcessor::~VideoProcessor() {
+    if (ObjectRegistry* const registry = FindRegistry())
+        registry->Unregister(this, &device_, NoticeKind::VideoProcessing);
+    device_.Adapter().Strategy().ReleaseHoldReference();
+}
+
+ObjectRegistry* VideoProcessor::FindRegistry() const {
+    const Settings& settings = device_.Adapter().GetSettings();
+    const bool isWanted =
+        settings.IsOn(Setting::EnableEventDispatcher) && settings.IsOn(Setting::EnableVPEvents);
+    return isWanted ? ObjectRegistry::Get() : nullptr;
+}
+
+void VideoProcessor::OnRegistryNotification(RegistryNotice& notice) {
+    if (notice.device) notice.device->SetEventState(notice);
+}
 
 uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
                               std::span<const DxxProcessorStream> shown) {
@@ -131,23 +179,77 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
 
     frame_ = frame;
     const BlitNotices notices(device_, IsAutomatic(shown));
-    Describe(*outputs[0], shown);
     device_.MainWriter()->SubmitAndTime();
+    Describe(*outputs[0], shown);
     const AnnouncedWork work(device_, NoticeKind::VideoProcessing);
-    for (VideoSurface* const surface : outputs)
-        if (surface) surface->AddToResidency();
+    const ResidentWhile resident(device_.Residency(), EngineKind::Graphics, ListSurfaces(*output, shown));
+    const MarkedWork marked(device_, ShowsMarked(shown));
     device_.GetPerfMonitor().BeginFrame();
+    outputs[0]->ApplyUnderlayState(true);
     const uint32_t mode = device_.Adapter().GetSettings().GetValue(Setting::DX11_1_VpBltMode);
-    const bool isDirect =
-        !constriction && ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other;
+    const bool isDirect = !constriction && !HidesSteps(*outputs[0], shown) &&
+                          ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other;
+    if (isDirect) intermediates_ = {};
     const SequenceWatch watch(device_);
     const Status status = mode != 0  ? CopyFirst(*outputs[0], shown, mode)
                           : isDirect ? Show(outputs, shown, {1, 1})
                                      : ShowIndirectly(outputs, shown);
     device_.GetPerfMonitor().EndFrame();
-    for (VideoSurface* const surface : outputs)
-        if (surface) surface->RemoveFromResidency();
     return watch.Judge(status) == Status::Ok ? kOk : kFailed;
+}
+
+std::vector<ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorView& output,
+                                                          std::span<const DxxProcessorStream> shown) const {
+    std::vector<ResidentSurface> surfaces;
+    const auto add = [&](const ProcessorView* view, bool isInput, uint32_t next = 0) {
+        const DxxVideoSurface* const surface = view ? OfDevice(device_, view->Surface(next)) : nullptr;
+        if (surface) surfaces.push_back({surface, view->Count(), isInput});
+    };
+    add(&output, false);
+    if (isStereo) add(&output, false, 1);
+    for (size_t i = 0; i < shown.size(); ++i) {
+        if (shown[i].isEnabled == 0) continue;
+        const auto addAll = [&](const Ticket* input, const Ticket* const* past, const Ticket* const* future) {
+            add(FindAt<ProcessorView>(input), true);
+            for (const Ticket* const place : References(past, shown[i].pastFrames))
+                add(FindAt<ProcessorView>(place), true);
+            for (const Ticket* const place : References(future, shown[i].futureFrames))
+                add(FindAt<ProcessorView>(place), true);
+        };
+        addAll(shown[i].input, shown[i].past, shown[i].future);
+        if (streams[i].stereoFormat == Stream::kSeparate)
+            addAll(shown[i].inputRight, shown[i].pastRight, shown[i].futureRight);
+    }
+    return surfaces;
+}
+
+bool VideoProcessor::ShowsMarked(std::span<const DxxProcessorStream> shown) const {
+    return std::ranges::any_of(shown, [&](const DxxProcessorStream& stream) {
+        const VideoSurface* const surface = stream.isEnabled == 0 ? nullptr : FindInput(stream.input).surface;
+        return surface && surface->GetStateFlagB();
+    });
+}
+
+bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const {
+    constexpr uint32_t kFitsDisplay = 3;
+    constexpr float kTolerance = 0.5f;
+    const auto isDeep = [](const VideoSurface* surface) {
+        return surface && (surface->GetFormat() == SurfaceFormat::R16G16B16A16F ||
+                           surface->GetFormat() == SurfaceFormat::P010);
+    };
+    const auto hasDeepInput = [&](const DxxProcessorStream& stream) {
+        return isDeep(FindInput(stream.input).surface);
+    };
+    if (shown.size() != 2 && shown.size() != 3) return false;
+    if (!isDeep(&output) && std::ranges::none_of(shown, hasDeepInput)) return false;
+
+    const std::span<const Stream> used = std::span(streams).first(shown.size());
+    const float brightest = (light ? light->range.most : 0) + kTolerance;
+    const bool fits = std::ranges::any_of(
+        used, [&](const Stream& stream) { return stream.light && brightest >= stream.light->range.most; });
+    if (fits) return shown.size() == 3;
+    return device_.Adapter().GetSettings().GetValue(Setting::ToneMapper_Enable) == kFitsDisplay &&
+           std::ranges::any_of(used, [](const Stream& stream) { return stream.colours.IsPq(); });
 }
 
 Status VideoProcessor::CopyFirst(VideoSurface& output, std::span<const DxxProcessorStream> shown,
@@ -167,24 +269,28 @@ Status VideoProcessor::CopyFirst(VideoSurface& output, std::span<const DxxProces
 Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const DxxProcessorStream> shown) {
     const uint32_t width = outputs[0]->GetWidth(), height = outputs[0]->GetHeight();
     DxxSize size = constriction.value_or(DxxSize{width, height});
+    const bool isKnown = ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other;
+    const SurfaceFormat format = isKnown ? outputs[0]->GetFormat() : SurfaceFormat::NV12;
     // Two pixels share their colour.
-    size = {size.width + size.width % 2, size.height + size.height % 2};
-    const SurfaceFormat format = outputs[0]->GetFormat();
-    const bool isKnown = ComposedTargetOf(format) != programs::ComposedTarget::Other;
+    if (IsTwoPlane420(format)) size = {size.width + size.width % 2, size.height + size.height % 2};
     Outputs drawn{};
     for (size_t eye = 0; eye < outputs.size() && outputs[eye]; ++eye) {
-        const Status status = CreateSurface(device_, intermediates_[eye], size.width, size.height,
-                                            isKnown ? format : SurfaceFormat::NV12);
-        if (status != Status::Ok) return status;
+        Status status = KeepSurface(device_, intermediates_[eye], size.width, size.height, format,
+                                    outputs[eye]->GetStateFlagB());
         drawn[eye] = intermediates_[eye].get();
+        // What no stream covers stays as it was.
+        if (status == Status::Ok && !background) status = BlitSurface(*drawn[eye], *outputs[eye]);
+        if (status != Status::Ok) return status;
     }
-    Status status = Show(drawn, shown,
-                         {static_cast<float>(size.width) / static_cast<float>(width),
-                          static_cast<float>(size.height) / static_cast<float>(height)});
-    for (size_t eye = 0; eye < outputs.size() && outputs[eye] && status == Status::Ok; ++eye)
-        status = BlitSurface(*outputs[eye], *drawn[eye]);
+    const std::array<float, 2> scale{static_cast<float>(size.width) / static_cast<float>(width),
+                                     static_cast<float>(size.height) / static_cast<float>(height)};
+    Status status = Show(drawn, shown, scale);
+    // So does what lies around the target.
+    const SurfaceRect all = WholeRect(*outputs[0]), changed = target ? Clipped(*target, all) : all;
+    const bool isEmpty = !(changed.left < changed.right && changed.top < changed.bottom);
+    for (size_t eye = 0; eye < outputs.size() && outputs[eye] && status == Status::Ok && !isEmpty; ++eye)
+        status = BlitSurface(*outputs[eye], *drawn[eye], changed, Scaled(changed, scale));
     device_.MainWriter()->SubmitAndTime();
-    intermediates_ = {};
     return status;
 }
 
@@ -197,16 +303,20 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         const auto stream = MakeStream(streams[i], shown[i], *outputs[0], scale);
         if (!stream) return Status::Failed;
         made.push_back(*stream);
+        made.back().isMain = i == 0;
         indices.push_back(i);
     }
     for (VideoSurface* const output : outputs)
         if (output) PlaceChroma(*output, colours);
     const bool isYuv = IsYuv(outputs[0]->GetFormat());
+    // Around a video that is shown alone it is black; streams that are laid over each other leave the rest.
+    const bool isAlone =
+        shown.size() == 1 && made.size() == 1 && made[0].IsVideo() && !made[0].alpha && !made[0].key;
     const PcomFrame frame{.outputs = outputs,
                           .target = target ? Scaled(*target, scale) : WholeRect(*outputs[0]),
                           .colours = colours.Find(isYuv, colours),
                           .display = light,
-                          .background = background,
+                          .background = background || !isAlone ? background : PcomFrame::Background{},
                           .streams = made,
                           .tenBitsBeginWithRed = true};
     CapManagerStrategy& strategy = device_.Adapter().Strategy();
@@ -295,8 +405,8 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
     device_.Adapter().Manager().RefreshFeatureTable(device_.SerialNumber(), number_);
 }
 
-bool VideoProcessor::IsAutomatic(std::span<const DxxProcessorStream> shown) const {
-    bool isAutomatic = true;
+std::optional<bool> VideoProcessor::IsAutomatic(std::span<const DxxProcessorStream> shown) const {
+    std::optional<bool> isAutomatic;
     for (size_t i = 0; i < shown.size(); ++i)
         if (shown[i].isEnabled != 0) isAutomatic = streams[i].isAutomatic;
     return isAutomatic;

@@ -5,15 +5,19 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <vector>
 
+#include "frontend/d3d11/dxx_residency.h"
 #include "frontend/d3d11/processor_views.h"
 #include "mmd/dxx_processor_records.h"
+#include "module/tracked_object.h"
 #include "videoproc/device/stream_process.h"
 #include "videoproc/device/vp_device.h"
 
 namespace mmd {
 
 class DxxDevice;
+class ObjectRegistry;
 class ProcessorEnumerator;
 
 /// What an application says about colours: by bits, or by a number that names a colour space.
@@ -25,12 +29,13 @@ struct ProcessorColours {
 
     /// Empty if the application says nothing. Pictures may have to become RGB from 16 to 235.
     std::optional<PictureColours> Find(bool isYuv, const ProcessorColours& output) const;
+    bool IsPq() const;
     /// Where pictures with such colours have their chroma; empty if the application says nothing.
     std::optional<ChromaSiting> Siting() const;
 };
 
 /// Shows an application's streams on a surface. What it sets holds for all blits to come.
-class VideoProcessor final : public HostedObject {
+class VideoProcessor final : public TrackedObject, public HostedObject {
 public:
     static constexpr uint32_t kStreams = 16, kFilters = 8;
 
@@ -66,6 +71,9 @@ public:
     /// 0, or one of the host's error codes. `frame` counts the frames of the output.
     uint32_t Blit(const ProcessorView* output, uint32_t frame, std::span<const DxxProcessorStream> shown);
 
+    /// While a processor works, the device's event for that is unset.
+    void OnRegistryNotification(RegistryNotice& notice) override;
+
     std::optional<SurfaceRect> target{};
     std::optional<PcomFrame::Background> background{};
     ProcessorColours colours{};
@@ -82,6 +90,8 @@ private:
     };
 
     Input FindInput(const Ticket* place) const;
+    /// Null unless the settings have processors tell of their work.
+    ObjectRegistry* FindRegistry() const;
 
     /// Shows the first stream as it is, for developers: by its rectangles, or all of it.
     Status CopyFirst(VideoSurface& output, std::span<const DxxProcessorStream> shown, uint32_t mode);
@@ -95,7 +105,15 @@ private:
     /// One eye's picture with its neighbours; those without a surface are left out.
     std::optional<PcomStream::View> MakeView(const Ticket* input, std::span<const Ticket* const> past,
                                              std::span<const Ticket* const> future, bool isInterlaced) const;
-    bool IsAutomatic(std::span<const DxxProcessorStream> shown) const;
+    /// As the last stream says; empty without any.
+    std::optional<bool> IsAutomatic(std::span<const DxxProcessorStream> shown) const;
+    /// All that a blit reads and writes.
+    std::vector<ResidentSurface> ListSurfaces(const ProcessorView& output,
+                                              std::span<const DxxProcessorStream> shown) const;
+    /// Whether the host has marked one of the pictures.
+    bool ShowsMarked(std::span<const DxxProcessorStream> shown) const;
+    /// Whether the output only gets the finished frame, as some do that are made of bright streams.
+    bool HidesSteps(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
     void SplitViews(const Stream& stream, const PcomStream::View* other, PcomStream& made) const;
     StreamProcess& ProcessOf(size_t stream, size_t view);
     /// Tells the capability manager what is shown.

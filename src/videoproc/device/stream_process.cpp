@@ -105,7 +105,7 @@ Status StreamProcess::Run(VideoSurface& target, const PcomStream& stream, size_t
     params.showsOddField = stream.showsOddField;
     params.isRepeated =
         stream.rates.IsWanted() && !VideoFilter::IsNewInputPhase(stream.rates.cadence, stream.rates.phase);
-    return process_.Blt(target, params);
+    return process_.Blt(target, params, stream.isMain);
 }
 
 }  // namespace mmd

@@ -45,6 +45,7 @@ struct PcomStream {
     bool showsOddField = false;
     uint32_t deinterlacer = 0;  ///< its place among those that applications choose from
     RateConversion rates{};
+    bool isMain = true;  ///< demonstrations show what is done for it
 
     bool IsVideo() const;
 };

@@ -8,55 +8,22 @@
 #include "capability/cap_manager.h"
 #include "capability/engine/capability_engine.h"
 #include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/processor_application.h"
 #include "mmd/capability_provider.h"
 #include "module/adapter_core.h"
 #include "services/driver_escapes.h"
 #include "services/thread_pool.h"
-#include "simulator/host/testbed.h"
-#include "simulator/player/stream_composer.h"
 
 namespace mmd::video_processor_test {
 namespace {
 
+using Application = ProcessorApplication;
 using Table = DxxFunctionTable;
-using Colour = std::array<int, 3>;  // blue first
+using Colour = Application::Colour;
 
 constexpr uint32_t kFailed = 0x80004005, kInvalidArgument = 0x80070057;
-constexpr uint32_t kWidth = 64, kHeight = 48;
+constexpr uint32_t kWidth = Application::kWidth, kHeight = Application::kHeight;
 constexpr Colour kRed{0, 0, 255}, kWhite{255, 255, 255}, kBlack{};
-
-struct Computer {
-    explicit Computer(const sim::Chip& chip, std::vector<std::pair<std::string, std::string>> settings)
-        : bed({.chip = chip, .settings = std::move(settings)}) {}
-
-    sim::Testbed bed;
-    sim::Dx11Device& device = bed.OpenDx11();
-};
-
-struct Application : Computer, sim::StreamComposer {
-    explicit Application(const sim::Chip& chip = sim::kChip130, const DxxProcessorContent& content = kContent,
-                         uint32_t rateConversion = 0,
-                         std::vector<std::pair<std::string, std::string>> settings = {})
-        : Computer(chip, std::move(settings)), StreamComposer(device, content, rateConversion) {}
-
-    sim::SurfaceHandle Surface(uint32_t format, uint8_t value, uint32_t count = 1) {
-        const sim::SurfaceHandle first =
-            device.CreateSurface({.width = kWidth, .height = kHeight, .format = format, .count = count});
-        for (uint32_t slice = 0; slice < count; ++slice)
-            for (size_t plane = 0; plane < (format == sim::kArgb8888 ? 1 : 2); ++plane)
-                for (uint32_t row = 0; row < kHeight / (plane + 1); ++row)
-                    std::ranges::fill(device.View({first.resource, slice}).Row(plane, row),
-                                      std::byte(plane == 0 ? value : 128));
-        return first;
-    }
-    Colour PixelAt(sim::SurfaceHandle surface, uint32_t x, uint32_t y) {
-        const auto row = device.View(surface).Row(0, y);
-        const auto part = [&](uint32_t i) { return std::to_integer<int>(row[4 * x + i]); };
-        return {part(0), part(1), part(2)};
-    }
-
-    static constexpr DxxProcessorContent kContent{.inputWidth = kWidth, .inputHeight = kHeight};
-};
 
 TEST(VideoProcessor, ShowsStreamsAsTheyAreSet) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {

@@ -62,8 +62,8 @@ void DemoSplit::ReportShown() {
     if (now - *start_ > kLongEnough) device_.Adapter().FeatureTable().AcknowledgeVideoProbe(device_);
 }
 
-Status DemoSplit::Blt(VideoSurface& target, const BltParams& params) {
-    const Mode mode = FindMode();
+Status DemoSplit::Blt(VideoSurface& target, const BltParams& params, bool isMain) {
+    const Mode mode = isMain ? FindMode() : Mode::Off;
     const Status status = mode == Mode::Off ? usual_.Blt(target, params) : Compare(target, params, mode);
     ReportShown();
     return status;

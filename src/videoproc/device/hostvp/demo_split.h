@@ -15,7 +15,8 @@ class DemoSplit {
 public:
     explicit DemoSplit(MmdDeviceBase& device) : device_(device), usual_(device), logo_(device) {}
 
-    Status Blt(VideoSurface& target, const BltParams& params);
+    /// Only the main one of several videos demonstrates something.
+    Status Blt(VideoSurface& target, const BltParams& params, bool isMain = true);
 
 private:
     enum class Mode : uint8_t { Off, Plain, Split };

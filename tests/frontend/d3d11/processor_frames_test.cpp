@@ -1,0 +1,153 @@
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <thread>
+
+#include "frontend/d3d11/processor_application.h"
+
+namespace mmd::processor_frames_test {
+namespace {
+
+using Application = ProcessorApplication;
+using Colour = Application::Colour;
+using Table = DxxFunctionTable;
+using sim::Callback;
+
+constexpr uint32_t kWidth = Application::kWidth, kHeight = Application::kHeight;
+constexpr uint32_t kStudioPq = 13, kHdr10 = 1;
+constexpr Colour kWhite{255, 255, 255}, kBlack{};
+
+/// The calls of one kind since the journal had `first` calls.
+std::vector<sim::HostCall> CallsOf(const sim::Journal& journal, Callback callback, size_t first) {
+    std::vector<sim::HostCall> found;
+    std::copy_if(journal.calls.begin() + std::ptrdiff_t(first), journal.calls.end(),
+                 std::back_inserter(found),
+                 [&](const sim::HostCall& call) { return call.callback == callback; });
+    return found;
+}
+
+TEST(ProcessorFrames, AreBlackAroundASingleVideo) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        SCOPED_TRACE(chip.family);
+        Application app(chip);
+        const Ticket* const video = app.Input(app.Surface(sim::kNv12, 126));
+        const HostRect middle{16, 12, 48, 36}, target{8, 0, 56, 48};
+        app.Set(&Table::SetTargetRect, 1, &target);
+        for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetDestinationRect, stream, 1, &middle);
+        for (const DxxSize size : {DxxSize{}, DxxSize{32, 24}}) {
+            SCOPED_TRACE(size.width);
+            app.Set(&Table::SetConstriction, 1, size);
+            const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 255);
+            const Ticket* const output = app.Output(screen);
+            EXPECT_EQ(app.Blit(output, {video, video}), 0u);
+            EXPECT_EQ(app.PixelAt(screen, 10, 20), kWhite) << "others leave the rest";
+            EXPECT_EQ(app.Blit(output, {video}), 0u);
+            EXPECT_EQ(app.PixelAt(screen, 10, 20), kBlack);
+            EXPECT_EQ(app.PixelAt(screen, 4, 20), kWhite) << "beside the target";
+            EXPECT_NEAR(app.PixelAt(screen, 30, 20)[1], 128, 2);
+        }
+    }
+}
+
+TEST(ProcessorFrames, KeepAllPicturesInMemory) {
+    Application app;
+    const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
+    std::array<const Ticket*, 3> pictures{};
+    for (const Ticket*& picture : pictures) picture = app.Input(app.Surface(sim::kNv12, 126));
+    const DxxProcessorStream stream{.isEnabled = 1,
+                                    .pastFrames = 1,
+                                    .futureFrames = 1,
+                                    .past = &pictures[0],
+                                    .input = pictures[1],
+                                    .future = &pictures[2]};
+    const size_t before = app.bed.journal.calls.size();
+    EXPECT_EQ(app.Blit(output, std::span(&stream, 1)), 0u);
+    const auto kept = CallsOf(app.bed.journal, Callback::DxxMakeResident, before);
+    const auto released = CallsOf(app.bed.journal, Callback::DxxEvict, before);
+    ASSERT_EQ(kept.size(), released.size());
+    ASSERT_FALSE(kept.empty());
+    EXPECT_EQ(kept.front().Record<DxxResidency>().count, 4u);
+    EXPECT_EQ(released.back().Record<DxxResidency>().count, 4u);
+}
+
+TEST(ProcessorFrames, AnnounceWorkOnMarkedPictures) {
+    Application app;
+    const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
+    for (const bool isMarked : {false, true}) {
+        const Ticket* const video =
+            app.Input(app.device.CreateSurface({.width = kWidth, .height = kHeight, .isMarked = isMarked}));
+        const size_t before = app.bed.journal.calls.size();
+        EXPECT_EQ(app.Blit(output, {video}), 0u);
+        std::vector<int> modes;
+        for (const sim::HostCall& call : CallsOf(app.bed.journal, Callback::DxxSetContextMode, before))
+            modes.push_back(call.Record<DxxContextMode>().mode);
+        EXPECT_EQ(modes, isMarked ? (std::vector{1, 0}) : std::vector<int>{});
+    }
+}
+
+/// Such frames are first drawn in a surface of their own, which stays until others are shown.
+TEST(ProcessorFrames, AppearAtOnceWhenStreamsAreBright) {
+    struct Case {
+        size_t streams;
+        uint32_t space, streamLight, displayLight;
+        size_t surfaces;
+    };
+    constexpr Case kCases[] = {
+        {1, kStudioPq, 0, 0, 0},       {2, 0, 0, 0, 0},
+        {2, kStudioPq, 0, 0, 1},       {2, kStudioPq, 1000, 400, 1},
+        {2, kStudioPq, 1000, 1000, 0},  // the display shows all of it
+        {3, kStudioPq, 1000, 1000, 1}, {4, kStudioPq, 0, 0, 0},
+    };
+    for (const Case& row : kCases) {
+        SCOPED_TRACE(&row - kCases);
+        Application app;
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 255);
+        const Ticket *const output = app.Output(screen), *const video =
+                                                             app.Input(app.Surface(sim::kP010, 120));
+        const auto tell = [&](uint32_t brightest, auto entry, auto... stream) {
+            const DxxLightData light{.mostLuminance = brightest};
+            if (brightest != 0)
+                app.Set(entry, stream..., kHdr10, uint32_t(sizeof(light)), static_cast<const void*>(&light));
+        };
+        const HostRect place{16, 12, 48, 36};
+        for (uint32_t i = 0; i < row.streams; ++i) {
+            app.Set(&Table::SetDestinationRect, i, 1, &place);
+            app.Set(&Table::SetColourSpace, i, row.space);
+            tell(row.streamLight, &Table::SetLightData, i);
+        }
+        app.Set(&Table::SetOutputColourSpace, 0u);
+        tell(row.displayLight, &Table::SetOutputLightData);
+        const std::vector inputs(row.streams, video);
+        EXPECT_EQ(app.Blit(output, inputs), 0u);
+        EXPECT_EQ(app.Blit(app.Output(app.Surface(sim::kArgb8888, 0)), {video}), 0u);
+        const size_t before = app.bed.journal.calls.size();
+        EXPECT_EQ(app.Blit(output, inputs), 0u);
+        EXPECT_EQ(app.Blit(output, inputs), 0u);
+        EXPECT_EQ(CallsOf(app.bed.journal, Callback::DxxCreateResource, before).size(), row.surfaces);
+        EXPECT_EQ(app.PixelAt(screen, 4, 20), row.streams == 1 ? kBlack : kWhite);
+        EXPECT_NE(app.PixelAt(screen, 30, 20), kWhite);
+    }
+}
+
+TEST(ProcessorFrames, LeadToLowerClocksOnceTheyEnd) {
+    constexpr uint32_t kEngineMessage = 0x00400160, kFirstRequest = 1;
+    Application app(sim::kChip130, Application::kContent, 0, {{"BltTimerFrequency", "20"}});
+    std::atomic<int> requests = 0;
+    app.bed.faults.Reply(kEngineMessage, [&](std::span<const std::byte> request, std::span<std::byte>) {
+        uint32_t kind = 0;
+        std::memcpy(&kind, &request[40], sizeof(kind));
+        requests += kind == kFirstRequest;
+        return 0u;
+    });
+    const Ticket *const output = app.Output(app.Surface(sim::kArgb8888, 0)), *const video =
+                                                                                 app.Input(app.Surface(
+                                                                                     sim::kNv12, 126));
+    EXPECT_EQ(app.Blit(output, {video}), 0u);
+    for (int i = 0; i < 500 && requests == 0; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(requests, 1);
+}
+
+}  // namespace
+}  // namespace mmd::processor_frames_test
