@@ -6,6 +6,7 @@
 
 #include "compute/command_type.h"
 #include "compute/copy_fill.h"
+#include "compute/create_object.h"
 
 namespace mmd {
 namespace {
@@ -113,14 +114,65 @@ ZupMapped Map(ZupCommandQueue& queue, ZupMemObject& object, const ZupBufferMap& 
     return {bytes.data()};
 }
 
+/// An image of the same size and format whose rows lie one after the other. Null when there is no memory.
+ZupRef<ZupMemObject> MakePlain(const ZupMemObject& image) {
+    const auto width = static_cast<uint32_t>(image.desc.width * ZupImageElementSize(image.format)),
+               height = static_cast<uint32_t>(image.desc.height);
+    OwnedSurface surface;
+    if (CreateSurface(image.Context().HostDevice(), surface, width, height, SurfaceFormat::X8,
+                      {.heapType = HeapType::Visible}) != Status::Ok)
+        return {};
+    auto plain = ZupRef<ZupMemObject>::Adopt(new ZupMemObject(image.Context(), std::move(surface)));
+    if (plain->AttachSurfacePlanes() != ZupStatus::Success) return {};
+    ZupImagePlane plane = plain->Planes().front();
+    plane.desc = ZupDescribePlane(*plane.plane, image.desc.width, height);
+    plane.format = image.format;
+    plain->SetPlane(plane);
+    return plain;
+}
+
+/// Between an image and a buffer that holds its rows one after the other.
+struct RowCopy {
+    ZupCommandQueue& queue;
+    ZupBuiltIn kernel{};
+    ZupMemObject& buffer;
+    uint64_t offset = 0;
+    const uint64_t* origin = nullptr;
+    const uint64_t* region = nullptr;
+
+    ZupStatus Run(ZupMemObject& image, const ZupWaitList& wait) const {
+        const auto view = ZupRef<ZupMemObject>::Adopt(new ZupMemObject(image));
+        view->BecomeBuffer();
+        return ZupRunBufferRectKernel(queue, kernel, {image, *view, origin, region}, buffer, offset, wait);
+    }
+    /// A buffer's bytes are what lies in memory, so tiles become rows first, or rows tiles in the end.
+    ZupStatus RunThroughRows(ZupMemObject& image, const ZupWaitList& wait) const {
+        const ZupRef<ZupMemObject> tiles = ZupCreatePlaneImage(nullptr, &image, 0).object,
+                                   rows = MakePlain(*tiles);
+        if (!rows) return ZupStatus::OutOfResources;
+        const ZupWaitList first{.count = wait.count, .events = wait.events}, last{.eventOut = wait.eventOut};
+        if (kernel == ZupBuiltIn::CopyBufferRectToBuffer) {
+            const ZupStatus status =
+                ZupEnqueueCopyImage(&queue, tiles.Get(), rows.Get(), origin, origin, region, first);
+            return status == ZupStatus::Success ? Run(*rows, last) : status;
+        }
+        ZupStatus status = Run(*rows, first);
+        if (status == ZupStatus::Success)
+            status = ZupEnqueueCopyImage(&queue, rows.Get(), tiles.Get(), origin, origin, region, last);
+        if (status == ZupStatus::Success && last.eventOut)
+            (*last.eventOut)->SetCommandType(kCopyBufferToImage);
+        return status;
+    }
+};
+
 ZupStatus CopyRows(ZupCommandQueue* queue, ZupBuiltIn kernel, ZupMemObject* image, ZupMemObject* buffer,
                    const uint64_t* origin, const uint64_t* region, uint64_t offset, const ZupWaitList& wait) {
     if (!queue) return ZupStatus::InvalidCommandQueue;
     if (!image || !buffer) return ZupStatus::InvalidMemObject;
     if (!ZupIsInside(*image, origin, region)) return ZupStatus::InvalidValue;
-    const auto view = ZupRef<ZupMemObject>::Adopt(new ZupMemObject(*image));
-    view->BecomeBuffer();
-    return ZupRunBufferRectKernel(*queue, kernel, {*image, *view, origin, region}, *buffer, offset, wait);
+    const RowCopy copy{*queue, kernel, *buffer, offset, origin, region};
+    const bool isPlain = ZupIsLinear(*image->Planes().front().plane);
+    return isPlain ? copy.Run(*image, wait) : copy.RunThroughRows(*image, wait);
 }
 
 }  // namespace

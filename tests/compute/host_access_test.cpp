@@ -196,6 +196,47 @@ TEST(HostAccess, EndsWithTheSurface) {
     EXPECT_EQ(read, expected);
 }
 
+/// The simulated GPU knows no tiles, but this one doesn't look at what the host calls them either. Pitches of
+/// tiles mean nothing to rows.
+TEST(HostAccess, CopiesTilesAsRows) {
+    constexpr std::array<uint64_t, 3> kOrigin{4, 3, 0}, kRegion{8, 5, 1};
+    ComputeBed bed({.chip = sim::kChip142});
+    const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::ARGB8888);
+    ComputeBed::FillWithNoise(*surface);
+    const std::vector<std::byte> before = ComputeBed::Read(*surface);
+    const auto image = ZupCreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
+    surface->MainPlane()->tileMode = 4;
+    image->desc.rowPitch = 1024;
+    const auto buffer = ZupCreateBuffer(&bed.context, {}, 4096).object;
+    std::array<std::byte, 8 * 5 * 4> rows;
+    const auto transfer = [&](ZupHostMemory host) {
+        return ZupEnqueueBufferTransfer(&bed.queue, buffer.Get(), {host, 64, rows.size()}, true, {});
+    };
+    ZupEvent* event = nullptr;
+    ASSERT_EQ(ZupEnqueueCopyImageToBuffer(&bed.queue, image.Get(), buffer.Get(), kOrigin.data(),
+                                          kRegion.data(), 64, {.eventOut = &event}),
+              ZupStatus::Success);
+    EXPECT_EQ(event->GetCommandType(), 0x11F9u);
+    event->Release();
+    ASSERT_EQ(transfer({.destination = rows.data()}), ZupStatus::Success);
+    for (size_t i = 0; i < rows.size(); ++i) {
+        ASSERT_EQ(rows[i], before[4 * (64 * (3 + i / 32) + 4) + i % 32]) << i;
+        rows[i] = ~rows[i];
+    }
+    ASSERT_EQ(transfer({.source = rows.data()}), ZupStatus::Success);
+    ASSERT_EQ(ZupEnqueueCopyBufferToImage(&bed.queue, buffer.Get(), image.Get(), 64, kOrigin.data(),
+                                          kRegion.data(), {.eventOut = &event}),
+              ZupStatus::Success);
+    EXPECT_EQ(event->GetCommandType(), 0x11FAu);
+    event->Release();
+    const std::vector<std::byte> after = ComputeBed::Read(*surface);
+    for (size_t i = 0; i < after.size(); ++i) {
+        const size_t x = i / 4 % 64, y = i / 256;
+        const bool isCopied = x >= 4 && x < 12 && y >= 3 && y < 8;
+        ASSERT_EQ(after[i], isCopied ? ~before[i] : before[i]) << x << ' ' << y;
+    }
+}
+
 /// Tiles may take more memory than the rows that the CPU sees in their place.
 TEST(HostAccess, EndsWithTheCopyOfTiles) {
     ComputeBed bed;
