@@ -228,6 +228,7 @@ TEST(Draw, RefusesWhatItHasNoProgramFor) {
     const CommandScope scope(bed.device);
     EXPECT_EQ(bed.shaders.BindShader(45), Status::Failed);
     EXPECT_EQ(bed.shaders.BindShader(9999), Status::Failed);
+    EXPECT_EQ(bed.shaders.GetProgramInfo(45), nullptr);
     EXPECT_EQ(bed.shaders.DrawQuad(), Status::Failed);
     EXPECT_EQ(bed.shaders.Dispatch({1, 1, 1}, {8, 8}), Status::Failed);
     EXPECT_EQ(bed.shaders.BindShader(172), Status::Ok);

@@ -135,6 +135,10 @@ TEST(FetchSubroutine, LoadsADescriptorOnceForNeighboursAndFillsWhatNoBufferHas) 
     EXPECT_EQ(std::bit_cast<float>(registers[9]), 2);
     EXPECT_EQ(std::bit_cast<float>(registers[12]), 0);
     EXPECT_EQ(std::bit_cast<float>(registers[15]), 1);
+
+    const FetchTarget nothing{4, 0};
+    const VertexElement element{1, VertexType::Float4, 0};
+    EXPECT_EQ(run.Generate({&nothing, 1}, {&element, 1}).code.size(), 1u) << "only the return";
 }
 
 TEST(FetchSubroutine, RaisesTheRegistersOfItsProgramButNeverLowersThem) {
