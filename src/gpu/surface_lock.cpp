@@ -1,5 +1,7 @@
 #include "gpu/surface_lock.h"
 
+#include <algorithm>
+
 #include "platform/clock.h"
 
 namespace mmd {
@@ -17,6 +19,22 @@ Status SurfaceLock::Unlock() {
     if (!isLocked_) return result_;
     isLocked_ = false;
     return surface_.Unlock();
+}
+
+Status WriteBytes(VideoSurface& surface, std::span<const std::byte> bytes, uint32_t flags) {
+    SurfaceLock lock(surface, flags);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    if (lock.Bytes().size() < bytes.size()) return Status::Failed;
+    std::ranges::copy(bytes, lock.Bytes().begin());
+    return lock.Unlock();
+}
+
+Status ReadBytes(VideoSurface& surface, std::span<std::byte> bytes) {
+    const SurfaceLock lock(surface, VideoSurface::kReadOnly);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    if (lock.Bytes().size() < bytes.size()) return Status::Failed;
+    std::ranges::copy(lock.Bytes().first(bytes.size()), bytes.begin());
+    return Status::Ok;
 }
 
 Status WaitUntilIdle(VideoSurface& surface) {

@@ -31,6 +31,11 @@ private:
     bool isLocked_;
 };
 
+/// What lies at the begin of a surface. `Failed` if it holds less.
+Status WriteBytes(VideoSurface& surface, std::span<const std::byte> bytes,
+                  uint32_t flags = VideoSurface::kDiscard);
+Status ReadBytes(VideoSurface& surface, std::span<std::byte> bytes);
+
 /// Sleeps until nobody uses the surface any more. Commands that wait for their submission stay where they
 /// are.
 Status WaitUntilIdle(VideoSurface& surface);

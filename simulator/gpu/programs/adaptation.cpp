@@ -44,7 +44,7 @@ void MeasureBlockEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const ByteRows luma = a.Plane(0, a.part.sourcePitch);
     const uint32_t across = a.part.Width() / kBlock, down = a.part.Height() / kBlock;
-    std::array<std::span<float>, 4> maps;  // steps, then limits
+    std::array<std::span<float>, 4> maps;  // limits, then steps
     for (uint32_t i = 0; i < 4; ++i) maps[i] = a.Values<float>(1 + i, size_t{across} * down);
     const float strength = a.Number(0);
     if (!a.AreValid()) return;
@@ -60,8 +60,8 @@ void MeasureBlockEdges(const Dispatch& dispatch) {
                     inside += float(StepAt(luma, isDown ? atX : x + k, isDown ? y + k : atY, isDown)) / 40;
             }
             const bool isPictureEdge = isDown ? block < across : block % across == 0;
-            maps[isDown][block] = isPictureEdge ? 0 : std::max(edge - inside, 0.0f);
-            maps[2 + isDown][block] = 2 + strength * 0.3f;
+            maps[2 + isDown][block] = isPictureEdge ? 0 : std::max(edge - inside, 0.0f);
+            maps[isDown][block] = 2 + strength * 0.3f;
         }
 }
 
@@ -117,8 +117,8 @@ void SmoothBlockEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const ByteRows luma = a.Plane(0, a.part.targetPitch), chroma = a.Plane(1, uint32_t(a.Number(0)));
     const uint32_t across = a.part.Width() / kBlock, down = a.part.Height() / kBlock;
-    const std::span isArtefact = a.Values<float>(2, size_t{across} * down);
-    const std::span limits = a.Values<float>(3, size_t{across} * down);
+    const std::span limits = a.Values<float>(2, size_t{across} * down);
+    const std::span isArtefact = a.Values<float>(3, size_t{across} * down);
     if (!a.AreValid()) return;
     for (uint32_t block = 0; block < across * down; ++block) {
         if (isArtefact[block] == 0) continue;
@@ -315,8 +315,8 @@ void FindTexture(const Dispatch& dispatch) {
 void FindNoisyPixels(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const ByteRows edges = a.Plane(0, a.part.targetPitch), spread = a.Plane(1, a.part.targetPitch / 2);
-    const ByteRows texture = a.Plane(3, a.part.targetPitch), strengths = a.Plane(4, a.part.targetPitch);
-    a.Values<float>(2, 10);
+    const ByteRows strengths = a.Plane(2, a.part.targetPitch), texture = a.Plane(3, a.part.targetPitch);
+    a.Values<float>(4, 10);
     const float threshold = a.Number(0);
     if (!a.AreValid()) return;
     for (int64_t y = 0; y < int64_t{a.part.bottom}; ++y)
@@ -373,21 +373,25 @@ void TakeSamples(const Dispatch& dispatch) {
         }
 }
 
-void Transform(std::span<Sample> values, std::span<Sample> scratch) {
-    const size_t half = values.size() / 2;
-    if (half == 0) return;
-    for (size_t i = 0; i < half; ++i) {
-        scratch[i] = values[2 * i];
-        scratch[half + i] = values[2 * i + 1];
-    }
-    std::ranges::copy(scratch, values.begin());
-    Transform(values.first(half), scratch.first(half));
-    Transform(values.last(half), scratch.last(half));
-    for (size_t i = 0; i < half; ++i) {
-        const Sample turned =
-            values[half + i] * std::polar(1.0f, -std::numbers::pi_v<float> * float(i) / float(half));
-        values[half + i] = values[i] - turned;
-        values[i] += turned;
+/// Four spectra become one in each step. `factors` are those of all steps.
+void Transform(std::span<const Sample> samples, std::span<const Sample> factors, std::span<Sample> values) {
+    for (size_t i = 0; i < kSamples; ++i)
+        values[(i & 3) << 6 | (i >> 2 & 3) << 4 | (i >> 4 & 3) << 2 | i >> 6] = samples[i];
+    constexpr Sample kTurn{0, -1};
+    for (size_t quarter = 1; quarter < kSamples; quarter *= 4) {
+        for (size_t k = 0; k < quarter; ++k)
+            for (size_t i = k; i < kSamples; i += 4 * quarter) {
+                const Sample first = values[i], second = factors[3 * k] * values[i + quarter],
+                             third = factors[3 * k + 1] * values[i + 2 * quarter],
+                             fourth = factors[3 * k + 2] * values[i + 3 * quarter];
+                const Sample even = first + third, odd = second + fourth;
+                const Sample evenTurned = first - third, oddTurned = kTurn * (second - fourth);
+                values[i] = even + odd;
+                values[i + quarter] = evenTurned + oddTurned;
+                values[i + 2 * quarter] = even - odd;
+                values[i + 3 * quarter] = evenTurned - oddTurned;
+            }
+        factors = factors.subspan(3 * quarter);
     }
 }
 
@@ -395,11 +399,11 @@ void FindSpectra(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const std::span samples = a.Values<Sample>(0, kLines * kSamples);
     const std::span spectra = a.Values<Sample>(1, kLines * kSamples);
+    const std::span factors = a.Values<Sample>(2, kSamples - 1);
     if (!a.AreValid()) return;
-    std::ranges::copy(samples, spectra.begin());
-    std::array<Sample, kSamples> scratch;
     for (uint32_t line = 0; line < kLines; ++line)
-        Transform(spectra.subspan(line * kSamples, kSamples), scratch);
+        Transform(samples.subspan(line * kSamples, kSamples), factors,
+                  spectra.subspan(line * kSamples, kSamples));
 }
 
 void FindMeanPower(const Dispatch& dispatch) {

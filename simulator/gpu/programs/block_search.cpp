@@ -67,7 +67,8 @@ BlockVector Find(const ByteRows& now, const ByteRows& before, const BlockPredict
 void Search(const Dispatch& dispatch) {
     constexpr int32_t kLargest = 32;
     const ShaderArguments a(dispatch.bindings);
-    const ByteRows now(a.Loaded(0)), before(a.Loaded(1));
+    const auto width = uint32_t(Whole(a, programs::kLevelSize));
+    const ByteRows now = ByteRows(a.Loaded(0)).CutTo(width), before = ByteRows(a.Loaded(1)).CutTo(width);
     const auto from = ItemsIn<const BlockPredictor>(a.Memory(12));
     const auto to = ItemsIn<BlockVector>(a.Memory(13));
     const int32_t size = -2 * Whole(a, programs::kSearchFrom);

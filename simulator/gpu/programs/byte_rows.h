@@ -28,6 +28,13 @@ public:
           width_(pitch),
           height_(pitch == 0 ? 0 : uint32_t(buffer.memory.size() / pitch)) {}
 
+    /// For elements that reach over the picture's right edge.
+    ByteRows CutTo(uint32_t width) const {
+        ByteRows rows = *this;
+        rows.width_ = std::min(width_, width);
+        return rows;
+    }
+
     uint32_t Width() const { return width_; }
     uint32_t Height() const { return height_; }
     uint32_t ElementBytes() const { return elementBytes_; }

@@ -94,7 +94,7 @@ float Trapezoid(const std::array<float, 4>& ramp, float at) {
 void CountColours(const Dispatch& dispatch) {
     constexpr float kLeastColour = 5;
     const PlaneArguments a(dispatch);
-    const ByteRows luma = a.Plane(0), chroma = a.Plane(1);
+    const ByteRows chroma = a.Plane(0), luma = a.Plane(1);
     const std::span counts = a.Values<uint32_t>(0, 3 * kBins);
     if (!a.Reach(4, 1)) return;
     for (uint32_t y = a.part.top; y < std::min(a.part.bottom, chroma.Height()); ++y)

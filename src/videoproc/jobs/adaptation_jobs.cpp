@@ -111,7 +111,7 @@ Status CopyPartJob(const Job& job) {
                            FindPlanePart(luma, target, WholeRect(job[0])));
 }
 
-/// Luma, chroma, artefacts, limits.
+/// Luma, chroma, limits, artefacts.
 Status SmoothEdgesJob(const Job& job) {
     const HwSurface &luma = MapPlane(job, 0), &chroma = MapPlane(job, 1);
     const programs::PlanePart part = WholePlanePart(luma);
@@ -119,24 +119,23 @@ Status SmoothEdgesJob(const Job& job) {
         chroma.width * chroma.bytesPerElement >= part.right && chroma.height >= (part.bottom + 1) / 2;
     if (!hasChroma || !HoldsBlocksOf(MapPlane(job, 2), part) || !HoldsBlocksOf(MapPlane(job, 3), part))
         return Status::Failed;
-    return SmoothBlockEdges({luma, chroma}, MapPlane(job, 2), MapPlane(job, 3), part,
+    return SmoothBlockEdges({luma, chroma}, MapPlane(job, 3), MapPlane(job, 2), part,
                             job.id == kUpperEdgeSmoother);
 }
 
-/// Each step of the spectrum writes the first surface.
-Status SpectrumJob(const Job& job) {
-    const HwSurface &to = MapPlane(job, 0), &from = MapPlane(job, 1);
-    const std::array<AdaptationWork::Memory, 2> memory{{{&from}, {&to, true}}};
-    if (job.id == kSampleTaker)
-        return RunAdaptation(
-            job.device, kSampleTaker,
-            {.part = WholePlanePart(from), .memory = memory, .groups = {4, 16}, .threads = {16, 16}});
-    if (job.id == kSpectrumFinder)
-        return RunAdaptation(job.device, kSpectrumFinder,
-                             {.memory = memory, .groups = {128, 1}, .threads = {64, 1}});
-    return RunAdaptation(job.device, kPowerFinder,
-                         {.memory = memory, .groups = {128, 1}, .threads = {1, 128}});
+// The steps of a spectrum write the first surface.
+
+Status SamplesJob(const Job& job) {
+    const HwSurface& luma = MapPlane(job, 1);
+    return TakeSpectrumSamples(MapPlane(job, 0), luma, WholePlanePart(luma));
 }
+Status SpectraJob(const Job& job) {
+    OwnedSurface factors;
+    const Status status = KeepSpectrumFactors(job.device, factors);
+    return status == Status::Ok ? FindSpectra(MapPlane(job, 0), MapPlane(job, 1), *factors->MainPlane())
+                                : status;
+}
+Status PowerJob(const Job& job) { return FindMeanPower(MapPlane(job, 0), MapPlane(job, 1)); }
 
 /// Luma, edges, edges of half the size.
 Status EdgesJob(const Job& job) {
@@ -167,10 +166,10 @@ Status SpreadJob(const Job& job) {
     return SpreadEdges(MapPlane(job, 1), MapPlane(job, 0), MapsOf(job));
 }
 
-/// Edges, spread edges, statistics, texture, noisy pixels.
+/// Edges, spread edges, noisy pixels, texture, statistics.
 Status NoisyPixelsJob(const Job& job) {
-    if (!HoldsMaps(job, {0, 3, 4})) return Status::Failed;
-    return FindNoisyPixels(MapPlane(job, 4), MapPlane(job, 2), MapPlane(job, 0), MapPlane(job, 1),
+    if (!HoldsMaps(job, {0, 2, 3})) return Status::Failed;
+    return FindNoisyPixels(MapPlane(job, 2), MapPlane(job, 4), MapPlane(job, 0), MapPlane(job, 1),
                            MapPlane(job, 3), MapsOf(job),
                            static_cast<float>(ParamsOf(job).edgeThresholds[0]));
 }
@@ -198,11 +197,13 @@ Status AverageJob(const Job& job) {
 /// Target, then what it is made of. The word is a number for the shader.
 Status CombineJob(const Job& job) {
     constexpr uint32_t kSubtract = 110;
-    const HwSurface &target = MapPlane(job, 0), &first = MapPlane(job, 1);
-    const SurfaceRect all{0, 0, static_cast<float>(first.width), static_cast<float>(first.height)};
+    const bool subtracts = job.id == kSubtract;
+    const HwSurface &target = MapPlane(job, 0), &first = MapPlane(job, 1),
+                    &whole = subtracts ? first : target;
+    const SurfaceRect all{0, 0, static_cast<float>(whole.width), static_cast<float>(whole.height)};
     const float number = job.Number(0);
     const auto constants = FloatConstants({{0, number, number, number}});
-    return RunPass(job.device, job.id == kSubtract ? passes::kSubtractSmall : passes::kAddFiltered,
+    return RunPass(job.device, subtracts ? passes::kSubtractSmall : passes::kAddFiltered,
                    {.targets = {&target},
                     .images = {&first, &MapPlane(job, 2)},
                     .to = all,
@@ -222,8 +223,8 @@ constexpr JobRow kAdaptationRows[] = {
     {93, JobCondition::None, 5, 1, BlockEdgesJob},   {95, JobCondition::None, 4, 0, CopyPartJob},
     {96, JobCondition::None, 4, 0, SmoothEdgesJob},  {97, JobCondition::None, 4, 0, SmoothEdgesJob},
     {110, JobCondition::None, 3, 1, CombineJob},     {111, JobCondition::None, 3, 1, CombineJob},
-    {112, JobCondition::None, 2, 0, SpectrumJob},    {113, JobCondition::None, 2, 0, SpectrumJob},
-    {114, JobCondition::None, 2, 0, SpectrumJob},    {115, JobCondition::None, 3, 1, EdgesJob},
+    {112, JobCondition::None, 2, 0, SamplesJob},     {113, JobCondition::None, 2, 0, SpectraJob},
+    {114, JobCondition::None, 2, 0, PowerJob},       {115, JobCondition::None, 3, 1, EdgesJob},
     {116, JobCondition::None, 2, 4, SpreadJob},      {118, JobCondition::None, 5, 4, NoisyPixelsJob},
     {119, JobCondition::None, 4, 1, AverageJob},     {130, JobCondition::None, 2, 0, CountEdgesJob},
 };

@@ -1,5 +1,3 @@
-#include <cstring>
-
 #include "gpu/surface_lock.h"
 #include "videoproc/features/enhance/color_passes.h"
 #include "videoproc/jobs/job_lists.h"
@@ -43,11 +41,9 @@ Status ChangeColourJob(const Job& job) {
     const HwSurface *const to = FindPlane(job[0], 1), *const from = FindPlane(job[1], 1);
     if (!to || !from) return Status::Failed;
     ColorChange change{.knowsSkin = true, .usesTables = true, .stretchesWhite = true};
-    {
-        const SurfaceLock lock(job[6]);
-        if (lock.Bytes().size() < sizeof(change.white)) return Status::Failed;
-        std::memcpy(&change.white, lock.Bytes().data(), sizeof(change.white));
-    }
+    if (const Status status = ReadBytes(job[6], std::as_writable_bytes(std::span(&change.white, 1)));
+        status != Status::Ok)
+        return status;
     return ChangeColors({&HuePlane(job, 0), to}, {&HuePlane(job, 1), from},
                         {HuePlane(job, 3), HuePlane(job, 2), HuePlane(job, 4), HuePlane(job, 5)},
                         WholePlanePart(*from, *to), change);

@@ -53,7 +53,7 @@ Status SearchFilmWithHistory(const Job& job) {
                                           .coarser = FilmPlane(job, 4),
                                           .last = FilmPlane(job, 5),
                                           .lastReverse = FilmPlane(job, 6),
-                                          .isAhead = job.words[0] != 0,
+                                          .isAhead = static_cast<uint8_t>(job.words[0]),
                                           .sceneChange = FilmPlane(job, 8)});
 }
 Status SearchFilmWithModel(const Job& job) {

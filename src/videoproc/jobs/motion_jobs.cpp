@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 
+#include "gpu/surface_lock.h"
 #include "kernels/shader/pcom_shader_manager.h"
 #include "module/device_base.h"
 #include "videoproc/features/stabilise/block_search.h"
@@ -60,7 +61,9 @@ bool IsPictureSize(uint32_t width, uint32_t height) {
 }
 Status WriteLevel(const Job& job, OwnedSurface& memory, const programs::SearchLevel& level) {
     const Status status = KeepSharedMemory(job.device, memory, sizeof(level));
-    return status == Status::Ok ? WriteSharedMemory(*memory, std::as_bytes(std::span(&level, 1))) : status;
+    return status == Status::Ok
+               ? WriteBytes(*memory, std::as_bytes(std::span(&level, 1)), VideoSurface::kWriteOnly)
+               : status;
 }
 
 // The search for blocks.

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <array>
-#include <cstring>
 
 #include "gpu/surface_lock.h"
 #include "videoproc/features/enhance/block_denoiser.h"
@@ -36,11 +35,7 @@ bool HaveChroma(const Job& job, std::initializer_list<size_t> surfaces) {
 
 /// Takes floats out of a surface.
 Status ReadNumbers(VideoSurface& surface, std::span<float> numbers) {
-    const SurfaceLock lock(surface, VideoSurface::kReadOnly);
-    if (lock.Result() != Status::Ok) return lock.Result();
-    if (lock.Bytes().size() < numbers.size_bytes()) return Status::Failed;
-    std::memcpy(numbers.data(), lock.Bytes().data(), numbers.size_bytes());
-    return Status::Ok;
+    return ReadBytes(surface, std::as_writable_bytes(numbers));
 }
 
 /// The target, the picture and the one before, which the first of both jobs also changes.

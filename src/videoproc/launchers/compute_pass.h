@@ -12,6 +12,11 @@ namespace mmd {
 
 class PcomShaderManager;
 
+/// A picture whose channels are whole numbers.
+constexpr PassImage IntegerImage(HwFormat format, bool hasBorder = false) {
+    return {format, Reading::Nearest, kAllComponents, NumberClass::Integer, hasBorder};
+}
+
 /// One run of a compute shader. Whatever it reads and writes is named in the program's order; `Run` does the
 /// rest:
 ///
@@ -41,7 +46,7 @@ public:
                uint32_t layers = 1);
 
     /// Four bytes of a plane as one number.
-    static constexpr PassImage kWords{HwFormat::R32, Reading::Nearest, kAllComponents, NumberClass::Integer};
+    static constexpr PassImage kWords = IntegerImage(HwFormat::R32);
 
 private:
     struct Picture {

@@ -93,7 +93,7 @@ Status KernelLaunch::Run(uint64_t width, uint64_t height, uint32_t group) {
 }
 
 Status KernelLaunch::Run(const Size& size, const Size& group, const Size& offset) {
-    return Enqueue(3, size, &group, offset);
+    return Enqueue(size[2] == 0 ? 2 : 3, size, &group, offset);
 }
 
 Status KernelLaunch::Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset) {

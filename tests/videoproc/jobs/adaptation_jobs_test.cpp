@@ -1,3 +1,8 @@
+#include <array>
+#include <cmath>
+#include <cstring>
+#include <numbers>
+
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/jobs/job_executor.h"
 
@@ -60,6 +65,88 @@ TEST(AdaptationJobs, CopyRowsToMemory) {
         for (uint32_t y = 0; y < picture->GetHeight(); y += 7)
             EXPECT_TRUE(std::ranges::equal(bed.Row(*copy, 0, y).first(bed.kWidth),
                                            bed.Row(*picture, 0, y).first(bed.kWidth)));
+    }
+}
+
+TEST(AdaptationJobs, FindTheFrequencyOfStripes) {
+    constexpr uint32_t kFrequency = 40, kLevels = 256, kSpectra = 2 * 128 * kLevels;
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
+        AdaptationJobBed bed(chip);
+        const OwnedSurface picture = bed.Paint(
+            [](uint32_t x, uint32_t) {
+                const double turns = double{kFrequency} * x / kLevels;
+                return static_cast<int>(std::lround(128 + 90 * std::cos(2 * std::numbers::pi * turns)));
+            },
+            [](uint32_t, uint32_t) {
+                return std::pair{128, 128};
+            },
+            2 * kWidth, kHeight);
+        const OwnedSurface samples = bed.Make(kSpectra, 1, XRGB8888),
+                           spectra = bed.Make(kSpectra, 1, XRGB8888), power = bed.Make(kLevels, 1, XRGB8888);
+        ASSERT_EQ(bed.Run(112, {samples.get(), picture.get()}), Status::Ok);
+        ASSERT_EQ(bed.Run(113, {spectra.get(), samples.get()}), Status::Ok);
+        ASSERT_EQ(bed.Run(114, {power.get(), spectra.get()}), Status::Ok);
+        std::array<float, kLevels> levels;
+        std::memcpy(&levels, bed.Row(*power, 0, 0).data(), sizeof(levels));
+        // The mean lies at 0, and a real signal has each frequency twice.
+        for (uint32_t i = 2; i < kLevels / 2; ++i) {
+            const bool isNear = i + 1 >= kFrequency && i <= kFrequency + 1;
+            EXPECT_LT(isNear ? 0 : 1000 * levels[i], levels[kFrequency]) << i;
+            EXPECT_NEAR(levels[i], levels[kLevels - i], levels[kFrequency] / 1000) << i;
+        }
+    }
+}
+
+TEST(AdaptationJobs, SmoothTheEdgesOfBlocksButNotOfThings) {
+    constexpr uint32_t kBlocks = kWidth / 8 * (kHeight / 8);
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
+        AdaptationJobBed bed(chip);
+        const OwnedSurface luma = bed.Make(kWidth, kHeight, X8), chroma = bed.Make(kWidth, kHeight / 2, X8);
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x)
+                bed.Row(*luma, 0, y)[x] =
+                    std::byte(100 + (x / 8 + y / 8) % 2 * 8 + (x < kWidth / 2 ? 0 : 100));
+        const std::array maps{bed.Make(kBlocks, 1, XRGB8888), bed.Make(kBlocks, 1, XRGB8888),
+                              bed.Make(kBlocks, 1, XRGB8888), bed.Make(kBlocks, 1, XRGB8888)};
+        ASSERT_EQ(
+            bed.Run(93, {luma.get(), maps[0].get(), maps[1].get(), maps[2].get(), maps[3].get()}, {100}),
+            Status::Ok);
+        ASSERT_EQ(bed.Run(96, {luma.get(), chroma.get(), maps[0].get(), maps[2].get()}), Status::Ok);
+        const auto step = [&](uint32_t x, uint32_t y, uint32_t right, uint32_t down) {
+            return std::abs(bed.At(*luma, 0, x, y) - bed.At(*luma, 0, x - right, y - down));
+        };
+        EXPECT_LE(step(16, 20, 1, 0), 2);
+        EXPECT_EQ(step(20, 16, 0, 1), 8);
+        EXPECT_GE(step(kWidth / 2, 20, 1, 0), 90);
+        ASSERT_EQ(bed.Run(97, {luma.get(), chroma.get(), maps[1].get(), maps[3].get()}), Status::Ok);
+        EXPECT_LE(step(20, 16, 0, 1), 2);
+    }
+}
+
+TEST(AdaptationJobs, TakeNoiseAwayAroundEdges) {
+    constexpr uint32_t kEdge = kWidth / 2;
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
+        AdaptationJobBed bed(chip);
+        const auto map = [&] { return bed.Make(kWidth, kHeight, X8); };
+        const OwnedSurface luma = map(), edges = map(), half = map(), spread = map(), noisy = map(),
+                           texture = map(), between = map(), target = map(),
+                           statistics = bed.Make(16, 1, XRGB8888);
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x)
+                bed.Row(*luma, 0, y)[x] = std::byte((x < kEdge ? 40 : 200) + (x + y) % 2 * 6);
+        const std::vector<uint32_t> words{100, 0, kWidth, kHeight};
+        ASSERT_EQ(bed.Run(115, {luma.get(), edges.get(), half.get()}, words), Status::Ok);
+        ASSERT_EQ(bed.Run(116, {half.get(), spread.get()}, words), Status::Ok);
+        ASSERT_EQ(
+            bed.Run(118, {edges.get(), spread.get(), noisy.get(), texture.get(), statistics.get()}, words),
+            Status::Ok);
+        ASSERT_EQ(bed.Run(119, {luma.get(), noisy.get(), between.get(), target.get()}, words), Status::Ok);
+        const auto step = [&](uint32_t x) {
+            return std::abs(bed.At(*target, 0, x, 20) - bed.At(*target, 0, x + 1, 20));
+        };
+        EXPECT_LE(step(kEdge - 4), 1);
+        EXPECT_EQ(step(kEdge - 40), 6);
+        EXPECT_GE(step(kEdge - 1), 140);
     }
 }
 

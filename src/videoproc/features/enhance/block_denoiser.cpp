@@ -40,7 +40,7 @@ BlockWeights FindBlockWeights(float level) {
 
 Status DenoiseBlocks(MmdDeviceBase& device, const BlockPlanes& planes, uint32_t vectorsAcross,
                      const std::array<uint32_t, 4>& weights) {
-    constexpr PassImage kBytes{HwFormat::R8G8B8A8};
+    constexpr PassImage kBytes = IntegerImage(HwFormat::R8G8B8A8);
     return ComputePass(device, 131, kBlockTag)
         .Constants(
             {{11, {planes.target.GetPitchInFormat(HwFormat::R8)}}, {12, {vectorsAcross}}, {13, weights}})

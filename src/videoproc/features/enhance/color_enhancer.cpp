@@ -1,7 +1,6 @@
 #include "videoproc/features/enhance/color_enhancer.h"
 
 #include <algorithm>
-#include <cstring>
 #include <numbers>
 
 #include "gpu/perf_scope.h"
@@ -107,14 +106,9 @@ Status ColorEnhancer::MakeSurfaces() {
 
 Status ColorEnhancer::UpdateTables(const ColorSectors& sectors) {
     if (last_ && AreEqual(*last_, sectors)) return Status::Ok;
-    {
-        SurfaceLock lock(*sectors_, VideoSurface::kDiscard);
-        if (lock.Result() != Status::Ok) return lock.Result();
-        if (lock.Bytes().size() < sizeof(sectors)) return Status::Failed;
-        std::memcpy(lock.Bytes().data(), &sectors, sizeof(sectors));
-    }
-    const Status status =
-        MakeSectorTables(*colors_->MainPlane(), *weights_->MainPlane(), *sectors_->MainPlane());
+    Status status = WriteBytes(*sectors_, std::as_bytes(std::span(&sectors, 1)));
+    if (status == Status::Ok)
+        status = MakeSectorTables(*colors_->MainPlane(), *weights_->MainPlane(), *sectors_->MainPlane());
     if (status == Status::Ok) last_ = sectors;
     return status;
 }

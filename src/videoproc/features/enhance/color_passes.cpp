@@ -23,8 +23,8 @@ Status CountColors(const HwSurface& counts, const HwSurface& luma, const HwSurfa
     constexpr std::array<uint16_t, 2> kThreads{32, 8};
     return ColorPass(chroma, kColorCounter)
         .Constants(PartConstants(part))
-        .Image(luma)
         .Image(chroma)
+        .Image(luma)
         .Writes(counts)
         .Run(CountGroups({part.Width(), part.Height()}, kThreads, {4, 1}), kThreads);
 }
@@ -100,11 +100,11 @@ Status ChangeColors(const std::array<const HwSurface*, 2>& target,
 Status CorrectChroma(const HwSurface& target, const HwSurface& luma, const HwSurface& source,
                      const programs::PlanePart& part, uint32_t level) {
     constexpr std::array<uint16_t, 2> kThreads{8, 8};
-    const PassImage bytes{HwFormat::R8G8B8A8};
+    constexpr PassImage kBytes = IntegerImage(HwFormat::R8G8B8A8);
     return ComputePass(source.owner->Surface().Device(), kChromaCorrector)
         .Constants(PartConstants(part, {Float(level)}))
-        .Image(luma, bytes)
-        .Image(source, bytes)
+        .Image(luma, kBytes)
+        .Image(source, kBytes)
         .Writes(target)
         .Run(CountGroups({part.Width(), part.Height()}, kThreads, {4, 1}), kThreads);
 }

@@ -14,12 +14,9 @@ namespace {
 
 constexpr uint32_t kColorBins = programs::kColourBins;
 
-Status WriteNumbers(VideoSurface& surface, const void* numbers, size_t bytes) {
-    SurfaceLock lock(surface, VideoSurface::kDiscard);
-    if (lock.Result() != Status::Ok) return lock.Result();
-    if (lock.Bytes().size() < bytes) return Status::Failed;
-    std::memcpy(lock.Bytes().data(), numbers, bytes);
-    return lock.Unlock();
+template <typename T>
+Status WriteNumbers(VideoSurface& surface, const T& numbers) {
+    return WriteBytes(surface, std::as_bytes(std::span(&numbers, 1)));
 }
 
 }  // namespace
@@ -39,7 +36,7 @@ Status ColorStatistics::StartFor(const VideoSurface& source) {
         histograms.reset();
         if (status == Status::Ok) status = MakeSharedNumbers(device_, histograms, kColorBins);
     }
-    if (status == Status::Ok) status = WriteNumbers(*memories_[LumaScale], &model_.lumaScale, sizeof(float));
+    if (status == Status::Ok) status = WriteNumbers(*memories_[LumaScale], model_.lumaScale);
     if (status != Status::Ok) return status;
     width_ = source.GetWidth();
     height_ = source.GetHeight();
@@ -72,12 +69,8 @@ Status ColorStatistics::Follow(const HwSurface& table, VideoSurface& source, con
 
 Status ColorStatistics::LearnOnCpu(uint32_t scale) {
     std::array<uint16_t, 2 * kColorBins> packed;
-    {
-        const SurfaceLock lock(*histograms_[present_], VideoSurface::kReadOnly);
-        if (lock.Result() != Status::Ok) return lock.Result();
-        if (lock.Bytes().size() < sizeof(packed)) return Status::Failed;
-        std::memcpy(&packed, lock.Bytes().data(), sizeof(packed));
-    }
+    Status status = ReadBytes(*histograms_[present_], std::as_writable_bytes(std::span(packed)));
+    if (status != Status::Ok) return status;
     float mean;
     std::memcpy(&mean, packed.data(), sizeof(mean));
     programs::ColourHistogram hues{}, saturations;
@@ -86,9 +79,8 @@ Status ColorStatistics::LearnOnCpu(uint32_t scale) {
         saturations[i] = static_cast<float>(packed[kColorBins + i] * scale);
     }
     model_.Follow(hues, saturations, mean);
-    Status status = WriteNumbers(*memories_[HuePeak], &model_.hue, sizeof(model_.hue));
-    if (status == Status::Ok)
-        status = WriteNumbers(*memories_[SaturationPeak], &model_.saturation, sizeof(model_.saturation));
+    status = WriteNumbers(*memories_[HuePeak], model_.hue);
+    if (status == Status::Ok) status = WriteNumbers(*memories_[SaturationPeak], model_.saturation);
     return status;
 }
 

@@ -8,6 +8,7 @@ namespace mmd {
 namespace {
 
 constexpr std::array<uint16_t, 2> kContrastThreads{32, 8};
+constexpr PassImage kFourPixels = IntegerImage(HwFormat::R8G8B8A8);
 
 ComputePass ContrastPass(const HwSurface& plane, ContrastShader shader) {
     constexpr uint32_t kTag = 40;
@@ -27,7 +28,7 @@ std::array<uint32_t, 2> ChromaGroups(const programs::PlanePart& part) {
 Status CountLumas(const HwSurface& counts, const HwSurface& luma, const programs::PlanePart& part) {
     return ContrastPass(luma, kLumaCounter)
         .Constants(PartConstants(part))
-        .Image(luma)
+        .Image(luma, kFourPixels)
         .Writes(counts)
         .Run(LumaGroups(part), kContrastThreads);
 }
@@ -36,7 +37,7 @@ Status MapLumas(const HwSurface& target, const HwSurface& source, const HwSurfac
                 const HwSurface& spentCounts, const programs::PlanePart& part) {
     return ContrastPass(source, kLumaMapper)
         .Constants(PartConstants(part))
-        .Image(source)
+        .Image(source, kFourPixels)
         .Writes(target)
         .Reads(table)
         .Writes(spentCounts)
@@ -60,7 +61,7 @@ Status ScaleChroma(const HwSurface& target, const HwSurface& source, const progr
                    float gain, const HwSurface& storedGain) {
     return ContrastPass(source, kChromaScaler)
         .Constants(PartConstants(part, {{gain}}))
-        .Image(source)
+        .Image(source, kFourPixels)
         .Writes(target)
         .Reads(storedGain)
         .Run(ChromaGroups(part), kContrastThreads);
@@ -71,8 +72,8 @@ Status ScaleChromaByLuma(const HwSurface& target, const HwSurface& luma, const H
                          const std::array<float, 4>& limits) {
     return ContrastPass(source, kChromaScalerByLuma)
         .Constants(PartConstants(part, {{gain}, limits}))
-        .Image(luma)
-        .Image(source)
+        .Image(luma, kFourPixels)
+        .Image(source, kFourPixels)
         .Writes(target)
         .Reads(storedGain)
         .Run(ChromaGroups(part), kContrastThreads);

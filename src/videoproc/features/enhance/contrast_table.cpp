@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 #include "gpu/surface_lock.h"
 #include "videoproc/features/enhance/contrast_passes.h"
@@ -108,12 +107,9 @@ Status ContrastTable::RunKernel(const VideoSurface& counts, uint32_t pixels,
 
 Status ContrastTable::RunOnCpu(VideoSurface& counts, uint32_t pixels, const ContrastTableSettings& settings) {
     LumaHistogram histogram;
-    {
-        const SurfaceLock lock(counts, VideoSurface::kReadOnly);
-        if (lock.Result() != Status::Ok) return lock.Result();
-        if (lock.Bytes().size() < sizeof(histogram)) return Status::Failed;
-        std::memcpy(&histogram, lock.Bytes().data(), sizeof(histogram));
-    }
+    if (const Status status = ReadBytes(counts, std::as_writable_bytes(std::span(histogram)));
+        status != Status::Ok)
+        return status;
     if (isNew_) {
         equaliser_ = {};
         curve_.StartAnew();
@@ -129,11 +125,7 @@ Status ContrastTable::RunOnCpu(VideoSurface& counts, uint32_t pixels, const Cont
         gain = equaliser_.ChromaGain();
     }
     chromaGain_ = std::clamp(settings.chromaGainScale * (gain - 1) + 1, 0.8f, 1.2f);
-    SurfaceLock lock(*lumas_, VideoSurface::kDiscard);
-    if (lock.Result() != Status::Ok) return lock.Result();
-    if (lock.Bytes().size() < sizeof(table)) return Status::Failed;
-    std::memcpy(lock.Bytes().data(), &table, sizeof(table));
-    return lock.Unlock();
+    return WriteBytes(*lumas_, std::as_bytes(std::span(table)));
 }
 
 LumaTable ContrastTable::MakeCurveTable(const LumaHistogram& counts, uint32_t pixels,

@@ -19,6 +19,7 @@ constexpr uint32_t kWarmUp = 5;  // frames without a full history
 constexpr uint32_t kSpread = 98, kJoinLuma = 100, kJoinChroma = 102, kCountChanges = 103;
 
 constexpr std::array<uint16_t, 2> kFieldThreads{8, 8};
+constexpr PassImage kLumaField = IntegerImage(HwFormat::R32, true);
 
 std::array<uint32_t, 2> FieldGroups(uint32_t width, uint32_t height) {
     return {static_cast<uint32_t>(DivideUp(width, kFieldThreads[0])),
@@ -43,7 +44,7 @@ Status SpreadField(MmdDeviceBase& device, const HwSurface& field, const HwSurfac
     const std::array<uint32_t, 4> size = SizeInWords(field);
     return ComputePass(device, isLarge ? kSpread + 1 : kSpread, kFiveFieldTag)
         .Constants({{2, size}, {4, {frame.GetPitchInFormat(HwFormat::R32)}}, {5, {isOdd}}})
-        .Image(field)
+        .Image(field, kLumaField)
         .Writes(frame)
         .Writes(copy)
         .Run(FieldGroups(size[0], size[1]), kFieldThreads);
@@ -71,7 +72,7 @@ Status JoinLuma(MmdDeviceBase& device, const LumaJoin& planes, uint32_t mode, bo
                     {14, size},
                     {16, {planes.frame.GetPitchInFormat(HwFormat::R32)}},
                     {17, {mode}}});
-    for (const HwSurface* const field : planes.fields) pass.Image(*field);
+    for (const HwSurface* const field : planes.fields) pass.Image(*field, kLumaField);
     return pass.Writes(planes.frame)
         .Reads(planes.copy)
         .Writes(planes.motion)

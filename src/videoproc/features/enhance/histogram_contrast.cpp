@@ -152,11 +152,7 @@ Status HistogramContrast::WriteTable(const HistogramContrastSettings& settings) 
             luma = settings.keepsHue ? RaiseStudioLuma(luma, settings.gamma) : std::pow(luma, settings.gamma);
         lumas[i] = luma;
     }
-    SurfaceLock lock(*table_, VideoSurface::kDiscard);
-    if (lock.Result() != Status::Ok) return lock.Result();
-    if (lock.Bytes().size() < sizeof(lumas)) return Status::Failed;
-    std::memcpy(lock.Bytes().data(), &lumas, sizeof(lumas));
-    return lock.Unlock();
+    return WriteBytes(*table_, std::as_bytes(std::span(lumas)));
 }
 
 /// Another noise for each picture, up to half a step.

@@ -12,6 +12,7 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kNoiseTag = 36;
+constexpr PassImage kPixels = IntegerImage(HwFormat::R8);
 
 /// The strength that suits a mean difference in steps of 255, moved a little each time.
 float FollowNoise(float level, float measured) {
@@ -31,8 +32,8 @@ Status CompareLuma(MmdDeviceBase& device, const HwSurface& current, const HwSurf
     constexpr uint32_t kPixelsAcross = 250, kLines = 8;
     return ComputePass(device, 127, kNoiseTag)
         .Constants({{0, NoiseSize(current)}, {2, NoiseSize(current)}})
-        .Image(current)
-        .Image(last)
+        .Image(current, kPixels)
+        .Image(last, kPixels)
         .Writes(differences)
         .Run({static_cast<uint32_t>(DivideUp(current.width, kPixelsAcross)),
               static_cast<uint32_t>(DivideUp(current.height, kLines))},
@@ -43,8 +44,8 @@ Status SumNoise(MmdDeviceBase& device, const HwSurface& current, const HwSurface
                 const HwSurface& differences, const HwSurface& lines) {
     return ComputePass(device, 128, kNoiseTag)
         .Constants({{0, NoiseSize(current)}, {2, NoiseSize(current)}})
-        .Image(current)
-        .Image(last)
+        .Image(current, kPixels)
+        .Image(last, kPixels)
         .Writes(differences)
         .Writes(lines)
         .Run({1, current.height}, kNoiseThreads);

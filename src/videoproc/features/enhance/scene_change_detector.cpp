@@ -45,6 +45,7 @@ Status CountZoneLevels(MmdDeviceBase& device, const HwSurface& counts, const HwS
 Status CompareZoneLevels(MmdDeviceBase& device, const BrightnessHistory& history, bool isBright) {
     constexpr uint32_t kCompare = 159, kCompareBright = 200;
     return ComputePass(device, isBright ? kCompareBright : kCompare, kSceneTag)
+        .Constants({{0, {}}})
         .Writes(history.counts)
         .Writes(history.before)
         .Writes(history.summary)

@@ -62,7 +62,7 @@ Status HalvePicture(MmdDeviceBase& device, const HwSurface& target, const HwSurf
     const uint32_t width = target.GetWidthInFormat(HwFormat::R32);
     return launch.Buffer(target)
         .Set(target.GetPitchInFormat(HwFormat::R32))
-        .Run({RoundUp(width, kGroup), RoundUp(target.height, kGroup), 1}, {kGroup, kGroup, 1});
+        .Run({RoundUp(width, kGroup), RoundUp(target.height, kGroup)}, {kGroup, kGroup});
 }
 
 Status SearchBlocks(MmdDeviceBase& device, const HwSurface& first, const HwSurface& second,
@@ -75,7 +75,7 @@ Status SearchBlocks(MmdDeviceBase& device, const HwSurface& first, const HwSurfa
     return launch.Buffer(field.vectors)
         .Buffer(field.differences)
         .Set(size.width, size.height, size.pitch)
-        .Run({size.width * kAcross, size.height * kBlock, 1}, {kAcross, kBlock, 1});
+        .Run({size.width * kAcross, size.height * kBlock}, {kAcross, kBlock});
 }
 
 Status SearchWithHistory(MmdDeviceBase& device, const InformedSearch& search) {
@@ -93,10 +93,10 @@ Status SearchWithHistory(MmdDeviceBase& device, const InformedSearch& search) {
         .Buffer(search.lastReverse)
         .Buffer(search.field.differences)
         .Set(coarser.width, coarser.height, coarser.pitch, size.width, size.height, size.pitch,
-             int32_t{search.isAhead})
+             uint32_t{search.isAhead})
         .Buffer(search.sceneChange)
-        .Run({(range.right - range.left) * kAcross, (range.bottom - range.top) * kBlock, 1},
-             {kAcross, kBlock, 1}, {range.left * kAcross, range.top * kBlock, 0});
+        .Run({(range.right - range.left) * kAcross, (range.bottom - range.top) * kBlock}, {kAcross, kBlock},
+             {range.left * kAcross, range.top * kBlock});
 }
 
 Status SearchWithModel(MmdDeviceBase& device, const ModelSearch& search) {

@@ -11,7 +11,6 @@
 namespace mmd {
 namespace {
 
-constexpr PassImage kLuma{HwFormat::R8};
 constexpr uint32_t kPredictorTag = 30;
 constexpr std::array<uint16_t, 2> kPredictorThreads{16, 4};
 
@@ -36,31 +35,16 @@ Status KeepSharedMemory(MmdDeviceBase& device, OwnedSurface& memory, size_t byte
     return status;
 }
 
-Status WriteSharedMemory(VideoSurface& memory, std::span<const std::byte> bytes) {
-    SurfaceLock lock(memory, VideoSurface::kWriteOnly);
-    if (lock.Result() != Status::Ok) return lock.Result();
-    if (lock.Bytes().size() < bytes.size()) return Status::Failed;
-    std::ranges::copy(bytes, lock.Bytes().begin());
-    return lock.Unlock();
-}
-
-Status ReadSharedMemory(VideoSurface& memory, std::span<std::byte> bytes) {
-    const SurfaceLock lock(memory, VideoSurface::kReadOnly);
-    if (lock.Result() != Status::Ok) return lock.Result();
-    if (lock.Bytes().size() < bytes.size()) return Status::Failed;
-    std::ranges::copy(lock.Bytes().first(bytes.size()), bytes.begin());
-    return Status::Ok;
-}
-
 Status SearchBlocks(MmdDeviceBase& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t mode) {
-    constexpr uint32_t kLargeBlocks = 74, kSmallBlocks = 85, kTag = 22;
-    const PerfScope section(device, level.mode == 0 ? 16 : 42);
+    constexpr uint32_t kLargeBlocks = 74, kSmallBlocks = 85, kLargeTag = 30, kSmallTag = 22;
+    const bool areLarge = level.mode == 0;
+    const PerfScope section(device, areLarge ? 16 : 42);
     const auto half = [&](size_t axis) { return 0u - level.blockSize[axis] / 2; };
     const std::array<uint32_t, 4> size{level.width, level.height, 1};
     const auto part = [](uint32_t pixels) { return std::bit_cast<uint32_t>(1 / static_cast<float>(pixels)); };
     const std::array<uint32_t, 4> parts{part(level.width), part(level.height), part(1)};
-    return ComputePass(device, level.mode == 0 ? kLargeBlocks : kSmallBlocks, kTag)
+    return ComputePass(device, areLarge ? kLargeBlocks : kSmallBlocks, areLarge ? kLargeTag : kSmallTag)
         .Constants(
             {{0, size},
              {1, parts},
@@ -73,8 +57,8 @@ Status SearchBlocks(MmdDeviceBase& device, const SearchPlanes& planes, const pro
              {programs::kLevelScale + 1, {std::bit_cast<uint32_t>(level.scale[1])}},
              {programs::kSearchMode, {mode}},
              {programs::kVectorBytes, {level.blocks * static_cast<uint32_t>(sizeof(programs::BlockVector))}}})
-        .Image(planes.now, kLuma)
-        .Image(planes.before, kLuma)
+        .Image(planes.now, IntegerImage(areLarge ? HwFormat::R32G32B32A32 : HwFormat::R32))
+        .Image(planes.before)
         .Reads(planes.predictors)
         .Writes(planes.vectors, 16)
         .Writes(planes.vectors, 16)

@@ -36,8 +36,4 @@ struct SmallerSearch {
 Status PassPredictorsOn(MmdDeviceBase& device, const HwSurface& predictors, const HwSurface& parameters,
                         const SmallerSearch& from, const std::array<uint32_t, 2>& blocks);
 
-Status WriteSharedMemory(VideoSurface& memory, std::span<const std::byte> bytes);
-/// Waits for the GPU.
-Status ReadSharedMemory(VideoSurface& memory, std::span<std::byte> bytes);
-
 }  // namespace mmd

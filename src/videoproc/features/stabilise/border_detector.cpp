@@ -134,7 +134,7 @@ Status MeasureRows(MmdDeviceBase& device, const HwSurface& lines, const HwSurfac
     const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), height = luma.height;
     return ComputePass(device, 82)
         .Constants({{1, {width, height, 1}}, {3, {width}}})
-        .Image(luma, {HwFormat::R8})
+        .Image(luma, IntegerImage(HwFormat::R32G32B32A32))
         .Writes(lines, 16)
         .Run({1, CountBorderGroups(height, 8)}, {8, 8});
 }
@@ -143,7 +143,7 @@ Status MeasureColumns(MmdDeviceBase& device, const HwSurface& lines, const HwSur
     const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), height = luma.height;
     return ComputePass(device, 83)
         .Constants({{1, {width, height, 1}}, {3, {height}}})
-        .Image(luma, {HwFormat::R8})
+        .Image(luma, IntegerImage(HwFormat::R32G32B32A32))
         .Writes(lines, 16)
         .Run({CountBorderGroups(width, 16), 1}, {32, 1});
 }

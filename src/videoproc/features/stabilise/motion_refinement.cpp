@@ -9,7 +9,6 @@
 namespace mmd {
 namespace {
 
-constexpr PassImage kHalfPixels{HwFormat::R8};
 constexpr uint32_t kHalvesTag = 30;
 
 uint32_t PitchOf(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R32); }
@@ -42,10 +41,10 @@ Status MoveToHalfPixels(MmdDeviceBase& device, const HalfPixelPlanes& planes,
                         uint32_t margin) {
     return ComputePass(device, 122, kHalvesTag)
         .Constants({{8, {margin}}, {9, {blocks[0]}}, {10, {blocks[1]}}, {11, {planes.now.height}}})
-        .Image(planes.now, kHalfPixels)
-        .Image(planes.before, kHalfPixels)
-        .Image(planes.halves, kHalfPixels)
-        .Image(planes.diagonal, kHalfPixels)
+        .Image(planes.now)
+        .Image(planes.before)
+        .Image(planes.halves)
+        .Image(planes.diagonal)
         .Writes(planes.vectors, 16)
         .Run(blocks, {static_cast<uint16_t>(groupSize[0]), static_cast<uint16_t>(groupSize[1])});
 }
@@ -93,7 +92,7 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
                              {12, {settings.mode}},
                              {13, {settings.doubtful * kShade}},
                              {14, {settings.lost * kShade}}})
-                 .Image(picture, kHalfPixels)
+                 .Image(picture, IntegerImage(HwFormat::R8G8B8A8))
                  .Reads(vectors, 16)
                  .Reads(vectors, 16)
                  .Writes(drawn, 16)

@@ -5,6 +5,7 @@
 
 #include "capability/vq_feature_table.h"
 #include "gpu/perf_scope.h"
+#include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "videoproc/features/feature_settings.h"
@@ -126,7 +127,8 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
             if (status == Status::Ok)
                 status = KeepSharedMemory(device_, vectors, blocks * sizeof(programs::BlockVector));
         if (status == Status::Ok)
-            status = WriteSharedMemory(*stage.parameters, std::as_bytes(std::span(&levels_[i], 1)));
+            status = WriteBytes(*stage.parameters, std::as_bytes(std::span(&levels_[i], 1)),
+                                VideoSurface::kWriteOnly);
         if (status != Status::Ok) return status;
     }
     built_ = settings;
@@ -144,7 +146,7 @@ Status StabilizationFeature::MakeSmaller(const HwSurface& luma) {
 Status StabilizationFeature::ReadVectors(VideoSurface& memory, size_t index,
                                          std::vector<programs::BlockVector>& vectors) const {
     vectors.resize(levels_[index].blocks);
-    return ReadSharedMemory(memory, std::as_writable_bytes(std::span(vectors)));
+    return ReadBytes(memory, std::as_writable_bytes(std::span(vectors)));
 }
 
 Status StabilizationFeature::PredictByCpu(size_t index, const StabiliserSettings& settings) {
@@ -162,7 +164,8 @@ Status StabilizationFeature::PredictByCpu(size_t index, const StabiliserSettings
         input.blocks = blocks;
     }
     const std::vector predictors = PredictBlocks(levels_[index], input);
-    return WriteSharedMemory(*stages_[index].predictors, std::as_bytes(std::span(predictors)));
+    return WriteBytes(*stages_[index].predictors, std::as_bytes(std::span(predictors)),
+                      VideoSurface::kWriteOnly);
 }
 
 Status StabilizationFeature::Predict(size_t index, const StabiliserSettings& settings) {
@@ -324,7 +327,8 @@ Status ComparePictures(MmdDeviceBase& device, const PictureComparison& compariso
     const std::vector places = PredictBlocks(level, {});
     if (status == Status::Ok)
         status = KeepSharedMemory(device, predictors, places.size() * sizeof(places[0]));
-    if (status == Status::Ok) status = WriteSharedMemory(*predictors, std::as_bytes(std::span(places)));
+    if (status == Status::Ok)
+        status = WriteBytes(*predictors, std::as_bytes(std::span(places)), VideoSurface::kWriteOnly);
     if (status != Status::Ok) return status;
     return SearchBlocks(device, {vectors, *now, *before, *predictors->MainPlane()}, level, 0);
 }

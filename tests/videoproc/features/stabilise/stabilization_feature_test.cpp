@@ -3,6 +3,7 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
+#include "gpu/surface_lock.h"
 #include "kernels/library/kernel_library.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/stabilise/block_search.h"
@@ -206,7 +207,7 @@ TEST(StabilizationFeature, TellsHowPartsMoved) {
     ASSERT_TRUE(motion);
     EXPECT_EQ(motion->blocksAcross, kWidth / 16);
     std::vector<programs::BlockVector> blocks(kWidth / 16 * kHeight / 16);
-    ASSERT_EQ(ReadSharedMemory(motion->vectors.owner->Surface(), std::as_writable_bytes(std::span(blocks))),
+    ASSERT_EQ(ReadBytes(motion->vectors.owner->Surface(), std::as_writable_bytes(std::span(blocks))),
               Status::Ok);
     uint32_t wrong = 0;
     for (const programs::BlockVector& block : blocks)

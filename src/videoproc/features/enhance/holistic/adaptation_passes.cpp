@@ -1,43 +1,91 @@
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 
 #include <algorithm>
+#include <complex>
+#include <initializer_list>
+#include <numbers>
+#include <span>
+#include <vector>
 
-#include "gpu/video_surface.h"
+#include "gpu/surface_lock.h"
+#include "services/bytes.h"
 #include "videoproc/launchers/compute_pass.h"
 #include "videoproc/launchers/plane_part.h"
 
 namespace mmd {
 namespace {
 
-using Memory = AdaptationWork::Memory;
-
-uint32_t TagOf(AdaptationShader shader) {
-    if (shader == kRowCopier) return 0;
-    if (shader <= kSmoothChromaDrawer) return 39;
-    if (shader <= kUpperEdgeSmoother) return 38;
-    if (shader <= kPowerFinder) return 33;
-    return shader == kBlockEdgeCounter ? 36 : 37;
+/// How a shader runs, and by elements of how many bytes it takes its memory.
+struct AdaptationRow {
+    AdaptationShader shader;
+    uint32_t tag;
+    std::array<uint16_t, 2> threads;
+    std::array<uint8_t, 5> elements;
+    PassImage image = ComputePass::kWords;
+};
+constexpr PassImage kWordsInFours = IntegerImage(HwFormat::R32G32B32A32);
+constexpr PassImage kBytesInABorder = IntegerImage(HwFormat::R8G8B8A8, true);
+constexpr AdaptationRow kRows[] = {
+    {kRowCopier, 0, {1, 1}, {16}, kWordsInFours},
+    {kFlatBlockFinder, 39, {16, 16}, {4, 4}, kWordsInFours},
+    {kSmoothAreaDrawer, 39, {16, 4}, {4, 4, 4, 1}, kWordsInFours},
+    {kDrawingDetector, 39, {256, 1}, {4, 4, 4}},
+    {kFlatBlockSmoother, 39, {16, 16}, {4, 4}},
+    {kFlatChromaFinder, 39, {16, 16}, {4}},
+    {kSmoothChromaDrawer, 39, {16, 4}, {4, 4, 1}},
+    {kBlockEdgeMeter, 38, {8, 8}, {4, 4, 4, 4, 4}},
+    {kBlockEdgeComparer, 38, {8, 8}, {4, 4, 4, 4}},
+    {kPlaneCopier, 38, {8, 8}, {4, 4, 4, 4}},
+    {kLeftEdgeSmoother, 38, {8, 8}, {4, 4, 4, 4}},
+    {kUpperEdgeSmoother, 38, {8, 8}, {4, 4, 4, 4}},
+    {kSampleTaker, 33, {16, 16}, {4, 1}},
+    {kSpectrumFinder, 33, {64, 1}, {1, 1, 1}},
+    {kPowerFinder, 33, {1, 128}, {1, 1}},
+    {kEdgeFinder, 37, {64, 4}, {4, 1, 1}},
+    {kEdgeSpreader, 37, {16, 16}, {1, 1}},
+    {kTextureFinder, 37, {64, 4}, {1, 1, 1}},
+    {kNoiseFinder, 37, {64, 4}, {1, 1, 1, 1, 1}},
+    {kNoiseAverager, 37, {64, 4}, {4, 4, 4, 4}},
+    {kBlockEdgeCounter, 36, {1, 256}, {4}, kBytesInABorder},
+};
+constexpr const AdaptationRow& RowOf(AdaptationShader shader) {
+    return *std::ranges::find(kRows, shader, &AdaptationRow::shader);
 }
 
-std::array<uint32_t, 2> Size(const programs::PlanePart& part) { return {part.Width(), part.Height()}; }
-
-}  // namespace
-
-Status RunAdaptation(MmdDeviceBase& device, AdaptationShader shader, const AdaptationWork& work) {
-    ComputePass pass(device, shader, TagOf(shader));
-    const auto& [a, b, c, d, e, f, g, h] = work.numbers;
-    pass.Constants(PartConstants(work.part, {{a, b, c, d}, {e, f, g, h}}));
-    if (work.image) pass.Image(*work.image);
-    for (const auto& [plane, isWritten] : work.memory) isWritten ? pass.Writes(*plane) : pass.Reads(*plane);
-    return pass.Run(work.groups, work.threads);
-}
-
-namespace {
+struct Memory {
+    const HwSurface* plane;
+    bool isWritten = false;
+};
+/// What a shader gets besides its memory.
+struct AdaptationWork {
+    std::array<uint32_t, 2> groups{1, 1};
+    programs::PlanePart part{};
+    std::array<float, 8> numbers{};
+    const HwSurface* image = nullptr;
+};
 
 /// Memory in the shader's order.
-Status RunOn(AdaptationShader shader, std::initializer_list<Memory> memory, AdaptationWork work) {
-    work.memory = memory;
-    return RunAdaptation(memory.begin()->plane->owner->Surface().Device(), shader, work);
+Status RunOn(AdaptationShader shader, std::initializer_list<Memory> memory, const AdaptationWork& work) {
+    const AdaptationRow& row = RowOf(shader);
+    ComputePass pass(memory.begin()->plane->owner->Surface().Device(), shader, row.tag);
+    const auto& [a, b, c, d, e, f, g, h] = work.numbers;
+    pass.Constants(PartConstants(work.part, {{a, b, c, d}, {e, f, g, h}}));
+    if (work.image) pass.Image(*work.image, row.image);
+    const uint8_t* elementBytes = row.elements.data();
+    for (const auto& [plane, isWritten] : memory)
+        isWritten ? pass.Writes(*plane, *elementBytes++) : pass.Reads(*plane, *elementBytes++);
+    return pass.Run(work.groups, row.threads);
+}
+
+/// Enough groups for an area, if each thread does so much of it.
+std::array<uint32_t, 2> GroupsFor(AdaptationShader shader, uint32_t width, uint32_t height,
+                                  const std::array<uint32_t, 2>& perThread = {1, 1}) {
+    return CountGroups({width, height}, RowOf(shader).threads, perThread);
+}
+/// Groups of 64 by 4 threads that have so many words of a row as their result; the others only help.
+std::array<uint32_t, 2> OverlappingGroups(uint32_t width, uint32_t height, uint32_t words) {
+    return {static_cast<uint32_t>(DivideUp(DivideUp(width, 4), words)),
+            static_cast<uint32_t>(DivideUp(height, 4))};
 }
 
 /// All that both planes have.
@@ -49,138 +97,141 @@ programs::PlanePart WholePartOf(const HwSurface& source, const HwSurface& target
     return part;
 }
 
+constexpr uint32_t kBlock = 8;
+
+/// For 256 samples, four of which come together in each step.
+std::vector<std::complex<float>> SpectrumFactors() {
+    std::vector<std::complex<float>> factors;
+    for (const int length : {4, 16, 64, 256})
+        for (int k = 0; k < length / 4; ++k)
+            for (int part = 1; part < 4; ++part)
+                factors.push_back(
+                    std::polar(1.0f, -2 * std::numbers::pi_v<float> * static_cast<float>(part * k) /
+                                         static_cast<float>(length)));
+    return factors;
+}
+
 }  // namespace
 
 Status CopyRows(const HwSurface& target, const HwSurface& source) {
     const programs::PlanePart part = WholePartOf(source, target);
     return RunOn(kRowCopier, {{&target, true}},
-                 {.part = part, .image = &source, .groups = {(part.right + 15) / 16, part.bottom}});
+                 {.groups = {(part.right + 15) / 16, part.bottom}, .part = part, .image = &source});
 }
 
 Status CountBlockEdges(const HwSurface& count, const HwSurface& luma, const programs::PlanePart& part) {
-    constexpr std::array<uint16_t, 2> kThreads{1, 256};
+    // Only of whole blocks, if there are any.
+    programs::PlanePart blocks = part;
+    if (part.Width() >= kBlock) blocks.right -= part.Width() % kBlock;
     return RunOn(kBlockEdgeCounter, {{&count, true}},
-                 {.part = part,
-                  .image = &luma,
-                  .groups = CountGroups(Size(part), kThreads, {8, 1}),
-                  .threads = kThreads});
+                 {.groups = GroupsFor(kBlockEdgeCounter, blocks.Width(), blocks.Height(), {kBlock, 1}),
+                  .part = blocks,
+                  .image = &luma});
 }
 
 Status FindBlockEdges(const HwSurface& luma, const BlockMaps& maps, const programs::PlanePart& part,
                       float strength) {
-    constexpr std::array<uint16_t, 2> kThreads{8, 8};
-    const auto groups = CountGroups({part.Width() / 8, part.Height() / 8}, kThreads);
-    const Status status = RunOn(kBlockEdgeMeter,
-                                {{&luma},
-                                 {maps.steps[0], true},
-                                 {maps.steps[1], true},
-                                 {maps.limits[0], true},
-                                 {maps.limits[1], true}},
-                                {.part = part, .numbers = {strength}, .groups = groups, .threads = kThreads});
+    const uint32_t across = part.Width() / kBlock, down = part.Height() / kBlock;
+    const Status status =
+        RunOn(kBlockEdgeMeter,
+              {{&luma},
+               {maps.limits[0], true},
+               {maps.limits[1], true},
+               {maps.steps[0], true},
+               {maps.steps[1], true}},
+              {.groups = GroupsFor(kBlockEdgeMeter, across, down), .part = part, .numbers = {strength}});
     if (status != Status::Ok) return status;
-    return RunOn(kBlockEdgeComparer,
-                 {{maps.steps[0]}, {maps.steps[1]}, {maps.artefacts[0], true}, {maps.artefacts[1], true}},
-                 {.part = {.right = part.Width() / 8, .bottom = part.Height() / 8},
-                  .groups = groups,
-                  .threads = kThreads});
+    return RunOn(
+        kBlockEdgeComparer,
+        {{maps.steps[0]}, {maps.steps[1]}, {maps.artefacts[0], true}, {maps.artefacts[1], true}},
+        {.groups = GroupsFor(kBlockEdgeComparer, across, down), .part = {.right = across, .bottom = down}});
 }
 
 Status CopyPicturePart(const PicturePlanes& target, const PicturePlanes& source,
                        const programs::PlanePart& part) {
-    constexpr std::array<uint16_t, 2> kThreads{8, 8};
     const auto pitch = [](const HwSurface& plane) {
         return static_cast<float>(plane.pitch * plane.bytesPerElement);
     };
     return RunOn(kPlaneCopier,
                  {{&source.luma}, {&target.luma, true}, {&source.chroma}, {&target.chroma, true}},
-                 {.part = part,
-                  .numbers = {pitch(source.chroma), pitch(target.chroma)},
-                  .groups = CountGroups(Size(part), kThreads, {4, 1}),
-                  .threads = kThreads});
+                 {.groups = GroupsFor(kPlaneCopier, part.Width(), part.Height(), {4, 1}),
+                  .part = part,
+                  .numbers = {pitch(source.chroma), pitch(target.chroma)}});
 }
 
 Status SmoothBlockEdges(const PicturePlanes& picture, const HwSurface& artefacts, const HwSurface& limits,
                         const programs::PlanePart& part, bool areUpper) {
-    constexpr std::array<uint16_t, 2> kThreads{8, 8};
     return RunOn(areUpper ? kUpperEdgeSmoother : kLeftEdgeSmoother,
-                 {{&picture.luma, true}, {&picture.chroma, true}, {&artefacts}, {&limits}},
-                 {.part = part,
-                  .numbers = {static_cast<float>(picture.chroma.pitch * picture.chroma.bytesPerElement)},
-                  .groups = CountGroups({part.Width() / 8, part.Height() / 8}, kThreads),
-                  .threads = kThreads});
+                 {{&picture.luma, true}, {&picture.chroma, true}, {&limits}, {&artefacts}},
+                 {.groups = GroupsFor(kLeftEdgeSmoother, part.Width() / kBlock, part.Height() / kBlock),
+                  .part = part,
+                  .numbers = {static_cast<float>(picture.chroma.pitch * picture.chroma.bytesPerElement)}});
 }
 
 Status FindFlatBlocks(const HwSurface& map, const HwSurface& luma, const HwSurface& strength,
                       const programs::PlanePart& part) {
     return RunOn(kFlatBlockFinder, {{&map, true}, {&strength}},
-                 {.part = part,
+                 {.groups = {(part.Width() + 223) / 224, (part.Height() + 223) / 224 * 4},
+                  .part = part,
                   .numbers = {static_cast<float>(FlatMapPitch(luma.width * luma.bytesPerElement))},
-                  .image = &luma,
-                  .groups = {(part.Width() + 223) / 224, (part.Height() + 223) / 224 * 4},
-                  .threads = {16, 16}});
+                  .image = &luma});
 }
 
 Status SmoothFlatBlocks(const HwSurface& smoothMap, const HwSurface& map, const programs::PlanePart& part,
                         uint32_t mapPitch) {
     return RunOn(kFlatBlockSmoother, {{&map}, {&smoothMap, true}},
-                 {.part = part,
-                  .numbers = {static_cast<float>(mapPitch)},
-                  .groups = {(part.Width() + 223) / 224, (part.Height() + 51) / 52},
-                  .threads = {16, 16}});
+                 {.groups = {(part.Width() + 223) / 224, (part.Height() + 51) / 52},
+                  .part = part,
+                  .numbers = {static_cast<float>(mapPitch)}});
 }
 
 Status DrawSmoothAreas(const HwSurface& target, const HwSurface& luma, const HwSurface& map,
                        const HwSurface& noise, const HwSurface& strength, const programs::PlanePart& part,
                        uint32_t mapPitch) {
     return RunOn(kSmoothAreaDrawer, {{&map}, {&noise}, {&strength}, {&target, true}},
-                 {.part = part,
+                 {.groups = GroupsFor(kSmoothAreaDrawer, part.Width(), part.Height(), {4, 4}),
+                  .part = part,
                   .numbers = {static_cast<float>(mapPitch)},
-                  .image = &luma,
-                  .groups = {(part.Width() + 63) / 64, (part.Height() + 15) / 16},
-                  .threads = {16, 4}});
+                  .image = &luma});
 }
 
 Status FindFlatChroma(const HwSurface& map, const HwSurface& chroma) {
     const programs::PlanePart part = WholePlanePart(chroma);
     return RunOn(kFlatChromaFinder, {{&map, true}},
-                 {.part = part,
+                 {.groups = GroupsFor(kFlatChromaFinder, part.right, part.bottom, {16, 4}),
+                  .part = part,
                   .numbers = {static_cast<float>(FlatMapPitch(part.right))},
-                  .image = &chroma,
-                  .groups = {(part.right + 255) / 256, (part.bottom + 63) / 64},
-                  .threads = {16, 16}});
+                  .image = &chroma});
 }
 
 Status DrawSmoothChroma(const HwSurface& target, const HwSurface& chroma, const HwSurface& map,
                         const HwSurface& noise, uint32_t mapPitch, float strength) {
     const programs::PlanePart part = WholePartOf(chroma, target);
     return RunOn(kSmoothChromaDrawer, {{&map}, {&noise}, {&target, true}},
-                 {.part = part,
+                 {.groups = GroupsFor(kSmoothChromaDrawer, part.right, part.bottom, {8, 4}),
+                  .part = part,
                   .numbers = {static_cast<float>(mapPitch), strength},
-                  .image = &chroma,
-                  .groups = {(part.right + 127) / 128, (part.bottom + 15) / 16},
-                  .threads = {16, 4}});
+                  .image = &chroma});
 }
 
 Status WeakenForDrawings(const HwSurface& counts, const HwSurface& strength, const HwSurface& history,
                          float wanted) {
     return RunOn(kDrawingDetector, {{&counts, true}, {&strength, true}, {&history, true}},
-                 {.numbers = {wanted}, .threads = {256, 1}});
+                 {.numbers = {wanted}});
 }
 
 Status FindEdges(const HwSurface& edges, const HwSurface& halfEdges, const HwSurface& luma,
                  const programs::PlanePart& part, float threshold) {
-    return RunOn(kEdgeFinder, {{&luma}, {&edges, true}, {&halfEdges, true}},
-                 {.part = part,
-                  .numbers = {threshold},
-                  .groups = {(part.right / 4 + 62) / 62, (part.bottom + 3) / 4},
-                  .threads = {64, 4}});
+    return RunOn(
+        kEdgeFinder, {{&luma}, {&edges, true}, {&halfEdges, true}},
+        {.groups = OverlappingGroups(part.right, part.bottom, 62), .part = part, .numbers = {threshold}});
 }
 
 Status SpreadEdges(const HwSurface& spread, const HwSurface& halfEdges, const programs::PlanePart& part) {
     const programs::PlanePart half{
-        .right = part.right / 2, .bottom = (part.bottom + 1) / 2, .targetPitch = part.targetPitch / 2};
+        .right = (part.right + 1) / 2, .bottom = (part.bottom + 1) / 2, .targetPitch = part.targetPitch / 2};
     return RunOn(kEdgeSpreader, {{&halfEdges}, {&spread, true}},
-                 {.part = half, .groups = CountGroups(Size(half), {16, 16}, {4, 1}), .threads = {16, 16}});
+                 {.groups = GroupsFor(kEdgeSpreader, half.right, half.bottom, {4, 1}), .part = half});
 }
 
 Status FindTexture(const HwSurface& texture, const HwSurface& statistics, const HwSurface& edges,
@@ -189,42 +240,50 @@ Status FindTexture(const HwSurface& texture, const HwSurface& statistics, const 
     // ring.
     constexpr std::array<float, 8> kNumbers{7, 35, 1, 8, 4};
     return RunOn(kTextureFinder, {{&edges}, {&texture, true}, {&statistics, true}},
-                 {.part = part,
-                  .numbers = kNumbers,
-                  .groups = CountGroups(Size(part), {64, 4}, {8, 8}),
-                  .threads = {64, 4}});
+                 {.groups = GroupsFor(kTextureFinder, part.Width(), part.Height(), {8, 8}),
+                  .part = part,
+                  .numbers = kNumbers});
 }
 
 Status FindNoisyPixels(const HwSurface& noisy, const HwSurface& statistics, const HwSurface& edges,
                        const HwSurface& spread, const HwSurface& texture, const programs::PlanePart& part,
                        float threshold) {
-    return RunOn(kNoiseFinder, {{&edges}, {&spread}, {&statistics, true}, {&texture}, {&noisy, true}},
-                 {.part = part,
-                  .numbers = {threshold},
-                  .groups = {(part.right / 4 + 60) / 60, (part.bottom + 3) / 4},
-                  .threads = {64, 4}});
+    return RunOn(
+        kNoiseFinder, {{&edges}, {&spread}, {&noisy, true}, {&texture}, {&statistics, true}},
+        {.groups = OverlappingGroups(part.right, part.bottom, 60), .part = part, .numbers = {threshold}});
 }
 
 Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSurface& noisy,
                     uint32_t noisyPitch, const HwSurface& weights, const programs::PlanePart& part,
                     float gain) {
     return RunOn(kNoiseAverager, {{&source}, {&noisy}, {&weights}, {&target, true}},
-                 {.part = part,
-                  .numbers = {gain, static_cast<float>(noisyPitch)},
-                  .groups = {(part.Width() / 4 + 62) / 62, (part.Height() + 3) / 4},
-                  .threads = {64, 4}});
+                 {.groups = OverlappingGroups(part.Width(), part.Height(), 62),
+                  .part = part,
+                  .numbers = {gain, static_cast<float>(noisyPitch)}});
 }
 
-Status FindSpectrum(const HwSurface& power, const HwSurface& samples, const HwSurface& spectra,
-                    const HwSurface& luma, const programs::PlanePart& part) {
-    Status status = RunOn(kSampleTaker, {{&luma}, {&samples, true}},
-                          {.part = part, .groups = {4, 16}, .threads = {16, 16}});
-    if (status == Status::Ok)
-        status =
-            RunOn(kSpectrumFinder, {{&samples}, {&spectra, true}}, {.groups = {128, 1}, .threads = {64, 1}});
-    if (status == Status::Ok)
-        status = RunOn(kPowerFinder, {{&spectra}, {&power, true}}, {.groups = {128, 1}, .threads = {1, 128}});
+Status KeepSpectrumFactors(MmdDeviceBase& device, OwnedSurface& factors) {
+    if (factors) return Status::Ok;
+    const std::vector<std::complex<float>> values = SpectrumFactors();
+    const std::span<const std::byte> bytes = std::as_bytes(std::span(values));
+    Status status = CreateSurface(device, factors, static_cast<uint32_t>(bytes.size()), 1, SurfaceFormat::X8,
+                                  {.heapType = HeapType::Dynamic});
+    if (status != Status::Ok) return status;
+    status = WriteBytes(*factors, bytes);
+    if (status != Status::Ok) factors.reset();
     return status;
+}
+
+Status TakeSpectrumSamples(const HwSurface& samples, const HwSurface& luma, const programs::PlanePart& part) {
+    return RunOn(kSampleTaker, {{&luma}, {&samples, true}}, {.groups = {4, 16}, .part = part});
+}
+
+Status FindSpectra(const HwSurface& spectra, const HwSurface& samples, const HwSurface& factors) {
+    return RunOn(kSpectrumFinder, {{&samples}, {&spectra, true}, {&factors}}, {.groups = {128, 1}});
+}
+
+Status FindMeanPower(const HwSurface& power, const HwSurface& spectra) {
+    return RunOn(kPowerFinder, {{&spectra}, {&power, true}}, {.groups = {128, 1}});
 }
 
 }  // namespace mmd

@@ -2,9 +2,9 @@
 
 #include <array>
 #include <cstdint>
-#include <span>
 
 #include "gpu/hw_surface.h"
+#include "gpu/video_surface.h"
 #include "programs/plane_part.h"
 #include "services/status.h"
 
@@ -35,21 +35,6 @@ enum AdaptationShader : uint32_t {
     kNoiseAverager = 119,
     kBlockEdgeCounter = 130,
 };
-
-/// One run of a shader that gets a part of a plane, up to eight numbers, and memory in its own order.
-struct AdaptationWork {
-    programs::PlanePart part{};
-    std::array<float, 8> numbers{};
-    const HwSurface* image = nullptr;
-    struct Memory {
-        const HwSurface* plane;
-        bool isWritten = false;
-    };
-    std::span<const Memory> memory{};
-    std::array<uint32_t, 2> groups{1, 1};
-    std::array<uint16_t, 2> threads{1, 1};
-};
-Status RunAdaptation(MmdDeviceBase& device, AdaptationShader shader, const AdaptationWork& work);
 
 /// Whole rows into memory that the CPU reads.
 Status CopyRows(const HwSurface& target, const HwSurface& source);
@@ -108,8 +93,13 @@ Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSu
                     uint32_t noisyPitch, const HwSurface& weights, const programs::PlanePart& part,
                     float gain);
 
-/// The mean power of 128 lines at 256 frequencies. Both samples and spectra take 256 KB.
-Status FindSpectrum(const HwSurface& power, const HwSurface& samples, const HwSurface& spectra,
-                    const HwSurface& luma, const programs::PlanePart& part);
+// How much fine detail there is: the mean power of 128 lines at 256 frequencies. Both samples and spectra
+// take 256 KB.
+
+/// The factors of the transform, which stay the same.
+Status KeepSpectrumFactors(MmdDeviceBase& device, OwnedSurface& factors);
+Status TakeSpectrumSamples(const HwSurface& samples, const HwSurface& luma, const programs::PlanePart& part);
+Status FindSpectra(const HwSurface& spectra, const HwSurface& samples, const HwSurface& factors);
+Status FindMeanPower(const HwSurface& power, const HwSurface& spectra);
 
 }  // namespace mmd

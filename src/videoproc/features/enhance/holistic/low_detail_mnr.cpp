@@ -101,11 +101,14 @@ Status HaLowDetailMnr::FollowSpectrum(VideoSurface& source, const SurfaceRect& a
     constexpr uint32_t kNumbers = 2 * 128 * 256;
     Status status = KeepSurface(device_, samples_, kNumbers, 1);
     if (status == Status::Ok) status = KeepSurface(device_, spectra_, kNumbers, 1);
+    if (status == Status::Ok) status = KeepSpectrumFactors(device_, factors_);
     const HwSurface* const power = spectrum_.Target();
     if (status != Status::Ok || !power) return status == Status::Ok ? Status::OutOfMemory : status;
-    const HwSurface& luma = *source.MainPlane();
-    status =
-        FindSpectrum(*power, *samples_->MainPlane(), *spectra_->MainPlane(), luma, FindPlanePart(luma, area));
+    const HwSurface &luma = *source.MainPlane(), &samples = *samples_->MainPlane(),
+                    &spectra = *spectra_->MainPlane();
+    status = TakeSpectrumSamples(samples, luma, FindPlanePart(luma, area));
+    if (status == Status::Ok) status = FindSpectra(spectra, samples, *factors_->MainPlane());
+    if (status == Status::Ok) status = FindMeanPower(*power, spectra);
     if (status != Status::Ok) return status;
     if (const auto last = spectrum_.Next()) detector_.Follow(*last, source.GetWidth(), IsFullHd(source));
     return status;

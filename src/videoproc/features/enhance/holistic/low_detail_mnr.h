@@ -71,7 +71,7 @@ private:
     LowDetailDetector detector_;
     LowDetailMnrSettings settings_;
     HaMnrEstimator estimator_;
-    OwnedSurface samples_, spectra_;
+    OwnedSurface samples_, spectra_, factors_;
     OwnedSurface small_, smallResult_, change_, largeChange_;  ///< of pictures that were scaled up
     uint32_t width_ = 0;
     uint32_t height_ = 0;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <cstring>
 
 #include "gpu/perf_scope.h"
 #include "gpu/surface_lock.h"
@@ -69,21 +68,13 @@ Status WriteRangeWeights(MmdDeviceBase& device, OwnedSurface& surface, const Mnr
                                             SurfaceFormat::XRGB8888, {.heapType = HeapType::Dynamic});
         if (status != Status::Ok) return status;
     }
-    SurfaceLock lock(*surface, VideoSurface::kDiscard);
-    if (lock.Result() != Status::Ok) return lock.Result();
-    if (lock.Bytes().size() < sizeof(weights)) return Status::Failed;
-    std::memcpy(lock.Bytes().data(), &weights, sizeof(weights));
-    return lock.Unlock();
+    return WriteBytes(*surface, std::as_bytes(std::span(weights)));
 }
 
 /// Nothing is known of the noise, so half of it is assumed.
 Status HaMnrEstimator::StartStatistics() {
     constexpr std::array<float, 10> kStart{0.5f, 0, 0, 0, 0, 0, 0.5f, 0.5f, 0.5f, 0.5f};
-    SurfaceLock lock(*statistics_, VideoSurface::kWriteOnly);
-    if (lock.Result() != Status::Ok) return lock.Result();
-    if (lock.Bytes().size() < sizeof(kStart)) return Status::Failed;
-    std::memcpy(lock.Bytes().data(), &kStart, sizeof(kStart));
-    return lock.Unlock();
+    return WriteBytes(*statistics_, std::as_bytes(std::span(kStart)), VideoSurface::kWriteOnly);
 }
 
 Status HaMnrEstimator::StartFor(const VideoSurface& source) {
@@ -143,9 +134,8 @@ Status HaMnrEstimator::Apply(VideoSurface& target, VideoSurface& source, const S
         status = AverageNoise(newLuma, *from, noisy, pitch_, weights, FindPlanePart(*from, newLuma, area),
                               params_.passes > 0 ? gain / 2 : gain);
     if (status == Status::Ok && ShowsDebugText(device_)) {
-        const SurfaceLock lock(*statistics_);
         float share = 0;
-        if (lock.Bytes().size() >= sizeof(share)) std::memcpy(&share, lock.Bytes().data(), sizeof(share));
+        ReadBytes(*statistics_, std::as_writable_bytes(std::span(&share, 1)));
         std::array<char, 64> text;
         std::snprintf(text.data(), text.size(), "mnr strength = %.2f", double{share});
         DrawDebugTextOnPlane(device_, newLuma, text.data(), {.x = 6, .y = 44, .foreground = 255});
