@@ -4,6 +4,7 @@
 #include "compute/compute_bed.h"
 #include "compute/container.h"
 #include "compute/dispatch/dispatcher.h"
+#include "support/failing_heap.h"
 
 namespace mmd::wild_arguments_test {
 namespace {
@@ -112,7 +113,10 @@ public:
         for (const char parameter : command.parameters) PutWild(block, Parameter{parameter}, &event);
         int32_t status = 0;
         if (command.makesObject) Put(block, &status);
-        ASSERT_TRUE(ZupDispatch(&device, command.code, &block));
+        {
+            const FailingHeap heap(isShortOfMemory ? 1 + random_() % 40 : 0);
+            ASSERT_TRUE(ZupDispatch(&device, command.code, &block));
+        }
         if (event) handles_.push_back(event);
         ZupObject* made = nullptr;
         if (command.makesObject) std::memcpy(&made, block.data(), sizeof(made));
@@ -120,6 +124,8 @@ public:
         if (made && !isMapped) handles_.push_back(made);
         if (handles_.size() > 200) ReleaseLast();
     }
+
+    bool isShortOfMemory = false;
 
 private:
     void Release(ZupObject* object) {
@@ -252,7 +258,10 @@ TEST(Dispatcher, SurvivesWildArguments) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip135, sim::kChip142}) {
         WildApplication application(chip);
         std::mt19937 random(2);
-        for (int i = 0; i < 20000; ++i) application.Send(kCommands[random() % std::size(kCommands)]);
+        for (int i = 0; i < 20000; ++i) {
+            application.isShortOfMemory = i % 4 == 0;
+            application.Send(kCommands[random() % std::size(kCommands)]);
+        }
     }
 }
 
