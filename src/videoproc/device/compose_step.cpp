@@ -24,8 +24,7 @@ public:
     StepMaker(const ComposeOutput& output, const Compositor& compositor)
         : target_(output.target),
           intermediate_(output.intermediate),
-          light_(output.light),
-          tenBitsBeginWithRed_(output.tenBitsBeginWithRed),
+          colours_(output.colours),
           compositor_(compositor) {}
 
     /// Draws layers that are seen together in these areas. Further ones may follow above them.
@@ -36,8 +35,10 @@ public:
         const bool blendsHere = !intermediate_ || Describe(StepLayers{nullptr, layers.back()}, target_);
         if (blendsHere) return AddInParts(layers, areas, target_);
         AddInParts(layers, areas, *intermediate_);
-        PcomLayer result{
-            .kind = PcomLayer::Kind::Plane, .surface = intermediate_, .light = light_, .replaces = true};
+        PcomLayer result{.kind = PcomLayer::Kind::Plane,
+                         .surface = intermediate_,
+                         .light = colours_.light,
+                         .replaces = true};
         result.destination = {0, 0, static_cast<int32_t>(target_.GetWidth()),
                               static_cast<int32_t>(target_.GetHeight())};
         result.source = {0, 0, static_cast<float>(target_.GetWidth()),
@@ -93,8 +94,9 @@ private:
                  VideoSurface& target) {
         ComposeStep step{.layers = known,
                          .target = &target,
-                         .output = light_,
-                         .tenBitsBeginWithRed = tenBitsBeginWithRed_};
+                         .output = colours_.light,
+                         .tenBitsBeginWithRed = colours_.tenBitsBeginWithRed,
+                         .toYuv = colours_.toYuv};
         for (const PcomLayer* const layer : layers) {
             if (layer && layer->kind == PcomLayer::Kind::Colour)
                 step.colour = layer->colour;
@@ -135,14 +137,13 @@ private:
     ComposeInput DescribeTarget(VideoSurface& target) const {
         return {.surface = &target,
                 .isVideo = IsVideo(nullptr, target),
-                .matrix = CscMatrix(ColourConversion::Bt709ToRgb),
-                .light = light_};
+                .matrix = CscMatrix(InverseOf(colours_.toYuv)),
+                .light = colours_.light};
     }
 
     VideoSurface& target_;
     VideoSurface* const intermediate_;
-    const PictureLight light_;
-    const bool tenBitsBeginWithRed_;
+    const TargetColours colours_;
     const Compositor& compositor_;
     std::vector<ComposeStep> steps_;
     std::vector<std::unique_ptr<PcomLayer>> own_;

@@ -62,13 +62,19 @@ public:
 
 std::unique_ptr<Compositor> MakeCompositor(MmdDeviceBase& device, bool usesKernels);
 
+/// How a target shows colours.
+struct TargetColours {
+    PictureLight light{};
+    bool tenBitsBeginWithRed = false;
+    ColourConversion toYuv = ColourConversion::RgbToBt709;
+};
+
 /// What layers are drawn onto. If they can't blend with what the target holds, they meet on an `intermediate`
 /// surface of its size.
 struct ComposeOutput {
     VideoSurface& target;
     VideoSurface* intermediate = nullptr;
-    PictureLight light{};
-    bool tenBitsBeginWithRed = false;
+    TargetColours colours{};
 };
 
 /// How to draw the layers. What no program draws at once takes several steps.

@@ -41,11 +41,20 @@ bool DrawsItself(const PcomStream& stream, const PcomFrame& frame) {
            HdrCombinedFilter::IsThere(picture.Device());
 }
 
+/// What is only copied keeps its values, whatever colours they mean. Ten bits are fitted to the display.
+bool MeansTheSame(const PcomStream& stream, const PcomFrame& frame) {
+    const bool isCopied = IsNv12Layout(frame.outputs[0]->GetFormat()) &&
+                          stream.views[0].surface->GetFormat() != SurfaceFormat::P010;
+    return !isCopied || !stream.colours || !frame.colours ||
+           stream.colours->ToRgb() == frame.colours->ToRgb();
+}
+
 }  // namespace
 
 bool StreamProcess::FillsFrame(const PcomStream& stream, const PcomFrame& frame) {
     return stream.IsVideo() && !frame.outputs[1] && !stream.alpha && !stream.key && stream.rotation == 0 &&
-           Covers(stream.destination, frame.target) && DrawsItself(stream, frame);
+           Covers(stream.destination, frame.target) && DrawsItself(stream, frame) &&
+           MeansTheSame(stream, frame);
 }
 
 Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame) {

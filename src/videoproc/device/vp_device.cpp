@@ -60,6 +60,15 @@ PictureLight LightOf(const std::optional<PictureColours>& colours, const VideoSu
             .gamut = Gamut::Bt709};
 }
 
+/// Who says nothing of the colours means those that are usual for the size.
+TargetColours ColoursOf(const PcomFrame& frame, const VideoSurface& target) {
+    const SurfaceRect all = WholeRect(target);
+    const PictureColours colours = frame.colours.value_or(PictureColours::OfSize(all.right, all.bottom));
+    return {.light = LightOf(frame.colours, target),
+            .tenBitsBeginWithRed = frame.tenBitsBeginWithRed,
+            .toYuv = InverseOf(colours.ToRgb())};
+}
+
 /// Empty if the frame shows nothing of it.
 std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::View& view,
                                    const PixelRect& area) {
@@ -118,22 +127,21 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
             if (!view.surface) continue;
             if (const auto layer = MakeLayer(stream, view, area)) layers.push_back(*layer);
         }
-        const Status status =
-            Compose(layers, target, LightOf(frame.colours, target), frame.tenBitsBeginWithRed);
+        const Status status = Compose(layers, target, ColoursOf(frame, target));
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
 }
 
 Status PcomVpDevice::Compose(std::span<const PcomLayer> layers, VideoSurface& target,
-                             const PictureLight& light, bool tenBitsBeginWithRed) {
+                             const TargetColours& colours) {
     const bool isBiased = target.GetFormat() == SurfaceFormat::RGB2101010_XR_BIAS;
-    if (isBiased && !layers.empty()) return ComposeWithBias(layers, target, light);
-    return ComposeOnto(layers, target, light, tenBitsBeginWithRed);
+    if (isBiased && !layers.empty()) return ComposeWithBias(layers, target, colours);
+    return ComposeOnto(layers, target, colours);
 }
 
 Status PcomVpDevice::ComposeWithBias(std::span<const PcomLayer> layers, VideoSurface& target,
-                                     const PictureLight& light) {
+                                     const TargetColours& colours) {
     // Of 1023 steps, black is 384 and white 894: half of the picture over grey.
     constexpr uint32_t kGrey = 0xFFBFBFBF;
     constexpr uint8_t kHalf = 127;
@@ -143,20 +151,21 @@ Status PcomVpDevice::ComposeWithBias(std::span<const PcomLayer> layers, VideoSur
     for (const PcomLayer& layer : layers) all = Join(all, layer.destination);
     std::vector<PcomLayer> shown{{.destination = all}};
     shown.insert(shown.end(), layers.begin(), layers.end());
-    status = ComposeOnto(shown, *unbiased_, light, false);
+    status = ComposeOnto(shown, *unbiased_, {.light = colours.light});
     if (status != Status::Ok) return status;
-    const PcomLayer grey{.destination = all, .colour = kGrey, .light = light};
+    const PcomLayer grey{.destination = all, .colour = kGrey, .light = colours.light};
     const PcomLayer picture{.kind = PcomLayer::Kind::Plane,
                             .surface = unbiased_.get(),
                             .source = ToSurfaceRect(all),
                             .destination = all,
                             .alpha = kHalf,
-                            .light = light};
-    return ComposeOnto(std::array{grey, picture}, target, light, true);
+                            .light = colours.light};
+    return ComposeOnto(std::array{grey, picture}, target,
+                       {.light = colours.light, .tenBitsBeginWithRed = true});
 }
 
 Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface& target,
-                                 const PictureLight& light, bool tenBitsBeginWithRed) {
+                                 const TargetColours& colours) {
     std::vector<PcomLayer> shown(layers.begin(), layers.end());
     Status status = WeaveFields(shown);
     if (status != Status::Ok) return status;
@@ -175,7 +184,7 @@ Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface
         picture->AddToResidency();
     }
     const SequenceWatch watch(device_);
-    status = watch.Judge(Draw(shown, {target, nullptr, light, tenBitsBeginWithRed}));
+    status = watch.Judge(Draw(shown, {target, nullptr, colours}));
     SurfaceView* const frame = target.GetPlane(PlaneRole::Frame);
     constexpr SurfaceRect kCorner{0, 0, 2, 2};
     if (usesKernels_ && frame && NeedsLastPass(device_.Adapter()))

@@ -77,16 +77,15 @@ public:
 
     Status PrepareFrame(const PcomFrame& frame);
     /// Draws ready layers.
-    Status Compose(std::span<const PcomLayer> layers, VideoSurface& target, const PictureLight& light = {},
-                   bool tenBitsBeginWithRed = false);
+    Status Compose(std::span<const PcomLayer> layers, VideoSurface& target,
+                   const TargetColours& colours = {});
 
 private:
     Status Draw(std::span<const PcomLayer> layers, ComposeOutput output);
-    Status ComposeOnto(std::span<const PcomLayer> layers, VideoSurface& target, const PictureLight& light,
-                       bool tenBitsBeginWithRed);
+    Status ComposeOnto(std::span<const PcomLayer> layers, VideoSurface& target, const TargetColours& colours);
     /// For targets whose black and white lie inside of their range.
     Status ComposeWithBias(std::span<const PcomLayer> layers, VideoSurface& target,
-                           const PictureLight& light);
+                           const TargetColours& colours);
     /// Decode targets whose fields lie apart are brought together first.
     Status WeaveFields(std::span<PcomLayer> layers);
 

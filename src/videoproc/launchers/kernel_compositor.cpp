@@ -240,7 +240,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     const HwSurface& chroma = *target.GetPlaneResource(1);
     const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
     const bool keepsColours = input.isVideo && !isPacked && input.alpha == 255 && !NeedsLight(step) &&
-                              input.matrix == CscMatrix(ColourConversion::Bt709ToRgb);
+                              input.matrix == CscMatrix(InverseOf(step.toYuv));
     const programs::Nv12Kernels& kernels = !input.isVideo ? programs::kPlaneToNv12
                                            : isPacked     ? programs::kYuy2ToNv12
                                            : keepsColours ? programs::kNv12ToNv12

@@ -51,6 +51,41 @@ TEST(ProcessorFrames, AreBlackAroundASingleVideo) {
     }
 }
 
+TEST(ProcessorFrames, HaveTheColoursOfTheirOutput) {
+    constexpr uint32_t kRgb = 0, kBt601 = 6, kFullBt601 = 7, kBt709 = 8;
+    struct Case {
+        uint32_t format, from, to;
+        std::array<int, 3> expected;  // Y, U, V
+    };
+    constexpr Case kCases[] = {{sim::kArgb8888, kRgb, kBt601, {82, 90, 240}},
+                               {sim::kArgb8888, kRgb, kBt709, {63, 102, 240}},
+                               {sim::kArgb8888, kRgb, kFullBt601, {76, 85, 255}},
+                               {sim::kNv12, kFullBt601, kBt601, {235, 128, 128}},
+                               {sim::kNv12, kBt601, kBt601, {255, 128, 128}}};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        for (const auto& [format, from, to, expected] : kCases) {
+            SCOPED_TRACE(testing::Message() << chip.family << ": " << from << " to " << to);
+            Application app(chip);
+            const sim::SurfaceHandle picture = app.Surface(format, 255), screen = app.Surface(sim::kNv12, 0);
+            if (format == sim::kArgb8888) {
+                for (uint32_t y = 0; y < kHeight; ++y)
+                    for (uint32_t x = 0; x < kWidth; ++x)
+                        app.device.View(picture).Row(0, y)[4 * x] =
+                            app.device.View(picture).Row(0, y)[4 * x + 1] = std::byte{};
+            }
+            app.Set(&Table::SetColourSpace, 0u, from);
+            app.Set(&Table::SetOutputColourSpace, to);
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
+            const auto at = [&](size_t plane, size_t x) {
+                return std::to_integer<int>(app.device.View(screen).Row(plane, 10)[x]);
+            };
+            EXPECT_NEAR(at(0, 20), expected[0], 1);
+            EXPECT_NEAR(at(1, 20), expected[1], 1);
+            EXPECT_NEAR(at(1, 21), expected[2], 1);
+        }
+    }
+}
+
 TEST(ProcessorFrames, KeepAllPicturesInMemory) {
     Application app;
     const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));

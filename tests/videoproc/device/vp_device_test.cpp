@@ -142,7 +142,6 @@ TEST(VpDevice, KeepsVideoOnTwoPlanes) {
         const OwnedSurface video = bed.MakeNv12(kWidth, kHeight), target = bed.Make(kWidth, kHeight, NV12),
                            deep = bed.Make(kWidth, kHeight, P010);
         PcomStream stream = Show(*video, kAll);
-        stream.colours = {.matrix = PictureColours::Matrix::Bt709};
         const auto show = [&](VideoSurface& from, VideoSurface& to) {
             stream.views[0].surface = &from;
             EXPECT_EQ(device.PrepareFrame({.outputs = {&to}, .target = kAll, .streams = {&stream, 1}}),
