@@ -23,14 +23,14 @@ HwSurface* FindPlane(VideoSurface& surface, uint32_t index) {
     return frame->GetPlaneResource(index);
 }
 
-/// The plane's own part of its surface's memory. Some hosts count all rows as those of luma.
-uint64_t CountBytes(const HwSurface& plane) {
+/// From the plane to the end of its surface's memory. Some hosts count all rows as those of luma.
+uint64_t CountBytesFrom(const HwSurface& plane) {
     VideoSurface& surface = plane.owner->Surface();
-    const HwSurface &luma = *FindPlane(surface, 0), *const second = FindPlane(surface, 1);
-    uint64_t end = luma.offset + luma.GetAllocSizeBytes();
-    if (!second || end <= second->offset) return plane.GetAllocSizeBytes();
-    for (uint32_t i = 1; const HwSurface* other = FindPlane(surface, i); ++i)
-        if (other->offset > plane.offset) end = std::min(end, other->offset);
+    const auto endOf = [](const HwSurface& other) { return other.offset + other.GetAllocSizeBytes(); };
+    uint64_t end = endOf(*FindPlane(surface, 0));
+    const HwSurface* const second = FindPlane(surface, 1);
+    if (second && end <= second->offset)
+        for (uint32_t i = 1; const HwSurface* other = FindPlane(surface, i); ++i) end = endOf(*other);
     return end - plane.offset;
 }
 
@@ -42,7 +42,7 @@ ZupImageDesc ZupDescribePlane(const HwSurface& plane, uint64_t width, uint64_t h
             .depth = 1,
             .arraySize = 1,
             .rowPitch = plane.GetPitchInFormat(HwFormat::R8),
-            .slicePitch = CountBytes(plane)};
+            .slicePitch = std::min<uint64_t>(plane.GetAllocSizeBytes(), CountBytesFrom(plane))};
 }
 
 ZupMemObject::ZupMemObject(ZupContext& context, VideoSurface& surface)
@@ -246,9 +246,7 @@ std::span<std::byte> ZupMemObject::HostBytes(uint64_t offset, uint64_t size) con
     const ZupImagePlane& first = planes_[0];
     uint64_t end = byteSize;
     if (root_.isStaged_) {
-        end = 0;
-        for (uint32_t i = first.planeIndex; const HwSurface* plane = FindPlane(*root_.staging_, i); ++i)
-            end += CountBytes(*plane);
+        end = CountBytesFrom(*FindPlane(*root_.staging_, first.planeIndex));
     } else if (root_.copy_.data) {
         const uint64_t chromaRows = surface_->GetHeight() / 2;
         end = root_.copy_.pitch * (first.planeIndex == 0 ? surface_->GetHeight() + chromaRows : chromaRows);
@@ -278,7 +276,8 @@ void ZupRescalePlaneWidth(ZupImagePlane& plane, const ZupImageFormat& format) {
 void ZupMemObject::BecomeBuffer() {
     isBuffer = true;
     byteSize = 0;
-    for (const ZupImagePlane& plane : Planes()) byteSize += CountBytes(*plane.plane);
+    for (const ZupImagePlane& plane : Planes()) byteSize += plane.plane->GetAllocSizeBytes();
+    if (planeCount_ != 0) byteSize = std::min(byteSize, CountBytesFrom(*planes_[0].plane));
 }
 
 ZupRef<ZupMemObject> ZupCreateImageFromSurfacePlane(ZupContext& context, VideoSurface& surface,
