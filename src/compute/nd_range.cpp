@@ -175,6 +175,7 @@ bool NDRangeCommand::Execute() {
 
     MmdDeviceBase& device = HostDevice();
     if (!TakeShared()) return false;
+    const SequenceWatch watch(device);
     Status status;
     {
         const CommandScope scope(device);
@@ -186,16 +187,17 @@ bool NDRangeCommand::Execute() {
         status = RunComputeProgram(
             device, *code, kernel_.code,
             {.groups = groups_.count, .threads = groups_.size, .localBytes = Bindings().localBytes});
-        if (status == Status::Ok) {
-            SyncWritten();
-            ForEachShared([](const ZupMemObject& object, uint32_t uses) {
-                if (uses & VideoSurface::kWriteUse) object.NoteWritten();
-            });
-        }
+        if (status == Status::Ok) SyncWritten();
     }
     context.EndDispatch();
-    if (status != Status::Ok) Complete();
-    return status == Status::Ok;
+    if (watch.Judge(status) != Status::Ok) {
+        Complete();
+        return false;
+    }
+    ForEachShared([](const ZupMemObject& object, uint32_t uses) {
+        if (uses & VideoSurface::kWriteUse) object.NoteWritten();
+    });
+    return true;
 }
 
 bool NDRangeCommand::TakeShared() const {

@@ -46,12 +46,13 @@ bool GpuTimestamps::WriteStamp(uint64_t Entry::*word) {
 
 void GpuTimestamps::Begin() { hasBegun_ = WriteStamp(&Entry::begin) || hasBegun_; }
 
-void GpuTimestamps::End() {
+bool GpuTimestamps::End() {
     if (!hasBegun_) Clear(EntryOf(newest_ + 1).begin);
     // Nobody must wait for an end that isn't in the stream.
-    if (!WriteStamp(&Entry::end)) return;
+    if (!WriteStamp(&Entry::end)) return false;
     hasBegun_ = false;
     newest_.fetch_add(1, std::memory_order_release);
+    return true;
 }
 
 /// The entry of the oldest one already serves the batch that is being written.

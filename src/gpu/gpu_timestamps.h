@@ -36,7 +36,10 @@ public:
 
     /// The batch begins here. Of several beginnings the last one counts.
     void Begin();
-    void End();
+    /// False when the stream has no room for it; then the batch goes on.
+    bool End();
+    /// The last batch never got to the GPU, so nobody must wait for it.
+    void ForgetNewest() { newest_.fetch_sub(1, std::memory_order_release); }
 
     /// The last batch with an end, counted from 1; 0 before the first.
     uint64_t Newest() const { return newest_.load(std::memory_order_acquire); }

@@ -96,11 +96,13 @@ void PerfMonitor::OnSubmit(uint32_t event, uint32_t job) {
 }
 
 void PerfMonitor::BeforeEndOfCommands() {
-    if (timestamps_) timestamps_->End();
+    hasStamp_ = timestamps_ && timestamps_->End();
     if (trace_) trace_->EndSequence();
 }
 
 void PerfMonitor::AfterEndOfCommands() {
+    const bool isLost = !device_.MainWriter()->Context().HasRoomFor(0);
+    if (hasStamp_ && isLost) timestamps_->ForgetNewest();
     if (device_.Adapter().GetSettings().GetValue(Setting::SubmitOnDraw) == 1) {
         device_.MainWriter()->SubmitAndTime();
         if (timestamps_) MeasureLastSubmission();

@@ -67,6 +67,7 @@ private:
     std::unique_ptr<PerfReport> report_;
     std::unique_ptr<GpuTimestamps> timestamps_;
     std::unique_ptr<TraceRecorder> trace_;
+    bool hasStamp_ = false;  ///< the sequence that ends has one
     double lastSubmissionSeconds_ = 0;
 };
 

@@ -12,7 +12,7 @@ TEST(Compute, FollowsARefusalOfTheHost) {
     for (const char* timestamps : {"1", "0"})
         for (const sim::Callback callback :
              {CreateResource, LockAllocation, AcquireCommandBuffer, AddAllocationRefEx2}) {
-            for (const int after : {0, 1, 2, 3, 5, 8}) {
+            for (int after = 0; after < 12; ++after) {
                 SCOPED_TRACE(testing::Message()
                              << sim::NameOf(callback) << " after " << after << ", timestamps " << timestamps);
                 ComputeBed bed({.settings = {{"EnablePerformanceTesting", timestamps}}});

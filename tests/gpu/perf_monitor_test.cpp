@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <vector>
 
+#include "frontend/d3d11/dxx_device.h"
 #include "gpu/command_scope.h"
 #include "gpu/gpu_timestamps.h"
 #include "gpu/packet_writer.h"
@@ -71,6 +72,21 @@ TEST(GpuTimestamps, ForgetTheOldest) {
     ASSERT_TRUE(newest);
     EXPECT_EQ(newest->begin, newest->end) << "not the beginning of the batch that had the entry before";
     EXPECT_GT(newest->end, second->end);
+}
+
+/// Kernels wait for the batch that last read their constants.
+TEST(GpuTimestamps, NobodyWaitsForCommandsThatTheHostRefuses) {
+    sim::Testbed bed({.chip = sim::kChip143});
+    MmdDeviceBase& device = *bed.OpenDx11().Library();
+    Work(device);
+    const GpuTimestamps& ring = *device.GetPerfMonitor().Timestamps();
+    bed.faults.Fail(Callback::DxxCommitCommandBuffer);
+    Work(device);
+    device.MainWriter()->SubmitAndTime();
+    EXPECT_TRUE(ring.IsDone(ring.Newest()));
+    Work(device);
+    device.MainWriter()->SubmitAndTime();
+    EXPECT_TRUE(ring.Find(2));
 }
 
 TEST(PerfMonitor, StartsNothingWithoutASetting) {
