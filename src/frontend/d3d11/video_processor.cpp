@@ -187,8 +187,9 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     device_.GetPerfMonitor().BeginFrame();
     outputs[0]->ApplyUnderlayState(true);
     const uint32_t mode = device_.Adapter().GetSettings().GetValue(Setting::DX11_1_VpBltMode);
+    const bool isComposable = ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other;
     const bool isDirect = !constriction && !HidesSteps(*outputs[0], shown) &&
-                          ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other;
+                          (isComposable || IsPackedCopy(*outputs[0], shown));
     if (isDirect) intermediates_ = {};
     const SequenceWatch watch(device_);
     const Status status = mode != 0  ? CopyFirst(*outputs[0], shown, mode)
@@ -250,6 +251,15 @@ bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxP
     if (fits) return shown.size() == 3;
     return device_.Adapter().GetSettings().GetValue(Setting::ToneMapper_Enable) == kFitsDisplay &&
            std::ranges::any_of(used, [](const Stream& stream) { return stream.colours.IsPq(); });
+}
+
+bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
+                                  std::span<const DxxProcessorStream> shown) const {
+    const VideoSurface* const input = shown.size() == 1 ? FindInput(shown[0].input).surface : nullptr;
+    const Stream& stream = streams[0];
+    return input && input->GetFormat() == SurfaceFormat::YUY2 && output.GetFormat() == SurfaceFormat::YUY2 &&
+           device_.Adapter().GetSettings().GetValue(Setting::EnableYUY2ToYUY2) != 1 && !isStereo && !target &&
+           !stream.destination && !stream.alpha && !stream.key && stream.rotation == 0;
 }
 
 Status VideoProcessor::CopyFirst(VideoSurface& output, std::span<const DxxProcessorStream> shown,

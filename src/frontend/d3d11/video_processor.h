@@ -114,6 +114,8 @@ private:
     bool ShowsMarked(std::span<const DxxProcessorStream> shown) const;
     /// Whether the output only gets the finished frame, as some do that are made of bright streams.
     bool HidesSteps(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
+    /// Whether a packed picture fills an output of its kind, where it keeps all of its colours.
+    bool IsPackedCopy(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
     void SplitViews(const Stream& stream, const PcomStream::View* other, PcomStream& made) const;
     StreamProcess& ProcessOf(size_t stream, size_t view);
     /// Tells the capability manager what is shown.

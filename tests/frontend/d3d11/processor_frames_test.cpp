@@ -86,6 +86,26 @@ TEST(ProcessorFrames, HaveTheColoursOfTheirOutput) {
     }
 }
 
+/// Lines of such pictures have colours of their own.
+TEST(ProcessorFrames, KeepPackedPictures) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        SCOPED_TRACE(chip.family);
+        Application app(chip);
+        const auto make = [&] {
+            return app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kYuy2});
+        };
+        const sim::SurfaceHandle picture = make(), screen = make();
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t i = 0; i < 2 * kWidth; ++i)
+                app.device.View(picture).Row(0, y)[i] = std::byte(i % 2 == 0 ? 100 : y % 2 == 0 ? 90 : 170);
+        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
+        for (const uint32_t y : {10u, 11u})
+            EXPECT_TRUE(std::ranges::equal(app.device.View(screen).Row(0, y).first(2 * kWidth),
+                                           app.device.View(picture).Row(0, y).first(2 * kWidth)))
+                << y;
+    }
+}
+
 TEST(ProcessorFrames, KeepAllPicturesInMemory) {
     Application app;
     const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
