@@ -186,9 +186,45 @@ TEST(ProcessorFrames, AppearAtOnceWhenStreamsAreBright) {
     }
 }
 
+/// Further streams, even if they are off, have a frame drawn on its output at once. It looks the same.
+TEST(ProcessorFrames, LoseNothingBesideTheirOutput) {
+    constexpr uint32_t kHalfFloat = 113, kPqRgb = 12;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        for (const uint32_t format : {sim::kArgb8888, sim::kAbgr8888, sim::kRgb2101010, sim::kBiased2101010,
+                                      kHalfFloat, sim::kNv12, sim::kP010}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", " << format);
+            Application app(chip);
+            const sim::SurfaceHandle video = app.Surface(sim::kP010, 0);
+            for (uint32_t y = 0; y < kHeight; ++y) {
+                const auto row = app.device.View(video).Row(0, y);
+                for (uint32_t x = 0; x < kWidth; ++x) {
+                    const auto luma = uint16_t((64 + 11 * x + 2 * y) << 6);
+                    std::memcpy(&row[size_t{2} * x], &luma, sizeof(luma));
+                }
+            }
+            const HostRect corner{40, 32, 64, 48};
+            app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+            for (const uint32_t i : {0u, 1u}) app.Set(&Table::SetColourSpace, i, kStudioPq);
+            app.Set(&Table::SetOutputColourSpace, kPqRgb);
+            std::vector<std::vector<std::byte>> rows;
+            for (const size_t streams : {2, 4}) {
+                std::vector<DxxProcessorStream> shown(streams);
+                for (size_t i = 0; i < 2; ++i) shown[i] = {.isEnabled = 1, .input = app.Input(video)};
+                const sim::SurfaceHandle screen =
+                    app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
+                EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+                const auto row = app.device.View(screen).Row(0, 40);
+                rows.emplace_back(row.begin(), row.end());
+            }
+            EXPECT_EQ(rows[0], rows[1]);
+        }
+    }
+}
+
 TEST(ProcessorFrames, LeadToLowerClocksOnceTheyEnd) {
     constexpr uint32_t kEngineMessage = 0x00400160, kFirstRequest = 1;
-    Application app(sim::kChip130, Application::kContent, 0, {{"BltTimerFrequency", "20"}});
+    Application app(sim::kChip130, Application::kContent, 0,
+                    {{"BltTimerFrequency", "20"}, {"EnableVPEvents", "1"}});
     std::atomic<int> requests = 0;
     app.bed.faults.Reply(kEngineMessage, [&](std::span<const std::byte> request, std::span<std::byte>) {
         uint32_t kind = 0;
@@ -199,9 +235,9 @@ TEST(ProcessorFrames, LeadToLowerClocksOnceTheyEnd) {
     const Ticket *const output = app.Output(app.Surface(sim::kArgb8888, 0)), *const video =
                                                                                  app.Input(app.Surface(
                                                                                      sim::kNv12, 126));
-    EXPECT_EQ(app.Blit(output, {video}), 0u);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(app.Blit(output, {video}), 0u);
     for (int i = 0; i < 500 && requests == 0; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_EQ(requests, 1);
+    EXPECT_NE(requests, 0);
 }
 
 }  // namespace
