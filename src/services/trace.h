@@ -10,12 +10,14 @@ namespace mmd {
 
 /// What a trace point is about. Levels are switched on for groups of categories.
 enum class TraceCategory : uint8_t {
+    VideoProcessing = 1,
+    Motion = 5,  ///< the search for it, and arguments that a kernel refuses
+    Jobs = 16,   ///< also the frame rate's
     Compute = 18,
     Decoding = 24,
     JpegDecoding = 25,
     Queuing = 27,  ///< allocation failures while queuing events
     Encoding = 28,
-    VideoProcessing = 30,  ///< in no group: never recorded
     DisplayPlanes = 38,
     Underlay = 39,
     Commands = 41,  ///< command writer, job context and packet writer

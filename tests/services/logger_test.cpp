@@ -51,7 +51,7 @@ TEST_F(LoggerTest, ReportsThePlacesOfTracePointsAtTheEnd) {
             LoadedSettings({{"DebugLogLevels", "FFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFF"}}));
         line = __LINE__ + 1;
         TracePoint(TraceCategory::Threads);
-        TracePoint(TraceCategory::VideoProcessing);  // can't be switched on
+        TracePoint(static_cast<TraceCategory>(30));  // can't be switched on
         logger.Log(7, 70000);
         EXPECT_TRUE(events_.empty());
     }

@@ -112,7 +112,7 @@ Status ExecuteJob(const Job& job) {
     const auto surfaces = UsedSurfaces(*row, job);
     if (!surfaces || job.words.size() < row->CountWords(surfaces->size()) ||
         !std::ranges::all_of(*surfaces, IsUsable) || !HaveRoom(job)) {
-        TracePoint(TraceCategory::VideoProcessing);
+        TracePoint(TraceCategory::Jobs);
         return Status::Failed;
     }
     const SequenceWatch watch(job.device);

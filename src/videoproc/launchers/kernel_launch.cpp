@@ -8,6 +8,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/settings.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -83,6 +84,12 @@ void KernelLaunch::SetObject(ZupRef<ZupMemObject> object) {
     isGood_ = isGood_ && address;
     SetValue(&address, sizeof(address));
     planes_.push_back(std::move(object));
+}
+
+void KernelLaunch::Note(ZupStatus status) {
+    if (status == ZupStatus::Success) return;
+    TracePoint(TraceCategory::Motion);
+    isGood_ = false;
 }
 
 Status KernelLaunch::Run(uint64_t width, uint64_t height, uint32_t group) {

@@ -59,7 +59,7 @@ public:
 private:
     void SetValue(const void* value, size_t bytes);
     void SetObject(ZupRef<ZupMemObject> object);
-    void Note(ZupStatus status) { isGood_ = isGood_ && status == ZupStatus::Success; }
+    void Note(ZupStatus status);
     Status Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset);
 
     ZupComputeObjects objects_;

@@ -6,6 +6,7 @@
 #include "gpu/perf_scope.h"
 #include "kernels/shader/pcom_shader_manager.h"
 #include "module/device_base.h"
+#include "services/trace.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/launchers/kernel_launch.h"
@@ -148,10 +149,13 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
         const auto sized = SizedRect(rect);
         launch.Set(sized[0], sized[1], sized[2], sized[3]);
     }
-    return launch.Set(area[0], area[1], colour(16), colour(8), colour(0))
-        .Set(above->width, above->height, luma->width, luma->height, chroma->width, chroma->height)
-        .Set(area[2], area[3])
-        .Run(static_cast<uint64_t>(area[2]), static_cast<uint64_t>(area[3]));
+    const Status status =
+        launch.Set(area[0], area[1], colour(16), colour(8), colour(0))
+            .Set(above->width, above->height, luma->width, luma->height, chroma->width, chroma->height)
+            .Set(area[2], area[3])
+            .Run(static_cast<uint64_t>(area[2]), static_cast<uint64_t>(area[3]));
+    if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
+    return status;
 }
 
 }  // namespace mmd

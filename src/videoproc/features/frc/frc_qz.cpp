@@ -108,7 +108,7 @@ void FrcQz::CheckPhase(const FilterRequest& request) {
 Status FrcQz::Filter(const FilterRequest& request) {
     const VideoSurface* const newest = request.history.At(0);
     if (!newest) {
-        TracePoint(TraceCategory::VideoProcessing);
+        TracePoint(TraceCategory::Jobs);
         return Status::Failed;
     }
     Status status = EnsureResources(*newest);
@@ -284,7 +284,7 @@ Status FrcQz::Interpolate(const FilterRequest& request, size_t older, float shar
 Status FrcQz::CopyPicture(const FilterRequest& request, size_t age) const {
     VideoSurface* const picture = request.history.At(age);
     if (picture) return CopyToOutput(request, *picture);
-    TracePoint(TraceCategory::VideoProcessing);
+    TracePoint(TraceCategory::Jobs);
     return Status::Failed;
 }
 

@@ -122,7 +122,7 @@ bool LogoOverlay::Load() {
     isLoaded_ = status == Status::Ok;
     isMissing_ = status == Status::NotSupported;  // for other reasons it may go well the next time
     if (!isLoaded_) {
-        TracePoint(TraceCategory::VideoProcessing);
+        TracePoint(TraceCategory::Motion);
         logos_ = {};
     }
     return isLoaded_;

@@ -27,13 +27,12 @@ BlockWeights MotionDenoiseStage::Weights() const {
 
 Status MotionDenoiseStage::Run(const EnhancementStep& step) {
     // Without a new measurement the last one holds.
-    if (measures_ && noise_.Measure(*step.from.MainPlane()) != Status::Ok)
-        TracePoint(TraceCategory::VideoProcessing);
+    if (measures_ && noise_.Measure(*step.from.MainPlane()) != Status::Ok) TracePoint(TraceCategory::Motion);
     if (restarts_) denoiser_.Restart();
     StabilizationFrameRecord record;
     const Status status = search_.Process(step.from, *features_, settings_, record, restarts_);
     restarts_ = status != Status::Ok;
-    if (restarts_) TracePoint(TraceCategory::VideoProcessing);
+    if (restarts_) TracePoint(TraceCategory::Motion);
     // Without a search the picture stays as it is.
     const std::optional<BlockMotion> motion = search_.Motion();
     return denoiser_.Denoise(step.to, step.from, Weights(), motion && !restarts_ ? &*motion : nullptr);

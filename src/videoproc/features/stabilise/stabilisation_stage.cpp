@@ -41,7 +41,7 @@ Status StabilisationStage::Analyse(VideoSurface& picture, const SurfaceRect& /*a
     if (isRepeated_) return Status::Ok;
     // A film that can't be steadied is shown as it is.
     if (stabiliser_.Process(picture, *features_, settings_, record_, restarts_) != Status::Ok) {
-        TracePoint(TraceCategory::VideoProcessing);
+        TracePoint(TraceCategory::Motion);
         record_.isValid = false;
     }
     restarts_ = !record_.isValid;
