@@ -80,10 +80,19 @@ Status ComputePass::Run(const std::array<uint32_t, 2>& groups, const std::array<
     if (status != Status::Ok) return status;
     BindPlanes(shaders);
     status = shaders.Dispatch(all, threads);
-    for (const Buffer& buffer : buffers_)
-        if (buffer.isWritten) buffer.plane->SyncCaches();
-    for (const TargetPlane& target : targets_) target.plane->SyncCaches();
+    SyncWritten();
     return status;
+}
+
+/// A program may know a plane by two slots.
+void ComputePass::SyncWritten() const {
+    for (auto buffer = buffers_.begin(); buffer != buffers_.end(); ++buffer) {
+        const bool isDone = std::any_of(buffers_.begin(), buffer, [&](const Buffer& other) {
+            return other.isWritten && other.plane == buffer->plane;
+        });
+        if (buffer->isWritten && !isDone) buffer->plane->SyncCaches();
+    }
+    for (const TargetPlane& target : targets_) target.plane->SyncCaches();
 }
 
 Status ComputePass::WriteConstants(const std::array<uint32_t, 3>& groups,

@@ -67,6 +67,7 @@ private:
     Status WriteConstants(const std::array<uint32_t, 3>& groups,
                           const std::array<uint16_t, 2>& threads) const;
     void BindPlanes(const PcomShaderManager& shaders) const;
+    void SyncWritten() const;
 
     MmdDeviceBase& device_;
     const uint32_t shader_;
