@@ -136,15 +136,7 @@ Av1Clip::Av1Clip(const std::vector<ByteView>& packets) {
             }
         }
     }
-    std::vector<size_t> lastUse(pictures_.size());
-    for (size_t i = 0; i < pictures_.size(); ++i) {
-        // What stands in a slot may be shown or referred to.
-        for (const size_t slot : pictures_[i].slots) {
-            if (slot != kNoPicture) lastUse[slot] = i;
-        }
-    }
-    const std::vector<PicturePlace> places = PlanSurfaces(order_, lastUse);
-    for (size_t i = 0; i < pictures_.size(); ++i) static_cast<PicturePlace&>(pictures_[i]) = places[i];
+    PlaceInSurfaces(pictures_, order_);
 }
 
 size_t Av1Clip::TakeHeader(ByteView payload) {

@@ -25,6 +25,19 @@ struct PicturePlace {
 std::vector<PicturePlace> PlanSurfaces(const std::vector<PictureTimes>& pictures);
 /// `order` are the pictures as they are shown: some never, some more than once. `lastUse` as in PictureTimes.
 std::vector<PicturePlace> PlanSurfaces(std::span<const size_t> order, std::span<const size_t> lastUse);
+/// The same for codecs whose pictures stay in slots until others take their place: what stands in a slot may
+/// be shown or referred to.
+template <typename Picture>
+void PlaceInSurfaces(std::vector<Picture>& pictures, std::span<const size_t> order) {
+    std::vector<size_t> lastUse(pictures.size());
+    for (size_t i = 0; i < pictures.size(); ++i) {
+        for (const size_t slot : pictures[i].slots) {
+            if (slot < pictures.size()) lastUse[slot] = i;
+        }
+    }
+    const std::vector<PicturePlace> places = PlanSurfaces(order, lastUse);
+    for (size_t i = 0; i < pictures.size(); ++i) static_cast<PicturePlace&>(pictures[i]) = places[i];
+}
 /// The pictures as they are shown, none twice.
 std::vector<size_t> OrderOf(std::span<const PicturePlace> places);
 

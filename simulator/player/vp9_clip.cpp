@@ -10,15 +10,7 @@ Vp9Clip::Vp9Clip(const std::vector<ByteView>& packets) {
     for (const ByteView packet : packets) {
         for (const ByteView frame : vp9::SplitFrames(packet)) Take(frame);
     }
-    std::vector<size_t> lastUse(pictures_.size());
-    for (size_t i = 0; i < pictures_.size(); ++i) {
-        // What stands in a slot may be shown or referred to.
-        for (const size_t slot : pictures_[i].slots) {
-            if (slot != kNoPicture) lastUse[slot] = i;
-        }
-    }
-    const std::vector<PicturePlace> places = PlanSurfaces(order_, lastUse);
-    for (size_t i = 0; i < pictures_.size(); ++i) static_cast<PicturePlace&>(pictures_[i]) = places[i];
+    PlaceInSurfaces(pictures_, order_);
 }
 
 void Vp9Clip::Take(ByteView frame) {

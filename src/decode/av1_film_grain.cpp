@@ -13,7 +13,7 @@ constexpr size_t kLumaRows = 73, kLumaColumns = 82, kChromaRows = 38, kChromaCol
 constexpr size_t kMargin = 3;
 
 template <size_t rows, size_t columns>
-using Samples = std::array<std::array<int32_t, columns>, rows>;
+using Samples = std::array<std::array<int16_t, columns>, rows>;
 using LumaSamples = Samples<kLumaRows, kLumaColumns>;
 using ChromaSamples = Samples<kChromaRows, kChromaColumns>;
 
@@ -38,22 +38,12 @@ template <size_t rows, size_t columns>
 void FillWithNoise(Samples<rows, columns>& samples, bool isUsed, uint16_t seed, uint32_t shift) {
     GrainRandom random(seed);
     for (auto& row : samples) {
-        for (int32_t& sample : row) sample = isUsed ? Round(random.Next(), shift) : 0;
+        for (int16_t& sample : row)
+            sample = isUsed ? static_cast<int16_t>(Round(random.Next(), shift)) : int16_t{0};
     }
 }
 
-/// What earlier neighbours add to a sample.
-template <size_t rows, size_t columns>
-int32_t SumNeighbours(const Samples<rows, columns>& samples, size_t row, size_t column, size_t lag,
-                      const int8_t*& coefficient) {
-    int32_t sum = 0;
-    for (size_t y = row - lag; y <= row; ++y) {
-        const size_t end = y == row ? column : column + lag + 1;
-        for (size_t x = column - lag; x < end; ++x) sum += samples[y][x] * *coefficient++;
-    }
-    return sum;
-}
-
+/// Lets each sample follow its earlier neighbours, those of the rows above and those before it in its row.
 class GrainFilter {
 public:
     GrainFilter(const Av1GrainRecord& grain)
@@ -63,31 +53,44 @@ public:
           most_((128 << grain.bitDepthMinus8) - 1) {}
 
     void Run(LumaSamples& luma) const {
-        for (size_t row = kMargin; row < kLumaRows; ++row) {
-            for (size_t column = kMargin; column < kLumaColumns - kMargin; ++column) {
-                const int8_t* coefficient = grain_.lumaCoefficients.data();
-                Add(luma[row][column], SumNeighbours(luma, row, column, lag_, coefficient));
-            }
-        }
+        for (size_t row = kMargin; row < kLumaRows; ++row) Run(luma, row, grain_.lumaCoefficients, {});
     }
     void Run(ChromaSamples& chroma, const LumaSamples& luma, std::span<const int8_t, 25> coefficients) const {
+        const int32_t ofLuma = grain_.lumaPointCount > 0 ? coefficients[2 * lag_ * (lag_ + 1)] : 0;
         for (size_t row = kMargin; row < kChromaRows; ++row) {
-            for (size_t column = kMargin; column < kChromaColumns - kMargin; ++column) {
-                const int8_t* coefficient = coefficients.data();
-                int32_t sum = SumNeighbours(chroma, row, column, lag_, coefficient);
-                if (grain_.lumaPointCount > 0) {
-                    const size_t y = 2 * (row - kMargin) + kMargin, x = 2 * (column - kMargin) + kMargin;
-                    const int32_t four = luma[y][x] + luma[y][x + 1] + luma[y + 1][x] + luma[y + 1][x + 1];
-                    sum += Round(four, 2) * *coefficient;
-                }
-                Add(chroma[row][column], sum);
+            RowSums<kChromaColumns> sums{};
+            for (size_t i = 0; i < sums.size(); ++i) {
+                const size_t y = 2 * (row - kMargin) + kMargin, x = 2 * i + kMargin;
+                const int32_t four = luma[y][x] + luma[y][x + 1] + luma[y + 1][x] + luma[y + 1][x + 1];
+                sums[i] = Round(four, 2) * ofLuma;
             }
+            Run(chroma, row, coefficients, sums);
         }
     }
 
 private:
-    void Add(int32_t& sample, int32_t sum) const {
-        sample = std::clamp(sample + Round(sum, grain_.coefficientShift), least_, most_);
+    template <size_t columns>
+    using RowSums = std::array<int32_t, columns - 2 * kMargin>;
+
+    /// `sums` is what else the samples follow.
+    template <size_t rows, size_t columns>
+    void Run(Samples<rows, columns>& samples, size_t row, std::span<const int8_t> coefficients,
+             RowSums<columns> sums) const {
+        const int8_t* coefficient = coefficients.data();
+        for (size_t y = row - lag_; y < row; ++y) {
+            for (size_t x = kMargin - lag_; x <= kMargin + lag_; ++x) {
+                const int16_t factor = *coefficient++;
+                for (size_t i = 0; i < sums.size(); ++i) sums[i] += samples[y][x + i] * factor;
+            }
+        }
+        for (size_t i = 0; i < sums.size(); ++i) {
+            int16_t& sample = samples[row][kMargin + i];
+            int32_t sum = sums[i];
+            for (size_t before = lag_; before > 0; --before)
+                sum += *(&sample - before) * coefficient[lag_ - before];
+            sample =
+                static_cast<int16_t>(std::clamp(sample + Round(sum, grain_.coefficientShift), least_, most_));
+        }
     }
 
     const Av1GrainRecord& grain_;
@@ -101,9 +104,7 @@ void Pack(const Samples<rows, columns>& samples, size_t first, Pattern& pattern)
     size_t row = first;
     for (auto& group : pattern) {
         for (auto& line : group.samples) {
-            const auto source = std::span(samples[row++]).subspan(first);
-            std::ranges::transform(source, line.begin(),
-                                   [](int32_t sample) { return static_cast<int16_t>(sample); });
+            std::ranges::copy(std::span(samples[row++]).subspan(first), line.begin());
         }
     }
 }

@@ -37,10 +37,6 @@ void Mutex::unlock() {
     mutex_.unlock();
 }
 
-std::unique_lock<Mutex> LockIfAny(Mutex* mutex) {
-    return mutex ? std::unique_lock(*mutex) : std::unique_lock<Mutex>();
-}
-
 // The waiters are told before the lock is given back, so that one of them may delete the signal at once.
 void Signal::Set() {
     const std::scoped_lock lock(mutex_);

@@ -29,9 +29,6 @@ private:
     uint32_t depth_ = 0;
 };
 
-/// Holds `mutex` if there is one.
-std::unique_lock<Mutex> LockIfAny(Mutex* mutex);
-
 /// Manual-reset event. Nobody destroys one that others wait for.
 class Signal {
 public:

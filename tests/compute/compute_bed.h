@@ -24,6 +24,13 @@ inline constexpr size_t kChipsWithBuiltIns = 7;
 struct ComputeBed : SurfaceBed {
     explicit ComputeBed(const sim::HostDescription& description = {}) : SurfaceBed(description) {}
 
+    /// A surface that the CPU reaches through a copy only.
+    OwnedSurface MakeHidden(uint32_t width, uint32_t height, SurfaceFormat format) {
+        OwnedSurface surface;
+        EXPECT_EQ(CreateSurface(device, surface, width, height, format, {.heapType = HeapType::GpuOnly}),
+                  Status::Ok);
+        return surface;
+    }
     /// Rows of a plane, without what fills them up.
     static std::vector<std::byte> Read(VideoSurface& surface, size_t plane = 0) {
         EXPECT_EQ(surface.Lock(VideoSurface::kReadOnly), Status::Ok);

@@ -60,10 +60,7 @@ TEST(HostAccess, ReachesMemoryOfTheGpu) {
         for (const SurfaceFormat format : {SurfaceFormat::ARGB8888, SurfaceFormat::NV12}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << static_cast<uint32_t>(format));
             ComputeBed bed({.chip = chip});
-            OwnedSurface hidden;
-            ASSERT_EQ(
-                CreateSurface(bed.device, hidden, kWidth, kHeight, format, {.heapType = HeapType::GpuOnly}),
-                Status::Ok);
+            const OwnedSurface hidden = bed.MakeHidden(kWidth, kHeight, format);
             const auto image = ZupCreateMemFromD3D11Resource(&bed.context, hidden.get(), 1).object;
             ASSERT_TRUE(image);
             constexpr std::array<uint64_t, 3> kStart{}, kAll{kWidth, kHeight, 1}, kPixel{8, 4, 0},
@@ -125,9 +122,7 @@ TEST(HostAccess, SeesTheGpusWorkInMappedMemory) {
 /// The same where the CPU has a copy of what only the GPU reaches.
 TEST(HostAccess, SeesTheGpusWorkWhileACopyIsMapped) {
     ComputeBed bed;
-    OwnedSurface hidden;
-    ASSERT_EQ(CreateSurface(bed.device, hidden, 4096, 1, SurfaceFormat::X8, {.heapType = HeapType::GpuOnly}),
-              Status::Ok);
+    const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
     const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *hidden, 0);
     const ZupMapped mapped = ZupEnqueueMapBuffer(&bed.queue, *buffer, {kZupMapRead, 0, 4}, true, {});
     ASSERT_TRUE(mapped.address);
@@ -142,9 +137,7 @@ TEST(HostAccess, SeesTheGpusWorkWhileACopyIsMapped) {
 
 TEST(HostAccess, TellsWhatDoesNotComeBackFromAMap) {
     ComputeBed bed;
-    OwnedSurface hidden;
-    ASSERT_EQ(CreateSurface(bed.device, hidden, 4096, 1, SurfaceFormat::X8, {.heapType = HeapType::GpuOnly}),
-              Status::Ok);
+    const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
     const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *hidden, 0);
     for (const bool isRefused : {true, false}) {
         const ZupMapped mapped = ZupEnqueueMapBuffer(&bed.queue, *buffer, {kZupMapWrite, 0, 4}, true, {});

@@ -164,12 +164,8 @@ TEST(Av1Decoder, AllocatesNothingForASteadyPicture) {
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.parameters.filmGrain.control.apply = 1;
     stream.parameters.filmGrain.lumaPointCount = 1;
-    size_t before = 0;
-    for (int i = 0; i < 10; ++i) {
-        if (i == 5) before = CountedAllocations();
-        ASSERT_EQ(stream.Decode(), Status::Ok);
-    }
-    EXPECT_EQ(CountedAllocations(), before);
+    const auto step = [&] { ASSERT_EQ(stream.Decode(), Status::Ok); };
+    EXPECT_EQ(AllocationsOnceSteady(step), 0u);
 }
 
 /// The engine starts from them.

@@ -4,32 +4,15 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
+#include "decode/record_bytes.h"
+
 namespace mmd::av1_records_test {
 namespace {
-
-using HostBytes = std::array<uint8_t, sizeof(HostAv1Parameters)>;
-using Bytes = std::array<uint8_t, sizeof(Av1PictureRecord)>;
-
-Bytes Describe(const HostAv1Parameters& host) {
-    Av1PictureRecord record;
-    FillPictureRecord(host, record);
-    Bytes bytes;
-    std::memcpy(bytes.data(), &record, sizeof record);
-    return bytes;
-}
 
 /// Films show most fields when they are played. These are the ones that the simulated engine gets along
 /// without, and those of tools that the films lack.
 TEST(Av1Records, TellTheEngineWhatFilmsDoNotShow) {
-    /// A byte of the application's record, and what it does to the engine's.
-    struct Case {
-        const char* name;
-        size_t hostByte;
-        uint8_t hostValue;
-        size_t byte;
-        uint8_t value;
-    };
-    const Case cases[] = {
+    constexpr RecordCase kCases[] = {
         {"seq_profile", 19, 1, 12, 1},
         {"context_update_id", 22, 3, 56, 3},
         {"disable_frame_end_update_cdf", 282, 0x01, 0, 0},
@@ -47,13 +30,7 @@ TEST(Av1Records, TellTheEngineWhatFilmsDoNotShow) {
         {"nothing", 0, 0, 52, 255},
         {"nothing", 0, 0, 43, 1},
     };
-    for (const Case& test : cases) {
-        HostBytes host{};
-        host[test.hostByte] = test.hostValue;
-        HostAv1Parameters parameters;
-        std::memcpy(&parameters, host.data(), sizeof parameters);
-        EXPECT_EQ(Describe(parameters)[test.byte], test.value) << test.name;
-    }
+    ExpectInPictureRecord<HostAv1Parameters, Av1PictureRecord>(kCases);
 }
 
 TEST(Av1Records, SayWhatFollowsFromTheParameters) {

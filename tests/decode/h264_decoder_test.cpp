@@ -425,14 +425,12 @@ TEST(H264Decoder, AllocatesNothingForASteadyPicture) {
                                   {SurfaceFormat::InverseQuantizationData, matrices},
                                   {SurfaceFormat::BitStreamData, slices.bitstream},
                                   {SurfaceFormat::SliceControlData, control}};
-    size_t before = 0;
-    for (int i = 0; i < 10; ++i) {
-        if (i == 5) before = CountedAllocations();
+    const auto step = [&] {
         ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
         ASSERT_EQ(stream.decoder.ExecuteBuffers(buffers), Status::Ok);
         ASSERT_EQ(stream.End(), Status::Ok);
-    }
-    EXPECT_EQ(CountedAllocations(), before);
+    };
+    EXPECT_EQ(AllocationsOnceSteady(step), 0u);
 }
 
 }  // namespace

@@ -6,17 +6,12 @@
 #include <numeric>
 #include <vector>
 
+#include "decode/record_bytes.h"
+
 namespace mmd::h264_records_test {
 namespace {
 
 using Bytes = std::vector<uint8_t>;
-
-template <typename Record>
-Bytes OctetsOf(const Record& record) {
-    Bytes bytes(sizeof record);
-    std::memcpy(bytes.data(), &record, sizeof record);
-    return bytes;
-}
 
 template <typename Record>
 Record FromBytes(const Bytes& bytes) {
@@ -29,20 +24,12 @@ Record FromBytes(const Bytes& bytes) {
 Bytes Describe(const Bytes& host) {
     H264PictureRecord record;
     FillPictureRecord(FromBytes<HostH264Parameters>(host), record);
-    return OctetsOf(record);
+    const auto octets = OctetsOf(record);
+    return {octets.begin(), octets.end()};
 }
 
-/// A byte of the application's record, and what it does to the engine's.
-struct Byte {
-    const char* name;
-    size_t hostByte;
-    uint8_t hostValue;
-    size_t byte;
-    uint8_t value;
-};
-
 TEST(H264Records, TellTheEngineWhatTheApplicationSays) {
-    const Byte cases[] = {
+    constexpr RecordCase kCases[] = {
         {"residual_colour_transform_flag", 6, 0x04, 8, 0x10},
         {"chroma_format_idc", 6, 0x30, 16, 3},
         {"constrained_intra_pred_flag", 6, 0x80, 12, 0x04},
@@ -89,7 +76,7 @@ TEST(H264Records, TellTheEngineWhatTheApplicationSays) {
     Bytes empty(sizeof(HostH264Parameters));
     std::fill_n(&empty[16], 16, 0xFF);
     const Bytes before = Describe(empty);
-    for (const Byte& test : cases) {
+    for (const RecordCase& test : kCases) {
         Bytes host = empty, expected = before;
         host[test.hostByte] = test.hostValue;
         expected[test.byte] = test.value;
@@ -171,7 +158,7 @@ TEST(H264Records, DescribeTheCurrentView) {
     const auto described = DescribeViews(FromBytes<HostH264Views>(host));
     ASSERT_TRUE(described);
     const auto at = [&](size_t byte) { return host[byte - 230]; };
-    Bytes expected(140);
+    std::array<uint8_t, 140> expected{};
     expected[0] = 2;
     expected[4] = at(231);
     expected[5] = at(232);

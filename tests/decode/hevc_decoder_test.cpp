@@ -274,12 +274,8 @@ TEST(HevcDecoder, ReportsOnPictures) {
 TEST(HevcDecoder, AllocatesNothingForASteadyPicture) {
     Stream stream({}, false, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
-    size_t before = 0;
-    for (int i = 0; i < 10; ++i) {
-        if (i == 5) before = CountedAllocations();
-        ASSERT_EQ(stream.Decode(), Status::Ok);
-    }
-    EXPECT_EQ(CountedAllocations(), before);
+    const auto step = [&] { ASSERT_EQ(stream.Decode(), Status::Ok); };
+    EXPECT_EQ(AllocationsOnceSteady(step), 0u);
 }
 
 }  // namespace

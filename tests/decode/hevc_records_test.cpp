@@ -4,33 +4,14 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
+#include "decode/record_bytes.h"
+
 namespace mmd::hevc_records_test {
 namespace {
 
-using HostBytes = std::array<uint8_t, sizeof(HostHevcParameters)>;
-using Bytes = std::array<uint8_t, sizeof(HevcPictureRecord)>;
-
-Bytes Describe(const HostBytes& host) {
-    HostHevcParameters parameters;
-    std::memcpy(&parameters, host.data(), sizeof parameters);
-    HevcPictureRecord record;
-    FillPictureRecord(parameters, record);
-    Bytes bytes;
-    std::memcpy(bytes.data(), &record, sizeof record);
-    return bytes;
-}
-
 /// Films show most fields when they are played. These are the ones that they don't use.
 TEST(HevcRecords, TellTheEngineWhatFilmsDoNotShow) {
-    /// A byte of the application's record, and what it does to the engine's.
-    struct Case {
-        const char* name;
-        size_t hostByte;
-        uint8_t hostValue;
-        size_t byte;
-        uint8_t value;
-    };
-    const Case cases[] = {
+    constexpr RecordCase kCases[] = {
         {"separate_colour_plane_flag", 4, 0x04, 1, 0x01},
         {"chroma_format_idc", 4, 0x02, 8, 2},
         {"bit_depth_chroma_minus8", 5, 0x01, 10, 4},
@@ -73,11 +54,7 @@ TEST(HevcRecords, TellTheEngineWhatFilmsDoNotShow) {
         {"StatusReportFeedbackNumber", 228, 9, 228, 0},
         {"nothing", 0, 0, 236, 255},
     };
-    for (const Case& test : cases) {
-        HostBytes host{};
-        host[test.hostByte] = test.hostValue;
-        EXPECT_EQ(Describe(host)[test.byte], test.value) << test.name;
-    }
+    ExpectInPictureRecord<HostHevcParameters, HevcPictureRecord>(kCases);
 }
 
 }  // namespace

@@ -274,14 +274,12 @@ TEST(MjpegDecoder, AllocatesNothingForASteadyPicture) {
     const HostBuffer buffers[] = {
         {SurfaceFormat::PictureParamsData, std::as_bytes(std::span(&stream.parameters, 1))},
         {SurfaceFormat::BitStreamData, image}};
-    size_t before = 0;
-    for (int i = 0; i < 10; ++i) {
-        if (i == 5) before = CountedAllocations();
+    const auto step = [&] {
         ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
         ASSERT_EQ(stream.decoder.ExecuteBuffers(buffers), Status::Ok);
         ASSERT_EQ(stream.End(), Status::Ok);
-    }
-    EXPECT_EQ(CountedAllocations(), before);
+    };
+    EXPECT_EQ(AllocationsOnceSteady(step), 0u);
 }
 
 }  // namespace

@@ -69,15 +69,13 @@ TEST(MpegDecoders, AllocateNothingForASteadyPicture) {
         Stream stream(codec, 64, 32);
         std::vector<HostBuffer> buffers = data;
         buffers.insert(buffers.begin(), {SurfaceFormat::PictureParamsData, parameters});
-        size_t before = 0;
-        for (int i = 0; i < 40; ++i) {
-            if (i == 5) before = CountedAllocations();
+        const auto step = [&] {
             EXPECT_EQ(stream.decoder->ExecuteBuffers(buffers), Status::Ok);
             EXPECT_EQ(stream.decoder->EndPicture(*stream.target), Status::Ok);
             stream.decoder->WithdrawPicture();
             EXPECT_EQ(stream.decoder->BeginPicture(), Status::Ok);
-        }
-        EXPECT_EQ(CountedAllocations(), before) << static_cast<uint32_t>(codec);
+        };
+        EXPECT_EQ(AllocationsOnceSteady(step, 5, 35), 0u) << static_cast<uint32_t>(codec);
     }
 }
 

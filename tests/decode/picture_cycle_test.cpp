@@ -468,16 +468,14 @@ TEST(PictureCycle, AllocatesNothingForASteadyPicture) {
     const HostBuffer buffers[] = {{SurfaceFormat::PictureParamsData, parameters},
                                   {SurfaceFormat::SliceControlData, control},
                                   {SurfaceFormat::BitStreamData, bitstream}};
-    size_t before = 0;
-    for (int i = 0; i < 10; ++i) {
-        if (i == 5) before = CountedAllocations();
+    const auto step = [&] {
         ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
         ASSERT_EQ(stream.decoder.ExecuteBuffers(buffers), Status::Ok);
         ASSERT_EQ(stream.decoder.EndPicture(*stream.target), Status::Ok);
         ASSERT_EQ(stream.decoder.BuildDecodeMessage(stream.submission), Status::Ok);
         stream.Answer(1);
-    }
-    EXPECT_EQ(CountedAllocations(), before);
+    };
+    EXPECT_EQ(AllocationsOnceSteady(step), 0u);
 }
 
 }  // namespace

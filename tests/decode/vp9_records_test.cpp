@@ -4,29 +4,14 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
+#include "decode/record_bytes.h"
+
 namespace mmd::vp9_records_test {
 namespace {
 
-using HostBytes = std::array<uint8_t, sizeof(HostVp9Parameters)>;
-
-template <typename Record>
-std::array<uint8_t, sizeof(Record)> OctetsOf(const Record& record) {
-    std::array<uint8_t, sizeof(Record)> bytes;
-    std::memcpy(bytes.data(), &record, sizeof record);
-    return bytes;
-}
-
 /// Films show most fields when they are played. These are the ones that they don't use.
 TEST(Vp9Records, TellTheEngineWhatFilmsDoNotShow) {
-    /// A byte of the application's record, and what it does to the engine's.
-    struct Case {
-        const char* name;
-        size_t hostByte;
-        uint8_t hostValue;
-        size_t byte;
-        uint8_t value;
-    };
-    const Case cases[] = {
+    constexpr RecordCase kCases[] = {
         {"CurrPic", 0, 0x85, 6, 5},
         {"frame_type", 2, 0x01, 0, 0x02},
         {"show_frame", 2, 0x02, 0, 0},
@@ -55,15 +40,7 @@ TEST(Vp9Records, TellTheEngineWhatFilmsDoNotShow) {
         {"first_partition_size", 197, 1, 109, 1},
         {"nothing", 3, 0, 82, 1},
     };
-    for (const Case& test : cases) {
-        HostBytes host{};
-        host[test.hostByte] = test.hostValue;
-        HostVp9Parameters parameters;
-        std::memcpy(&parameters, host.data(), sizeof parameters);
-        Vp9PictureRecord record;
-        FillPictureRecord(parameters, record);
-        EXPECT_EQ(OctetsOf(record)[test.byte], test.value) << test.name;
-    }
+    ExpectInPictureRecord<HostVp9Parameters, Vp9PictureRecord>(kCases);
 }
 
 TEST(Vp9Records, HaveTheFilterLevelsOfEachSegment) {

@@ -130,10 +130,7 @@ TEST(CommandWriter, ASteadySequenceAllocatesNothing) {
             w.EndCommands();
             w.SubmitAndTime();
         };
-        run();
-        const size_t before = CountedAllocations();
-        for (int i = 0; i < 10; ++i) run();
-        EXPECT_EQ(CountedAllocations(), before) << chip.family;
+        EXPECT_EQ(AllocationsOnceSteady(run, 1, 10), 0u) << chip.family;
     }
 }
 

@@ -17,3 +17,12 @@ public:
 
 /// The allocations that this thread has made so far, without the host's.
 size_t CountedAllocations();
+
+/// How often `step` allocates in some rounds, after the first ones.
+template <typename Step>
+size_t AllocationsOnceSteady(Step step, int first = 5, int rounds = 5) {
+    for (int i = 0; i < first; ++i) step();
+    const size_t before = CountedAllocations();
+    for (int i = 0; i < rounds; ++i) step();
+    return CountedAllocations() - before;
+}

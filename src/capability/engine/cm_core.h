@@ -1,13 +1,11 @@
 #pragma once
 
-#include <array>
 #include <memory>
 #include <string>
 
-#include "capability/engine/capability_engine.h"
 #include "capability/engine/cm_clocks.h"
+#include "capability/engine/mode_keeping_engine.h"
 #include "capability/engine/mode_selector.h"
-#include "capability/engine/stream_descriptions.h"
 #include "capability/engine/system_state_exporter.h"
 
 namespace mmd {
@@ -17,7 +15,7 @@ enum class DecodePowerLevel : uint32_t;
 
 /// The engine for older GPUs. It runs the use case that fits the streams, the displays and the user's choices
 /// best, and asks for the power level of the decoder and for the clocks that the use case needs.
-class CmCore final : public CapabilityEngine {
+class CmCore final : public ModeKeepingEngine {
 public:
     explicit CmCore(const Environment& environment);
 
@@ -26,9 +24,6 @@ public:
     Status RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info,
                                 uint32_t handle) override;
     Status UnregisterDecodeStream(MmdDeviceBase& device, uint32_t handle) override;
-    void AddHoldReference() override { ++holders_; }
-    void ReleaseHoldReference() override { holders_ -= holders_ != 0; }
-    uint32_t GetHoldCount() const override { return holders_; }
     Status AddPowerContext(uint32_t context) override;
     Status RemovePowerContext(uint32_t context) override;
 
@@ -48,12 +43,6 @@ public:
     uint32_t GetMainStreamIndex() const override { return shown_.mainStream; }
     void ClearStreamModes() override { streamModes_ = {}; }
 
-    const CmModeState& GetSupportedModes() const override { return supported_; }
-    const CmModeState& GetPcomSupportedModes() const override { return pcomSupported_; }
-    const CmModeState& GetAvailableModes() const override { return available_; }
-    const CmModeState& GetPcomAvailableModes() const override { return pcomAvailable_; }
-    const CmModeState& GetCurrentModes() const override { return isOverridden_ ? override_ : current_; }
-    bool IsOverrideActive() const override { return isOverridden_; }
     CmModeState GetModelSummary() const override { return selector_.GetSummary(); }
     uint32_t GetHolisticAdaptOptions() const override { return holisticOptions_; }
     uint32_t GetFrameRateConversionCode() const override { return shown_.inputs.frameRateConversion; }
@@ -128,23 +117,13 @@ private:
     CmClocks clocks_;
     const std::unique_ptr<SystemStateExporter> exporter_;  ///< null without a watching tool
 
-    CmModeState supported_;
-    CmModeState pcomSupported_;
-    CmModeState available_;
-    CmModeState pcomAvailable_;
-    CmModeState current_;
-    CmModeState override_;  ///< in place of the current modes while a demonstration runs
-    std::array<CmModeState, kDescribedStreams> streamModes_;
-
     Shown shown_;
     bool wasShown_ = false;
     bool isDirty_ = false;  ///< the next description counts as changed
     bool asksForPermission_ = false;
-    bool isOverridden_ = false;
     bool hasInitialClocks_ = false;
     bool onlyDecodes_ = false;  ///< for a conference; once told it holds
     uint32_t openDevices_ = 0;
-    uint32_t holders_ = 0;
     uint32_t underlayState_ = 0;
     uint32_t holisticOptions_ = 0;
     uint32_t heatPaceEvents_ = 0;

@@ -279,13 +279,7 @@ void RIRCore::SelectStreamModes(uint32_t stream) {
 }
 
 void RIRCore::SetOverrideMode(MmdDeviceBase&, OverrideMode mode) {
-    const uint32_t demo = current_[VqFeature::DemoMode];
-    isOverridden_ = mode == OverrideMode::WithDemo && (demo & 3) != 0;
-    if (isOverridden_) {
-        override_[VqFeature::Deinterlace] = shown_.inputs.isInterlaced;
-        override_[VqFeature::FrameRateConv] = current_[VqFeature::FrameRateConv];
-    }
-    override_[VqFeature::DemoMode] = demo;
+    Override(mode == OverrideMode::WithDemo && RunsDemonstration(), shown_.inputs.isInterlaced);
 }
 
 }  // namespace mmd

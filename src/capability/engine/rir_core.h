@@ -1,11 +1,9 @@
 #pragma once
 
-#include <array>
 #include <memory>
 #include <optional>
 
-#include "capability/engine/capability_engine.h"
-#include "capability/engine/stream_descriptions.h"
+#include "capability/engine/mode_keeping_engine.h"
 #include "capability/engine/system_state_exporter.h"
 #include "power/bandwidth_model.h"
 
@@ -15,16 +13,13 @@ class Settings;
 
 /// The engine for newer GPUs. It takes the level of features that the bandwidth model finds, cuts it by the
 /// user's choices and the settings, and asks for the clocks that the level needs.
-class RIRCore final : public CapabilityEngine {
+class RIRCore final : public ModeKeepingEngine {
 public:
     explicit RIRCore(const Environment& environment);
 
     Status RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info,
                                 uint32_t handle) override;
     Status UnregisterDecodeStream(MmdDeviceBase& device, uint32_t handle) override;
-    void AddHoldReference() override { ++holders_; }
-    void ReleaseHoldReference() override { holders_ -= holders_ != 0; }
-    uint32_t GetHoldCount() const override { return holders_; }
 
     Status SetStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams) override;
     Status SetStreamInfoPCOM(MmdDeviceBase& device, const PcomStreamInfo& info) override;
@@ -39,13 +34,7 @@ public:
     void SelectStreamModes(uint32_t stream) override;
     uint32_t GetMainStreamIndex() const override { return mainStream_; }
 
-    const CmModeState& GetSupportedModes() const override { return supported_; }
     CmModeState GetModelSummary() const override { return supported_; }
-    const CmModeState& GetPcomSupportedModes() const override { return pcomSupported_; }
-    const CmModeState& GetAvailableModes() const override { return available_; }
-    const CmModeState& GetPcomAvailableModes() const override { return pcomAvailable_; }
-    const CmModeState& GetCurrentModes() const override { return isOverridden_ ? override_ : current_; }
-    bool IsOverrideActive() const override { return isOverridden_; }
     CmModeState ReadUserModes(const UserChoices& choices) const override;
 
     Status UpdateSupportedModes(MmdDeviceBase* device) override;
@@ -112,22 +101,13 @@ private:
 
     std::optional<int> availableLevel_;
     std::optional<int> pcomAvailableLevel_;
-    CmModeState supported_;
-    CmModeState pcomSupported_;
-    CmModeState available_;
-    CmModeState pcomAvailable_;
-    CmModeState current_;
-    CmModeState override_;  ///< in place of the current modes while a demonstration runs
-    std::array<CmModeState, kDescribedStreams> streamModes_;
     uint32_t mainStream_ = 0;
     uint32_t streamCount_ = 1;
 
     Shown shown_;
     Source source_ = Source::None;
     bool asksForPermission_ = false;
-    bool isOverridden_ = false;
     bool requestsClocks_ = true;
-    uint32_t holders_ = 0;
     uint32_t underlayState_ = 0;
     uint32_t descriptions_ = 0;
     uint32_t gpuClockMHz_ = 0;  ///< last asked for

@@ -355,13 +355,11 @@ TEST(H264Encoding, AllocatesNothingOnceSteady) {
     VideoEncoder encoder(dx9, {.width = 1920, .height = 1080});
     const sim::SurfaceHandle surface = dx9.CreateSurface({.width = 1920, .height = 1080});
     const sim::HostScope application;  // whose own memory doesn't count
-    size_t before = 0;
-    for (int i = 0; i < 15; ++i) {
-        if (i == 10) before = CountedAllocations();
+    const auto step = [&] {
         ASSERT_EQ(encoder.Encode(surface), 0u);
         ASSERT_EQ(encoder.Take().size(), 1u);
-    }
-    EXPECT_EQ(CountedAllocations(), before);
+    };
+    EXPECT_EQ(AllocationsOnceSteady(step, 10, 5), 0u);
 }
 
 TEST(H264Encoding, ServesManyStreamsAtOnce) {

@@ -118,10 +118,7 @@ TEST(EncoderInterface, AllocatesNothingOnceSteady) {
             while (encoder.Command(poll) == 0) ++pieces;
             EXPECT_GT(pieces, 0);
         };
-        for (int i = 0; i < 20; ++i) code();
-        const size_t before = CountedAllocations();
-        for (int i = 0; i < 5; ++i) code();
-        EXPECT_EQ(CountedAllocations(), before);
+        EXPECT_EQ(AllocationsOnceSteady(code, 20, 5), 0u);
     }
 }
 

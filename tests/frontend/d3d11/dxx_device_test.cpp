@@ -9,6 +9,7 @@
 #include "gpu/video_surface.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
+#include "support/main_film.h"
 
 namespace mmd::dxx_device_test {
 namespace {
@@ -18,17 +19,12 @@ using sim::Testbed;
 
 constexpr uint32_t kFailed = 0x80004005, kInvalidArgument = 0x80070057;
 
-const sim::Clip& Film() {
-    static const sim::Clip clip = sim::OpenClip("h264_main.h264");
-    return clip;
-}
-
 /// The film's first picture, as a device decodes it.
 template <typename Device>
 sim::Frame FirstPicture(Device& device) {
-    sim::ClipPlayer player(device, Film());
+    sim::ClipPlayer player(device, MainFilm());
     EXPECT_EQ(player.DecodeNext(), 0u);
-    return player.Read(Film().pictures[0]);
+    return player.Read(MainFilm().pictures[0]);
 }
 
 /// Older hosts know fewer callbacks, behind which the rest of their arguments follows, and fewer entries.
@@ -97,7 +93,7 @@ TEST(DxxDevice, NeedsTheFirstTwentyCallbacksOnly) {
         if (offset < kOptional) {
             EXPECT_EQ(device.Result(), kInvalidArgument);
         } else {
-            sim::ClipPlayer player(device, Film());
+            sim::ClipPlayer player(device, MainFilm());
             EXPECT_EQ(player.DecodeNext(), 0u);
         }
     }
@@ -109,10 +105,10 @@ TEST(DxxDevice, DecodesIntoTheSlicesOfOneResource) {
         SCOPED_TRACE(chip.family);
         Testbed bed({.chip = chip});
         sim::Dx11Device& device = bed.OpenDx11();
-        const sim::Clip::Picture& picture = Film().pictures[0];
+        const sim::Clip::Picture& picture = MainFilm().pictures[0];
         const sim::SurfaceHandle targets = device.CreateSurface(
             {.width = picture.width, .height = picture.height, .use = sim::Use::DecodeTarget, .count = 3});
-        sim::VideoDecoder decoder(device, Film().stream, picture.width, picture.height);
+        sim::VideoDecoder decoder(device, MainFilm().stream, picture.width, picture.height);
         const auto show = [&](uint32_t slice) {
             return ReadFrame(device.View({targets.resource, slice}), picture.shownWidth, picture.shownHeight);
         };
@@ -129,11 +125,11 @@ TEST(DxxDevice, DecodesIntoTheSlicesOfOneResource) {
 
 TEST(DxxDevice, ShowsBlackForPicturesWithoutData) {
     Testbed bed;
-    sim::ClipPlayer player(bed.OpenDx11(), Film());
+    sim::ClipPlayer player(bed.OpenDx11(), MainFilm());
     const sim::SurfaceHandle target = player.NextTarget();
     const sim::PictureBuffers parameters{player.Next().buffers[0]};
     EXPECT_EQ(player.Decoder().Decode(target, parameters), 0u);
-    const sim::Frame shown = player.Read(Film().pictures[0]);
+    const sim::Frame shown = player.Read(MainFilm().pictures[0]);
     const auto isFilled = [](const auto& plane, uint16_t value) {
         return !plane.empty() && std::ranges::count(plane, value) == std::ssize(plane);
     };
@@ -203,11 +199,11 @@ TEST(DxxDevice, HalvesPicturesWhileItDecodesThem) {
     Testbed bed({.chip = sim::kChip143});
     sim::Dx11Device& device = bed.OpenDx11();
     const sim::Frame whole = FirstPicture(device);
-    const sim::Clip::Picture& picture = Film().pictures[0];
+    const sim::Clip::Picture& picture = MainFilm().pictures[0];
     const uint32_t width = picture.width / 2, height = picture.height / 2;
     const sim::SurfaceHandle target =
         device.CreateSurface({.width = width, .height = height, .use = sim::Use::DecodeTarget});
-    sim::VideoDecoder decoder(device, Film().stream, picture.width, picture.height);
+    sim::VideoDecoder decoder(device, MainFilm().stream, picture.width, picture.height);
     const Ticket handle{decoder.Handle()};
     const DxxOutputDescription half{.width = width, .height = height, .format = 103};
     const auto request = [&](uint32_t colourSpace) {

@@ -9,10 +9,10 @@
 #include "encode/framework/encode_extension.h"
 #include "frontend/host_result.h"
 #include "simulator/host/testbed.h"
-#include "simulator/player/clip.h"
 #include "simulator/player/video_decoder.h"
 #include "simulator/player/video_encoder.h"
 #include "support/lifetimes.h"
+#include "support/main_film.h"
 
 namespace mmd::dxx_lifetimes_test {
 namespace {
@@ -20,11 +20,7 @@ namespace {
 using namespace host_result;
 using Table = DxxFunctionTable;
 
-const sim::Clip& Film() {
-    static const sim::Clip film = sim::OpenClip("h264_main.h264");
-    return film;
-}
-const sim::Clip::Picture& Picture() { return Film().pictures[0]; }
+const sim::Clip::Picture& Picture() { return MainFilm().pictures[0]; }
 
 /// A Direct3D 11 application that decodes one picture over and over.
 class DecodingScene : public Scene {
@@ -54,7 +50,7 @@ public:
 private:
     sim::Testbed bed_;
     sim::Dx11Device& dx11_ = bed_.OpenDx11();
-    sim::VideoDecoder decoder_{dx11_, Film().stream, Picture().width, Picture().height};
+    sim::VideoDecoder decoder_{dx11_, MainFilm().stream, Picture().width, Picture().height};
     const Ticket handle_{decoder_.Handle()};
     const sim::SurfaceHandle target_ = dx11_.CreateSurface(
         {.width = Picture().width, .height = Picture().height, .use = sim::Use::DecodeTarget});
@@ -187,7 +183,7 @@ private:
     sim::Testbed bed_;
     sim::Dx11Device& dx11_ = bed_.OpenDx11();
     Player player_{dx11_};
-    sim::VideoDecoder decoder_{dx11_, Film().stream, Picture().width, Picture().height};
+    sim::VideoDecoder decoder_{dx11_, MainFilm().stream, Picture().width, Picture().height};
     const Ticket handle_{decoder_.Handle()};
     const sim::SurfaceHandle target_ = dx11_.CreateSurface(
         {.width = Picture().width, .height = Picture().height, .use = sim::Use::DecodeTarget});
@@ -223,7 +219,7 @@ TEST(DxxLifetimes, SurviveHostsThatRefuse) {
             bed.faults.Fail(callback, 1, after);
             sim::Dx11Device& dx11 = bed.OpenDx11();
             if (dx11) {
-                sim::VideoDecoder decoder(dx11, Film().stream, Picture().width, Picture().height);
+                sim::VideoDecoder decoder(dx11, MainFilm().stream, Picture().width, Picture().height);
                 const sim::SurfaceHandle target = dx11.CreateSurface(
                     {.width = Picture().width, .height = Picture().height, .use = sim::Use::DecodeTarget});
                 if (decoder && target) decoder.Decode(target, Picture().buffers);

@@ -304,10 +304,7 @@ TEST(DecodeEntries, AllocateNothingForAPicture) {
         ASSERT_EQ(application.decoder.Execute(buffers), kOk);
         ASSERT_EQ(application.decoder.End(), kOk);
     };
-    for (int i = 0; i < 40; ++i) decode();
-    const size_t before = CountedAllocations();
-    for (int i = 0; i < 10; ++i) decode();
-    EXPECT_EQ(CountedAllocations(), before);
+    EXPECT_EQ(AllocationsOnceSteady(decode, 40, 10), 0u);
 }
 
 TEST(DecodeEntries, ServeStreamsInTurns) {

@@ -12,6 +12,7 @@
 #include "module/adapter_core.h"
 #include "module/object_registry.h"
 #include "module/process_state.h"
+#include "simulator/host/idle_commands.h"
 #include "simulator/host/testbed.h"
 #include "support/failing_heap.h"
 
@@ -43,20 +44,7 @@ TEST(Dx9Device, SendsCommandsOnEveryFamily) {
 TEST(Dx9Device, SteadyFramesAllocateNothing) {
     Testbed bed;
     MmdDeviceBase& device = *bed.OpenDx9().Library();
-    // The simulated host allocates, so this one takes its place.
-    static std::array<uint32_t, 0x4000> buffer;
-    HostCallbacks& host = Host();
-    const HostCallbacks simulated = host;
-    host.HostAcquireCommandBuffer = [](HostHandle, HostHandle, uint32_t, uint32_t) -> void* {
-        return buffer.data();
-    };
-    host.HostGetCommandBufferSize = [](HostHandle, HostHandle) { return uint32_t{buffer.size()}; };
-    host.HostCommitCommandBuffer = [](HostHandle, HostHandle, uint32_t) {};
-    host.HostReleaseCommandBuffer = [](HostHandle, HostHandle) {};
-    host.HostAddAllocationRefEx2 = [](HostHandle, const HostAllocationRef64*) { return 1u; };
-    host.HostAddAllocationRefEx = [](HostHandle, const HostAllocationRef*) { return 1u; };
-    host.HostQueryContextInfo = nullptr;
-
+    const sim::IdleCommands idle(Host());  // the simulated host allocates
     const auto drawFrame = [&] {
         {
             const CommandScope scope(device);
@@ -64,11 +52,7 @@ TEST(Dx9Device, SteadyFramesAllocateNothing) {
         }
         device.MainWriter()->SubmitAndTime();
     };
-    drawFrame();
-    const size_t before = CountedAllocations();
-    for (int frame = 0; frame < 100; ++frame) drawFrame();
-    EXPECT_EQ(CountedAllocations(), before);
-    host = simulated;
+    EXPECT_EQ(AllocationsOnceSteady(drawFrame, 1, 100), 0u);
 }
 
 TEST(Dx9Device, SurvivesEachFailingAllocation) {

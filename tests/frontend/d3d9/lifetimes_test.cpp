@@ -11,10 +11,10 @@
 #include "mmd/extension_records.h"
 #include "mmd/overlay_records.h"
 #include "simulator/host/testbed.h"
-#include "simulator/player/clip.h"
 #include "simulator/player/clip_file.h"
 #include "simulator/player/video_decoder.h"
 #include "simulator/player/video_encoder.h"
+#include "support/main_film.h"
 
 namespace mmd::lifetimes_test {
 namespace {
@@ -22,12 +22,7 @@ namespace {
 using namespace host_result;
 using enum DeviceEntry;
 
-const sim::Clip& Film() {
-    static const sim::Clip film = sim::OpenClip("h264_main.h264");
-    return film;
-}
-
-const sim::Clip::Picture& Picture() { return Film().pictures[0]; }
+const sim::Clip::Picture& Picture() { return MainFilm().pictures[0]; }
 
 sim::SurfaceHandle CreateTarget(sim::Dx9Device& dx9) {
     return dx9.CreateSurface(
@@ -85,7 +80,7 @@ public:
 private:
     uint32_t DestroyDecoder() { return dx9_.Call<DestroyDecodeDevice>(decoder_.Handle()); }
 
-    sim::VideoDecoder decoder_{dx9_, Film().stream, Picture().width, Picture().height};
+    sim::VideoDecoder decoder_{dx9_, MainFilm().stream, Picture().width, Picture().height};
     const sim::SurfaceHandle target_ = CreateTarget(dx9_);
     uint32_t executed_ = kFailed;
     int step_ = 0;
@@ -253,7 +248,7 @@ TEST(Lifetimes, DevicesEndOnThreadsOfTheirOwn) {
         for (size_t i = 0; i < devices.size(); ++i) {
             threads.emplace_back([&, i] {
                 sim::Dx9Device& dx9 = *devices[i];
-                sim::VideoDecoder decoder(dx9, Film().stream, Picture().width, Picture().height);
+                sim::VideoDecoder decoder(dx9, MainFilm().stream, Picture().width, Picture().height);
                 const sim::SurfaceHandle target = CreateTarget(dx9);
                 if (i == 0) bed.CloseAdapter(adapter);
                 EXPECT_EQ(decoder.Begin(target), kOk);
@@ -304,7 +299,7 @@ TEST(Lifetimes, SurviveHostsThatRefuse) {
             bed.faults.Fail(callback, 1, after);
             sim::Dx9Device& dx9 = bed.OpenDx9();
             if (dx9) {
-                sim::VideoDecoder decoder(dx9, Film().stream, Picture().width, Picture().height);
+                sim::VideoDecoder decoder(dx9, MainFilm().stream, Picture().width, Picture().height);
                 if (decoder) decoder.Decode(CreateTarget(dx9), Picture().buffers);
             }
             bed.CloseDx9(dx9);

@@ -14,23 +14,18 @@
 #include "frontend/host_result.h"
 #include "mmd/overlay_records.h"
 #include "simulator/host/testbed.h"
-#include "simulator/player/clip.h"
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_decoder.h"
 #include "simulator/player/video_encoder.h"
 #include "support/compute_call.h"
 #include "support/lifetimes.h"
+#include "support/main_film.h"
 
 namespace mmd::whole_desk_test {
 namespace {
 
 using namespace host_result;
 using enum DeviceEntry;
-
-const sim::Clip& Film() {
-    static const sim::Clip film = sim::OpenClip("h264_main.h264");
-    return film;
-}
 
 /// An application that uses the compute runtime through a device for commands.
 class Computer {
@@ -170,7 +165,7 @@ public:
     void Step() override {
         // The host knows which surfaces there are.
         if (!IsGone("target")) decoder_.Begin(target_);
-        decoder_.Execute(decoder_.Fill(Film().pictures[0].buffers));
+        decoder_.Execute(decoder_.Fill(MainFilm().pictures[0].buffers));
         decoder_.End();
         if (!IsGone("picture")) {
             dx9_.Call<UpdateOverlay>(HostUpdateOverlayRequest{.overlay = overlay_, .picture = Shown()});
@@ -245,10 +240,11 @@ private:
     const sim::SurfaceHandle film_ = dx9_.CreateSurface({.width = 64, .height = 64});
     const sim::SurfaceHandle window_ =
         dx9_.CreateSurface({.width = 64, .height = 64, .format = sim::kXrgb8888});
-    const sim::SurfaceHandle target_ = dx9_.CreateSurface({.width = Film().pictures[0].width,
-                                                           .height = Film().pictures[0].height,
+    const sim::SurfaceHandle target_ = dx9_.CreateSurface({.width = MainFilm().pictures[0].width,
+                                                           .height = MainFilm().pictures[0].height,
                                                            .use = sim::Use::DecodeTarget});
-    sim::VideoDecoder decoder_{dx9_, Film().stream, Film().pictures[0].width, Film().pictures[0].height};
+    sim::VideoDecoder decoder_{dx9_, MainFilm().stream, MainFilm().pictures[0].width,
+                               MainFilm().pictures[0].height};
     sim::VideoEncoder encoder_{dx9_, {.width = 64, .height = 64}};
     std::optional<sim::PropertyEncoder> hevc_{std::in_place, dx9_, sim::PropertyEncoder::Interface::KelHevc};
     Computer computer_{dx9_, window_};
