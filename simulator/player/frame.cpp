@@ -31,6 +31,9 @@ Frame ReadFrame(const SurfaceView& surface, uint32_t width, uint32_t height) {
         throw std::runtime_error("no decoder writes this format");
     }
     Frame frame{width, height, {}};
+    const size_t samples = size_t{width} * height;
+    frame.planes[0].reserve(samples);
+    for (auto& plane : std::span(frame.planes).last(2)) plane.reserve(samples / (format == kYuy2 ? 2 : 4));
     if (format == kYuy2) {
         for (uint32_t y = 0; y < height; ++y) {
             const std::span row = surface.Row(0, y);

@@ -83,13 +83,16 @@ private:
                 for (size_t i = 0; i < sums.size(); ++i) sums[i] += samples[y][x + i] * factor;
             }
         }
+        std::array<int32_t, kMargin> factors{};  // of the samples before, the nearest first
+        std::reverse_copy(coefficient, coefficient + lag_, factors.begin());
+        auto& line = samples[row];
+        int32_t first = line[kMargin - 1], second = line[kMargin - 2], third = line[kMargin - 3];
         for (size_t i = 0; i < sums.size(); ++i) {
-            int16_t& sample = samples[row][kMargin + i];
-            int32_t sum = sums[i];
-            for (size_t before = lag_; before > 0; --before)
-                sum += *(&sample - before) * coefficient[lag_ - before];
-            sample =
-                static_cast<int16_t>(std::clamp(sample + Round(sum, grain_.coefficientShift), least_, most_));
+            const int32_t sum = sums[i] + third * factors[2] + second * factors[1] + first * factors[0];
+            third = second;
+            second = first;
+            first = std::clamp(line[kMargin + i] + Round(sum, grain_.coefficientShift), least_, most_);
+            line[kMargin + i] = static_cast<int16_t>(first);
         }
     }
 
