@@ -25,6 +25,7 @@ public:
             work();
             after();
         }
+        bed_.gpu.GetMemory().Touch();
         bed_.journal.calls.clear();
         bed_.journal.recording = true;
         work();

@@ -104,4 +104,14 @@ Memory::Pin Memory::FindAt(uint64_t address) const {
     return address - pin->address < pin->bytes.size() ? pin : nullptr;
 }
 
+void Memory::Touch() const {
+    std::shared_lock lock(mutex_);
+    for (const auto& [address, block] : byAddress_) {
+        for (size_t at = 0; at < block->bytes.size(); at += kPage) {
+            volatile std::byte& first = block->bytes[at];
+            first = first;
+        }
+    }
+}
+
 }  // namespace sim

@@ -57,6 +57,10 @@ public:
     Pin Find(uint32_t id) const;
     Pin FindAt(uint64_t address) const;
 
+    /// Memory that was never touched takes time with the first touch, which measurements don't want. No work
+    /// may run.
+    void Touch() const;
+
 private:
     uint64_t PlaceFor(uint64_t bytes, uint64_t alignment) const;
 
