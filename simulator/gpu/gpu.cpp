@@ -71,6 +71,7 @@ bool Gpu::RunOldest() {
         commandProcessor_.Run(*work);
     else
         engines_[size_t(submission.engine)]->Run(*work);
+    work->StoreTiles();
     done_.store(work->GetNumber(), std::memory_order_release);
     if (submission.done) submission.done();
     return true;

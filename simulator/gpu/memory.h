@@ -2,11 +2,13 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <shared_mutex>
 #include <span>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace sim {
@@ -17,6 +19,9 @@ struct PlaneLayout {
     uint32_t pitch = 0;   // bytes from one row to the next
     uint32_t height = 0;  // rows
 };
+
+/// Where byte `x` of row `y` lies in a tiled plane, counted from the plane's address.
+using PlaneTiles = std::function<uint64_t(uint64_t address, uint32_t x, uint32_t y)>;
 
 /// A range of GPU memory. The bytes are what the CPU sees of it; they start out as zeros.
 struct Allocation {
@@ -50,6 +55,11 @@ public:
     /// Notes how the planes of the surface in this allocation lie, for descriptors that carry no pitch.
     void SetPlanes(uint32_t id, std::vector<PlaneLayout> planes);
 
+    /// The simulator knows no tiles: whoever wants programs to read and write them brings this, before any
+    /// work.
+    void SetTiles(PlaneTiles tiles) { tiles_ = std::move(tiles); }
+    const PlaneTiles& Tiles() const { return tiles_; }
+
     /// The bytes from `address` on; empty unless all of them lie in one allocation.
     std::span<std::byte> Resolve(uint64_t address, uint64_t bytes) const;
 
@@ -69,6 +79,7 @@ private:
     std::unordered_map<uint32_t, uint64_t> addresses_;  // of each id
     uint64_t nextAddress_ = kFirstAddress;
     uint32_t lastId_ = 0;
+    PlaneTiles tiles_;
 };
 
 }  // namespace sim

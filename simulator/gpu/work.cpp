@@ -58,4 +58,34 @@ std::span<std::byte> Work::Resolve(uint64_t address, uint64_t bytes) const {
     return {};
 }
 
+template <typename Visit>
+void Work::ForEachByte(PlainPlane& plane, Visit visit) const {
+    const std::span<std::byte> memory = ResolveRest(plane.address);
+    for (size_t at = 0; at < plane.bytes.size(); ++at) {
+        const uint64_t place =
+            memory_.Tiles()(plane.address, uint32_t(at % plane.pitch), uint32_t(at / plane.pitch));
+        if (place < memory.size()) visit(plane.bytes[at], memory[place]);
+    }
+}
+
+std::span<std::byte> Work::Untile(uint64_t address, uint32_t pitch, uint32_t rows) const {
+    const size_t bytes = size_t{pitch} * rows;
+    const auto known = std::ranges::find_if(plainPlanes_, [&](const PlainPlane& plane) {
+        return !plane.isStored && plane.address == address && plane.pitch == pitch &&
+               plane.bytes.size() >= bytes;
+    });
+    if (known != plainPlanes_.end()) return std::span(known->bytes).first(bytes);
+    StoreTiles();
+    PlainPlane& plane = plainPlanes_.emplace_back(PlainPlane{address, pitch, std::vector<std::byte>(bytes)});
+    ForEachByte(plane, [](std::byte& plain, std::byte tiled) { plain = tiled; });
+    return plane.bytes;
+}
+
+void Work::StoreTiles() const {
+    for (PlainPlane& plane : plainPlanes_) {
+        if (!std::exchange(plane.isStored, true))
+            ForEachByte(plane, [](std::byte plain, std::byte& tiled) { tiled = plain; });
+    }
+}
+
 }  // namespace sim

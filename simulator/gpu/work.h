@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <cstring>
+#include <list>
 #include <optional>
 #include <span>
 #include <sstream>
@@ -40,6 +41,11 @@ public:
     /// Null, without a fault, when the submission may not touch the address.
     Memory::Pin FindBlock(uint64_t address) const;
     bool HasAllocation(uint32_t id) const;
+
+    bool KnowsTiles() const { return bool(memory_.Tiles()); }
+    /// A plain copy of a plane in tiles. What is written there goes back with `StoreTiles`.
+    std::span<std::byte> Untile(uint64_t address, uint32_t pitch, uint32_t rows) const;
+    void StoreTiles() const;
 
     template <typename T>
     std::optional<T> Load(uint64_t address) const {
@@ -81,6 +87,16 @@ public:
     }
 
 private:
+    struct PlainPlane {
+        uint64_t address = 0;
+        uint32_t pitch = 0;
+        std::vector<std::byte> bytes;
+        bool isStored = false;
+    };
+    /// Calls `visit` with each byte of the plane and its place in the tiles.
+    template <typename Visit>
+    void ForEachByte(PlainPlane& plane, Visit visit) const;
+
     const GpuModel& model_;
     const Memory& memory_;
     FaultLog& faults_;
@@ -89,6 +105,7 @@ private:
     std::vector<Memory::Pin> blocks_;  // by address; they stay alive until the work has run
     std::span<const uint32_t> dwords_;
     uint32_t position_ = 0;
+    mutable std::list<PlainPlane> plainPlanes_;
 };
 
 }  // namespace sim

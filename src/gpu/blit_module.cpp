@@ -27,7 +27,11 @@ Status FillSurface(VideoSurface& surface, uint32_t colour) {
 Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) {
     MmdDeviceBase& device = surface.Device();
     device.MainWriter()->SubmitAndTime();
-    const Status status = device.GetBlitModule().HostColorFill(surface, rect, colour);
+    surface.MarkWritten();
+    BlitModule& module = device.GetBlitModule();
+    // The host would write into the wrong places.
+    const Status status = surface.HasPlaneDescriptors() ? module.DrawFill(surface, rect, colour)
+                                                        : module.HostColorFill(surface, rect, colour);
     if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
     return status;
 }

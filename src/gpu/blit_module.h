@@ -45,6 +45,8 @@ public:
     /// A copy that may scale and convert: by programs of the GPU, or else by the host.
     virtual Status Blit(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
                         const SurfaceRect& sourceRect) = 0;
+    /// By programs of the GPU alone, for surfaces that the library has laid out.
+    virtual Status DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) = 0;
 
     // Through the host alone.
 

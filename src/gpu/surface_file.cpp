@@ -24,8 +24,9 @@ bool WritePlanes(const SurfaceView& frame, platform::File& file) {
 
 bool SaveToFile(VideoSurface& surface, const std::string& path) {
     const SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
+    if (!frame) return false;
     std::optional<platform::File> file = platform::File::Open(path, platform::Mode::Create);
-    if (!frame || !file) return false;
+    if (!file) return false;
     SurfaceLock lock(surface, VideoSurface::kReadOnly);
     return lock.Result() == Status::Ok && WritePlanes(*frame, *file) && lock.Unlock() == Status::Ok;
 }

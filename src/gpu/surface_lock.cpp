@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "gpu/packet_writer.h"
+#include "module/device_base.h"
 #include "platform/clock.h"
 
 namespace mmd {
@@ -36,6 +38,12 @@ Status ReadBytes(VideoSurface& surface, std::span<std::byte> bytes) {
     std::ranges::copy(lock.Bytes().first(bytes.size()), bytes.begin());
     return Status::Ok;
 }
+
+GraphicsTurn::GraphicsTurn(VideoSurface& surface) : surface_(surface) {
+    surface_.Device().MainWriter()->Context().ReleaseFirstSync(surface_);
+}
+
+GraphicsTurn::~GraphicsTurn() { surface_.Device().MainWriter()->Context().AcquireSecondSync(surface_); }
 
 Status WaitUntilIdle(VideoSurface& surface) {
     constexpr platform::ms kPollingTime{1};

@@ -36,6 +36,18 @@ Status WriteBytes(VideoSurface& surface, std::span<const std::byte> bytes,
                   uint32_t flags = VideoSurface::kDiscard);
 Status ReadBytes(VideoSurface& surface, std::span<std::byte> bytes);
 
+/// While it exists, other engines keep off a surface that graphics reads or writes.
+class GraphicsTurn {
+public:
+    explicit GraphicsTurn(VideoSurface& surface);
+    GraphicsTurn(const GraphicsTurn&) = delete;
+    GraphicsTurn& operator=(const GraphicsTurn&) = delete;
+    ~GraphicsTurn();
+
+private:
+    VideoSurface& surface_;
+};
+
 /// Sleeps until nobody uses the surface any more. Commands that wait for their submission stay where they
 /// are.
 Status WaitUntilIdle(VideoSurface& surface);

@@ -91,6 +91,8 @@ void MakeField(HwSurface& field, const HwSurface& frame, PlaneRole role, Surface
     field.format = frame.format;
     field.offset = frame.offset;
     if (role == PlaneRole::BottomField) field.offset += frame.pitch * frame.bytesPerElement;
+    field.hostTileMode = frame.hostTileMode;
+    field.hostSwizzleMode = frame.hostSwizzleMode;
     field.role = role;
     field.owner = &owner;
 }

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "gpu/blit_module.h"
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/resource_module.h"
+#include "gpu/surface_lock.h"
 #include "gpu/underlay_event_view.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -20,24 +22,11 @@ SurfaceRect WholeOf(const VideoSurface& surface) {
 }
 
 Status CopyWhole(VideoSurface& destination, VideoSurface& source) {
-    return source.Device().GetBlitModule().Blit(destination, source, WholeOf(destination), WholeOf(source));
+    MmdDeviceBase& device = source.Device();
+    const SequenceWatch watch(device);
+    return watch.Judge(
+        device.GetBlitModule().Blit(destination, source, WholeOf(destination), WholeOf(source)));
 }
-
-/// Other engines keep off the surface while this exists.
-class SharedUse {
-public:
-    explicit SharedUse(VideoSurface& surface)
-        : surface_(surface), context_(surface.Device().MainWriter()->Context()) {
-        context_.ReleaseFirstSync(surface_);
-    }
-    SharedUse(const SharedUse&) = delete;
-    SharedUse& operator=(const SharedUse&) = delete;
-    ~SharedUse() { context_.AcquireSecondSync(surface_); }
-
-private:
-    VideoSurface& surface_;
-    GpuJobContext& context_;
-};
 
 }  // namespace
 
@@ -100,7 +89,7 @@ Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& 
     }
     if (backingUses_ == 0) {
         if (!isBackingFresh_) {
-            const SharedUse use(*this);
+            const GraphicsTurn turn(*this);
             if (const Status status = CopyWhole(*backing_, *this); status != Status::Ok) return status;
             isBackingFresh_ = true;
         }
@@ -124,7 +113,7 @@ Status VideoSurface::UnlockAllocation() {
     const Status status = backing_->Unlock();
     if (status != Status::Ok || backingReadOnly_) return status;
     isBackingFresh_ = false;
-    const SharedUse use(*this);
+    const GraphicsTurn turn(*this);
     const Status copied = CopyWhole(*this, *backing_);
     device_.MainWriter()->SubmitAndTime();
     return copied;
@@ -142,7 +131,8 @@ Status VideoSurface::ReleaseAllocation() {
 }
 
 Status VideoSurface::LockCopy(uint32_t flags, std::byte*& data, uint32_t& pitch) {
-    if (cpuPicture_ && cpuPicture_->Lock(flags, data, pitch) == Status::Ok) return Status::Ok;
+    const Status status = cpuPicture_ ? cpuPicture_->Lock(flags, data, pitch) : Status::Failed;
+    if (status == Status::Ok || status == Status::Busy) return status;
     return gpuAccessible_ ? LockAllocation(flags, data, pitch) : Status::Failed;
 }
 
@@ -152,7 +142,7 @@ Status VideoSurface::UnlockCopy() {
 }
 
 void VideoSurface::ClearPendingFlag(uint32_t uses) {
-    if (uses & kWriteUse) isBackingFresh_ = false;
+    if (uses & kWriteUse) MarkWritten();
 }
 
 bool VideoSurface::UsesUnderlays() const {

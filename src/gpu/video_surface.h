@@ -138,6 +138,7 @@ public:
     /// `flags` as in `VideoSurface::Lock`.
     virtual Status Lock(uint32_t flags, std::byte*& data, uint32_t& pitch) = 0;
     virtual Status Unlock() = 0;
+    virtual bool IsLocked() const = 0;
 };
 
 /// A surface in GPU memory: a frame, a decode target, a buffer for commands or data. Its planes tell where
@@ -211,9 +212,11 @@ public:
     virtual void AddToResidency() {}
     virtual void RemoveFromResidency() {}
 
+    /// The GPU or the host writes the surface, which makes the copy for the CPU outdated.
+    void MarkWritten() { isBackingFresh_ = false; }
     /// Tells the host that the contents are new.
-    virtual void ReportToHost() {}
-    /// Tells the host about a use to come. A write makes the copy for the CPU outdated.
+    virtual void ReportToHost() { MarkWritten(); }
+    /// Tells the host about a use to come. A write marks the surface as written.
     static constexpr uint32_t kReadUse = 1;
     static constexpr uint32_t kWriteUse = 2;
     virtual void ClearPendingFlag(uint32_t uses);

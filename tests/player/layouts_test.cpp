@@ -1,6 +1,7 @@
 #include <array>
 #include <gtest/gtest.h>
 #include <map>
+#include <optional>
 
 #include "addressing/tile_mode_addressing.h"
 #include "gpu/video_surface.h"
@@ -87,7 +88,21 @@ private:
     std::map<Key, TiledSurface> surfaces_;
 };
 
-/// Reads a decoded picture as the GPU's programs do, who know its planes' descriptors.
+/// The GPU's programs know planes by their descriptors.
+uint64_t AddressIn(Tiles& tiles, const HwSurface& plane, uint32_t x, uint32_t y) {
+    const uint32_t word = plane.layoutWordA;
+    const TileInfo codes{.banks = Bits(word, 0, 3),
+                         .bankWidth = Bits(word, 3, 3),
+                         .bankHeight = Bits(word, 6, 3),
+                         .macroAspect = Bits(word, 9, 3),
+                         .tileSplitBytes = Bits(word, 12, 4),
+                         .pipeConfig = Bits(word, 20, 5)};
+    const bool hasDwords = plane.format == HwFormat::TiledLuma || plane.format == HwFormat::TiledChroma;
+    const uint32_t bits = hasDwords ? 32 : 8 * plane.bytesPerElement;
+    return tiles.AddressOf(codes, TileType(Bits(word, 25, 3)), bits, plane.pitch * plane.bytesPerElement, x,
+                           y);
+}
+
 sim::Frame ReadPicture(Tiles& tiles, VideoSurface& surface, std::span<const std::byte> memory,
                        const sim::Frame& like) {
     const bool isStacked = surface.GetFormat() == SurfaceFormat::NV12Stacked;
@@ -96,17 +111,7 @@ sim::Frame ReadPicture(Tiles& tiles, VideoSurface& surface, std::span<const std:
                                : y % 2    ? PlaneRole::BottomField
                                           : PlaneRole::TopField;
         const HwSurface& plane = *surface.GetPlane(role)->GetPlaneResource(index);
-        const uint32_t word = plane.layoutWordA;
-        const TileInfo codes{.banks = Bits(word, 0, 3),
-                             .bankWidth = Bits(word, 3, 3),
-                             .bankHeight = Bits(word, 6, 3),
-                             .macroAspect = Bits(word, 9, 3),
-                             .tileSplitBytes = Bits(word, 12, 4),
-                             .pipeConfig = Bits(word, 20, 5)};
-        const bool hasDwords = plane.format == HwFormat::TiledLuma || plane.format == HwFormat::TiledChroma;
-        const uint32_t bits = hasDwords ? 32 : 8 * plane.bytesPerElement;
-        const uint64_t at = tiles.AddressOf(codes, TileType(Bits(word, 25, 3)), bits,
-                                            plane.pitch * plane.bytesPerElement, x, isStacked ? y / 2 : y);
+        const uint64_t at = AddressIn(tiles, plane, x, isStacked ? y / 2 : y);
         return std::to_integer<uint16_t>(memory[plane.offset + at]);
     };
     sim::Frame frame = like;
@@ -123,35 +128,181 @@ sim::Frame ReadPicture(Tiles& tiles, VideoSurface& surface, std::span<const std:
     return frame;
 }
 
-/// The settings have the library lay out decode targets in the engine's own ways.
+/// The settings have the library lay out decode targets in one of the engine's own ways.
+struct TiledDevice {
+    TiledDevice(const sim::Chip& chip, const char* tiling)
+        : bed({.chip = chip, .settings = {{"HWWim_OverrideTiling", tiling}}}) {
+        // Macro tiles for pictures, not split. Without such an entry the smallest parts are taken.
+        constexpr size_t kTileModes = 0xC10, kEntry = 10;
+        constexpr uint32_t kMacroThin = 4 << 2;
+        bed.recordB.Put(kTileModes + kEntry * sizeof(uint32_t), kMacroThin);
+        device = &bed.OpenDx9();
+        tiles.emplace(*device->Library());
+        auto engine = std::make_unique<sim::DecodeEngine>();
+        engine->SetTileAddress(std::ref(*tiles));
+        bed.gpu.SetEngine(sim::Engine::Decode, std::move(engine));
+        bed.gpu.GetMemory().SetTiles([this](uint64_t address, uint32_t x, uint32_t y) {
+            const HwSurface* const plane = FindPlane(address);
+            return plane ? AddressIn(*tiles, *plane, x, y) : UINT64_MAX;
+        });
+    }
+
+    VideoSurface& SurfaceOf(sim::SurfaceHandle handle) {
+        return *Find<VideoSurface>(device->Facts(handle).library);
+    }
+    const HwSurface* FindPlane(uint64_t address) {
+        for (const sim::SurfaceHandle handle : tiled)
+            for (const PlaneRole role : {PlaneRole::Frame, PlaneRole::TopField, PlaneRole::BottomField})
+                for (size_t i = 0; i < SurfaceView::kPlanes; ++i) {
+                    const SurfaceView* const view = SurfaceOf(handle).GetPlane(role);
+                    const HwSurface* const plane = view ? view->GetPlaneResource(i) : nullptr;
+                    if (plane && plane->GetGpuAddress() == address) return plane;
+                }
+        return nullptr;
+    }
+
+    sim::Testbed bed;
+    sim::Dx9Device* device = nullptr;
+    std::optional<Tiles> tiles;
+    std::vector<sim::SurfaceHandle> tiled;  ///< that the GPU's programs may use
+};
+
+struct Layout {
+    sim::Chip chip;
+    const char* setting;
+    SurfaceFormat format;
+};
+constexpr Layout kLayouts[] = {{sim::kChip130, "1", SurfaceFormat::NV12Tiled},
+                               {sim::kChip130, "2", SurfaceFormat::NV12Stacked},
+                               {sim::kChip135, "1", SurfaceFormat::NV12Tiled},
+                               {sim::kChip135, "2", SurfaceFormat::NV12Stacked}};
+
 TEST(Layouts, OfTheEnginesOwnHoldPictures) {
     const Film& film = Film::Get("h264_main.h264");
-    for (const sim::Chip& chip : {sim::kChip130, sim::kChip135}) {
-        for (const auto& [tiling, format] :
-             {std::pair("1", SurfaceFormat::NV12Tiled), {"2", SurfaceFormat::NV12Stacked}}) {
-            SCOPED_TRACE(std::to_string(chip.family) + " with " + tiling);
-            sim::Testbed bed({.chip = chip, .settings = {{"HWWim_OverrideTiling", tiling}}});
-            // Macro tiles for pictures, not split. Without such an entry the smallest parts are taken.
-            constexpr size_t kTileModes = 0xC10, kEntry = 10;
-            constexpr uint32_t kMacroThin = 4 << 2;
-            bed.recordB.Put(kTileModes + kEntry * sizeof(uint32_t), kMacroThin);
-            sim::Dx9Device& device = bed.OpenDx9();
-            Tiles tiles(*device.Library());
-            auto engine = std::make_unique<sim::DecodeEngine>();
-            engine->SetTileAddress(std::ref(tiles));
-            bed.gpu.SetEngine(sim::Engine::Decode, std::move(engine));
-
-            sim::ClipPlayer player(device, film.clip);
-            for (int i = 0; i < 4; ++i) {
-                const sim::Frame& expected = film.frames.at(player.Next().shown);
-                const sim::SurfaceHandle target = player.NextTarget();
-                ASSERT_EQ(player.DecodeNext(), 0u);
-                VideoSurface& surface = *Find<VideoSurface>(device.Facts(target).library);
-                ASSERT_EQ(surface.GetFormat(), format);
-                ASSERT_TRUE(ReadPicture(tiles, surface, device.View(target).bytes, expected) == expected)
-                    << i;
-            }
+    for (const auto& [chip, setting, format] : kLayouts) {
+        SCOPED_TRACE(std::to_string(chip.family) + " with " + setting);
+        TiledDevice tiled(chip, setting);
+        sim::ClipPlayer player(*tiled.device, film.clip);
+        for (int i = 0; i < 4; ++i) {
+            const sim::Frame& expected = film.frames.at(player.Next().shown);
+            const sim::SurfaceHandle target = player.NextTarget();
+            ASSERT_EQ(player.DecodeNext(), 0u);
+            VideoSurface& surface = tiled.SurfaceOf(target);
+            ASSERT_EQ(surface.GetFormat(), format);
+            ASSERT_TRUE(ReadPicture(*tiled.tiles, surface, tiled.device->View(target).bytes, expected) ==
+                        expected)
+                << i;
         }
+    }
+}
+
+/// An application's lock, through which it sees a plain picture.
+struct Lock {
+    Lock(TiledDevice& device, sim::SurfaceHandle surface, uint32_t flags = 0)
+        : entries(device.bed.Entries()),
+          library(device.device->Library()),
+          ticket(device.device->Facts(surface).library),
+          layout(device.device->Facts(surface).layout) {
+        HostLockArguments lock{.flags = flags};
+        EXPECT_EQ(entries.LockSurface(library, ticket, &lock), 0u);
+        EXPECT_EQ(lock.pitch, layout.Pitch());
+        if (lock.data)
+            view = {layout, {static_cast<std::byte*>(lock.data), size_t{layout.Pitch()} * layout.Rows()}};
+    }
+    ~Lock() { EXPECT_EQ(entries.UnlockSurface(library, ticket, this), 0u); }
+
+    const MmdllEntryTable& entries;
+    MmdDeviceBase* const library;
+    const Ticket ticket;
+    const sim::SurfaceLayout layout;
+    sim::SurfaceView view;
+};
+
+/// The host can't read them, so the library does it for applications.
+TEST(Layouts, OfTheEnginesOwnReachApplications) {
+    const Film& film = Film::Get("h264_main.h264");
+    for (const auto& [chip, setting, format] : kLayouts) {
+        SCOPED_TRACE(std::to_string(chip.family) + " with " + setting);
+        TiledDevice tiled(chip, setting);
+        sim::ClipPlayer player(*tiled.device, film.clip);
+        for (int i = 0; i < 3; ++i) {
+            const sim::Frame& expected = film.frames.at(player.Next().shown);
+            const sim::SurfaceHandle target = player.NextTarget();
+            ASSERT_EQ(player.DecodeNext(), 0u);
+            tiled.tiled = {target};
+            {
+                const Lock lock(tiled, target, HostLockArguments::kReadOnly);
+                ASSERT_FALSE(lock.view.bytes.empty());
+                EXPECT_TRUE(sim::ReadFrame(lock.view, expected.width, expected.height) == expected) << i;
+            }
+            if (i < 2) continue;  // others refer to it
+            sim::Frame changed = expected;
+            {
+                const Lock lock(tiled, target);
+                for (uint32_t x = 0; x < 100; ++x) {
+                    lock.view.Row(0, 77)[x] = std::byte(x);
+                    changed.planes[0][size_t{77} * changed.width + x] = static_cast<uint16_t>(x);
+                }
+            }
+            EXPECT_TRUE(ReadPicture(*tiled.tiles, tiled.SurfaceOf(target), tiled.device->View(target).bytes,
+                                    expected) == changed)
+                << i;
+        }
+    }
+}
+
+/// Copies and fills that the host leaves to the library.
+TEST(Layouts, OfTheEnginesOwnTakeCopiesAndFills) {
+    const Film& film = Film::Get("h264_main.h264");
+    const sim::Frame& picture = film.frames.at(film.clip.pictures[0].shown);
+    for (const auto& [chip, setting, format] : kLayouts) {
+        SCOPED_TRACE(std::to_string(chip.family) + " with " + setting);
+        TiledDevice tiled(chip, setting);
+        sim::Dx9Device& device = *tiled.device;
+        const MmdllEntryTable& entries = tiled.bed.Entries();
+        sim::ClipPlayer player(device, film.clip);
+        const sim::SurfaceHandle target = player.NextTarget();
+        ASSERT_EQ(player.DecodeNext(), 0u);
+        tiled.tiled = {target};
+        const sim::SurfaceLayout& layout = device.Facts(target).layout;
+        const sim::SurfaceHandle plain =
+            device.CreateSurface({.width = layout.width, .height = layout.height});
+        const HostRect whole{0, 0, static_cast<int32_t>(layout.width), static_cast<int32_t>(layout.height)};
+        const auto copy = [&](sim::SurfaceHandle to, sim::SurfaceHandle from) {
+            const HostBltRequest request{.sourceRect = whole,
+                                         .source = device.Facts(from).library,
+                                         .destinationRect = whole,
+                                         .destination = device.Facts(to).library};
+            HostRequestResult result{.result = 99};
+            EXPECT_EQ(entries.BltSurface(device.Library(), &request, &result), 0u);
+            return result.result;
+        };
+        const auto read = [&] {
+            return ReadPicture(*tiled.tiles, tiled.SurfaceOf(target), device.View(target).bytes, picture);
+        };
+        EXPECT_EQ(copy(plain, target), 0u);
+        EXPECT_TRUE(sim::ReadFrame(device.View(plain), picture.width, picture.height) == picture);
+
+        constexpr HostRect kPart{64, 32, 128, 96};
+        const HostFillRequest fill{.rect = &kPart,
+                                   .resource = target.resource,
+                                   .subresource = target.subresource,
+                                   .colour = 0x51F05A};
+        HostRequestResult result{.result = 99};
+        EXPECT_EQ(entries.ColorFillSurface(device.Library(), &fill, &result), 0u);
+        EXPECT_EQ(result.result, 0u);
+        sim::Frame filled = picture;
+        for (size_t plane = 0; plane < 3; ++plane) {
+            const int32_t size = plane == 0 ? 1 : 2;
+            for (int32_t y = kPart.top / size; y < kPart.bottom / size; ++y)
+                for (int32_t x = kPart.left / size; x < kPart.right / size; ++x)
+                    filled.planes[plane][static_cast<size_t>(y) * picture.width / static_cast<size_t>(size) +
+                                         static_cast<size_t>(x)] =
+                        static_cast<uint16_t>(fill.colour >> (16 - 8 * plane) & 0xFF);
+        }
+        EXPECT_TRUE(read() == filled);
+        EXPECT_EQ(copy(target, plain), 0u);
+        EXPECT_TRUE(read() == picture);
     }
 }
 

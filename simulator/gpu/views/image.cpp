@@ -49,13 +49,13 @@ uint32_t FindPitch(const Work& work, uint64_t address, uint32_t rowBytes) {
     return (rowBytes + 255) / 256 * 256;
 }
 
-/// Null, with a fault, when no linear image has this shape.
+/// Null, with a fault, when no image that programs can use has this shape.
 std::optional<Image> Check(const Work& work, const Shape& shape) {
     if (!shape.format) {
         work.Report(FaultKind::BadArgument, shape.address, "an image without a known format");
         return std::nullopt;
     }
-    if (shape.tiling != 0) {
+    if (shape.tiling != 0 && !work.KnowsTiles()) {
         work.Report(FaultKind::Tiled, shape.address, "tile or swizzle mode ", shape.tiling);
         return std::nullopt;
     }
@@ -111,18 +111,22 @@ std::optional<Image> ReadImage(const Work& work, std::span<const uint32_t, 8> de
     std::optional<Image> image = Check(work, shape);
     if (!image) return std::nullopt;
     for (uint32_t i = 0; i < 4; ++i) image->channels[i] = Channel(Bits(descriptor[3], 3 * i, 3));
-    image->memory = work.Resolve(image->address, uint64_t{image->pitch} * (image->height - 1) +
-                                                     uint64_t{image->width} * image->format.bytes);
+    const uint64_t end =
+        uint64_t{image->pitch} * (image->height - 1) + uint64_t{image->width} * image->format.bytes;
+    image->memory = shape.tiling != 0 ? work.Untile(image->address, image->pitch, image->height)
+                                      : work.Resolve(image->address, end);
     return image->memory.empty() ? std::nullopt : image;
 }
 
 std::optional<Image> ReadTarget(const Work& work, const RegisterFile& registers, uint32_t index) {
-    std::optional<Image> image = Check(work, ReadTargetShape(registers, work.GetModel().family, index));
+    const Shape shape = ReadTargetShape(registers, work.GetModel().family, index);
+    std::optional<Image> image = Check(work, shape);
     if (!image) return std::nullopt;
     const bool isSwapped = registers[kInfo + kStep * index] >> 11 & 1;
     image->channels = {Channel::X, Channel::Y, Channel::Z, Channel::W};
     if (isSwapped) std::swap(image->channels[0], image->channels[2]);
-    image->memory = work.ResolveRest(image->address);
+    image->memory = shape.tiling != 0 ? work.Untile(image->address, image->pitch, image->height)
+                                      : work.ResolveRest(image->address);
     uint64_t rows = image->memory.size() / image->pitch;
     const uint64_t rest = image->memory.size() % image->pitch;
     if (image->height > rows && rest != 0) {  // nothing follows the last line of a bottom field

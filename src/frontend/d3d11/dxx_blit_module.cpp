@@ -38,6 +38,10 @@ Status DxxBlitModule::Blit(VideoSurface& destination, VideoSurface& source,
     return BlitSurface(destination, source, destinationRect, sourceRect);
 }
 
+Status DxxBlitModule::DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) {
+    return FillByDrawing(surface, rect, colour);
+}
+
 Status DxxBlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
                               const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {
     const DxxBox to = BoxOf(destinationRect), from = BoxOf(sourceRect);

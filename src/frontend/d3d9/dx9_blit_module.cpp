@@ -25,6 +25,10 @@ Status Dx9BlitModule::Blit(VideoSurface& destination, VideoSurface& source,
     return BlitSurface(destination, source, destinationRect, sourceRect);
 }
 
+Status Dx9BlitModule::DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) {
+    return FillByDrawing(surface, rect, colour);
+}
+
 Status Dx9BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
                               const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {
     const auto& to = static_cast<const Dx9VideoSurface&>(destination);

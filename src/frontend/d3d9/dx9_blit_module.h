@@ -13,6 +13,7 @@ public:
 
     Status Blit(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
                 const SurfaceRect& sourceRect) override;
+    Status DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) override;
     Status HostBlt(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
                    const SurfaceRect& sourceRect) override;
     Status HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) override;

@@ -297,7 +297,10 @@ void Dx9VideoSurface::SetProperty(const HostAllocationProperty& property) {
     }
 }
 
-void Dx9VideoSurface::ReportToHost() { SetProperty({.kind = HostAllocationProperty::kPlain}); }
+void Dx9VideoSurface::ReportToHost() {
+    VideoSurface::ReportToHost();
+    SetProperty({.kind = HostAllocationProperty::kPlain});
+}
 
 void Dx9VideoSurface::LinkTo(Dx9VideoSurface* other) {
     linked_ = other;

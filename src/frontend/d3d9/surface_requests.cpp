@@ -10,6 +10,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/event_dispatcher.h"
@@ -91,6 +92,7 @@ uint32_t MmdColorFillSurface(MmdDeviceBase* device, const HostFillRequest* reque
     const SequenceWatch watch(surface->Device());
     const Status status =
         watch.Judge(FillSurfaceRect(*surface, ToSurfaceRect(*request->rect), request->colour));
+    surface->Device().MainWriter()->SubmitAndTime();
     result->result = host_result::From(status, host_result::kFailed);
     return kHandled;
 } catch (const std::bad_alloc&) {
@@ -105,18 +107,18 @@ uint32_t MmdBltSurface(MmdDeviceBase*, const HostBltRequest* request, HostReques
     Dx9VideoSurface &source = *from, &destination = *to;
     MmdDeviceBase& device = source.Device();
     if (device.QueryHostState1()) return kLeftToHost;
+    const SurfaceRect toRect = ToSurfaceRect(request->destinationRect),
+                      fromRect = ToSurfaceRect(request->sourceRect);
     // The host can't read what the library has laid out.
     if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors()) {
         const SequenceWatch watch(device);
-        const Status status = watch.Judge(device.GetBlitModule().Blit(destination, source,
-                                                                      ToSurfaceRect(request->destinationRect),
-                                                                      ToSurfaceRect(request->sourceRect)));
-        if (status == Status::Ok) device.MainWriter()->SubmitAndTime();
-        result->result = status == Status::Ok ? 0 : host_result::kFailed;
+        Status status = Status::Failed;
+        if (AreReady(destination, source))
+            status = watch.Judge(device.GetBlitModule().Blit(destination, source, toRect, fromRect));
+        device.MainWriter()->SubmitAndTime();
+        result->result = host_result::From(status, host_result::kFailed);
         return kHandled;
     }
-    const SurfaceRect toRect = ToSurfaceRect(request->destinationRect),
-                      fromRect = ToSurfaceRect(request->sourceRect);
     const bool scalesRgb = source.GetFormat() == SurfaceFormat::XRGB8888 &&
                            destination.GetFormat() == SurfaceFormat::XRGB8888 && !fromRect.HasSizeOf(toRect);
     const auto answer = [&](bool isDone) {
@@ -132,13 +134,12 @@ uint32_t MmdBltSurface(MmdDeviceBase*, const HostBltRequest* request, HostReques
 
     // Of the copies that the host offers, the library takes over those of surfaces that engines share, to
     // keep the engines off meanwhile.
-    GpuJobContext& context = device.MainWriter()->Context();
-    context.ReleaseFirstSync(source);
+    const GraphicsTurn turn(source);
     SetInUse(source, true);
     const Status status = device.GetBlitModule().HostBlt(destination, source, toRect, fromRect);
     SetInUse(source, false);
+    destination.MarkWritten();
     if (status == Status::Ok) device.MainWriter()->SubmitAndTime();
-    context.AcquireSecondSync(source);
     return answer(status == Status::Ok);
 } catch (const std::bad_alloc&) {
     return kLeftToHost;

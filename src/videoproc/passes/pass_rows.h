@@ -37,6 +37,7 @@ inline constexpr PassTarget kCountsOut{R32G32B32A32, ChannelOrder::Rgba, NumberK
 // Whole surfaces.
 
 inline constexpr ShaderPass kFill{45, 0, Corner, {}, {kOwnOut}};  // with the colour of constant 0
+inline constexpr ShaderPass kFillWords{45, 0, Corner, {}, {kWordOut}};
 /// Components may change their places on the way.
 constexpr ShaderPass Copy(const ComponentSelects& selects = kAllComponents) {
     return {21, 0, Centre, {In(None, LinearIfScaled, selects)}, {kOwnOut}};

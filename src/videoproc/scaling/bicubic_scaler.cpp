@@ -214,7 +214,12 @@ Status ConvertYuy2ByKernel(MmdDeviceBase& device, const HwSurface& luma, const H
                            FrameLines lines) {
     constexpr std::array<uint32_t, 3> kKernels{156, 161, 160};
     const uint32_t width = source.GetWidthInFormat(HwFormat::R8G8);
-    const ConverterPlace place(to, from, width, source.height);
+    // Kernels see the whole frame, of which they take every second line for a field.
+    const uint32_t step = source.role == PlaneRole::Frame ? 1 : 2;
+    const auto inFrame = [scale = static_cast<float>(step)](const SurfaceRect& rect) {
+        return SurfaceRect{rect.left, rect.top * scale, rect.right, rect.bottom * scale};
+    };
+    const ConverterPlace place(inFrame(to), inFrame(from), width, source.height * step);
     return KernelLaunch(device, kKernels[static_cast<size_t>(lines)])
         .Image(source, ZupChannelOrder::RG)
         .Image(source, ZupChannelOrder::RGBA)
@@ -284,8 +289,12 @@ Status WeaveFields(SurfaceView& target, SurfaceView& top, SurfaceView& bottom, c
 }
 
 Status FillPlane(const HwSurface& plane, const SurfaceRect& rect, uint32_t colour) {
+    // Nothing draws single bytes in the decode engine's own tiling.
+    const bool hasWords = plane.format == HwFormat::TiledLuma || plane.format == HwFormat::TiledChroma;
+    if (plane.format == HwFormat::TiledLuma) colour = (colour & 0xFF) * 0x01010101;
+    if (plane.format == HwFormat::TiledChroma) colour = (colour & 0xFFFF) * 0x00010001;
     const auto byte = [colour](uint32_t shift) { return static_cast<float>(colour >> shift & 0xFF) / 255; };
-    return RunPass(plane.owner->Surface().Device(), passes::kFill,
+    return RunPass(plane.owner->Surface().Device(), hasWords ? passes::kFillWords : passes::kFill,
                    {.targets = {&plane},
                     .to = rect,
                     .constants = FloatConstants({{byte(0), byte(8), byte(16), byte(24)}})});

@@ -3,8 +3,10 @@
 #include <array>
 
 #include "gpu/packet_writer.h"
+#include "kernels/shader/pcom_shader_manager.h"
 #include "module/device_base.h"
 #include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/pass_rows.h"
 
 namespace mmd {
 namespace {
@@ -38,8 +40,7 @@ public:
         if (had_ == NV12Stacked && (wanted_ == NV12Tiled || wanted_ == NV12)) return Weave();
         if (wanted_ == NV12Stacked && (had_ == NV12 || had_ == NV12Stacked)) return CopyToFields();
         if (options_.isByHost) return IsRepacking() ? Convert() : Status::NotSupported;
-        if (Shrinks() && options_.shrinksByPhases && had_ == NV12 &&
-            (wanted_ == NV12 || wanted_ == YUY2 || wanted_ == YV12))
+        if (ShrinksByPhases())
             return Parts().phaseScaler.Run(destination_, source_, to_, from_, options_.rotation);
         if (IsYuvToRgb()) return ConvertToRgb(destination_, source_, to_, from_, options_);
         if (IsRepacking()) return Convert();
@@ -54,6 +55,12 @@ private:
     bool Shrinks() const {
         return from_.right - from_.left > to_.right - to_.left ||
                from_.bottom - from_.top > to_.bottom - to_.top;
+    }
+    /// GPUs without these programs have their usual filters.
+    bool ShrinksByPhases() const {
+        return options_.shrinksByPhases && Shrinks() && had_ == NV12 &&
+               (wanted_ == NV12 || wanted_ == YUY2 || wanted_ == YV12) &&
+               source_.Device().Get<PcomShaderManager>().HasProgram(passes::kScaleLumaByPhases.shader);
     }
     bool IsYuvToRgb() const { return IsPlainRgb(wanted_) && (IsTwoPlane420(had_) || IsPackedOrPlanar(had_)); }
     bool CanTurn() const {
@@ -143,6 +150,7 @@ BlitParts::BlitParts(MmdDeviceBase& device)
 
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                    const SurfaceRect& from, const BlitOptions& options) {
+    destination.MarkWritten();
     const Status status = SurfaceBlit(destination, source, to, from, options).Run();
     if (status == Status::Ok || options.rotation != 0) return status;
     // The host would read the wrong bytes.

@@ -23,7 +23,7 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const BlitOp
 
 SurfaceRect WholeRect(const VideoSurface& surface);
 
-/// Fills each plane by drawing, for hosts that can't. The colour is packed as for `FillSurface`.
+/// Fills each plane by drawing, in any layout. The colour is packed as for `FillSurface`.
 Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour);
 
 /// What blits of a device keep for the next ones.

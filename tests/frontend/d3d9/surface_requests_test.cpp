@@ -88,25 +88,6 @@ TEST_F(SurfaceRequests, CopiesSurfacesThatEnginesShare) {
     EXPECT_THAT(Row(to, 3), Each(7u));
 }
 
-/// The host would read the wrong bytes.
-TEST(SurfaceCopies, FailWhereTheLibraryHasLaidASurfaceOut) {
-    sim::Testbed bed({.chip = sim::kChip135, .settings = {{"HWWim_OverrideTiling", "1"}}});
-    sim::Dx9Device& dx9 = bed.OpenDx9();
-    const Ticket plain = dx9.Facts(dx9.CreateSurface({.width = 64, .height = 64})).library;
-    const Ticket tiled = dx9.Facts(dx9.CreateSurface({.width = 64, .height = 64})).library;
-    auto& surface = *Find<VideoSurface>(tiled);
-    surface.SetFormat(SurfaceFormat::NV12Tiled);
-    ASSERT_EQ(surface.SetupAllocation(), Status::Ok);
-    for (const auto& [source, destination] : {std::pair(plain, tiled), {tiled, plain}}) {
-        const HostRect whole{0, 0, 64, 64};
-        const HostBltRequest request{
-            .sourceRect = whole, .source = source, .destinationRect = whole, .destination = destination};
-        HostRequestResult result;
-        EXPECT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 0u);
-        EXPECT_EQ(result.result, 0x80004005u);
-    }
-}
-
 TEST(SurfaceCopies, ConvertWhatTheHostCannot) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         sim::Testbed bed({.chip = chip});
