@@ -7,9 +7,11 @@
 
 #include "decode/decode_buffer_ring.h"
 #include "decode/decode_caps.h"
+#include "gpu/packet_writer.h"
 #include "gpu/surface_file.h"
 #include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
+#include "module/device_base.h"
 #include "platform/files.h"
 #include "services/debug_levels.h"
 #include "services/log_folder.h"
@@ -70,25 +72,31 @@ void WriteBuffer(VideoSurface& buffer, uint32_t offset, uint32_t bytes, const st
     if (!rest.empty()) file->Write(rest.first(std::min<size_t>(bytes, rest.size())));
 }
 
-/// For pictures in a layout that the CPU can't read. Null when the copy fails.
+bool IsReadable(const VideoSurface& surface) {
+    const SurfaceFormat format = surface.GetFormat();
+    const bool isPlain = format == SurfaceFormat::NV12 || !IsNv12Layout(format);
+    return isPlain && format != SurfaceFormat::P010 && surface.IsLockable();
+}
+
+/// For pictures that the CPU can't read where they are. Null when the copy fails.
 OwnedSurface MakeReadableCopy(VideoSurface& surface) {
     constexpr uint32_t kKind = 2;
     const SurfaceFormat format =
-        surface.GetFormat() == SurfaceFormat::NV12Tiled ? SurfaceFormat::NV12 : surface.GetFormat();
+        IsNv12Layout(surface.GetFormat()) ? SurfaceFormat::NV12 : surface.GetFormat();
     OwnedSurface copy;
     Status status = CreateSurface(surface.Device(), copy, surface.GetWidth(), surface.GetHeight(), format,
                                   {.flags = 0, .kind = kKind});
+    const GraphicsTurn turn(surface);
     if (status == Status::Ok) status = BlitSurface(*copy, surface);
+    surface.Device().MainWriter()->SubmitAndTime();
     if (status != Status::Ok) copy.reset();
     return copy;
 }
 
 void DumpPicture(VideoSurface* surface, PictureSwitches level, uint32_t picture) {
     if (!surface || !IsWimLogLevelEnabled(kPictures, level)) return;
-    const SurfaceFormat format = surface->GetFormat();
-    const bool isReadable = format != SurfaceFormat::NV12Tiled && format != SurfaceFormat::P010;
     OwnedSurface copy;
-    if (!isReadable || !surface->IsLockable()) {
+    if (!IsReadable(*surface)) {
         copy = MakeReadableCopy(*surface);
         surface = copy.get();
         if (!surface) return;

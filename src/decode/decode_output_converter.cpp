@@ -2,6 +2,7 @@
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -72,6 +73,7 @@ VideoSurface* DecodeOutputConverter::TakeSurface(const VideoSurface& target, Sur
 
 Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lines, VideoSurface& picture,
                                       VideoSurface& target) {
+    const SequenceWatch watch(environment_.device);
     Status status = Status::Failed;
     switch (conversion) {
         case OutputConversion::None:
@@ -83,6 +85,7 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
             status = Unpack(picture, target, lines);
             break;
     }
+    status = watch.Judge(status);
     if (status != Status::Ok) {
         TracePoint(TraceCategory::Decoding);
         return status;

@@ -84,16 +84,21 @@ private:
     size_t count_ = 0;
 };
 
+/// The CPU has the surface or its copy.
+bool IsInHand(const VideoSurface* target) {
+    const CpuPicture* const copy = target->GetCpuPicture();
+    return target->IsLocked() || (copy && copy->IsLocked());
+}
+
 }  // namespace
 
-DecodeSubmitter::DecodeSubmitter(const DecodeEnvironment& environment, IntermediateTargets::CopyPicture copy)
-    : EngineSubmitter(environment, EngineOf(environment)),
-      copies_(environment, EngineOf(environment), copy) {}
+DecodeSubmitter::DecodeSubmitter(const DecodeEnvironment& environment)
+    : EngineSubmitter(environment, EngineOf(environment)), copies_(environment, EngineOf(environment)) {}
 
 Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPicture) {
     if (!IsInitialized()) return Status::Failed;
     const Targets targets(submission);
-    if (std::ranges::any_of(targets.All(), &VideoSurface::IsLocked)) return Status::Failed;
+    if (std::ranges::any_of(targets.All(), IsInHand)) return Status::Failed;
     for (VideoSurface* target : targets.All()) {
         if (!copies_.IsActive()) {
             target->SetCpuPicture(nullptr);

@@ -9,9 +9,7 @@ namespace mmd {
 /// Hands messages with their buffers to the engine for video.
 class DecodeSubmitter final : public EngineSubmitter {
 public:
-    /// `copy` makes copies of pictures for the CPU; null: there are none.
-    explicit DecodeSubmitter(const DecodeEnvironment& environment,
-                             IntermediateTargets::CopyPicture copy = nullptr);
+    explicit DecodeSubmitter(const DecodeEnvironment& environment);
 
     Status Submit(const DecodeSubmission& submission, bool isPicture) override;
 

@@ -6,38 +6,40 @@
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
-#include "gpu/blit_module.h"
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
+#include "kernels/shader/pcom_shader_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
-#include "services/trace.h"
+#include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
 
 using Mode = DecodeConfig::IntermediateMode;
 
-Status CreateCopySurface(const DecodeEnvironment& environment, OwnedSurface& surface, uint32_t width,
-                         uint32_t height, SurfaceFormat format, uint32_t flags) {
+/// A surface for copies, in the size and the format of the request.
+Status CreateCopySurface(MmdDeviceBase& device, OwnedSurface& surface,
+                         const IntermediateTargets::Request& request, uint32_t flags) {
     constexpr uint32_t kHostFlag = 0x20;
-    return CreateSurface(
-        environment.device, surface, width, height, format,
+    Status status = CreateSurface(
+        device, surface, request.width, request.height, request.format,
         {.heapType = HeapType::Cached, .flags = SurfaceRequest::kUseHeapType | kHostFlag | flags});
+    if (status == Status::Ok) status = surface->EnsureAuxObject();
+    if (status != Status::Ok) surface.reset();
+    return status;
+}
+
+/// Newer GPUs have no program for three planes.
+bool CanWrite(MmdDeviceBase& device, SurfaceFormat format) {
+    return format != SurfaceFormat::YV12 ||
+           device.Get<PcomShaderManager>().HasProgram(passes::kDivideChroma.shader);
 }
 
 uint32_t PitchOf(const VideoSurface& surface) { return surface.MainPlane()->GetPitchInFormat(HwFormat::R8); }
-
-/// The bytes that a lock gives access to.
-size_t SizeOf(VideoSurface& surface) {
-    const SurfaceView& view = *surface.GetPlane(PlaneRole::Frame);
-    size_t end = 0;
-    for (size_t i = 0; const HwSurface* plane = view.GetPlaneResource(i); ++i) {
-        end = std::max<size_t>(end, plane->offset + plane->GetSizeBytes());
-    }
-    return end;
-}
 
 SurfaceRect RectOf(uint32_t width, uint32_t height) {
     return {.right = static_cast<float>(width), .bottom = static_cast<float>(height)};
@@ -53,12 +55,32 @@ uint32_t VisibleRows(uint32_t height) {
 
 /// The surfaces that all targets share.
 struct IntermediateTargets::Pool {
+    explicit Pool(const DecodeEnvironment& like) : environment(like) {}
+
     struct Place {
         OwnedSurface surface;
         Picture* owner = nullptr;  ///< whose copy it holds
     };
 
     Place* Find(size_t index) { return index < places.size() ? &places[index] : nullptr; }
+    /// Makes do with fewer surfaces than the settings want.
+    Status Fill(const Request& newRequest) {
+        request = newRequest;
+        places.clear();
+        next = roundRobin = 0;
+        Status status = Status::Ok;
+        while (status == Status::Ok && places.size() < environment.config.intermediateSurfaces) {
+            Place place;
+            status = Equip(place);
+            if (status == Status::Ok) places.push_back(std::move(place));
+        }
+        return places.empty() ? Status::OutOfMemory : Status::Ok;
+    }
+    Status Equip(Place& place) const {
+        uint32_t flags = 0;
+        if (environment.caps.Has(DecodeFeature::PhysicalAccess)) flags = SurfaceRequest::kPhysicalAccess;
+        return CreateCopySurface(environment.device, place.surface, request, flags);
+    }
     /// Chooses the place of the next copy, a free one if possible.
     void Advance() {
         const auto free = std::ranges::find(places, nullptr, &Place::owner);
@@ -66,6 +88,8 @@ struct IntermediateTargets::Pool {
         if (free == places.end()) next = std::exchange(roundRobin, (roundRobin + 1) % places.size());
     }
 
+    const DecodeEnvironment environment;
+    Request request;
     std::vector<Place> places;
     size_t next = 0;
     size_t roundRobin = 0;
@@ -75,18 +99,21 @@ struct IntermediateTargets::Pool {
 class IntermediateTargets::Picture final : public CpuPicture {
 public:
     Picture(VideoSurface& target, const Tools& tools) : target_(target), tools_(tools) {}
-    ~Picture() override { Drop(); }
+    ~Picture() override {
+        Unlock();
+        Drop();
+    }
 
     /// Forgets the old copy. `pool` is null when the target has a surface of its own.
     void Renew(const Request& request, const std::shared_ptr<Pool>& pool);
     Status Copy();
-    /// Another copy needs the place; the CPU gets this one from ordinary memory then.
-    Status MoveOut(Pool::Place& place);
-    /// The same when the place goes: a surface that the CPU has in hand stays until it is unlocked.
+    /// Another copy needs the place, or the place goes. The CPU gets this copy from ordinary memory then; a
+    /// surface that it has in hand stays until it is unlocked.
     Status Leave(Pool::Place& place);
 
     Status Lock(uint32_t flags, std::byte*& data, uint32_t& pitch) override;
     Status Unlock() override;
+    bool IsLocked() const override { return isLocked_; }
 
 private:
     Mode GetMode() const { return tools_.environment.config.intermediateMode; }
@@ -95,6 +122,7 @@ private:
     }
     /// Null before there is one, and when the pool is gone.
     VideoSurface* Surface() const;
+    Status LockCopied(uint32_t flags, std::byte*& data, uint32_t& pitch);
     Status CopyToOwnSurface();
     Status CopyTo(VideoSurface& surface) const;
     void Drop();
@@ -103,6 +131,7 @@ private:
     const Tools tools_;
     Request request_;
     bool isCopied_ = false;
+    bool isLocked_ = false;
 
     OwnedSurface own_;
     std::weak_ptr<Pool> pool_;
@@ -124,7 +153,8 @@ void IntermediateTargets::Picture::Renew(const Request& request, const std::shar
     if (!pool) return;
     place_ = pool->next;
     // The engine must not get ahead of the copies.
-    if (tools_.KeepsOrder()) tools_.EngineContext().ReleaseSecondSync(*pool->places[place_].surface);
+    VideoSurface* const surface = pool->places[place_].surface.get();
+    if (surface && tools_.KeepsOrder()) tools_.EngineContext().ReleaseSecondSync(*surface);
 }
 
 void IntermediateTargets::Picture::Drop() {
@@ -143,10 +173,10 @@ Status IntermediateTargets::Picture::Copy() {
     const std::shared_ptr<Pool> pool = pool_.lock();
     Pool::Place* const place = FindPlace(pool);
     if (!place) return Status::Failed;
-    if (place->owner) {
-        if (const Status status = place->owner->MoveOut(*place); status != Status::Ok) return status;
-    }
-    if (const Status status = CopyTo(*place->surface); status != Status::Ok) return status;
+    Status status = place->owner ? place->owner->Leave(*place) : Status::Ok;
+    if (status == Status::Ok && !place->surface) status = pool->Equip(*place);
+    if (status == Status::Ok) status = CopyTo(*place->surface);
+    if (status != Status::Ok) return status;
     place->owner = this;
     if (pool->next == place_) pool->Advance();
     isCopied_ = true;
@@ -154,14 +184,15 @@ Status IntermediateTargets::Picture::Copy() {
 }
 
 Status IntermediateTargets::Picture::CopyToOwnSurface() {
-    const bool isFixed = request_.fixedSize != 0;
-    const uint32_t width = isFixed ? request_.width : target_.GetWidth();
-    const uint32_t height = isFixed ? request_.height : target_.GetHeight();
-    if (!own_ || own_->GetWidth() != width || own_->GetHeight() != height) {
-        own_.reset();
-        Status status = CreateCopySurface(tools_.environment, own_, width, height, SurfaceFormat::NV12,
-                                          SurfaceRequest::kFixedHeap);
-        if (status == Status::Ok) status = own_->EnsureAuxObject();
+    Request request = request_;
+    if (request.fixedSize == 0) {
+        request.width = target_.GetWidth();
+        request.height = target_.GetHeight();
+    }
+    if (!own_ || own_->GetWidth() != request.width || own_->GetHeight() != request.height ||
+        own_->GetFormat() != request.format) {
+        const Status status =
+            CreateCopySurface(tools_.environment.device, own_, request, SurfaceRequest::kFixedHeap);
         if (status != Status::Ok) return status;
     }
     const Status status = CopyTo(*own_);
@@ -172,57 +203,57 @@ Status IntermediateTargets::Picture::CopyToOwnSurface() {
 Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
     const bool isFixed = request_.fixedSize != 0, isFiltered = request_.fixedSize == 2;
     const uint32_t width = target_.GetWidth();
-    const uint32_t height = isFixed ? VisibleRows(target_.GetHeight()) : target_.GetHeight();
-    uint32_t flags = 0;
+    const bool isCut = isFixed && surface.GetHeight() != target_.GetHeight();
+    const uint32_t height = isCut ? VisibleRows(target_.GetHeight()) : target_.GetHeight();
+    BlitOptions options;
     if (width > surface.GetWidth() || height > surface.GetHeight()) {
-        const bool canFilter = tools_.environment.caps.Has(DecodeFeature::FilteredCopy);
-        if (isFiltered && canFilter) flags = kShrinkFiltered;
-    } else if (isFiltered && (width < surface.GetWidth() || height < surface.GetHeight())) {
-        flags = kMayScale;
+        options.isSmooth = options.shrinksByPhases =
+            isFiltered && tools_.environment.caps.Has(DecodeFeature::FilteredCopy);
+    } else {
+        options.isSmooth = isFiltered;
     }
 
     PacketWriter& graphics = *tools_.environment.device.MainWriter();
+    const SequenceWatch watch(tools_.environment.device);
+    const GraphicsTurn turn(target_);
     tools_.EngineContext().AcquireFirstSync(surface);
     graphics.SubmitAndTime();
     graphics.Context().ReleaseFirstSync(surface);
-    const Status status = tools_.copy(surface, target_, RectOf(surface.GetWidth(), surface.GetHeight()),
-                                      RectOf(width, height), flags);
-    if (status != Status::Ok) return status;
+    const Status status =
+        watch.Judge(BlitSurface(surface, target_, WholeRect(surface), RectOf(width, height), options));
     graphics.SubmitAndTime();
     if (tools_.KeepsOrder()) graphics.Context().AcquireSecondSync(surface);
-    return Status::Ok;
-}
-
-Status IntermediateTargets::Picture::MoveOut(Pool::Place& place) {
-    VideoSurface& surface = *place.surface;
-    // What the CPU has in hand cannot be moved; it is copied again when it is wanted again.
-    isCopied_ = !surface.IsLocked();
-    if (isCopied_) {
-        saved_.resize(SizeOf(surface));
-        savedPitch_ = PitchOf(surface);
-        const SurfaceLock lock(surface);
-        if (lock.Result() != Status::Ok) {
-            saved_ = {};
-            return lock.Result();
-        }
-        std::ranges::copy(lock.Bytes().first(saved_.size()), saved_.begin());
-    }
-    place.owner = nullptr;
-    return Status::Ok;
+    return status;
 }
 
 Status IntermediateTargets::Picture::Leave(Pool::Place& place) {
-    if (!place.surface->IsLocked()) return MoveOut(place);
-    own_ = std::move(place.surface);
     place.owner = nullptr;
+    if (place.surface->IsLocked()) {
+        own_ = std::move(place.surface);
+        return Status::Ok;
+    }
+    isCopied_ = false;
+    const SurfaceLock lock(*place.surface);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    const std::span<const std::byte> bytes = lock.Bytes();
+    saved_.assign(bytes.begin(), bytes.end());
+    savedPitch_ = PitchOf(*place.surface);
+    isCopied_ = true;
     return Status::Ok;
 }
 
 Status IntermediateTargets::Picture::Lock(uint32_t flags, std::byte*& data, uint32_t& pitch) {
+    if (isLocked_) return Status::Failed;
     if (!isCopied_) {
         WaitUntilIdle(target_);  // the engine may still be at work
         if (const Status status = Copy(); status != Status::Ok) return status;
     }
+    const Status status = LockCopied(flags, data, pitch);
+    isLocked_ = status == Status::Ok;
+    return status;
+}
+
+Status IntermediateTargets::Picture::LockCopied(uint32_t flags, std::byte*& data, uint32_t& pitch) {
     if (!saved_.empty()) {
         data = saved_.data();
         pitch = savedPitch_;
@@ -244,6 +275,7 @@ Status IntermediateTargets::Picture::Lock(uint32_t flags, std::byte*& data, uint
 }
 
 Status IntermediateTargets::Picture::Unlock() {
+    if (!std::exchange(isLocked_, false)) return Status::Failed;
     VideoSurface* const surface = Surface();
     const Status status = !saved_.empty() ? Status::Ok : surface ? surface->Unlock() : Status::Failed;
     Drop();
@@ -257,15 +289,15 @@ bool IntermediateTargets::IsShared() const {
 Status IntermediateTargets::Configure(const Request& request, uint32_t& pitch) {
     Release();
     const bool isFixed = request.fixedSize != 0;
-    if (!tools_.copy || (isFixed && (request.width == 0 || request.height == 0))) return Status::Failed;
+    if (isFixed && (request.width == 0 || request.height == 0)) return Status::Failed;
+    if (!CanWrite(tools_.environment.device, request.format)) return Status::Failed;
     request_ = request;
     if (isFixed && IsShared()) {
         if (const Status status = CreatePool(); status != Status::Ok) return status;
         pitch = PitchOf(*pool_->places[0].surface);
     } else if (isFixed) {
         OwnedSurface example;
-        const Status status = CreateCopySurface(tools_.environment, example, request.width, request.height,
-                                                SurfaceFormat::NV12, 0);
+        const Status status = CreateCopySurface(tools_.environment.device, example, request, 0);
         if (status != Status::Ok) return status;
         pitch = PitchOf(*example);
     }
@@ -273,27 +305,9 @@ Status IntermediateTargets::Configure(const Request& request, uint32_t& pitch) {
     return Status::Ok;
 }
 
-/// Makes do with fewer surfaces than the settings want.
-Status IntermediateTargets::FillPool(Pool& pool) const {
-    const DecodeEnvironment& environment = tools_.environment;
-    uint32_t flags = 0;
-    if (environment.caps.Has(DecodeFeature::PhysicalAccess)) flags = SurfaceRequest::kPhysicalAccess;
-    pool.places.clear();
-    pool.next = pool.roundRobin = 0;
-    while (pool.places.size() < environment.config.intermediateSurfaces) {
-        OwnedSurface surface;
-        const Status status =
-            CreateCopySurface(environment, surface, request_.width, request_.height, request_.format, flags);
-        if (status != Status::Ok) break;
-        if (const Status shared = surface->EnsureAuxObject(); shared != Status::Ok) return shared;
-        pool.places.push_back({std::move(surface)});
-    }
-    return pool.places.empty() ? Status::OutOfMemory : Status::Ok;
-}
-
 Status IntermediateTargets::CreatePool() {
-    auto pool = std::make_shared<Pool>();
-    const Status status = FillPool(*pool);
+    auto pool = std::make_shared<Pool>(tools_.environment);
+    const Status status = pool->Fill(request_);
     if (status == Status::Ok) pool_ = std::move(pool);
     return status;
 }
@@ -306,14 +320,18 @@ Status IntermediateTargets::Resize(uint32_t width, uint32_t height) {
     }
     request_.width = width;
     request_.height = height;
-    if (status == Status::Ok) status = FillPool(*pool_);
-    if (status != Status::Ok) pool_.reset();
+    if (status == Status::Ok) status = pool_->Fill(request_);
+    if (status != Status::Ok) Release();
     return status;
 }
 
 void IntermediateTargets::Release() {
     isActive_ = false;
     request_ = {};
+    if (!pool_) return;
+    for (Pool::Place& place : pool_->places) {
+        if (place.owner && place.surface->IsLocked()) place.owner->Leave(place);
+    }
     pool_.reset();
 }
 

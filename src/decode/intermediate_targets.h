@@ -10,7 +10,6 @@
 namespace mmd {
 
 class VideoSurface;
-struct SurfaceRect;
 
 /// Copies of decoded pictures that the CPU can read fast, in a size and a format of the application's choice.
 /// Whoever locks a target gets its copy. The copies take turns in a pool of surfaces or have one each, as the
@@ -19,15 +18,9 @@ class IntermediateTargets {
 public:
     using Request = Submitter::IntermediateRequest;
 
-    /// Copies a picture, scaled if the rectangles differ in size.
-    using CopyPicture = Status (*)(VideoSurface& destination, VideoSurface& source,
-                                   const SurfaceRect& destinationRect, const SurfaceRect& sourceRect,
-                                   uint32_t flags);
-    enum CopyFlags : uint32_t { kMayScale = 0x1, kShrinkFiltered = 0x10 };
-
-    /// `engine` writes the pictures. Without `copy` all requests are refused.
-    IntermediateTargets(const DecodeEnvironment& environment, EngineKind engine, CopyPicture copy)
-        : tools_{environment, engine, copy} {}
+    /// `engine` writes the pictures.
+    IntermediateTargets(const DecodeEnvironment& environment, EngineKind engine)
+        : tools_{environment, engine} {}
 
     /// `pitch` is that of the copies, in bytes; unchanged while they have the size of their targets.
     Status Configure(const Request& request, uint32_t& pitch);
@@ -47,7 +40,6 @@ private:
     struct Tools {
         DecodeEnvironment environment;
         EngineKind engine;
-        CopyPicture copy;
 
         GpuJobContext& EngineContext() const;
         /// The engine and the copies wait for each other.
@@ -58,7 +50,6 @@ private:
 
     bool IsShared() const;
     Status CreatePool();
-    Status FillPool(Pool& pool) const;
 
     const Tools tools_;
     Request request_;

@@ -1,5 +1,9 @@
 #include "decode/decode_output_converter.h"
 
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <cstdlib>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <set>
@@ -7,7 +11,9 @@
 #include <vector>
 
 #include "decode/decode_bed.h"
+#include "mmd/mjpeg_records.h"
 #include "simulator/player/clip_player.h"
+#include "simulator/player/plain_decode.h"
 
 namespace mmd::decode_output_converter_test {
 namespace {
@@ -108,26 +114,82 @@ TEST(DecodeOutputConverter, DrawsPicturesIntoTargets) {
     }
 }
 
-/// Images with more chroma than the target has room for.
+using Samples = std::array<std::vector<int>, 3>;
+
+/// A row of a surface as luma and chroma; rows of chroma may serve two of luma.
+Samples ReadRow(const sim::SurfaceView& surface, uint32_t y) {
+    Samples row;
+    const auto at = [&](size_t plane, uint32_t line, size_t byte) {
+        return std::to_integer<int>(surface.Row(plane, line)[byte]);
+    };
+    const bool isPacked = surface.layout.format == sim::kYuy2;
+    for (size_t x = 0; x < surface.layout.width; ++x) {
+        row[0].push_back(isPacked ? at(0, y, 2 * x) : at(0, y, x));
+        row[1 + x % 2].push_back(isPacked ? at(0, y, 2 * x + 1) : at(1, y / 2, x));
+    }
+    return row;
+}
+
+void ExpectAlike(const Samples& row, const Samples& wanted) {
+    EXPECT_EQ(row[0], wanted[0]);
+    for (const size_t part : {1, 2}) {
+        int difference = 0;
+        for (size_t x = 0; x < row[part].size(); ++x) difference += std::abs(row[part][x] - wanted[part][x]);
+        EXPECT_LT(difference, 4 * static_cast<int>(row[part].size()));
+    }
+}
+
+/// Images with more or less chroma than the target has room for.
 TEST(DecodeOutputConverter, BringsImagesIntoTargetsOfAnotherLayout) {
-    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
-        sim::Testbed bed({.chip = chip});
-        sim::Dx9Device& device = bed.OpenDx9();
-        const sim::Clip packed = sim::OpenClip("jpeg_422.mjpeg");
-        sim::Clip planar = packed;
-        planar.stream.format = sim::kNv12;
-        sim::ClipPlayer usual(device, packed), other(device, planar);
-        while (usual.HasNext()) {
-            const sim::SurfaceHandle wanted = usual.NextTarget(), target = other.NextTarget();
-            ASSERT_EQ(usual.DecodeNext(), 0u);
-            ASSERT_EQ(other.DecodeNext(), 0u);
-            for (const uint32_t y : {0u, 40u, 90u}) {
-                const auto words = device.View(wanted).Row(0, y), luma = device.View(target).Row(0, y);
-                const auto chroma = device.View(target).Row(1, y / 2);
-                for (size_t x = 0; x < 64; x += 2) {
-                    EXPECT_EQ(luma[x], words[2 * x]);
-                    EXPECT_NEAR(std::to_integer<int>(chroma[x]), std::to_integer<int>(words[2 * x + 1]), 24);
-                }
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143}) {
+        for (const char* const film : {"jpeg_422.mjpeg", "jpeg_420.mjpeg"}) {
+            SCOPED_TRACE(testing::Message() << film << " on " << chip.family);
+            sim::Testbed bed({.chip = chip});
+            sim::Dx9Device& device = bed.OpenDx9();
+            const sim::Clip clip = sim::OpenClip(film);
+            sim::Clip converted = clip;
+            converted.stream.format = clip.stream.format == sim::kNv12 ? sim::kYuy2 : sim::kNv12;
+            sim::ClipPlayer usual(device, clip), other(device, converted);
+            while (usual.HasNext()) {
+                const sim::SurfaceHandle wanted = usual.NextTarget(), target = other.NextTarget();
+                ASSERT_EQ(usual.DecodeNext(), 0u);
+                ASSERT_EQ(other.DecodeNext(), 0u);
+                for (const uint32_t y : {0u, 41u, 90u})
+                    ExpectAlike(ReadRow(device.View(target), y), ReadRow(device.View(wanted), y));
+            }
+        }
+    }
+}
+
+/// Cameras may send the fields of a frame as images of their own.
+TEST(DecodeOutputConverter, WeavesImagesOfFields) {
+    const sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
+    const sim::Clip::Picture &first = film.pictures.front(), &last = film.pictures.back();
+    const std::array fields{sim::DecodeJpeg(first.buffers[1].data), sim::DecodeJpeg(last.buffers[1].data)};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143}) {
+        for (const uint32_t format : {sim::kYuy2, sim::kNv12}) {
+            SCOPED_TRACE(testing::Message() << format << " on " << chip.family);
+            sim::Testbed bed({.chip = chip});
+            sim::Dx9Device& device = bed.OpenDx9();
+            sim::VideoStream stream = film.stream;
+            stream.format = format;
+            sim::VideoDecoder decoder(device, stream, first.width, 2 * first.height);
+            const sim::SurfaceHandle target = device.CreateSurface({.width = first.width,
+                                                                    .height = 2 * first.height,
+                                                                    .format = format,
+                                                                    .use = sim::Use::DecodeTarget});
+            for (const size_t field : {0, 1}) {
+                sim::PictureBuffers buffers = (field == 0 ? first : last).buffers;
+                buffers[0].data[offsetof(HostMjpegParameters, structure)] = std::byte(
+                    field == 0 ? HostMjpegParameters::kTopField : HostMjpegParameters::kBottomField);
+                ASSERT_EQ(decoder.Decode(target, buffers), 0u);
+            }
+            const sim::SurfaceView view = device.View(target);
+            for (uint32_t y = 0; y < 2 * first.height; ++y) {
+                const auto& luma = fields[y % 2].planes[0];
+                const auto line = luma.begin() + ptrdiff_t{y / 2} * first.width;
+                const std::vector<int> row = ReadRow(view, y)[0];
+                ASSERT_TRUE(std::equal(row.begin(), row.end(), line)) << y;
             }
         }
     }

@@ -5,7 +5,6 @@
 
 #include "decode/decode_submitter.h"
 #include "decode/submission_bed.h"
-#include "gpu/blit_module.h"
 #include "simulator/gpu/engines/streams.h"
 #include "simulator/gpu/engines/video_engine.h"
 
@@ -26,23 +25,10 @@ struct FillingEngine : sim::VideoEngine {
     }
 };
 
-/// The last copy that was asked for.
-struct {
-    SurfaceRect from;
-    uint32_t flags = 0;
-} lastCopy;
-
-Status CopyThroughHost(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
-                       const SurfaceRect& sourceRect, uint32_t flags) {
-    lastCopy = {sourceRect, flags};
-    return destination.Device().GetBlitModule().HostBlt(destination, source, destinationRect, sourceRect);
-}
-
 /// An application that looks at decoded pictures. Each is filled with its number.
 struct Application : SubmissionBed {
-    explicit Application(const DecodeConfig& settings = {},
-                         IntermediateTargets::CopyPicture copy = CopyThroughHost)
-        : SubmissionBed({}, settings), submitter(environment, copy) {
+    explicit Application(const DecodeConfig& settings = {}, const sim::Chip& chip = sim::kChip130)
+        : SubmissionBed({.chip = chip}, settings), submitter(environment) {
         bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<FillingEngine>());
         uint32_t handle = 0;
         EXPECT_EQ(submitter.Init(handle), Status::Ok);
@@ -106,21 +92,77 @@ TEST(IntermediateTargets, GiveTheCpuEachPicture) {
 }
 
 TEST(IntermediateTargets, HaveTheSizeThatIsAskedFor) {
-    for (const Mode mode : {Mode::Shared, Mode::Kept}) {
-        Application application({.intermediateMode = mode});
-        const Submitter::IntermediateRequest request{.fixedSize = 2, .width = 960, .height = 540};
-        ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces(request, application.pitch),
-                  Status::Ok);
-        EXPECT_GE(application.pitch, 960u);
-        VideoSurface& large = application.MakeTarget(1920, 1088);
-        ASSERT_EQ(application.Decode(large, 7), Status::Ok);
-        EXPECT_EQ(application.ReadOnce(large, 960, 540), 7u);
-        EXPECT_EQ(lastCopy.from.bottom, 1080.0f);
-        EXPECT_EQ(lastCopy.flags, IntermediateTargets::kShrinkFiltered);
-        VideoSurface& small = application.MakeTarget(480, 368);
-        ASSERT_EQ(application.Decode(small, 8), Status::Ok);
-        EXPECT_EQ(lastCopy.from.bottom, 360.0f);
-        EXPECT_EQ(lastCopy.flags, IntermediateTargets::kMayScale);
+    struct Case {
+        uint32_t width, height, shownHeight;
+    };
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        for (const Mode mode : {Mode::Shared, Mode::Kept}) {
+            Application application({.intermediateMode = mode, .copiesAtOnce = false}, chip);
+            const Submitter::IntermediateRequest request{.fixedSize = 2, .width = 960, .height = 540};
+            ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces(request, application.pitch),
+                      Status::Ok);
+            EXPECT_GE(application.pitch, 960u);
+            for (const auto& [width, height, shownHeight] :
+                 {Case{1920, 1088, 1080}, {480, 368, 360}, {960, 540, 540}}) {
+                VideoSurface& target = application.MakeTarget(width, height);
+                ASSERT_EQ(application.Decode(target, 7), Status::Ok);
+                // Rows that only fill up macroblocks aren't part of the picture, though a filter may touch
+                // them.
+                for (uint32_t y = shownHeight; y < height; ++y)
+                    std::ranges::fill(application.SurfaceBed::Look(target).Row(0, y), std::byte{200});
+                EXPECT_LT(application.ReadOnce(target, 960, 540), 60u) << height << " on " << chip.family;
+            }
+        }
+    }
+}
+
+/// What the application asks for besides NV12.
+TEST(IntermediateTargets, HaveTheFormatThatIsAskedFor) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        for (const Mode mode : {Mode::Shared, Mode::PerUse, Mode::Kept}) {
+            for (const SurfaceFormat format : {SurfaceFormat::YV12, SurfaceFormat::YUY2}) {
+                for (const uint32_t width : {Application::kWidth, Application::kWidth / 2}) {
+                    SCOPED_TRACE(testing::Message() << chip.family << ", mode " << static_cast<uint32_t>(mode)
+                                                    << ", " << GetSurfaceFormatName(format) << ' ' << width);
+                    Application application({.intermediateMode = mode}, chip);
+                    const Submitter::IntermediateRequest request{
+                        .format = format, .fixedSize = 2, .width = width, .height = Application::kHeight};
+                    const Status status =
+                        application.submitter.ConfigureIntermediateSurfaces(request, application.pitch);
+                    const bool isPossible = chip.family == 130 || format == SurfaceFormat::YUY2;
+                    ASSERT_EQ(status, isPossible ? Status::Ok : Status::Failed);
+                    if (!isPossible) continue;
+                    VideoSurface& target = application.MakeTarget();
+                    ASSERT_EQ(application.Decode(target, 7), Status::Ok);
+                    const uint32_t rowBytes = format == SurfaceFormat::YUY2 ? 2 * width : width;
+                    EXPECT_EQ(application.ReadOnce(target, rowBytes), 7u);
+                }
+            }
+        }
+    }
+}
+
+/// It may read a copy for as long as it likes.
+TEST(IntermediateTargets, LeaveTheCpuWhatItHasInHand) {
+    for (const Mode mode : {Mode::Shared, Mode::PerUse, Mode::Kept}) {
+        SCOPED_TRACE(static_cast<uint32_t>(mode));
+        Application application({.intermediateMode = mode, .intermediateSurfaces = 1});
+        ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
+        VideoSurface &first = application.MakeTarget(), &second = application.MakeTarget();
+        HostLockArguments lock;
+        const auto inHand = [&] { return *static_cast<const volatile uint8_t*>(lock.data); };
+        ASSERT_EQ(application.Decode(first, 1), Status::Ok);
+        ASSERT_EQ(application.bed.Entries().LockSurface(&application.device, first.GetTicket(), &lock), 0u);
+
+        EXPECT_EQ(application.Decode(first, 2), Status::Failed);
+        ASSERT_EQ(application.Decode(second, 3), Status::Ok) << "the only surface of the pool is taken";
+        EXPECT_EQ(inHand(), 1u);
+        EXPECT_EQ(application.ReadOnce(second), 3u);
+        application.submitter.ReleaseIntermediateSurfaces();
+        EXPECT_EQ(application.Decode(first, 2), Status::Failed);
+        EXPECT_EQ(inHand(), 1u);
+        application.Unlock(first);
+        EXPECT_EQ(application.Decode(first, 4), Status::Ok);
     }
 }
 
@@ -169,10 +211,6 @@ TEST(IntermediateTargets, RefuseWhatCannotBe) {
     ASSERT_EQ(configure(application, {}), Status::Ok);
     ASSERT_EQ(application.submitter.SetExternalTarget(true), Status::Ok);
     EXPECT_EQ(configure(application, {}), Status::Failed) << "the pictures are somebody else's";
-
-    Application withoutCopies({}, nullptr);
-    EXPECT_EQ(configure(withoutCopies, {}), Status::Failed);
-    EXPECT_EQ(withoutCopies.Decode(withoutCopies.MakeTarget(), 1), Status::Ok);
 
     Application withoutMemory({.intermediateMode = Mode::Shared});
     withoutMemory.bed.faults.FailAllocation(1);

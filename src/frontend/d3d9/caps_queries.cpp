@@ -174,7 +174,7 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
     if (std::ranges::find(kPrivateDevices, *question.guid) != std::end(kPrivateDevices))
         return AnswerForPrivateDevice(*question.guid, request);
     const auto processor = FindProcessor(*question.guid);
-    if (!processor) return kInvalidArgument;
+    if (!processor) return kNotImplemented;
     const ProcessorQuery query{*processor, SurfaceFormatFromD3dFormat(question.video.format),
                                SurfaceFormatFromD3dFormat(question.targetFormat)};
     const auto count = [&](const std::vector<SurfaceFormat>& formats) {

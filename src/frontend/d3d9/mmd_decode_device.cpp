@@ -14,6 +14,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/packet_writer.h"
 #include "gpu/perf_monitor.h"
+#include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
 #include "services/trace.h"
 
@@ -133,13 +134,8 @@ uint32_t MmdDecodeDevice::EndFrame(const HostDecodeFrame&) {
 }
 
 uint32_t MmdDecodeDevice::ConvertOutput(DecodeSession& session) const {
-    PacketWriter& graphics = *device_.MainWriter();
-    VideoSurface& output = *session.GetOutputSurface();
-    graphics.Context().ReleaseFirstSync(output);
-    const Status status = session.ConvertOutput();
-    if (status == Status::Ok) graphics.SubmitAndTime();
-    graphics.Context().AcquireSecondSync(output);
-    return From(status, kFailed);
+    const GraphicsTurn turn(*session.GetOutputSurface());
+    return From(session.ConvertOutput(), kFailed);
 }
 
 uint32_t MmdDecodeDevice::ExtensionExecute(const HostDecodeExtension& request) {
@@ -181,7 +177,7 @@ uint32_t MmdDecodeDevice::ExtensionExecute(const HostDecodeExtension& request) {
     }
 }
 
-/// Has pictures decoded into surfaces of the library's, from where they are copied into the targets.
+/// The CPU gets copies of the pictures to come, as the application wants them.
 uint32_t MmdDecodeDevice::ConfigureAuxiliaryOutput(const HostPrivateData& input,
                                                    const HostPrivateData& output) {
     struct Request {

@@ -1,5 +1,6 @@
 #include "frontend/d3d9/decode_entries.h"
 
+#include <cstdlib>
 #include <cstring>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -218,6 +219,62 @@ TEST(DecodeEntries, ServeExtensions) {
     in[kKind] = 3;
     EXPECT_EQ(application.Extend(150, &input, &output), kInvalidArgument) << "no such kind";
     EXPECT_EQ(application.Decode(), kOk);
+}
+
+/// Applications that read pictures themselves have a say in how they get them.
+TEST(DecodeEntries, MakeCopiesForTheCpu) {
+    struct Case {
+        uint32_t mode, width, height, kind;
+    };
+    constexpr uint32_t kYv12Kind = 1, kYuy2Kind = 2;
+    const sim::Frame expected = sim::DecodeH264(sim::LoadClip(kFilm))[0];
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        for (const auto& [mode, width, height, kind] :
+             {Case{}, {1, 320, 180, 0}, {2, 320, 180, 0}, {2, 320, 180, kYv12Kind}, {2, 1, 1, kYuy2Kind}}) {
+            SCOPED_TRACE(testing::Message() << "mode " << mode << ", kind " << kind << " on " << chip.family);
+            Testbed bed({.chip = chip});
+            Application application(bed.OpenDx9());
+            std::array<uint32_t, 10> in{};
+            in[6] = mode;
+            in[7] = width;
+            in[8] = height;
+            in[9] = kind;
+            std::array<uint32_t, 2> out{};
+            const HostPrivateData input{in.data(), sizeof(in)}, output{out.data(), sizeof(out)};
+            const bool isPossible = kind != kYv12Kind || chip.family < 143;
+            ASSERT_EQ(application.Extend(150, &input, &output), isPossible ? kOk : kFailed);
+            ASSERT_EQ(application.Decode(), kOk);
+            if (!isPossible) continue;
+
+            const Ticket ticket = application.dx9.Facts(application.target).library;
+            HostLockArguments lock;
+            ASSERT_EQ(bed.Entries().LockSurface(application.dx9.Library(), ticket, &lock), kOk);
+            if (mode != 0) {
+                EXPECT_EQ(lock.pitch, out[1]) << "the pitch that was promised";
+            }
+            const bool isSmall = width == 320;
+            const uint32_t step = isSmall ? 2 : 1, bytes = kind == kYuy2Kind ? 2 : 1;
+            uint64_t difference = 0;
+            for (uint32_t y = 0; y < expected.height / step; ++y) {
+                const auto* const row = static_cast<const uint8_t*>(lock.data) + size_t{y} * lock.pitch;
+                for (uint32_t x = 0; x < expected.width / step; ++x) {
+                    uint32_t sum = 0;
+                    for (uint32_t i = 0; i < step * step; ++i)
+                        sum += expected.planes[0][size_t{y * step + i / step} * expected.width + x * step +
+                                                  i % step];
+                    difference += static_cast<uint64_t>(
+                        std::abs(static_cast<int>(row[x * bytes]) - static_cast<int>(sum / (step * step))));
+                }
+            }
+            const uint64_t pixels = uint64_t{expected.width / step} * (expected.height / step);
+            EXPECT_LE(difference, isSmall ? 4 * pixels : 0);
+            EXPECT_EQ(bed.Entries().UnlockSurface(application.dx9.Library(), ticket, &lock), kOk);
+
+            ASSERT_EQ(application.Extend(151, &input, &output), kOk);
+            ASSERT_EQ(application.Decode(), kOk);
+            EXPECT_TRUE(application.ShowsPicture());
+        }
+    }
 }
 
 /// Hears what the entries announce.

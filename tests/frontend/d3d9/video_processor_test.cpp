@@ -291,6 +291,9 @@ TEST(VideoProcessor, TellsWhatItCanDo) {
     // Fields of packed pictures have fewer helpers.
     question = {.guid = &processor::kWithNeighbours, .video = {.format = kYuy2}};
     EXPECT_EQ(ask(HostCapsQuery::ProcessorCaps, &question, caps), 0x8876086Cu);
+    constexpr Guid kUnknown{1};
+    question.guid = &kUnknown;
+    EXPECT_EQ(ask(HostCapsQuery::ProcessorTargets, &question, formats), 0x80004001u);
 }
 
 }  // namespace
