@@ -28,6 +28,21 @@ bool IsBright(const std::optional<PictureColours>& colours) {
     return colours && colours->curve != programs::LightCurve::Usual;
 }
 
+/// Frames are composed in one light. What that is, only pictures of ten bits follow exactly.
+bool ChangesLight(const PcomStream& stream, const VideoSurface& picture, const PcomFrame& frame) {
+    if (!stream.colours || !IsBright(frame.colours)) return IsBright(stream.colours);
+    return picture.GetFormat() == SurfaceFormat::P010 && stream.colours->curve != frame.colours->curve &&
+           HdrCombinedFilter::IsThere(picture.Device());
+}
+
+/// In which a picture with other light goes into its frame. Planes have no room for light beyond white.
+SurfaceFormat FormatIn(const PcomFrame& frame, const PcomStream& stream) {
+    using enum SurfaceFormat;
+    if (!IsBright(frame.colours)) return NV12;
+    const SurfaceFormat shown = frame.outputs[0]->GetFormat();
+    return !stream.key && (shown == RGB2101010 || shown == R16G16B16A16F) ? shown : P010;
+}
+
 /// Some kinds of RGB are only composed, unless it's the picture's light that has to change.
 bool DrawsItself(const PcomStream& stream, const PcomFrame& frame) {
     using enum SurfaceFormat;
@@ -65,16 +80,18 @@ Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame
 
 Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& frame) {
     PcomStream::View& shown = stream.views[view];
-    const bool changesLight = IsBright(stream.colours) && !IsBright(frame.colours);
+    const bool changesLight = stream.IsVideo() && ChangesLight(stream, *shown.surface, frame);
     const bool isReady = stream.fields == HostSampleFormat::Progressive && !changesLight &&
                          !stream.rates.IsWanted() && !FeatureSettings(device_).ImprovesFrames();
     if (!stream.IsVideo() || isReady) return Status::Ok;
-    const Status kept = KeepSurface(device_, picture_, *shown.surface, SurfaceFormat::NV12);
+    const SurfaceFormat format = changesLight ? FormatIn(frame, stream) : SurfaceFormat::NV12;
+    const Status kept = KeepSurface(device_, picture_, *shown.surface, format);
     if (kept != Status::Ok) return kept;
     picture_->SetChromaSiting(shown.surface->GetChromaSiting());
     const SurfaceRect whole = WholeRect(*shown.surface);
-    // The frame adjusts the colours.
+    // The frame adjusts the colours of what still has planes.
     BltParams params{.target = whole};
+    if (IsRgb(format)) params.colours = stream.controls;
     if (changesLight) {
         // A picture with planes only gets other tones if all is known.
         const Settings& settings = device_.Adapter().GetSettings();

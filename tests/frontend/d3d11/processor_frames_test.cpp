@@ -221,6 +221,37 @@ TEST(ProcessorFrames, LoseNothingBesideTheirOutput) {
     }
 }
 
+/// A video with an alpha could have others below it.
+TEST(ProcessorFrames, ShowVideosInTheLightOfTheDisplay) {
+    constexpr uint32_t kHalfFloat = 113, kLinearRgb = 1, kPqRgb = 12, kBt709 = 8, kStudioHlg = 18;
+    struct Case {
+        uint32_t space, format, display;
+    };
+    constexpr Case kCases[] = {{kStudioPq, kHalfFloat, kLinearRgb},
+                               {kStudioHlg, kHalfFloat, kLinearRgb},
+                               {kStudioHlg, sim::kRgb2101010, kPqRgb},
+                               {kBt709, sim::kRgb2101010, kPqRgb}};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        for (const auto& [space, format, display] : kCases) {
+            SCOPED_TRACE(testing::Message() << chip.family << ": " << space << " on " << display);
+            Application app(chip);
+            const Ticket* const video = app.Input(app.Surface(sim::kP010, 120));
+            app.Set(&Table::SetColourSpace, 0u, space);
+            app.Set(&Table::SetOutputColourSpace, display);
+            std::vector<std::vector<std::byte>> pixels;
+            for (const int32_t hasAlpha : {0, 1}) {
+                app.Set(&Table::SetAlpha, 0u, hasAlpha, 1.0f);
+                const sim::SurfaceHandle screen =
+                    app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
+                EXPECT_EQ(app.Blit(app.Output(screen), {video}), 0u);
+                const auto pixel = app.device.View(screen).Row(0, 20).subspan(160, 8);
+                pixels.emplace_back(pixel.begin(), pixel.end());
+            }
+            EXPECT_EQ(pixels[0], pixels[1]);
+        }
+    }
+}
+
 TEST(ProcessorFrames, LeadToLowerClocksOnceTheyEnd) {
     constexpr uint32_t kEngineMessage = 0x00400160, kFirstRequest = 1;
     Application app(sim::kChip130, Application::kContent, 0,
