@@ -110,7 +110,10 @@ void CommandWriter::SubmitAndTime() {
     if (constantBlocks_) constantBlocks_->BeforeSubmit();
     if (dirtyRegisters_.any()) context_->SendRegisterTag(dirtyRegisters_.to_ullong());
     context_->SendSubmissionTag(tag_);
-    context_->ReleaseBuffer();
+    if (!context_->ReleaseBuffer()) {
+        ++lostSequences_;
+        TracePoint(TraceCategory::Commands);
+    }
     dirtyRegisters_.reset();
     tag_ = {};
     if (monitor) monitor->AfterFlush();

@@ -33,8 +33,8 @@ public:
     void EndCommands();
     /// Drops what the sequence wrote.
     void AbortCommands();
-    /// Sequences of which something didn't get to the GPU: the host gave no room for it or refused memory
-    /// that it names.
+    /// Sequences of which something didn't get to the GPU: the host gave no room for it, refused memory that
+    /// it names, or didn't let it run.
     uint32_t CountLostSequences() const { return lostSequences_; }
     /// Sends everything that was committed. Does nothing while the stream is open.
     void SubmitAndTime();

@@ -89,8 +89,8 @@ public:
     virtual Status AcquireBuffer(uint32_t dwords, uint32_t allocations) = 0;
     /// Hands what was written since the last commit to the host; nothing runs yet.
     virtual void Commit() = 0;
-    /// Lets the host run what was committed.
-    virtual void ReleaseBuffer() = 0;
+    /// Lets the host run what was committed. False when it refuses.
+    virtual bool ReleaseBuffer() = 0;
     /// Forgets the command buffer with what was written since the last commit.
     void DropBuffer();
 

@@ -24,11 +24,12 @@ void StreamContext::Commit() {
     pending_ = 0;
 }
 
-void StreamContext::ReleaseBuffer() {
+bool StreamContext::ReleaseBuffer() {
     ++submissions;
     if (discards) {
         used_ = 0;
-        return DropBuffer();
+        DropBuffer();
+        return true;
     }
     const auto* const first = reinterpret_cast<const uint32_t*>(stream_.chunk.bytes.data());
     dwords.assign(first, first + std::exchange(used_, 0));
@@ -36,6 +37,7 @@ void StreamContext::ReleaseBuffer() {
     if (spoil) spoil(*this);
     if (Kind() == EngineKind::Graphics) faults = stream_.Run(dwords, relocations);
     DropBuffer();
+    return true;
 }
 
 void StreamContext::AddAllocation(const Relocation& r) {

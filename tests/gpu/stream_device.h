@@ -39,7 +39,7 @@ public:
     void Close(const EngineStream&) override {}
     Status AcquireBuffer(uint32_t count, uint32_t) override;
     void Commit() override;
-    void ReleaseBuffer() override;
+    bool ReleaseBuffer() override;
     uint32_t Room() override { return capacity; }
     void AddAllocation(const Relocation& relocation) override;
     void AddMarker(uint32_t value) override { markers.push_back(value); }

@@ -150,9 +150,9 @@ void DxxGpuContext::Commit() {
     pending_ = 0;
 }
 
-void DxxGpuContext::ReleaseBuffer() {
-    if (HasStream()) Device().Callbacks().ReleaseCommandBuffer(device_.HostDevice(), context_);
+bool DxxGpuContext::ReleaseBuffer() {
     DropBuffer();
+    return !HasStream() || Device().Callbacks().ReleaseCommandBuffer(device_.HostDevice(), context_) == 0;
 }
 
 void DxxGpuContext::AddAllocation(const Relocation& relocation) {

@@ -15,7 +15,7 @@ public:
 
     Status AcquireBuffer(uint32_t dwords, uint32_t allocations) override;
     void Commit() override;
-    void ReleaseBuffer() override;
+    bool ReleaseBuffer() override;
     /// The host's buffers have the size that was asked for.
     uint32_t Room() override { return 0; }
 

@@ -151,15 +151,12 @@ void Dx9JobContext::Commit() {
     pending_ = 0;
 }
 
-void Dx9JobContext::ReleaseBuffer() {
-    if (HasStream()) {
-        if (const auto release = Host().HostReleaseCommandBuffer) {
-            release(device_.HostDevice(), context_);
-        } else {
-            TracePoint(TraceCategory::Commands);
-        }
-    }
+bool Dx9JobContext::ReleaseBuffer() {
     DropBuffer();
+    if (!HasStream()) return true;
+    const auto release = Host().HostReleaseCommandBuffer;
+    if (release) release(device_.HostDevice(), context_);
+    return release != nullptr;
 }
 
 uint32_t Dx9JobContext::Room() {

@@ -14,7 +14,7 @@ public:
 
     Status AcquireBuffer(uint32_t dwords, uint32_t allocations) override;
     void Commit() override;
-    void ReleaseBuffer() override;
+    bool ReleaseBuffer() override;
     uint32_t Room() override;
 
     void AddAllocation(const Relocation& relocation) override;

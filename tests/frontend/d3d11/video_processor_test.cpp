@@ -354,6 +354,35 @@ TEST(VideoProcessor, ShowsFilmsAtTwiceTheirRate) {
     }
 }
 
+/// What is kept of a film for its next frames is of no use at another place of it.
+TEST(VideoProcessor, ShowsNothingOfBeforeWhenAFilmJumps) {
+    constexpr uint32_t kTwice = 2, kWide = 96, kHigh = 80, kFrames = 8;
+    for (const uint32_t rate : {0u, kTwice}) {
+        SCOPED_TRACE(rate);
+        Application app(sim::kChip130, {.inputWidth = kWide, .inputHeight = kHigh, .outputRate = {25, 1}},
+                        rate, {{"CmMode_CameraShake", rate == 0 ? "2" : "0"}, {"CmMode_FrameRateConv", "2"}});
+        const auto make = [&](uint32_t format, uint8_t luma) {
+            const sim::SurfaceHandle surface =
+                app.device.CreateSurface({.width = kWide, .height = kHigh, .format = format});
+            std::ranges::fill(app.device.View(surface).bytes, std::byte{128});
+            for (uint32_t y = 0; y < kHigh; ++y)
+                std::ranges::fill(app.device.View(surface).Row(0, y), std::byte{luma});
+            return surface;
+        };
+        const sim::SurfaceHandle screen = make(sim::kArgb8888, 0);
+        const Ticket *const output = app.Output(screen), *const dark = app.Input(make(sim::kNv12, 60)),
+                            *const bright = app.Input(make(sim::kNv12, 200));
+        for (const Ticket* const picture : {dark, bright})
+            for (uint32_t frame = 0; frame < kFrames; ++frame) {
+                const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame, .input = picture};
+                ASSERT_EQ(app.Blit(output, std::span(&stream, 1), frame), 0u);
+                EXPECT_EQ(app.PixelAt(screen, kWide / 2, kHigh / 2)[1] > 128, picture == bright) << frame;
+                app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests,
+                                                              app.device.Library());
+            }
+    }
+}
+
 TEST(VideoProcessor, RefusesWhatIsGone) {
     Application app;
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 235);

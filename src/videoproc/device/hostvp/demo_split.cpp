@@ -64,6 +64,9 @@ void DemoSplit::ReportShown() {
 
 Status DemoSplit::Blt(VideoSurface& target, const BltParams& params, bool isMain) {
     const Mode mode = isMain ? FindMode() : Mode::Off;
+    // Whoever doesn't see all pictures would show old ones again later.
+    if (mode == Mode::Off) plain_.reset();
+    if (mode == Mode::Plain) usual_.Forget();
     const Status status = mode == Mode::Off ? usual_.Blt(target, params) : Compare(target, params, mode);
     ReportShown();
     return status;

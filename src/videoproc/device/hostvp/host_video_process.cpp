@@ -69,6 +69,7 @@ public:
         Status status = MakeFrame(picture);
         if (status == Status::Ok)
             status = stages_.enhancements.Run(picture.surface, picture.source, params_, target_);
+        rates_.start = sample.start;
         if (status == Status::Ok) status = stages_.rates.Convert(picture.surface, picture.source, rates_);
         if (status == Status::Ok) status = Enlarge(picture);
         if (status != Status::Ok) return status;
@@ -304,8 +305,8 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     Status status = Status::Ok;
     if (!params.pictures.empty()) status = stages_->samples.Replace(readable, WantsPlanes(target, params));
     if (status == Status::Ok) status = watch.Judge(Run(*this, target, readable).Blt());
-    // Later blits would rely on what the GPU was to keep for them.
-    if (watch.Judge(Status::Ok) != Status::Ok) {
+    // Later blits would rely on what this one was to keep for them.
+    if (status != Status::Ok) {
         device_.MainWriter()->SubmitAndTime();
         stages_.reset();
     }

@@ -22,6 +22,8 @@ public:
     explicit HostVideoProcess(MmdDeviceBase& device);
 
     Status Blt(VideoSurface& target, const BltParams& params);
+    /// What is kept of the film is of no use: pictures will be missing.
+    void Forget() { stages_.reset(); }
 
 private:
     /// A picture on its way to the target.

@@ -33,17 +33,20 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const SurfaceRect& so
         if (method == Method::Plain) filter_ = std::make_unique<FrcQz>(device_);
     }
     if (!filter_) return Status::Ok;
+    if (!clock_.GoesOn(conversion.start)) Restart();
     if (settings.Tuned("FrcCountsPhases", false))
         conversion.phase = countedPhase_ = countedPhase_ % kMostFrames + 1;
     if (!conversion.IsWanted() || (conversion.isRepeated && !settings.Tuned("FrcKeepsRepeated", true)))
         filter_->Reset();
 
     const Status status = ConvertBy(settings, picture, source, conversion);
-    if (status != Status::Ok) {  // the history may lack a picture now
-        history_.Reset();
-        filter_->Reset();
-    }
+    if (status != Status::Ok) Restart();  // the history may lack a picture now
     return status;
+}
+
+void FrameRateConverter::Restart() {
+    history_.Reset();
+    filter_->Reset();
 }
 
 Status FrameRateConverter::ConvertBy(const FeatureSettings& settings, VideoSurface*& picture,

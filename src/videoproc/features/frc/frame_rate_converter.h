@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "videoproc/device/hostvp/blt_params.h"
 #include "videoproc/features/frc/video_filter.h"
 
 namespace mmd {
@@ -20,12 +21,14 @@ private:
     static Method ChooseMethod(const FeatureSettings& settings);
     Status ConvertBy(const FeatureSettings& settings, VideoSurface*& picture, const SurfaceRect& source,
                      const RateConversion& conversion);
+    void Restart();
     Status KeepPicture(VideoSurface& picture, const RateConversion& conversion);
 
     MmdDeviceBase& device_;
     Method method_ = Method::None;
     std::unique_ptr<VideoFilter> filter_;
     FrameHistory history_;
+    StreamClock clock_;
     OwnedSurface output_;
     uint32_t countedPhase_ = 0;  ///< where developers have frames counted
 };

@@ -14,6 +14,7 @@ public:
 
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override;
+    void Restart() override { restarts_ = true; }
 
 private:
     BlockWeights Weights() const;

@@ -17,6 +17,7 @@ public:
     bool Prepare(const EnhancementRequest& request) override;
     Status Analyse(VideoSurface& picture, const SurfaceRect& area) override;
     Status Run(const EnhancementStep& step) override;
+    void Restart() override { restarts_ = true; }
     EnhancedPlanes Writes() const override { return steadies_ ? EnhancedPlanes::All : EnhancedPlanes::None; }
 
 private:

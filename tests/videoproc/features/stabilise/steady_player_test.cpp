@@ -209,6 +209,24 @@ TEST(SteadyPlayer, KeepsScenesApart) {
     }
 }
 
+/// A frame that the host refuses leaves no gap in what is kept of the film.
+TEST(SteadyPlayer, GoesOnAfterAFrameThatFails) {
+    constexpr int kFailing = 7;  // the last one that needs memory
+    const ShakyFilm film;
+    Dx9Player failing(sim::kChip130), skipping(sim::kChip130);
+    for (int frame = 0; frame < kFailing + 4; ++frame) {
+        if (frame == kFailing) failing.bed.faults.Fail(sim::Callback::CreateResource);
+        EXPECT_EQ(failing.Show(film, frame) == 0, frame != kFailing);
+        if (frame == kFailing) continue;
+        EXPECT_EQ(skipping.Show(film, frame), 0u);
+        const ShakyFilm::Place near = film.At(std::max(frame - 2, frame < kFailing ? 0 : kFailing + 1)),
+                               found = FindShown(failing.Window(), near),
+                               wanted = FindShown(skipping.Window(), near);
+        EXPECT_NEAR(found.x, wanted.x, 1) << frame;
+        EXPECT_NEAR(found.y, wanted.y, 1) << frame;
+    }
+}
+
 /// What the control panel knows.
 bool IsShakeReported(sim::Testbed& bed) {
     std::vector<std::byte> request(VqEscapes::kHeader),
