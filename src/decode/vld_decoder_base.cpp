@@ -290,11 +290,14 @@ Status VldDecoderBase::FinishBitstream() {
                          : Status::Ok;
 }
 
-/// What the engine decodes goes by the stream, so a picture must not be larger than the memory behind it.
+/// What the engine writes goes by the stream or by the size that it scales to, so neither must be larger than
+/// the memory behind the target.
 bool VldDecoderBase::FitsInto(const VideoSurface& output) const {
     constexpr uint32_t kTargetStep = 32;
-    return scaledOutput_ || (Picture().width <= AlignUp(output.GetWidth(), kTargetStep) &&
-                             Picture().height <= AlignUp(output.GetHeight(), kTargetStep));
+    const uint32_t width = scaledOutput_ ? outputWidth_ : Picture().width;
+    const uint32_t height = scaledOutput_ ? outputHeight_ : Picture().height;
+    return width <= AlignUp(output.GetWidth(), kTargetStep) &&
+           height <= AlignUp(output.GetHeight(), kTargetStep);
 }
 
 /// Where a setting keeps streams from being reset, a picture may have outgrown the engine's memory.

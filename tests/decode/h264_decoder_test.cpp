@@ -372,6 +372,8 @@ TEST(H264Decoder, GivesTheNewEngineListsAndFilters) {
     Bytes sent = stream.Look(DecodeBuffer::ScalerCoefficients);
     sent.resize(filters.Bytes().size());
     EXPECT_TRUE(std::ranges::equal(sent, filters.Bytes()));
+    stream.decoder.SetScaledOutput(320, 402);
+    EXPECT_EQ(stream.Decode(), Status::Failed) << "higher than the target";
 
     Stream older({.features = {ScalerTable}}, Views::None, 640, 368);
     ASSERT_EQ(older.decoder.Init(), Status::Ok);
