@@ -31,7 +31,10 @@ public:
         return Status::Ok;
     }
     void Commit() override { pending_ = 0; }
-    void ReleaseBuffer() override { DropBuffer(); }
+    bool ReleaseBuffer() override {
+        DropBuffer();
+        return true;
+    }
     uint32_t Room() override { return kCapacity; }
     void AddAllocation(const Relocation&) override {}
     void AddMarker(uint32_t) override {}
