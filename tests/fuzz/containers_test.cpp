@@ -5,10 +5,11 @@
 #include <random>
 
 #include "compute/compute_bed.h"
+#include "compute/nd_range.h"
 #include "compute/sampler.h"
 
-// Builds kernels from containers with random changes, and gives those that pass whatever they ask for. Each
-// round depends on its number alone.
+// Builds kernels from containers with random changes, gives those that pass whatever they ask for, and runs
+// them. Each round depends on its number alone.
 
 namespace mmd::containers_test {
 namespace {
@@ -44,24 +45,39 @@ void SetAll(ZupKernel& kernel, ZupMemObject* image, ZupSampler* sampler) {
     }
 }
 
+void RunOnce(ZupKernel& kernel, ZupCommandQueue& queue) {
+    const std::array<uint64_t, 2> size{64, 32};
+    ZupEnqueueNDRangeKernel(kernel, &queue, {.dimensions = 2, .globalSize = size.data()});
+    queue.Flush();
+}
+
 TEST(Containers, MayHoldAnything) {
-    constexpr std::chrono::milliseconds kTime(600);
-    ComputeBed bed;
-    const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::ARGB8888);
-    const auto image = ZupCreateImageFromSurfacePlaneAs(bed.context, *surface, 0,
-                                                        {ZupChannelOrder::RGBA, ZupChannelType::UnormInt8});
-    const auto sampler = ZupRef<ZupSampler>::Adopt(new ZupSampler(bed.context, {}));
-    const auto end = std::chrono::steady_clock::now() + kTime;
-    for (uint32_t round = 0; std::chrono::steady_clock::now() < end; ++round) {
-        std::mt19937 random(round);
-        constexpr uint32_t kPrograms[] = {1, 38, 50};
-        const auto original = bed.library.GetKernelContainer(kPrograms[round % std::size(kPrograms)]);
-        Bytes container(original.begin(), original.end());
-        Spoil(container, random);
-        const auto program = ZupRef<ZupProgram>::Adopt(new ZupProgram(bed.context, container));
-        if (program->Build() != ZupStatus::Success) continue;
-        for (const ZupKernelInfo& info : program->Kernels())
-            SetAll(*program->CreateKernel(info), image.Get(), sampler.Get());
+    constexpr std::chrono::milliseconds kTime(400);
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        ComputeBed bed({.chip = chip});
+        const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::ARGB8888);
+        const auto image = ZupCreateImageFromSurfacePlaneAs(
+            bed.context, *surface, 0, {ZupChannelOrder::RGBA, ZupChannelType::UnormInt8});
+        const auto sampler = ZupRef<ZupSampler>::Adopt(new ZupSampler(bed.context, {}));
+        std::vector<std::span<const std::byte>> originals;
+        for (const uint32_t program : {1, 38, 50, 52, 54, 80, 107})
+            if (const auto found = bed.library.GetKernelContainer(program); !found.empty())
+                originals.push_back(found);
+        const auto end = std::chrono::steady_clock::now() + kTime;
+        for (uint32_t round = 0; std::chrono::steady_clock::now() < end; ++round) {
+            std::mt19937 random(round);
+            const auto original = originals[round % originals.size()];
+            Bytes container(original.begin(), original.end());
+            Spoil(container, random);
+            const auto program = ZupRef<ZupProgram>::Adopt(new ZupProgram(bed.context, container));
+            if (program->Build() != ZupStatus::Success) continue;
+            for (const ZupKernelInfo& info : program->Kernels()) {
+                const auto kernel = program->CreateKernel(info);
+                SetAll(*kernel, image.Get(), sampler.Get());
+                RunOnce(*kernel, bed.queue);
+            }
+        }
+        bed.bed.gpu.TakeFaults();  // damaged code is the application's own affair
     }
 }
 

@@ -235,15 +235,16 @@ void RefineToHalves(const Dispatch& dispatch) {
     if (!a.AreValid() || across <= 0 || down <= 0) return;
     const int32_t size = int32_t(dispatch.block.localSize[1]);
     const size_t count = std::min(vectors.size(), size_t(across) * size_t(down));
-    const auto difference = [&](const BlockVector& block, int32_t right, int32_t below) {
+    const auto difference = [&](const BlockVector& block, int64_t right, int64_t below) {
         uint32_t sum = 0;
-        const int32_t left = block.middle[0] - size / 2, top = block.middle[1] - size / 2;
-        const int32_t x0 = right >> 1, y0 = below >> 1;
+        const int64_t left = int64_t{block.middle[0]} - size / 2, top = int64_t{block.middle[1]} - size / 2;
+        const int64_t x0 = right >> 1, y0 = below >> 1;
         const bool isRight = (right & 1) != 0, isLower = (below & 1) != 0;
         const ByteRows& from = isRight && isLower ? diagonal : isRight || isLower ? halves : whole;
-        for (int32_t y = top; y < std::min(top + size, height); ++y) {
-            const int32_t row = std::clamp(y + y0, 0, height - 1) + (isLower && !isRight ? height : 0);
-            for (int32_t x = left; x < left + size; ++x)
+        for (int64_t y = top; y < std::min<int64_t>(top + size, height); ++y) {
+            const int64_t row =
+                std::clamp<int64_t>(y + y0, 0, height - 1) + (isLower && !isRight ? height : 0);
+            for (int64_t x = left; x < left + size; ++x)
                 sum += uint32_t(std::abs(now.At(x, y) - from.At(x + x0, row)));
         }
         return sum;
@@ -251,14 +252,14 @@ void RefineToHalves(const Dispatch& dispatch) {
     ForEachBand(uint32_t(count), uint32_t(9 * size * size), [&](uint32_t first, uint32_t last) {
         for (uint32_t i = first; i < last; ++i) {
             BlockVector& block = vectors[i];
-            const auto [right, below] = block.vector;
+            const int64_t right = block.vector[0], below = block.vector[1];
             uint32_t least = difference(block, right, below);
             for (int32_t y = -1; y <= 1; ++y)
                 for (int32_t x = -1; x <= 1; ++x) {
                     const uint32_t found = difference(block, right + x, below + y) + uint32_t(margin);
                     if (found >= least) continue;
                     least = found;
-                    block.vector = {right + x, below + y};
+                    block.vector = {int32_t(right + x), int32_t(below + y)};
                 }
         }
     });

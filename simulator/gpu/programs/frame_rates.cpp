@@ -379,8 +379,8 @@ void CompareLevels(const Dispatch& dispatch) {
     for (uint32_t zone = 0; zone < kZones; ++zone) {
         int64_t difference = 0, all = 0;
         for (uint32_t i = zone * kLevels; i < (zone + 1) * kLevels; ++i) {
-            difference += std::abs(counts[i] - before[i]);
-            all += counts[i] + before[i];
+            difference += std::abs(int64_t{counts[i]} - before[i]);
+            all += int64_t{counts[i]} + before[i];
         }
         differences[zone] = all == 0 ? 0 : float(difference) / float(all);
     }

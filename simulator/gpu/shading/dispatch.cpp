@@ -176,7 +176,11 @@ void RunDispatch(const Work& work, const RegisterFile& registers, std::array<uin
     Dispatch dispatch{.work = work, .bindings = bindings};
     std::array<uint32_t, 3> items;
     for (uint32_t i = 0; i < 3; ++i) items[i] = groups[i] * (registers[kGroupSize + i] & 0xFFFF);
+    const bool isKernel = code->number < programs::kFirstShader;
     if (!IsToldItsSize(*code)) {
+        if (isKernel)
+            return work.Report(FaultKind::BadArgument, address, "kernel ", code->number,
+                               " without constants");
         dispatch.block.globalSize = items;
         return program->run(dispatch);
     }
@@ -189,7 +193,7 @@ void RunDispatch(const Work& work, const RegisterFile& registers, std::array<uin
         if (dispatch.block.globalSize[i] != items[i])
             return work.Report(FaultKind::BadArgument, address, "dimension ", i, " has ", items[i],
                                " items, but its constants say ", dispatch.block.globalSize[i]);
-    if (code->number < programs::kFirstShader && !ReadArguments(dispatch, *constants, code->number)) return;
+    if (isKernel && !ReadArguments(dispatch, *constants, code->number)) return;
     program->run(dispatch);
 }
 
