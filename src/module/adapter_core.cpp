@@ -120,6 +120,7 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     }
 
     quirks_ = std::make_unique<ChipQuirks>(variant_);
+    quirks_->Init(*info_);
     if (record.pipeCount > record.pipes.size()) return Status::Failed;
     quirks_->SelectDisplayPipe(std::span(record.pipes).first(record.pipeCount));
     decodeCaps_ = std::make_unique<DecodeCaps>(DecodeCaps::ReadTraits(variant_, settings_, *info_));

@@ -37,6 +37,26 @@ TEST(KelEncodeConfig, KnowsTheEngineThatEncodes) {
     }
 }
 
+TEST(KelEncodeConfig, FollowsThePciRevision) {
+    struct Case {
+        sim::Chip chip;
+        uint32_t revision;
+        bool uhdOption121, capsFlag36;
+    };
+    const Case cases[] = {{sim::kChip146, 0, true, false},
+                          {sim::kChip146, 40, true, true},
+                          {sim::kChip146, 50, false, true},
+                          {sim::kChip142, 50, true, false}};
+    for (Case c : cases) {
+        SCOPED_TRACE(testing::Message() << c.chip.family << " " << c.revision);
+        c.chip.pciRevision = c.revision;
+        sim::Testbed bed({.chip = c.chip});
+        const auto& config = bed.OpenDx9().Library()->Get<KelEncodeConfig>();
+        EXPECT_EQ(config.uhdOption121, c.uhdOption121);
+        EXPECT_EQ(config.capsFlag36, c.capsFlag36);
+    }
+}
+
 TEST(QorEncodeConfig, LetsSettingsDecide) {
     struct Case {
         Settings settings;
