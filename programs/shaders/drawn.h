@@ -6,7 +6,7 @@ namespace programs {
 
 /// Passes over whole pictures or parts of them.
 inline constexpr DrawnShader kDrawnShaders[] = {
-    // index, GPUs, images, samplers, constants, targets, inputs, place, vertex program
+    // index, GPUs, images, samplers, constants, targets, inputs, place, vertex program, samples, code of
     {1, kUpTo141, 5, 1, true, 3},
     {2, kUpTo125, 4, 1, true, 2},
     {3, kUpTo141, 5, 1, true, 3},
@@ -31,7 +31,7 @@ inline constexpr DrawnShader kDrawnShaders[] = {
     {22, kUpTo141, 5, 1, true, 3, 4},
     {23, kUpTo125, 4, 1, true, 2},
     {24, kUpTo141, 1, 1, true, 1, 3},
-    {25, kUpTo125, 2, 2, false, 1, 1, PixelPlace::None, VertexProgram::PlacedQuad},
+    {25, kUpTo125, 2, 2, false, 1, 1, PixelPlace::None, VertexProgram::PlacedQuad, 0, 26},
     {26, kUpTo141, 2, 2, false, 1, 1, PixelPlace::None, VertexProgram::PlacedQuad},
     {27, kUpTo141, 2, 2, false, 1, 2, PixelPlace::None, VertexProgram::PlacedQuad},
     {28, kUpTo141, 2, 1, false, 2},

@@ -44,6 +44,9 @@ uint32_t ElementSize(ZupArgType type) {
     }
 }
 
+/// The constant buffer in which each dispatch brings the arguments.
+constexpr uint32_t kArgumentBlock = 1;
+
 /// What a kernel learns about an image beside its contents.
 struct ImageArgument {
     uint32_t width = 0;
@@ -123,6 +126,7 @@ ZupStatus ZupKernel::SetArgPlaneImage(uint32_t index, ZupMemObject* object, cons
     const bool isAccessed = argument.access == kReads || argument.access == kWrites;
     if (argument.type != ZupArgType::Image2d || !object || !plane.plane || !view || !isAccessed)
         return ZupStatus::InvalidArgValue;
+    if (argument.constantBuffer != kArgumentBlock) TracePoint(TraceCategory::Compute);
 
     const auto width = static_cast<uint32_t>(plane.desc.width),
                height = static_cast<uint32_t>(plane.desc.height);
@@ -178,7 +182,7 @@ ZupStatus ZupKernel::SetArgData(uint32_t index, std::span<const std::byte> bytes
     buffer.object = nullptr;
     buffer.plane = nullptr;
     buffer.data.assign(bytes.begin(), bytes.end());
-    buffer.data.resize(std::max<size_t>(bytes.size(), argument.alignment));
+    buffer.data.resize(AlignUp(std::max<size_t>(bytes.size(), 1), argument.alignment));
     buffer.slot = argument.buffer;
     buffer.alignment = argument.alignment;
     buffer.elements = static_cast<uint32_t>(buffer.data.size() / argument.alignment);

@@ -76,7 +76,8 @@ public:
     bool AreArgsSet() const;
     const ZupBindings& Bindings() const { return bindings_; }
 
-    /// By which tools know it; 0 outside of the device's own library.
+    /// By which tools know it: that of the device's own library. Kernels from elsewhere have it by their
+    /// name; 0 for a name that the library doesn't know.
     uint32_t libraryId = 0;
     // What the first dispatch brings into GPU memory.
     OwnedSurface code;

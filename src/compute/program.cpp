@@ -4,6 +4,8 @@
 #include <cstring>
 
 #include "compute/kernel.h"
+#include "kernels/library/kernel_library.h"
+#include "module/device_base.h"
 
 namespace mmd {
 namespace {
@@ -91,7 +93,9 @@ ZupResult<ZupKernel> ZupProgram::CreateKernel(std::string_view name) {
 }
 
 ZupRef<ZupKernel> ZupProgram::CreateKernel(const ZupKernelInfo& info) {
-    return ZupRef<ZupKernel>::Adopt(new ZupKernel(*this, binary_, info));
+    auto kernel = ZupRef<ZupKernel>::Adopt(new ZupKernel(*this, binary_, info));
+    kernel->libraryId = context_.HostDevice().Get<KernelLibrary>().FindKernelIdByName(info.name);
+    return kernel;
 }
 
 ZupStatus ZupProgram::GetInfo(const ZupInfoQuery& query) const {

@@ -26,9 +26,10 @@ uint32_t ReadStatsWord(std::span<const std::byte> bytes, uint64_t offset) {
 std::span<const std::byte> FindFeedbackItem(std::span<const std::byte> block, uint32_t type) {
     constexpr size_t kCount = 8, kDirectory = 28, kEntryBytes = 16;
     std::span<const std::byte> item;
-    const uint32_t count = ReadStatsWord(block, kCount);
-    for (size_t entry = kDirectory; entry < block.size() && (entry - kDirectory) / kEntryBytes < count;
-         entry += kEntryBytes) {
+    const auto count = static_cast<int32_t>(ReadStatsWord(block, kCount));
+    for (int32_t i = 0; i < count; ++i) {
+        const size_t entry = kDirectory + kEntryBytes * static_cast<size_t>(i);
+        if (entry >= block.size()) break;
         const uint32_t offset = ReadStatsWord(block, entry + 4);
         if (ReadStatsWord(block, entry) == type && offset < block.size()) item = block.subspan(offset);
     }

@@ -109,6 +109,19 @@ TEST(KernelArguments, OfOneSlotAreAddresses) {
     EXPECT_EQ(ValueAt<uint64_t>(*kernel, 16), surface->MainPlane()->GetGpuAddress());
 }
 
+TEST(Kernel, IsKnownToToolsByItsName) {
+    ComputeBed bed({.chip = sim::kChip130});
+    TestContainer container;
+    for (const auto& [name, id] :
+         {std::pair{"Gamma", 27u}, {"FullSearch16x16AdvWithHistory", 13u}, {"gamma", 0u}}) {
+        container.name = name;
+        EXPECT_EQ(Make(bed, container)->libraryId, id) << name;
+    }
+    const ZupKernel* const second = bed.library.GetKernel(34);
+    ASSERT_TRUE(second);
+    EXPECT_EQ(second->libraryId, 34u) << "the library tells those of one name apart";
+}
+
 /// The code of `copyBuffer` finds its source, that of `fillBufferUint` its pattern, among the program's data.
 TEST(Kernel, ReadsTheDataOfItsProgram) {
     ComputeBed bed;

@@ -292,7 +292,6 @@ constexpr ComputeProgram kSubstreams[] = {
 };
 
 constexpr DrawnProgram kOverlays[] = {
-    {programs::kFirstShader + 25, RunPixels<OverlayOnPlane>},
     {programs::kFirstShader + 26, RunPixels<OverlayOnPlane>},
     {programs::kFirstShader + 27, RunPixels<OverlayOnWords>},
     {programs::kFirstShader + 46, RunPixels<VideoWithOverlay>},

@@ -17,8 +17,10 @@ KernelLibrary::KernelLibrary(MmdDeviceBase& device)
 KernelLibrary::~KernelLibrary() = default;
 
 ZupComputeObjects KernelLibrary::GetComputeObjects(uint32_t kernel) {
-    const ZupComputeObjects objects{GetContext(), GetCommandQueue(), GetKernel(kernel)};
-    return objects.context && objects.queue && objects.kernel ? objects : ZupComputeObjects{};
+    ZupComputeObjects objects{.context = GetContext()};
+    if (objects.context) objects.queue = GetCommandQueue();
+    if (objects.queue) objects.kernel = GetKernel(kernel);
+    return objects ? objects : ZupComputeObjects{};
 }
 
 ZupContext* KernelLibrary::GetContext() {
@@ -31,8 +33,10 @@ ZupContext* KernelLibrary::GetContext() {
 }
 
 ZupCommandQueue* KernelLibrary::GetCommandQueue() {
-    if (!queue_ && GetContext())
+    if (!queue_ && GetContext()) {
         queue_ = ZupCommandQueue::Create(*context_, ZupCommandQueue::kImmediate).object;
+        if (!queue_) TracePoint(TraceCategory::Compute);
+    }
     return queue_.Get();
 }
 
