@@ -10,6 +10,15 @@ namespace detail {
 /// Vectors lie in memory, one for each block: two signed numbers of 16 bits, across and down.
 constexpr Argument Vectors(std::string_view name) { return Buffer(name); }
 
+constexpr Kernel Search(uint32_t id) {
+    return {.id = id,
+            .name = "FullSearch16x16",
+            .arguments = {Read("firstImageY"), Read("secondImageY"), Vectors("inOutMotionVectors"),
+                          Buffer("inOutMotionVectorsAddInfo"), I32("vectorsFieldWidth"),
+                          I32("vectorsFieldHeight"), I32("vectorsFieldPitch")},
+            .groupSize = {4, 16, 1}};
+}
+
 constexpr Kernel Median(uint32_t id) {
     return {.id = id,
             .name = "MedianFilter3x3",
@@ -37,12 +46,7 @@ inline constexpr Kernel kMotionKernels[] = {
     {.id = 11,
      .name = "PyramidScale",
      .arguments = {Read("inImage"), Buffer("outImage"), U32("outputPitch")}},
-    {.id = 12,
-     .name = "FullSearch16x16",
-     .arguments = {Read("firstImageY"), Read("secondImageY"), detail::Vectors("inOutMotionVectors"),
-                   Buffer("inOutMotionVectorsAddInfo"), I32("vectorsFieldWidth"), I32("vectorsFieldHeight"),
-                   I32("vectorsFieldPitch")},
-     .groupSize = {4, 16, 1}},
+    detail::Search(12),
     {.id = 13,
      .name = "FullSearch16x16AdvWithHistory",
      .arguments = {Read("firstImageY"), Read("secondImageY"), detail::Vectors("inOutMotionVectors"),
@@ -56,6 +60,7 @@ inline constexpr Kernel kMotionKernels[] = {
     detail::Median(14),
     detail::Refine(15, "VectorsScale16to8", {8, 8, 1}),
     detail::Refine(16, "VectorsScale16to8Adv", {8, 8, 4}),
+    detail::Search(33),
     {.id = 34,
      .name = "FullSearch16x16AdvWithHistory",
      .arguments = {Read("firstImageY"), Read("secondImageY"), detail::Vectors("inOutMotionVectors"),
@@ -65,6 +70,7 @@ inline constexpr Kernel kMotionKernels[] = {
                    I32("isHalfPelOutput"), I32("useInitialPredictor")},
      .groupSize = {4, 16, 1}},
     detail::Median(35),
+    detail::Refine(36, "VectorsScale16to8", {8, 8, 1}),
     {.id = 37,
      .name = "VectorsScale16to8Adv",
      .arguments = {Read("firstImage"), Read("secondImage"), detail::Vectors("pInMotionVectors"),

@@ -327,9 +327,9 @@ void FindModel(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kMotionPrograms[] = {
-    {11, ScalePyramid},  {12, SearchAlone},   {13, SearchWithHistory}, {14, FilterVectors},
-    {15, RefineVectors}, {16, RefineVectors}, {34, SearchWithModel},   {35, FilterVectors},
-    {37, RefineVectors}, {38, FindModel},     {39, StartModel},        {40, CountVectors},
+    {11, ScalePyramid},  {12, SearchAlone}, {13, SearchWithHistory}, {14, FilterVectors}, {15, RefineVectors},
+    {16, RefineVectors}, {33, SearchAlone}, {34, SearchWithModel},   {35, FilterVectors}, {36, RefineVectors},
+    {37, RefineVectors}, {38, FindModel},   {39, StartModel},        {40, CountVectors},
 };
 
 }  // namespace

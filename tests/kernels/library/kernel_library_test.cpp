@@ -31,6 +31,21 @@ TEST(KernelLibrary, KnowsTheKernelsOfEachGpu) {
     }
 }
 
+/// Nobody runs the ones that are missing.
+TEST(KernelLibrary, MakesWhatItLists) {
+    for (const sim::Chip& chip : kComputeChips) {
+        SCOPED_TRACE(testing::Message() << "family " << chip.family);
+        ComputeBed bed({.chip = chip});
+        const bool isFirst = chip.family == 110 || chip.family == 120;
+        for (uint32_t id = 1; id < 168; ++id) {
+            const bool isPlainHdr = id == 110 || (id >= 112 && id <= 114) || id == 116 || id == 117;
+            const bool isMissing =
+                id == 115 || (id >= 144 && id <= 147) || (isFirst && id >= 110 && id <= 139 && !isPlainHdr);
+            EXPECT_EQ(bed.library.GetKernel(id) != nullptr, bed.library.IsListed(id) && !isMissing) << id;
+        }
+    }
+}
+
 TEST(KernelLibrary, BuildsAProgramOnce) {
     ComputeBed bed;
     ZupProgram* const program = bed.library.GetProgram(1);
