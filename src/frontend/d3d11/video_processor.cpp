@@ -248,7 +248,7 @@ bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxP
     const float brightest = (light ? light->range.most : 0) + kTolerance;
     const bool fits = std::ranges::any_of(
         used, [&](const Stream& stream) { return stream.light && brightest >= stream.light->range.most; });
-    if (fits) return shown.size() == 3;
+    if (fits) return shown.size() == 3;  // whose steps are many, whatever the display can show
     return device_.Adapter().GetSettings().GetValue(Setting::ToneMapper_Enable) == kFitsDisplay &&
            std::ranges::any_of(used, [](const Stream& stream) { return stream.colours.IsPq(); });
 }
