@@ -28,11 +28,28 @@ bool IsBright(const std::optional<PictureColours>& colours) {
     return colours && colours->curve != programs::LightCurve::Usual;
 }
 
+/// What the stream was made for and the display shows, or else what is usual.
+std::pair<HdrMetadata, HdrMetadata> MetadataOf(const PcomStream& stream, const PcomFrame& frame) {
+    const auto addressOf = [](const std::optional<HdrMetadata>& told) { return told ? &*told : nullptr; };
+    const VideoSurface &picture = *stream.views[0].surface, &output = *frame.outputs[0];
+    const Settings& settings = picture.Device().Adapter().GetSettings();
+    // A bright display is one whatever its pictures' format.
+    const SurfaceFormat shown = IsBright(frame.colours) && IsRgbOfEightBits(output.GetFormat())
+                                    ? SurfaceFormat::RGB2101010
+                                    : output.GetFormat();
+    return {ChooseStreamMetadata(settings, addressOf(stream.light), picture.GetFormat()),
+            ChooseDisplayMetadata(settings, addressOf(frame.display), shown)};
+}
+
 /// Frames are composed in one light. What that is, only pictures of ten bits follow exactly.
 bool ChangesLight(const PcomStream& stream, const VideoSurface& picture, const PcomFrame& frame) {
+    constexpr float kTolerance = 0.5f;
     if (!stream.colours || !IsBright(frame.colours)) return IsBright(stream.colours);
-    return picture.GetFormat() == SurfaceFormat::P010 && stream.colours->curve != frame.colours->curve &&
-           HdrCombinedFilter::IsThere(picture.Device());
+    if (picture.GetFormat() != SurfaceFormat::P010 || !HdrCombinedFilter::IsThere(picture.Device()))
+        return false;
+    if (stream.colours->curve != frame.colours->curve) return true;
+    const auto [made, shown] = MetadataOf(stream, frame);
+    return made.range.most > shown.range.most + kTolerance;
 }
 
 /// In which a picture with other light goes into its frame. Planes have no room for light beyond white.
@@ -94,12 +111,8 @@ Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& 
     if (IsRgb(format)) params.colours = stream.controls;
     if (changesLight) {
         // A picture with planes only gets other tones if all is known.
-        const Settings& settings = device_.Adapter().GetSettings();
-        const SurfaceFormat output = frame.outputs[view]->GetFormat();
-        params.light = {stream.colours, ColoursFor(frame), stream.light, frame.display};
-        if (!stream.light)
-            params.light.stream = ChooseStreamMetadata(settings, nullptr, shown.surface->GetFormat());
-        if (!frame.display) params.light.display = ChooseDisplayMetadata(settings, nullptr, output);
+        const auto [made, display] = MetadataOf(stream, frame);
+        params.light = {stream.colours, ColoursFor(frame), made, display};
     }
     const Status status = Run(*picture_, stream, view, std::move(params), whole, whole);
     if (status != Status::Ok) return status;

@@ -230,6 +230,7 @@ TEST(ProcessorFrames, ShowVideosInTheLightOfTheDisplay) {
     constexpr Case kCases[] = {{kStudioPq, kHalfFloat, kLinearRgb},
                                {kStudioHlg, kHalfFloat, kLinearRgb},
                                {kStudioHlg, sim::kRgb2101010, kPqRgb},
+                               {kStudioPq, sim::kRgb2101010, kPqRgb},
                                {kBt709, sim::kRgb2101010, kPqRgb}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         for (const auto& [space, format, display] : kCases) {
