@@ -87,7 +87,7 @@ bool SurfaceLayoutPolicy::LaysOutTargets() const {
 Status SurfaceLayoutPolicy::Initialize() {
     SurfaceAddressingCreateOutput output;
     if (CreateSurfaceAddressing(DescribeMemory(device_), output) != AddressingStatus::Success) {
-        TracePoint(TraceCategory::Arguments);
+        TracePoint(TraceCategory::Surfaces);
         return Status::Failed;
     }
     library_.emplace(std::move(output.library));

@@ -211,17 +211,19 @@ void Record(sim::Dx9Device& device) {
 
 /// The user turns knobs, displays come and go, the computer goes on battery.
 void Fidget(Desktop& desktop, sim::Dx9Device& device, uint32_t round) {
-    constexpr uint32_t kVideoSettings = 2, kDisplays = 5, kPower = 9;
+    constexpr uint32_t kVideoSettings = 2, kDisplays = 5;
+    constexpr Guid kPlayback{0x34C7B99F, 0x9A6D, 0x4B3C, {0x8D, 0xC7, 0xB6, 0x69, 0x3B, 0x78, 0xCE, 0xF4}};
+    constexpr Guid kLevels[] = {
+        {0x16260968, 0xC914, 0x4AA1, {0x87, 0x36, 0xB7, 0xA6, 0xF3, 0xC5, 0xAE, 0x9B}},
+        {0x5C67A112, 0xA4C9, 0x483F, {0xB4, 0xA7, 0x1D, 0x47, 0x3B, 0xEC, 0xAF, 0xDC}}};
     constexpr const char* kRows[] = {"DeNoise", "EdgeEnhancement", "DynamicContrast", "MosquitoNoise"};
     desktop.bed.driver.Choose(kRows[round % std::size(kRows)], {.isOn = round % 3 == 0});
     std::array<std::byte, 1024> data{};
     desktop.bed.Entries().PostEvent(device.Library(), kVideoSettings, data.data());
     data[4] = std::byte(round % 3);
     desktop.bed.Entries().PostEvent(device.Library(), kDisplays, data.data());
-    data = {};
-    data[0] = std::byte(round % 2);
-    data[16] = std::byte(1 + round % 3);
-    desktop.bed.Entries().PostEvent(device.Library(), kPower, data.data());
+    const auto level = std::as_bytes(std::span(&kLevels[round % 2], 1));
+    desktop.bed.ChangePower(kPlayback, {level.begin(), level.end()});
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
 }
 
