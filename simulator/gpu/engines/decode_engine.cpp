@@ -208,6 +208,9 @@ public:
         if (!scaled.empty()) {
             const uint32_t width = message.ScaledWidth(), height = message.ScaledHeight();
             const DecodeTarget target(scaled, message.ScaledTarget(), width, height, BitDepth(message));
+            if (!target.HasRoomFor(width, height)) {
+                buffers.Report("the scaled picture is larger than its target");
+            }
             picture ? target.Store(*picture, width, height) : draw(target);
         }
 
