@@ -187,8 +187,9 @@ public:
             substitute.Draw(linesOf(target));
         };
         const uint32_t rows = FrameHeight(message, structure);
+        const uint32_t bitDepth = message.WantsEightBits() ? 8 : BitDepth(message);
         const auto store = [&](std::span<std::byte> buffer, const PlaneFields& planes) {
-            const DecodeTarget target(buffer, planes, message.Width(), rows, BitDepth(message));
+            const DecodeTarget target(buffer, planes, message.Width(), rows, bitDepth);
             if (!target.HasRoomFor(message.Width(), rows)) {
                 buffers.Report("the picture is larger than its target");
             }
@@ -207,7 +208,7 @@ public:
         }
         if (!scaled.empty()) {
             const uint32_t width = message.ScaledWidth(), height = message.ScaledHeight();
-            const DecodeTarget target(scaled, message.ScaledTarget(), width, height, BitDepth(message));
+            const DecodeTarget target(scaled, message.ScaledTarget(), width, height, bitDepth);
             if (!target.HasRoomFor(width, height)) {
                 buffers.Report("the scaled picture is larger than its target");
             }

@@ -17,9 +17,9 @@ uint32_t ReadNumber(ByteView bytes, size_t offset, size_t size) {
 }
 
 /// Where a codec's record stands among the items, its size, which is the same in both forms, and where in it
-/// the bits beyond eight of luma and chroma samples are.
+/// the bits beyond eight of luma and chroma samples are, and whether the target gets only eight.
 struct RecordPlace {
-    uint32_t item = 0, bytes = 0, bitDepths = UINT32_MAX;
+    uint32_t item = 0, bytes = 0, bitDepths = UINT32_MAX, conversion = UINT32_MAX;
 };
 
 RecordPlace RecordOf(Codec codec) {
@@ -34,11 +34,11 @@ RecordPlace RecordOf(Codec codec) {
         case Codec::Mpeg4:
             return {11, 216};
         case Codec::Hevc:
-            return {13, 276, 9};
+            return {13, 276, 9, 240};
         case Codec::Vp9:
-            return {14, 116, 98};
+            return {14, 116, 98, 102};
         case Codec::Av1:
-            return {17, 3576, 658};
+            return {17, 3576, 658, 998};
         default:
             return {};
     }
@@ -123,5 +123,7 @@ uint32_t MessageView::BitDepth() const {
     const size_t place = RecordOf(GetCodec()).bitDepths;
     return 8 + std::max(ReadU8(record, place), ReadU8(record, place + 1));
 }
+
+bool MessageView::WantsEightBits() const { return ReadU8(Record(), RecordOf(GetCodec()).conversion) != 0; }
 
 }  // namespace sim

@@ -69,6 +69,8 @@ public:
     ByteView Record() const;
     /// The larger one of luma and chroma.
     uint32_t BitDepth() const;
+    /// Whatever the stream has, its pictures come out with eight.
+    bool WantsEightBits() const;
 
 private:
     /// The same word in both forms; item 0 stands for the message's header.

@@ -222,6 +222,30 @@ TEST(DxxDevice, HalvesPicturesWhileItDecodesThem) {
     }
 }
 
+TEST(DxxDevice, TakesTwoBitsOffWhileItDecodes) {
+    const sim::Clip film = sim::OpenClip("hevc_main10.hevc");
+    const sim::Clip::Picture& picture = film.pictures[0];
+    Testbed bed({.chip = sim::kChip143});
+    sim::Dx11Device& device = bed.OpenDx11();
+    const auto decode = [&](uint32_t format, uint32_t dxgi) {
+        const sim::SurfaceHandle target = device.CreateSurface({.width = picture.width,
+                                                                .height = 2 * picture.height,
+                                                                .format = format,
+                                                                .use = sim::Use::DecodeTarget});
+        sim::VideoDecoder decoder(device, film.stream, picture.width, picture.height);
+        const Ticket handle{decoder.Handle()};
+        const DxxOutputDescription output{.width = picture.width, .height = picture.height, .format = dxgi};
+        EXPECT_EQ(device.Call(&DxxFunctionTable::SetDecoderOutputFormat, &handle, nullptr, &output, 0u), 0u);
+        EXPECT_EQ(decoder.Decode(target, picture.buffers), 0u);
+        return ReadFrame(device.View(target), picture.width, picture.height);
+    };
+    sim::Frame expected = decode(sim::kP010, 104);
+    for (auto& plane : expected.planes) {
+        for (uint16_t& sample : plane) sample >>= 2;
+    }
+    EXPECT_TRUE(decode(sim::FourCc("NV12"), 103) == expected);
+}
+
 TEST(DxxDevice, DescribesTargetsToDevelopers) {
     const auto decode = [](const char* isWanted) {
         Testbed bed({.chip = sim::kChip143, .settings = {{"EnableVisualizer", isWanted}}});
