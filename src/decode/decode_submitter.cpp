@@ -84,12 +84,6 @@ private:
     size_t count_ = 0;
 };
 
-/// The CPU has the surface or its copy.
-bool IsInHand(const VideoSurface* target) {
-    const CpuPicture* const copy = target->GetCpuPicture();
-    return target->IsLocked() || (copy && copy->IsLocked());
-}
-
 }  // namespace
 
 DecodeSubmitter::DecodeSubmitter(const DecodeEnvironment& environment)

@@ -50,6 +50,11 @@ const HwSurface* EngineSubmitter::EnginePlane(VideoSurface& surface) {
     return view ? view->GetPlaneResource(0) : nullptr;
 }
 
+bool EngineSubmitter::IsInHand(const VideoSurface* target) {
+    const CpuPicture* const copy = target->GetCpuPicture();
+    return target->IsLocked() || (copy && copy->IsLocked());
+}
+
 void EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets) const {
     PacketWriter& writer = Writer();
     GpuJobContext& graphics = environment_.device.MainWriter()->Context();

@@ -36,6 +36,8 @@ protected:
 
     /// The plane by whose address an engine knows a surface; null when the surface has no memory yet.
     static const HwSurface* EnginePlane(VideoSurface& surface);
+    /// The CPU has the surface or its copy.
+    static bool IsInHand(const VideoSurface* target);
     /// Ends the writer's sequence and lets the engine run it, once other engines are done with the targets.
     void SendCommands(std::span<VideoSurface* const> targets) const;
     /// Notes in a target that a picture went there.

@@ -34,6 +34,8 @@ Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPi
     if (const Status status = ReadMessage(*message, picture); status != Status::Ok) return status;
     VideoSurface* const target = submission[DecodeBuffer::Target];
     if (!target) return Status::Ok;
+    if (IsInHand(target)) return Status::Failed;
+    target->SetCpuPicture(nullptr);  // that of another stream
 
     PacketWriter& writer = Writer();
     if (!WriteJob(submission, picture)) {
@@ -60,7 +62,7 @@ bool JpegDecodeSubmitter::WriteJob(const DecodeSubmission& submission, const Jpe
     VideoSurface& target = *submission[DecodeBuffer::Target];
     const HwSurface* const source = bitstream ? EnginePlane(*bitstream) : nullptr;
     const HwSurface* const destination = EnginePlane(target);
-    if (!source || !destination || target.IsLocked() || !writer.EnsureRoom(kBudget)) return false;
+    if (!source || !destination || !writer.EnsureRoom(kBudget)) return false;
     source->ProgramJpegEngine(JpegUse::Bitstream, submission.bitstreamOffset, picture);
     destination->ProgramJpegEngine(JpegUse::Picture, 0, picture);
     return true;

@@ -1,0 +1,197 @@
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <functional>
+#include <gtest/gtest.h>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "frontend/d3d9/dx9_surface.h"
+#include "mmd/decode_records.h"
+#include "module/device_base.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/clip.h"
+#include "simulator/player/video_decoder.h"
+
+namespace mmd::host_copies_test {
+namespace {
+
+constexpr uint32_t kWidth = 64, kHeight = 48;
+constexpr HostRect kWhole{0, 0, kWidth, kHeight};
+
+/// How something went that an application asked for. Success with the wrong pixels is a fault.
+enum class Outcome { Refused, Right, Wrong };
+
+Outcome Judge(bool isRight) { return isRight ? Outcome::Right : Outcome::Wrong; }
+
+/// An application whose pictures the library copies, scales and converts for the host.
+struct Application {
+    explicit Application(const sim::Chip& chip) : bed({.chip = chip}) {}
+
+    sim::SurfaceHandle Create(uint32_t format, uint32_t width = kWidth, uint32_t height = kHeight) {
+        return dx9.CreateSurface({.width = width, .height = height, .format = format});
+    }
+    int At(sim::SurfaceHandle surface, size_t plane, uint32_t byte, uint32_t row) {
+        return std::to_integer<int>(dx9.View(surface).Row(plane, row)[byte]);
+    }
+    /// A plain red picture into another surface.
+    Outcome Copy(uint32_t format, uint32_t width, int wanted, bool isShared = false) {
+        const sim::SurfaceHandle from = Create(sim::kXrgb8888), to = Create(format, width);
+        if (!from || !to) return Outcome::Refused;
+        sim::Fill(dx9.View(from), kWhole, 0xFF0000);
+        auto* const source = Find<Dx9VideoSurface>(dx9.Facts(from).library);
+        if (isShared && source->EnsureAuxObject() != Status::Ok) return Outcome::Refused;
+        const HostBltRequest request{.sourceRect = kWhole,
+                                     .source = dx9.Facts(from).library,
+                                     .destinationRect = {0, 0, static_cast<int32_t>(width), kHeight},
+                                     .destination = dx9.Facts(to).library};
+        HostRequestResult result;
+        const bool isDone =
+            bed.Entries().BltSurface(dx9.Library(), &request, &result) == 0 && result.result == 0;
+        const size_t byte = format == sim::kNv12 ? 20 : 20 * 4 + 2;
+        const Outcome outcome =
+            isDone ? Judge(std::abs(At(to, 0, byte, 20) - wanted) <= 2) : Outcome::Refused;
+        dx9.DestroySurface(from);
+        dx9.DestroySurface(to);
+        return outcome;
+    }
+
+    /// Reads a surface through the library's lock, or changes it.
+    std::byte* Lock(sim::SurfaceHandle surface, uint32_t flags) {
+        HostLockArguments lock{.flags = flags};
+        const uint32_t result = bed.Entries().LockSurface(dx9.Library(), dx9.Facts(surface).library, &lock);
+        return result == 0 ? static_cast<std::byte*>(lock.data) : nullptr;
+    }
+    void Unlock(sim::SurfaceHandle surface) {
+        const HostLockArguments unlock;
+        bed.Entries().UnlockSurface(dx9.Library(), dx9.Facts(surface).library, &unlock);
+    }
+    Outcome ReadAndWrite() {
+        const sim::SurfaceHandle surface = Create(sim::kNv12);
+        auto* const picture = surface ? Find<VideoSurface>(dx9.Facts(surface).library) : nullptr;
+        if (!picture) return Outcome::Refused;
+        picture->SetGpuAccessible(true);
+        std::ranges::fill(dx9.View(surface).bytes, std::byte{77});
+        std::byte* data = Lock(surface, HostLockArguments::kReadOnly);
+        Outcome outcome = data ? Judge(data[40] == std::byte{77}) : Outcome::Refused;
+        if (data) Unlock(surface);
+        data = outcome == Outcome::Right ? Lock(surface, 0) : nullptr;
+        if (data) {
+            data[40] = std::byte{88};
+            Unlock(surface);
+            // Whether it got back is something that hosts can't be told.
+            const int value = At(surface, 0, 40, 0);
+            outcome = value == 88 ? Outcome::Right : value == 77 ? Outcome::Refused : Outcome::Wrong;
+        } else if (outcome == Outcome::Right) {
+            outcome = Outcome::Refused;
+        }
+        dx9.DestroySurface(surface);
+        return outcome;
+    }
+
+    /// Decodes the first picture of a film and looks at it the way that `look` does.
+    Outcome Decode(const sim::Clip& film,
+                   const std::function<Outcome(sim::VideoDecoder&, sim::SurfaceHandle)>& look,
+                   const std::function<bool(sim::VideoDecoder&)>& prepare = {}) {
+        const sim::Clip::Picture& picture = film.pictures[0];
+        sim::VideoDecoder decoder(dx9, film.stream, picture.width, picture.height);
+        if (!decoder || (prepare && !prepare(decoder))) return Outcome::Refused;
+        const sim::SurfaceHandle target = dx9.CreateSurface({.width = picture.width,
+                                                             .height = picture.height,
+                                                             .format = film.stream.format,
+                                                             .use = sim::Use::DecodeTarget});
+        if (!target) return Outcome::Refused;
+        const bool isDone = decoder.Decode(target, picture.buffers) == 0;
+        const Outcome outcome = isDone ? look(decoder, target) : Outcome::Refused;
+        dx9.DestroySurface(target);
+        return outcome;
+    }
+    bool WantCopies(const sim::VideoDecoder& decoder, uint32_t width, uint32_t height) {
+        const std::array<uint32_t, 10> in{0, 0, 0, 0, 0, 0, 2, width, height, 0};
+        std::array<uint32_t, 2> out{};
+        const HostPrivateData input{const_cast<uint32_t*>(in.data()), sizeof(in)},
+            output{out.data(), sizeof(out)};
+        return dx9.Call<DeviceEntry::DecodeExtensionExecute>(HostDecodeExtension{
+                   .decoder = decoder.Handle(), .function = 150, .input = &input, .output = &output}) == 0;
+    }
+
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+};
+
+struct Task {
+    const char* name;
+    std::function<Outcome(Application&)> run;
+};
+
+std::vector<Task> ListTasks() {
+    static const sim::Clip h264 = sim::OpenClip("h264_baseline.h264");
+    static const sim::Clip jpeg = [] {
+        sim::Clip clip = sim::OpenClip("jpeg_422.mjpeg");
+        clip.stream.format = sim::kNv12;
+        return clip;
+    }();
+    constexpr int kRed = 255, kLumaOfRed = 81;
+    return {
+        {"shared RGB", [](Application& a) { return a.Copy(sim::kXrgb8888, kWidth, kRed, true); }},
+        {"RGB to video", [](Application& a) { return a.Copy(sim::kNv12, kWidth, kLumaOfRed); }},
+        {"locks", [](Application& a) { return a.ReadAndWrite(); }},
+        {"copies of decoded pictures",
+         [](Application& a) {
+             // The first picture's value at a place where it is smooth.
+             return a.Decode(
+                 h264,
+                 [&](sim::VideoDecoder&, sim::SurfaceHandle target) {
+                     const int wanted = a.At(target, 0, 100, 100);
+                     const std::byte* const data = a.Lock(target, HostLockArguments::kReadOnly);
+                     if (!data) return Outcome::Refused;
+                     const sim::SurfaceLayout layout = a.dx9.Facts(target).layout;
+                     const int found = std::to_integer<int>(data[100 * layout.Pitch() + 100]);
+                     a.Unlock(target);
+                     return Judge(found == wanted);
+                 },
+                 [&](const sim::VideoDecoder& decoder) {
+                     return a.WantCopies(decoder, h264.pictures[0].width, h264.pictures[0].height);
+                 });
+         }},
+        {"images of another layout",
+         [](Application& a) {
+             return a.Decode(jpeg, [&](sim::VideoDecoder&, sim::SurfaceHandle target) {
+                 const auto row = a.dx9.View(target).Row(0, 40);
+                 return Judge(std::ranges::any_of(row, [](std::byte luma) { return luma > std::byte{16}; }));
+             });
+         }},
+    };
+}
+
+/// The host refuses each callback once wherever the library calls it. What succeeds all the same must be
+/// right, and in the end everything works again.
+TEST(HostCopies, AreRightOrRefused) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
+        for (const auto& [name, run] : ListTasks()) {
+            if (chip.family == 120 && std::string(name) == "images of another layout") continue;
+            SCOPED_TRACE(testing::Message() << name << " on " << chip.family);
+            Application application(chip);
+            const auto ask = [&] {
+                try {
+                    return run(application);
+                } catch (const std::runtime_error&) {
+                    return Outcome::Refused;  // the application gives up
+                }
+            };
+            ASSERT_EQ(ask(), Outcome::Right);
+            application.bed.faults.RefuseEverywhere();
+            for (size_t refused = SIZE_MAX; refused != application.bed.faults.RefusedPlaces();) {
+                refused = application.bed.faults.RefusedPlaces();
+                EXPECT_NE(ask(), Outcome::Wrong) << refused;
+            }
+            application.bed.faults = {};
+            EXPECT_EQ(ask(), Outcome::Right);
+            application.bed.gpu.TakeFaults();  // the engine may have missed the begin of a stream that ends
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::host_copies_test
