@@ -130,10 +130,10 @@ void WriteTargetDescription(const DecodeEnvironment& environment, VideoSurface& 
     message.Set(Field::WholeChromaOffset, description.otherChromaOffset);
 }
 
-void WriteScaledTargetDescription(const DecodeEnvironment& environment, VideoSurface& target,
-                                  DecodeMessage& message) {
+Status WriteScaledTargetDescription(const DecodeEnvironment& environment, VideoSurface& target,
+                                    DecodeMessage& message) {
     ApplyTilingOverride(environment, target, true);
-    if (target.GetFormat() == SurfaceFormat::NV12Stacked) return;  // the engine cannot scale into it
+    if (target.GetFormat() == SurfaceFormat::NV12Stacked) return Status::Failed;
     TargetDescription description = Describe(environment, target);
     if (target.GetFormat() == SurfaceFormat::NV12Tiled) {
         if (description.tileMode == kEngineTiling.mode) description.lumaPitch = description.chromaPitch = 0;
@@ -145,6 +145,7 @@ void WriteScaledTargetDescription(const DecodeEnvironment& environment, VideoSur
                  description.chromaOffset, description.otherChromaOffset, description.lumaTiling});
     message.Set(Field::ScaledTileInfo, description.tileInfo);
     message.Set(Field::ScaledChromaTiling, description.chromaTiling);
+    return Status::Ok;
 }
 
 }  // namespace mmd

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "decode/decode_environment.h"
+#include "services/status.h"
 
 namespace mmd {
 
@@ -12,8 +13,8 @@ class VideoSurface;
 /// want from some codecs.
 void WriteTargetDescription(const DecodeEnvironment& environment, VideoSurface& target, bool isShort,
                             DecodeMessage& message);
-/// The same for a target that the engine scales into.
-void WriteScaledTargetDescription(const DecodeEnvironment& environment, VideoSurface& target,
-                                  DecodeMessage& message);
+/// The same for a target that the engine scales into. It can't for one whose fields are stacked.
+Status WriteScaledTargetDescription(const DecodeEnvironment& environment, VideoSurface& target,
+                                    DecodeMessage& message);
 
 }  // namespace mmd

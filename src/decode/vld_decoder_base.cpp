@@ -313,7 +313,8 @@ Status VldDecoderBase::EndPicture(VideoSurface& output) {
 
     WriteFields(output);
     if (scaledOutput_) {
-        WriteScaledTargetDescription(environment_, output, *message_);
+        const Status status = WriteScaledTargetDescription(environment_, output, *message_);
+        if (status != Status::Ok) return status;
     } else {
         WriteTargetDescription(output);
     }

@@ -321,8 +321,7 @@ void HwSurface::ProgramJpegEngine(JpegUse use, uint32_t start, const JpegPicture
     PacketWriter& writer =
         *device_.GetEngineWriter(rules_.newEngines ? EngineKind::NewJpeg : EngineKind::Jpeg);
     if (!writer.EnsureRoom(kMostDwords)) return;
-    uint64_t address = GetGpuAddress() + start;
-    const EngineMemory memory(allocation, address);
+    const EngineMemory memory(allocation, GetGpuAddress() + start);
     switch (rules_.jpeg) {
         case JpegSet::None:
             break;

@@ -109,7 +109,7 @@ TEST(DecodeTarget, StacksFields) {
 TEST(DecodeTarget, DescribesScaledTargets) {
     using sim::MessageView;
     TargetBed plain;
-    WriteScaledTargetDescription(plain.environment, *plain.target, plain.message);
+    EXPECT_EQ(WriteScaledTargetDescription(plain.environment, *plain.target, plain.message), Status::Ok);
     sim::PlaneFields planes = MessageView::Open(plain.message.Bytes())->ScaledTarget();
     EXPECT_EQ(planes.lumaPitch, 2048u);
     EXPECT_EQ(planes.chromaPitch, 1024u);
@@ -117,11 +117,16 @@ TEST(DecodeTarget, DescribesScaledTargets) {
 
     // Fields are not stacked for a scaler.
     TargetBed stacked("2");
-    WriteScaledTargetDescription(stacked.environment, *stacked.target, stacked.message);
+    EXPECT_EQ(WriteScaledTargetDescription(stacked.environment, *stacked.target, stacked.message),
+              Status::Ok);
     EXPECT_EQ(stacked.target->GetFormat(), NV12);
+    WriteTargetDescription(stacked.environment, *stacked.target, false, stacked.message);
+    EXPECT_EQ(WriteScaledTargetDescription(stacked.environment, *stacked.target, stacked.message),
+              Status::Failed)
+        << "but a picture before may have been";
 
     TargetBed tiled("1");
-    WriteScaledTargetDescription(tiled.environment, *tiled.target, tiled.message);
+    EXPECT_EQ(WriteScaledTargetDescription(tiled.environment, *tiled.target, tiled.message), Status::Ok);
     EXPECT_EQ(tiled.target->GetFormat(), NV12Tiled);
     planes = MessageView::Open(tiled.message.Bytes())->ScaledTarget();
     EXPECT_EQ(planes.lumaPitch, 0u);
