@@ -110,7 +110,9 @@ void CommandWriter::SubmitAndTime() {
     if (constantBlocks_) constantBlocks_->BeforeSubmit();
     if (dirtyRegisters_.any()) context_->SendRegisterTag(dirtyRegisters_.to_ullong());
     context_->SendSubmissionTag(tag_);
-    if (!context_->ReleaseBuffer()) {
+    if (context_->ReleaseBuffer()) {
+        ++submissions_;
+    } else {
         ++lostSequences_;
         TracePoint(TraceCategory::Commands);
     }

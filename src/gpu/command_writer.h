@@ -36,6 +36,8 @@ public:
     /// Sequences of which something didn't get to the GPU: the host gave no room for it, refused memory that
     /// it names, or didn't let it run.
     uint32_t CountLostSequences() const { return lostSequences_; }
+    /// How often the host has let the GPU run what was committed.
+    uint32_t CountSubmissions() const { return submissions_; }
     /// Sends everything that was committed. Does nothing while the stream is open.
     void SubmitAndTime();
 
@@ -95,6 +97,7 @@ private:
     bool computeStream_ = false;
     bool isCut_ = false;  // something of the sequence is missing
     uint32_t lostSequences_ = 0;
+    uint32_t submissions_ = 0;
     std::bitset<kDirtyRegisters> dirtyRegisters_;
     SubmissionTag tag_;
 };

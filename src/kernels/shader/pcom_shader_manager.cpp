@@ -108,16 +108,25 @@ void PcomShaderManager::ForgetLostCode() {
     if (lostSequences_ != writer.CountLostSequences())
         for (Use* const use : newest_) use->isUploaded = false;
     lostSequences_ = writer.CountLostSequences();
-    if (!writer.IsStreamOpen()) newest_.clear();
+    if (submissions_ != writer.CountSubmissions()) newest_.clear();
+    submissions_ = writer.CountSubmissions();
+}
+
+Status PcomShaderManager::UploadCode(std::span<const std::span<const uint32_t>> pieces,
+                                     std::span<CodePlace> places, Use& use) {
+    const Status status = codeHeap_.Upload(pieces, places);
+    if (status != Status::Ok || !codeHeap_.IsCopiedByGpu()) return status;
+    ForgetLostCode();  // the heap may have submitted what came before
+    newest_.push_back(&use);
+    return Status::Ok;
 }
 
 Status PcomShaderManager::Upload(const ShaderProgram& program, std::span<const VertexElement> layout) {
     Use& use = UseOf(program);
     if (use.isUploaded) return Status::Ok;
-    if (codeHeap_.IsCopiedByGpu()) newest_.push_back(&use);
     if (program.isCompute) {
         const std::span<const uint32_t> pieces[] = {program.compute.code};
-        const Status status = codeHeap_.Upload(pieces, {&use.main, 1});
+        const Status status = UploadCode(pieces, {&use.main, 1}, use);
         use.isUploaded = status == Status::Ok;
         return status;
     }
@@ -128,7 +137,7 @@ Status PcomShaderManager::Upload(const ShaderProgram& program, std::span<const V
     const FetchSubroutine fetch = GenerateFetch(rules_.instructions, program.vertex, program.inputs, layout);
     const std::span<const uint32_t> pieces[] = {fetch.code, program.vertex.code, program.pixel.code};
     std::array<CodePlace, std::size(pieces)> places;
-    const Status status = codeHeap_.Upload(pieces, places);
+    const Status status = UploadCode(pieces, places, use);
     if (status != Status::Ok) return status;
     use.fetch = places[0];
     use.vertex = places[1];

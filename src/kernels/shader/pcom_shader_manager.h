@@ -75,6 +75,8 @@ private:
     const ShaderProgram* Find(uint32_t index) const;
     Use& UseOf(const ShaderProgram& program);
     Status Upload(const ShaderProgram& program, std::span<const VertexElement> layout);
+    Status UploadCode(std::span<const std::span<const uint32_t>> pieces, std::span<CodePlace> places,
+                      Use& use);
     void ForgetLostCode();
     Status CreateVertexNumbers();
     Status BeginDraw(const VertexSource& vertices, size_t drawDwords);
@@ -84,8 +86,9 @@ private:
     const std::span<const ShaderProgram> programs_;
     std::vector<Use> uses_;  ///< in the order of the programs
     ShaderCodeHeap codeHeap_;
-    std::vector<Use*> newest_;  ///< that the GPU was told to copy in the last sequences
+    std::vector<Use*> newest_;  ///< that the GPU is told to copy by commands which nobody has submitted
     uint32_t lostSequences_ = 0;
+    uint32_t submissions_ = 0;
     OwnedSurface vertexNumbers_;  ///< of the corners of a quad, as pairs of floats
     const ShaderProgram* current_ = nullptr;
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
 #include "module/device_base.h"
@@ -66,11 +67,12 @@ Status ShaderCodeHeap::Copy(std::span<const std::span<const uint32_t>> pieces, u
     }
     PacketWriter& writer = *device_.MainWriter();
     // The lock sends all sequences that have ended, and waits for their copies. One that is open keeps its
-    // code.
+    // code, and so do those that the host doesn't let run yet.
     const uint32_t start = writer.IsStreamOpen() ? staged_ : 0;
     if (start + bytes > kBlockBytes) return Status::Failed;
+    const SequenceWatch watch(device_);
     SurfaceLock lock(*staging_);
-    if (lock.Result() != Status::Ok) return lock.Result();
+    if (const Status status = watch.Judge(lock.Result()); status != Status::Ok) return status;
     const HwSurface &from = *staging_->MainPlane(), &to = *blocks_.back()->MainPlane();
     if (!writer.EnsureRoom(kCopyDwords)) return Status::Failed;
     WritePieces(pieces, kAlignment, lock.Bytes().subspan(start));

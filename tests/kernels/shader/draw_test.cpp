@@ -2,9 +2,12 @@
 #include <gtest/gtest.h>
 #include <string>
 
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/dxx_surface.h"
 #include "kernels/shader/compute_scratch.h"
 #include "kernels/shader/draw_bed.h"
 #include "kernels/shader/vertex_layout.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd::draw_test {
 namespace {
@@ -93,6 +96,28 @@ TEST(Draw, FollowsARefusalOfTheHost) {
             }
         }
     }
+}
+
+/// What was recorded before waits, with the code that the GPU is to copy for it.
+TEST(Draw, FollowsCommandsThatTheHostDoesntLetRun) {
+    sim::Testbed bed({.chip = sim::kChip110});
+    sim::Dx11Device& dx11 = bed.OpenDx11();
+    OwnedSurface first, second;
+    for (OwnedSurface* const surface : {&first, &second})
+        ASSERT_EQ(CreateSurface(*dx11.Library(), *surface, 32, 8, SurfaceFormat::ARGB8888,
+                                {.heapType = HeapType::Visible}),
+                  Status::Ok);
+    const SurfaceRect all{0, 0, 32, 8};
+    const auto fill = [&] { return FillPlane(*first->MainPlane(), all, 0x01020304); };
+    const auto copy = [&] { return ScalePlane(*second->MainPlane(), *first->MainPlane(), all, all); };
+    EXPECT_EQ(fill(), Status::Ok);
+    bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer);
+    EXPECT_NE(copy(), Status::Ok);
+    EXPECT_EQ(fill(), Status::Ok);
+    EXPECT_EQ(copy(), Status::Ok);
+    dx11.Library()->MainWriter()->SubmitAndTime();
+    const auto& shown = static_cast<const DxxVideoSurface&>(*second);
+    EXPECT_EQ(dx11.View({shown.Resource(), 0}).Row(0, 7)[31 * 4], std::byte{4});
 }
 
 TEST(Draw, BringsNewProgramsToABusyGpu) {
