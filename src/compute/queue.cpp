@@ -5,6 +5,7 @@
 #include <mutex>
 #include <new>
 
+#include "gpu/command_scope.h"
 #include "gpu/gpu_timestamps.h"
 #include "gpu/packet_writer.h"
 #include "gpu/perf_monitor.h"
@@ -14,9 +15,13 @@
 namespace mmd {
 namespace {
 
-void SubmitToGpu(const ZupCommandQueue& queue) {
+/// Fails when the host doesn't let the GPU run what was recorded.
+ZupStatus SubmitToGpu(const ZupCommandQueue& queue) {
     const std::scoped_lock recording(queue.Context().RecordingLock());
-    queue.Context().HostDevice().MainWriter()->SubmitAndTime();
+    MmdDeviceBase& device = queue.Context().HostDevice();
+    const SequenceWatch watch(device);
+    device.MainWriter()->SubmitAndTime();
+    return watch.Judge(Status::Ok) == Status::Ok ? ZupStatus::Success : ZupStatus::InvalidOperation;
 }
 
 bool AwaitEvents(const ZupCommandQueue& queue, const ZupCommand& command) {
@@ -70,17 +75,14 @@ public:
         if (!AwaitEvents(*this, command) || !Record(*this, command)) return ZupStatus::InvalidOperation;
         TellEvent(command, ZupExecution::Submitted);
         if (!command.WantsCompletion()) return ZupStatus::Success;
-        SubmitToGpu(*this);
+        const ZupStatus status = SubmitToGpu(*this);
         const bool isBack = Try([&] { return command.Complete(); });
-        return isBack ? ZupStatus::Success : ZupStatus::InvalidOperation;
+        return isBack ? status : ZupStatus::InvalidOperation;
     }
-    ZupStatus Flush() override {
-        SubmitToGpu(*this);
-        return ZupStatus::Success;
-    }
+    ZupStatus Flush() override { return SubmitToGpu(*this); }
     ZupStatus Finish() override {
-        SubmitToGpu(*this);
-        return WaitForGpu(*this);
+        const ZupStatus status = Flush();
+        return status == ZupStatus::Success ? WaitForGpu(*this) : status;
     }
     bool Defers() const override { return false; }
 };
@@ -165,7 +167,7 @@ ZupStatus ZupDeferredQueue::Flush() {
         MoveOldest(recorded);
         TellEvent(*command, ZupExecution::Submitted);
     }
-    SubmitToGpu(*this);
+    if (SubmitToGpu(*this) != ZupStatus::Success) status = ZupStatus::InvalidOperation;
     for (const Command& command : recorded)
         if (!Try([&] { return command->Complete(); })) status = ZupStatus::InvalidOperation;
     return status;

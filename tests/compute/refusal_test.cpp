@@ -2,6 +2,7 @@
 #include "compute/copy_fill.h"
 #include "compute/create_object.h"
 #include "compute/host_access.h"
+#include "frontend/d3d11/dxx_device.h"
 
 namespace mmd::refusal_test {
 namespace {
@@ -34,6 +35,17 @@ TEST(Compute, FollowsARefusalOfTheHost) {
                 EXPECT_LE(failures, 1);
             }
         }
+}
+
+TEST(Compute, TellsThatTheHostDoesntLetCommandsRun) {
+    sim::Testbed bed({.chip = sim::kChip143});
+    KernelLibrary& library = bed.OpenDx11().Library()->Get<KernelLibrary>();
+    for (const uint64_t properties : {uint64_t{0}, uint64_t{ZupCommandQueue::kImmediate}}) {
+        const auto queue = ZupCommandQueue::Create(*library.GetContext(), properties).object;
+        bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer);
+        EXPECT_EQ(queue->Finish(), ZupStatus::InvalidOperation);
+        EXPECT_EQ(queue->Finish(), ZupStatus::Success);
+    }
 }
 
 }  // namespace
