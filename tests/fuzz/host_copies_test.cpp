@@ -2,6 +2,7 @@
 #include <array>
 #include <cstdlib>
 #include <functional>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <stdexcept>
 #include <string>
@@ -188,7 +189,10 @@ TEST(HostCopies, AreRightOrRefused) {
             }
             application.bed.faults = {};
             EXPECT_EQ(ask(), Outcome::Right);
-            application.bed.gpu.TakeFaults();  // the engine may have missed the begin of a stream that ends
+            // Without the host's help, a stream may have begun or ended unnoticed.
+            application.bed.onProblem = [](const std::string& problem) {
+                EXPECT_THAT(problem, testing::HasSubstr("no such stream"));
+            };
         }
     }
 }
