@@ -7,6 +7,7 @@
 #include "frontend/d3d11/dxx_device.h"
 #include "gpu/packet_writer.h"
 #include "simulator/host/testbed.h"
+#include "support/clock_requests.h"
 
 namespace mmd::dxx_contexts_test {
 namespace {
@@ -29,10 +30,9 @@ TEST(DxxContext, AsksForTheClocksOfItsEngineInTheEnd) {
     struct Case {
         sim::Chip chip;
         EngineKind kind;
-        std::vector<std::pair<uint32_t, uint32_t>> requests;
+        ClockRequests::Clocks requests;
     };
-    // The driver names 1,200 and 1,750 MHz as the highest clocks, a quarter of them as the lowest, and
-    // offers 500 and 600 MHz in place of the first request.
+    // The driver names 1,200 and 1,750 MHz as the highest clocks, a quarter of them as the lowest.
     const Case cases[] = {
         {sim::ChipFor(120, 40), kFirstEncoder, {{85'000, 100'000}, {50'000, 60'000}}},
         {sim::ChipFor(120, 20), kFirstEncoder, {}},
@@ -44,22 +44,13 @@ TEST(DxxContext, AsksForTheClocksOfItsEngineInTheEnd) {
     for (const auto& [chip, kind, expected] : cases) {
         SCOPED_TRACE(testing::Message() << chip.family << ", " << uint32_t(kind));
         Testbed bed({.chip = chip});
-        std::vector<std::pair<uint32_t, uint32_t>> requests;
-        bed.faults.Reply(kClockRequest, [&](std::span<const std::byte> request, std::span<std::byte> answer) {
-            const auto* words = reinterpret_cast<const uint32_t*>(request.data());
-            auto* answers = reinterpret_cast<uint32_t*>(answer.data());
-            requests.emplace_back(words[13], words[14]);
+        const ClockRequests requests(bed, [&] {
             EXPECT_EQ(CountCalls(bed, Callback::DxxRegisterEngine), kind == EngineKind::Decode ? 1u : 0u);
-            if (requests.size() > 1) return 0u;
-            answers[5] = 20;
-            answers[7] = 50'000;
-            answers[8] = 60'000;
-            return 0u;
         });
         GpuJobContext& context = ContextOf(bed.OpenDx11(), kind);
         EngineStream stream;
         EXPECT_EQ(context.Open({}, stream), Status::Ok);
-        EXPECT_EQ(requests, expected);
+        EXPECT_EQ(requests.Seen(), expected);
         context.Close(stream);
     }
 }
