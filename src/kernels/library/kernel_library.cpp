@@ -46,9 +46,9 @@ ZupProgram* KernelLibrary::GetProgram(uint32_t index) {
         return nullptr;
     }
     ZupRef<ZupProgram>& program = programs_[index];
+    if (program) return program.Get();
     const std::span<const std::byte> container = GetKernelContainer(index);
-    if (program || container.empty()) return program.Get();
-    if (!GetContext()) return nullptr;
+    if (container.empty() || !GetContext()) return nullptr;
     auto built = ZupRef<ZupProgram>::Adopt(new ZupProgram(*context_, container));
     if (built->Build() == ZupStatus::Success)
         program = std::move(built);
@@ -63,8 +63,9 @@ ZupKernel* KernelLibrary::GetKernel(uint32_t id) {
         return nullptr;
     }
     ZupRef<ZupKernel>& kernel = kernels_[id];
+    if (kernel) return kernel.Get();
     const KernelSet::Kernel* const listed = Find(id);
-    if (kernel || !listed) return kernel.Get();
+    if (!listed) return nullptr;
     if (ZupProgram* const program = GetProgram(listed->program))
         kernel = program->CreateKernel(listed->name).object;
     if (kernel)
