@@ -66,6 +66,11 @@ Answer QueryHost(const MmdDeviceBase& device, HostHandle resource, uint32_t subr
     return answer;
 }
 
+/// For the host's calls, which name a device too.
+VideoSurface* FindOn(const MmdDeviceBase* device, Ticket ticket) {
+    return device ? Find<VideoSurface>(ticket) : nullptr;
+}
+
 }  // namespace
 
 template <typename Answer>
@@ -132,15 +137,16 @@ bool Dx9VideoSurface::AskForRoom(HostAllocationRecord& allocation) const {
     return true;
 }
 
-void Dx9VideoSurface::Destroy(MmdDeviceBase*, Ticket ticket) {
+void Dx9VideoSurface::Destroy(MmdDeviceBase* device, Ticket ticket) {
+    if (!device) return;
     const auto surface = HostedObjects::Take<VideoSurface>(ticket);
     // Commands that still wait for their submission may name the surface.
     PacketWriter* const writer = surface ? surface->Device().MainWriter() : nullptr;
     if (writer && writer->Context().Written() != 0) writer->SubmitAndTime();
 }
 
-uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase*, Ticket ticket, HostLockArguments* lock) try {
-    VideoSurface* const surface = mmd::Find<VideoSurface>(ticket);
+uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase* device, Ticket ticket, HostLockArguments* lock) try {
+    VideoSurface* const surface = FindOn(device, ticket);
     if (!surface || !lock) return host_result::kFailed;
     uint32_t flags = 0;
     if (lock->flags & HostLockArguments::kDiscard) flags |= kDiscard;
@@ -155,14 +161,14 @@ uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase*, Ticket ticket, HostLockArgu
     return host_result::kFailed;
 }
 
-uint32_t Dx9VideoSurface::UnlockByHost(MmdDeviceBase*, Ticket ticket, const void* unlock) {
-    VideoSurface* const surface = mmd::Find<VideoSurface>(ticket);
+uint32_t Dx9VideoSurface::UnlockByHost(MmdDeviceBase* device, Ticket ticket, const void* unlock) {
+    VideoSurface* const surface = FindOn(device, ticket);
     if (surface && unlock) surface->UnlockCopy();
     return 0;
 }
 
-void Dx9VideoSurface::SetSize(MmdDeviceBase*, Ticket ticket, uint64_t size) {
-    if (VideoSurface* const surface = mmd::Find<VideoSurface>(ticket)) surface->SetAccountedSize(size);
+void Dx9VideoSurface::SetSize(MmdDeviceBase* device, Ticket ticket, uint64_t size) {
+    if (VideoSurface* const surface = FindOn(device, ticket)) surface->SetAccountedSize(size);
 }
 
 Dx9VideoSurface* Dx9VideoSurface::Find(MmdDeviceBase& device, HostHandle resource, uint32_t subresource) {

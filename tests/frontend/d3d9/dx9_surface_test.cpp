@@ -51,6 +51,21 @@ TEST(Dx9Surface, IsMadeForValidArgumentsOnly) {
     EXPECT_EQ(Dx9VideoSurface::Create(&bed.device, &kCases[1].arguments, 0, nullptr), Ticket::None);
 }
 
+TEST(Dx9Surface, IsLeftAloneByCallsWithoutADevice) {
+    SurfaceBed bed;
+    const HostCreateArguments arguments{.format = sim::kNv12, .pool = 2};
+    HostAllocationRecord record{.width = 64, .height = 48};
+    const Ticket ticket = Dx9VideoSurface::Create(&bed.device, &arguments, 0, &record);
+    Find<VideoSurface>(ticket)->SetGpuAccessible(true);
+    HostLockArguments lock;
+    EXPECT_EQ(Dx9VideoSurface::LockByHost(nullptr, ticket, &lock), 0x80004005);
+    EXPECT_EQ(Dx9VideoSurface::UnlockByHost(nullptr, ticket, &lock), 0u);
+    Dx9VideoSurface::Destroy(nullptr, ticket);
+    EXPECT_TRUE(Find<VideoSurface>(ticket));
+    Dx9VideoSurface::Destroy(&bed.device, ticket);
+    EXPECT_FALSE(Find<VideoSurface>(ticket));
+}
+
 TEST(Dx9Surface, TellsTheHostWhatMemoryItNeeds) {
     struct Case {
         uint32_t format, use, flags, hostFormat;
