@@ -52,7 +52,10 @@ void HwSurface::BindImage(uint32_t slot, const ImageBinding& image) const {
                      .format = image.format,
                      .number = image.number,
                      .selects = image.selects};
-    if (device_.GetBltTestSettings().profiling & BltTestSettings::kTinyImages) shape.width = shape.height = 2;
+    if (device_.GetBltTestSettings().profiling & BltTestSettings::kTinyImages) {
+        shape.width = std::min(shape.width, 2u);
+        shape.height = std::min(shape.height, 2u);
+    }
     const ImageDescriptor words = DescribeImage(rules_.descriptors, shape);
     BindingTable& table = device_.GetBindingTable();
     if (image.access == ImageAccess::Read)

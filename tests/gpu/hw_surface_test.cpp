@@ -158,6 +158,9 @@ TEST(HwSurface, TexturesCanBeOtherThanThePlane) {
         ASSERT_TRUE(tiny);
         EXPECT_EQ(tiny->width, 2u);
         EXPECT_EQ(tiny->height, 2u);
+        const auto row = bind({.format = HwFormat::R8G8, .height = 1});
+        ASSERT_TRUE(row);
+        EXPECT_EQ(row->height, 1u) << "behind it may be nothing";
     }
 }
 

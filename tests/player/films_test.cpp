@@ -182,6 +182,7 @@ TEST(Films, DoNotDependOnSettings) {
         {"HWWim_BitstreamBufferType", "0"}, {"HWWim_UseIntermediateBuffers", "1"},
         {"HWWim_DisableRenaming", "1"},     {"HWWim_NumInputBuffers", "2"},
         {"OverrideWimMemcpy", "1"},         {"HWWim_DisableMemSizeChange", "1"},
+        {"HWWim_DPBMemoryRegion", "1"},     {"HWWim_BitstreamMemoryRegion", "1"},
     };
     for (const auto& [setting, value] : cases) {
         for (const FilmOfCodec& codec : kFilmOfEachCodec) {

@@ -188,7 +188,8 @@ Dx9VideoSurface::Dx9VideoSurface(MmdDeviceBase& device, const HostCreateArgument
                                  uint32_t subresource, const HostAllocationRecord& allocation)
     : VideoSurface(device, allocation.width, allocation.height, SurfaceFormatFromD3dFormat(arguments.format)),
       resource_(allocation.resource),
-      subresource_(subresource) {
+      subresource_(subresource),
+      hasAddress_(kHeapOfPool[arguments.pool] != HeapType::System) {
     constexpr uint32_t kDecodes = HostCreateArguments::kDecodeTarget | HostCreateArguments::kCompressedBuffer;
     const Settings& settings = device.Adapter().GetSettings();
     decodes_ = arguments.flags & kDecodes;
@@ -221,7 +222,7 @@ Status Dx9VideoSurface::SetupAllocation() {
         if (hasSwizzleModes && mode < kNoSwizzleMode) layout.swizzleMode = mode;
         if (!hasSwizzleModes && mode < kNoTileMode) layout.tileMode = mode;
     }
-    if (heapType_ != HeapType::System) {
+    if (hasAddress_) {
         layout.gpuAddress = Query<uint64_t>(Host().queriesExtendedHandles ? kExtendedAddress : kAddress);
         if (layout.gpuAddress == 0) return Status::Failed;  // engines would take it for an address
         layout.tileSwizzle = Query<uint32_t>(kTileSwizzle);

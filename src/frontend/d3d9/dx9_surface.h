@@ -72,6 +72,7 @@ private:
 
     const HostHandle resource_;
     const uint32_t subresource_;
+    const bool hasAddress_;  ///< engines can't reach an application's system memory
     std::optional<HostHandle> allocation_;
     std::unique_ptr<HostObjectPair> auxObject_;
     bool sharedReleased_ = false;
