@@ -1,5 +1,7 @@
 #include "decode/decode_output_converter.h"
 
+#include <utility>
+
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "gpu/command_scope.h"
@@ -63,11 +65,18 @@ VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target
     return surface.get();
 }
 
-VideoSurface* DecodeOutputConverter::TakeSurface(const VideoSurface& target, SurfaceFormat format) {
+VideoSurface* DecodeOutputConverter::TakeSurface(const VideoSurface& target, SurfaceFormat format,
+                                                 PlaneRole lines) {
+    const Ticket before = std::exchange(firstFieldsTarget_, Ticket::None);
+    if (lines != PlaneRole::Frame && before == target.GetTicket()) return firstField_;
     uint32_t flags = 0;
     if (environment_.caps.Has(DecodeFeature::PhysicalAccess)) flags = SurfaceRequest::kPhysicalAccess;
     VideoSurface* const surface = Take(pictures_, target, format, flags);
     if (!surface) TracePoint(TraceCategory::Decoding);
+    if (surface && lines != PlaneRole::Frame) {
+        firstFieldsTarget_ = target.GetTicket();
+        firstField_ = surface;
+    }
     return surface;
 }
 
@@ -123,6 +132,7 @@ Status DecodeOutputConverter::UnpackInto(VideoSurface& destination, VideoSurface
 }
 
 void DecodeOutputConverter::Release() {
+    firstFieldsTarget_ = Ticket::None;
     for (Ring* ring : {&pictures_, &copies_}) {
         for (OwnedSurface& surface : ring->surfaces) surface.reset();
     }

@@ -33,8 +33,10 @@ public:
     explicit DecodeOutputConverter(const DecodeEnvironment& environment, const OutputPasses& passes = {})
         : environment_(environment), passes_(passes) {}
 
-    /// The surface for the next picture, as large as the target; null when there is no memory for it.
-    VideoSurface* TakeSurface(const VideoSurface& target, SurfaceFormat format);
+    /// The surface for the next picture, as large as the target; null when there is no memory for it. Two
+    /// fields in a row for the same target share one.
+    VideoSurface* TakeSurface(const VideoSurface& target, SurfaceFormat format,
+                              PlaneRole lines = PlaneRole::Frame);
     /// Draws a picture into the target. `lines` are those that it fills.
     Status Convert(OutputConversion conversion, PlaneRole lines, VideoSurface& picture, VideoSurface& target);
     void Release();
@@ -53,6 +55,8 @@ private:
     const DecodeEnvironment environment_;
     const OutputPasses passes_;
     Ring pictures_;
+    Ticket firstFieldsTarget_ = Ticket::None;  ///< of a frame whose second field may follow
+    VideoSurface* firstField_ = nullptr;
     Ring copies_;  ///< for targets in the engine's own tiling, which the passes write plane by plane
 };
 

@@ -200,7 +200,8 @@ Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
 Status DecodeSession::ChooseOutput() {
     VideoSurface* const target = renderTarget_.Get();
     if (NeedsOutputConversion() || !decoder_->NeedsIntermediateOutput(target)) return Status::Ok;
-    VideoSurface* const surface = outputConverter_.TakeSurface(*target, decoder_->GetOutputFormat());
+    VideoSurface* const surface =
+        outputConverter_.TakeSurface(*target, decoder_->GetOutputFormat(), decoder_->GetOutputLines());
     if (!surface) return Status::Failed;
     SetOutput(surface);
     return Status::Ok;

@@ -140,17 +140,25 @@ void MjpegDecoder::WriteTargetDescription(VideoSurface& target) {
         VldDecoderBase::WriteTargetDescription(target);
         return;
     }
-    // Packed pixels have two bytes each.
     const SurfaceView* const view = target.GetPlane(lines_);
     const HwSurface* const plane = view ? view->GetPlaneResource(0) : nullptr;
-    const uint32_t pitch = plane ? plane->GetPitchInFormat(HwFormat::R8G8) : 0;
-    // A field's pitch is that of two lines, so its count of pixels is the bytes of one line.
-    const uint32_t start = lines_ == PlaneRole::BottomField ? pitch : 0;
+    const HwSurface* const chroma = view ? view->GetPlaneResource(1) : nullptr;
     for (const Field field :
          {Field::ChromaPitch, Field::TileMode, Field::TileInfo, Field::TiledMark, Field::StackedMark,
           Field::LumaTiling, Field::ChromaTiling, Field::WholeLumaOffset, Field::WholeChromaOffset}) {
         message_->Set(field, 0);
     }
+    if (plane && chroma) {
+        message_->Set(Field::LumaPitch, plane->pitch);
+        message_->Set(Field::ChromaPitch, chroma->pitch);
+        message_->Set(Field::LumaOffset, static_cast<uint32_t>(plane->offset));
+        message_->Set(Field::ChromaOffset, static_cast<uint32_t>(chroma->offset));
+        return;
+    }
+    // Packed pixels have two bytes each.
+    const uint32_t pitch = plane ? plane->GetPitchInFormat(HwFormat::R8G8) : 0;
+    // A field's pitch is that of two lines, so its count of pixels is the bytes of one line.
+    const uint32_t start = lines_ == PlaneRole::BottomField ? pitch : 0;
     message_->Set(Field::LumaPitch, pitch);
     message_->Set(Field::LumaOffset, start);
     message_->Set(Field::ChromaOffset, start);

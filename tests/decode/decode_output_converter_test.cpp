@@ -163,33 +163,36 @@ TEST(DecodeOutputConverter, BringsImagesIntoTargetsOfAnotherLayout) {
 
 /// Cameras may send the fields of a frame as images of their own.
 TEST(DecodeOutputConverter, WeavesImagesOfFields) {
-    const sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
-    const sim::Clip::Picture &first = film.pictures.front(), &last = film.pictures.back();
-    const std::array fields{sim::DecodeJpeg(first.buffers[1].data), sim::DecodeJpeg(last.buffers[1].data)};
-    for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143}) {
-        for (const uint32_t format : {sim::kYuy2, sim::kNv12}) {
-            SCOPED_TRACE(testing::Message() << format << " on " << chip.family);
-            sim::Testbed bed({.chip = chip});
-            sim::Dx9Device& device = bed.OpenDx9();
-            sim::VideoStream stream = film.stream;
-            stream.format = format;
-            sim::VideoDecoder decoder(device, stream, first.width, 2 * first.height);
-            const sim::SurfaceHandle target = device.CreateSurface({.width = first.width,
-                                                                    .height = 2 * first.height,
-                                                                    .format = format,
-                                                                    .use = sim::Use::DecodeTarget});
-            for (const size_t field : {0, 1}) {
-                sim::PictureBuffers buffers = (field == 0 ? first : last).buffers;
-                buffers[0].data[offsetof(HostMjpegParameters, structure)] = std::byte(
-                    field == 0 ? HostMjpegParameters::kTopField : HostMjpegParameters::kBottomField);
-                ASSERT_EQ(decoder.Decode(target, buffers), 0u);
-            }
-            const sim::SurfaceView view = device.View(target);
-            for (uint32_t y = 0; y < 2 * first.height; ++y) {
-                const auto& luma = fields[y % 2].planes[0];
-                const auto line = luma.begin() + ptrdiff_t{y / 2} * first.width;
-                const std::vector<int> row = ReadRow(view, y)[0];
-                ASSERT_TRUE(std::equal(row.begin(), row.end(), line)) << y;
+    for (const char* const name : {"jpeg_422.mjpeg", "jpeg_420.mjpeg"}) {
+        const sim::Clip film = sim::OpenClip(name);
+        const sim::Clip::Picture &first = film.pictures.front(), &last = film.pictures.back();
+        const std::array fields{sim::DecodeJpeg(first.buffers[1].data),
+                                sim::DecodeJpeg(last.buffers[1].data)};
+        for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143}) {
+            for (const uint32_t format : {sim::kYuy2, sim::kNv12}) {
+                SCOPED_TRACE(testing::Message() << name << " to " << format << " on " << chip.family);
+                sim::Testbed bed({.chip = chip});
+                sim::Dx9Device& device = bed.OpenDx9();
+                sim::VideoStream stream = film.stream;
+                stream.format = format;
+                sim::VideoDecoder decoder(device, stream, first.width, 2 * first.height);
+                const sim::SurfaceHandle target = device.CreateSurface({.width = first.width,
+                                                                        .height = 2 * first.height,
+                                                                        .format = format,
+                                                                        .use = sim::Use::DecodeTarget});
+                for (const size_t field : {0, 1}) {
+                    sim::PictureBuffers buffers = (field == 0 ? first : last).buffers;
+                    buffers[0].data[offsetof(HostMjpegParameters, structure)] = std::byte(
+                        field == 0 ? HostMjpegParameters::kTopField : HostMjpegParameters::kBottomField);
+                    ASSERT_EQ(decoder.Decode(target, buffers), 0u);
+                }
+                const sim::SurfaceView view = device.View(target);
+                for (uint32_t y = 0; y < 2 * first.height; ++y) {
+                    const auto& luma = fields[y % 2].planes[0];
+                    const auto line = luma.begin() + ptrdiff_t{y / 2} * first.width;
+                    const std::vector<int> row = ReadRow(view, y)[0];
+                    ASSERT_TRUE(std::equal(row.begin(), row.end(), line)) << y;
+                }
             }
         }
     }

@@ -253,6 +253,37 @@ TEST(VideoProcessor, GoesOnAfterARefusal) {
     }
 }
 
+/// While a film plays, newer GPUs scale the host's own copies with its filters, too.
+TEST(VideoProcessor, LendsItsFiltersToCopies) {
+    constexpr int32_t kSize = 64;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143}) {
+        SCOPED_TRACE(chip.family);
+        Player player(chip);
+        const auto from = player.dx9.CreateSurface({.width = kSize, .height = kSize, .format = kXrgb});
+        const auto to = player.dx9.CreateSurface({.width = 2 * kSize, .height = 2 * kSize, .format = kXrgb});
+        sim::Fill(player.dx9.View(from), {kSize / 2, 0, kSize, kSize}, 0xC8C8C8);
+        const HostBltRequest request{.sourceRect = {0, 0, kSize, kSize},
+                                     .source = player.dx9.Facts(from).library,
+                                     .destinationRect = {0, 0, 2 * kSize, 2 * kSize},
+                                     .destination = player.dx9.Facts(to).library};
+        HostRequestResult result{.result = 99};
+        const auto copy = [&] {
+            return player.bed.Entries().BltSurface(player.dx9.Library(), &request, &result);
+        };
+        EXPECT_EQ(copy(), 1u) << "the host scales";
+        player.Add(player.MakeVideo([](uint32_t) { return 120; }), {0, 0, 128, 96});
+        ASSERT_EQ(player.Show(), 0u);
+        ASSERT_EQ(copy(), 0u);
+        EXPECT_EQ(result.result, 0u);
+        const auto at = [&](size_t x) { return std::to_integer<int>(player.dx9.View(to).Row(0, 70)[4 * x]); };
+        EXPECT_EQ(at(10), 0);
+        EXPECT_EQ(at(100), 200);
+        EXPECT_GT(at(kSize - 1), 5) << "no step between the halves";
+        EXPECT_LT(at(kSize), 195);
+        EXPECT_LT(at(kSize - 1), at(kSize));
+    }
+}
+
 TEST(VideoProcessor, TellsWhatItCanDo) {
     sim::Testbed bed({.chip = sim::kChip141});
     sim::Dx9Device& dx9 = bed.OpenDx9();
