@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "gpu/packet_writer.h"
 #include "kernels/shader/pcom_shader_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -133,6 +134,7 @@ Status FuseByKernel(MmdDeviceBase& device, uint32_t kernel, const PlaneFusion& f
     const SurfaceRect& area = fusion.area;
     const float part = isLuma ? 1 : 0.5f, x = fusion.margins[0] * part, y = fusion.margins[1] * part;
     const auto items = [](float size) { return AlignUp(static_cast<uint32_t>(size), kGroup); };
+    device.MainWriter()->MarkRegisterDirty(kTag);
     return KernelLaunch(device, kernel)
         .Image(frame)
         .Image(fusion.target)

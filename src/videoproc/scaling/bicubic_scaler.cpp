@@ -87,8 +87,8 @@ Status CopyByKernel(MmdDeviceBase& device, const PlaneCopy& copy) {
     return KernelLaunch(device, kCopy)
         .Image(copy.source)
         .Image(copy.target)
-        .Set(whole(copy.to.left), whole(copy.to.top), 1 / (copy.to.right - copy.to.left),
-             1 / (copy.to.bottom - copy.to.top), whole(copy.from.right - copy.from.left),
+        .Set(whole(copy.to.left), whole(copy.to.top), 1 / static_cast<float>(width),
+             1 / static_cast<float>(height), whole(copy.from.right - copy.from.left),
              whole(copy.from.bottom - copy.from.top),
              (static_cast<float>(whole(copy.from.left)) + 0.5f) / planeWidth,
              (static_cast<float>(whole(copy.from.top)) + 0.5f) / static_cast<float>(lines), copy.source.width,
@@ -135,7 +135,8 @@ Status RgbConversion::RunKernel() const {
         return Status::Failed;
     uint32_t kernel = source.GetFormat() == SurfaceFormat::P010 ? kP010 : isPacked ? kYuy2 : kNv12;
     if (gamma != 1) ++kernel;
-    const ConverterPlace place(to, from, source.GetWidth(), luma.height);
+    const ConverterPlace place(to, from, isPacked ? luma.GetWidthInFormat(HwFormat::R8G8) : luma.width,
+                               luma.height);
     KernelLaunch launch(source.Device(), kernel);
     launch.Image(luma, isPacked ? ZupChannelOrder::RG : ZupChannelOrder::R)
         .Image(*chroma, isPacked ? ZupChannelOrder::RGBA : ZupChannelOrder::RG)

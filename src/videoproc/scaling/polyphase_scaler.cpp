@@ -25,6 +25,7 @@ namespace {
 using programs::ScalerShader;
 using programs::ScalerWord;
 
+constexpr uint32_t kScalerTag = 45;
 constexpr uint32_t kWeights = 1024;  ///< in a table: 128 places with up to eight taps
 
 /// Developers see in the picture how it was scaled.
@@ -82,7 +83,8 @@ struct WorkSizes {
     uint32_t pixelsPerThread = 0;
     uint32_t lineWidth = 0;
     float sourceRows = 0;
-    uint32_t sharedBytes = 0;
+    uint32_t sharedBytes = 0;  ///< for source rows
+    uint32_t extraBytes = 0;   ///< behind them
 };
 
 const ScalerShader* FindShader(MmdDeviceBase& device, ScalerFilter wanted, bool toRgb) {
@@ -138,7 +140,8 @@ WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
     work.groups = {CountGroups(width, 32 * work.pixelsPerThread), CountGroups(height, 2)};
     const float line = static_cast<float>(32 * work.pixelsPerThread) * std::max(1.0f, ratio[0]);
     work.lineWidth = static_cast<uint32_t>(line) + shader->across + 32;
-    work.sharedBytes = work.lineWidth * 2 * 4 + work.pixelsPerThread / 4 * 32 * 16;
+    work.sharedBytes = work.lineWidth * 2 * 4;
+    work.extraBytes = work.pixelsPerThread / 4 * 32 * 16;
     return work;
 }
 
@@ -252,7 +255,7 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     const ScalerShader& shader = *request.shader;
     const auto sharpness = static_cast<uint32_t>(device_.Adapter().Tweaks().GetInt64("ScalerSharpness", 2));
     const WorkSizes work = request.GetWorkSizes();
-    ComputePass pass(device_, shader.shader);
+    ComputePass pass(device_, shader.shader, kScalerTag);
     pass.Constants(request.GetConstants(work, GetOutputGamma(device_), sharpness));
 
     // A picture ends where the part that is shown ends.
@@ -273,7 +276,7 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     if (matrix) pass.Reads(*colours_.surface->MainPlane());
     pass.Target(request.Target(0));
     if (!matrix) pass.Target(request.Target(1));
-    const Status scaled = pass.SharedBytes(work.sharedBytes).Run(work.groups, work.threads);
+    const Status scaled = pass.SharedBytes(work.sharedBytes + work.extraBytes).Run(work.groups, work.threads);
     if (scaled == Status::Ok) ShowFilter(request.destination, NameOfFilter(shader.mode), matrix != nullptr);
     return scaled;
 }
@@ -294,7 +297,7 @@ bool PolyphaseScaler::IsHalving(const Request& request) const {
 Status PolyphaseScaler::Halve(const Request& request) {
     const auto width = static_cast<uint32_t>(request.size[0]),
                height = static_cast<uint32_t>(request.size[1]);
-    const Status status = ComputePass(device_, programs::kHalvingShader)
+    const Status status = ComputePass(device_, programs::kHalvingShader, kScalerTag)
                               .Constants({{0, {width, height}}})
                               .Image(request.Source(0), {}, {2 * width, 2 * height})
                               .Target(request.Target(0))
@@ -308,7 +311,8 @@ Status PolyphaseScaler::Halve(const Request& request) {
 
 Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                       const SurfaceRect& from, size_t plane) {
-    constexpr uint32_t kLumaKernel = 164, kChromaKernel = 165, kPhases = 32, kAcross = 8, kDown = 16;
+    constexpr uint32_t kLumaKernel = 164, kChromaKernel = 165, kPhases = 32, kAcross = 8, kDown = 16,
+                       kColumnsEach = 8;
     constexpr float kMostRatio = 7;  // more needs too much shared memory
     const PerfScope section(device_, 55);
     const Request request{destination, source, to, from, nullptr};
@@ -328,12 +332,11 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
                       : FilterShape{SelectScalerResponse(1 / ratio, 0), 1, taps, kPhases};
     };
     // An item does some pixels below each other, a group shares the source rows that it needs.
-    const uint32_t pixels = isLuma && std::max(ratioX, ratioY) <= 1 ? 8 : 4,
-                   columnsEach = isLuma ? pixels : 8;
+    const uint32_t pixels = isLuma && std::max(ratioX, ratioY) <= 1 ? 8 : 4;
     const float rows = static_cast<float>(kDown * pixels) * ratioY + (isLuma ? 7 : 3);
-    const float read = static_cast<float>(kAcross * columnsEach) * std::max(ratioX, 1.0f);
+    const float read = static_cast<float>(kAcross * kColumnsEach) * std::max(ratioX, 1.0f);
     const uint32_t line = static_cast<uint32_t>(read) + taps + kAcross;
-    const uint32_t sharedBytes = kDown * line * 4 + columnsEach / 4 * kAcross * 16;
+    const uint32_t sharedBytes = kDown * line * 4 + kColumnsEach / 4 * kAcross * 16;
     const ZupChannelOrder order = isLuma ? ZupChannelOrder::R : ZupChannelOrder::RG;
     KernelLaunch launch(device_, isLuma ? kLumaKernel : kChromaKernel);
     launch.Image(request.Source(plane), order)

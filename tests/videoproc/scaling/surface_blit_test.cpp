@@ -234,6 +234,25 @@ TEST(SurfaceBlit, CopiesPartsToTheBit) {
     }
 }
 
+TEST(SurfaceBlit, CopiesOddSizesWithoutStretchingChroma) {
+    constexpr uint32_t kSize = 128, kLeft = 8, kTop = 4, kSamples = 50;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip146}) {
+        SCOPED_TRACE(chip.family);
+        BlitBed bed(chip);
+        const OwnedSurface source = bed.MakeNv12(kSize, kSize), target = bed.Make(kSize, kSize, NV12);
+        for (uint32_t y = 0; y < kSize / 2; ++y)
+            for (uint32_t x = 0; x < kSize; ++x) bed.Row(*source, 1, y)[x] = std::byte(x / 2 % 2 * 200);
+        constexpr auto kOdd = static_cast<float>(2 * kSamples + 1);
+        EXPECT_EQ(BlitSurface(*target, *source, {kLeft, kTop, kLeft + kOdd, kTop + kOdd},
+                              {16, 10, 16 + kOdd, 10 + kOdd}),
+                  Status::Ok);
+        for (uint32_t i = 0; i < 2 * kSamples; ++i)
+            EXPECT_EQ(bed.At(*target, 1, kLeft + i, kTop / 2 + kSamples - 1),
+                      bed.At(*source, 1, 16 + i, 5 + kSamples - 1))
+                << i;
+    }
+}
+
 TEST(SurfaceBlit, KeepsColoursInOtherDepths) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
         BlitBed bed(chip);
