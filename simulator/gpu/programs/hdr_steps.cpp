@@ -93,7 +93,9 @@ void ScaleToLight(const Dispatch& dispatch) {
                                              {down.start / 2, step[1] / 2, down.count}, {});
     const auto mapTone = [&](float code) {
         if (told.empty()) return MapTone(code, codes[1], codes[0], codes[3], codes[2]);
-        return told[size_t(std::clamp(code, 0.0f, 1.0f) * (kCurve - 1) + 0.5f)];
+        const float place = std::clamp(code, 0.0f, 1.0f) * (kCurve - 1);
+        const size_t entry = std::min<size_t>(size_t(place), kCurve - 2);
+        return std::lerp(told[entry], told[entry + 1], place - float(entry));
     };
     const bool toLight = HoldsLight(target);
     ForEachBand(uint32_t(area.height), uint32_t(area.width), [&](uint32_t begin, uint32_t end) {
@@ -136,7 +138,7 @@ public:
           brightest_(float(a["sourceMaxLum"]) / kPqMost),
           fitsColours_(float(a["doGamutMapping"]) != 0),
           keepsTones_(int32_t(a["toneMappingBypass"]) != 0),
-          white_(keepsTones_ ? std::min(most_, brightest_) : most_),
+          white_(keepsTones_ && brightest_ <= kWhiteShare ? std::min(most_, brightest_) : most_),
           toDisplay_(Read(a["pGamutMapMatrix"])),
           toTarget_(Read(a["pQMXSMatrix"])) {}
 
@@ -146,7 +148,13 @@ public:
         if (items.x >= width || items.y >= height) return;
         const Span span{items.x, items.y, std::min(items.count, width - items.x)};
         Texels colour;
-        source_.Load(span.MovedBy(uint32_t(from_[0]), uint32_t(from_[1])), colour);
+        Coordinates at;
+        for (uint32_t i = 0; i < span.count; ++i) {
+            at.x[i] =
+                float(from_[0]) + (float(span.x + i) + 0.5f) * float(from_[2] - from_[0]) / float(width);
+            at.y[i] = float(from_[1]) + (float(span.y) + 0.5f) * float(from_[3] - from_[1]) / float(height);
+        }
+        source_.SampleTexels(at, span.count, colour);
         for (uint32_t i = 0; i < span.count; ++i) {
             std::array<float, 3> light{colour.x[i], colour.y[i], colour.z[i]};
             if (!keepsTones_)

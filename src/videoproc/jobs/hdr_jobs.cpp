@@ -94,8 +94,8 @@ Status MapTones(const Job& job) {
     ToneWords words;
     ReadRecord(std::as_bytes(job.words), words);
     return HdrDynamicToneMapper(job.device)
-        .RunToneMapping(job[1], job[0], WholeRect(job[1]), words.coloursOnly != 0, Gamut::Bt2020,
-                        HdrMetadata(std::bit_cast<HdrRecord>(words.stream)),
+        .RunToneMapping(job[1], job[0], WholeRect(job[1]), WholeRect(job[0]), words.coloursOnly != 0,
+                        Gamut::Bt2020, HdrMetadata(std::bit_cast<HdrRecord>(words.stream)),
                         HdrMetadata(std::bit_cast<HdrRecord>(words.display)));
 }
 

@@ -287,6 +287,55 @@ TEST(HdrBlit, FollowsSettingsAndDescriptions) {
     EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}, {"ToneMapper_Enable", "0"}}), 255, 0);
 }
 
+/// Developers who look at the steps see the picture that everybody else gets.
+TEST(HdrBlit, ShowsTheSameInSteps) {
+    constexpr ColourPrimaries kNarrow{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, {0.3127f, 0.329f}},
+        kWide{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, {0.3127f, 0.329f}};
+    const HdrMetadata plain{kNarrow, {0, 80}}, better{kNarrow, {0, 500}};
+    constexpr PictureColours kWidePlain{PictureColours::Matrix::Bt2020, true};
+    const std::vector<TenBits> patches = PatchesOf(LightCurve::Pq);
+    const auto shownWith = [&](const char* mode, const char* atOnce, const HdrDescriptions& descriptions,
+                               SurfaceFormat format) {
+        FilterBed bed(sim::HostDescription{.chip = sim::kChip130,
+                                           .settings = {{"HDREnableCombinedFilter", atOnce},
+                                                        {"HDRDisableCheckMetaData", "0"},
+                                                        {"ToneMapper_Enable", mode}}});
+        const OwnedSurface source = bed.MakeP010(patches),
+                           target = bed.Make(source->GetWidth(), kPatch, format);
+        EXPECT_EQ(
+            HdrBlit(bed.device).Run(*target, *source, WholeRect(*target), WholeRect(*source), descriptions),
+            Status::Ok);
+        std::vector<Colour> shown;
+        for (uint32_t i = 0; i < patches.size(); ++i)
+            shown.push_back(bed.At(*target, i * kPatch + kPatch / 2, kPatch / 2));
+        return shown;
+    };
+    const struct {
+        const char* mode;
+        HdrDescriptions descriptions;
+        SurfaceFormat format = SurfaceFormat::XRGB8888;
+    } cases[] = {
+        {"3", {kWidePq, kPlain, HdrMetadata{kWide, {0, 4000}}, plain}},
+        {"3", {kWidePq, kPlain, HdrMetadata{kWide, {0, 4000}}, better}},
+        {"3", {kWidePq, kPlain, HdrMetadata{kWide, {0, 400}}, better}},
+        {"3", {kWidePlain, kPlain, HdrMetadata{kWide, {0, 400}}, better}},
+        {"3", {kWidePq, kPlain, HdrMetadata{kWide, {0, 4000}}, plain}, SurfaceFormat::ABGR8888},
+        // Where metadata are asked for and missing, tones stay as they are.
+        {"1", {kWidePq, kPlain}},
+        {"2", {kWidePq, kPlain}},
+        {"3", {kWidePq, kPlain}},
+    };
+    for (const auto& [mode, descriptions, format] : cases) {
+        const std::vector<Colour> atOnce = shownWith(mode, "1", descriptions, format),
+                                  inSteps = shownWith(mode, "0", descriptions, format);
+        const double most = descriptions.stream ? descriptions.stream->range.most : 10000;
+        for (size_t i = 0; i < atOnce.size(); ++i)
+            for (size_t part = 0; part < 3 && PatchesInNits()[i][0] <= most; ++part)
+                EXPECT_NEAR(atOnce[i][part], inSteps[i][part], 2)
+                    << "mode " << mode << ", up to " << most << ", patch " << i << ", part " << part;
+    }
+}
+
 /// One blit serves streams and displays that change, and shows each as a new one would.
 TEST(HdrBlit, FollowsStreamsAndDisplaysThatChange) {
     constexpr ColourPrimaries kNarrow{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, {0.3127f, 0.329f}},

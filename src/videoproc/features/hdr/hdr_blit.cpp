@@ -17,15 +17,9 @@ namespace {
 using programs::LightCurve;
 using enum SurfaceFormat;
 
-/// What the setting for tones asks for.
-enum class ToneMode : uint32_t { Off = 0, Stream = 1, Picture = 2, Display = 3 };
-
 /// Whether pictures of bright displays may go without metadata, or count as such even without a description.
 enum class MetadataCheck : uint32_t { On = 0, Off = 1, AssumesPq = 2 };
 
-ToneMode ToneModeOf(const MmdDeviceBase& device) {
-    return static_cast<ToneMode>(device.Adapter().GetSettings().GetValue(Setting::ToneMapper_Enable));
-}
 MetadataCheck CheckOf(const MmdDeviceBase& device) {
     return static_cast<MetadataCheck>(
         device.Adapter().GetSettings().GetValue(Setting::HDRDisableCheckMetaData));
@@ -108,7 +102,9 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
 
     const bool isComplete = descriptions.stream && descriptions.display;
     const bool mayMap = isComplete || !(toPlanes || check == MetadataCheck::On);
-    if (ToneModeOf(device_) == ToneMode::Display && mayMap) {
+    const auto mode =
+        mayMap ? static_cast<ToneMode>(settings.GetValue(Setting::ToneMapper_Enable)) : ToneMode::Off;
+    if (mode == ToneMode::Display) {
         const bool isBright = conversion.sourceColours.curve != LightCurve::Usual;
         conversion.fitsColours =
             isBright || IsWide(conversion.sourceColours) ||
@@ -116,7 +112,7 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
         conversion.keepsTones = !isBright;
     }
     const bool isAtOnce = toPlanes || settings.GetValue(Setting::HDREnableCombinedFilter) != 0;
-    const Status status = isAtOnce ? filter_.Run(conversion) : RunInSteps(conversion);
+    const Status status = isAtOnce ? filter_.Run(conversion) : RunInSteps(conversion, mode);
     constexpr uint32_t kShowsMetadata = 3;
     const uint32_t visualizer = settings.GetValue(Setting::EnableVisualizer);
     if (!toPlanes && visualizer >= kShowsMetadata && visualizer != Settings::kNotSet)
@@ -124,7 +120,7 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
     return status;
 }
 
-Status HdrBlit::RunInSteps(const HdrConversion& conversion) {
+Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
     constexpr float kPlainWhite = 125;  // brings 80 nits to 1
     HdrToRgbF16Converter::Work work{.target = conversion.target,
                                     .source = conversion.source,
@@ -133,7 +129,6 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion) {
                                     .colours = conversion.sourceColours,
                                     .controls = conversion.controls,
                                     .factor = kPlainWhite};
-    const ToneMode mode = ToneModeOf(device_);
     if (mode == ToneMode::Stream || mode == ToneMode::Picture) {
         work.stream = &conversion.stream;
         work.display = &conversion.display;
@@ -144,7 +139,8 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion) {
     }
     if (!conversion.fitsColours) return converter_.Run(work);
 
-    Status status = KeepSurface(device_, light_, conversion.target, R16G16B16A16F);
+    Status status = KeepSurface(device_, light_, conversion.target.GetWidth(), conversion.target.GetHeight(),
+                                R16G16B16A16F, conversion.source.GetStateFlagB());
     if (status != Status::Ok) return status;
     HdrToRgbF16Converter::Work first{.target = *light_,
                                      .source = work.source,
@@ -154,9 +150,9 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion) {
                                      .controls = work.controls};
     status = converter_.Run(first);
     if (status != Status::Ok) return status;
-    return toneMapper_.RunToneMapping(conversion.target, *light_, conversion.to, conversion.keepsTones,
-                                      conversion.sourceColours.Light().gamut, conversion.stream,
-                                      conversion.display);
+    return toneMapper_.RunToneMapping(conversion.target, *light_, conversion.to, conversion.to,
+                                      conversion.keepsTones, conversion.sourceColours.Light().gamut,
+                                      conversion.stream, conversion.display);
 }
 
 }  // namespace mmd

@@ -25,8 +25,11 @@ public:
                const HdrDescriptions& descriptions, const ColourControls& controls = {});
 
 private:
+    /// What the setting for tones asks for.
+    enum class ToneMode : uint32_t { Off = 0, Stream = 1, Picture = 2, Display = 3 };
+
     /// By way of light itself, which only developers ask for.
-    Status RunInSteps(const HdrConversion& conversion);
+    Status RunInSteps(const HdrConversion& conversion, ToneMode mode);
 
     MmdDeviceBase& device_;
     HdrCombinedFilter filter_;

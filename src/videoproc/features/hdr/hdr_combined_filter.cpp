@@ -70,13 +70,9 @@ std::vector<float> ChromaWeights() {
 Status WriteCurve(MmdDeviceBase& device, OwnedSurface& surface, const CurveTable& curve) {
     Status status = Status::Ok;
     if (!surface)
-        status = CreateSurface(device, surface, static_cast<uint32_t>(curve.size()), 1, XRGB8888,
+        status = CreateSurface(device, surface, static_cast<uint32_t>(curve.size()), 1, ARGB8888,
                                {.heapType = HeapType::Dynamic});
-    if (status != Status::Ok) return status;
-    SurfaceLock lock(*surface, VideoSurface::kDiscard);
-    if (lock.Result() != Status::Ok) return lock.Result();
-    std::ranges::copy(std::as_bytes(std::span(curve)), lock.Bytes().begin());
-    return lock.Unlock();
+    return status == Status::Ok ? WriteBytes(*surface, std::as_bytes(std::span(curve))) : status;
 }
 
 }  // namespace

@@ -28,7 +28,7 @@ std::array<int32_t, 4> WholeCorners(const SurfaceRect& rect) {
 
 Status EnsureNumbers(MmdDeviceBase& device, OwnedSurface& memory, uint32_t width, uint32_t height) {
     if (memory) return Status::Ok;
-    return CreateSurface(device, memory, width, height, SurfaceFormat::XRGB8888,
+    return CreateSurface(device, memory, width, height, SurfaceFormat::ARGB8888,
                          {.heapType = HeapType::Cached});
 }
 
@@ -135,8 +135,8 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
         .Run({1024, 1, 1}, {256, 1, 1});
 }
 
-Status HdrDynamicToneMapper::RunToneMapping(VideoSurface& target, VideoSurface& source,
-                                            const SurfaceRect& area, bool coloursOnly, Gamut gamut,
+Status HdrDynamicToneMapper::RunToneMapping(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
+                                            const SurfaceRect& from, bool coloursOnly, Gamut gamut,
                                             const HdrMetadata& stream, const HdrMetadata& display) {
     constexpr uint32_t kKernel = 105;
     constexpr float kSmallest = 0.01f, kUsualPeak = 4000, kMostBlack = 0.05f, kPlainWhite = 80;
@@ -145,20 +145,18 @@ Status HdrDynamicToneMapper::RunToneMapping(VideoSurface& target, VideoSurface& 
                             : stream.range.most >= kSmallest ? stream.range.most
                                                              : kUsualPeak;
     const bool keepsTones = coloursOnly || display.range.most + 0.5f >= brightest;
-    const SurfaceFormat format = target.GetFormat();
-    const bool isPlain = format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888;
     const DisplayMatrices matrices(device_, gamut, display.primaries, Gamut::Bt709);
     constexpr uint32_t kGroup = 8;
     return KernelLaunch(device_, kKernel)
         .Image(*FindPlane(source, 0), ZupChannelOrder::RGBA)
-        .Set(WholeCorners(area), WholeCorners(area))
+        .Set(WholeCorners(from), WholeCorners(to))
         .Image(*FindPlane(target, 0), OrderOfRgb(target.GetFormat()))
         .Data(FlatRows(matrices.toDisplay))
-        .Set(display.range.most, std::min(display.range.least, kMostBlack), 1.0f, isPlain ? 1 : 2,
-             static_cast<int32_t>(keepsTones), 1.0f, 1.0f, 1.0f, brightest)
+        .Set(display.range.most, std::min(display.range.least, kMostBlack), 1.0f,
+             IsRgbOfEightBits(target.GetFormat()) ? 1 : 2, static_cast<int32_t>(keepsTones), 1.0f, 1.0f, 1.0f,
+             brightest)
         .Data(FlatRows(matrices.toTarget))
-        .Run(static_cast<uint64_t>(area.right - area.left), static_cast<uint64_t>(area.bottom - area.top),
-             kGroup);
+        .Run(static_cast<uint64_t>(to.right - to.left), static_cast<uint64_t>(to.bottom - to.top), kGroup);
 }
 
 }  // namespace mmd

@@ -47,9 +47,9 @@ public:
 
     /// The curve stays until the next one is made.
     Status BuildAdaptiveCurve(VideoSurface& source, const HdrMetadata& display, const VideoSurface*& curve);
-    /// From half floats that lie in the same place.
-    Status RunToneMapping(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
-                          bool coloursOnly, Gamut gamut, const HdrMetadata& stream,
+    /// From half floats.
+    Status RunToneMapping(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
+                          const SurfaceRect& from, bool coloursOnly, Gamut gamut, const HdrMetadata& stream,
                           const HdrMetadata& display);
 
 private:
