@@ -14,12 +14,12 @@
 
 namespace mmd {
 
-ZupContext::ZupContext(ZupDevice& device) : ZupObject(&device), device_(device) {}
+ZupContext::ZupContext(ZupDevice& device, Owner owner) : ZupObject(&device), device_(device), owner_(owner) {}
 
 ZupContext::~ZupContext() = default;
 
-ZupResult<ZupContext> ZupContext::Create(ZupDevice& device) {
-    auto context = ZupRef<ZupContext>::Adopt(new ZupContext(device));
+ZupResult<ZupContext> ZupContext::Create(ZupDevice& device, Owner owner) {
+    auto context = ZupRef<ZupContext>::Adopt(new ZupContext(device, owner));
     if (!context->CreateRing()) return ZupStatus::OutOfResources;
     return context;
 }
@@ -73,8 +73,7 @@ void ZupContext::EndDispatch() {
 ZupRef<ZupKernel> ZupContext::GetBuiltInKernel(ZupBuiltIn kernel) {
     const auto index = static_cast<uint32_t>(kernel), id = index + 1;
     KernelLibrary& library = HostDevice().Get<KernelLibrary>();
-    if (library.HasContext() && library.GetContext() == this)
-        return ZupRef<ZupKernel>::Share(library.GetKernel(id));
+    if (owner_ == Owner::KernelLibrary) return ZupRef<ZupKernel>::Share(library.GetKernel(id));
     ZupRef<ZupKernel>& made = builtInKernels_[index];
     if (made) return made;
     if (!builtInProgram_) {

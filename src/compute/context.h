@@ -34,7 +34,9 @@ enum class ZupBuiltIn : uint32_t {
 /// that the context keeps. One thread at a time records dispatches.
 class ZupContext final : public ZupObject {
 public:
-    static ZupResult<ZupContext> Create(ZupDevice& device);
+    /// Who has the context. The device's kernel library keeps the built-in kernels of its own one, too.
+    enum class Owner : uint8_t { Application, KernelLibrary };
+    static ZupResult<ZupContext> Create(ZupDevice& device, Owner owner = Owner::Application);
 
     ZupDevice& Device() const { return device_; }
     MmdDeviceBase& HostDevice() const { return device_.HostDevice(); }
@@ -65,7 +67,7 @@ public:
     bool WaitForDispatches();
 
 private:
-    explicit ZupContext(ZupDevice& device);
+    ZupContext(ZupDevice& device, Owner owner);
     ~ZupContext() override;
 
     static constexpr uint32_t kSlots = 2048;  ///< of the ring, each as long as the alignment
@@ -73,6 +75,7 @@ private:
     bool CreateRing();
 
     ZupDevice& device_;
+    const Owner owner_;
     std::vector<ZupMemObject*> copies_;
     platform::Mutex builtInLock_;
     ZupRef<ZupProgram> builtInProgram_;

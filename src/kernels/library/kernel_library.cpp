@@ -26,7 +26,7 @@ ZupComputeObjects KernelLibrary::GetComputeObjects(uint32_t kernel) {
 ZupContext* KernelLibrary::GetContext() {
     if (!context_) {
         const auto gpu = ZupRef<ZupDevice>::Adopt(new ZupDevice(device_));
-        context_ = ZupContext::Create(*gpu).object;
+        context_ = ZupContext::Create(*gpu, ZupContext::Owner::KernelLibrary).object;
         if (!context_) TracePoint(TraceCategory::Compute);
     }
     return context_.Get();
