@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <optional>
 #include <vector>
 
@@ -74,26 +75,37 @@ std::optional<Status> ScaleByWeights(MmdDeviceBase& device, const PlaneCopy& cop
     return status;
 }
 
+/// One side of a copy for the kernel, which counts whole elements. Chroma may begin or end between two.
+struct KernelSide {
+    KernelSide(float to, float toEnd, float from, float fromEnd)
+        : first(static_cast<int32_t>(to)),
+          count(static_cast<int32_t>(toEnd) - first),
+          texels(std::max(static_cast<int32_t>(fromEnd) - static_cast<int32_t>(from), 1)),
+          start(std::trunc(from) + 0.5f),
+          scale((fromEnd - from) / static_cast<float>(texels) / (toEnd - to)) {}
+
+    int32_t first, count;
+    int32_t texels;
+    float start;  ///< the middle of the first texel
+    float scale;  ///< from one element to the next, where all texels count as 1
+};
+
 Status CopyByKernel(MmdDeviceBase& device, const PlaneCopy& copy) {
     constexpr uint32_t kCopy = 61;
-    const auto whole = [](float value) { return static_cast<int32_t>(value); };
-    const int32_t width = whole(copy.to.right - copy.to.left), height = whole(copy.to.bottom - copy.to.top);
-    if (width <= 0 || height <= 0 || copy.options.rotation != 0) return Status::Failed;
+    const KernelSide across(copy.to.left, copy.to.right, copy.from.left, copy.from.right),
+        down(copy.to.top, copy.to.bottom, copy.from.top, copy.from.bottom);
+    if (across.count <= 0 || down.count <= 0 || copy.options.rotation != 0) return Status::Failed;
 
     // Kernels see the whole frame and count the lines of a field themselves.
-    const auto planeWidth = static_cast<float>(copy.source.width);
     const uint32_t lines = copy.source.height * (copy.source.role == PlaneRole::Frame ? 1 : 2);
     const bool isTiled = copy.target.owner->Surface().GetFormat() == SurfaceFormat::NV12Tiled;
     return KernelLaunch(device, kCopy)
         .Image(copy.source)
         .Image(copy.target)
-        .Set(whole(copy.to.left), whole(copy.to.top), 1 / static_cast<float>(width),
-             1 / static_cast<float>(height), whole(copy.from.right - copy.from.left),
-             whole(copy.from.bottom - copy.from.top),
-             (static_cast<float>(whole(copy.from.left)) + 0.5f) / planeWidth,
-             (static_cast<float>(whole(copy.from.top)) + 0.5f) / static_cast<float>(lines), copy.source.width,
-             lines, copy.source.role, isTiled ? copy.source.role : copy.target.role)
-        .Run(static_cast<uint64_t>(width), static_cast<uint64_t>(height));
+        .Set(across.first, down.first, across.scale, down.scale, across.texels, down.texels,
+             across.start / static_cast<float>(copy.source.width), down.start / static_cast<float>(lines),
+             copy.source.width, lines, copy.source.role, isTiled ? copy.source.role : copy.target.role)
+        .Run(static_cast<uint64_t>(across.count), static_cast<uint64_t>(down.count));
 }
 
 /// The picture ends with the part that is shown.

@@ -234,23 +234,25 @@ TEST(SurfaceBlit, CopiesPartsToTheBit) {
     }
 }
 
-TEST(SurfaceBlit, CopiesOddSizesWithoutStretchingChroma) {
-    constexpr uint32_t kSize = 128, kLeft = 8, kTop = 4, kSamples = 50;
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip146}) {
-        SCOPED_TRACE(chip.family);
-        BlitBed bed(chip);
-        const OwnedSurface source = bed.MakeNv12(kSize, kSize), target = bed.Make(kSize, kSize, NV12);
-        for (uint32_t y = 0; y < kSize / 2; ++y)
-            for (uint32_t x = 0; x < kSize; ++x) bed.Row(*source, 1, y)[x] = std::byte(x / 2 % 2 * 200);
-        constexpr auto kOdd = static_cast<float>(2 * kSamples + 1);
-        EXPECT_EQ(BlitSurface(*target, *source, {kLeft, kTop, kLeft + kOdd, kTop + kOdd},
-                              {16, 10, 16 + kOdd, 10 + kOdd}),
-                  Status::Ok);
-        for (uint32_t i = 0; i < 2 * kSamples; ++i)
-            EXPECT_EQ(bed.At(*target, 1, kLeft + i, kTop / 2 + kSamples - 1),
-                      bed.At(*source, 1, 16 + i, 5 + kSamples - 1))
-                << i;
-    }
+TEST(SurfaceBlit, CopiesOddSizesWithAllTheirChroma) {
+    constexpr uint32_t kSize = 128, kPixels = 101;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip146})
+        for (const uint32_t place : {8u, 9u}) {
+            SCOPED_TRACE(testing::Message() << chip.family << " at " << place);
+            BlitBed bed(chip);
+            const OwnedSurface source = bed.MakeNv12(kSize, kSize), target = bed.Make(kSize, kSize, NV12);
+            for (uint32_t y = 0; y < kSize / 2; ++y)
+                for (uint32_t x = 0; x < kSize; ++x)
+                    bed.Row(*source, 1, y)[x] = std::byte(20 + x / 2 % 2 * 200);
+            const auto at = [](uint32_t left) {
+                const auto edge = static_cast<float>(left);
+                return SurfaceRect{edge, edge, edge + kPixels, edge + kPixels};
+            };
+            EXPECT_EQ(BlitSurface(*target, *source, at(place), at(place + 8)), Status::Ok);
+            const uint32_t first = place / 2, last = (place + kPixels) / 2 - 1;
+            for (uint32_t i = 2 * first; i < 2 * last + 2; ++i)
+                EXPECT_EQ(bed.At(*target, 1, i, last), bed.At(*source, 1, i + 8, last + 4)) << i;
+        }
 }
 
 TEST(SurfaceBlit, KeepsColoursInOtherDepths) {
