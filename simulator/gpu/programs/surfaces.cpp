@@ -166,7 +166,9 @@ private:
                 at.y[k] = float(span.y * kBlock + i / kBlock);
             }
             source.SampleTexels(at, span.count, texels);
-            for (uint32_t k = 0; k < span.count; ++k) sum[k] += texels.x[k];
+            for (uint32_t k = 0; k < span.count; ++k)  // the last blocks may be cut off
+                if (at.x[k] < float(source.Width()) && at.y[k] < float(source.Height()))
+                    sum[k] += texels.x[k];
         }
     }
 

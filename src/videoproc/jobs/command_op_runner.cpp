@@ -43,12 +43,16 @@ Status ScaleByCommand(VideoSurface& target, VideoSurface& source, const void* da
 }
 
 Status CompareByCommand(std::span<VideoSurface* const> surfaces, const void* data) {
-    const auto level = ReadCommand<uint32_t>(data);
+    struct Command {
+        uint32_t level, leavesEdges;
+    };
+    const auto command = ReadCommand<Command>(data);
     return mmd::ComparePictures(surfaces[0]->Device(),
                                 {.vectors = *surfaces[0],
                                  .now = *surfaces[2],
                                  .before = *surfaces[1],
-                                 .level = std::min<size_t>(level, SearchLevels::kMost - 1)});
+                                 .level = std::min<size_t>(command.level, SearchLevels::kMost - 1),
+                                 .leavesEdges = command.leavesEdges != 0});
 }
 
 }  // namespace

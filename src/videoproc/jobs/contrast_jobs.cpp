@@ -30,12 +30,17 @@ struct ReducingJob {
     uint32_t targets;
     uint32_t across;  ///< elements of a source in a pixel
     uint32_t down;
+    HwFormat element = HwFormat::None;  ///< of the source; `None` is its own
 };
 constexpr ReducingJob kReducingJobs[] = {
-    {7, &passes::kBlockRanges, 1, 4, 4},      {10, &passes::kBlockLimits, 2, 4, 4},
-    {11, &passes::kBlockLimitsNext, 2, 4, 4}, {12, &passes::kBlockSums, 2, 4, 4},
-    {13, &passes::kBlockSumsNext, 2, 4, 4},   {14, &passes::kCountLuma, 2, 16, 8},
-    {15, &passes::kCountLumaNext, 8, 4, 8},   {16, &passes::kCountLumaLast, 8, 4, 4},
+    {7, &passes::kBlockRanges, 1, 4, 4},
+    {10, &passes::kBlockLimits, 2, 4, 4},
+    {11, &passes::kBlockLimitsNext, 2, 4, 4},
+    {12, &passes::kBlockSums, 2, 4, 4},
+    {13, &passes::kBlockSumsNext, 2, 4, 4},
+    {14, &passes::kCountLuma, 2, 16, 8},
+    {15, &passes::kCountLumaNext, 8, 4, 8, HwFormat::R32G32B32A32},
+    {16, &passes::kCountLumaLast, 8, 4, 4, HwFormat::R32G32B32A32},
 };
 
 Status ReduceBy(const Job& job, const ReducingJob& row, const std::array<float, 4>& constant) {
@@ -51,15 +56,24 @@ Status ReduceBy(const Job& job, const ReducingJob& row, const std::array<float, 
     const auto blocks = [](uint32_t size, uint32_t step) {
         return static_cast<float>((size + step - 1) / step);
     };
-    const float width = blocks(source.width, row.across), height = blocks(source.height, row.down);
+    // Whatever the surfaces are made of, programs count elements as they see them.
+    const auto elementsOf = [](const HwSurface& plane, HwFormat format) {
+        return format == HwFormat::None ? plane.width : plane.GetWidthInFormat(format);
+    };
+    const auto scaleOf = [&](const HwSurface& plane, HwFormat format) {
+        return static_cast<float>(plane.width) / static_cast<float>(elementsOf(plane, format));
+    };
+    const float width = blocks(elementsOf(source, row.element), row.across),
+                height = blocks(source.height, row.down);
+    const float toWidth = width * scaleOf(*planes[0], row.pass->targets[0].format),
+                fromWidth = width * static_cast<float>(row.across) * scaleOf(source, row.element);
     const auto constants = FloatConstants({constant});
-    return RunPass(
-        job.device, *row.pass,
-        {.targets = list(planes.data(), row.targets),
-         .images = list(&planes[row.targets], job.surfaces.size() - row.targets),
-         .to = {0, 0, width, height},
-         .from = {0, 0, width * static_cast<float>(row.across), height * static_cast<float>(row.down)},
-         .constants = constants});
+    return RunPass(job.device, *row.pass,
+                   {.targets = list(planes.data(), row.targets),
+                    .images = list(&planes[row.targets], job.surfaces.size() - row.targets),
+                    .to = {0, 0, toWidth, height},
+                    .from = {0, 0, fromWidth, height * static_cast<float>(row.down)},
+                    .constants = constants});
 }
 
 Status Reduce(const Job& job) {
@@ -210,8 +224,10 @@ Status CopyJob(const Job& job) {
     return status != Status::Ok || job.id == kLumaOnly ? status : copy(1);
 }
 
-/// Target, source, last picture, table, counts, spent counts, next picture.
+/// Target, source, last picture, table, counts, spent counts, next picture. The first word's bits tell
+/// whether noise is taken away and whether detail is added.
 Status DelayedJob(const Job& job) {
+    constexpr uint32_t kCleans = 1, kSharpens = 2;
     const HwSurface &target = ContrastPlane(job, 0), &source = ContrastPlane(job, 1);
     if (!HoldsPlane(ContrastPlane(job, 6), source)) return Status::Failed;
     const float slope = 0.9f / (job.Number(2) - 1.5f);
@@ -221,10 +237,10 @@ Status DelayedJob(const Job& job) {
         planes.spentCounts = &ContrastPlane(job, 5);
         planes.counts = &ContrastPlane(job, 4);
     }
-    return EnhanceDelayed(planes, WholePlanePart(source, target),
-                          {.noise = {slope * 255, 0.1f - slope * 1.5f, 0.1f},
-                           .detail = job.Number(1),
-                           .detailRange = {40, 50}});
+    DelayedNumbers numbers{.detailRange = {40, 50}};
+    if ((job.words[0] & kCleans) != 0) numbers.noise = {slope * 255, 0.1f - slope * 1.5f, 0.1f};
+    if ((job.words[0] & kSharpens) != 0) numbers.detail = job.Number(1);
+    return EnhanceDelayed(planes, WholePlanePart(source, target), numbers);
 }
 
 constexpr JobRow kContrastRows[] = {

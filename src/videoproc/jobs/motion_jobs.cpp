@@ -68,14 +68,16 @@ Status WriteLevel(const Job& job, OwnedSurface& memory, const programs::SearchLe
 
 // The search for blocks.
 
-/// Its second picture comes before the first one.
+/// Its second picture comes before the first one. The words tell how small the pictures are made, and whether
+/// blocks keep away from the edges.
 Status FindBlocks(const Job& job) {
     constexpr uint32_t kParts = 85;
     return ComparePictures(job.device, {.vectors = job[0],
                                         .now = job[2],
                                         .before = job[1],
                                         .level = std::min<size_t>(job.words[0], SearchLevels::kMost - 1),
-                                        .findsParts = job.id == kParts});
+                                        .findsParts = job.id == kParts,
+                                        .leavesEdges = job.words[1] != 0});
 }
 Status ShowBlocks(const Job& job) {
     const programs::SearchLevel level = DescribeLevel(job[0].GetWidth(), job[0].GetHeight());

@@ -106,6 +106,68 @@ TEST(ContrastJobs, MeasureBlocks) {
     }
 }
 
+/// The counts of blocks, of groups of them and of all, whatever kind of surface holds them.
+TEST(ContrastJobs, CountLumasInSteps) {
+    constexpr size_t kCounts = 8;
+    for (const SurfaceFormat format : {X32B32G32R32F, XRGB8888}) {
+        ContrastJobBed bed(sim::kChip120);
+        const OwnedSurface source = bed.Paint([](uint32_t x, uint32_t) { return x < 100 ? 40 : 200; },
+                                              [](uint32_t, uint32_t) {
+                                                  return std::pair{128, 128};
+                                              },
+                                              320, 192);
+        std::vector<OwnedSurface> surfaces;
+        const uint32_t words = format == XRGB8888 ? 4 : 1;  // in an element of counts
+        const auto make = [&](uint32_t width, uint32_t height) {
+            surfaces.push_back(bed.Make(words * width, height, format));
+            return surfaces.back().get();
+        };
+        std::vector<VideoSurface*> blocks{make(20, 24), make(20, 24)}, groups, all;
+        for (size_t i = 0; i < kCounts; ++i) groups.push_back(make(5, 3));
+        for (size_t i = 0; i < kCounts; ++i) all.push_back(make(2, 1));
+        const auto run = [&](uint32_t job, std::vector<VideoSurface*> to,
+                             const std::vector<VideoSurface*>& from) {
+            to.insert(to.end(), from.begin(), from.end());
+            return ExecuteJob({bed.device, job, to, {}});
+        };
+        ASSERT_EQ(run(14, blocks, {source.get()}), Status::Ok);
+        ASSERT_EQ(run(15, groups, blocks), Status::Ok);
+        ASSERT_EQ(run(16, all, groups), Status::Ok);
+        // Each number counts eight lumas.
+        const auto count = [&](size_t luma) {
+            const size_t bin = luma / 8;
+            return bed.NumberAt<uint32_t>(*all[bin / 4], bin % 4) +
+                   bed.NumberAt<uint32_t>(*all[bin / 4], 4 + bin % 4);
+        };
+        EXPECT_EQ(count(40), 100 * 192);
+        EXPECT_EQ(count(200), 220 * 192);
+    }
+}
+
+/// Bits of the first word switch what is done to the last picture.
+TEST(ContrastJobs, EnhanceTheLastPictureAsAsked) {
+    ContrastJobBed bed(sim::kChip130);
+    const auto paint = [&](int light) {
+        return bed.Paint([light](uint32_t x, uint32_t) { return light + (x == 30 ? 20 : 0); },
+                         [](uint32_t, uint32_t) {
+                             return std::pair{128, 128};
+                         });
+    };
+    const OwnedSurface last = paint(100), now = paint(104), next = bed.Target(), other = bed.Target();
+    const auto run = [&](uint32_t modes) {
+        EXPECT_EQ(bed.Run(198,
+                          {bed.target.get(), now.get(), last.get(), other.get(), other.get(), other.get(),
+                           next.get()},
+                          {modes, std::bit_cast<uint32_t>(1.0f), std::bit_cast<uint32_t>(10.0f)}),
+                  Status::Ok);
+        return std::pair{bed.At(*bed.target, 0, 30, 5) > 120, bed.At(*next, 0, 10, 5) < 104};
+    };
+    EXPECT_EQ(run(0), (std::pair{false, false}));
+    EXPECT_EQ(run(1), (std::pair{false, true}));
+    EXPECT_EQ(run(2), (std::pair{true, false}));
+    EXPECT_EQ(run(7), (std::pair{true, true}));
+}
+
 TEST(ContrastJobs, FindWhatOneFrameHasAlone) {
     ContrastJobBed bed(sim::kChip130);
     const OwnedSurface before = Painted(bed, [](uint32_t, uint32_t) { return 50; });

@@ -331,6 +331,20 @@ TEST(JobExecutor, PlacesSmallBlocksFromTheCornerOn) {
     expectLast({6, 2});
 }
 
+/// Blocks of a search lie from edge to edge, or half a block inside.
+TEST(JobExecutor, SearchesForBlocksWhereItIsTold) {
+    JobBed bed(sim::kChip120);
+    const OwnedSurface vectors = bed.Make(1024, 1, XRGB8888), picture = bed.Make(160, 128, NV12);
+    const auto middleOfFirst = [&](uint32_t leavesEdges) {
+        EXPECT_EQ(bed.Run(74, {vectors.get(), picture.get(), picture.get()}, {0, leavesEdges}), Status::Ok);
+        programs::BlockVector found;
+        std::memcpy(&found, bed.Row(*vectors, 0, 0).data(), sizeof(found));
+        return found.middle;
+    };
+    EXPECT_EQ(middleOfFirst(0), (std::array{16, 16}));
+    EXPECT_EQ(middleOfFirst(1), (std::array{32, 32}));
+}
+
 TEST(JobExecutor, DeinterlacesWhicheverWay) {
     for (const char* const kernels : {"0", "1"}) {
         JobBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", kernels}}});

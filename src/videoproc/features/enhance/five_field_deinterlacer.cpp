@@ -75,7 +75,7 @@ Status JoinLuma(MmdDeviceBase& device, const LumaJoin& planes, uint32_t mode, bo
     for (const HwSurface* const field : planes.fields) pass.Image(*field, kLumaField);
     return pass.Writes(planes.frame)
         .Reads(planes.copy)
-        .Writes(planes.motion)
+        .Writes(planes.motion, 16)
         .Reads(planes.lastHistory)
         .Writes(planes.history)
         .Writes(planes.counts)

@@ -22,13 +22,15 @@ std::array<float, 4> TexelOf(const HwSurface& plane) {
     return {1 / static_cast<float>(plane.width), 1 / static_cast<float>(plane.height)};
 }
 
-/// From all of one plane to all of another.
+/// From all of the first plane to all of another, or to as much as it fills.
+enum class Fit : uint8_t { Scaled, Unscaled };
 Status DrawAll(MmdDeviceBase& device, const ShaderPass& pass, const HwSurface& target,
-               const PassList<const HwSurface*>& images, const std::vector<ConstantRegister>& constants) {
+               const PassList<const HwSurface*>& images, const std::vector<ConstantRegister>& constants,
+               Fit fit = Fit::Scaled) {
     return RunPass(device, pass,
                    {.targets = {&target},
                     .images = images,
-                    .to = WholeLuma(target),
+                    .to = WholeLuma(fit == Fit::Scaled ? target : *images[0]),
                     .from = WholeLuma(*images[0]),
                     .constants = constants});
 }
@@ -67,7 +69,7 @@ Status HalveLuma(MmdDeviceBase& device, const HwSurface& target, const HwSurface
 Status SmoothHalfLuma(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source,
                       float sharpness, float smoothing) {
     return DrawAll(device, passes::kSmallLumaNext, target, {&source},
-                   FloatConstants({TexelOf(source), {sharpness, smoothing}}));
+                   FloatConstants({TexelOf(source), {sharpness, smoothing}}), Fit::Unscaled);
 }
 
 Status FindBlockSteps(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source) {
@@ -92,7 +94,7 @@ Status JoinSmallLuma(MmdDeviceBase& device, const HwSurface& target, const Small
     if (ringingPart != 0) device.MainWriter()->MarkRegisterDirty(kRingingTag);
     if (blockPart != 0) device.MainWriter()->MarkRegisterDirty(kBlocksTag);
     return DrawAll(device, passes::kAddSmallLuma, target, {&planes.source, &planes.half, &planes.blockLimits},
-                   constants);
+                   constants, Fit::Unscaled);
 }
 
 Status DrawDetail(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source,

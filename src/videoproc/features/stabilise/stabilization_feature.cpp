@@ -309,7 +309,11 @@ Status ComparePictures(MmdDeviceBase& device, const PictureComparison& compariso
     settings.coarsest = static_cast<uint32_t>(comparison.level);
     settings.finest = static_cast<int32_t>(comparison.level);
     const SearchLevels levels = comparison.findsParts ? HalveLevels(settings) : DoubleLevels(settings);
-    const SearchLevel& level = levels[levels.coarsest];
+    SearchLevel level = levels[levels.coarsest];
+    if (comparison.leavesEdges && !comparison.findsParts) {
+        level.blocks = --level.across * --level.down;
+        level.isCentred = 1;
+    }
     const HwSurface& vectors = *comparison.vectors.MainPlane();
     if (uint64_t{vectors.pitch} * vectors.bytesPerElement * vectors.height <
         uint64_t{level.blocks} * sizeof(programs::BlockVector))

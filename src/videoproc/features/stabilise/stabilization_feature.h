@@ -113,6 +113,7 @@ struct PictureComparison {
     VideoSurface& before;
     size_t level = 0;  ///< how often the pictures are made smaller
     bool findsParts = false;
+    bool leavesEdges = false;  ///< large blocks begin half a block inside the picture
 };
 Status ComparePictures(MmdDeviceBase& device, const PictureComparison& comparison);
 
