@@ -1,6 +1,8 @@
 #include "decode/intermediate_targets.h"
 
+#include <array>
 #include <gtest/gtest.h>
+#include <random>
 #include <vector>
 
 #include "decode/decode_submitter.h"
@@ -200,6 +202,78 @@ TEST(IntermediateTargets, TargetsOutliveThem) {
     VideoSurface& next = application.MakeTarget();
     ASSERT_EQ(application.Decode(next, 4), Status::Ok);
     EXPECT_EQ(application.ReadOnce(next), 4u);
+}
+
+/// Decodes, locks, ends and settings in any order, on a GPU that lags.
+TEST(IntermediateTargets, ShowTheLastPictureWhateverHappens) {
+    struct Held {
+        uint32_t number = 0;
+        HostLockArguments lock;
+        bool hasCopy = false;
+    };
+    std::mt19937 random(18);
+    const auto choose = [&](uint32_t count) { return random() % count; };
+    for (const Mode mode : {Mode::Shared, Mode::PerUse, Mode::Kept}) {
+        SCOPED_TRACE(static_cast<uint32_t>(mode));
+        Application application(
+            {.intermediateMode = mode, .intermediateSurfaces = 2, .copiesAtOnce = choose(2) == 0});
+        const MmdllEntryTable& entries = application.bed.Entries();
+        std::array<Held, 4> held{};
+        while (application.targets.size() < held.size()) application.MakeTarget();
+        bool isActive = false;
+        for (uint32_t step = 1; step < 400; ++step) {
+            const size_t index = choose(held.size());
+            auto& [number, lock, hasCopy] = held[index];
+            OwnedSurface& target = application.targets[index];
+            switch (choose(12)) {
+                case 0:
+                    application.submitter.ReleaseIntermediateSurfaces();
+                    for (Held& each : held) each.hasCopy = false;
+                    isActive = choose(4) != 0 && application.submitter.ConfigureIntermediateSurfaces(
+                                                     {}, application.pitch) == Status::Ok;
+                    break;
+                case 1:
+                    held[index] = {};
+                    target.reset();
+                    ASSERT_EQ(CreateSurface(application.device, target, Application::kWidth,
+                                            Application::kHeight, SurfaceFormat::NV12),
+                              Status::Ok);
+                    break;
+                case 2:
+                    application.bed.gpu.Hold();
+                    break;
+                case 3:
+                    application.bed.gpu.Release();
+                    break;
+                case 4:
+                case 5:
+                case 6:
+                    if (lock.data) {
+                        application.Unlock(*target);
+                        lock = {};
+                    } else if (entries.LockSurface(&application.device, target->GetTicket(), &lock) != 0) {
+                        EXPECT_FALSE(hasCopy) << step;
+                        lock = {};
+                    }
+                    break;
+                default: {
+                    const uint32_t next = 1 + step % 255;
+                    const Status status = application.Decode(*target, next);
+                    EXPECT_EQ(status, lock.data ? Status::Failed : Status::Ok) << step;
+                    if (status != Status::Ok) break;
+                    number = next;
+                    hasCopy = isActive;
+                    break;
+                }
+            }
+            for (const Held& each : held) {
+                if (each.lock.data) {
+                    ASSERT_EQ(*static_cast<const uint8_t*>(each.lock.data), each.number) << step;
+                }
+            }
+        }
+        application.bed.gpu.Release();
+    }
 }
 
 TEST(IntermediateTargets, RefuseWhatCannotBe) {
