@@ -226,8 +226,11 @@ private:
 
     Status Copy(VideoSurface& target, Picture picture, const SurfaceRect& to) {
         HdrBlit& light = stages_.light;
-        if (light.IsNeeded(target, *picture.surface, params_.light))
-            return light.Run(target, *picture.surface, to, picture.source, params_.light, params_.colours);
+        // Wrong light is better than no picture.
+        if (light.IsNeeded(target, *picture.surface, params_.light) &&
+            light.Run(target, *picture.surface, to, picture.source, params_.light, params_.colours) ==
+                Status::Ok)
+            return Status::Ok;
 
         const bool isScaled = !to.HasSizeOf(picture.source);
         if (&target == &target_ && AdjustsYuv()) {

@@ -157,6 +157,17 @@ struct FilmBed : BlitBed {
     }
 };
 
+TEST(HostVideoProcess, ShowsBrightPicturesWithoutTheirKernels) {
+    FilmBed bed(sim::HostDescription{.chip = sim::kChip143, .settings = {{"HDREnableCombinedFilter", "0"}}});
+    const OwnedSurface picture = bed.Paint(P010, kPicture), target = bed.Make(128, 96, XRGB8888);
+    BltParams params = bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96});
+    params.light.source = {PictureColours::Matrix::Bt601, false, programs::LightCurve::Pq};
+    params.light.target = {PictureColours::Matrix::Bt709};
+    ASSERT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+    const Colour shown = bed.PixelAt(*target, 64, 48), plain = ToRgb(kPicture);
+    for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(shown[i], plain[i], 3) << i;
+}
+
 TEST(HostVideoProcess, FillsWhatNoPictureCovers) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {XRGB8888, NV12}) {
