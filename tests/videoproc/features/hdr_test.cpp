@@ -219,6 +219,63 @@ TEST(HdrCombinedFilter, ShowsAllLightOnPlainDisplays) {
     }
 }
 
+/// The tiniest numbers don't matter here.
+double HalfOf(int bits) {
+    const double value = std::ldexp(1 + (bits & 0x3FF) / 1024.0, (bits >> 10 & 0x1F) - 15);
+    return (bits & 0x8000) != 0 ? -value : value;
+}
+
+/// Displays with more range than plain ones get light itself or its codes.
+TEST(HdrBlit, ShowsLightOnBrightDisplays) {
+    constexpr PictureColours kHlg{PictureColours::Matrix::Bt2020, true, LightCurve::Hlg};
+    constexpr PictureColours kLinear{PictureColours::Matrix::Bt709, false, LightCurve::Linear},
+        kPqRgb{PictureColours::Matrix::Bt2020, false, LightCurve::Pq};
+    constexpr double kMost = 500;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        for (const PictureColours& colours : {kWidePq, kHlg}) {
+            FilterBed bed(chip);
+            const bool isHlg = colours.curve == LightCurve::Hlg;
+            const std::vector<TenBits> patches = PatchesOf(colours.curve);
+            const OwnedSurface source = bed.MakeP010(patches),
+                               deep = bed.Make(source->GetWidth(), kPatch, SurfaceFormat::RGB2101010),
+                               light = bed.Make(source->GetWidth(), kPatch, SurfaceFormat::R16G16B16A16F);
+            HdrBlit blit(bed.device);
+            const auto show = [&](VideoSurface& target, const PictureColours& as) {
+                const HdrDescriptions descriptions{colours, as};
+                EXPECT_TRUE(blit.IsNeeded(target, *source, descriptions));
+                EXPECT_EQ(blit.Run(target, *source, WholeRect(target), WholeRect(*source), descriptions),
+                          Status::Ok);
+            };
+            show(*deep, kPqRgb);
+            show(*light, kLinear);
+            for (uint32_t i = 0; i < patches.size(); ++i) {
+                SCOPED_TRACE(testing::Message() << chip.family << ", HLG " << isHlg << ", patch " << i);
+                Colour wanted = patches[i].Rgb();
+                if (isHlg) {
+                    wanted = HlgToNits(wanted);
+                } else {
+                    for (double& part : wanted) part = PqToNits(part);
+                }
+                const double greatest = std::max({wanted[0], wanted[1], wanted[2], 1e-9});
+                const double mapped = MapTone(greatest, isHlg ? 0.05 : 0, isHlg ? 1000 : 4000, kMost);
+                for (double& part : wanted) part *= mapped / greatest;
+                const uint32_t x = i * kPatch + kPatch / 2;
+                const int packed = bed.LoadWord(*deep, 0, 2 * x, 8) | bed.LoadWord(*deep, 0, 2 * x + 1, 8)
+                                                                          << 16;
+                for (int part = 0; part < 3; ++part)
+                    EXPECT_NEAR(packed >> 10 * part & 0x3FF,
+                                1023 * NitsToPq(std::clamp(wanted[size_t(part)], 0.0, kMost)), 4)
+                        << "code " << part;
+                const Colour narrow = WideToBt709(wanted);
+                for (uint32_t part = 0; part < 3; ++part) {
+                    const double is = HalfOf(bed.LoadWord(*light, 0, 4 * x + part, 8));
+                    const double share = std::clamp(narrow[part], 0.0, kMost) / 80;
+                    EXPECT_NEAR(is, share, 0.01 + 0.02 * share) << "light " << part;
+                }
+            }
+        }
+}
+
 /// A stream must not be shown by the curve of an earlier one.
 TEST(HdrCombinedFilter, FollowsStreamsThatChange) {
     FilterBed bed(sim::kChip141);
