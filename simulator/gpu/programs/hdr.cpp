@@ -239,6 +239,12 @@ void ConvertLight(const Dispatch& dispatch) {
                   : Colour{scaled.first.Row(0, y)[x], scaled.rest.Row(0, y)[x], scaled.rest.Row(1, y)[x]};
         return path(isRgb ? parts : Mix(decode, parts));
     };
+    const auto encodedAt = [&](uint32_t x, uint32_t y) {
+        const Colour colour = colourAt(x, y);
+        return toRgb ? colour : Mix(encode, colour);
+    };
+    // Chroma lies between two columns, or on the first of them.
+    const bool isBetween = siting == 0;
     // Four pixels share their chroma, so bands have an even number of rows.
     ForEachBand((uint32_t(area.height) + 1) / 2, 2 * uint32_t(area.width), [&](uint32_t begin, uint32_t end) {
         Texels out[2], shared;
@@ -249,19 +255,25 @@ void ConvertLight(const Dispatch& dispatch) {
                 shared = {};
                 for (uint32_t row = 0; row < rows; ++row) {
                     for (uint32_t i = 0; i < count; ++i) {
-                        Colour colour = colourAt(x + i, y + row);
-                        if (!toRgb) {
-                            colour = Mix(encode, colour);
-                            const float share = 1 / float(rows * std::min(2u, count - i / 2 * 2));
-                            shared.x[i / 2] += colour[1] * share;
-                            shared.y[i / 2] += colour[2] * share;
-                        }
+                        const Colour colour = encodedAt(x + i, y + row);
                         out[row].x[i] = colour[0];
                         out[row].y[i] = colour[1];
                         out[row].z[i] = colour[2];
                         out[row].w[i] = 1;
                     }
                     target.Store({uint32_t(area.left) + x, uint32_t(area.top) + y + row, count}, out[row]);
+                    if (toRgb) continue;
+                    const Colour before = isBetween ? Colour{} : encodedAt(std::max(x, 1u) - 1, y + row);
+                    const auto share = [&](const Lane& line, float first, Lane& sum) {
+                        for (uint32_t i = 0; i < count; i += 2) {
+                            const float here = line[i], next = line[std::min(i + 1, count - 1)];
+                            const float last = i == 0 ? first : line[i - 1];
+                            sum[i / 2] +=
+                                (isBetween ? (here + next) / 2 : (last + 2 * here + next) / 4) / float(rows);
+                        }
+                    };
+                    share(out[row].y, before[1], shared.x);
+                    share(out[row].z, before[2], shared.y);
                 }
                 if (!toRgb)
                     targetChroma.Store(

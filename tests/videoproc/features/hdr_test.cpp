@@ -316,6 +316,37 @@ TEST(HdrCombinedFilter, TakesRgb) {
     }
 }
 
+/// Chroma that changes from column to column stays where it was.
+TEST(HdrCombinedFilter, KeepsChromaInPlace) {
+    constexpr uint32_t kWidth = 160, kStep = 2;
+    for (const ChromaSiting siting : {ChromaSiting::Middle, ChromaSiting::Left}) {
+        FilterBed bed(sim::kChip146);
+        const OwnedSurface planes = bed.Make(kWidth, kPatch, SurfaceFormat::P010),
+                           rgb = bed.Make(kWidth, kPatch, SurfaceFormat::RGB2101010),
+                           target = bed.Make(kWidth, kPatch, SurfaceFormat::P010);
+        for (VideoSurface* const surface : {planes.get(), target.get()}) surface->SetChromaSiting(siting);
+        for (uint32_t y = 0; y < kPatch; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x) {
+                bed.Store(*planes, 0, x, y, 500 << 6);
+                const int chroma = x % 2 == 0 ? 430 + static_cast<int>(kStep * x / 2) : 512;
+                if (y % 2 == 0) bed.Store(*planes, 1, x, y / 2, chroma << 6);
+                const uint32_t packed = 500 | 500 << 10 | (300 + kStep * x) << 20;
+                bed.Store(*rgb, 0, 2 * x, y, static_cast<int>(packed & 0xFFFF));
+                bed.Store(*rgb, 0, 2 * x + 1, y, static_cast<int>(packed >> 16));
+            }
+        const auto chromaAt = [&](uint32_t x) { return bed.LoadWord(*target, 1, x, 4) / 64.0; };
+        bed.Convert(*planes, *target, kPlain);
+        for (uint32_t x = 10; x < kWidth - 10; x += 2)
+            EXPECT_NEAR(chromaAt(x), 430 + kStep * x / 2.0, 0.3) << int(siting) << ", column " << x;
+        bed.Convert(*rgb, *target, kPlain);
+        for (uint32_t x = 10; x < kWidth - 10; x += 2) {
+            const double blue = 300 + kStep * (x + (siting == ChromaSiting::Middle ? 0.5 : 0));
+            EXPECT_NEAR(chromaAt(x), 512 + 896 * (blue - 500) / 1023 / 2, 0.3)
+                << int(siting) << ", column " << x;
+        }
+    }
+}
+
 /// The blit finds by itself what a stream needs, at once or in steps.
 TEST(HdrBlit, FollowsSettingsAndDescriptions) {
     using Settings = decltype(sim::HostDescription::settings);

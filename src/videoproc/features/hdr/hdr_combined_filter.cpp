@@ -111,6 +111,7 @@ private:
     }
     float LightFactor() const;
     float Gamma() const;
+    float ChromaOffset() const;
 };
 
 const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Launch::kArguments{{
@@ -164,10 +165,7 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
     {"nonLinearType", [](auto& a, auto& launch) { launch.Set(NumberOf(a.conversion.sourceColours.curve)); }},
     {"outputGammaType",
      [](auto& a, auto& launch) { launch.Set(NumberOf(a.conversion.targetColours.curve)); }},
-    {"chromaCositing",
-     [](auto& a,
-        auto&
-            launch) { launch.Set(a.conversion.source.GetChromaSiting() == ChromaSiting::Left ? -0.5f : 0.0f); }},
+    {"chromaCositing", [](auto& a, auto& launch) { launch.Set(a.ChromaOffset()); }},
     {"dstFormat", [](auto&, auto& launch) { launch.Set(0); }},  // a control bit tells
     {"kernelControlFlags", [](auto& a, auto& launch) { launch.Set(a.Control()); }},
 }};
@@ -222,6 +220,12 @@ float HdrCombinedFilter::Launch::LightFactor() const {
 float HdrCombinedFilter::Launch::Gamma() const {
     constexpr float kPictures = 2.4f;
     return IsBright(conversion.sourceColours.curve) ? GetOutputGamma(filter.device_) : kPictures;
+}
+
+float HdrCombinedFilter::Launch::ChromaOffset() const {
+    const bool hasChroma = IsTwoPlane420(conversion.source.GetFormat());
+    const VideoSurface& sited = hasChroma ? conversion.source : conversion.target;
+    return sited.GetChromaSiting() == ChromaSiting::Left ? -0.5f : 0.0f;
 }
 
 uint32_t HdrCombinedFilter::Launch::Control() const {
