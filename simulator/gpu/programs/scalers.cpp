@@ -55,8 +55,12 @@ public:
     }
     /// `step` of 1 makes a plane of half the size, 0.5 one for all pixels.
     FilteredPlane ScaleChroma(float step, uint32_t width, uint32_t height) const {
-        return FilterPlane(chroma_, 2, {float(from_.left) / 2, step_[0] * step, width}, tables_[2],
-                           {float(from_.top) / 2, step_[1] * step, height}, tables_[2]);
+        // Chroma of an odd place begins a pixel earlier.
+        const bool sharesPixels = step == 1;
+        const float left = float(from_.left) - float(sharesPixels ? to_.left % 2 : 0) * step_[0];
+        const float top = float(from_.top) - float(sharesPixels ? to_.top % 2 : 0) * step_[1];
+        return FilterPlane(chroma_, 2, {left / 2, step_[0] * step, width}, tables_[2],
+                           {top / 2, step_[1] * step, height}, tables_[2]);
     }
 
 private:
@@ -168,7 +172,8 @@ void ScalePlane(const Dispatch& dispatch) {
     if constexpr (kIsChroma) {
         const std::array<float, 2> sourceSite = a["srcCositing"], targetSite = a["dstCositing"];
         for (size_t i = 0; i < 2; ++i)
-            start[i] = (start[i] + (targetSite[i] - 0.5f) * step[i] - (sourceSite[i] - 0.5f)) / 2;
+            start[i] =
+                (start[i] + (targetSite[i] - 0.5f - float(to[i] % 2)) * step[i] - (sourceSite[i] - 0.5f)) / 2;
         area = {to[0] / 2, to[1] / 2, (area.width + 1) / 2, (area.height + 1) / 2};
     }
     if (!a.AreValid()) return;

@@ -75,12 +75,22 @@ std::optional<Status> ScaleByWeights(MmdDeviceBase& device, const PlaneCopy& cop
     return status;
 }
 
+/// Draws begin and end with whole elements. Chroma that is scaled would move if its source didn't.
+void MoveToWholeElements(PassWork& work) {
+    const SurfaceRect to = work.to, from = work.from;
+    const float x = (from.right - from.left) / (to.right - to.left);
+    const float y = (from.bottom - from.top) / (to.bottom - to.top);
+    work.to = {std::trunc(to.left), std::trunc(to.top), std::trunc(to.right), std::trunc(to.bottom)};
+    work.from = {from.left + (work.to.left - to.left) * x, from.top + (work.to.top - to.top) * y,
+                 from.right + (work.to.right - to.right) * x, from.bottom + (work.to.bottom - to.bottom) * y};
+}
+
 /// One side of a copy for the kernel, which counts whole elements. Chroma may begin or end between two.
 struct KernelSide {
     KernelSide(float to, float toEnd, float from, float fromEnd)
         : first(static_cast<int32_t>(to)),
-          count(static_cast<int32_t>(toEnd) - first),
-          texels(std::max(static_cast<int32_t>(fromEnd) - static_cast<int32_t>(from), 1)),
+          count(static_cast<int32_t>(std::trunc(toEnd) - std::trunc(to))),
+          texels(std::max(static_cast<int32_t>(std::trunc(fromEnd) - std::trunc(from)), 1)),
           start(std::trunc(from) + 0.5f),
           scale((fromEnd - from) / static_cast<float>(texels) / (toEnd - to)) {}
 
@@ -262,9 +272,10 @@ Status ScalePlane(const HwSurface& target, const HwSurface& source, const Surfac
     const ShaderPass pass = copy.CopiesWords() ? passes::kCopyWords
                             : byTaps           ? passes::ScaleByTaps(hasAlpha)
                                                : passes::Copy();
-    return RunPass(
-        device, pass,
-        {.targets = {&target}, .images = {&source}, .to = to, .from = from, .rotation = options.rotation});
+    PassWork work{
+        .targets = {&target}, .images = {&source}, .to = to, .from = from, .rotation = options.rotation};
+    if (options.rotation == 0 && !to.HasSizeOf(from)) MoveToWholeElements(work);
+    return RunPass(device, pass, work);
 }
 
 Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& to, const SurfaceRect& from,

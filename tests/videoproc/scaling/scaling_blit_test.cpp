@@ -43,6 +43,32 @@ TEST(ScalingBlit, FineStripesFadeOnSmallPictures) {
     }
 }
 
+TEST(ScalingBlit, KeepsChromaInPlaceAtOddPlaces) {
+    constexpr uint32_t kSize = 80, kStep = 5;  // from one sample of chroma to the next
+    const SurfaceRect from{10, 10, 74, 74}, to{7, 9, 39, 41};
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141})
+        for (const ScalerFilter filter : {ScalerFilter::None, ScalerFilter::Taps44, ScalerFilter::Adaptive}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", " << static_cast<uint32_t>(filter));
+            PictureBed bed(chip);
+            const OwnedSurface source = bed.MakeNv12(kSize, kSize), target = bed.MakeNv12(kSize, kSize);
+            for (uint32_t y = 0; y < kSize / 2; ++y)
+                for (uint32_t x = 0; x < kSize / 2; ++x) {
+                    bed.Row(*source, 1, y)[2 * x] = std::byte(20 + kStep * x);
+                    bed.Row(*source, 1, y)[2 * x + 1] = std::byte(20 + kStep * y);
+                }
+            ASSERT_EQ(ScalingBlit(bed.device).Scale(*target, *source, to, from, filter), Status::Ok);
+            // The middle of a sample lies between two pixels.
+            const auto wanted = [](uint32_t sample, float begin, float source0) {
+                const float pixel = source0 + 2 * (static_cast<float>(2 * sample + 1) - begin);
+                return 20 + kStep * (pixel - 1) / 2;
+            };
+            for (const uint32_t sample : {8u, 12u}) {
+                EXPECT_NEAR(bed.At(*target, 1, 2 * sample, 12), wanted(sample, to.left, from.left), 1.1f);
+                EXPECT_NEAR(bed.At(*target, 1, 25, sample), wanted(sample, to.top, from.top), 1.1f);
+            }
+        }
+}
+
 TEST(DirectionalScaler, DoublesWidePictures) {
     const CscMatrix grey(ColourConversion::Bt601ToStudioRgb, {.saturation = 0});
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141}) {
