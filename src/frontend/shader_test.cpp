@@ -31,9 +31,9 @@ void WriteTime(const MmdDeviceBase& device) {
 
 bool RunShaderTest(MmdDeviceBase& device, uint32_t job, std::span<VideoSurface* const> surfaces, void* data,
                    std::optional<size_t> dataBytes, uint32_t repeats) {
-    const size_t given =
-        dataBytes ? *dataBytes / sizeof(uint32_t) : CountJobWords(device, job, surfaces.size());
-    const size_t count = data ? given : 0;
+    size_t count = 0;
+    if (data)
+        count = dataBytes ? *dataBytes / sizeof(uint32_t) : CountJobWords(device, job, surfaces.size(), data);
     // The application's words may lie at any address.
     std::vector<uint32_t> words(count);
     if (count != 0) std::memcpy(words.data(), data, count * sizeof(uint32_t));

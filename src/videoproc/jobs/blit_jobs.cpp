@@ -311,10 +311,9 @@ Status ReportPrograms(const Job& job) {
 
 /// Lays all further pictures over each other. Behind their number, the words describe each as a stream.
 Status Compose(const Job& job) {
-    constexpr size_t kCount = 1, kFirst = 2;
+    constexpr size_t kFirst = 2;
     const std::span pictures = job.surfaces.subspan(1);
     const auto streams = std::as_bytes(job.words.subspan(kFirst));
-    if (job.words[kCount] != pictures.size()) return Status::Failed;
     std::vector<PcomLayer> layers;
     for (size_t i = 0; i < pictures.size(); ++i) {
         CompositionStream stream;

@@ -1,6 +1,8 @@
 #include "videoproc/jobs/job_executor.h"
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 #include <optional>
 
 #include "gpu/command_scope.h"
@@ -44,7 +46,10 @@ constexpr UncountedJobs kUncounted[] = {
 /// The surfaces that a job uses, or none where there are too few or too many.
 std::optional<std::span<VideoSurface* const>> UsedSurfaces(const JobRow& row, const Job& job) {
     const size_t given = job.surfaces.size();
-    if (row.surfaces == JobRow::kCounted) return given != 0 ? std::optional(job.surfaces) : std::nullopt;
+    if (row.surfaces == JobRow::kCounted) {
+        const size_t used = row.pictureWords != 0 ? size_t{job.words[1]} + 1 : given;
+        return given != 0 && used <= given ? std::optional(job.surfaces.first(used)) : std::nullopt;
+    }
     const bool isUncounted = std::ranges::any_of(kUncounted, [&](const UncountedJobs& jobs) {
         return jobs.first <= job.id && job.id <= jobs.last && Holds(jobs.condition, job);
     });
@@ -101,16 +106,21 @@ SurfaceRect Job::WholeNumberRect(size_t word) const {
     return {at(2), at(0), at(3), at(1)};
 }
 
-size_t CountJobWords(MmdDeviceBase& device, uint32_t id, size_t surfaces) {
+size_t CountJobWords(MmdDeviceBase& device, uint32_t id, size_t surfaces, const void* words) {
     const JobRow* const row = FindRow({.device = device, .id = id, .surfaces = {}, .words = {}});
-    return row ? row->CountWords(surfaces) : 0;
+    if (!row) return 0;
+    if (row->pictureWords == 0 || surfaces == 0) return row->words;
+    std::array<uint32_t, 2> first;
+    std::memcpy(first.data(), words, sizeof(first));
+    return row->words + std::min<size_t>(first[1], surfaces - 1) * row->pictureWords;
 }
 
 Status ExecuteJob(const Job& job) {
     const JobRow* const row = FindRow(job);
     if (!row) return Status::Failed;
-    const auto surfaces = UsedSurfaces(*row, job);
-    if (!surfaces || job.words.size() < row->CountWords(surfaces->size()) ||
+    const bool hasWords = job.words.size() >= row->words;
+    const auto surfaces = hasWords ? UsedSurfaces(*row, job) : std::nullopt;
+    if (!surfaces || job.words.size() < row->words + (surfaces->size() - 1) * row->pictureWords ||
         !std::ranges::all_of(*surfaces, IsUsable) || !HaveRoom(job)) {
         TracePoint(TraceCategory::Jobs);
         return Status::Failed;

@@ -37,13 +37,11 @@ struct JobRow {
     uint8_t surfaces = 0;  ///< `kCounted`: the words tell
     uint16_t words = 0;    ///< that the job reads or writes
     Status (*run)(const Job&) = nullptr;
-    uint16_t pictureWords = 0;  ///< more of them for each surface but the first
-
-    size_t CountWords(size_t given) const { return words + (given > 1 ? (given - 1) * pictureWords : 0); }
+    uint16_t pictureWords = 0;  ///< more of them for each surface but the first; the second word counts these
 };
 
-/// How many words the job reads or writes with so many surfaces; 0 for jobs that don't exist.
-size_t CountJobWords(MmdDeviceBase& device, uint32_t id, size_t surfaces);
+/// How many words a caller who doesn't tell must have put there; 0 for jobs that don't exist.
+size_t CountJobWords(MmdDeviceBase& device, uint32_t id, size_t surfaces, const void* words);
 /// Runs a job and submits its work. `Failed` for jobs that don't exist or that the GPU has no program for,
 /// and for missing surfaces or words.
 Status ExecuteJob(const Job& job);

@@ -61,7 +61,9 @@ TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
             for (const JobRow& row : *list) {
                 SCOPED_TRACE(row.id);
                 std::vector<VideoSurface*> surfaces(row.surfaces, surface.get());
-                std::vector<uint32_t> words(row.words);
+                const uint32_t pictures = row.pictureWords != 0 ? row.surfaces - 1 : 0;
+                std::vector<uint32_t> words(row.words + size_t{pictures} * row.pictureWords);
+                if (pictures != 0) words[1] = pictures;
                 const auto run = [&] { return ExecuteJob({bed.device, row.id, surfaces, words}); };
                 if (!surfaces.empty()) {
                     surfaces.pop_back();
@@ -303,7 +305,9 @@ TEST(JobExecutor, ComposesAnyNumberOfPictures) {
         for (const auto& [x, shown] : {std::pair{10u, 255}, {35u, 0}, {50u, 255}})
             EXPECT_EQ(bed.At(*target, 0, 4 * x, 5), shown) << x;
         EXPECT_EQ(bed.Run(204, {target.get(), video.get()}, words), Status::Failed);
-        EXPECT_EQ(CountJobWords(bed.device, 204, 3), words.size());  // for callers that don't know
+        EXPECT_EQ(bed.Run(204, {target.get(), video.get(), video.get(), nullptr}, words), Status::Ok);
+        for (const size_t given : {3u, 5u})  // for callers that don't know
+            EXPECT_EQ(CountJobWords(bed.device, 204, given, words.data()), words.size());
         words.pop_back();
         EXPECT_EQ(bed.Run(204, {target.get(), video.get(), video.get()}, words), Status::Failed);
         EXPECT_EQ(bed.Run(204, {target.get()}, {0, 0}), Status::Ok);

@@ -26,15 +26,18 @@ Status CopyPlane(const HwSurface& to, const HwSurface& from) {
     return ScalePlane(to, from, WholePlane(to), WholePlane(from));
 }
 
+std::array<uint32_t, 2> ReadBlockSetting(const FeatureSettings& features) {
+    constexpr uint32_t kMost = 15;
+    return {std::min(features.Tuned("ShakeBlockWidth", 1u), kMost),
+            std::min(features.Tuned("ShakeBlockHeight", 1u), kMost)};
+}
+
 void ReadSearch(const FeatureSettings& features, StabiliserSettings& settings) {
     LevelSettings& levels = settings.levels;
     const uint32_t usualMode = settings.method == Method::Field ? 1 : 0;
     if (settings.method != Method::Older) levels.mode = features.Tuned("ShakeBlocks", usualMode);
     if (levels.mode > 3) levels.mode = usualMode;
-    for (uint32_t& setting : levels.setting)
-        setting = std::min(
-            features.Tuned(&setting == levels.setting.data() ? "ShakeBlockWidth" : "ShakeBlockHeight", 1u),
-            15u);
+    levels.setting = ReadBlockSetting(features);
     levels.smallBlocks = features.Tuned("ShakeSmallBlocks", levels.mode == 0 ? 0 : 0x3Fu);
     levels.coarsest = features.Tuned("ShakeCoarsest", levels.coarsest);
     if (const uint32_t finest = features.Tuned("ShakeFinest", UINT32_MAX); finest < SearchLevels::kMost)
@@ -304,7 +307,8 @@ std::optional<BlockMotion> StabilizationFeature::Motion() const {
 Status ComparePictures(MmdDeviceBase& device, const PictureComparison& comparison) {
     const HwSurface *now = FindPlane(comparison.now, 0), *before = FindPlane(comparison.before, 0);
     if (!now || !before) return Status::Failed;
-    LevelSettings settings{.size = {comparison.now.GetWidth(), comparison.now.GetHeight()}};
+    LevelSettings settings{.size = {comparison.now.GetWidth(), comparison.now.GetHeight()},
+                           .setting = ReadBlockSetting(FeatureSettings(device))};
     settings.mode = comparison.findsParts ? 1 : 0;
     settings.coarsest = static_cast<uint32_t>(comparison.level);
     settings.finest = static_cast<int32_t>(comparison.level);
