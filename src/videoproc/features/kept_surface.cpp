@@ -4,11 +4,15 @@
 
 namespace mmd {
 
+bool IsKept(const OwnedSurface& surface, uint32_t width, uint32_t height, SurfaceFormat format,
+            bool isMarked) {
+    return surface && surface->GetWidth() == width && surface->GetHeight() == height &&
+           surface->GetFormat() == format && surface->GetStateFlagB() == isMarked;
+}
+
 Status KeepSurface(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                    SurfaceFormat format, bool isMarked) {
-    if (surface && surface->GetWidth() == width && surface->GetHeight() == height &&
-        surface->GetFormat() == format && surface->GetStateFlagB() == isMarked)
-        return Status::Ok;
+    if (IsKept(surface, width, height, format, isMarked)) return Status::Ok;
     surface.reset();
     const SurfaceRequest request{.flags = isMarked ? uint32_t{SurfaceRequest::kStateFlagB}
                                                    : uint32_t{SurfaceRequest::kUseHeapType}};

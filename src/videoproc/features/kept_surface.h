@@ -7,6 +7,13 @@
 
 namespace mmd {
 
+/// Whether `KeepSurface` leaves the surface as it is, and with it what it holds.
+bool IsKept(const OwnedSurface& surface, uint32_t width, uint32_t height, SurfaceFormat format,
+            bool isMarked = false);
+inline bool IsKept(const OwnedSurface& surface, const VideoSurface& like, SurfaceFormat format) {
+    return IsKept(surface, like.GetWidth(), like.GetHeight(), format, like.GetStateFlagB());
+}
+
 /// Makes a surface that a feature keeps from picture to picture, unless it has this size and format already.
 /// New ones hold zeros.
 Status KeepSurface(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width, uint32_t height,

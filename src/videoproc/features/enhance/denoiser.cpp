@@ -155,12 +155,13 @@ Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& setti
     }
     // Every second field has the same lines.
     if (settings.measures && next->Role() != PlaneRole::BottomField) noise_.Measure(*luma);
-    if (fields_[0] && (fields_[0]->GetWidth() != luma->width || fields_[0]->GetHeight() != luma->height))
-        fieldCount_ = 0;
+    const bool isMarked = next->Surface().GetStateFlagB();
     Status status = Status::Ok;
-    for (OwnedSurface& field : fields_)
+    for (OwnedSurface& field : fields_) {
+        if (!IsKept(field, luma->width, luma->height, SurfaceFormat::NV12, isMarked)) fieldCount_ = 0;
         if (status == Status::Ok)
-            status = KeepSurface(device_, field, luma->width, luma->height, SurfaceFormat::NV12);
+            status = KeepSurface(device_, field, luma->width, luma->height, SurfaceFormat::NV12, isMarked);
+    }
     if (status != Status::Ok) return status;
 
     if (fieldCount_ == 0) {
@@ -192,8 +193,7 @@ bool Denoiser::HasHistory(VideoSurface& frame, const DenoiseSettings& settings) 
         return false;
     }
     if (settings.measures) noise_.Measure(*luma);
-    if (frame_ && (frame_->GetWidth() != frame.GetWidth() || frame_->GetHeight() != frame.GetHeight()))
-        isFrameValid_ = false;
+    if (!IsKept(frame_, frame, SurfaceFormat::NV12)) isFrameValid_ = false;
     if (KeepSurface(device_, frame_, frame, SurfaceFormat::NV12) != Status::Ok) {
         isFrameValid_ = false;
         return false;

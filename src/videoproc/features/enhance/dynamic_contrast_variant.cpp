@@ -75,10 +75,9 @@ DynamicContrastVariantSettings ReadDynamicContrastVariantSettings(const FeatureS
 Status DynamicContrastVariant::MakeSurfaces(const VideoSurface& source) {
     constexpr uint32_t kLumas = 256;
     for (OwnedSurface& delayed : delayed_) {
-        const VideoSurface* const before = delayed.get();
+        if (!IsKept(delayed, source, source.GetFormat())) isPrimed_ = false;
         const Status status = KeepSurface(device_, delayed, source, source.GetFormat());
         if (status != Status::Ok) return status;
-        if (delayed.get() != before) isPrimed_ = false;
     }
     for (OwnedSurface& counts : counts_) {
         if (!isPrimed_) counts.reset();
@@ -97,11 +96,11 @@ Status DynamicContrastVariant::Process(VideoSurface& target, VideoSurface& sourc
     if (!isPrimed_) return Prime(target, source);
     status = ChangeLuma(target, source, area, settings);
     if (status == Status::Ok) status = ChangeChroma(target, source, area, settings);
-    if (settings.showsCurve) DrawContrastGraph(target, {.curve = &table_.Curve()});
+    if (settings.showsCurve) DrawContrastCurve(target, table_.Curve());
     if (ShowsDebugText(device_)) {
         DrawDebugText(target, "Roveda DC gainUV = " + std::to_string(table_.ChromaGain()),
                       {.x = 40, .y = 40});
-        DrawDebugText(target, "Roveda DC frame count= " + std::to_string(pictures_), {.x = 40, .y = 60});
+        DrawDebugText(target, "Roveda DC frame count= " + std::to_string(pictures_ + 1), {.x = 40, .y = 60});
         if (target.GetFormat() == SurfaceFormat::P010)
             DrawDebugText(target, "Source Format: P010", {.x = 40, .y = 80});
     }

@@ -17,7 +17,6 @@ struct DynamicContrastVariantSettings {
     std::array<float, 2> detailRange{40, 50};  ///< edges fade out between them: steps of luma
     ContrastTableSettings table{};
     bool keepsChroma = false;
-    bool showsText = false;
     bool showsCurve = false;
 
     bool IsOn() const { return hasContrast || noiseLevel > 0 || detailLevel > 0; }

@@ -1,5 +1,6 @@
 #include "videoproc/features/enhance/denoiser.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -110,6 +111,35 @@ TEST_P(DenoiserTest, HandsDenoisedFieldsToTheDeinterlacer) {
     const FieldWindow before = window;
     EXPECT_EQ(denoiser.DenoiseFields(window, kUsual), Status::Ok);
     EXPECT_EQ(window.fields, before.fields);
+}
+
+TEST(Denoiser, KeepsMarkedPicturesApart) {
+    DenoiserBed bed(sim::kChip130);
+    Denoiser denoiser(bed.device);
+    const OwnedSurface picture = bed.Noisy(0, false);
+    std::array<OwnedSurface, 3> marked;
+    for (OwnedSurface& copy : marked) {
+        ASSERT_EQ(CreateSurface(bed.device, copy, kWidth, kHeight, SurfaceFormat::NV12,
+                                {.flags = SurfaceRequest::kStateFlagB}),
+                  Status::Ok);
+        ASSERT_EQ(BlitSurface(*copy, *picture), Status::Ok);
+    }
+    EXPECT_EQ(denoiser.DenoiseFrame(*picture, kUsual), nullptr);
+    EXPECT_EQ(denoiser.DenoiseFrame(*marked[0], kUsual), nullptr);
+    VideoSurface* const result = denoiser.DenoiseFrame(*marked[0], kUsual);
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(result->GetStateFlagB());
+    EXPECT_EQ(bed.Likeness(*result, *picture), 99);
+
+    FieldWindow window, denoised;
+    for (size_t i = 0; i < 5; ++i) {
+        std::ranges::rotate(marked, marked.begin() + (i > 0 && i % 2 == 0));
+        window = FieldBed::Around({marked[0].get(), marked[1].get(), marked[2].get()}, i % 2 != 0);
+        denoised = window;
+        EXPECT_EQ(denoiser.DenoiseFields(denoised, kUsual), Status::Ok);
+    }
+    EXPECT_NE(denoised.fields, window.fields);
+    EXPECT_TRUE(denoised.At(1)->Surface().GetStateFlagB());
 }
 
 TEST(NoiseEstimator, TellsHowNoisyAStreamIs) {

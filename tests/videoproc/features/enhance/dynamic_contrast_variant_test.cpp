@@ -24,6 +24,17 @@ TEST(DynamicContrastVariant, ShowsEachPictureOneLate) {
     EXPECT_EQ(show(1), bed.BytesOf(*film[1]));
 }
 
+TEST(DynamicContrastVariant, ShowsNothingOfPicturesOfAnotherSize) {
+    FeatureBed bed(sim::kChip130);
+    DynamicContrastVariant variant(bed.device);
+    const OwnedSurface large = bed.Dull(20, 80), target = bed.Target();
+    const OwnedSurface small = bed.Dull(100, 160, 160, 96), smallTarget = bed.Target(160, 96);
+    const SurfaceRect area = WholeRect(*small);
+    EXPECT_EQ(variant.Process(*target, *large, area, {}), Status::Ok);
+    EXPECT_EQ(variant.Process(*smallTarget, *small, area, {}), Status::Ok);
+    EXPECT_EQ(bed.BytesOf(*smallTarget), bed.BytesOf(*small));
+}
+
 TEST(DynamicContrastVariant, CleansSharpensAndStretches) {
     FeatureBed bed(sim::kChip141);
     std::mt19937 random(1);
@@ -35,8 +46,8 @@ TEST(DynamicContrastVariant, CleansSharpensAndStretches) {
     const auto play = [&](const DynamicContrastVariantSettings& settings) {
         DynamicContrastVariant variant(bed.device);
         for (int i = 0; i < 8; ++i) {
-            noisy = bed.Paint([&](uint32_t x, uint32_t y) { return clean(x, y) + int(std::lround(noise(random))); },
-                              grey);
+            noisy = bed.Paint(
+                [&](uint32_t x, uint32_t y) { return clean(x, y) + int(std::lround(noise(random))); }, grey);
             EXPECT_EQ(variant.Process(*target, *noisy, WholeRect(*target), settings), Status::Ok);
         }
     };
