@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "gpu/blit_module.h"
 #include "gpu/surface_lock.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -53,20 +54,31 @@ private:
     std::optional<SurfaceLock> lock_;
 };
 
-Status DrawCurves(VideoSurface& target, const ContrastGraph& graph) {
-    constexpr uint32_t kSize = 256, kPoint = 3;
-    const uint32_t divisor = target.GetHeight() < 720 ? 2 : 1;
-    Canvas canvas(target.Device(), kSize / divisor, kSize / divisor);
-    for (uint32_t x = 0; x < kSize; x += 16) canvas.Fill(x / divisor, 0, (x + 8) / divisor, kSize, kBright);
+constexpr uint32_t kCurveSize = 256;
+
+uint32_t CurveDivisor(const VideoSurface& target) { return target.GetHeight() < 720 ? 2 : 1; }
+
+/// Fills the points of both curves, and some of the straight line.
+template <typename Fill>
+void PlotCurves(const ToneCurve& curve, const ToneCurve* plainCurve, uint32_t divisor, const Fill& fill) {
+    constexpr uint32_t kPoint = 3;
     const auto point = [&](uint32_t x, uint32_t luma, const GraphColour& colour) {
-        const uint32_t y = kSize - std::min(luma, kSize);
-        canvas.Fill(x / divisor, y / divisor, (x + kPoint) / divisor, (y + kPoint) / divisor, colour);
+        const uint32_t y = kCurveSize - std::min(luma, kCurveSize);
+        fill(x / divisor, y / divisor, (x + kPoint) / divisor, (y + kPoint) / divisor, colour);
     };
-    for (uint32_t x = 0; x < kSize; ++x) {
+    for (uint32_t x = 0; x < kCurveSize; ++x) {
         if (x % 8 == 0 || x % 8 == 7) point(x, x, kBright);
-        point(x, (*graph.curve)[4 * x] / 4, kWhite);
-        if (graph.plainCurve) point(x, (*graph.plainCurve)[4 * x] / 4, kDark);
+        point(x, curve[4 * x] / 4, kWhite);
+        if (plainCurve) point(x, (*plainCurve)[4 * x] / 4, kDark);
     }
+}
+
+Status DrawCurves(VideoSurface& target, const ContrastGraph& graph) {
+    const uint32_t divisor = CurveDivisor(target);
+    Canvas canvas(target.Device(), kCurveSize / divisor, kCurveSize / divisor);
+    for (uint32_t x = 0; x < kCurveSize; x += 16)
+        canvas.Fill(x / divisor, 0, (x + 8) / divisor, kCurveSize, kBright);
+    PlotCurves(*graph.curve, graph.plainCurve, divisor, [&](auto... corners) { canvas.Fill(corners...); });
     return canvas.ShowOn(target, 0, 0);
 }
 
@@ -97,6 +109,19 @@ Status DrawContrastGraph(VideoSurface& target, const ContrastGraph& graph) {
     const Status status = graph.curve ? DrawCurves(target, graph) : Status::Ok;
     if (status != Status::Ok || graph.histogram.empty()) return status;
     return DrawHistograms(target, graph);
+}
+
+void DrawContrastCurve(VideoSurface& target, const ToneCurve& curve) {
+    PlotCurves(curve, nullptr, CurveDivisor(target),
+               [&](uint32_t left, uint32_t top, uint32_t right, uint32_t bottom, const GraphColour& colour) {
+                   right = std::min(right, target.GetWidth());
+                   bottom = std::min(bottom, target.GetHeight());
+                   if (left >= right || top >= bottom) return;
+                   FillSurfaceRect(target,
+                                   {static_cast<float>(left), static_cast<float>(top),
+                                    static_cast<float>(right), static_cast<float>(bottom)},
+                                   uint32_t{colour.y} << 16 | uint32_t{colour.u} << 8 | colour.v);
+               });
 }
 
 }  // namespace mmd

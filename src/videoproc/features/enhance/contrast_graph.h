@@ -19,4 +19,7 @@ struct ContrastGraph {
 /// Draws into the upper left corner of an NV12 picture, and the histograms into the lower right one.
 Status DrawContrastGraph(VideoSurface& target, const ContrastGraph& graph);
 
+/// Draws only the points of a curve, so that the picture stays visible around them.
+void DrawContrastCurve(VideoSurface& target, const ToneCurve& curve);
+
 }  // namespace mmd

@@ -60,9 +60,9 @@ Status DeintStage::Deinterlace(DeintMode mode, VideoSurface& frame, const FieldW
                                const std::optional<FieldArea>& area) {
     if (mode == DeintMode::FiveFields) return fiveFields_.Deinterlace(frame, window);
     if (mode == DeintMode::None) return Status::Failed;
-    const PerfScope section = MarkMode(device_, std::min(mode, DeintMode::MA2));
+    const PerfScope section = MarkMode(device_, mode);
     if (mode < DeintMode::CAF7Y) return RunPlanes(mode, false, &frame, window, area);
-    const PerfScope inner = MarkMode(device_, mode);
+    const PerfScope inner = MarkMode(device_, DeintMode::MA2);  // what it has in common with that
     return RunPlanes(mode, false, &frame, window, area);
 }
 

@@ -1,6 +1,7 @@
 #include "videoproc/features/enhance/detail_enhancer.h"
 
 #include <algorithm>
+#include <cmath>
 #include <string>
 #include <utility>
 
@@ -23,9 +24,10 @@ Status LaunchDetail(KernelLaunch& launch, const HwSurface& luma, uint32_t group)
         .Run(words, luma.height, group);
 }
 
-/// How many pixels a rectangle has, if it is of a usual size.
+/// How many whole pixels a rectangle has.
 double AreaOf(const SurfaceRect& rect) {
-    return std::max(0.0f, rect.right - rect.left) * double{std::max(0.0f, rect.bottom - rect.top)};
+    const auto whole = [](float size) { return std::trunc(double{std::max(0.0f, size)}); };
+    return whole(rect.right - rect.left) * whole(rect.bottom - rect.top);
 }
 
 }  // namespace
@@ -162,8 +164,8 @@ void DetailEnhancer::ShowLimits(VideoSurface& picture) const {
     uint32_t above = 100;
     for (const auto& [name, value] : lines) {
         const uint32_t row = picture.GetHeight() > above ? picture.GetHeight() - above : 0;
-        DrawDebugTextOnPlane(device_, *FindPlane(picture, 0), name + std::to_string(value),
-                             {10, row, 255, 0});
+        DrawDebugTextOnPlane(device_, *FindPlane(picture, 0), std::string(name) + ' ' + std::to_string(value),
+                             {10, row, 0, 255});
         above -= 25;
     }
 }

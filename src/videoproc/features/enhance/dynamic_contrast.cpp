@@ -56,7 +56,7 @@ Status DynamicContrast::Process(VideoSurface& target, VideoSurface& source, cons
     if (status == Status::Ok) status = MapLumas(newLuma, luma, table_.Lumas(), *lastCounts.MainPlane(), part);
     if (status == Status::Ok) status = ChangeChroma(target, source, area, settings);
     if (status != Status::Ok) return status;
-    if (settings.showsCurve) DrawContrastGraph(target, {.curve = &table_.Curve()});
+    if (settings.showsCurve) DrawContrastCurve(target, table_.Curve());
     present_ = 1 - present_;
     return Status::Ok;
 }

@@ -85,6 +85,19 @@ TEST(DynamicContrast, MovesLumasFartherTheStrongerItIs) {
     }
 }
 
+TEST(DynamicContrast, DrawsItsCurveOverThePicture) {
+    FeatureBed bed(sim::kChip130);
+    const OwnedSurface dull = bed.Dull(90, 150), target = bed.Target(), marked = bed.Target();
+    DynamicContrast contrast(bed.device), drawing(bed.device);
+    EXPECT_EQ(contrast.Process(*target, *dull, WholeRect(*dull), {}), Status::Ok);
+    EXPECT_EQ(drawing.Process(*marked, *dull, WholeRect(*dull), {.showsCurve = true}), Status::Ok);
+    // Half as large on small pictures. Nothing has been measured, so the curve is straight.
+    for (const uint32_t x : {10u, 64u, 120u}) {
+        EXPECT_EQ(bed.At(*marked, 0, x, 128 - x), 255) << x;
+        EXPECT_EQ(bed.At(*marked, 0, x, 128 - x + 8), bed.At(*target, 0, x, 128 - x + 8)) << x;
+    }
+}
+
 TEST(DynamicContrast, KnowsNothingOfOtherPictures) {
     for (const Maker maker : {Maker::EqualiserShader, Maker::CurveKernel, Maker::CpuEqualiser})
         ExpectOwnPicturesOnly(sim::kChip130, [maker](FeatureBed& bed) {
