@@ -26,7 +26,7 @@ public:
           tuning_(tuning),
           low_(static_cast<float>(range.low)),
           height_(static_cast<float>(range.high) - low_),
-          cap_(static_cast<float>(pixels / 100) * tuning.clipPercent),
+          cap_(static_cast<float>(pixels) / 100 * tuning.clipPercent),
           isPlain_(isPlain) {}
 
     void FindNodes(const CurveSmoothing& smoothing) {

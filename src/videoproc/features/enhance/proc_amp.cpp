@@ -1,5 +1,6 @@
 #include "videoproc/features/enhance/proc_amp.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -39,10 +40,12 @@ void SetPlace(KernelLaunch& launch, const SurfaceRect& to, const SurfaceRect& fr
                Whole(to.bottom - to.top), Whole(from.right - from.left), Whole(from.bottom - from.top));
 }
 
-Status Run(KernelLaunch& launch, const HwSurface& source, const SurfaceRect& to) {
+Status Run(KernelLaunch& launch, const HwSurface& target, const HwSurface& source, const SurfaceRect& to) {
     launch.Set(source.width, source.height);
-    return launch.Run(static_cast<uint64_t>(Whole(to.right - to.left)),
-                      static_cast<uint64_t>(Whole(to.bottom - to.top)));
+    const auto items = [](float size, uint32_t most) {
+        return static_cast<uint64_t>(std::clamp(size, 0.0f, static_cast<float>(most)));
+    };
+    return launch.Run(items(to.right - to.left, target.width), items(to.bottom - to.top, target.height));
 }
 
 }  // namespace
@@ -65,7 +68,7 @@ Status AdjustLuma(const HwSurface& target, const HwSurface& source, const Surfac
     launch.Image(source, ZupChannelOrder::R).Image(target, ZupChannelOrder::R);
     launch.Set(colours.brightness, colours.contrast);
     SetPlace(launch, to, from);
-    return Run(launch, source, to);
+    return Run(launch, target, source, to);
 }
 
 Status AdjustChroma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
@@ -87,7 +90,7 @@ Status AdjustChroma(const HwSurface& target, const HwSurface& source, const Surf
     launch.Image(source, ZupChannelOrder::RG).Image(target, ZupChannelOrder::RG);
     launch.Set(colours.hue, colours.contrast, colours.saturation);
     SetPlace(launch, to, from);
-    return Run(launch, source, to);
+    return Run(launch, target, source, to);
 }
 
 Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
@@ -111,7 +114,7 @@ Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, cons
     launch.Set(colours.hue, colours.contrast, colours.saturation, colours.brightness);
     SetPlace(launch, to, from);
     launch.Set(static_cast<int32_t>(isUyvy));
-    return Run(launch, source, to);
+    return Run(launch, target, source, to);
 }
 
 Status AdjustColours(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
