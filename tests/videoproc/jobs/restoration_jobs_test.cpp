@@ -1,0 +1,64 @@
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <vector>
+
+#include "videoproc/jobs/job_executor.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::restoration_jobs_test {
+namespace {
+
+using enum SurfaceFormat;
+
+struct RestorationBed : PictureBed {
+    explicit RestorationBed(const sim::Chip& chip) : PictureBed(chip) {}
+
+    Status Run(uint32_t job, std::initializer_list<VideoSurface*> surfaces,
+               std::vector<uint32_t> words = {}) {
+        return ExecuteJob({device, job, std::span(surfaces.begin(), surfaces.size()), words});
+    }
+};
+
+/// A film that stands still gets all of its lines back, whichever field is shown.
+TEST(RestorationJobs, JoinFiveFields) {
+    constexpr uint32_t kWidth = 160, kHeight = 96, kNoHistory = 8;
+    for (const uint32_t isOdd : {0u, 1u})
+        for (const uint32_t isLarge : {0u, 1u}) {
+            SCOPED_TRACE(2 * isOdd + isLarge);
+            RestorationBed bed(sim::kChip120);
+            const OwnedSurface film = bed.MakeNv12(kWidth, kHeight), frame = bed.Make(kWidth, kHeight, NV12),
+                               copy = bed.Make(kWidth, kHeight, NV12),
+                               motion = bed.Make(kWidth, kHeight, NV12),
+                               last = bed.Make(kWidth, kHeight, NV12),
+                               history = bed.Make(kWidth, kHeight, NV12), counts = bed.Make(32, 1, XRGB8888);
+            std::array<OwnedSurface, 2> fields;
+            for (uint32_t parity = 0; parity < 2; ++parity) {
+                fields[parity] = bed.Make(kWidth, kHeight / 2, NV12);
+                for (size_t plane = 0; plane < 2; ++plane)
+                    for (uint32_t y = 0; y < kHeight / 2 / (plane + 1); ++y)
+                        std::ranges::copy(bed.Row(*film, plane, 2 * y + parity).first(kWidth),
+                                          bed.Row(*fields[parity], plane, y).begin());
+            }
+            VideoSurface *const own = fields[isOdd].get(), *const other = fields[1 - isOdd].get();
+            EXPECT_EQ(bed.Run(98 + isLarge, {frame.get(), copy.get(), own}, {isOdd}), Status::Ok);
+            EXPECT_EQ(bed.Run(100 + isLarge,
+                              {own, other, own, other, own, copy.get(), motion.get(), frame.get(), last.get(),
+                               history.get(), counts.get()},
+                              {isOdd | kNoHistory}),
+                      Status::Ok);
+            EXPECT_EQ(bed.Run(102, {frame.get(), motion.get(), own, other, other}, {isOdd}), Status::Ok);
+            EXPECT_EQ(bed.Run(103, {counts.get(), own, own}, {isOdd}), Status::Ok);
+            for (size_t plane = 0; plane < 2; ++plane)
+                for (uint32_t y = 0; y < kHeight / (plane + 1); ++y)
+                    EXPECT_TRUE(std::ranges::equal(bed.Row(*frame, plane, y).first(kWidth),
+                                                   bed.Row(*film, plane, y).first(kWidth)))
+                        << plane << " " << y;
+            uint32_t alike;
+            std::memcpy(&alike, bed.Row(*counts, 0, 0).data(), sizeof(alike));
+            EXPECT_EQ(alike, kWidth * kHeight / 2);
+        }
+}
+
+}  // namespace
+}  // namespace mmd::restoration_jobs_test
