@@ -1,5 +1,9 @@
+#include <algorithm>
 #include <array>
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
+#include <iterator>
 #include <map>
 #include <optional>
 
@@ -8,6 +12,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "platform/process.h"
 #include "player/film.h"
 #include "simulator/gpu/engines/decode_engine.h"
 
@@ -130,8 +135,11 @@ sim::Frame ReadPicture(Tiles& tiles, VideoSurface& surface, std::span<const std:
 
 /// The settings have the library lay out decode targets in one of the engine's own ways.
 struct TiledDevice {
-    TiledDevice(const sim::Chip& chip, const char* tiling)
-        : bed({.chip = chip, .settings = {{"HWWim_OverrideTiling", tiling}}}) {
+    TiledDevice(const sim::Chip& chip, const char* tiling, const std::string& logs = {})
+        : bed({.chip = chip,
+               .settings = {{"HWWim_OverrideTiling", tiling},
+                            {"WimDebugLogLevels", logs.empty() ? "0" : "000001"},
+                            {"LoggerDirectoryPath", logs}}}) {
         // Macro tiles for pictures, not split. Without such an entry the smallest parts are taken.
         constexpr size_t kTileModes = 0xC10, kEntry = 10;
         constexpr uint32_t kMacroThin = 4 << 2;
@@ -303,6 +311,36 @@ TEST(Layouts, OfTheEnginesOwnTakeCopiesAndFills) {
         EXPECT_TRUE(read() == filled);
         EXPECT_EQ(copy(target, plain), 0u);
         EXPECT_TRUE(read() == picture);
+    }
+}
+
+/// Diagnostics write what a player would show.
+TEST(Layouts, OfTheEnginesOwnAreSavedAsPlainPictures) {
+    namespace fs = std::filesystem;
+    const Film& film = Film::Get("h264_main.h264");
+    const sim::Frame& picture = film.frames.at(film.clip.pictures[0].shown);
+    const std::string folder =
+        testing::TempDir() + "layouts_test_" + std::to_string(platform::CurrentProcess().id) + "/";
+    for (const auto& [chip, setting, format] : kLayouts) {
+        SCOPED_TRACE(std::to_string(chip.family) + " with " + setting);
+        fs::create_directories(folder);
+        {
+            TiledDevice tiled(chip, setting, folder);
+            sim::ClipPlayer player(*tiled.device, film.clip);
+            tiled.tiled = {player.NextTarget()};
+            ASSERT_EQ(player.DecodeNext(), 0u);
+        }
+        std::vector<fs::path> files;
+        for (const auto& file : fs::directory_iterator(folder)) files.push_back(file.path());
+        ASSERT_EQ(files.size(), 1u);
+        std::ifstream file(files[0], std::ios::binary);
+        const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+        const std::vector<uint16_t>& luma = picture.planes[0];
+        ASSERT_GT(bytes.size(), luma.size());
+        EXPECT_TRUE(std::equal(luma.begin(), luma.end(), bytes.begin(), [](uint16_t sample, char byte) {
+            return sample == static_cast<uint8_t>(byte);
+        }));
+        fs::remove_all(folder);
     }
 }
 
