@@ -137,6 +137,7 @@ public:
           least_(float(a["displayMinLuminance"]) / kPqMost),
           brightest_(float(a["sourceMaxLum"]) / kPqMost),
           fitsColours_(float(a["doGamutMapping"]) != 0),
+          isPlain_(int32_t(a["toneMappingType"]) == 1),
           keepsTones_(int32_t(a["toneMappingBypass"]) != 0),
           white_(keepsTones_ && brightest_ <= kWhiteShare ? std::min(most_, brightest_) : most_),
           toDisplay_(Read(a["pGamutMapMatrix"])),
@@ -164,9 +165,7 @@ public:
             if (fitsColours_) light = Mix(toDisplay_, light);
             for (float& part : light) part = std::clamp(part, 0.0f, white_);
             if (fitsColours_) light = Mix(toTarget_, light);
-            for (float& part : light)
-                part =
-                    HoldsLight(target_) ? part / kWhiteShare : GammaOf(std::clamp(part / white_, 0.0f, 1.0f));
+            for (float& part : light) part = Encode(part);
             colour.x[i] = light[0];
             colour.y[i] = light[1];
             colour.z[i] = light[2];
@@ -176,6 +175,10 @@ public:
     }
 
 private:
+    float Encode(float light) const {
+        if (isPlain_) return GammaOf(std::clamp(light / white_, 0.0f, 1.0f));
+        return HoldsLight(target_) ? light / kWhiteShare : PqOf(std::max(light, 0.0f));
+    }
     static ToRgb::Rows Read(const Buffer& buffer) {
         ToRgb::Rows rows{};
         if (buffer.memory.size() >= sizeof(rows)) std::memcpy(&rows, buffer.memory.data(), sizeof(rows));
@@ -191,7 +194,7 @@ private:
     const Texture source_, target_;
     const std::array<int32_t, 4> from_, to_;
     const float most_, least_, brightest_;
-    const bool fitsColours_, keepsTones_;
+    const bool fitsColours_, isPlain_, keepsTones_;
     const float white_;
     const ToRgb::Rows toDisplay_, toTarget_;
 };

@@ -93,10 +93,20 @@ static_assert(sizeof(ToneWords) == 116);
 Status MapTones(const Job& job) {
     ToneWords words;
     ReadRecord(std::as_bytes(job.words), words);
+    const SurfaceFormat format = job[1].GetFormat();
+    const auto curve = format == SurfaceFormat::R16G16B16A16F ? programs::LightCurve::Linear
+                       : format == SurfaceFormat::RGB2101010  ? programs::LightCurve::Pq
+                                                              : programs::LightCurve::Usual;
     return HdrDynamicToneMapper(job.device)
-        .RunToneMapping(job[1], job[0], WholeRect(job[1]), WholeRect(job[0]), words.coloursOnly != 0,
-                        Gamut::Bt2020, HdrMetadata(std::bit_cast<HdrRecord>(words.stream)),
-                        HdrMetadata(std::bit_cast<HdrRecord>(words.display)));
+        .RunToneMapping({.target = job[1],
+                         .source = job[0],
+                         .to = WholeRect(job[1]),
+                         .from = WholeRect(job[0]),
+                         .sourceColours = {PictureColours::Matrix::Bt2020},
+                         .targetColours = {PictureColours::Matrix::Bt709, false, curve},
+                         .stream = HdrMetadata(std::bit_cast<HdrRecord>(words.stream)),
+                         .display = HdrMetadata(std::bit_cast<HdrRecord>(words.display)),
+                         .keepsTones = words.coloursOnly != 0});
 }
 
 /// Makes light of the second surface.

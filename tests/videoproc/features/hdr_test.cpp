@@ -233,7 +233,10 @@ TEST(HdrBlit, ShowsLightOnBrightDisplays) {
     constexpr double kMost = 500;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (const PictureColours& colours : {kWidePq, kHlg}) {
-            FilterBed bed(chip);
+            // Steps, where there are any, come to the same.
+            const bool isInSteps = chip.family == sim::kChip130.family && colours.curve == LightCurve::Pq;
+            FilterBed bed(sim::HostDescription{
+                .chip = chip, .settings = {{"HDREnableCombinedFilter", isInSteps ? "0" : "1"}}});
             const bool isHlg = colours.curve == LightCurve::Hlg;
             const std::vector<TenBits> patches = PatchesOf(colours.curve);
             const OwnedSurface source = bed.MakeP010(patches),
@@ -464,8 +467,7 @@ TEST(HdrBlit, FollowsStreamsAndDisplaysThatChange) {
             const std::vector<Colour> shown = show(blit, change);
             const ptrdiff_t place = &change - changes;
             EXPECT_EQ(shown, show(fresh, change)) << isAtOnce << ", change " << place;
-            // Steps only know plain targets.
-            EXPECT_TRUE(shown != before || !isAtOnce) << "change " << place;
+            EXPECT_NE(shown, before) << isAtOnce << ", change " << place;
             before = shown;
         }
     }

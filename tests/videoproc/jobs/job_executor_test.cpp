@@ -365,6 +365,50 @@ TEST(JobExecutor, DeinterlacesWhicheverWay) {
     }
 }
 
+/// By way of light itself, or at once.
+TEST(JobExecutor, BringsBrightPicturesToPlainDisplays) {
+    JobBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Make(kWidth, kHeight, P010),
+                       light = bed.Make(kWidth, kHeight, R16G16B16A16F),
+                       inSteps = bed.Make(kWidth / 2, kHeight / 2, XRGB8888),
+                       atOnce = bed.Make(kWidth / 2, kHeight / 2, XRGB8888);
+    for (uint32_t y = 0; y < kHeight; ++y)
+        for (uint32_t x = 0; x < 2 * kWidth; ++x) {
+            bed.Row(*picture, 0, y)[x] = std::byte(x % 2 == 0 ? 0 : x < kWidth ? 0x60 : 0x90);
+            if (y % 2 == 0) bed.Row(*picture, 1, y / 2)[x] = std::byte(x % 2 == 0 ? 0 : 0x80);
+        }
+    const std::array primaries{0.64f, 0.33f, 0.3f, 0.6f, 0.15f, 0.06f, 0.3127f, 0.329f};
+    const auto addMetadata = [&](std::vector<uint32_t>& words, float most) {
+        for (const float place : primaries) words.push_back(Bits(place));
+        words.insert(words.end(), {Bits(most), 0, 0, 0, 0, 0});
+    };
+    ASSERT_EQ(bed.Run(348, {light.get(), picture.get()},
+                      {0, kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 0, 0, 1, 1}),
+              Status::Ok);
+    std::vector<uint32_t> words{0};
+    addMetadata(words, 80);
+    addMetadata(words, 4000);
+    ASSERT_EQ(bed.Run(201, {light.get(), inSteps.get()}, words), Status::Ok);
+
+    const std::array<uint32_t, 4> wide{1, 3, 1, 1}, plain{1, 1, 0, 0};
+    words = {176, 1, 1, 0};
+    addMetadata(words, 80);
+    addMetadata(words, 4000);
+    for (const uint32_t part : {1u, 2u})
+        for (const float corner : {0.0f, 0.0f, float(kWidth / part), float(kHeight / part)})
+            words.push_back(Bits(corner));
+    for (const auto* const colours : {&wide, &plain}) {
+        const auto address = reinterpret_cast<uintptr_t>(colours);
+        words.insert(words.end(), {uint32_t(address), uint32_t(address >> 32)});
+    }
+    ASSERT_EQ(bed.Run(351, {picture.get(), atOnce.get()}, words), Status::Ok);
+    for (const uint32_t x : {8u, 24u})
+        for (uint32_t part = 0; part < 3; ++part)
+            EXPECT_NEAR(bed.At(*inSteps, 0, 4 * x + part, 8), bed.At(*atOnce, 0, 4 * x + part, 8), 2) << x;
+    EXPECT_GT(bed.At(*atOnce, 0, 4 * 24, 8), bed.At(*atOnce, 0, 4 * 8, 8) + 40);
+    EXPECT_GT(bed.At(*atOnce, 0, 4 * 8, 8), 20);
+}
+
 TEST(JobExecutor, ReportsPrograms) {
     constexpr uint32_t kWords = 3;
     std::vector<uint32_t> words(357 * kWords);

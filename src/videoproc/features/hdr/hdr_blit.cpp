@@ -150,9 +150,16 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
                                      .controls = work.controls};
     status = converter_.Run(first);
     if (status != Status::Ok) return status;
-    return toneMapper_.RunToneMapping(conversion.target, *light_, conversion.to, conversion.to,
-                                      conversion.keepsTones, conversion.sourceColours.Light().gamut,
-                                      conversion.stream, conversion.display);
+    const HdrConversion second{.target = conversion.target,
+                               .source = *light_,
+                               .to = conversion.to,
+                               .from = conversion.to,
+                               .sourceColours = conversion.sourceColours,
+                               .targetColours = conversion.targetColours,
+                               .stream = conversion.stream,
+                               .display = conversion.display,
+                               .keepsTones = conversion.keepsTones};
+    return toneMapper_.RunToneMapping(second);
 }
 
 }  // namespace mmd

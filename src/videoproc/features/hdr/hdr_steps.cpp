@@ -135,26 +135,24 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
         .Run({1024, 1, 1}, {256, 1, 1});
 }
 
-Status HdrDynamicToneMapper::RunToneMapping(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
-                                            const SurfaceRect& from, bool coloursOnly, Gamut gamut,
-                                            const HdrMetadata& stream, const HdrMetadata& display) {
-    constexpr uint32_t kKernel = 105;
+Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
+    constexpr uint32_t kKernel = 105, kGroup = 8;
     constexpr float kSmallest = 0.01f, kUsualPeak = 4000, kMostBlack = 0.05f, kPlainWhite = 80;
+    const auto& [target, source, to, from, had, wanted, controls, stream, display, fits, coloursOnly] = light;
     if (!FindPlane(target, 0) || !FindPlane(source, 0)) return Status::Failed;
     const float brightest = coloursOnly                      ? kPlainWhite
                             : stream.range.most >= kSmallest ? stream.range.most
                                                              : kUsualPeak;
     const bool keepsTones = coloursOnly || display.range.most + 0.5f >= brightest;
-    const DisplayMatrices matrices(device_, gamut, display.primaries, Gamut::Bt709);
-    constexpr uint32_t kGroup = 8;
+    const DisplayMatrices matrices(device_, had.Light().gamut, display.primaries, wanted.Light().gamut);
     return KernelLaunch(device_, kKernel)
         .Image(*FindPlane(source, 0), ZupChannelOrder::RGBA)
         .Set(WholeCorners(from), WholeCorners(to))
         .Image(*FindPlane(target, 0), OrderOfRgb(target.GetFormat()))
         .Data(FlatRows(matrices.toDisplay))
         .Set(display.range.most, std::min(display.range.least, kMostBlack), 1.0f,
-             IsRgbOfEightBits(target.GetFormat()) ? 1 : 2, static_cast<int32_t>(keepsTones), 1.0f, 1.0f, 1.0f,
-             brightest)
+             wanted.curve == programs::LightCurve::Usual ? 1 : 2, static_cast<int32_t>(keepsTones), 1.0f,
+             1.0f, 1.0f, brightest)
         .Data(FlatRows(matrices.toTarget))
         .Run(static_cast<uint64_t>(to.right - to.left), static_cast<uint64_t>(to.bottom - to.top), kGroup);
 }

@@ -14,6 +14,8 @@
 
 namespace mmd {
 
+struct HdrConversion;
+
 /// Makes light of a picture with two planes of ten bits, or what a plain display shows.
 class HdrToRgbF16Converter {
 public:
@@ -47,10 +49,8 @@ public:
 
     /// The curve stays until the next one is made.
     Status BuildAdaptiveCurve(VideoSurface& source, const HdrMetadata& display, const VideoSurface*& curve);
-    /// From half floats.
-    Status RunToneMapping(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
-                          const SurfaceRect& from, bool coloursOnly, Gamut gamut, const HdrMetadata& stream,
-                          const HdrMetadata& display);
+    /// From half floats that a converter made; the scaling is rough.
+    Status RunToneMapping(const HdrConversion& light);
 
 private:
     Status ShowCurve(VideoSurface& picture);
