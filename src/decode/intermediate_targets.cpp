@@ -99,10 +99,7 @@ struct IntermediateTargets::Pool {
 class IntermediateTargets::Picture final : public CpuPicture {
 public:
     Picture(VideoSurface& target, const Tools& tools) : target_(target), tools_(tools) {}
-    ~Picture() override {
-        Unlock();
-        Drop();
-    }
+    ~Picture() override { Unlock(); }
 
     /// Forgets the old copy. `pool` is null when the target has a surface of its own.
     void Renew(const Request& request, const std::shared_ptr<Pool>& pool);
@@ -112,6 +109,7 @@ public:
     Status Leave(Pool::Place& place);
 
     Status Lock(uint32_t flags, std::byte*& data, uint32_t& pitch) override;
+    /// Forgets the copy, whether it was locked or not.
     Status Unlock() override;
     bool IsLocked() const override { return isLocked_; }
 
@@ -275,7 +273,10 @@ Status IntermediateTargets::Picture::LockCopied(uint32_t flags, std::byte*& data
 }
 
 Status IntermediateTargets::Picture::Unlock() {
-    if (!std::exchange(isLocked_, false)) return Status::Failed;
+    if (!std::exchange(isLocked_, false)) {
+        Drop();
+        return Status::Failed;
+    }
     VideoSurface* const surface = Surface();
     const Status status = !saved_.empty() ? Status::Ok : surface ? surface->Unlock() : Status::Failed;
     Drop();

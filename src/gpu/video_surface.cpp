@@ -142,7 +142,10 @@ Status VideoSurface::UnlockCopy() {
 }
 
 void VideoSurface::ClearPendingFlag(uint32_t uses) {
-    if (uses & kWriteUse) MarkWritten();
+    if ((uses & kWriteUse) == 0) return;
+    MarkWritten();
+    // Without a lock to end, this forgets the copy.
+    if (cpuPicture_ && !cpuPicture_->IsLocked()) cpuPicture_->Unlock();
 }
 
 bool VideoSurface::UsesUnderlays() const {

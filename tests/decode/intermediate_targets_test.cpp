@@ -276,6 +276,21 @@ TEST(IntermediateTargets, ShowTheLastPictureWhateverHappens) {
     }
 }
 
+/// Others than decoders may write a target, too.
+TEST(IntermediateTargets, FollowTheirTargets) {
+    for (const Mode mode : {Mode::Shared, Mode::PerUse, Mode::Kept}) {
+        Application application({.intermediateMode = mode});
+        ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
+        VideoSurface& target = application.MakeTarget();
+        ASSERT_EQ(application.Decode(target, 1), Status::Ok);
+        target.ClearPendingFlag(VideoSurface::kWriteUse);
+        std::ranges::fill(application.SurfaceBed::Look(target).bytes, std::byte{9});
+        EXPECT_EQ(application.ReadOnce(target), 9u);
+        ASSERT_EQ(application.Decode(target, 2), Status::Ok);
+        EXPECT_EQ(application.ReadOnce(target), 2u);
+    }
+}
+
 TEST(IntermediateTargets, RefuseWhatCannotBe) {
     Application application;
     const auto configure = [](Application& with, const Submitter::IntermediateRequest& request) {
