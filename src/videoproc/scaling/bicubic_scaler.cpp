@@ -118,12 +118,17 @@ Status CopyByKernel(MmdDeviceBase& device, const PlaneCopy& copy) {
         .Run(static_cast<uint64_t>(across.count), static_cast<uint64_t>(down.count));
 }
 
-/// The picture ends with the part that is shown.
-TextureSize ShownSize(const HwSurface& plane, const SurfaceRect& from) {
+/// The picture ends with the part that is shown, and with the last pixels that share their chroma. Otherwise
+/// the two planes would count different sizes as one.
+TextureSize ShownSize(const HwSurface& luma, const SurfaceRect& from) {
     const auto clip = [](float edge, uint32_t size) {
-        return static_cast<uint32_t>(std::clamp(edge, 1.0f, static_cast<float>(size)));
+        const auto shown = static_cast<uint32_t>(std::clamp(edge, 1.0f, static_cast<float>(size)));
+        return std::min(shown + shown % 2, size);
     };
-    return {clip(from.right, plane.width), clip(from.bottom, plane.height)};
+    return {clip(from.right, luma.width), clip(from.bottom, luma.height)};
+}
+TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma) {
+    return {std::min((luma.width + 1) / 2, chroma.width), std::min((luma.height + 1) / 2, chroma.height)};
 }
 
 /// A conversion to RGB with everything that was left open.
@@ -175,7 +180,8 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
     if (!options.isSmooth || !options.weights || !IsTwoPlane420(source.GetFormat()) || !chroma ||
         !device.Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgbCubic.shader))
         return {};
-    const auto [width, height] = ShownSize(*luma, from);
+    const TextureSize size = ShownSize(*luma, from);
+    const auto [width, height] = size;
     const float texelX = 1 / static_cast<float>(width), texelY = 1 / static_cast<float>(height);
     return RunPass(device, passes::kNv12ToRgbCubic,
                    {.targets = {destination.MainPlane()},
@@ -183,7 +189,7 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
                     .to = to,
                     .from = from,
                     .rotation = options.rotation,
-                    .sizes = {{width, height}, {}, {(width + 1) / 2, (height + 1) / 2}},
+                    .sizes = {size, {}, ChromaSize(*chroma, size)},
                     .constants = FloatConstants({rows[0],
                                                  rows[1],
                                                  rows[2],
@@ -220,7 +226,7 @@ Status RgbConversion::Draw() const {
             break;
         default:
             work.images = {first, second};
-            work.sizes = {ShownSize(*first, from), ShownSize(*second, second->ScaleRectToSurface(from))};
+            work.sizes = {ShownSize(*first, from), ChromaSize(*second, ShownSize(*first, from))};
             if (options.isSmooth && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
             break;
     }

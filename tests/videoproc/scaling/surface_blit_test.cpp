@@ -207,6 +207,26 @@ TEST(SurfaceBlit, ReadsNothingBehindThePartThatIsShown) {
     }
 }
 
+TEST(SurfaceBlit, ColoursOfOddPartsStayInPlace) {
+    constexpr uint32_t kSize = 96;
+    constexpr float kShown = 79;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip141})
+        for (const bool isSmooth : {false, true}) {
+            BlitBed bed(chip);
+            const OwnedSurface source = bed.MakePlain(NV12, {128, 128, 128}, kSize, kSize);
+            for (uint32_t y = 0; y < kSize / 2; ++y)
+                for (uint32_t x = 0; x < kSize / 2; ++x)
+                    bed.Row(*source, 1, y)[2 * x] = std::byte(x < 36 ? 90 : 166);
+            const OwnedSurface target = bed.Make(2 * kSize, 2 * kSize, XRGB8888);
+            const SurfaceRect to{0, 0, 2 * kShown, 2 * kShown};
+            EXPECT_EQ(BlitSurface(*target, *source, to, {0, 0, kShown, kShown}, {.isSmooth = isSmooth}),
+                      Status::Ok);
+            // The step lies between the pixels 71 and 72, so blue is the same on both sides of it.
+            const auto blueAt = [&](uint32_t x) { return bed.At(*target, 0, 4 * x, 150); };
+            EXPECT_NEAR(blueAt(143) + blueAt(144), blueAt(120) + blueAt(157), 6) << chip.family << isSmooth;
+        }
+}
+
 TEST(SurfaceBlit, CopiesPartsToTheBit) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip146}) {
         BlitBed bed(chip);
