@@ -1,6 +1,7 @@
 #include "videoproc/features/hdr/hdr_blit.h"
 
 #include <array>
+#include <cmath>
 #include <cstdio>
 #include <string>
 
@@ -112,12 +113,31 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
         conversion.keepsTones = !isBright;
     }
     const bool isAtOnce = toPlanes || settings.GetValue(Setting::HDREnableCombinedFilter) != 0;
-    const Status status = isAtOnce ? filter_.Run(conversion) : RunInSteps(conversion, mode);
+    const Status status = isAtOnce ? RunAtOnce(conversion) : RunInSteps(conversion, mode);
     constexpr uint32_t kShowsMetadata = 3;
     const uint32_t visualizer = settings.GetValue(Setting::EnableVisualizer);
     if (!toPlanes && visualizer >= kShowsMetadata && visualizer != Settings::kNotSet)
         ShowMetadata(target, conversion);
     return status;
+}
+
+Status HdrBlit::RunAtOnce(const HdrConversion& conversion) {
+    // The more RGB shrinks across, the more of it the kernels keep in memory that is small.
+    constexpr float kMostRatio = 40;
+    const auto& [target, source, to, from, had, wanted, controls, stream, display, fits, keeps] = conversion;
+    const float width = from.right - from.left;
+    if (IsTwoPlane420(source.GetFormat()) || !(width > kMostRatio * (to.right - to.left)))
+        return filter_.Run(conversion);
+
+    const auto even = [](float size) { return (static_cast<uint32_t>(std::ceil(size)) + 1) / 2 * 2; };
+    Status status = KeepSurface(device_, smaller_, even(width / kMostRatio), even(to.bottom - to.top),
+                                target.GetFormat(), source.GetStateFlagB());
+    if (status != Status::Ok) return status;
+    smaller_->SetChromaSiting(target.GetChromaSiting());
+    const SurfaceRect whole = WholeRect(*smaller_);
+    status =
+        filter_.Run({*smaller_, source, whole, from, had, wanted, controls, stream, display, fits, keeps});
+    return status == Status::Ok ? BlitSurface(target, *smaller_, to, whole) : status;
 }
 
 Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {

@@ -28,6 +28,7 @@ private:
     /// What the setting for tones asks for.
     enum class ToneMode : uint32_t { Off = 0, Stream = 1, Picture = 2, Display = 3 };
 
+    Status RunAtOnce(const HdrConversion& conversion);
     /// By way of light itself, which only developers ask for.
     Status RunInSteps(const HdrConversion& conversion, ToneMode mode);
 
@@ -35,7 +36,8 @@ private:
     HdrCombinedFilter filter_;
     HdrToRgbF16Converter converter_;
     HdrDynamicToneMapper toneMapper_;
-    OwnedSurface light_;  ///< between both steps
+    OwnedSurface light_;    ///< between both steps
+    OwnedSurface smaller_;  ///< than the source, on the way to a thumbnail
 };
 
 }  // namespace mmd

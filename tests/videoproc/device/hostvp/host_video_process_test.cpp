@@ -168,6 +168,23 @@ TEST(HostVideoProcess, ShowsBrightPicturesWithoutTheirKernels) {
     for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(shown[i], plain[i], 3) << i;
 }
 
+TEST(HostVideoProcess, ShrinksRgbToThumbnails) {
+    for (const SurfaceFormat format : {RGB2101010, R16G16B16A16F}) {
+        FilmBed bed(sim::kChip143);
+        const OwnedSurface picture = bed.Make(3840, 64, format), target = bed.Make(64, 16, NV12);
+        // White of either format.
+        for (uint32_t y = 0; y < 64; ++y) {
+            const auto row = bed.Row(*picture, 0, y);
+            for (size_t i = 0; i < row.size(); ++i)
+                row[i] = std::byte(format == RGB2101010 ? 0xFF : i % 2 == 0 ? 0 : 0x3C);
+        }
+        BltParams params = bed.Show(picture.get(), {0, 0, 3840, 64}, {0, 0, 64, 16});
+        params.target = {0, 0, 64, 16};
+        ASSERT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+        EXPECT_NEAR(bed.PixelAt(*target, 30, 8)[0], 235, 2) << uint32_t(format);
+    }
+}
+
 TEST(HostVideoProcess, FillsWhatNoPictureCovers) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {XRGB8888, NV12}) {
