@@ -21,6 +21,11 @@ uint32_t FeatureSettings::Modes(VqFeature feature) const {
     return device_.Adapter().Manager().QueryCurrent(feature);
 }
 
+uint32_t FeatureSettings::DetailModes() const {
+    constexpr uint32_t kAfterScaling = 8;
+    return Modes(VqFeature::SuperRes) != 0 ? kAfterScaling : Modes(VqFeature::DetailEnhance);
+}
+
 bool FeatureSettings::AdaptsItself(Adaptive part) const {
     const uint32_t options = device_.Adapter().Manager().GetHolisticAdaptOptions();
     return (Modes(VqFeature::HolisticAdapt) & 1) != 0 && (options & static_cast<uint32_t>(part)) != 0;

@@ -23,6 +23,8 @@ public:
 
     /// The feature's modes that run now; 0 while it is off.
     uint32_t Modes(VqFeature feature) const;
+    /// The same for what sharpens. Where small pictures are made larger with care, that comes after scaling.
+    uint32_t DetailModes() const;
     /// Whether the pictures decide how strong this is, in place of the user.
     enum class Adaptive : uint32_t { MosquitoNoise = 1, Denoise = 2, Deblocking = 4 };
     bool AdaptsItself(Adaptive part) const;

@@ -59,7 +59,7 @@ EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurfa
     using enum VqFeature;
     constexpr uint32_t kByShaders = 2;  // a level of the denoiser
     constexpr uint32_t kByKernels = 2;  // a level of the noise that compression leaves
-    const uint32_t detail = settings.Modes(SuperRes) != 0 ? 8 : settings.Modes(DetailEnhance);
+    const uint32_t detail = settings.DetailModes();
 
     EnhancementChoice choice;
     choice.denoisesOverTime = settings.Tuned("DenoiseBypass", (settings.Modes(Denoise) & kByShaders) != 0);

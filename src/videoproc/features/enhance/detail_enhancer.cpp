@@ -121,8 +121,7 @@ bool DetailEnhancer::Prepare(const EnhancementRequest& request) {
     const BltSample& sample = request.blit.Current();
     const float level = LevelOf(settings.Strengths().detail);
     Use({.limits = FindDetailLimits(level, settings, sample.destination, sample.source),
-         .looksFurther =
-             settings.Tuned("DetailLooksFurther", (settings.Modes(VqFeature::DetailEnhance) & kFurther) != 0),
+         .looksFurther = settings.Tuned("DetailLooksFurther", (settings.DetailModes() & kFurther) != 0),
          .isSmall = settings.Tuned("DetailOfSmallPictures", false),
          .sigma = settings.Tuned("DetailSigma", DetailSettings{}.sigma),
          .showsLimits = settings.Tuned("ShowDetailLimits", false)});

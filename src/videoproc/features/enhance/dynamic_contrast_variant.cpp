@@ -34,9 +34,7 @@ DynamicContrastVariantSettings ReadDynamicContrastVariantSettings(const FeatureS
                                                                   uint32_t modes, const SurfaceRect& from,
                                                                   const SurfaceRect& to, bool usesKernels) {
     if ((features.Modes(VqFeature::Denoise) & 4) == 0) modes &= ~kCleans;
-    // Details that come after scaling aren't needed twice.
-    if ((features.Modes(VqFeature::DetailEnhance) & 16) == 0 || features.Modes(VqFeature::SuperRes) != 0)
-        modes &= ~kSharpens;
+    if ((features.DetailModes() & 16) == 0) modes &= ~kSharpens;
     if ((features.Modes(VqFeature::DynamicContrast) & 4) == 0) modes &= ~kAdjusts;
     modes = features.Tuned("dcvModeMask", modes);
     if (!features.HasShaders(

@@ -83,9 +83,7 @@ SuperResolutionSettings ReadSuperResolution(const FeatureSettings& settings, uin
 bool SuperResolution::IsWanted(const FeatureSettings& settings, float width, float height) {
     constexpr uint32_t kAfterScaling = 8;
     constexpr float kWidest = 5376, kHighest = 3328;
-    const uint32_t modes =
-        settings.Modes(VqFeature::SuperRes) != 0 ? kAfterScaling : settings.Modes(VqFeature::DetailEnhance);
-    return settings.Tuned("SharpensEnlarged", modes == kAfterScaling) &&
+    return settings.Tuned("SharpensEnlarged", settings.DetailModes() == kAfterScaling) &&
            settings.HasShaders({123, 124, 125, 126}) && width >= 1 && height >= 1 && width <= kWidest &&
            height <= kHighest;
 }
