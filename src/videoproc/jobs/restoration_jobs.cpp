@@ -70,8 +70,6 @@ Status JoinSmall(const Job& job) {
 }
 Status Halve(const Job& job) {
     constexpr uint32_t kFirst = 34;
-    // The second step keeps the size.
-    if (job.id != kFirst && !HoldsPlane(LumaOf(job, 1), LumaOf(job, 0))) return Status::Failed;
     const auto run = job.id == kFirst ? HalveLuma : SmoothHalfLuma;
     return run(job.device, LumaOf(job, 0), LumaOf(job, 1), job.Number(0), job.Number(1));
 }

@@ -60,5 +60,23 @@ TEST(RestorationJobs, JoinFiveFields) {
         }
 }
 
+/// The first step halves luma, the others keep its size whatever the target's.
+TEST(RestorationJobs, KeepTheSizeOfSmallLuma) {
+    constexpr uint32_t kWidth = 160, kHeight = 96;
+    RestorationBed bed(sim::kChip120);
+    const OwnedSurface small = bed.MakeNv12(kWidth, kHeight);
+    for (const uint32_t job : {33u, 35u}) {
+        SCOPED_TRACE(job);
+        const OwnedSurface large = bed.Make(2 * kWidth, 2 * kHeight, NV12);
+        const Status status = job == 33 ? bed.Run(job, {large.get(), small.get(), small.get(), small.get()},
+                                                  std::vector<uint32_t>(7))
+                                        : bed.Run(job, {large.get(), small.get()}, {0, 0});
+        EXPECT_EQ(status, Status::Ok);
+        EXPECT_EQ(bed.At(*large, 0, 100, 50), bed.At(*small, 0, 100, 50));
+        EXPECT_EQ(bed.At(*large, 0, kWidth + 9, 50), 0);
+        EXPECT_EQ(bed.At(*large, 0, 100, kHeight + 9), 0);
+    }
+}
+
 }  // namespace
 }  // namespace mmd::restoration_jobs_test
