@@ -5,6 +5,7 @@
 
 #include "gpu/packet_writer.h"
 #include "gpu/perf_scope.h"
+#include "kernels/shader/pcom_shader_manager.h"
 #include "module/device_base.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/kept_surface.h"
@@ -91,6 +92,7 @@ Status JoinSmallLuma(MmdDeviceBase& device, const HwSurface& target, const Small
         constants.push_back({index, {std::bit_cast<uint32_t>(part)}});
     }
     constexpr uint32_t kRingingTag = 27, kBlocksTag = 28;
+    if (!device.Get<PcomShaderManager>().HasProgram(passes::kAddSmallLuma.shader)) return Status::Failed;
     if (ringingPart != 0) device.MainWriter()->MarkRegisterDirty(kRingingTag);
     if (blockPart != 0) device.MainWriter()->MarkRegisterDirty(kBlocksTag);
     return DrawAll(device, passes::kAddSmallLuma, target, {&planes.source, &planes.half, &planes.blockLimits},
