@@ -118,19 +118,6 @@ Status CopyByKernel(MmdDeviceBase& device, const PlaneCopy& copy) {
         .Run(static_cast<uint64_t>(across.count), static_cast<uint64_t>(down.count));
 }
 
-/// The picture ends with the part that is shown, and with the last pixels that share their chroma. Otherwise
-/// the two planes would count different sizes as one.
-TextureSize ShownSize(const HwSurface& luma, const SurfaceRect& from) {
-    const auto clip = [](float edge, uint32_t size) {
-        const auto shown = static_cast<uint32_t>(std::clamp(edge, 1.0f, static_cast<float>(size)));
-        return std::min(shown + shown % 2, size);
-    };
-    return {clip(from.right, luma.width), clip(from.bottom, luma.height)};
-}
-TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma) {
-    return {std::min((luma.width + 1) / 2, chroma.width), std::min((luma.height + 1) / 2, chroma.height)};
-}
-
 /// A conversion to RGB with everything that was left open.
 struct RgbConversion {
     VideoSurface& destination;
@@ -260,6 +247,17 @@ Status ConvertYuy2ByKernel(MmdDeviceBase& device, const HwSurface& luma, const H
 }
 
 }  // namespace
+
+TextureSize ShownSize(const HwSurface& luma, const SurfaceRect& from) {
+    const auto clip = [](float edge, uint32_t size) {
+        const auto shown = static_cast<uint32_t>(std::clamp(edge, 1.0f, static_cast<float>(size)));
+        return std::min(shown + shown % 2, size);
+    };
+    return {clip(from.right, luma.width), clip(from.bottom, luma.height)};
+}
+TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma) {
+    return {std::min((luma.width + 1) / 2, chroma.width), std::min((luma.height + 1) / 2, chroma.height)};
+}
 
 HwSurface* FindPlane(VideoSurface& surface, size_t index) {
     SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);

@@ -5,6 +5,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
+#include "videoproc/passes/shader_pass.h"
 
 namespace mmd {
 
@@ -26,6 +27,11 @@ struct BlitOptions {
 
 /// The n-th plane of the frame; null if there is none.
 HwSurface* FindPlane(VideoSurface& surface, size_t index);
+
+/// The picture that a program sees ends with the part that is shown, and with the last pixels that share
+/// their chroma. Otherwise the two planes would count different sizes as one.
+TextureSize ShownSize(const HwSurface& luma, const SurfaceRect& from);
+TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma);
 
 /// Copies or scales one plane. Rectangles count its elements.
 Status ScalePlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,

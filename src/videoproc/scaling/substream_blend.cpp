@@ -118,20 +118,20 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
         const auto clip = [](uint32_t size, float edge) {
             return std::min(size, static_cast<uint32_t>(std::max(edge, 0.0f)));
         };
-        const SurfaceRect &from = video.from, &overFrom = over.from;
-        return RunOverlayPass(
-            device,
-            {.target = *out,
-             .luma = *luma,
-             .chroma = *chroma,
-             .overlay = *above,
-             .to = region,
-             .video = {clip(luma->width, from.right), clip(luma->height, from.bottom), videoPart},
-             .chromaSize = {clip(chroma->width, from.right / 2), clip(chroma->height, from.bottom / 2)},
-             .over = {clip(above->width, overFrom.right), clip(above->height, overFrom.bottom), overPart},
-             .borderColour = borderColour,
-             .toRgb = rows,
-             .gamma = gamma});
+        const SurfaceRect& overFrom = over.from;
+        const TextureSize shown = ShownSize(*luma, video.from), colours = ChromaSize(*chroma, shown);
+        return RunOverlayPass(device, {.target = *out,
+                                       .luma = *luma,
+                                       .chroma = *chroma,
+                                       .overlay = *above,
+                                       .to = region,
+                                       .video = {shown.width, shown.height, videoPart},
+                                       .chromaSize = {colours.width, colours.height},
+                                       .over = {clip(above->width, overFrom.right),
+                                                clip(above->height, overFrom.bottom), overPart},
+                                       .borderColour = borderColour,
+                                       .toRgb = rows,
+                                       .gamma = gamma});
     }
 
     const auto colour = [&](uint32_t shift) {

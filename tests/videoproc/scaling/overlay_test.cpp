@@ -103,6 +103,20 @@ TEST(SubstreamBlend, DrawsVideoBorderAndOverlayAtOnce) {
     }
 }
 
+TEST(SubstreamBlend, ColoursDontMoveWhenAnOverlayAppears) {
+    constexpr uint32_t kSize = 96;
+    PictureBed bed(sim::kChip130);
+    const OwnedSurface video = bed.MakeNv12(kSize, kSize), over = bed.Make(kSize, kSize, AYUV8888);
+    const OwnedSurface alone = bed.Make(kSize, kSize, XRGB8888), blended = bed.Make(kSize, kSize, XRGB8888);
+    const SurfaceRect all = WholeRect(*alone), odd{0, 0, 79, 77};
+    const CscMatrix matrix(*video);
+    EXPECT_EQ(ConvertToRgb(*alone, *video, all, odd, {.matrix = &matrix}), Status::Ok);
+    EXPECT_EQ(BlendToRgb(*blended, all, {*video, odd, all}, {*over, all, all}, 0, matrix), Status::Ok);
+    for (uint32_t x = 4; x < 4 * 90; x += 4)
+        for (uint32_t i = 0; i < 3; ++i)
+            EXPECT_NEAR(bed.At(*blended, 0, x + i, 85), bed.At(*alone, 0, x + i, 85), 3) << x;
+}
+
 TEST(StereoOutput, MixesViews) {
     constexpr uint32_t kLeft = 40, kRight = 90;
     for (const sim::Chip& chip : kBothWays) {
