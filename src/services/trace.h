@@ -18,6 +18,7 @@ enum class TraceCategory : uint8_t {
     JpegDecoding = 25,
     Queuing = 27,  ///< allocation failures while queuing events
     Encoding = 28,
+    ProcessorFrames = 34,  ///< of Direct3D 11
     DisplayPlanes = 38,
     Underlay = 39,
     Commands = 41,  ///< command writer, job context and packet writer

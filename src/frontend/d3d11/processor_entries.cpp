@@ -14,6 +14,7 @@
 #include "frontend/host_result.h"
 #include "module/process_state.h"
 #include "services/bytes.h"
+#include "services/trace.h"
 #include "videoproc/device/caps/processor_caps.h"
 
 namespace mmd {
@@ -109,10 +110,15 @@ template <typename Change>
 void With(const Ticket* place, const Change& change) {
     if (auto* const processor = FindAt<VideoProcessor>(place)) change(*processor);
 }
+/// Newer entries tell the log that there is no processor.
+void ExpectProcessor(const Ticket* place) {
+    if (!FindAt<VideoProcessor>(place)) TracePoint(TraceCategory::ProcessorFrames);
+}
 template <typename Change>
 void WithStream(const Ticket* place, uint32_t index, const Change& change) {
-    auto* const processor = FindAt<VideoProcessor>(place);
-    if (processor && index < processor->streams.size()) change(processor->streams[index]);
+    With(place, [&](VideoProcessor& processor) {
+        if (index < processor.streams.size()) change(processor.streams[index]);
+    });
 }
 
 void SetTargetRect(DxxDevice*, const Ticket* place, int32_t enable, const HostRect* rect) {
@@ -132,6 +138,7 @@ void SetOutputColourBits(DxxDevice*, const Ticket* place, const uint32_t* bits) 
 }
 
 void SetOutputColourSpace(DxxDevice*, const Ticket* place, uint32_t space) {
+    ExpectProcessor(place);
     With(place, [&](VideoProcessor& processor) {
         processor.colours = {ProcessorColours::Kind::Space, space};
     });
@@ -153,6 +160,7 @@ void SetColourBits(DxxDevice*, const Ticket* place, uint32_t index, const uint32
 }
 
 void SetColourSpace(DxxDevice*, const Ticket* place, uint32_t index, uint32_t space) {
+    ExpectProcessor(place);
     WithStream(place, index, [&](Stream& stream) {
         stream.colours = {ProcessorColours::Kind::Space, space};
     });
@@ -226,11 +234,13 @@ std::optional<HdrMetadata> ReadLightData(uint32_t type, uint32_t size, const voi
 }
 
 void SetOutputLightData(DxxDevice*, const Ticket* place, uint32_t type, uint32_t size, const void* data) {
+    ExpectProcessor(place);
     With(place, [&](VideoProcessor& processor) { processor.light = ReadLightData(type, size, data); });
 }
 
 void SetLightData(DxxDevice*, const Ticket* place, uint32_t index, uint32_t type, uint32_t size,
                   const void* data) {
+    ExpectProcessor(place);
     WithStream(place, index, [&](Stream& stream) { stream.light = ReadLightData(type, size, data); });
 }
 
@@ -275,7 +285,10 @@ uint32_t GetOutputExtension(DxxDevice*, const Ticket*, const Guid* kind, uint32_
 uint32_t GetHints(DxxDevice*, const Ticket*, uint32_t, uint32_t, uint32_t, uint32_t,
                   const DxxProcessorStream*, uint32_t* hints) {
     constexpr uint32_t kAll = 7;
-    if (hints) *hints = kAll;
+    if (hints)
+        *hints = kAll;
+    else
+        TracePoint(TraceCategory::ProcessorFrames);
     return kOk;
 }
 

@@ -20,6 +20,7 @@
 #include "module/object_registry.h"
 #include "module/process_state.h"
 #include "services/settings.h"
+#include "services/trace.h"
 #include "videoproc/device/caps/processor_caps.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -175,6 +176,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     if (!output || (isStereo ? output->Count() != views : output->Count() > views)) return kInvalidArgument;
     const Outputs outputs{OfDevice(device_, output->Surface()),
                           isStereo ? OfDevice(device_, output->Surface(1)) : nullptr};
+    if (isStereo && !outputs[1]) TracePoint(TraceCategory::ProcessorFrames);
     if (!outputs[0] || (isStereo && !outputs[1]) || shown.size() > streams.size()) return kFailed;
 
     frame_ = frame;
@@ -290,16 +292,22 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
         drawn[eye] = intermediates_[eye].get();
         // What no stream covers stays as it was.
         if (status == Status::Ok && !background) status = BlitSurface(*drawn[eye], *outputs[eye]);
-        if (status != Status::Ok) return status;
+        if (status != Status::Ok) {
+            TracePoint(TraceCategory::ProcessorFrames);
+            return status;
+        }
     }
     const std::array<float, 2> scale{static_cast<float>(size.width) / static_cast<float>(width),
                                      static_cast<float>(size.height) / static_cast<float>(height)};
+    if (constriction && (constriction->width > width || constriction->height > height))
+        TracePoint(TraceCategory::ProcessorFrames);
     Status status = Show(drawn, shown, scale);
     // So does what lies around the target.
     const SurfaceRect all = WholeRect(*outputs[0]), changed = target ? Clipped(*target, all) : all;
     const bool isEmpty = !(changed.left < changed.right && changed.top < changed.bottom);
     for (size_t eye = 0; eye < outputs.size() && outputs[eye] && status == Status::Ok && !isEmpty; ++eye)
         status = BlitSurface(*outputs[eye], *drawn[eye], changed, Scaled(changed, scale));
+    if (status != Status::Ok) TracePoint(TraceCategory::ProcessorFrames);
     device_.MainWriter()->SubmitAndTime();
     return status;
 }
@@ -473,6 +481,7 @@ void VideoProcessor::SplitViews(const Stream& stream, const PcomStream::View* ot
     PcomStream::View left = made.views[0], right = left;
     const SurfaceRect whole = WholeRect(*left.surface);
     const uint32_t format = stream.isStereo ? stream.stereoFormat : 0;
+    if (stream.isStereo && format == 0) TracePoint(TraceCategory::ProcessorFrames);
     if (format == Stream::kSideBySide) {
         left.source.left /= 2;
         left.source.right /= 2;
