@@ -185,23 +185,32 @@ constexpr Layout kLayouts[] = {{sim::kChip130, "1", SurfaceFormat::NV12Tiled},
                                {sim::kChip135, "1", SurfaceFormat::NV12Tiled},
                                {sim::kChip135, "2", SurfaceFormat::NV12Stacked}};
 
-TEST(Layouts, OfTheEnginesOwnHoldPictures) {
+/// Decodes the film's first pictures in each layout. `check` gets the device, a target, what must be in it,
+/// and its number.
+template <typename Check>
+void InEachLayout(int pictures, const Check& check) {
     const Film& film = Film::Get("h264_main.h264");
     for (const auto& [chip, setting, format] : kLayouts) {
         SCOPED_TRACE(std::to_string(chip.family) + " with " + setting);
         TiledDevice tiled(chip, setting);
         sim::ClipPlayer player(*tiled.device, film.clip);
-        for (int i = 0; i < 4; ++i) {
+        for (int i = 0; i < pictures; ++i) {
             const sim::Frame& expected = film.frames.at(player.Next().shown);
             const sim::SurfaceHandle target = player.NextTarget();
             ASSERT_EQ(player.DecodeNext(), 0u);
-            VideoSurface& surface = tiled.SurfaceOf(target);
-            ASSERT_EQ(surface.GetFormat(), format);
-            ASSERT_TRUE(ReadPicture(*tiled.tiles, surface, tiled.device->View(target).bytes, expected) ==
-                        expected)
-                << i;
+            ASSERT_EQ(tiled.SurfaceOf(target).GetFormat(), format);
+            SCOPED_TRACE(i);
+            check(tiled, target, expected, i);
+            if (testing::Test::HasFatalFailure()) return;
         }
     }
+}
+
+TEST(Layouts, OfTheEnginesOwnHoldPictures) {
+    InEachLayout(4, [](TiledDevice& tiled, sim::SurfaceHandle target, const sim::Frame& expected, int) {
+        ASSERT_TRUE(ReadPicture(*tiled.tiles, tiled.SurfaceOf(target), tiled.device->View(target).bytes,
+                                expected) == expected);
+    });
 }
 
 /// An application's lock, through which it sees a plain picture.
@@ -228,35 +237,25 @@ struct Lock {
 
 /// The host can't read them, so the library does it for applications.
 TEST(Layouts, OfTheEnginesOwnReachApplications) {
-    const Film& film = Film::Get("h264_main.h264");
-    for (const auto& [chip, setting, format] : kLayouts) {
-        SCOPED_TRACE(std::to_string(chip.family) + " with " + setting);
-        TiledDevice tiled(chip, setting);
-        sim::ClipPlayer player(*tiled.device, film.clip);
-        for (int i = 0; i < 3; ++i) {
-            const sim::Frame& expected = film.frames.at(player.Next().shown);
-            const sim::SurfaceHandle target = player.NextTarget();
-            ASSERT_EQ(player.DecodeNext(), 0u);
-            tiled.tiled = {target};
-            {
-                const Lock lock(tiled, target, HostLockArguments::kReadOnly);
-                ASSERT_FALSE(lock.view.bytes.empty());
-                EXPECT_TRUE(sim::ReadFrame(lock.view, expected.width, expected.height) == expected) << i;
-            }
-            if (i < 2) continue;  // others refer to it
-            sim::Frame changed = expected;
-            {
-                const Lock lock(tiled, target);
-                for (uint32_t x = 0; x < 100; ++x) {
-                    lock.view.Row(0, 77)[x] = std::byte(x);
-                    changed.planes[0][size_t{77} * changed.width + x] = static_cast<uint16_t>(x);
-                }
-            }
-            EXPECT_TRUE(ReadPicture(*tiled.tiles, tiled.SurfaceOf(target), tiled.device->View(target).bytes,
-                                    expected) == changed)
-                << i;
+    InEachLayout(3, [](TiledDevice& tiled, sim::SurfaceHandle target, const sim::Frame& expected, int i) {
+        tiled.tiled = {target};
+        {
+            const Lock lock(tiled, target, HostLockArguments::kReadOnly);
+            ASSERT_FALSE(lock.view.bytes.empty());
+            EXPECT_TRUE(sim::ReadFrame(lock.view, expected.width, expected.height) == expected);
         }
-    }
+        if (i < 2) return;  // others refer to it
+        sim::Frame changed = expected;
+        {
+            const Lock lock(tiled, target);
+            for (uint32_t x = 0; x < 100; ++x) {
+                lock.view.Row(0, 77)[x] = std::byte(x);
+                changed.planes[0][size_t{77} * changed.width + x] = static_cast<uint16_t>(x);
+            }
+        }
+        EXPECT_TRUE(ReadPicture(*tiled.tiles, tiled.SurfaceOf(target), tiled.device->View(target).bytes,
+                                expected) == changed);
+    });
 }
 
 /// Copies and fills that the host leaves to the library.

@@ -3,10 +3,13 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <gtest/gtest.h>
+#include <iterator>
 #include <span>
 #include <utility>
 #include <vector>
 
+#include "module/gpu_job_context.h"
 #include "simulator/host/testbed.h"
 
 /// The clocks of engine and memory that the driver was asked for, in units of 10 kHz. It offers 500 and 600
@@ -39,3 +42,37 @@ public:
 private:
     Clocks seen_;
 };
+
+struct ClockCase {
+    sim::Chip chip;
+    mmd::EngineKind engine;
+    ClockRequests::Clocks requests;
+};
+
+/// Opens a context of the engine, which `contextOf(bed, engine)` finds, on each GPU, and expects these
+/// requests beside those that are the same for all hosts. The driver names 1,200 and 1,750 MHz as the highest
+/// clocks, a quarter of them as the lowest.
+template <typename ContextOf>
+void ExpectClocks(std::vector<ClockCase> cases, const ContextOf& contextOf,
+                  const std::function<void(const sim::Testbed&, mmd::EngineKind)>& onEach = {}) {
+    constexpr mmd::EngineKind kFirstEncoder{4}, kSecondEncoder{12};
+    const ClockCase all[] = {
+        {sim::ChipFor(120, 40), kFirstEncoder, {{85'000, 100'000}, {50'000, 60'000}}},
+        {sim::ChipFor(120, 20), kFirstEncoder, {}},
+        {sim::ChipFor(130, 80), kSecondEncoder, {{70'000, 100'000}, {50'000, 60'000}}},
+        {sim::ChipFor(110, 0), mmd::EngineKind::Decode, {}},
+    };
+    cases.insert(cases.end(), std::begin(all), std::end(all));
+    for (const auto& [chip, engine, expected] : cases) {
+        SCOPED_TRACE(testing::Message() << chip.family << ", " << static_cast<uint32_t>(engine));
+        sim::Testbed bed({.chip = chip});
+        const ClockRequests requests(bed, [&] {
+            if (onEach) onEach(bed, engine);
+        });
+        mmd::GpuJobContext& context = contextOf(bed, engine);
+        mmd::EngineStream stream;
+        EXPECT_EQ(context.Open({}, stream), mmd::Status::Ok);
+        EXPECT_EQ(requests.Seen(), expected);
+        context.Close(stream);
+    }
+}

@@ -15,7 +15,7 @@ namespace {
 using sim::Callback;
 using sim::Testbed;
 
-constexpr EngineKind kBlitEngine{3}, kFirstEncoder{4}, kSecondEncoder{12};
+constexpr EngineKind kBlitEngine{3}, kSecondEncoder{12};
 constexpr uint32_t kClockRequest = 0x00400160, kClockQuery = 0x00C00028;
 
 GpuJobContext& ContextOf(sim::Dx11Device& device, EngineKind kind) {
@@ -27,32 +27,13 @@ size_t CountCalls(const Testbed& bed, Callback callback) {
 }
 
 TEST(DxxContext, AsksForTheClocksOfItsEngineInTheEnd) {
-    struct Case {
-        sim::Chip chip;
-        EngineKind kind;
-        ClockRequests::Clocks requests;
-    };
-    // The driver names 1,200 and 1,750 MHz as the highest clocks, a quarter of them as the lowest.
-    const Case cases[] = {
-        {sim::ChipFor(120, 40), kFirstEncoder, {{85'000, 100'000}, {50'000, 60'000}}},
-        {sim::ChipFor(120, 20), kFirstEncoder, {}},
-        {sim::ChipFor(130, 80), kSecondEncoder, {{70'000, 100'000}, {50'000, 60'000}}},
-        {sim::ChipFor(130, 80), kBlitEngine, {{100'000, 100'000}}},
-        {sim::ChipFor(130, 80), EngineKind::Decode, {{0, 0}}},
-        {sim::ChipFor(110, 0), EngineKind::Decode, {}},
-    };
-    for (const auto& [chip, kind, expected] : cases) {
-        SCOPED_TRACE(testing::Message() << chip.family << ", " << uint32_t(kind));
-        Testbed bed({.chip = chip});
-        const ClockRequests requests(bed, [&] {
+    ExpectClocks(
+        {{sim::ChipFor(130, 80), kBlitEngine, {{100'000, 100'000}}},
+         {sim::ChipFor(130, 80), EngineKind::Decode, {{0, 0}}}},
+        [](Testbed& bed, EngineKind kind) -> GpuJobContext& { return ContextOf(bed.OpenDx11(), kind); },
+        [](const Testbed& bed, EngineKind kind) {
             EXPECT_EQ(CountCalls(bed, Callback::DxxRegisterEngine), kind == EngineKind::Decode ? 1u : 0u);
         });
-        GpuJobContext& context = ContextOf(bed.OpenDx11(), kind);
-        EngineStream stream;
-        EXPECT_EQ(context.Open({}, stream), Status::Ok);
-        EXPECT_EQ(requests.Seen(), expected);
-        context.Close(stream);
-    }
 }
 
 /// What had been opened before goes back to the host, or the test bed reports it.

@@ -113,28 +113,10 @@ TEST(JobContext, CarriesItsPowerState) {
 }
 
 TEST(JobContext, AsksForTheClocksOfItsEngine) {
-    struct Case {
-        sim::Chip chip;
-        EngineKind kind;
-        ClockRequests::Clocks requests;
-    };
-    // The driver names 1,200 and 1,750 MHz as the highest clocks, a quarter of them as the lowest.
-    const Case cases[] = {
-        {sim::ChipFor(120, 40), kFirstEncoder, {{85'000, 100'000}, {50'000, 60'000}}},
-        {sim::ChipFor(120, 20), kFirstEncoder, {}},
-        {sim::ChipFor(130, 80), kSecondEncoder, {{70'000, 100'000}, {50'000, 60'000}}},
-        {sim::ChipFor(130, 80), EngineKind::Decode, {{0, 0}, {50'000, 60'000}}},
-        {sim::ChipFor(110, 0), EngineKind::Decode, {}},
-    };
-    for (const auto& [chip, kind, expected] : cases) {
-        Testbed bed({.chip = chip});
-        const ClockRequests requests(bed);
-        GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), kind);
-        EngineStream stream;
-        EXPECT_EQ(context.Open({}, stream), Status::Ok);
-        EXPECT_EQ(requests.Seen(), expected) << chip.family << ' ' << uint32_t(kind);
-        context.Close(stream);
-    }
+    ExpectClocks({{sim::ChipFor(130, 80), EngineKind::Decode, {{0, 0}, {50'000, 60'000}}}},
+                 [](Testbed& bed, EngineKind kind) -> GpuJobContext& {
+                     return ContextOf(*bed.OpenDx9().Library(), kind);
+                 });
 }
 
 TEST(JobContext, LosesOnlyTheCommandsThatFoundNoBuffer) {
