@@ -334,7 +334,7 @@ bool QorGopManager::LookAhead(const PictureRequest& first, PictureType type) {
     ahead.sink_ = &counter;
     PictureRequest request;
     request.type = type;
-    request.bottomField = first.bottomField;
+    request.bottomField = ahead.state_.expectsBottom = first.bottomField;
     for (uint32_t i = 0; i < config_.countingPeriods[0]; ++i) {
         if (!ahead.AddPicture(request)) return false;
         request.type = PictureType::Automatic;

@@ -256,6 +256,7 @@ ClientStatus QorH264Extension::Encode(Client& client, ClientRecord in, ClientRec
 ClientStatus QorH264Extension::TurnToFields(Client& client) {
     EncodeParams params = client.session->Params();
     QorSession::Request request = client.session->GetRequest();
+    if (request.layers) return ClientStatus::Failed;  // the session goes on
     request.field = true;
     request.keepsLongTerm = false;
     Status status = client.session->ReInitialize(request);

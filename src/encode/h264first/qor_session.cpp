@@ -119,6 +119,7 @@ bool QorSession::Validate() {
                .isWireless = request.isWireless,
                .allowsB = codesB_,
                .keepsLongTerm = request.keepsLongTerm,
+               .wasSent = params_.wasSent,
                .caps = &caps_};
     values_.SetDefaults(params_);
     return true;

@@ -224,9 +224,10 @@ std::array<uint32_t, 3> H264Frames::NextRefresh() {
     const uint32_t filtered =
         settings_.deblockingDisabled ? 0 : 1;  // the filter reaches over the band's edge
     if (mode == kOff) return {kOff, 0, filtered};
+    const uint32_t turn = step % steps;  // until the next IDR picture the bands begin anew
     const uint32_t columns = settings_.width / 16, band = columns / steps;
-    const uint32_t first = band * step;
-    const bool takesRest = (step + 1) % steps == 0 && settings_.width % (16 * steps) != 0;
+    const uint32_t first = band * turn;
+    const bool takesRest = turn + 1 == steps && settings_.width % (16 * steps) != 0;
     return {kBands, first, (takesRest ? columns - first - 1 : band) + filtered};
 }
 

@@ -198,8 +198,9 @@ void HevcReferences::ChooseRefresh(Picture& picture) {
     }
     if (refreshes) {
         const uint32_t each = settings_.columns / length;
-        picture.refresh = {.mode = kRefresh, .first = each * step, .count = each};
-        if ((step + 1) % length == 0 && settings_.columns % length != 0) {
+        const uint32_t turn = step % length;  // until the next intra picture the columns begin anew
+        picture.refresh = {.mode = kRefresh, .first = each * turn, .count = each};
+        if (turn + 1 == length && settings_.columns % length != 0) {
             picture.refresh.count = settings_.columns - picture.refresh.first - 1;
         }
     }

@@ -30,5 +30,25 @@ TEST(GopManager, EndsFieldStreamsWithBothFieldsOfTheLastFrameInOrder) {
     EXPECT_EQ(coded.frames, (std::vector<uint32_t>{0, 1, 4, 5, 2, 3}));
 }
 
+/// Rate control counts what is to come at the start, after a while and with each change.
+TEST(GopManager, CountsTheComingFields) {
+    Coded coded;
+    QorGopManager manager({.width = 64, .height = 64, .pitch = 256, .field = true, .references = 3}, 0,
+                          coded);
+    const GopConfig config{.idrPeriod = 6, .countingPeriods = {8}, .counts = true};
+    ASSERT_TRUE(manager.Configure(config));
+    for (uint32_t i = 0; i < 30; ++i) {
+        if (i == 4 || i == 21) {
+            ASSERT_TRUE(manager.Configure(config));
+        }
+        PictureRequest field;
+        field.frameId = i;
+        field.bottomField = i % 2 != 0;
+        if (i == 10) field.type = PictureType::I;
+        ASSERT_TRUE(manager.AddPicture(field)) << i;
+    }
+    EXPECT_EQ(coded.frames.size(), 30u);
+}
+
 }  // namespace
 }  // namespace mmd::gop_manager_test
