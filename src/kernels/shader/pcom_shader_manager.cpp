@@ -82,9 +82,9 @@ Status PcomShaderManager::SetLocalMemorySize(uint32_t index, uint32_t bytes) {
 }
 
 Status PcomShaderManager::BindShader(uint32_t index, std::span<const VertexElement> layout) {
+    ForgetLostCode();
     PacketWriter& writer = *device_.MainWriter();
     if (const Status status = writer.QueryWithBuffer(); status != Status::Ok) return status;
-    ForgetLostCode();  // also by what the query has submitted
     const ShaderProgram* const program = Find(index);
     if (!program) {
         TracePoint(TraceCategory::Bindings);
