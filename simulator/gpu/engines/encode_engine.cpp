@@ -91,8 +91,11 @@ void EncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& stream, 
         case kSession:
             if (!needs(14)) break;
             stream = {};
-            stream.properties = {
-                .profile = words[1], .level = words[2], .width = words[4], .height = words[5]};
+            stream.isOfFields = words[3] == 1;
+            stream.properties = {.profile = words[1],
+                                 .level = words[2],
+                                 .width = words[4],
+                                 .height = words[5] / (stream.isOfFields ? 2 : 1)};
             stream.referencePitch = words[6];
             break;
         case kPictureSettings:
@@ -206,7 +209,8 @@ void EncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& stream, 
     const uint64_t luma = AddressIn(words, 7), chroma = AddressIn(words, 9);
     const uint64_t rows = words[11], pitch = words[12], chromaPitch = words[13];
     if (rows < properties.height || pitch < properties.width) return complain(rows, "the input is too small");
-    if (luma + rows * pitch != chroma) complain(chroma, "the input's chroma lies elsewhere");
+    const uint64_t framePitch = pitch / (stream.isOfFields ? 2 : 1);
+    if (luma + rows * framePitch != chroma) complain(chroma, "the input's chroma lies elsewhere");
     picture.input = {work.Resolve(luma, pitch * properties.height),
                      work.Resolve(chroma, chromaPitch * (properties.height / 2)), pitch, chromaPitch};
     if (picture.input.luma.empty() || picture.input.chroma.empty()) return;

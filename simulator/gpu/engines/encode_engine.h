@@ -31,6 +31,7 @@ private:
     };
     struct Stream {
         H264Coder::Stream properties;
+        bool isOfFields = false;  // which are coded like frames of half the height
         size_t referencePitch = 0;
         std::map<uint32_t, Kept> kept;      // by where it lies
         std::array<uint32_t, 2> written{};  // of each instance's output

@@ -11,6 +11,7 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
                              std::span<VideoSurface* const> surfaces) {
     if (packets.size() > kMostDwords || addresses.size() > kMostAddresses) return Status::Failed;
     PacketWriter& writer = *device_.GetEngineWriter(engine_);
+    const uint32_t lost = writer.CountLostSequences();
     writer.BeginCommands(static_cast<uint32_t>(packets.size()), false);
     if (!writer.EnsureRoom(packets.size())) {
         writer.AbortCommands();
@@ -34,7 +35,7 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
     for (VideoSurface* const surface : surfaces) writer.Context().ReleaseSecondSync(*surface);
     writer.SubmitAndTime();
     for (VideoSurface* const surface : surfaces) writer.Context().AcquireFirstSync(*surface);
-    return Status::Ok;
+    return writer.CountLostSequences() == lost ? Status::Ok : Status::Failed;
 }
 
 }  // namespace mmd

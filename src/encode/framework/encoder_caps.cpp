@@ -7,6 +7,7 @@
 
 #include "module/adapter_info.h"
 #include "services/bytes.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -93,6 +94,19 @@ void EncoderCaps::FillOthers() {
 const EncoderCaps::Block& EncoderCaps::BlockFor(uint32_t modes) const {
     modes &= kAllModes;
     return blocks_[modes == 0 ? 0 : static_cast<size_t>(std::countr_zero(modes))];
+}
+
+size_t EncoderCaps::LookupLimits(size_t row, std::span<uint32_t> out) {
+    constexpr size_t kRows = 5;
+    if (row >= kRows) {
+        TracePoint(TraceCategory::Encoding);
+        return 0;
+    }
+    const std::array limits{0u, static_cast<uint32_t>(row) + 1};
+    if (!out.data()) return limits.size();
+    const size_t count = std::min(limits.size(), out.size());
+    std::copy_n(limits.begin(), count, out.begin());
+    return count;
 }
 
 uint32_t EncoderCaps::AlignHeight16(uint32_t height, bool field) const {

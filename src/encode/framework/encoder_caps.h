@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 namespace mmd {
 
@@ -36,6 +37,9 @@ public:
     uint32_t AlignHeight16(uint32_t height, bool field) const;
     uint32_t AlignHeight2(uint32_t height, bool field) const;
     uint32_t AlignWidth8(uint32_t width) const;
+
+    /// The values of one of five limits, as many as there is room for; without `out` only their number.
+    static size_t LookupLimits(size_t row, std::span<uint32_t> out);
 
     static constexpr uint32_t kAllModes = 15;
     static constexpr EncoderAbilities kAbilities{};

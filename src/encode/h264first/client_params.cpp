@@ -91,19 +91,17 @@ constexpr uint32_t kHighestLayerFlag = 1u << 3, kAlwaysOneFlag = 1u << 5;
 /// The only version in which pictures and layers share a record.
 constexpr uint32_t kVersionWithLayers = 3;
 
-/// Blocks of rate control have one record. Whoever knows layers knows most of it.
+/// All blocks of rate control have one record.
 struct GroupAccess {
-    GroupAccess(uint32_t group, uint32_t clientVersion) : version(clientVersion) {
+    explicit GroupAccess(uint32_t group) {
         if ((group & kAllRateGroups) != 0) {
             const auto block = static_cast<uint32_t>(std::countr_zero(group / kRateGroup));
             shift = EncodeParams::RateBlock(block) - kRateParam;
-            if (block != 0) version = std::max(version, 4u);
             group = kRateGroup;
         }
         fields = std::ranges::find(kClientGroups, group, &ClientGroup::group)->fields;
     }
 
-    uint32_t version;
     size_t shift = 0;
     std::span<const ClientField> fields;
 };
@@ -111,9 +109,9 @@ struct GroupAccess {
 }  // namespace
 
 bool EncodeParams::ReadClient(uint32_t group, const ClientRecord& record, uint32_t version) {
-    const GroupAccess access(group, version);
+    const GroupAccess access(group);
     const uint32_t flags = record.Get(kClientFlags);
-    ReadFields(*this, access.fields, record, access.version, flags, access.shift);
+    ReadFields(*this, access.fields, record, version, flags, access.shift);
     SetChanged(Changed() | group);
     if (group != kPictureGroup || version < kVersionWithLayers) return true;
     if (version == kVersionWithLayers) {
@@ -126,14 +124,14 @@ bool EncodeParams::ReadClient(uint32_t group, const ClientRecord& record, uint32
 
 void EncodeParams::WriteClient(uint32_t group, const ClientRecord& record, uint32_t version,
                                uint32_t macroblocks) const {
-    const GroupAccess access(group, version);
-    WriteFields(*this, access.fields, record, access.version, UINT32_MAX, access.shift);
+    const GroupAccess access(group);
+    WriteFields(*this, access.fields, record, version, UINT32_MAX, access.shift);
     uint32_t flags = 0;
     bool hasFlags = false;
     for (const ClientField& field : access.fields) {
         if (field.flag == kAlways) continue;
         hasFlags = true;
-        if (access.version >= field.version) flags |= 1u << field.flag;
+        if (version >= field.version) flags |= 1u << field.flag;
     }
     if (group == kPictureGroup) {
         const uint32_t slice = Get(kSliceParam);

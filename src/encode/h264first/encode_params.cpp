@@ -39,13 +39,15 @@ bool EncodeParams::Validate(const ParamContext& context) {
         return false;
     }
     if (context.mode == EncodeMode::Layers && Changed() & kLayerGroup &&
-        (Get(kHighestQualityParam) > 0 || Get(kHighestLayerParam) >= context.mostLayers)) {
+        // Only streams with layers of quality have base pictures to mark.
+        (Get(kHighestQualityParam) > 0 || Get(kBaseMarkParam) != 0 ||
+         Get(kHighestLayerParam) >= context.mostLayers)) {
         return false;
     }
     for (uint32_t block = 0; block < kRateBlocks; ++block) {
         if (Changed() & RateGroupOf(block) && !ValidateRate(context, block)) return false;
     }
-    if (Changed() & kMotionGroup) {
+    if (Changed() & kMotionGroup && !isDisplay) {
         const uint64_t columns = DivideUp(context.width, 16);
         if (columns == 3 || columns == 6 || context.height / 16 == 4) Set(kMotionParam + 20, 1);
         constexpr size_t kTools = kMotionParam + 52;

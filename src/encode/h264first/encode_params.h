@@ -32,6 +32,7 @@ enum ParamOffset : size_t {
     kBSwitchParam = 128,
     kHighestQualityParam = 136,
     kHighestLayerParam = 140,
+    kBaseMarkParam = 188,
     kWholeUnitsParam = 196,
     kRateParam = 200,  ///< the first of eight blocks, two for each layer
     kMotionParam = 1032,

@@ -205,13 +205,20 @@ ClientStatus QorH264Extension::ReadPicture(ClientRecord record, QorSession::Pict
 }
 
 ClientStatus QorH264Extension::Encode(Client& client, ClientRecord in, ClientRecord out, Surfaces surfaces) {
-    enum Item : uint32_t { kPicture = 1, kInputSurface = 2, kReconstructed = 5, kMap = 6 };
+    enum Item : uint32_t {
+        kPicture = 1,
+        kInputSurface = 2,
+        kReconstructed = 5,
+        kMap = 6,
+        kFirstOfDirectPicture = 7,
+        kSecondOfDirectPicture = 8
+    };
     const ClientRecord items = in.Follow(kSecondField);
     const uint32_t count = in.Get(kFirstField);
     if (!items && count != 0) return ClientStatus::InvalidArgument;
     QorSession::Picture picture;
     size_t taken = 0;
-    bool hasPicture = false;
+    bool hasPicture = false, hasUnknownSurface = false;
     for (size_t i = 0; i < count; ++i) {
         const uint32_t type = items.Get(16 * i);
         const ClientRecord record = items.Follow(16 * i + 8);
@@ -238,12 +245,19 @@ ClientStatus QorH264Extension::Encode(Client& client, ClientRecord in, ClientRec
             case kReconstructed:
                 picture.reconstructed = surfaces[taken++];
                 break;
+            case kFirstOfDirectPicture:
+            case kSecondOfDirectPicture:
+                picture.hasDirectSurfaces = true;
+                ++taken;
+                break;
             default:
-                return ClientStatus::Failed;  // surfaces that this engine has no use for
+                hasUnknownSurface = true;
+                ++taken;
+                break;
         }
     }
     if (taken != surfaces.size()) return ClientStatus::InvalidArgument;
-    if (!hasPicture) return ClientStatus::Failed;
+    if (!hasPicture || hasUnknownSurface) return ClientStatus::Failed;
     if (client.mayTurnToFields && picture.view != PlaneRole::Frame) {
         if (const ClientStatus status = TurnToFields(client); status != ClientStatus::Ok) return status;
     }

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "gpu/blit_module.h"
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -119,13 +120,13 @@ Status InputPicture::Detach() {
     copy_ = copies_->Take();
     if (!copy_) return Status::Failed;
     const SurfaceRect whole{0, 0, static_cast<float>(source_->width), static_cast<float>(source_->height)};
-    const Status status = source_->copies.Device().GetBlitModule().Blit(*copy_, *from, whole, whole);
-    if (status != Status::Ok) {
-        copies_->Give(std::move(copy_));
-        return status;
-    }
-    source_->copies.Device().MainWriter()->SubmitAndTime();  // before the encoder reads it
-    return Status::Ok;
+    MmdDeviceBase& device = source_->copies.Device();
+    const SequenceWatch watch(device);
+    Status status = device.GetBlitModule().Blit(*copy_, *from, whole, whole);
+    if (status == Status::Ok) device.MainWriter()->SubmitAndTime();  // before the encoder reads it
+    status = watch.Judge(status);
+    if (status != Status::Ok) copies_->Give(std::move(copy_));
+    return status;
 }
 
 Status InputPicture::AddMap(const Source& source, uint32_t kind, std::span<const std::byte> values) {

@@ -58,6 +58,9 @@ public:
     Status Prepare();
     /// Null before `Prepare` when the surface has gone.
     VideoSurface* Surface() const { return copy_ ? copy_.get() : surface_.Get(); }
+    /// Of the picture; its surface may be larger.
+    uint32_t Width() const { return source_->width; }
+    uint32_t Height() const { return source_->height; }
     /// Of a picture that was prepared.
     Layout GetLayout() const;
     const HwSurface* MapPlane() const { return mapSurface_ ? mapSurface_->MainPlane() : nullptr; }

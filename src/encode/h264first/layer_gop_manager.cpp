@@ -36,15 +36,22 @@ bool Begins(uint32_t& counter, uint32_t period) {
     return begins;
 }
 
-/// Sees how many pictures of each type and layer would be coded.
+/// Sees how many pictures of each type and layer would be coded, up to a period of each layer.
 class LayerCounter final : public PictureSink {
 public:
+    explicit LayerCounter(const std::array<uint32_t, QorLayerGopManager::kMostLayers>& periods)
+        : periods_(periods) {}
+
     bool Submit(const PictureRecord& picture) override {
-        ++counts[picture.layer][RemainingIndexOf(picture.type, false)];
+        if (!IsFull(picture.layer)) ++counts[picture.layer][RemainingIndexOf(picture.type, false)];
         return true;
     }
+    bool IsFull(uint32_t layer) const { return counts[layer][0] + counts[layer][1] >= periods_[layer]; }
 
     std::array<std::array<uint32_t, 4>, QorLayerGopManager::kMostLayers> counts{};
+
+private:
+    const std::array<uint32_t, QorLayerGopManager::kMostLayers>& periods_;
 };
 
 }  // namespace
@@ -193,22 +200,20 @@ void QorLayerGopManager::ForgetShortTerm() {
 bool QorLayerGopManager::LookAhead(const PictureRequest& first, const Snapshot& before) {
     state_.recounts = false;
     if (!config_.counts) return true;
-    LayerCounter counter;
+    LayerCounter counter(config_.countingPeriods);
     QorLayerGopManager ahead = *this;
     ahead.config_.counts = false;
     ahead.sink_ = &counter;
     ahead.dpb_ = before.dpb;
     ahead.state_ = before.state;
     PictureRequest request = first;
-    // Each layer has a count of its own, and the higher ones have more pictures.
     for (uint32_t layer = 0; layer < config_.layers; ++layer) {
-        const auto& counts = counter.counts[layer];
-        while (counts[0] + counts[1] < config_.countingPeriods[layer]) {
+        while (!counter.IsFull(layer)) {
             if (!ahead.AddPicture(request)) return false;
             request = {};
             if (session_.longTermCount != 0 && ahead.state_.position == 0) request.longTermIndex = 0;
         }
-        state_.remaining[layer] = counts;
+        state_.remaining[layer] = counter.counts[layer];
     }
     return true;
 }

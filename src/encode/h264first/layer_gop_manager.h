@@ -29,6 +29,7 @@ public:
     bool Flush(bool, bool) override { return true; }
 
     uint32_t GetLayerCount() const { return config_.layers; }
+    bool CountsWholeUnits() const { return config_.wholeUnits; }
     /// The only places where the number of layers may change.
     bool IsBetweenUnits() const { return state_.unitPosition == 0; }
     /// How many layers the references are enough for.

@@ -56,8 +56,9 @@ void EncodeParams::SetMotionDefaults(const ParamContext& context) {
     const bool isBest = context.usage == kBestUsage, isNormal = context.usage == kNormalUsage;
     const uint32_t range = isBest ? 36 : 16;
     const uint32_t secondRange = context.mode == EncodeMode::Full ? range : 0;
+    const uint32_t steps = context.mode == EncodeMode::Display ? 0 : 2;
     const std::array<uint32_t, 24> motion{
-        1,     1,           1,           0,        isBest, 2,      range,
+        1,     1,           1,           0,        isBest, steps,  range,
         range, secondRange, secondRange, 0,        0,      isBest, isBest ? 0u : isNormal ? 120u : 126u,
         0,     0,           isNormal,    isNormal, 4,      4};
     std::ranges::copy(motion, words_.begin() + kMotionParam / 4);
@@ -167,7 +168,9 @@ void EncodeParams::ComputeTimingFlags() {
     constexpr uint32_t kCounting = 1u << 2 | 31u << 3 | 1u << 9 | 1u << 10;
     constexpr uint32_t kDropFrames = 1u << 2 | 4u << 3 | 1u << 9 | 1u << 10;
     const uint32_t numerator = Rate(kNumeratorRate), denominator = Rate(kDenominatorRate);
-    if (numerator != 0) Set(kTicksPerFrame, denominator * kTicks / numerator);
+    if (numerator != 0) {
+        Set(kTicksPerFrame, static_cast<uint32_t>(uint64_t{denominator} * kTicks / numerator));
+    }
     if (Get(kClockEnableParam) == 0) return;
     Set(kClockFlagsParam, (Get(kClockFlagsParam) & ~kCounting) | (denominator == 1001 ? kDropFrames : 0));
 }

@@ -77,17 +77,17 @@ size_t QorPlayback::Load(std::span<uint32_t> words, std::vector<PacketAddress>& 
     if (file->Read(bytes) != bytes.size()) return 0;
     if (bytes.size() % 4 != 0) TracePoint(TraceCategory::Encoding);
 
-    VideoSurface* const picture = task.input.Surface();
-    if (picture && !LoadPicture(*picture)) return 0;
+    if (task.input.Surface() && !LoadPicture(task.input)) return 0;
     if (!ApplyPatches({bytes, addresses, buffers, task})) return 0;
     ++number_;
     return bytes.size() / 4;
 }
 
-bool QorPlayback::LoadPicture(VideoSurface& surface) {
+bool QorPlayback::LoadPicture(const InputPicture& picture) {
     hadPicture_ = false;
     auto file = platform::File::Open(NameOf("qorIBInputPic"), platform::Mode::Read);
     if (!file) return true;
+    VideoSurface& surface = *picture.Surface();
     const SurfaceLock lock(surface);
     const SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
     if (lock.Result() != Status::Ok || !frame) return false;
@@ -95,9 +95,9 @@ bool QorPlayback::LoadPicture(VideoSurface& surface) {
         const HwSurface* const plane = frame->GetPlaneResource(i);
         if (!plane || !plane->cpuAddress) return false;
         const size_t pitch = plane->GetPitchInFormat(HwFormat::R8);
-        const size_t width = std::min<size_t>(surface.GetWidth(), pitch);
+        const size_t width = std::min<size_t>(picture.Width(), pitch);
         // The picture may end early: the rest stays as it was.
-        for (size_t y = 0; y < surface.GetHeight() / (i + 1); ++y) {
+        for (size_t y = 0; y < picture.Height() / (i + 1); ++y) {
             file->Read({plane->cpuAddress + y * pitch, width});
         }
     }

@@ -27,7 +27,7 @@ private:
     struct Package;
 
     std::string NameOf(const char* kind) const;
-    bool LoadPicture(VideoSurface& surface);
+    bool LoadPicture(const InputPicture& picture);
     bool ApplyPatches(const Package& package) const;
     bool ApplyPatch(const Package& package, uint32_t type, std::span<const uint32_t> operands) const;
 

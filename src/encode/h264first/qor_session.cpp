@@ -78,7 +78,8 @@ uint32_t QorSession::Demand() const {
 }
 
 bool QorSession::HasLayer(uint32_t layer, uint32_t quality) const {
-    return HasLayers() && layer <= At<uint32_t>(caps_, kHighestLayerCaps) &&
+    if (!HasLayers()) return layer == 0 && quality == 0;
+    return layer <= At<uint32_t>(caps_, kHighestLayerCaps) &&
            quality <= At<uint32_t>(caps_, kHighestQualityCaps);
 }
 
@@ -294,7 +295,7 @@ Status QorSession::SetParams(EncodeParams params) {
     if (gop_->QueuedPictureCount() + 1 > engine_->FreeTaskCount()) return Status::Busy;
     if (!params.Validate(params_)) return Status::Failed;
     // New layers come with a later picture, where a pattern begins.
-    const bool defers = params.Changed() & kLayerGroup && DefersLayers(params);
+    const bool defers = (params.Changed() | values_.Changed()) & kLayerGroup && DefersLayers(params);
     const EncodeParams wanted = params;
     EncodeParams merged = values_;
     if (defers) {
@@ -303,6 +304,8 @@ Status QorSession::SetParams(EncodeParams params) {
     }
     merged.Merge(params, params_);
     if ((merged.Changed() & kAllGroups) != 0) {
+        // Pictures that wait belong to the pattern that ends here.
+        if (!gop_->Flush(false, false)) return Status::Failed;
         QorTask* const task = engine_->AcquireTask();
         if (!task || !merged.Write(task->blocks, params_)) return Status::Failed;
         task->kind = TaskKind::Settings;
@@ -310,10 +313,13 @@ Status QorSession::SetParams(EncodeParams params) {
         if (const Status status = engine_->Commit(); status != Status::Ok) return status;
         merged.SetChanged(merged.Changed() & ~kAllGroups);
         params_.wasSent = true;
-        values_ = merged;
-        GopConfig config = values_.MakeGopConfig(params_);
-        if (defers) config.layers = layerGop_->GetLayerCount();
+        GopConfig config = merged.MakeGopConfig(params_);
+        if (defers) {
+            config.layers = layerGop_->GetLayerCount();
+            config.wholeUnits = layerGop_->CountsWholeUnits();
+        }
         if (!gop_->Configure(config)) return Status::Failed;
+        values_ = merged;
     }
     if (defers) values_.TakeLayers(wanted);
     return Status::Ok;
@@ -347,7 +353,9 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
         if (const Status status = SetParams(values_); status != Status::Ok) return status;
     }
     if (gop_->QueuedPictureCount() + 1 > engine_->FreeTaskCount()) return Status::Busy;
-    if (picture.reconstructed && config_.makesRecordings) return Status::Failed;
+    if ((picture.reconstructed || picture.hasDirectSurfaces) && config_.makesRecordings)
+        return Status::Failed;
+    if (picture.hasDirectSurfaces && HasLayers()) return Status::Failed;
     PictureRequest request = picture.request;
     if (!picture.input) {
         frameId = 0;

@@ -47,7 +47,8 @@ public:
         PlaneRole view = PlaneRole::Frame;
         VideoSurface* input = nullptr;
         VideoSurface* reconstructed = nullptr;
-        bool mayKeepInput = false;  ///< the engine may read the application's surface
+        bool mayKeepInput = false;       ///< the engine may read the application's surface
+        bool hasDirectSurfaces = false;  ///< which only matter to pictures that are coded by themselves
         /// Numbers for the macroblocks. Several maps become one.
         struct Map {
             uint32_t kind = 0;

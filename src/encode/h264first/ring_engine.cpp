@@ -212,11 +212,12 @@ void QorRingEngine::SetIndexWord(size_t index, uint64_t position) {
     std::atomic_ref(word).store(static_cast<uint32_t>(position % tasks_.size()), std::memory_order_release);
 }
 
+std::span<std::byte> QorRingEngine::FeedbackRecord(uint64_t position) const {
+    return {feedbackBytes_ + kFeedbackHeaderBytes + position % tasks_.size() * recordBytes_, recordBytes_};
+}
+
 uint32_t QorRingEngine::FeedbackWord(uint64_t position, size_t index) const {
-    const size_t record = kFeedbackHeaderBytes + position % tasks_.size() * recordBytes_;
-    uint32_t word = 0;
-    std::memcpy(&word, feedbackBytes_ + record + 4 * index, sizeof word);
-    return word;
+    return At<uint32_t>(FeedbackRecord(position), 4 * index);
 }
 
 uint64_t QorRingEngine::Completed() const {
@@ -241,8 +242,7 @@ bool QorRingEngine::IsDone(uint64_t position) const { return FeedbackWord(positi
 void QorRingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
     for (uint64_t position = retired_; position < end; ++position) {
         if (keepsStatistics && statistics_ && IsDone(position)) {
-            const size_t record = kFeedbackHeaderBytes + position % tasks_.size() * recordBytes_;
-            statistics_->Write({feedbackBytes_ + record, recordBytes_});
+            statistics_->Write(FeedbackRecord(position));
         }
         TaskAt(position).Reset();
     }
@@ -293,12 +293,17 @@ Status QorRingEngine::Submit() {
     return Status::Ok;
 }
 
+/// Has an engine that stopped execute tasks again.
+Status QorRingEngine::SendFlush() {
+    builder_->Begin(streamId_);
+    builder_->WriteGroup({.kind = TaskKind::Flush}, nullptr);
+    return submitter_.Send(builder_->Packets(), builder_->Addresses(), {});
+}
+
 /// Once the engine has given up on all that it has, it gets everything again from the stalled task on.
 bool QorRingEngine::Recover(Status& status) {
     if (Completed() != submitted_) return false;
-    builder_->Begin(streamId_);
-    builder_->WriteGroup({.kind = TaskKind::Flush}, nullptr);
-    status = submitter_.Send(builder_->Packets(), builder_->Addresses(), {});
+    status = SendFlush();
     if (status != Status::Ok) return false;
     submitted_ = *stalled_;
     SetIndexWord(kWrittenIndex, submitted_);
@@ -308,6 +313,7 @@ bool QorRingEngine::Recover(Status& status) {
 
 QorRingEngine::Batch QorRingEngine::ChooseBatch() {
     const auto isPicture = [&](uint64_t position) { return TaskAt(position).kind == TaskKind::Picture; };
+    if (Completed() > submitted_) TracePoint(TraceCategory::Encoding);  // it can't have
     const uint64_t completed = std::min(Completed(), submitted_);
     std::array<uint64_t, 2> room{buffers_.outputAreaBytes,
                                  session_.singleInstance ? 0 : buffers_.outputAreaBytes};
@@ -431,8 +437,7 @@ Status QorRingEngine::Send(Batch& batch) {
 /// Measures the way of a picture without an engine.
 void QorRingEngine::PretendDone(uint32_t count) {
     for (uint64_t position = submitted_; position < submitted_ + count; ++position) {
-        const size_t record = kFeedbackHeaderBytes + position % tasks_.size() * recordBytes_;
-        const std::span<std::byte> bytes(feedbackBytes_ + record, recordBytes_);
+        const std::span<std::byte> bytes = FeedbackRecord(position);
         std::ranges::fill(bytes, std::byte{0});
         Put(bytes, 4 * kCompletedWord, uint32_t{TaskAt(position).kind == TaskKind::Picture});
     }
@@ -459,6 +464,7 @@ std::optional<QorOutput> QorRingEngine::ReadOutput(uint64_t position) {
                                                 QorOutput::kSecondClass, QorOutput::kThirdClass};
     constexpr std::array<uint32_t, 4> kTypes{3, 4, 2, 1};
     QorOutput output{.frameId = task.frameId};
+    if (word(kInstanceWord) != task.instance) TracePoint(TraceCategory::Encoding);
     if (word(kStatusWord) < kStatuses.size()) output.status = kStatuses[word(kStatusWord)];
     const uint32_t unused = std::min(word(kUnusedWord), word(kUsedWord));
     const auto data = ReadRegion(task.instance, word(kOffsetWord), word(kUsedWord) - unused, task.joined);
@@ -482,8 +488,7 @@ std::optional<QorOutput> QorRingEngine::ReadOutput(uint64_t position) {
     if (flags >> 4 & 1) output.longTermMask = word(kMaskWord);
     if (flags >> 5 & 1) output.longTermIndex = static_cast<uint16_t>(word(kIndexWord));
     output.statistics = {word(kStatisticsWord), word(kStatisticsWord + 1)};
-    output.feedback = {feedbackBytes_ + kFeedbackHeaderBytes + position % tasks_.size() * recordBytes_,
-                       recordBytes_};
+    output.feedback = FeedbackRecord(position);
     return output;
 }
 
@@ -494,7 +499,10 @@ Status QorRingEngine::QueryOutputs(size_t& count, std::span<QorOutput> outputs, 
     const uint64_t completed = std::min(Completed(), submitted_);
     for (uint64_t position = retired_; position < completed && count < capacity; ++position) {
         if (IsPending(position)) {
-            if (!stalled_) stalled_ = position;
+            if (!stalled_) {
+                stalled_ = position;
+                if (!session_.singleInstance) TracePoint(TraceCategory::Encoding);
+            }
             break;
         }
         if (!IsDone(position)) continue;
@@ -506,7 +514,9 @@ Status QorRingEngine::QueryOutputs(size_t& count, std::span<QorOutput> outputs, 
     if (stalled_) {
         if (count < capacity) {
             if (outputs.data()) {
-                outputs[count] = {.frameId = TaskAt(*stalled_).frameId, .status = QorOutput::kNotExecuted};
+                outputs[count] = {.frameId = TaskAt(*stalled_).frameId,
+                                  .status = QorOutput::kNotExecuted,
+                                  .feedback = FeedbackRecord(*stalled_)};
             }
             ++count;
         }
@@ -541,8 +551,13 @@ void QorRingEngine::Flush() {
         }
         platform::Sleep(platform::ms(1));
     }
+    const uint64_t completed = std::min(Completed(), submitted_);
+    bool isStalled = stalled_.has_value();
+    for (uint64_t position = retired_; position < completed; ++position) isStalled |= IsPending(position);
+    // What comes now is to be executed: the end of the session.
+    if (isStalled && SendFlush() != Status::Ok) TracePoint(TraceCategory::Encoding);
     stalled_.reset();
-    RetireUpTo(std::min(Completed(), submitted_), false);
+    RetireUpTo(completed, false);
 }
 
 }  // namespace mmd

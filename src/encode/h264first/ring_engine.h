@@ -83,6 +83,7 @@ private:
     OwnedSurface CreateBuffer(uint64_t bytes);
 
     QorTask& TaskAt(uint64_t position) { return tasks_[position % tasks_.size()]; }
+    std::span<std::byte> FeedbackRecord(uint64_t position) const;
     uint32_t FeedbackWord(uint64_t position, size_t index) const;
     uint32_t IndexWord(size_t index) const;
     void SetIndexWord(size_t index, uint64_t position);
@@ -94,6 +95,7 @@ private:
     void Reclaim();
 
     Status Submit();
+    Status SendFlush();
     bool Recover(Status& status);
     /// Empty while the engine must get on first.
     Batch ChooseBatch();

@@ -6,6 +6,7 @@
 #include "encode/h264first/h264_extension.h"
 #include "encode/h264first/playback_session.h"
 #include "module/device_base.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -151,7 +152,13 @@ ClientStatus QorH264Extension::ReInitialize(Client& client, ClientRecord in) {
     QorSession::Request request = client.session->GetRequest();
     switch (in.Get<ClientCodec>(kFirstField)) {
         case ClientCodec::Full:
-            if (version_ >= kFirstWithLayers && params.Get(32) != 0) return ClientStatus::InvalidArgument;
+            if (version_ >= kFirstWithLayers) {
+                if (client.hasOldLayers) {
+                    TracePoint(TraceCategory::Encoders);
+                } else if (params.Get(32) != 0) {
+                    return ClientStatus::InvalidArgument;
+                }
+            }
             ReadStream(params, 24, request);
             request.usage = params.Get(36);
             request.field = params.Get(40) == 1;
@@ -191,12 +198,14 @@ ClientStatus QorH264Extension::GetParams(uint32_t group, const Client& client, C
                                          ClientRecord out) const {
     const ClientRecord record = out.Follow(kFirstField);
     if (!record) return ClientStatus::InvalidArgument;
+    uint32_t version = version_;
     if (group == kAllRateGroups) {
         const uint32_t layer = in.Get(8), quality = in.Get(12);
         if (!client.session->HasLayer(layer, quality)) return ClientStatus::InvalidArgument;
         group = uint32_t{kRateGroup} << (2 * layer + quality);
+        version = std::max(version, kFirstWithLayers);  // whoever knows layers knows these fields
     }
-    client.session->Params().WriteClient(group, record, version_, client.session->Macroblocks());
+    client.session->Params().WriteClient(group, record, version, client.session->Macroblocks());
     return ClientStatus::Ok;
 }
 

@@ -256,7 +256,8 @@ TEST(H264Encoding, SurvivesRefusalsOfTheHost) {
         uint32_t bFrames, layers;
     };
     for (const auto& [bFrames, layers] : {Case{0, 0}, Case{2, 0}, Case{0, 4}}) {
-        for (const sim::Callback callback : {AcquireCommandBuffer, DeviceFromHandle, QueryAllocationInfo}) {
+        for (const sim::Callback callback :
+             {AcquireCommandBuffer, AddAllocationRefEx2, DeviceFromHandle, QueryAllocationInfo}) {
             for (int after = 0; after < 12; ++after) {
                 SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
                 Testbed bed;

@@ -14,10 +14,10 @@ namespace {
 
 namespace fs = std::filesystem;
 using encode_test::DrawPicture;
-using encode_test::kHeight;
 using encode_test::kWidth;
 
 constexpr uint32_t kPictures = 6;
+constexpr uint32_t kHeight = 248;  // the last macroblocks are half empty
 
 /// Where the library looks for recordings.
 struct Folder {
@@ -93,7 +93,7 @@ TEST(Playback, GivesTheRecordedStream) {
             sim::VideoEncoder encoder(device, {.width = kWidth, .height = kHeight});
             const sim::SurfaceHandle surface = device.CreateSurface({.width = kWidth, .height = kHeight});
             for (uint32_t i = 0; i < kPictures; ++i) {
-                sim::DrawFrame(device.View(surface), DrawPicture(i));
+                sim::DrawFrame(device.View(surface), DrawPicture(i, kWidth, kHeight));
                 ASSERT_EQ(encoder.Encode(surface), 0u);
                 recorded.push_back(Collect(encoder));
             }
@@ -105,7 +105,7 @@ TEST(Playback, GivesTheRecordedStream) {
             folder.Write(NameOf("qorIBPatchInfo", number), PatchesFor(work.dwords));
             const auto found = std::ranges::find(work.dwords, 0x3000001u);
             if (found == work.dwords.end()) continue;
-            const sim::Frame frame = DrawPicture(static_cast<uint32_t>(picture++));
+            const sim::Frame frame = DrawPicture(static_cast<uint32_t>(picture++), kWidth, kHeight);
             std::ofstream file(folder.path / NameOf("qorIBInputPic", number), std::ios::binary);
             for (const uint16_t sample : frame.planes[0]) file.put(static_cast<char>(sample));
             for (size_t i = 0; i < frame.planes[1].size(); ++i) {

@@ -1,0 +1,167 @@
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <memory>
+
+#include "encode/film.h"
+#include "simulator/gpu/engines/encode_engine.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/video_encoder.h"
+
+namespace mmd::session_commands_test {
+namespace {
+
+using encode_test::kHeight;
+using encode_test::kWidth;
+using sim::ApplicationRecord;
+using sim::VideoEncoder;
+
+enum Command : uint32_t {
+    kExchangeVersions = 1,
+    kCreateSession = 5,
+    kGetPictures = 8,
+    kGetRate = 9,
+    kEncode = 13,
+    kReInitialize = 17,
+    kGetTiming = 20,
+};
+
+/// An application with a stream, a surface and what it says in the records of its commands.
+struct Application {
+    explicit Application(VideoEncoder::Properties properties = {.width = kWidth, .height = kHeight})
+        : encoder(dx9, properties), surface(dx9.CreateSurface({.width = kWidth, .height = kHeight})) {}
+
+    uint32_t Run(uint32_t command, ApplicationRecord& in) { return encoder.Command(command, &in, &out); }
+    uint32_t Speak(uint32_t version) {
+        ApplicationRecord in(16, {{8, version << 16}});
+        return Run(kExchangeVersions, in);
+    }
+    /// Structure: 1 a frame, 2 and 3 its fields.
+    uint32_t Encode(uint32_t structure) {
+        ApplicationRecord picture(72, {{12, structure}}), items(32, {{0, 1}, {16, 2}}), in(24, {{8, 2}});
+        items.Put(8, picture.Address());
+        in.Put(16, items.Address());
+        return encoder.Command(kEncode, &in, &out, std::span(&surface, 1));
+    }
+    /// A word of a group of parameters.
+    uint32_t Read(uint32_t command, size_t offset) {
+        ApplicationRecord group(600), in(24);
+        out.Put(8, group.Address());
+        EXPECT_EQ(Run(command, in), 0u);
+        return group.Get(offset);
+    }
+    /// How often the engine was told of such a thing.
+    size_t CountPackets(uint32_t type) const {
+        size_t count = 0;
+        for (const sim::SentWork& work : bed.journal.submissions) {
+            count += static_cast<size_t>(std::ranges::count(work.dwords, type));
+        }
+        return count;
+    }
+
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    ApplicationRecord out{64};
+    VideoEncoder encoder;
+    sim::SurfaceHandle surface;
+};
+
+ApplicationRecord RateSettings(uint32_t bitRate, ApplicationRecord::Words more = {}) {
+    ApplicationRecord record(96, {{8, 4}, {12, bitRate}, {16, bitRate}, {20, 30}, {24, 1}, {44, bitRate}});
+    for (const auto& [offset, word] : more) record.Put(offset, word);
+    return record;
+}
+
+TEST(SessionCommands, KeepSettingsWhenAStreamTurnsToFields) {
+    Application application;
+    constexpr uint32_t kRate = 3'000'000;
+    ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, RateSettings(kRate)), 0u);
+    // The size of pictures stays as it is: only who has sent settings before can say so.
+    const ApplicationRecord keeps = RateSettings(kRate, {{4, 1 << 9}, {84, 1}});
+    ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, keeps), 0u);
+    for (const uint32_t structure : {2, 3, 2, 3}) ASSERT_EQ(application.Encode(structure), 0u);
+    EXPECT_EQ(application.Read(kGetRate, 12), kRate);
+}
+
+TEST(SessionCommands, ServeOldApplicationsWithLayers) {
+    Application application;
+    ASSERT_EQ(application.Speak(3), 0u);
+    ApplicationRecord stream(92,
+                             {{8, kWidth}, {12, kHeight}, {16, 77}, {20, 40}, {28, 30}, {32, 1}, {36, 1}});
+    ApplicationRecord session(40, {{8, 1}});
+    session.Put(16, stream.Address());
+    ASSERT_EQ(application.encoder.Command(kCreateSession, &session, nullptr), 0u);
+    ASSERT_EQ(application.Encode(1), 0u);
+    EXPECT_EQ(application.Encode(2), VideoEncoder::kFailed) << "layers have no fields";
+    EXPECT_EQ(application.Encode(1), 0u) << "the stream goes on";
+
+    ASSERT_EQ(application.Speak(18), 0u);
+    ApplicationRecord again(60, {{8, kWidth}, {12, kHeight}, {16, 77}, {20, 40}, {24, 30}, {28, 1}, {32, 1}});
+    ApplicationRecord in(24, {{8, 1}});
+    in.Put(16, again.Address());
+    EXPECT_EQ(application.Run(kReInitialize, in), 0u);
+    EXPECT_EQ(application.Encode(1), 0u);
+}
+
+/// Whoever leaves out the highest layers would lose more than those.
+TEST(SessionCommands, ChangeLayersOnlyWhereAPatternBegins) {
+    Application application({.width = kWidth, .height = kHeight, .layers = 4});
+    VideoEncoder& encoder = application.encoder;
+    constexpr uint32_t kLayerPacket = 0x4000004;
+    ASSERT_EQ(encoder.SetParameters(VideoEncoder::kLayers, ApplicationRecord(60, {{12, 3}})), 0u);
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(application.Encode(1), 0u);
+    const size_t before = application.CountPackets(kLayerPacket);
+    ASSERT_EQ(encoder.SetParameters(VideoEncoder::kLayers, ApplicationRecord(60, {{12, 1}})), 0u);
+    ASSERT_EQ(encoder.SetParameters(VideoEncoder::kRate, RateSettings(1'000'000)), 0u);
+    for (int i = 3; i < 8; ++i) ASSERT_EQ(application.Encode(1), 0u);
+    EXPECT_EQ(application.CountPackets(kLayerPacket), before);
+    ASSERT_EQ(application.Encode(1), 0u);
+    EXPECT_EQ(application.CountPackets(kLayerPacket), before + 1);
+
+    const ApplicationRecord marksBase(60, {{12, 1}, {48, 4}});
+    EXPECT_EQ(encoder.SetParameters(VideoEncoder::kLayers, marksBase), VideoEncoder::kFailed);
+}
+
+TEST(SessionCommands, LeaveSettingsAloneThatCannotBeTaken) {
+    Application application;
+    const auto pictures = [](uint32_t idrPeriod) {
+        constexpr uint32_t kBFrames = 1 << 7;
+        return ApplicationRecord(132, {{4, kBFrames}, {12, 1}, {32, idrPeriod}, {112, 2}});
+    };
+    ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kPictures, pictures(40)), 0u);
+    for (const uint32_t structure : {2, 3, 2}) ASSERT_EQ(application.Encode(structure), 0u);
+    EXPECT_EQ(application.encoder.SetParameters(VideoEncoder::kPictures, pictures(80)), VideoEncoder::kFailed)
+        << "between the fields of a frame that waits";
+    EXPECT_EQ(application.Read(kGetPictures, 32), 40u);
+    EXPECT_EQ(application.Encode(3), 0u);
+    EXPECT_EQ(application.encoder.SetParameters(VideoEncoder::kPictures, pictures(80)), 0u);
+}
+
+TEST(SessionCommands, CountTimeInRatesWithLargeNumbers) {
+    Application application;
+    const auto rate = RateSettings(3'000'000, {{20, 10'000'000}, {24, 333'333}});
+    ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, rate), 0u);
+    constexpr size_t kTicksOfAPicture = 12;
+    EXPECT_EQ(application.Read(kGetTiming, kTicksOfAPicture), 2999u);
+}
+
+/// The engine serves all sessions: none may leave it behind stopped.
+TEST(SessionCommands, EndSessionsOfAnEngineThatStopped) {
+    Application application;
+    auto owned = std::make_unique<sim::EncodeEngine>();
+    sim::EncodeEngine& engine = *owned;
+    application.bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
+    {
+        VideoEncoder first(application.dx9, {.width = kWidth, .height = kHeight});
+        ASSERT_EQ(first.Encode(application.surface), 0u);
+        engine.StopAfter(0);
+        ASSERT_EQ(first.Encode(application.surface), 0u);
+    }
+    VideoEncoder next(application.dx9, {.width = kWidth, .height = kHeight});
+    ASSERT_EQ(next.Encode(application.surface), 0u);
+    const auto outputs = next.Take();
+    ASSERT_EQ(outputs.size(), 1u);
+    EXPECT_EQ(outputs[0].status, 1u);
+}
+
+}  // namespace
+}  // namespace mmd::session_commands_test
