@@ -74,7 +74,10 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const 
         return Status::Failed;
     // Chroma stays as it is.
     Status status = BlitSurface(target, source);
-    if (!motion || status != Status::Ok) return status;
+    if (!motion || status != Status::Ok) {
+        isValid_ = false;  // the next picture's motion leads to this one
+        return status;
+    }
     if (lastSource_ && (lastSource_->GetWidth() != from->width || lastSource_->GetHeight() != from->height))
         isValid_ = false;
     for (OwnedSurface* const last : {&lastSource_, &lastTarget_})

@@ -1,5 +1,7 @@
 #include "videoproc/features/enhance/cadence_detector.h"
 
+#include <utility>
+
 #include "gpu/packet_writer.h"
 #include "gpu/perf_scope.h"
 #include "kernels/library/kernel_library.h"
@@ -37,10 +39,11 @@ bool CadenceDetector::IsAvailable(MmdDeviceBase& device) {
 void CadenceDetector::Restart() {
     classifier_ = {};
     partner_ = {};
-    counts_.Reset();
+    size_ = {};
 }
 
 void CadenceDetector::Detect(const FieldWindow& window) {
+    if (window.isRepeated) return;
     const PerfScope section(device_, 59);
     const HwSurface *const present = LumaOf(window.At(0)), *const next = LumaOf(window.At(1)),
                            *const last = LumaOf(window.At(2));
@@ -50,11 +53,19 @@ void CadenceDetector::Detect(const FieldWindow& window) {
     }
     constexpr uint32_t kLarge = 1024;
     classifier_.SetLarge(present->width > kLarge || present->height > kLarge);
+    if (size_ != std::array{present->width, present->height}) {
+        counts_.Reset();
+        hasCounts_ = false;
+    }
+    size_ = {present->width, present->height};
     const HwSurface* const target = counts_.Target();
     if (!target || MeasureFields(device_, *present, *next, *last, *target, window.isOdd) != Status::Ok)
         return;
-    const Counts counts = counts_.Next().value_or(Counts{});
-    partner_ = classifier_.UpdateCadence({counts[0], counts[1], counts[2]});
+    const bool isFirst = !std::exchange(hasCounts_, true);
+    const std::optional<Counts> counts = counts_.Next();
+    if (!counts && !isFirst) return;  // they can't be read
+    const Counts known = counts.value_or(Counts{});
+    partner_ = classifier_.UpdateCadence({known[0], known[1], known[2]});
 }
 
 Status CadenceDetector::WeaveFields(VideoSurface& frame, const FieldWindow& window) const {

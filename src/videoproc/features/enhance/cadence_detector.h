@@ -35,6 +35,8 @@ private:
     Readback<Counts> counts_;
     CadenceClassifier classifier_;
     FilmPartner partner_{};
+    std::array<uint32_t, 2> size_{};
+    bool hasCounts_ = false;  ///< of the fields before
 };
 
 }  // namespace mmd

@@ -1,5 +1,6 @@
 #include "videoproc/features/enhance/deint_pass.h"
 
+#include <bit>
 #include <cmath>
 #include <vector>
 
@@ -62,32 +63,38 @@ struct DeintFactors {
 
 constexpr std::array<float, 4> SameFour(float value) { return {value, value, value, value}; }
 
-/// How much motion counts, by level: where it starts and ends.
+/// Where a program for both fields of a frame finds what it compares: beside, above and below.
+std::array<float, 4> StepsOf(DeintProgram program, const DeintFactors& f) {
+    if (program < DeintProgram::MA2UV) return {0, f.Other(), 0, 0};
+    const float far = program == DeintProgram::MA2UV ? 2 / f.lines : 2 * f.Other();
+    return {-1 / f.width, f.Other(), -f.Other(), far};
+}
+
+/// How much motion counts, by level: where it starts and ends. Programs for whole frames get their steps
+/// here.
 std::vector<ConstantRegister> MotionConstants(DeintProgram program, const DeintFactors& f, bool intoFrame) {
+    using enum DeintProgram;
     constexpr float kLevel = 1.0f / 255, kUnit = kLevel / 64;
-    const std::array<float, 4> place{f.Other() / 2, f.isOdd, 0, 0};
+    if (program == Bob || (program == MA1 && !intoFrame)) return {};
+    if (program == MA1) return FloatConstants({{f.Other(), f.isOdd, 0, 0}});
     const auto half = SameFour(0.5f), low = SameFour(10 * kLevel), high = SameFour(40 * kLevel),
                unit = SameFour(kUnit);
-    switch (program) {
-        case DeintProgram::Bob:
-            return {};
-        case DeintProgram::MA1:
-            return intoFrame ? FloatConstants({{f.Other(), f.isOdd, 0, 0}}) : std::vector<ConstantRegister>{};
-        case DeintProgram::MA2:
-            return FloatConstants({SameFour(144 * kLevel),
-                                   SameFour(16 * kLevel),
-                                   SameFour(32 * kLevel),
-                                   {kUnit, kUnit, kUnit, 2 * kUnit},
-                                   place});
-        case DeintProgram::CAF7Y: {
-            const std::array<float, 4> steps{1 / f.width, f.Other(), -f.Other(), 2 * f.Other()};
-            return FloatConstants({steps, half, low, high, unit, place});
-        }
-        case DeintProgram::MA2UV:
-        case DeintProgram::UpdateMotion:
-            break;
+    std::vector<ConstantRegister> constants = FloatConstants({half, low, high, unit});
+    if (program == MA2)
+        constants = FloatConstants({SameFour(144 * kLevel),
+                                    SameFour(16 * kLevel),
+                                    SameFour(32 * kLevel),
+                                    {kUnit, kUnit, kUnit, 2 * kUnit}});
+    if (program == CAF7Y) {
+        std::array<float, 4> steps{1 / f.width};
+        if (intoFrame) steps = {1 / f.width, f.Other(), -f.Other(), 2 * f.Other()};
+        constants = FloatConstants({steps, half, low, high, unit});
     }
-    return FloatConstants({half, low, high, unit, place});
+    if (intoFrame)
+        constants.push_back(
+            {static_cast<uint32_t>(constants.size()),
+             std::bit_cast<std::array<uint32_t, 4>>(std::array<float, 4>{f.Other() / 2, f.isOdd, 0, 0})});
+    return constants;
 }
 
 Status DrawDeint(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
@@ -130,7 +137,7 @@ Status DrawDeint(MmdDeviceBase& device, DeintProgram program, const DeintPlanes&
                                isOdd ? 1.0f : 0.0f};
     const std::vector<ConstantRegister> constants = MotionConstants(program, factors, intoFrame);
     work.constants = constants;
-    if (!intoFrame) work.step = {0, factors.Other(), -factors.Other(), 2 * factors.Other()};
+    if (!intoFrame) work.step = StepsOf(program, factors);
     const DeintRow& row = DeintRowOf(program);
     return RunPass(device, intoFrame ? row.toFrame : row.toFields, work);
 }

@@ -102,7 +102,8 @@ Status DeintStage::RunPlanes(DeintMode mode, bool updatesOnly, VideoSurface* fra
                            .own = PlaneOf(own, i)};
         const bool hasFields = !frame || (planes.missing && planes.own);
         if (!hasFields) planes.frame = PlaneOf(frame->GetPlane(PlaneRole::Frame), i);
-        Status status = usesMaps ? PrepareMaps(maps_[i], *plane, hasFields, planes) : Status::Ok;
+        Status status =
+            usesMaps ? PrepareMaps(maps_[i], *plane, hasFields, window.isRepeated, planes) : Status::Ok;
         if (status != Status::Ok) return status;
         FieldArea part{.from = {0, 0, static_cast<float>(plane->width), static_cast<float>(plane->height)}};
         if (area) part = {plane->ScaleRectToSurface(area->from), plane->ScalePointToSurface(area->to)};
@@ -112,7 +113,8 @@ Status DeintStage::RunPlanes(DeintMode mode, bool updatesOnly, VideoSurface* fra
     return Status::Ok;
 }
 
-Status DeintStage::PrepareMaps(Maps& maps, const HwSurface& plane, bool hasFields, DeintPlanes& planes) {
+Status DeintStage::PrepareMaps(Maps& maps, const HwSurface& plane, bool hasFields, bool isRepeated,
+                               DeintPlanes& planes) {
     const uint32_t words = plane.GetWidthInFormat(HwFormat::R8G8B8A8);
     auto& surfaces = maps.surfaces;
     if (!hasFields) {
@@ -125,7 +127,7 @@ Status DeintStage::PrepareMaps(Maps& maps, const HwSurface& plane, bool hasField
         const Status status = KeepSurface(device_, surface, words, plane.height);
         if (status != Status::Ok) return status;
     }
-    std::ranges::rotate(surfaces, surfaces.end() - 1);
+    if (!isRepeated) std::ranges::rotate(surfaces, surfaces.end() - 1);
     planes.newMap = surfaces[0]->MainPlane();
     planes.maps = {surfaces[2]->MainPlane(), surfaces[1]->MainPlane()};
     return Status::Ok;

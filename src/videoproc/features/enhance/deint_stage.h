@@ -35,8 +35,9 @@ private:
 
     Status RunPlanes(DeintMode mode, bool updatesOnly, VideoSurface* frame, const FieldWindow& window,
                      const std::optional<FieldArea>& area);
-    /// Turns the ring: the oldest map will be the new one.
-    Status PrepareMaps(Maps& maps, const HwSurface& plane, bool hasFields, DeintPlanes& planes);
+    /// Turns the ring for new fields: the oldest map will be the new one.
+    Status PrepareMaps(Maps& maps, const HwSurface& plane, bool hasFields, bool isRepeated,
+                       DeintPlanes& planes);
 
     MmdDeviceBase& device_;
     FiveFieldDeinterlacer fiveFields_;

@@ -14,6 +14,7 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kFieldKernel = 152, kFrameKernel = 153;
+constexpr uint32_t kAllReplaced = 4;  // fields until three of them are denoised
 
 /// How much a new value counts, by its difference to the old one in parts of 255.
 struct Weights {
@@ -136,6 +137,7 @@ void Denoiser::Restart() {
     fieldCount_ = 0;
     present_ = nullptr;
     isFrameValid_ = false;
+    noise_.Restart();
 }
 
 float Denoiser::LevelFor(const DenoiseSettings& settings) const {
@@ -145,6 +147,10 @@ float Denoiser::LevelFor(const DenoiseSettings& settings) const {
 Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& settings) {
     const PerfScope section(device_, 24);
     isFrameValid_ = false;
+    if (window.isRepeated) {
+        if (settings.isOn) ReplaceFields(window);
+        return Status::Ok;
+    }
     SurfaceView* const next = window.At(1);
     const bool follows = present_ && window.At(-1) == present_;
     present_ = window.At(0);
@@ -177,11 +183,14 @@ Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& setti
     status = RunFilter(device_, {FrameOf(fields_[0]), *next, FrameOf(fields_[1])}, weights);
     if (status != Status::Ok) return status;
     std::ranges::rotate(fields_, fields_.begin() + 1);
-    constexpr uint32_t kAllReplaced = 4;
     fieldCount_ = std::min(fieldCount_ + 1, kAllReplaced);
-    if (fieldCount_ == kAllReplaced)
-        for (int i = 0; i < 3; ++i) window.At(i - 1) = &FrameOf(fields_[static_cast<size_t>(i)]);
+    ReplaceFields(window);
     return Status::Ok;
+}
+
+void Denoiser::ReplaceFields(FieldWindow& window) const {
+    if (fieldCount_ != kAllReplaced) return;
+    for (int i = 0; i < 3; ++i) window.At(i - 1) = &FrameOf(fields_[static_cast<size_t>(i)]);
 }
 
 bool Denoiser::HasHistory(VideoSurface& frame, const DenoiseSettings& settings) {

@@ -47,6 +47,8 @@ public:
     void Restart();
 
 private:
+    /// Puts the denoised fields in the place of those that they were made of, once there are enough.
+    void ReplaceFields(FieldWindow& window) const;
     /// Whether the frame before is there to compare with. If not, this one is kept for the next.
     bool HasHistory(VideoSurface& frame, const DenoiseSettings& settings);
     float LevelFor(const DenoiseSettings& settings) const;

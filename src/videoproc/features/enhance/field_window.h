@@ -12,7 +12,8 @@ struct BltParams;
 /// Five fields that follow each other in time, around the present one. Those that nobody has are null.
 struct FieldWindow {
     std::array<SurfaceView*, 5> fields{};
-    bool isOdd = false;  ///< the present field has the odd lines
+    bool isOdd = false;       ///< the present field has the odd lines
+    bool isRepeated = false;  ///< the same fields as the last time, for another target
 
     /// `distance` counts fields from the present one on, which is 0.
     SurfaceView* At(int distance) const { return fields[static_cast<size_t>(distance + 2)]; }

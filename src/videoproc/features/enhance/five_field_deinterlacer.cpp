@@ -125,16 +125,17 @@ void FiveFieldDeinterlacer::Restart() {
     frames_ = 0;
 }
 
-Status FiveFieldDeinterlacer::Prepare(uint32_t width, uint32_t height, uint32_t pitch) {
-    const OwnedSurface& last = history_[0][0];
-    if (!last || last->GetWidth() != pitch || last->GetHeight() != height) Restart();
-    Status status = KeepSurface(device_, spread_, pitch, 2 * height);
-    if (status == Status::Ok) status = KeepSurface(device_, motion_, DivideUp(pitch, 4), height);
+Status FiveFieldDeinterlacer::Prepare(const HwSurface& luma, uint32_t pitch) {
+    const std::array size{luma.width, luma.height, pitch};
+    if (size != size_) Restart();
+    size_ = size;
+    Status status = KeepSurface(device_, spread_, pitch, 2 * luma.height);
+    if (status == Status::Ok) status = KeepSurface(device_, motion_, DivideUp(pitch, 4), luma.height);
     if (status == Status::Ok) status = KeepSurface(device_, statistics_, 32, 1);
     for (auto& pair : history_)
         for (OwnedSurface& surface : pair)
-            if (status == Status::Ok) status = KeepSurface(device_, surface, pitch, height);
-    return width == 0 ? Status::Failed : status;
+            if (status == Status::Ok) status = KeepSurface(device_, surface, pitch, luma.height);
+    return status;
 }
 
 Status FiveFieldDeinterlacer::Deinterlace(VideoSurface& frame, const FieldWindow& window) {
@@ -142,7 +143,11 @@ Status FiveFieldDeinterlacer::Deinterlace(VideoSurface& frame, const FieldWindow
     if (!Knows(window) || !FindPlane(frame, 0) || !FindPlane(frame, 1)) return Status::Failed;
     const Field field{window, frame};
     const HwSurface& luma = field.Plane(0, 0);
-    Status status = Prepare(luma.width, luma.height, field.Target(0).GetPitchInFormat(HwFormat::R32));
+    Status status = Prepare(luma, field.Target(0).GetPitchInFormat(HwFormat::R32));
+    if (window.isRepeated && frames_ > 0) {
+        --frames_;
+        std::ranges::reverse(history_[window.isOdd ? 1 : 0]);
+    }
     if (status == Status::Ok) status = MakeLuma(field);
     if (status == Status::Ok) status = MakeChroma(field);
     if (status == Status::Ok) ++frames_;
@@ -169,7 +174,7 @@ Status FiveFieldDeinterlacer::MakeLuma(const Field& field) {
                   MemoryOf(next),
                   MemoryOf(statistics_)},
                  (isOdd ? 1 : 0) | (hasHistory ? 0 : kNoHistory), isLarge);
-    std::swap(last, next);
+    if (status == Status::Ok) std::swap(last, next);
     return status;
 }
 

@@ -52,7 +52,7 @@ public:
 private:
     struct Field;
 
-    Status Prepare(uint32_t width, uint32_t height, uint32_t pitch);
+    Status Prepare(const HwSurface& luma, uint32_t pitch);
     Status MakeLuma(const Field& field);
     Status MakeChroma(const Field& field) const;
 
@@ -61,7 +61,8 @@ private:
     OwnedSurface motion_;  ///< a byte for four pixels
     OwnedSurface statistics_;
     std::array<std::array<OwnedSurface, 2>, 2>
-        history_;  ///< for each parity: what moved last, and what moves
+        history_;                     ///< for each parity: what moved last, and what moves
+    std::array<uint32_t, 3> size_{};  ///< of the fields, and the frame's pitch
     uint32_t frames_ = 0;
 };
 

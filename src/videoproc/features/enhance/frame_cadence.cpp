@@ -1,8 +1,10 @@
 #include "videoproc/features/enhance/frame_cadence.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "videoproc/features/enhance/surface_rect_copy.h"
+#include "videoproc/features/kept_surface.h"
 
 namespace mmd {
 
@@ -21,12 +23,12 @@ void FrameCadence::Restart() {
     isFound_ = false;
 }
 
-std::optional<FilmCadence> FrameCadence::Detect(VideoSurface& frame, int64_t duration) {
+std::optional<FilmCadence> FrameCadence::Detect(VideoSurface& frame, int64_t duration, const Wanted& wanted) {
     constexpr int64_t kShortest = 166'001, kLongest = 166'999;
     constexpr uint32_t kRegular = 5;
     const bool isRegular = duration >= kShortest && duration <= kLongest;
-    regularCount_ = isRegular ? std::min(regularCount_ + 1, kRegular) : 0;
-    if (!isFound_ && regularCount_ < kRegular) return {};
+    const uint32_t before = std::exchange(regularCount_, isRegular ? regularCount_ + 1 : 0);
+    if (!isFound_ && (!isRegular || before < kRegular)) return {};
     if (!Keep(frame)) return {};
 
     FieldWindow window;
@@ -34,22 +36,17 @@ std::optional<FilmCadence> FrameCadence::Detect(VideoSurface& frame, int64_t dur
         window.fields[i] = frames_[i]->GetPlane(i % 2 == 0 ? PlaneRole::TopField : PlaneRole::BottomField);
     detector_.Detect(window);
     const auto film = FilmCadenceOf(detector_.Match(), 1);
-    isFound_ = isFound_ || (film && detector_.Match().runLength == kLongestRun);
+    if (!film || !(film->kind == FilmCadence::Kind::Film24 ? wanted.finds24 : wanted.finds30)) return {};
+    isFound_ = isFound_ || detector_.Match().runLength == kLongestRun;
     return isFound_ ? film : std::nullopt;
 }
 
 bool FrameCadence::Keep(VideoSurface& frame) {
     std::ranges::rotate(frames_, frames_.begin() + 1);
     OwnedSurface& copy = frames_.back();
-    if (!copy || copy->GetWidth() != frame.GetWidth() || copy->GetHeight() != frame.GetHeight() ||
-        copy->GetFormat() != frame.GetFormat()) {
-        copy.reset();
-        count_ = 0;
-        if (CreateSurface(device_, copy, frame.GetWidth(), frame.GetHeight(), frame.GetFormat()) !=
-            Status::Ok)
-            return false;
-    }
-    if (CopyPicture(*copy, frame) != Status::Ok) {
+    if (copy && !IsKept(copy, frame, frame.GetFormat())) count_ = 0;
+    if (KeepSurface(device_, copy, frame, frame.GetFormat()) != Status::Ok ||
+        CopyPicture(*copy, frame) != Status::Ok) {
         count_ = 0;
         return false;
     }

@@ -26,9 +26,13 @@ class FrameCadence {
 public:
     explicit FrameCadence(MmdDeviceBase& device) : device_(device), detector_(device) {}
 
+    struct Wanted {
+        bool finds24 = false;
+        bool finds30 = false;
+    };
     /// Looks at a frame that is shown for `duration`, in units of 100 ns. The answer is empty as long as no
-    /// film was found.
-    std::optional<FilmCadence> Detect(VideoSurface& frame, int64_t duration);
+    /// film of the wanted kinds was found.
+    std::optional<FilmCadence> Detect(VideoSurface& frame, int64_t duration, const Wanted& wanted);
     void Restart();
 
 private:

@@ -60,6 +60,12 @@ Status FindNoiseLevel(MmdDeviceBase& device, const HwSurface& lines, const HwSur
         .Run({1, 1}, kNoiseThreads);
 }
 
+void NoiseEstimator::Restart() {
+    levels_.Reset();
+    count_ = 0;
+    level_ = 0;
+}
+
 Status NoiseEstimator::Measure(const HwSurface& luma) {
     const PerfScope section(device_, 49);
     const OwnedSurface& kept = pictures_[0];

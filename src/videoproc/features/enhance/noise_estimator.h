@@ -29,6 +29,8 @@ public:
     Status Measure(const HwSurface& luma);
     /// How strongly to denoise, 0 to 1, as the pictures so far suggest; empty until there were some.
     std::optional<float> Level() const { return count_ > 2 ? std::optional(level_) : std::nullopt; }
+    /// What follows is another stream.
+    void Restart();
 
 private:
     Status Compare(const HwSurface& current, const HwSurface& last);

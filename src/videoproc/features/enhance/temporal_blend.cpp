@@ -2,6 +2,7 @@
 
 #include "gpu/perf_scope.h"
 #include "videoproc/features/feature_settings.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -16,16 +17,11 @@ std::optional<float> ReadTemporalBlend(const FeatureSettings& settings) {
 
 Status TemporalBlend::Blend(VideoSurface& picture, float weight) {
     const PerfScope section(device_, 28);
-    if (!history_ || history_->GetWidth() != picture.GetWidth() ||
-        history_->GetHeight() != picture.GetHeight() || history_->GetFormat() != picture.GetFormat()) {
-        isValid_ = false;
-        history_.reset();
-        const Status status =
-            CreateSurface(device_, history_, picture.GetWidth(), picture.GetHeight(), picture.GetFormat());
-        if (status != Status::Ok) return status;
-    }
+    if (!IsKept(history_, picture, picture.GetFormat())) isValid_ = false;
+    Status status = KeepSurface(device_, history_, picture, picture.GetFormat());
+    if (status != Status::Ok) return status;
     if (!isValid_) {
-        const Status status = BlitSurface(*history_, picture);
+        status = BlitSurface(*history_, picture);
         isValid_ = status == Status::Ok;
         return status;
     }
@@ -37,7 +33,7 @@ Status TemporalBlend::Blend(VideoSurface& picture, float weight) {
                       .to = {0, 0, static_cast<float>(plane->width), static_cast<float>(plane->height)},
                       .constants = constants};
         work.from = work.to;
-        const Status status = RunPass(device_, passes::kBlendHistory, work);
+        status = RunPass(device_, passes::kBlendHistory, work);
         if (status != Status::Ok) return status;
     }
     return Status::Ok;

@@ -84,6 +84,15 @@ void VpCadenceStage::FollowTime(const BltSample& sample) {
     denoiser_.Restart();
     contrast_.Invalidate();
     isFilm_ = false;
+    lastField_ = {};
+}
+
+FieldWindow VpCadenceStage::FollowFields(const BltParams& params) {
+    FieldWindow window = FindFields(params);
+    const std::pair<const SurfaceView*, int64_t> present{window.At(0), params.Current().start};
+    // Without times, the same surface may hold another picture.
+    window.isRepeated = std::exchange(lastField_, present) == present && present.first && present.second != 0;
+    return window;
 }
 
 Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
@@ -96,7 +105,8 @@ Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
         status = MakeFrame(picture, params, settings);
     } else if (!IsProcessed(*picture)) {
         if (settings.finds24 || settings.finds30)
-            film_ = frameCadence_.Detect(*picture, sample.end - sample.start);
+            film_ = frameCadence_.Detect(*picture, sample.end - sample.start,
+                                         {settings.finds24, settings.finds30});
         VideoSurface* const denoised =
             settings.contrast.IsOn() ? nullptr : denoiser_.DenoiseFrame(*picture, settings.denoise);
         if (denoised) picture = denoised;
@@ -126,7 +136,7 @@ Status VpCadenceStage::AdjustContrast(VideoSurface*& picture, const CadenceSetti
 Status VpCadenceStage::MakeFrame(VideoSurface*& picture, const BltParams& params,
                                  const CadenceSettings& settings) {
     VideoSurface& original = *params.Current().surface;
-    FieldWindow window = FindFields(params);
+    FieldWindow window = FollowFields(params);
     const DeintMode wanted = std::min(settings.deinterlacing, static_cast<DeintMode>(params.deinterlacer));
     const bool isCopy = picture != &original;
     DeintMode mode = isCopy && !IsNv12Layout(original.GetFormat()) ? DeintMode::None
@@ -140,7 +150,10 @@ Status VpCadenceStage::MakeFrame(VideoSurface*& picture, const BltParams& params
     if (mode == DeintMode::None) return Spread(picture, window.isOdd);
     Status status = EnsureFrame(*picture);
     if (status == Status::Ok) status = JoinFields(window, mode, settings);
-    if (status == Status::Ok) picture = frame_.get();
+    if (status == Status::Ok)
+        picture = frame_.get();
+    else
+        lastField_ = {};
     return status;
 }
 

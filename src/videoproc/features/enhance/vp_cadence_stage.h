@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <utility>
 
 #include "videoproc/device/hostvp/blt_params.h"
 #include "videoproc/features/enhance/cadence_detector.h"
@@ -45,6 +46,8 @@ public:
 
 private:
     void FollowTime(const BltSample& sample);
+    /// The fields around the present one. Those of the last call are known already.
+    FieldWindow FollowFields(const BltParams& params);
     Status MakeFrame(VideoSurface*& picture, const BltParams& params, const CadenceSettings& settings);
     Status JoinFields(FieldWindow& window, DeintMode mode, const CadenceSettings& settings);
     Status Spread(VideoSurface*& picture, bool isOdd);
@@ -61,7 +64,8 @@ private:
     OwnedSurface adjusted_;
     std::optional<FilmCadence> film_;
     StreamClock clock_;
-    bool isFilm_ = false;  ///< the fields were film for long enough
+    std::pair<const SurfaceView*, int64_t> lastField_{};  ///< and when its picture begins
+    bool isFilm_ = false;                                 ///< the fields were film for long enough
 };
 
 }  // namespace mmd

@@ -69,6 +69,28 @@ TEST(VpCadenceStage, DeinterlacesUntilItKnowsTheFilm) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
+TEST(VpCadenceStage, ShowsTheSameOnASecondTarget) {
+    for (const DeintMode mode : {DeintMode::MA2, DeintMode::FiveFields}) {
+        StreamBed bed(sim::kChip130);
+        VpCadenceStage once(bed.device), twice(bed.device);
+        const CadenceSettings settings{.deinterlacing = mode,
+                                       .findsFilm = true,
+                                       .finds24 = true,
+                                       .denoise = {.isOn = true, .level = 0.5f}};
+        for (int field = 2; field < 115; ++field) {
+            const BltParams params = bed.Around(field / 2, field % 2 != 0);
+            VideoSurface* wanted = params.Current().surface;
+            ASSERT_EQ(once.Process(wanted, params, settings), Status::Ok);
+            for (int target = 0; target < 2; ++target) {
+                VideoSurface* picture = params.Current().surface;
+                ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
+                ASSERT_EQ(bed.Likeness(*picture, *wanted), 99) << field << " on " << target;
+            }
+        }
+        EXPECT_TRUE(once.Film());
+    }
+}
+
 TEST(VpCadenceStage, MakesFramesOfAllFormatsOnAllGpus) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::YUY2, SurfaceFormat::P010}) {
@@ -101,7 +123,7 @@ TEST(FrameCadence, FindsFilmAmongFramesThatRepeat) {
     for (int i = 0; i < 120; ++i) {
         const int picture = FilmPictureOf(i);
         const OwnedSurface frame = bed.Pan({picture, picture});
-        const auto found = cadence.Detect(*frame, kSixtieth);
+        const auto found = cadence.Detect(*frame, kSixtieth, {.finds24 = true});
         EXPECT_TRUE(!film || !found || found->phase == film->phase % 5 + 1);
         film = found;
         EXPECT_FALSE(i < 90 && film);
@@ -109,7 +131,8 @@ TEST(FrameCadence, FindsFilmAmongFramesThatRepeat) {
     ASSERT_TRUE(film);
     EXPECT_EQ(film->kind, FilmCadence::Kind::Film24);
     cadence.Restart();
-    for (int i = 0; i < 120; i += 7) EXPECT_FALSE(cadence.Detect(*bed.Pan({i, i}), 400'000));
+    for (int i = 0; i < 120; i += 7)
+        EXPECT_FALSE(cadence.Detect(*bed.Pan({i, i}), 400'000, {.finds24 = true}));
 }
 
 }  // namespace
