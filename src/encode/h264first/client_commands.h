@@ -5,7 +5,8 @@
 
 namespace mmd {
 
-/// Places in every record of a command.
+/// Places in a command, and in every record of one.
+inline constexpr size_t kCommandSession = 8;
 inline constexpr size_t kRecordFlags = 4, kFirstField = 8, kSecondField = 16;
 
 inline ClientStatus ClientStatusOf(Status status) {

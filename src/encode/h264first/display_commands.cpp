@@ -16,16 +16,6 @@ namespace {
 using Rule = ClientField::Rule;
 constexpr uint8_t kAlwaysThere = ClientField::kAlways;
 
-enum DisplayCommand : uint32_t {
-    kGetDisplayParams = 52,
-    kSetDisplayParams = 53,
-    kRequestIdr = 54,
-    kSendControl = 55,
-    kCountDisplayOutputs = 56,
-    kGetDisplayOutputs = 57,
-    kReleaseDisplayOutputs = 58,
-};
-
 /// What applications decide about a display's stream, and what else they may want to.
 constexpr ClientField kDisplayFields[] = {{8, 28},
                                           {12, 80},
@@ -74,55 +64,10 @@ ClientRecord MoreFieldsOf(ClientRecord block) {
     return item ? item.Follow(0) : ClientRecord{};
 }
 
-void GetDisplayParams(const EncodeParams& params, ClientRecord record, ClientRecord more, uint32_t version) {
-    const uint32_t flags = record.Get(kRecordFlags);
-    WriteFields(params, kDisplayFields, record, version, flags);
-    if (version >= 4 && flags & kRefreshFlag) {
-        record.Put(kRefreshField, params.Get(kRefreshModeParam) != 0 ? params.Get(kRefreshParam) : 0);
-    }
-    if (!more) return;
-    WriteFields(params, kMoreDisplayFields, more, version, 0);
-    more.Put(kMoreRefreshMode, ClientRefreshMode(params));
-}
-
-ClientStatus SetDisplayParams(QorTsSession& display, ClientRecord record, ClientRecord more,
-                              uint32_t version) {
-    EncodeParams params = display.Params();
-    const DisplayStream& stream = display.GetRequest().stream;
-    uint32_t changed = (params.Changed() & ~kAllGroups) | kPictureGroup | kRateGroup;
-    if (stream.flavour == DisplayStream::kSecond && stream.profile == 66) params.Set(kAlignmentParam, 64);
-    if (stream.profile >= 77) params.Set(kEntropyParam, 1);
-
-    const uint32_t flags = record.Get(kRecordFlags);
-    ReadFields(params, kDisplayFields, record, version, flags);
-    if (version >= 4) {
-        const uint32_t refresh = flags & kRefreshFlag ? record.Get(kRefreshField) : 0;
-        if (refresh != 0) {
-            params.Set(kRefreshParam, refresh);
-            params.Set(kRefreshModeParam, 1);
-        }
-        if (flags & kAudioFlag) changed |= kAudioGroup;
-    }
-    if (version >= 5 && stream.flavour == DisplayStream::kThird) {
-        constexpr uint32_t kLimited = 6;
-        params.Set(EncodeParams::RateBlock(0) + kMethodRate, kLimited);
-        params.Set(EncodeParams::RateBlock(0) + kHrdRate, 1);
-    }
-    if (version >= 6) changed |= kMotionGroup | kVuiGroup;
-    if (more) {
-        ReadFields(params, kMoreDisplayFields, more, version, 0);
-        if (!ReadRefreshMode(params, more.Get(kMoreRefreshMode))) return ClientStatus::InvalidArgument;
-        changed |= kMotionGroup | kSecondMotionGroup | kToolGroup;
-    }
-    params.SetChanged(changed);
-    return ClientStatusOf(display.SetParams(params));
-}
-
 }  // namespace
 
 ClientStatus QorH264Extension::CreateDisplay(ClientRecord command, ClientRecord in) {
-    constexpr size_t kHandle = 8;
-    command.Put(kHandle, uint64_t{0});
+    command.Put(kCommandSession, uint64_t{0});
     const uint32_t flavour = in.Get(12), kind = in.Get(44), flags = in.Get(kRecordFlags);
     if (flavour > DisplayStream::kThird || kind < 1 || kind > 6) return ClientStatus::Failed;
     const auto optional = [&](uint32_t version, uint32_t bit, size_t offset, uint32_t otherwise) {
@@ -141,112 +86,62 @@ ClientStatus QorH264Extension::CreateDisplay(ClientRecord command, ClientRecord 
                                         .records = optional(6, 3, 64, 0),
                                         .pictureWord = optional(6, 4, 68, 1)};
     auto display = std::make_unique<QorTsSession>(device_, request);
-    if (const Status status = display->Init(); status != Status::Ok) return ClientStatusOf(status);
-    command.Put(kHandle, display.get());
-    displays_.push_back(std::move(display));
+    auto client = std::make_unique<Client>();
+    client->display = display.get();
+    client->session = std::move(display);
+    return Begin(command, std::move(client));
+}
+
+ClientStatus QorH264Extension::GetDisplayParams(const Client& client, ClientRecord in,
+                                                ClientRecord out) const {
+    const ClientRecord record = out.Follow(kFirstField), more = MoreFieldsOf(in.Follow(kFirstField));
+    if (!record) return ClientStatus::InvalidArgument;
+    const EncodeParams& params = client.session->Params();
+    const uint32_t flags = record.Get(kRecordFlags);
+    WriteFields(params, kDisplayFields, record, version_, flags);
+    if (version_ >= 4 && flags & kRefreshFlag) {
+        record.Put(kRefreshField, params.Get(kRefreshModeParam) != 0 ? params.Get(kRefreshParam) : 0);
+    }
+    if (!more) return ClientStatus::Ok;
+    WriteFields(params, kMoreDisplayFields, more, version_, 0);
+    more.Put(kMoreRefreshMode, ClientRefreshMode(params));
     return ClientStatus::Ok;
 }
 
-ClientStatus QorH264Extension::RunOnDisplay(uint32_t number, QorTsSession& display, ClientRecord in,
-                                            ClientRecord out) {
-    out.Put(kRecordFlags, 0u);
-    switch (number) {
-        case kGetDisplayParams: {
-            const ClientRecord record = out.Follow(kFirstField);
-            if (!record) return ClientStatus::InvalidArgument;
-            GetDisplayParams(display.Params(), record, MoreFieldsOf(in.Follow(kFirstField)), version_);
-            return ClientStatus::Ok;
-        }
-        case kSetDisplayParams: {
-            const ClientRecord record = in.Follow(kFirstField);
-            if (!record) return ClientStatus::InvalidArgument;
-            return SetDisplayParams(display, record, MoreFieldsOf(in.Follow(kSecondField)), version_);
-        }
-        case kRequestIdr:
-            return ClientStatusOf(display.RequestIdr());
-        case kSendControl:
-            return ClientStatusOf(display.SendControl());
-        case kCountDisplayOutputs: {
-            size_t count = 0;
-            const Status status = display.QueryOutputs(count, {});
-            out.Put(kFirstField, static_cast<uint32_t>(status == Status::Ok ? count : 0));
-            return ClientStatusOf(status);
-        }
-        case kGetDisplayOutputs:
-            return GetDisplayOutputs(display, in, out);
-        case kReleaseDisplayOutputs:
-            display.ReleaseOutputs(in.Get(kFirstField));
-            return ClientStatus::Ok;
-        default:
-            return ClientStatus::InvalidArgument;
-    }
-}
+ClientStatus QorH264Extension::SetDisplayParams(Client& client, ClientRecord in) const {
+    const ClientRecord record = in.Follow(kFirstField), more = MoreFieldsOf(in.Follow(kSecondField));
+    if (!record) return ClientStatus::InvalidArgument;
+    if (!client.display) return ClientStatus::Failed;
+    QorTsSession& display = *client.display;
+    EncodeParams params = display.Params();
+    const DisplayStream& stream = display.Stream();
+    uint32_t changed = (params.Changed() & ~kAllGroups) | kPictureGroup | kRateGroup;
+    if (stream.flavour == DisplayStream::kSecond && stream.profile == 66) params.Set(kAlignmentParam, 64);
+    if (stream.profile >= 77) params.Set(kEntropyParam, 1);
 
-ClientStatus QorH264Extension::GetDisplayOutputs(QorTsSession& display, ClientRecord in, ClientRecord out) {
-    const ClientRecord records = out.Follow(kSecondField);
-    if (!records) return ClientStatus::InvalidArgument;
-    out.Put(kFirstField, 0u);
-    constexpr size_t kMost = 1024;  // the engine never has as many
-    std::vector<DisplayOutput> outputs(std::min<size_t>(in.Get(kFirstField), kMost));
-    size_t count = 0;
-    const Status status = outputs.empty() ? Status::Ok : display.QueryOutputs(count, outputs);
-    if (status != Status::Ok) return ClientStatusOf(status);
-    outputs.resize(count);
-    feedback_.clear();
-    for (size_t i = 0; i < count; ++i) {
-        constexpr size_t kRecordBytes = 80;
-        const ClientStatus described = DescribeDisplayOutput(outputs[i], records.At(kRecordBytes * i));
-        if (described != ClientStatus::Ok) return described;
-        feedback_.push_back(outputs[i].feedback);
-    }
-    out.Put(kFirstField, static_cast<uint32_t>(count));
-    CopyFeedback(in);
-    return ClientStatus::Ok;
-}
-
-ClientStatus QorH264Extension::DescribeDisplayOutput(const DisplayOutput& output, ClientRecord record) const {
-    const uint32_t wanted = record.Get(kRecordFlags);
-    record.Put(8, output.frameId);
-    record.Put(12, 1u);
-    record.Put(16, output.type);
-    record.Put(24, output.data.data());
-    record.Put(32, static_cast<uint32_t>(output.data.size()));
-    record.Put(40, output.word);
-    uint32_t flags = 0;
-    record.Put(kRecordFlags, flags);
-    // Four records of their own, each with its place, its size and the version that brought it.
-    struct Detail {
-        uint32_t version;
-        size_t leastBytes;
-    };
-    constexpr std::array<Detail, 4> kDetails{{{3, 16}, {4, 16}, {4, 0}, {4, 0}}};
-    for (uint32_t i = 0; i < kDetails.size(); ++i) {
-        if (!(wanted >> i & 1) || version_ < kDetails[i].version) continue;
-        const ClientRecord detail = record.Follow(48 + 8 * i);
-        if (!detail || detail.Get(0) < kDetails[i].leastBytes) return ClientStatus::InvalidArgument;
-        const auto& statistics = output.statistics;
-        switch (i) {
-            case 0: {
-                constexpr std::array<uint32_t, 6> kTypes{0, 0, 1, 2, 0, 3};
-                if (output.pictureType != 0) detail.Put(8, kTypes[output.pictureType]);
-                detail.Put(12, output.flags);
-                break;
-            }
-            case 1:
-                detail.Put(8, std::array{statistics[0], output.statisticsFlags});
-                break;
-            case 2:
-                detail.Put(8, std::array{statistics[1], statistics[2], statistics[3], statistics[4]});
-                break;
-            default:
-                detail.Put(
-                    8, std::array{statistics[5], statistics[6], statistics[7], statistics[8], statistics[9]});
-                break;
+    const uint32_t flags = record.Get(kRecordFlags);
+    ReadFields(params, kDisplayFields, record, version_, flags);
+    if (version_ >= 4) {
+        const uint32_t refresh = flags & kRefreshFlag ? record.Get(kRefreshField) : 0;
+        if (refresh != 0) {
+            params.Set(kRefreshParam, refresh);
+            params.Set(kRefreshModeParam, 1);
         }
-        if (i < 2) flags |= 1u << i;
+        if (flags & kAudioFlag) changed |= kAudioGroup;
     }
-    record.Put(kRecordFlags, flags);
-    return ClientStatus::Ok;
+    if (version_ >= 5 && stream.flavour == DisplayStream::kThird) {
+        constexpr uint32_t kLimited = 6;
+        params.Set(EncodeParams::RateBlock(0) + kMethodRate, kLimited);
+        params.Set(EncodeParams::RateBlock(0) + kHrdRate, 1);
+    }
+    if (version_ >= 6) changed |= kMotionGroup | kVuiGroup;
+    if (more) {
+        ReadFields(params, kMoreDisplayFields, more, version_, 0);
+        if (!ReadRefreshMode(params, more.Get(kMoreRefreshMode))) return ClientStatus::InvalidArgument;
+        changed |= kMotionGroup | kSecondMotionGroup | kToolGroup;
+    }
+    params.SetChanged(changed);
+    return ClientStatusOf(display.SetParams(params));
 }
 
 ClientStatus QorH264Extension::DescribeDisplays(ClientRecord out) const {

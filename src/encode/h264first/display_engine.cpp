@@ -45,7 +45,7 @@ struct OutputTypes {
 };
 constexpr std::array<OutputTypes, 7> kOutputTypes{{{0, 0}, {1, 0}, {4, 5}, {2, 0}, {4, 0}, {3, 0}, {0, 5}}};
 
-bool IsInPackets(uint32_t type) { return type == 1 || type == 2; }
+bool IsInPackets(uint32_t type) { return type == QorOutput::kPackets || type == QorOutput::kOtherPackets; }
 
 }  // namespace
 
@@ -174,42 +174,42 @@ std::optional<std::span<std::byte>> QorDisplayEngine::ReadRing(Ring& ring, uint3
     return std::span(ring.joined);
 }
 
-bool QorDisplayEngine::ReadFirst(uint32_t index, DisplayOutput& output) {
+bool QorDisplayEngine::ReadFirst(uint32_t index, QorOutput& output) {
     const auto data = ReadRing(first_, index, kFirstStart);
     if (!data) return false;
     output.type = kOutputTypes[session_.streamKind].first;
     output.data = *data;
-    output.word = At<uint64_t>(Record(index), kFirstWord);
+    output.display.word = At<uint64_t>(Record(index), kFirstWord);
     constexpr std::array<uint32_t, 5> kTypes{3, 0, 2, 1, 5};
-    constexpr uint32_t kWithoutPictures = 3;
     const uint32_t type = Word(index, kPictureTypePlace);
-    if (output.type != kWithoutPictures) {
+    if (output.type != QorOutput::kPacketsWithoutPictures) {
         if (type >= kTypes.size() || kTypes[type] == 0) return false;
         output.pictureType = kTypes[type];
     }
     output.flags = Word(index, kPictureFlags) & 15;
-    output.statistics[0] = Word(index, kFirstStatistic);
-    for (size_t i = 1; i < output.statistics.size(); ++i) {
-        output.statistics[i] = Word(index, kOtherStatistics + 4 * (i - 1));
+    auto& statistics = output.display.statistics;
+    statistics[0] = Word(index, kFirstStatistic);
+    for (size_t i = 1; i < statistics.size(); ++i) {
+        statistics[i] = Word(index, kOtherStatistics + 4 * (i - 1));
     }
-    output.statisticsFlags = Word(index, kStatisticsFlags) & 3;
+    output.display.statisticsFlags = Word(index, kStatisticsFlags) & 3;
     Fill(output, Word(index, kFirstFilling));
     return true;
 }
 
-bool QorDisplayEngine::ReadSecond(uint32_t index, DisplayOutput& output) {
+bool QorDisplayEngine::ReadSecond(uint32_t index, QorOutput& output) {
     const auto data = ReadRing(second_, index, kSecondStart);
     if (!data) return false;
     output.type = kOutputTypes[session_.streamKind].second;
     output.data = *data;
-    output.word = At<uint64_t>(Record(index), kSecondWord);
+    output.display.word = At<uint64_t>(Record(index), kSecondWord);
     return true;
 }
 
-void QorDisplayEngine::Fill(DisplayOutput& output, uint32_t size) {
-    constexpr uint32_t kVideoAlone = 4, kMostIgnored = 16;
+void QorDisplayEngine::Fill(QorOutput& output, uint32_t size) {
+    constexpr uint32_t kMostIgnored = 16;
     if (size <= kMostIgnored) return;
-    if (output.type == kVideoAlone) return WriteFiller(output.data, size);
+    if (output.type == QorOutput::kVideo) return WriteFiller(output.data, size);
     if (!IsInPackets(output.type)) return;
     auto filled = std::ranges::find(filled_, output.frameId, &Filled::frameId);
     if (filled == filled_.end()) {
@@ -235,7 +235,7 @@ void QorDisplayEngine::PretendOutput() {
     Put(feedback_.bytes, kWrittenPlace, next);
 }
 
-Status QorDisplayEngine::QueryOutputs(size_t& count, std::span<DisplayOutput> outputs) {
+Status QorDisplayEngine::QueryOutputs(size_t& count, std::span<QorOutput> outputs) {
     count = 0;
     if (!builder_) return Status::Failed;
     if (config_.tossPoints & QorEncodeConfig::kTossOutputs) PretendOutput();
@@ -253,8 +253,8 @@ Status QorDisplayEngine::QueryOutputs(size_t& count, std::span<DisplayOutput> ou
         if (pieces > capacity - count) break;
         if (outputs.data()) {
             size_t at = count;
-            const auto add = [&](bool (QorDisplayEngine::*read)(uint32_t, DisplayOutput&)) {
-                outputs[at] = {.frameId = frameId, .feedback = Record(index)};
+            const auto add = [&](bool (QorDisplayEngine::*read)(uint32_t, QorOutput&)) {
+                outputs[at] = {.frameId = frameId, .status = QorOutput::kDone, .feedback = Record(index)};
                 return (this->*read)(index, outputs[at++]);
             };
             if ((Word(index, kHasFirst) != 0 && !add(&QorDisplayEngine::ReadFirst)) ||

@@ -13,19 +13,6 @@
 
 namespace mmd {
 
-/// A piece of a display's stream.
-struct DisplayOutput {
-    uint32_t frameId = 0;
-    uint32_t type = 0;  ///< 1 to 3 in packets, 4 video alone, 5 the second output
-    std::span<std::byte> data{};
-    uint64_t word = 0;         ///< the engine's, for the application
-    uint32_t pictureType = 0;  ///< 1 IDR, 2 I, 3 P, 5 others
-    uint32_t flags = 0;        ///< four bits
-    std::array<uint32_t, 10> statistics{};
-    uint32_t statisticsFlags = 0;
-    std::span<const std::byte> feedback{};  ///< as the engine wrote it
-};
-
 /// The first encode engine as it codes what a display shows. It takes the pictures itself and reports each in
 /// a ring of records.
 class QorDisplayEngine {
@@ -48,7 +35,7 @@ public:
 
     Status Send(const QorTask& task);
     /// What is ready, the oldest first; without `outputs` it is only counted.
-    Status QueryOutputs(size_t& count, std::span<DisplayOutput> outputs);
+    Status QueryOutputs(size_t& count, std::span<QorOutput> outputs);
     /// The application is done with all outputs up to this one.
     void Retire(uint32_t frameId);
 
@@ -72,9 +59,9 @@ private:
     uint32_t WrittenIndex() const;
     bool HasOutput(uint32_t index) const;
     std::optional<std::span<std::byte>> ReadRing(Ring& ring, uint32_t index, size_t firstField) const;
-    bool ReadFirst(uint32_t index, DisplayOutput& output);
-    bool ReadSecond(uint32_t index, DisplayOutput& output);
-    void Fill(DisplayOutput& output, uint32_t size);
+    bool ReadFirst(uint32_t index, QorOutput& output);
+    bool ReadSecond(uint32_t index, QorOutput& output);
+    void Fill(QorOutput& output, uint32_t size);
     void PretendOutput();
 
     MmdDeviceBase& device_;

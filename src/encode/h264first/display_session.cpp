@@ -12,7 +12,7 @@
 namespace mmd {
 
 QorTsSession::QorTsSession(MmdDeviceBase& device, const Request& request)
-    : device_(device), config_(device.Get<QorEncodeConfig>()), request_(request), use_(device) {}
+    : QorSessionBase(device), request_(request) {}
 
 QorTsSession::~QorTsSession() {
     if (engine_) {
@@ -141,7 +141,6 @@ Status QorTsSession::SetParams(EncodeParams params) {
 }
 
 Status QorTsSession::RequestIdr() {
-    if (!engine_) return Status::Failed;
     if ((values_.Changed() & kAllGroups) != 0) {
         if (const Status status = SetParams(values_); status != Status::Ok) return status;
     }
@@ -158,11 +157,23 @@ Status QorTsSession::RequestIdr() {
     return engine_->Send(task);
 }
 
-Status QorTsSession::SendControl() {
+Status QorTsSession::Control(uint32_t request) {
     if (!engine_) return Status::Failed;
+    if (request == kStart) return RequestIdr();
+    if (request != kControl) return Status::Ok;
     QorTask task;
     task.kind = TaskKind::Control;
     return engine_->Send(task);
+}
+
+Status QorTsSession::QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool) {
+    return engine_ ? engine_->QueryOutputs(count, outputs) : Status::Failed;
+}
+
+Status QorTsSession::ReleaseOutputs(uint32_t frameId) {
+    if (!engine_) return Status::Failed;
+    engine_->Retire(frameId);
+    return Status::Ok;
 }
 
 }  // namespace mmd

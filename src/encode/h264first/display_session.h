@@ -5,13 +5,12 @@
 
 #include "encode/h264first/display_engine.h"
 #include "encode/h264first/display_tables.h"
-#include "encode/h264first/encode_params.h"
-#include "encode/h264first/engine_use.h"
+#include "encode/h264first/session_base.h"
 
 namespace mmd {
 
 /// A stream of what a display shows, with little delay. The engine takes the pictures itself.
-class QorTsSession {
+class QorTsSession final : public QorSessionBase {
 public:
     struct Request {
         uint32_t width = 0, height = 0;
@@ -22,36 +21,25 @@ public:
     };
 
     QorTsSession(MmdDeviceBase& device, const Request& request);
-    QorTsSession(const QorTsSession&) = delete;
-    QorTsSession& operator=(const QorTsSession&) = delete;
-    ~QorTsSession();
+    ~QorTsSession() override;
 
-    Status Init();
-    const Request& GetRequest() const { return request_; }
-    const EncodeParams& Params() const { return values_; }
-    Status SetParams(EncodeParams params);
-    /// Has the engine begin anew with an IDR picture.
-    Status RequestIdr();
-    Status SendControl();
+    Status Init() override;
+    const DisplayStream& Stream() const { return request_.stream; }
+    Status SetParams(EncodeParams params) override;
+    /// The start has the engine begin anew with an IDR picture.
+    Status Control(uint32_t request) override;
 
-    Status QueryOutputs(size_t& count, std::span<DisplayOutput> outputs) {
-        return engine_ ? engine_->QueryOutputs(count, outputs) : Status::Failed;
-    }
-    void ReleaseOutputs(uint32_t frameId) { engine_->Retire(frameId); }
+    Status QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits) override;
+    Status ReleaseOutputs(uint32_t frameId) override;
 
 private:
     bool Validate();
     uint32_t Demand() const;
     Status SendStart();
     Status SendMultiplex();
+    Status RequestIdr();
 
-    MmdDeviceBase& device_;
-    const QorEncodeConfig& config_;
     Request request_;
-    EncoderCaps::Block caps_{};
-    ParamContext params_;
-    EncodeParams values_;
-    EngineUse use_;
     std::optional<QorDisplayEngine> engine_;
 };
 

@@ -28,11 +28,19 @@ enum Command : uint32_t {
     kFirstDisplayCommand = 49,
     kCreateDisplay = 50,
     kDestroyDisplay = 51,
+    kGetDisplayParams = 52,
+    kSetDisplayParams = 53,
+    kStartDisplay = 54,
+    kControlDisplay = 55,
+    kCountDisplayOutputs = 56,
+    kGetDisplayOutputs = 57,
+    kReleaseDisplayOutputs = 58,
+    kDescribeDisplays = 59,
     kMergeDisplayFormat = 60,
 };
 
 /// Places in a command.
-constexpr size_t kSession = 8, kStatus = 16, kInput = 24, kOutput = 32;
+constexpr size_t kStatus = 16, kInput = 24, kOutput = 32;
 
 /// The command that reads a group of parameters; no group for other commands.
 uint32_t GroupOfGetter(uint32_t command) {
@@ -62,13 +70,6 @@ uint32_t GroupOfGetter(uint32_t command) {
         default:
             return 0;
     }
-}
-
-/// The session that an application's handle names; the list's end for any other number.
-template <typename Sessions>
-auto FindSession(Sessions& sessions, uint64_t handle) {
-    return std::ranges::find(sessions, handle,
-                             [](const auto& other) { return reinterpret_cast<uint64_t>(other.get()); });
 }
 
 }  // namespace
@@ -121,23 +122,19 @@ ClientStatus QorH264Extension::Run(ClientRecord command, ClientRecord in, Client
             return Query(in, out);
         case kCreateDisplay:
             return CreateDisplay(command, in);
+        case kDescribeDisplays:
+            return DescribeDisplays(out);
+        case kMergeDisplayFormat:
+            return MergeDisplayFormat(in);
         default:
             break;
     }
     // Here the input record's place holds the session itself.
     const bool destroys = number == kDestroySession || number == kDestroyDisplay;
-    const auto handle = command.Get<uint64_t>(destroys ? kInput : kSession);
-    if (isDisplayCommand) {
-        constexpr uint32_t kDescribeDisplays = 59;
-        if (number == kDescribeDisplays) return DescribeDisplays(out);
-        if (number == kMergeDisplayFormat) return MergeDisplayFormat(in);
-        const auto display = FindSession(displays_, handle);
-        if (display == displays_.end()) return ClientStatus::InvalidArgument;
-        if (!destroys) return RunOnDisplay(number, **display, in, out);
-        displays_.erase(display);
-        return ClientStatus::Ok;
-    }
-    const auto client = FindSession(clients_, handle);
+    const auto handle = command.Get<uint64_t>(destroys ? kInput : kCommandSession);
+    const auto client = std::ranges::find(clients_, handle, [](const std::unique_ptr<Client>& other) {
+        return reinterpret_cast<uint64_t>(other.get());
+    });
     if (client == clients_.end()) return ClientStatus::InvalidArgument;
     if (!destroys) return RunOnSession(number, **client, in, out, surfaces);
     clients_.erase(client);
@@ -148,34 +145,37 @@ ClientStatus QorH264Extension::RunOnSession(uint32_t number, Client& client, Cli
                                             ClientRecord out, Surfaces surfaces) {
     out.Put(kRecordFlags, 0u);
     if (const uint32_t group = GroupOfGetter(number)) return GetParams(group, client, in, out);
-    QorSession& session = *client.session;
-    constexpr uint32_t kFirstWithWaiting = 9;
-    const bool waits = version_ >= kFirstWithWaiting && in.Get(kRecordFlags) & 1;
+    QorSessionBase& session = *client.session;
     switch (number) {
         case kControl: {
             const uint32_t request = in.Get(kFirstField);
             if (request < 1 || request > 4) return ClientStatus::InvalidArgument;
-            return request == 1 ? ClientStatusOf(session.ReportLoad()) : ClientStatus::Ok;
+            return ClientStatusOf(session.Control(request));
         }
-        case kSetParams:
-            return SetParams(client, in);
-        case kEncode:
-            return Encode(client, in, out, surfaces);
-        case kCountOutputs: {
-            size_t count = 0;
-            const Status status = session.QueryOutputs(count, {}, waits);
-            out.Put(kFirstField, static_cast<uint32_t>(status == Status::Ok ? count : 0));
-            return ClientStatusOf(status);
-        }
+        case kStartDisplay:
+            return ClientStatusOf(session.Control(QorSessionBase::kStart));
+        case kControlDisplay:
+            return ClientStatusOf(session.Control(QorSessionBase::kControl));
+        case kGetDisplayParams:
+            return GetDisplayParams(client, in, out);
+        case kSetDisplayParams:
+            return SetDisplayParams(client, in);
+        case kCountOutputs:
+        case kCountDisplayOutputs:
+            return CountOutputs(session, number == kCountOutputs && WaitsForOutputs(in), out);
         case kGetOutputs:
-            return GetOutputs(client, in, out);
+        case kGetDisplayOutputs:
+            return GetOutputs(client, number == kGetDisplayOutputs, in, out);
         case kReleaseOutputs:
+        case kReleaseDisplayOutputs:
             return ClientStatusOf(session.ReleaseOutputs(in.Get(kFirstField)));
-        case kReInitialize:
-            return ReInitialize(client, in);
         default:
-            return ClientStatus::InvalidArgument;
+            break;
     }
+    // What displays don't have.
+    if (!client.stream) return ClientStatus::Failed;
+    if (number == kSetParams) return SetParams(client, in);
+    return number == kEncode ? Encode(client, in, out, surfaces) : ReInitialize(client, in);
 }
 
 ClientStatus QorH264Extension::ReadPicture(ClientRecord record, QorSession::Picture& picture) const {
@@ -262,21 +262,21 @@ ClientStatus QorH264Extension::Encode(Client& client, ClientRecord in, ClientRec
         if (const ClientStatus status = TurnToFields(client); status != ClientStatus::Ok) return status;
     }
     uint32_t frameId = 0;
-    const Status status = client.session->Encode(picture, frameId);
+    const Status status = client.stream->Encode(picture, frameId);
     out.Put(kFirstField, frameId);
     return ClientStatusOf(status);
 }
 
 ClientStatus QorH264Extension::TurnToFields(Client& client) {
-    EncodeParams params = client.session->Params();
-    QorSession::Request request = client.session->GetRequest();
+    EncodeParams params = client.stream->Params();
+    QorSession::Request request = client.stream->GetRequest();
     if (request.layers) return ClientStatus::Failed;  // the session goes on
     request.field = true;
     request.keepsLongTerm = false;
-    Status status = client.session->ReInitialize(request);
+    Status status = client.stream->ReInitialize(request);
     if (status == Status::Ok) {
-        params.SetChanged(client.session->Params().Changed());
-        status = client.session->SetParams(params);
+        params.SetChanged(client.stream->Params().Changed());
+        status = client.stream->SetParams(params);
     }
     if (status == Status::Ok) client.mayTurnToFields = false;
     return ClientStatusOf(status);

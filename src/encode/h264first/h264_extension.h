@@ -23,7 +23,10 @@ public:
 private:
     /// A session, which its application calls by its address.
     struct Client {
-        std::unique_ptr<QorSession> session;
+        std::unique_ptr<QorSessionBase> session;
+        // The same, by what it encodes.
+        QorSession* stream = nullptr;
+        QorTsSession* display = nullptr;
         /// The application hasn't said whether it will send fields: its first picture tells.
         bool mayTurnToFields = false;
         /// It has layers, but the application speaks of them as of an ordinary stream.
@@ -43,6 +46,8 @@ private:
 
     // Sessions and their parameters.
     ClientStatus CreateSession(ClientRecord command, ClientRecord in);
+    /// Gives the application its session, if that can be.
+    ClientStatus Begin(ClientRecord command, std::unique_ptr<Client> client);
     ClientStatus ReadFullStream(ClientRecord params, Client& client, QorSession::Request& request) const;
     ClientStatus ReadLayerStream(ClientRecord params, QorSession::Request& request) const;
     ClientStatus GetParams(uint32_t group, const Client& client, ClientRecord in, ClientRecord out) const;
@@ -51,9 +56,8 @@ private:
 
     // What displays show.
     ClientStatus CreateDisplay(ClientRecord command, ClientRecord in);
-    ClientStatus RunOnDisplay(uint32_t number, QorTsSession& display, ClientRecord in, ClientRecord out);
-    ClientStatus GetDisplayOutputs(QorTsSession& display, ClientRecord in, ClientRecord out);
-    ClientStatus DescribeDisplayOutput(const DisplayOutput& output, ClientRecord record) const;
+    ClientStatus GetDisplayParams(const Client& client, ClientRecord in, ClientRecord out) const;
+    ClientStatus SetDisplayParams(Client& client, ClientRecord in) const;
     ClientStatus DescribeDisplays(ClientRecord out) const;
     ClientStatus MergeDisplayFormat(ClientRecord in) const;
 
@@ -61,19 +65,20 @@ private:
     ClientStatus Encode(Client& client, ClientRecord in, ClientRecord out, Surfaces surfaces);
     ClientStatus ReadPicture(ClientRecord record, QorSession::Picture& picture) const;
     ClientStatus TurnToFields(Client& client);
-    ClientStatus GetOutputs(Client& client, ClientRecord in, ClientRecord out);
-    ClientStatus DescribeOutput(const QorOutput& output, const QorSession& session,
-                                ClientRecord record) const;
+
+    // What the engine has coded.
+    ClientStatus CountOutputs(QorSessionBase& session, bool waits, ClientRecord out) const;
+    ClientStatus GetOutputs(Client& client, bool describesDisplays, ClientRecord in, ClientRecord out);
+    ClientStatus DescribeOutput(const QorOutput& output, const QorSession* stream, ClientRecord record) const;
+    ClientStatus DescribeDisplayOutput(const QorOutput& output, ClientRecord record) const;
+    bool WaitsForOutputs(ClientRecord in) const;
     void CopyFeedback(ClientRecord in);
 
     MmdDeviceBase& device_;
     uint32_t version_ = 0;
     uint32_t outputKey_ = 0x3C6EF372;  ///< of copies for applications, which know how it goes on
     std::vector<std::unique_ptr<Client>> clients_;
-    std::vector<std::unique_ptr<QorTsSession>> displays_;
-    // Of the present command.
-    std::vector<QorOutput> outputs_;
-    std::vector<std::span<const std::byte>> feedback_;  ///< of the outputs, as the engine wrote it
+    std::vector<QorOutput> outputs_;  ///< of the present command
 };
 
 }  // namespace mmd

@@ -46,11 +46,7 @@ std::array<uint32_t, 6> DescribeReference(const DpbEntry& entry, bool field) {
 }  // namespace
 
 QorSession::QorSession(MmdDeviceBase& device, const Request& request, std::function<void()> onPicture)
-    : device_(device),
-      config_(device.Get<QorEncodeConfig>()),
-      request_(request),
-      onPicture_(std::move(onPicture)),
-      use_(device) {}
+    : QorSessionBase(device), request_(request), onPicture_(std::move(onPicture)) {}
 
 QorSession::~QorSession() {
     SendEnd();
@@ -78,7 +74,7 @@ uint32_t QorSession::Demand() const {
 }
 
 bool QorSession::HasLayer(uint32_t layer, uint32_t quality) const {
-    if (!HasLayers()) return layer == 0 && quality == 0;
+    if (!HasLayers()) return QorSessionBase::HasLayer(layer, quality);
     return layer <= At<uint32_t>(caps_, kHighestLayerCaps) &&
            quality <= At<uint32_t>(caps_, kHighestQualityCaps);
 }
@@ -280,7 +276,8 @@ Status QorSession::ReInitialize(const Request& request) {
     return Build(nextIdrId);
 }
 
-Status QorSession::ReportLoad() {
+Status QorSession::Control(uint32_t request) {
+    if (request != kStart) return Status::Ok;
     const uint64_t load = uint64_t{params_.macroblocks} * request_.rateNumerator / request_.rateDenominator;
     return use_.ReportLoad(static_cast<uint32_t>(load));
 }
@@ -363,8 +360,12 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
         return ends && gop_->Flush(request.endFlagA, request.endFlagB) ? Status::Ok : Status::Failed;
     }
     if ((picture.view != PlaneRole::Frame) != request_.field) return Status::Failed;
-    if (request.refresh && (HasLayers() || caps_[kRefreshCaps] == std::byte{0})) return Status::Failed;
-    if (request.direct && !config_.takesDirectPictures) return Status::Failed;
+    if (HasLayers()) {
+        request.refresh = request.direct = false;
+    } else if ((request.refresh && caps_[kRefreshCaps] == std::byte{0}) ||
+               (request.direct && !config_.takesDirectPictures)) {
+        return Status::Failed;
+    }
 
     // What the application may decide depends on the engine and on its own kind.
     const uint32_t mayDecide = HasLayers() ? config_.softwareMode : 7;

@@ -8,16 +8,15 @@
 #include <span>
 #include <vector>
 
-#include "encode/h264first/encode_params.h"
-#include "encode/h264first/engine_use.h"
 #include "encode/h264first/gop_manager_base.h"
 #include "encode/h264first/layer_gop_manager.h"
 #include "encode/h264first/ring_engine.h"
+#include "encode/h264first/session_base.h"
 
 namespace mmd {
 
 /// An application's H.264 stream on the first encode engine.
-class QorSession : private PictureSink {
+class QorSession : public QorSessionBase, private PictureSink {
 public:
     /// A stream whose highest layers can be left out.
     struct Layers {
@@ -59,42 +58,31 @@ public:
 
     QorSession(MmdDeviceBase& device, const Request& request, std::function<void()> onPicture);
     ~QorSession() override;
-    QorSession(const QorSession&) = delete;
-    QorSession& operator=(const QorSession&) = delete;
 
-    virtual Status Init();
+    Status Init() override;
     /// Begins the stream anew with other properties.
     virtual Status ReInitialize(const Request& request);
 
     const Request& GetRequest() const { return request_; }
     bool HasLayers() const { return request_.layers.has_value(); }
-    /// Whether the stream could have such a layer.
-    bool HasLayer(uint32_t layer, uint32_t quality) const;
-    uint32_t Macroblocks() const { return params_.macroblocks; }
-    const EncodeParams& Params() const { return values_; }
-    /// `Busy` here and below: the application must release outputs first.
-    virtual Status SetParams(EncodeParams params);
-    /// Tells the driver how much there is to do.
-    Status ReportLoad();
+    bool HasLayer(uint32_t layer, uint32_t quality) const override;
+    Status SetParams(EncodeParams params) override;
+    /// The start tells the driver how much there is to do.
+    Status Control(uint32_t request) override;
 
     virtual Status Encode(const Picture& picture, uint32_t& frameId);
-    Status QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits);
-    Status ReleaseOutputs(uint32_t frameId);
+    Status QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits) override;
+    Status ReleaseOutputs(uint32_t frameId) override;
 
 protected:
     Status Open(EngineKind engine) { return use_.Open(engine, Demand()); }
     Status StartEngine(const QorRingEngine::Session& session);
     void SendEnd();
 
-    MmdDeviceBase& device_;
-    const QorEncodeConfig& config_;
     Request request_;
-    EncoderCaps::Block caps_{};
-    ParamContext params_;
     std::optional<AllocationPool> copies_, markedCopies_, maps_;
     std::optional<InputPicture::Source> source_;
     std::unique_ptr<QorRingEngine> engine_;
-    EncodeParams values_;
 
 private:
     struct Waiting {
@@ -126,7 +114,6 @@ private:
     const std::function<void()> onPicture_;
     uint32_t references_ = 0;
     bool codesB_ = false;
-    EngineUse use_;
     bool skipsPictures_ = false;  ///< what the engine said about the last output
     std::vector<Waiting> waiting_;
     std::unique_ptr<QorGopManagerBase> gop_;

@@ -32,16 +32,33 @@ struct QorOutput {
         kThirdClass = 5,
         kSecondClass = 6,
     };
+    /// What the data are. The last one is a display's second output.
+    enum Type : uint32_t {
+        kPackets = 1,
+        kOtherPackets = 2,
+        kPacketsWithoutPictures = 3,
+        kVideo = 4,
+        kSecond = 5
+    };
+
+    /// What only the streams of displays have.
+    struct Display {
+        uint64_t word = 0;  ///< the engine's, for the application
+        std::array<uint32_t, 10> statistics{};
+        uint32_t statisticsFlags = 0;
+    };
 
     uint32_t frameId = 0;
     uint32_t status = kUnknown;
+    uint32_t type = kVideo;
     std::span<std::byte> data{};
     std::span<std::byte> secondRegion{};
-    uint32_t pictureType = 0;  ///< 1 IDR, 2 I, 3 P, 4 B
-    uint32_t flags = 0;        ///< three bits of the engine's
+    uint32_t pictureType = 0;  ///< 1 IDR, 2 I, 3 P, 4 B, 5 a display's others; 0: there is no picture
+    uint32_t flags = 0;        ///< bits of the engine's
     std::optional<uint32_t> longTermMask{};
     uint16_t longTermIndex = 0;
     std::array<uint32_t, 2> statistics{};
+    Display display{};
     std::span<const std::byte> feedback{};  ///< as the engine wrote it
 };
 

@@ -105,8 +105,7 @@ ClientStatus QorH264Extension::ReadLayerStream(ClientRecord params, QorSession::
 }
 
 ClientStatus QorH264Extension::CreateSession(ClientRecord command, ClientRecord in) {
-    constexpr size_t kHandle = 8;
-    command.Put(kHandle, uint64_t{0});
+    command.Put(kCommandSession, uint64_t{0});
     std::function<void()> onPicture;
     constexpr uint32_t kFirstWithCallback = 13;
     if (version_ >= kFirstWithCallback && in.Get(kRecordFlags) & 1) {
@@ -134,13 +133,20 @@ ClientStatus QorH264Extension::CreateSession(ClientRecord command, ClientRecord 
             return ClientStatus::Failed;
     }
     if (status != ClientStatus::Ok) return status;
+    std::unique_ptr<QorSession> session;
     if (plays) {
-        client->session = std::make_unique<QorPlaybackSession>(device_, std::move(onPicture));
+        session = std::make_unique<QorPlaybackSession>(device_, std::move(onPicture));
     } else {
-        client->session = std::make_unique<QorSession>(device_, request, std::move(onPicture));
+        session = std::make_unique<QorSession>(device_, request, std::move(onPicture));
     }
-    if (const Status made = client->session->Init(); made != Status::Ok) return ClientStatusOf(made);
-    command.Put(kHandle, client.get());
+    client->stream = session.get();
+    client->session = std::move(session);
+    return Begin(command, std::move(client));
+}
+
+ClientStatus QorH264Extension::Begin(ClientRecord command, std::unique_ptr<Client> client) {
+    if (const Status status = client->session->Init(); status != Status::Ok) return ClientStatusOf(status);
+    command.Put(kCommandSession, client.get());
     clients_.push_back(std::move(client));
     return ClientStatus::Ok;
 }
@@ -149,7 +155,7 @@ ClientStatus QorH264Extension::ReInitialize(Client& client, ClientRecord in) {
     const ClientRecord params = in.Follow(kSecondField);
     if (!params) return ClientStatus::InvalidArgument;
     const OptionalFields fields(params, version_);
-    QorSession::Request request = client.session->GetRequest();
+    QorSession::Request request = client.stream->GetRequest();
     switch (in.Get<ClientCodec>(kFirstField)) {
         case ClientCodec::Full:
             if (version_ >= kFirstWithLayers) {
@@ -167,14 +173,14 @@ ClientStatus QorH264Extension::ReInitialize(Client& client, ClientRecord in) {
                 request.references = 0;
                 break;
             }
-            if (client.session->HasLayers()) return ClientStatus::Failed;
+            if (client.stream->HasLayers()) return ClientStatus::Failed;
             request.references = fields.Get(5, 0, 44);
             ReadLongTerm(fields, 1, 48, request);
             request.singleInstance = fields.Get(6, 2, 56) == 1;
             break;
         case ClientCodec::Layers: {
             if (version_ < kFirstWithLayers) return ClientStatus::InvalidArgument;
-            if (!client.session->HasLayers()) return ClientStatus::Failed;
+            if (!client.stream->HasLayers()) return ClientStatus::Failed;
             ReadStream(params, 24, request);
             request.field = params.Get(32) == 1;
             const uint32_t mode = params.Get(36);
@@ -191,11 +197,12 @@ ClientStatus QorH264Extension::ReInitialize(Client& client, ClientRecord in) {
         default:
             return ClientStatus::InvalidArgument;
     }
-    return ClientStatusOf(client.session->ReInitialize(request));
+    return ClientStatusOf(client.stream->ReInitialize(request));
 }
 
 ClientStatus QorH264Extension::GetParams(uint32_t group, const Client& client, ClientRecord in,
                                          ClientRecord out) const {
+    if (client.display && (group == kPictureGroup || group == kLayerGroup)) return ClientStatus::Failed;
     const ClientRecord record = out.Follow(kFirstField);
     if (!record) return ClientStatus::InvalidArgument;
     uint32_t version = version_;
@@ -212,7 +219,7 @@ ClientStatus QorH264Extension::GetParams(uint32_t group, const Client& client, C
 ClientStatus QorH264Extension::SetParams(Client& client, ClientRecord in) {
     const ClientRecord items = in.Follow(kSecondField);
     if (!items) return ClientStatus::InvalidArgument;
-    EncodeParams params = client.session->Params();
+    EncodeParams params = client.stream->Params();
     params.SetChanged(params.Changed() & ~kAllGroups);
     for (size_t i = 0; i < in.Get(kFirstField); ++i) {
         constexpr size_t kItemBytes = 16;
@@ -222,14 +229,14 @@ ClientStatus QorH264Extension::SetParams(Client& client, ClientRecord in) {
         if (!record) return ClientStatus::InvalidArgument;
         uint32_t group = kGroupsOfItems[type];
         if (group == kLayerGroup || group == kAllRateGroups) {
-            if (version_ < kFirstWithLayers || !client.session->HasLayers()) {
+            if (version_ < kFirstWithLayers || !client.stream->HasLayers()) {
                 return ClientStatus::InvalidArgument;
             }
         }
         if (group == kAllRateGroups) {
             const uint32_t layer = record.Get(0), quality = record.Get(4);
             record = record.Follow(8);
-            if (!record || !client.session->HasLayer(layer, quality)) return ClientStatus::InvalidArgument;
+            if (!record || !client.stream->HasLayer(layer, quality)) return ClientStatus::InvalidArgument;
             group = uint32_t{kRateGroup} << (2 * layer + quality);
         }
         if (!params.ReadClient(group, record, version_)) return ClientStatus::InvalidArgument;
@@ -242,7 +249,7 @@ ClientStatus QorH264Extension::SetParams(Client& client, ClientRecord in) {
         }
     }
     if (params.Changed() == 0) return ClientStatus::Ok;
-    return ClientStatusOf(client.session->SetParams(params));
+    return ClientStatusOf(client.stream->SetParams(params));
 }
 
 }  // namespace mmd

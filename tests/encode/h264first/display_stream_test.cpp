@@ -18,11 +18,20 @@ namespace {
 
 using sim::ApplicationRecord;
 
+/// How an application speaks to a display's session: as to one, or as to any other.
+struct Language {
+    uint32_t start, getOutputs, release, destroy;
+    uint32_t recordBytes;
+    size_t data, size;  // of an output, in its record
+};
+constexpr Language kOfDisplays{54, 57, 58, 51, 80, 24, 32}, kOfAll{7, 15, 16, 6, 56, 16, 24};
+
 /// An application that encodes what a display shows.
 class DisplayFilm {
 public:
-    DisplayFilm(MmdDeviceBase& device, uint32_t width, uint32_t height)
-        : interface_(EncodeExtension::Create(device, 101)) {
+    DisplayFilm(MmdDeviceBase& device, uint32_t width, uint32_t height,
+                const Language& language = kOfDisplays)
+        : language_(language), interface_(EncodeExtension::Create(device, 101)) {
         constexpr uint32_t kVideoAlone = 4, kBaseline = 66;
         ApplicationRecord version(12, {{8, 0x60000}});
         Call(kExchangeVersions, version);
@@ -38,41 +47,40 @@ public:
     }
     ~DisplayFilm() {
         if (display_ != 0) {
-            EXPECT_EQ(Call(kDestroy, reinterpret_cast<const void*>(display_)), 0u);
+            EXPECT_EQ(Call(language_.destroy, reinterpret_cast<const void*>(display_)), 0u);
         }
     }
 
     /// Has the next picture coded.
     uint32_t Add() {
-        ApplicationRecord nothing(16);
-        return Call(kRequestIdr, nothing);
+        ApplicationRecord request(16, {{8, 1}});
+        return Call(language_.start, request);
     }
     void Collect() {
-        ApplicationRecord records(80 * 4), in(24, {{8, 4}}), release(12);
+        constexpr uint32_t kMost = 4;
+        ApplicationRecord records(language_.recordBytes * kMost), in(24, {{8, kMost}}), release(12);
+        for (uint32_t i = 0; i < kMost; ++i) {
+            records.Put(size_t{i} * language_.recordBytes, language_.recordBytes);
+        }
         out_.Put(16, records.Address());
-        ASSERT_EQ(Call(kGetOutputs, in), 0u);
+        ASSERT_EQ(Call(language_.getOutputs, in), 0u);
         const uint32_t count = out_.Get(8);
         for (uint32_t i = 0; i < count; ++i) {
-            const auto* const data = records.Get<const std::byte*>(80 * i + 24);
-            stream.insert(stream.end(), data, data + records.Get(80 * i + 32));
-            EXPECT_EQ(Call(kRelease, release.Put(8, records.Get(80 * i + 8))), 0u);
+            const size_t record = size_t{i} * language_.recordBytes;
+            const auto* const data = records.Get<const std::byte*>(record + language_.data);
+            stream.insert(stream.end(), data, data + records.Get(record + language_.size));
+            EXPECT_EQ(Call(language_.release, release.Put(8, records.Get(record + 8))), 0u);
         }
     }
+
+    uint32_t Call(uint32_t number, ApplicationRecord& in) { return Call(number, in.Address()); }
 
     uint32_t result = 0;
     sim::ByteList stream;
 
 private:
-    enum Command : uint32_t {
-        kExchangeVersions = 49,
-        kCreate = 50,
-        kDestroy = 51,
-        kRequestIdr = 54,
-        kGetOutputs = 57,
-        kRelease = 58,
-    };
+    enum Command : uint32_t { kExchangeVersions = 49, kCreate = 50 };
 
-    uint32_t Call(uint32_t number, ApplicationRecord& in) { return Call(number, in.Address()); }
     uint32_t Call(uint32_t number, const void* in) {
         ApplicationRecord command(40, {{0, number}});
         command.Put(8, display_).Put(24, in).Put(32, out_.Address());
@@ -81,6 +89,7 @@ private:
         return command.Get(16);
     }
 
+    const Language language_;
     const std::unique_ptr<EncodeExtension> interface_;
     uint64_t display_ = 0;
     ApplicationRecord out_{64};
@@ -109,6 +118,24 @@ TEST(DisplayStream, ShowsTheDisplay) {
                           sim::EncodeEngine::DisplaySample(picture, row));
             }
         }
+    }
+}
+
+TEST(DisplayStream, TakesTheCommandsOfOtherStreams) {
+    sim::Testbed bed;
+    encode_test::UseOldDisplayEngine(bed.recordB);
+    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480, kOfAll);
+    ASSERT_EQ(film.result, 0u);
+    for (int i = 0; i < 5; ++i) {
+        ASSERT_EQ(film.Add(), 0u);
+        film.Collect();
+    }
+    EXPECT_EQ(sim::DecodeH264(film.stream).size(), 5u);
+    // But it has no pictures of the application's, nor their parameters.
+    constexpr uint32_t kGetPictures = 8, kSetParameters = 12, kEncode = 13, kReInitialize = 17;
+    for (const uint32_t command : {kGetPictures, kSetParameters, kEncode, kReInitialize}) {
+        ApplicationRecord in(40);
+        EXPECT_EQ(film.Call(command, in), 0x80000000u) << command;
     }
 }
 

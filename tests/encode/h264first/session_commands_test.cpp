@@ -144,6 +144,24 @@ TEST(SessionCommands, CountTimeInRatesWithLargeNumbers) {
     EXPECT_EQ(application.Read(kGetTiming, kTicksOfAPicture), 2999u);
 }
 
+/// An application's output in the records that are made for displays.
+TEST(SessionCommands, TellOfPicturesAsOfThoseOfDisplays) {
+    constexpr uint32_t kCount = 56, kGetOutputs = 57, kRelease = 58;
+    Application application;
+    ASSERT_EQ(application.Encode(1), 0u);
+    ApplicationRecord in(24, {{8, 1}}), record(80), release(16);
+    ASSERT_EQ(application.Run(kCount, in), 0u);
+    EXPECT_EQ(application.out.Get(8), 1u);
+    application.out.Put(16, record.Address());
+    ASSERT_EQ(application.Run(kGetOutputs, in), 0u);
+    EXPECT_EQ(record.Get(12), 1u);
+    EXPECT_EQ(record.Get(16), 4u) << "video alone";
+    EXPECT_GT(record.Get(32), 1000u);
+    EXPECT_EQ(application.Run(kRelease, release.Put(8, record.Get(8))), 0u);
+    EXPECT_EQ(application.Run(kCount, in), 0u);
+    EXPECT_EQ(application.out.Get(8), 0u);
+}
+
 /// The engine serves all sessions: none may leave it behind stopped.
 TEST(SessionCommands, EndSessionsOfAnEngineThatStopped) {
     Application application;
