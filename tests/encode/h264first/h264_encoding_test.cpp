@@ -273,6 +273,24 @@ TEST(H264Encoding, SurvivesRefusalsOfTheHost) {
     }
 }
 
+TEST(H264Encoding, SurvivesRefusalsOfDirect3D11Hosts) {
+    using enum sim::Callback;
+    for (const uint32_t bFrames : {0, 2}) {
+        for (const sim::Callback callback :
+             {DxxGetCommandBuffer, DxxPrepareCommandBuffer, DxxAddAllocationRef, DxxCommitCommandBuffer}) {
+            for (int after = 0; after < 8; ++after) {
+                SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
+                Testbed bed;
+                Film film(bed.OpenDx11());
+                const auto settings = PictureSettings(0, bFrames);
+                ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 10);
+                if (HasFailure()) return;
+            }
+        }
+    }
+}
+
 TEST(H264Encoding, RecoversAnEngineThatStops) {
     struct Case {
         const char* instances;
