@@ -106,19 +106,20 @@ private:
 
 inline void ColourModel::Follow(const ColourHistogram& newHues, const ColourHistogram& newSaturations,
                                 float meanLuma) {
+    // Skin has these hues, and isn't more colourful than that. What else there is doesn't count.
+    constexpr size_t kFirstHue = 89, kLastHue = 165, kLastSaturation = 88;
     // A new scene replaces what was learned.
     float difference = 0, total = 0;
-    for (size_t i = 0; i < kColourBins; ++i) {
+    for (size_t i = kFirstHue; i <= kLastHue; ++i) {
         difference += std::abs(hues[i] - newHues[i]);
         total += newHues[i];
     }
     float change = std::clamp(std::max(difference, 1.0f) / std::max(total, 1.0f), 1 / 128.0f, 1.0f);
     if (change > 0.9f) change = 1;
     const float part = change * change;
-    for (size_t i = 0; i < kColourBins; ++i) {
-        hues[i] += (newHues[i] - hues[i]) * part;
+    for (size_t i = kFirstHue; i <= kLastHue; ++i) hues[i] += (newHues[i] - hues[i]) * part;
+    for (size_t i = 0; i <= kLastSaturation; ++i)
         saturations[i] += (newSaturations[i] - saturations[i]) * part;
-    }
     for (int i = 1; i < 255; ++i)
         smoothHues[size_t(i)] = HeightAt(hues, i) * (1 - float(std::abs(i - 128)) / 128);
 

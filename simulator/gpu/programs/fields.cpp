@@ -97,7 +97,7 @@ public:
         const std::array<int32_t, 4> rect = a["rect"];
         left_ = uint32_t(std::max(rect[0], 0));
         top_ = uint32_t(std::max(rect[1], 0));
-        width_ = uint32_t(std::max(rect[2], 0));
+        width_ = uint32_t(std::max(rect[2], 0)) * (NeedsMotion(kMethod) ? 1 : present_.ElementBytes());
         lines_ = uint32_t(std::max(rect[3], 0)) / 2;
         isOdd_ = uint32_t(a["isOddField"]) != 0;
         step_ = a["nextLine"];

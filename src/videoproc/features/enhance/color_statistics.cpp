@@ -81,6 +81,7 @@ Status ColorStatistics::LearnOnCpu(uint32_t scale) {
     model_.Follow(hues, saturations, mean);
     status = WriteNumbers(*memories_[HuePeak], model_.hue);
     if (status == Status::Ok) status = WriteNumbers(*memories_[SaturationPeak], model_.saturation);
+    if (status == Status::Ok) status = WriteNumbers(*memories_[LumaScale], model_.lumaScale);
     return status;
 }
 

@@ -212,7 +212,8 @@ void ContrastCurve::ComputeHistogramCurve(std::span<const float> histogram, uint
     white_.Follow(high, tuning.smoothingFrames, weight);
     mean_.Follow(measures.mean, tuning.smoothingFrames, weight);
     BuildEqualisationCurve(curve_, clipped, equalisation, tuning.output, pixels,
-                           {std::max(tuning.smoothingFrames, 1u), weight, std::span(nodes_).first(bins)});
+                           {std::max(tuning.smoothingFrames, 1u), weight,
+                            std::span(nodes_).first(tuning.smoothsNodes ? bins : 0)});
     if (tuning.makesPlainCurve)
         BuildPlainEqualisationCurve(plainCurve_, clipped, equalisation, tuning.output, pixels);
     slope_ = SlopeBetween(curve_, low, high);

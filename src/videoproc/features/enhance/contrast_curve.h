@@ -23,6 +23,7 @@ struct ContrastTuning {
     explicit constexpr ContrastTuning(uint32_t bins) : equalisation(bins) {}
 
     uint32_t smoothingFrames = 128;
+    bool smoothsNodes = true;  ///< the points of curves from a histogram, too
     CurveRange output{};
     uint32_t fixedChromaGain = 0;  ///< 2048 is 1; 0: chroma follows the slope of the curve
 

@@ -8,6 +8,7 @@
 #include "kernels/shader/pcom_shader_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 
@@ -173,7 +174,11 @@ Status RunDeintKernel(MmdDeviceBase& device, DeintProgram program, const DeintPl
     const int32_t width = bytes(area.from.right - area.from.left);
     const auto lines = static_cast<int32_t>(area.from.bottom - area.from.top);
     if (width <= 0 || lines <= 0) return Status::Ok;
-    launch.Set(std::array{bytes(area.from.left), static_cast<int32_t>(area.from.top), width, 2 * lines});
+    const uint32_t step = order == ZupChannelOrder::RGBA ? 4 : order == ZupChannelOrder::RG ? 2 : 1;
+    const auto items = static_cast<uint32_t>(DivideUp(static_cast<uint32_t>(width), step));
+    // The simpler programs count what they take at a time.
+    launch.Set(std::array{bytes(area.from.left), static_cast<int32_t>(area.from.top),
+                          UsesMaps(program) ? width : static_cast<int32_t>(items), 2 * lines});
     const auto left = static_cast<float>(bytes(area.to.x));
     // Where a surface holds a single field, its lines follow each other.
     const bool isInterleaved = planes.present->role != PlaneRole::Frame;
@@ -182,8 +187,7 @@ Status RunDeintKernel(MmdDeviceBase& device, DeintProgram program, const DeintPl
     if (program != MA1 && program != UpdateMotion) launch.Set(left, area.to.y);
 
     constexpr uint32_t kGroup = 8;
-    const uint32_t step = order == ZupChannelOrder::RGBA ? 4 : order == ZupChannelOrder::RG ? 2 : 1;
-    return launch.Run((static_cast<uint32_t>(width) + step - 1) / step, static_cast<uint32_t>(lines), kGroup);
+    return launch.Run(items, static_cast<uint32_t>(lines), kGroup);
 }
 
 Status RunDeintProgram(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,

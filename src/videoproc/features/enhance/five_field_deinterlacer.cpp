@@ -96,7 +96,7 @@ Status JoinChroma(MmdDeviceBase& device, const ChromaJoin& planes, uint32_t moti
         .Image(planes.next)
         .Writes(planes.frame)
         .Reads(planes.motion, 1)
-        .Run(FieldGroups(size[0], size[1]), kFieldThreads);
+        .Run(FieldGroups(planes.field.GetWidthInFormat(HwFormat::R8), size[1]), kFieldThreads);
 }
 
 struct FiveFieldDeinterlacer::Field {

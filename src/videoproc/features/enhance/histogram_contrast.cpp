@@ -37,7 +37,8 @@ ContrastTuning ReadTuning(const FeatureSettings& features) {
     tuning.smoothingFrames = 1;
     if (!features.Tuned("contrastTuneOverride", false)) return tuning;
     const auto bin = [&](const char* name, uint32_t usual) {
-        return std::min(features.Tuned(name, usual), 32u);
+        const auto tuned = static_cast<int32_t>(features.Tuned(name, usual));
+        return static_cast<uint32_t>(std::clamp(tuned, 0, 32));
     };
     const auto part = [&](const char* name, float usual) {
         return std::clamp(features.Tuned(name, usual), 0.0f, 1.0f);
@@ -61,8 +62,11 @@ ContrastTuning ReadTuning(const FeatureSettings& features) {
     tuning.output.low = std::min(features.Tuned("contrastLumaLow", 0u), 511u);
     tuning.output.high = std::clamp(features.Tuned("contrastLumaHigh", 1020u), 512u, 1024u);
     tuning.smoothingFrames = std::max(features.Tuned("contrastSmoothingFrames", 128u), 1u);
-    if (!features.Tuned("contrastAdaptiveChroma", true))
-        tuning.fixedChromaGain = std::max(features.Tuned("contrastFixedChromaGain", 2048u), 1u);
+    tuning.smoothsNodes = features.Tuned("contrastSwitchK", true);
+    if (!features.Tuned("contrastAdaptiveChroma", true)) {
+        const uint32_t gain = features.Tuned("contrastFixedChromaGain", 2048u);
+        tuning.fixedChromaGain = gain != 0 ? gain : 2048;
+    }
     return tuning;
 }
 
@@ -104,7 +108,7 @@ Status HistogramContrast::Process(VideoSurface& target, VideoSurface& source, co
     const PerfScope sections[]{{device_, 11}, {device_, 10}, {device_, 26}};
     Status status = settings.adjustsContrast ? Follow(*source.MainPlane(), area, settings) : Status::Ok;
     if (status == Status::Ok) status = WriteTable(settings);
-    if (status == Status::Ok) status = WriteDither();
+    if (status == Status::Ok && settings.hasDither) status = WriteDither();
     if (status == Status::Ok) status = Draw(target, source, area, settings);
     ++pictures_;
     if (status != Status::Ok) return status;

@@ -23,8 +23,11 @@ LumaPyramid::Size LumaPyramid::Size::DividedBy(uint32_t across, uint32_t down) c
     return {static_cast<uint32_t>(DivideUp(width, across)), static_cast<uint32_t>(DivideUp(height, down))};
 }
 
-void LumaPyramid::StartFor(const Size& area) {
-    if (area == area_) return;
+void LumaPyramid::StartFor(const SurfaceRect& rect, Way way) {
+    const Size area{static_cast<uint32_t>(rect.right - rect.left),
+                    static_cast<uint32_t>(rect.bottom - rect.top)};
+    if (area == area_ && way == way_) return;
+    way_ = way;
     for (OwnedSurface& level : levels_) level.reset();
     for (auto& tops : tops_)
         for (OwnedSurface& top : tops) top.reset();
@@ -71,7 +74,7 @@ Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
     constexpr SurfaceFormat kCounts = SurfaceFormat::X32B32G32R32F;
     constexpr size_t kTops = 8;
     last.reset();
-    StartFor({static_cast<uint32_t>(area.right - area.left), static_cast<uint32_t>(area.bottom - area.top)});
+    StartFor(area, Way::Counts);
     const Size blocks = area_.DividedBy(16, 8), groups = area_.DividedBy(64, 64);
     const Size tops = area_.DividedBy(kTopBlock, kTopBlock);
     Status status = KeepTops(kTops, kCounts);
@@ -184,7 +187,7 @@ Status LumaPyramid::DrawSums(const HwSurface& luma, const SurfaceRect& area) {
 Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& area,
                             std::optional<LumaStatistics>& last) {
     last.reset();
-    StartFor({static_cast<uint32_t>(area.right - area.left), static_cast<uint32_t>(area.bottom - area.top)});
+    StartFor(area, Way::Measures);
     Status status = KeepTops(2, SurfaceFormat::X8);
     if (status == Status::Ok) status = KeepTops(4, SurfaceFormat::XRGB8888);
     if (status == Status::Ok) status = DrawLimits(luma, area);

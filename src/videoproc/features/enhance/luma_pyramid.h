@@ -34,7 +34,8 @@ private:
         Size DividedBy(uint32_t across, uint32_t down) const;
     };
 
-    void StartFor(const Size& area);
+    enum class Way : uint8_t { Counts, Measures };
+    void StartFor(const SurfaceRect& area, Way way);
     Status Keep(OwnedSurface& surface, const Size& size, SurfaceFormat format, uint32_t value = 0);
     Status KeepTops(size_t count, SurfaceFormat format);
     Status DrawLimits(const HwSurface& luma, const SurfaceRect& area);
@@ -45,6 +46,7 @@ private:
 
     MmdDeviceBase& device_;
     Size area_;
+    Way way_{};
     std::array<OwnedSurface, 12> levels_;
     std::array<std::array<OwnedSurface, 8>, 2> tops_;  ///< of this picture and the one before
     size_t present_ = 0;

@@ -24,6 +24,7 @@ Status CountZoneLevels(MmdDeviceBase& device, const HwSurface& counts, const HwS
                        uint32_t height) {
     constexpr uint32_t kCount = 158, kCountDeep = 199;
     constexpr uint32_t kColumns = 32, kLines = 8;  // threads of a group
+    constexpr uint32_t kRows = 16;                 // of groups, which go on below until the zone ends
     width /= 4;                                    // four pixels lie in an element
     const uint32_t zoneWidth = width / kZonesAcross, zoneHeight = height / kZonesAcross;
     if (zoneWidth == 0 || zoneHeight == 0) return Status::Failed;
@@ -38,8 +39,7 @@ Status CountZoneLevels(MmdDeviceBase& device, const HwSurface& counts, const HwS
                     {5, {kZonesAcross}}})
         .Image(luma, pixels)
         .Writes(counts)
-        .Run({(zoneWidth + kColumns - 1) / kColumns, (zoneHeight + kLines - 1) / kLines}, {kColumns, kLines},
-             kZonesAcross * kZonesAcross);
+        .Run({(zoneWidth + kColumns - 1) / kColumns, kRows}, {kColumns, kLines}, kZonesAcross * kZonesAcross);
 }
 
 Status CompareZoneLevels(MmdDeviceBase& device, const BrightnessHistory& history, bool isBright) {

@@ -77,6 +77,8 @@ SuperResolutionSettings ReadSuperResolution(const FeatureSettings& settings, uin
         settings.Modes(VqFeature::DemoMode) != 0 ? 0 : settings.Tuned("DetailComparison", 0u);
     if (comparison <= static_cast<uint32_t>(DetailComparison::MiddleTwice))
         result.comparison = static_cast<DetailComparison>(comparison);
+    else
+        result.bandCount = 0;  // to compare with the picture as it was
     return result;
 }
 

@@ -137,6 +137,18 @@ void ExpectOwnPicturesOnly(const sim::Chip& chip, MakeFeature make) {
         play(feature, again);
         expectSame(plain, again);
     }
+    for (int refused = 1; refused < 16; ++refused) {
+        SCOPED_TRACE(testing::Message() << "without memory " << refused);
+        const OwnedSurface small = bed.Dull(10, 240, 160, 96), target = bed.Target(160, 96);
+        auto other = make(bed);
+        EXPECT_EQ(other(*target, *small), Status::Ok);
+        bed.bed.faults.FailAllocation(refused);
+        other(*late[0], *film[0]);
+        bed.bed.faults.FailAllocation(0);
+        EXPECT_EQ(other(*target, *small), Status::Ok);
+        play(other, again);
+        expectSame(plain, again);
+    }
 }
 
 }  // namespace mmd

@@ -38,8 +38,9 @@ Status HaBlockinessAnalyzer::Analyze(VideoSurface& source, const SurfaceRect& ar
     const PerfScope section(device_, 37);
     const HwSurface& luma = *source.MainPlane();
     const programs::PlanePart part = FindPlanePart(luma, area);
-    if (area != area_ || strength) Restart();
-    area_ = area;
+    const std::array size{part.Width(), part.Height()};
+    if (size != size_ || strength) Restart();
+    size_ = size;
     if (strength) {
         strength_ = static_cast<uint32_t>(*strength * 100 + 0.5f);
     } else {

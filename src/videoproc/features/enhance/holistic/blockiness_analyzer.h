@@ -34,8 +34,8 @@ private:
     Readback<uint32_t> counts_;
     std::array<OwnedSurface, 6> maps_;  ///< as in `BlockMaps`
     std::optional<uint32_t> strength_;
-    std::optional<float> measure_;  ///< of the last pictures
-    SurfaceRect area_{};
+    std::optional<float> measure_;    ///< of the last pictures
+    std::array<uint32_t, 2> size_{};  ///< of the area
 };
 
 }  // namespace mmd

@@ -114,9 +114,14 @@ Status HaLowDetailMnr::FollowSpectrum(VideoSurface& source, const SurfaceRect& a
     return status;
 }
 
-void HaLowDetailMnr::Restart() {
+void HaLowDetailMnr::ForgetSpectrum() {
     detector_ = {};
     spectrum_.Reset();
+}
+
+void HaLowDetailMnr::Restart() {
+    ForgetSpectrum();
+    estimator_.Restart();
 }
 
 Status HaLowDetailMnr::Estimate(VideoSurface& source, const SurfaceRect& area,
@@ -128,7 +133,7 @@ Status HaLowDetailMnr::Estimate(VideoSurface& source, const SurfaceRect& area,
     width_ = source.GetWidth();
     height_ = source.GetHeight();
     const bool looks = settings.findsLowDetail && width_ > kSmallest && height_ > kSmallest;
-    if (isNew || !looks) Restart();
+    if (isNew || !looks) ForgetSpectrum();
     Status status = looks ? FollowSpectrum(source, area) : Status::Ok;
     if (status != Status::Ok) return status;
     filters_ = settings.removesNoise || HasLowDetail();

@@ -63,6 +63,7 @@ public:
     bool HasLowDetail() const { return settings_.hasLowDetail.value_or(detector_.HasLowDetail()); }
 
 private:
+    void ForgetSpectrum();
     Status FollowSpectrum(VideoSurface& source, const SurfaceRect& area);
     Status ApplyToSmall(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);
 

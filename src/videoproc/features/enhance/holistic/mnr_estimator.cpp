@@ -79,19 +79,20 @@ Status HaMnrEstimator::StartStatistics() {
 
 Status HaMnrEstimator::StartFor(const VideoSurface& source) {
     constexpr uint32_t kStatistics = 10;
-    const uint32_t height = source.GetHeight(), pitch = (source.GetWidth() + 15) / 16 * 16;
-    Status status = Status::Ok;
+    const std::array size{source.GetWidth(), source.GetHeight()};
+    if (size == size_) return Status::Ok;
+    size_ = {};  // until everything is there
+    const auto& [width, height] = size;
+    pitch_ = (width + 15) / 16 * 16;
+    statistics_.reset();
+    Status status = MakeSharedNumbers(device_, statistics_, kStatistics);
+    if (status == Status::Ok) status = StartStatistics();
     for (OwnedSurface* const map : {&edges_, &texture_, &noisy_})
-        if (status == Status::Ok) status = KeepSurface(device_, *map, pitch, height, SurfaceFormat::X8);
+        if (status == Status::Ok) status = KeepSurface(device_, *map, pitch_, height, SurfaceFormat::X8);
     for (OwnedSurface* const map : {&halfEdges_, &spread_})
         if (status == Status::Ok)
-            status = KeepSurface(device_, *map, pitch / 2, (height + 1) / 2, SurfaceFormat::X8);
-    if (status == Status::Ok && pitch != pitch_) {
-        statistics_.reset();
-        status = MakeSharedNumbers(device_, statistics_, kStatistics);
-        if (status == Status::Ok) status = StartStatistics();
-    }
-    if (status == Status::Ok) pitch_ = pitch;
+            status = KeepSurface(device_, *map, pitch_ / 2, (height + 1) / 2, SurfaceFormat::X8);
+    if (status == Status::Ok) size_ = size;
     return status;
 }
 

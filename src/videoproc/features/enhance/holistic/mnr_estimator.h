@@ -37,6 +37,8 @@ public:
     Status Estimate(VideoSurface& source, float strength);
     /// The source is the same one, or one of the same size.
     Status Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);
+    /// What follows is another stream.
+    void Restart() { size_ = {}; }
 
 private:
     Status StartFor(const VideoSurface& source);
@@ -46,6 +48,7 @@ private:
     MnrParams params_, written_;
     OwnedSurface edges_, halfEdges_, spread_, texture_, noisy_, statistics_, weights_, between_;
     uint32_t pitch_ = 0;  ///< of the maps
+    std::array<uint32_t, 2> size_{};
 };
 
 }  // namespace mmd
