@@ -89,7 +89,7 @@ constexpr Order kRG[] = {Order::RG};
 constexpr Order kTriple[] = {Order::RGB, Order::RGBx};
 constexpr Order kTripleWithRest[] = {Order::RGBx, Order::RGB};
 constexpr Order kTenBitOrders[] = {Order::RGBx, Order::RGB, Order::RGBA, Order::BGRA};
-constexpr Order kBytes[] = {Order::RGBA, Order::ARGB, Order::BGRA, Order::Yuy2};
+constexpr Order kBytes[] = {Order::RGBA, Order::ARGB, Order::BGRA, Order::Yuy2, Order::RGBx};
 constexpr Order kWords[] = {Order::RGBA, Order::BGRA};
 constexpr Order kWide[] = {Order::RGBA};
 
@@ -214,6 +214,8 @@ uint32_t ZupImageElementSize(const ZupImageFormat& format) {
         case Order::ARGB:
         case Order::Yuy2:
             return 4 * size;
+        case Order::RGBx:  // all in one number, unless the channels have bytes
+            return size == 1 ? 4 : size;
         default:
             return size;
     }

@@ -96,8 +96,7 @@ Status SurfaceLayoutPolicy::Initialize() {
 
 Status SurfaceLayoutPolicy::ComputeNv12Layout(uint32_t width, uint32_t height, SurfaceFormat format,
                                               TargetLayout& layout) const {
-    constexpr uint32_t kLargest = 16384;
-    if (width > kLargest || height > kLargest) return Status::Failed;
+    if (width > kLargestSide || height > kLargestSide) return Status::Failed;
     const bool isStacked = format == SurfaceFormat::NV12Stacked;
     const uint32_t rows = isStacked ? height / 2 : height;
     const DecodeCaps& caps = device_.Adapter().GetDecodeCaps();

@@ -36,6 +36,8 @@ class SurfaceLayoutPolicy {
 public:
     /// What the host calls the GPU's usual layout.
     static constexpr uint32_t kDefaultSwizzle = 25186;
+    /// Pixels across and down that a GPU finds its way in.
+    static constexpr uint32_t kLargestSide = 16384;
 
     explicit SurfaceLayoutPolicy(MmdDeviceBase& device) : device_(device) {}
 

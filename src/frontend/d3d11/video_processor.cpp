@@ -15,6 +15,7 @@
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/perf_monitor.h"
+#include "gpu/surface_layout_policy.h"
 #include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
 #include "module/object_registry.h"
@@ -281,6 +282,10 @@ Status VideoProcessor::CopyFirst(VideoSurface& output, std::span<const DxxProces
 Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const DxxProcessorStream> shown) {
     const uint32_t width = outputs[0]->GetWidth(), height = outputs[0]->GetHeight();
     DxxSize size = constriction.value_or(DxxSize{width, height});
+    if (std::max(size.width, size.height) > SurfaceLayoutPolicy::kLargestSide) {
+        TracePoint(TraceCategory::ProcessorFrames);
+        return Status::Failed;
+    }
     const bool isKnown = ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other;
     const SurfaceFormat format = isKnown ? outputs[0]->GetFormat() : SurfaceFormat::NV12;
     // Two pixels share their colour.

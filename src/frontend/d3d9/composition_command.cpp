@@ -98,11 +98,11 @@ CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output,
     if (!overlay_.IsOpen()) return session_.SetOutput(output, target);
     if (output.surface != 0) return CompositionResult::Invalid;
     VideoSurface* const next = overlay_.NextSurface();
-    if (!next) return CompositionResult::QueueIsFull;
     CompositionOutput plain = output;
     plain.flags &= ~uint32_t{CompositionOutput::kInterlaced};
     const CompositionResult result = session_.SetOutput(
-        plain, next, {.second = overlay_.NextSurface(true), .rotation = overlay_.GetRotation()});
+        plain, next,
+        {.second = overlay_.NextSurface(true), .rotation = overlay_.GetRotation(), .isFull = !next});
     if (result != CompositionResult::Ok) return result;
     constexpr uint32_t kFieldBits = CompositionOutput::kInterlaced | CompositionOutput::kNotInterlaced;
     OverlayPresentation presentation{.isInterlaced =

@@ -82,6 +82,15 @@ const KernelSet::Kernel* KernelLibrary::Find(uint32_t id) const {
 
 bool KernelLibrary::IsListed(uint32_t id) const { return Find(id) != nullptr; }
 
+bool KernelLibrary::Has(uint32_t id) {
+    const KernelSet::Kernel* const listed = Find(id);
+    if (!listed || !GetContext()) return listed != nullptr;
+    const ZupProgram* const program = GetProgram(listed->program);
+    return program && std::ranges::any_of(program->Kernels(), [&](const ZupKernelInfo& kernel) {
+               return kernel.name == listed->name;
+           });
+}
+
 std::string_view KernelLibrary::GetKernelName(uint32_t id) const {
     const KernelSet::Kernel* const kernel = Find(id);
     return kernel ? kernel->name : std::string_view{};

@@ -44,6 +44,8 @@ public:
 
     /// Whether the GPU's list names the kernel.
     bool IsListed(uint32_t id) const;
+    /// Whether there is such a program for the GPU, even if memory is short just now.
+    bool Has(uint32_t id);
     /// The first kernel of that name; 0 for none.
     uint32_t FindKernelIdByName(std::string_view name) const;
     /// Empty for a kernel that isn't listed.

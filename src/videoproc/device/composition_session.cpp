@@ -7,9 +7,11 @@
 #include "gpu/perf_monitor.h"
 #include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
+#include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "power/event_dispatcher.h"
 #include "videoproc/device/hostvp/blit_record.h"
+#include "videoproc/device/region_splitter.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/stereo_output.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -82,6 +84,30 @@ StreamDescriptor DescribeVideos(const ViewLayers& layers, const VideoSurface& ta
     return streams;
 }
 
+/// As the capability manager knows the rates before and after, by `Cadence`.
+constexpr std::array<uint32_t, 3> kRateCodes{0, 2460, 3060};
+
+float AreaOf(const SurfaceRect& rect) { return (rect.right - rect.left) * (rect.bottom - rect.top); }
+
+/// How much of the main video and of all else is read, and how much of the frame shows them.
+PcomStreamInfo MeasureLoad(const ViewLayers& layers) {
+    PcomStreamInfo load{.usesPcom = true};
+    const VideoSurface* const main = layers.videos[0] ? layers.all[*layers.videos[0]].surface : nullptr;
+    for (const PcomRegion& region : SplitRegions(layers.all)) {
+        bool showsMain = false, showsOthers = false;
+        for (const uint32_t index : region.layers) {
+            const PcomLayer& layer = layers.all[index];
+            const bool isMain = main && layer.surface == main && layer.alpha == 255;
+            (isMain ? showsMain : showsOthers) = true;
+            (isMain ? load.destinationArea : load.substreamArea) += AreaOf(layer.SourceOf(region.area));
+        }
+        const float area = AreaOf(ToSurfaceRect(region.area));
+        if (showsMain) load.thirdArea += area;
+        if (showsOthers) load.substreamTarget += area;
+    }
+    return load;
+}
+
 }  // namespace
 
 bool NeedsTwoPictures(uint32_t stereoMode) { return stereoMode == 1 || stereoMode == 7; }
@@ -107,13 +133,14 @@ CompositionResult CompositionSession::Open(const Opening& opening, CompositionOp
     if (opening.size != sizeof(opening) || opened.size != sizeof(opened)) return Invalid;
     const bool toHost = (opening.flags & Opening::kDrawsToHostSurfaces) != 0;
     const bool toOverlay = (opening.flags & Opening::kDrawsToOverlay) != 0;
+    if (toOverlay && !device_.Adapter().Info().GetHwFlag368()) return NotSupported;
     if (toHost == toOverlay) return Invalid;
-    if (toOverlay || (opening.flags & (Opening::kUnknown | Opening::kTellsFlips)) != 0) return NotSupported;
-    if ((opening.flags & Opening::kStereo) != 0) {
-        const bool needsPairs = NeedsTwoPictures(opening.stereoMode);
-        if (needsPairs && !hasPairs) return Invalid;
-        if (!needsPairs && !Combines(opening.stereoMode)) return NotSupported;
-    }
+    const bool isStereo = (opening.flags & Opening::kStereo) != 0;
+    const bool needsPairs = isStereo && NeedsTwoPictures(opening.stereoMode);
+    if (isStereo && !needsPairs && !Combines(opening.stereoMode)) return NotSupported;
+    if ((opening.flags & Opening::kUnknown) != 0) return NotSupported;
+    if (needsPairs && !hasPairs) return Invalid;
+    if (toOverlay || (opening.flags & Opening::kTellsFlips) != 0) return NotSupported;
     opening_ = opening;
     opened = {};
     rate_ = 0;
@@ -127,7 +154,9 @@ CompositionResult CompositionSession::SetOutput(const CompositionOutput& output,
     if (state_ != State::Opened && state_ != State::Composed && state_ != State::Failed) return Refused;
     if ((output.flags & CompositionOutput::kInterlaced) != 0) return NotSupported;
     constexpr uint32_t kViews = CompositionOutput::kFirstView | CompositionOutput::kSecondView;
-    if (!target || (IsStereo() && (output.flags & kViews) == 0)) return Invalid;
+    if (IsStereo() && (output.flags & kViews) == 0) return Invalid;
+    if (display.isFull) return QueueIsFull;
+    if (!target) return Invalid;
     outputFlags_ = output.flags;
     rateStrength_ = std::clamp(output.rateStrength, 0.0f, 1.0f);
     output_ = target;
@@ -187,8 +216,15 @@ void CompositionSession::ReleaseSurfaces() {
 CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& target) {
     ViewLayers& layers = views_[view];
     if (!layers.AreAllThere()) return Refused;
-    if (const StreamDescriptor videos = DescribeVideos(layers, target); videos.streamCount != 0)
-        device_.Adapter().Strategy().SetStreamInfoDX9(device_, videos);
+    CapManagerStrategy& strategy = device_.Adapter().Strategy();
+    const StreamDescriptor videos = DescribeVideos(layers, target);
+    if (videos.streamCount != 0) strategy.SetStreamInfoDX9(device_, videos);
+    PcomStreamInfo load = MeasureLoad(layers);
+    load.isStereo = IsStereo();
+    load.isInterlaced = videos.deinterlaceMode != 0;
+    if (layers.times[0])
+        load.frameRateConversion = kRateCodes[static_cast<size_t>(layers.times[0]->rates.cadence)];
+    strategy.SetStreamInfoPCOM(device_, load);
     NoticeRate(layers);
     MakeFrames(view);
     if (layers.all.empty()) layers.Add({.destination = target_});

@@ -20,6 +20,7 @@ bool NeedsTwoPictures(uint32_t stereoMode);
 struct CompositionDisplay {
     VideoSurface* second = nullptr;  ///< for the other eye, where each has a picture of its own
     uint32_t rotation = 0;           ///< clockwise, in degrees; places are those of the upright desktop
+    bool isFull = false;             ///< too many frames wait
 };
 
 /// Composes frames for hosts that open a video processor and then, for each frame, set the output, hand over

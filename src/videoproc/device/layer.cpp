@@ -30,7 +30,7 @@ bool PcomLayer::IsOpaque() const {
         case Kind::Plane:
             return false;  // its pixels may have an alpha
         case Kind::Colour:
-            return true;
+            return alpha == 255 || colour >> 24 == 0xFF;
     }
     return false;
 }

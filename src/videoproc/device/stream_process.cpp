@@ -1,5 +1,6 @@
 #include "videoproc/device/stream_process.h"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -60,6 +61,13 @@ SurfaceFormat FormatIn(const PcomFrame& frame, const PcomStream& stream) {
     return !stream.key && (shown == RGB2101010 || shown == R16G16B16A16F) ? shown : P010;
 }
 
+/// Then the host lets the GPU write to marked surfaces only, whatever picture they are made of.
+bool HasMarked(const PcomFrame& frame) {
+    return std::ranges::any_of(frame.streams, [](const PcomStream& stream) {
+        return stream.views[0].surface && stream.views[0].surface->GetStateFlagB();
+    });
+}
+
 /// Some kinds of RGB are only composed, unless it's the picture's light that has to change.
 bool DrawsItself(const PcomStream& stream, const PcomFrame& frame) {
     using enum SurfaceFormat;
@@ -102,7 +110,8 @@ Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& 
                          !stream.rates.IsWanted() && !FeatureSettings(device_).ImprovesFrames();
     if (!stream.IsVideo() || isReady) return Status::Ok;
     const SurfaceFormat format = changesLight ? FormatIn(frame, stream) : SurfaceFormat::NV12;
-    const Status kept = KeepSurface(device_, picture_, *shown.surface, format);
+    const Status kept = KeepSurface(device_, picture_, shown.surface->GetWidth(), shown.surface->GetHeight(),
+                                    format, shown.surface->GetStateFlagB() || HasMarked(frame));
     if (kept != Status::Ok) return kept;
     picture_->SetChromaSiting(shown.surface->GetChromaSiting());
     const SurfaceRect whole = WholeRect(*shown.surface);

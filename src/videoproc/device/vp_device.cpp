@@ -167,7 +167,7 @@ Status PcomVpDevice::ComposeWithBias(std::span<const PcomLayer> layers, VideoSur
 Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface& target,
                                  const TargetColours& colours) {
     std::vector<PcomLayer> shown(layers.begin(), layers.end());
-    Status status = WeaveFields(shown);
+    Status status = MakePictures(shown);
     if (status != Status::Ok) return status;
     const bool areAllThere = HasPlanes(target) && std::ranges::all_of(shown, [](const PcomLayer& layer) {
                                  return !layer.surface || HasPlanes(*layer.surface);
@@ -206,15 +206,26 @@ Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput outpu
     return steps.empty() && !layers.empty() ? Status::NotSupported : compositor_->Draw(steps);
 }
 
-Status PcomVpDevice::WeaveFields(std::span<PcomLayer> layers) {
-    frames_.resize(std::max(frames_.size(), layers.size()));
+Status PcomVpDevice::MakePictures(std::span<PcomLayer> layers) {
+    pictures_.resize(std::max(pictures_.size(), layers.size()));
     for (size_t i = 0; i < layers.size(); ++i) {
-        VideoSurface* const fields = layers[i].surface;
-        if (!fields || fields->GetFormat() != SurfaceFormat::NV12Stacked) continue;
-        Status status = KeepSurface(device_, frames_[i], *fields, SurfaceFormat::NV12);
-        if (status == Status::Ok) status = BlitSurface(*frames_[i], *fields);
+        PcomLayer& layer = layers[i];
+        OwnedSurface& picture = pictures_[i];
+        Status status = Status::Ok;
+        if (layer.surface && layer.surface->GetFormat() == SurfaceFormat::NV12Stacked) {
+            status = KeepSurface(device_, picture, *layer.surface, SurfaceFormat::NV12);
+            if (status == Status::Ok) status = BlitSurface(*picture, *layer.surface);
+        } else if (i != 0 && layer.kind == PcomLayer::Kind::Colour && !layer.IsOpaque()) {
+            constexpr uint32_t kSide = 2;
+            status = KeepSurface(device_, picture, kSide, kSide, SurfaceFormat::XRGB8888);
+            if (status == Status::Ok) status = FillSurface(*picture, layer.colour);
+            layer.kind = PcomLayer::Kind::Plane;
+            layer.source = {0, 0, kSide, kSide};
+        } else {
+            continue;
+        }
         if (status != Status::Ok) return status;
-        layers[i].surface = frames_[i].get();
+        layer.surface = picture.get();
     }
     return Status::Ok;
 }

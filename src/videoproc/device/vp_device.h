@@ -86,15 +86,16 @@ private:
     /// For targets whose black and white lie inside of their range.
     Status ComposeWithBias(std::span<const PcomLayer> layers, VideoSurface& target,
                            const TargetColours& colours);
-    /// Decode targets whose fields lie apart are brought together first.
-    Status WeaveFields(std::span<PcomLayer> layers);
+    /// No program reads decode targets whose fields lie apart, or blends colours with what lies below: such
+    /// layers become pictures.
+    Status MakePictures(std::span<PcomLayer> layers);
 
     MmdDeviceBase& device_;
     const bool usesKernels_;
     const std::unique_ptr<Compositor> compositor_;
     OwnedSurface intermediate_;
     OwnedSurface unbiased_;
-    std::vector<OwnedSurface> frames_;  ///< by layer
+    std::vector<OwnedSurface> pictures_;  ///< by layer
 };
 
 }  // namespace mmd

@@ -53,7 +53,8 @@ void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInpu
     const SurfaceView& view = *input.surface->GetPlane(input.view);
     const HwSurface& first = *view.GetPlaneResource(0);
     if (!input.isVideo) {
-        launch.Image(first, OrderOf(step, *input.surface));
+        const bool hasAlpha = input.surface->GetFormat() != SurfaceFormat::XRGB8888;
+        launch.Image(first, hasAlpha ? OrderOf(step, *input.surface) : ZupChannelOrder::RGBx);
     } else if (input.surface->GetFormat() == SurfaceFormat::YUY2) {
         launch.Image(first, ZupChannelOrder::RG).Image(first, ZupChannelOrder::RGBA);
     } else {
@@ -198,8 +199,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
     if (!kernel) return Status::Failed;
     const OutputCurve curve = GetOutputCurve(device_);
     // GPUs without such a kernel show the values as they are.
-    const bool hasLight =
-        NeedsLight(step) && device_.Get<KernelLibrary>().GetComputeObjects(kernel->withLight);
+    const bool hasLight = NeedsLight(step) && device_.Get<KernelLibrary>().Has(kernel->withLight);
     KernelLaunch launch(device_, hasLight              ? kernel->withLight
                                  : curve.exponent == 1 ? kernel->plain
                                                        : kernel->withCurve);
@@ -246,8 +246,8 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
                                            : keepsColours ? programs::kNv12ToNv12
                                                           : programs::kVideoToNv12;
     const bool isDeep = IsDeep(*input.surface) || IsDeep(*step.target);
-    const bool hasLight = (NeedsLight(step) || (keepsColours && isDeep)) &&
-                          device_.Get<KernelLibrary>().GetComputeObjects(kernels.withLight);
+    const bool hasLight =
+        (NeedsLight(step) || (keepsColours && isDeep)) && device_.Get<KernelLibrary>().Has(kernels.withLight);
     KernelLaunch launch(device_, hasLight ? kernels.withLight : kernels.plain);
     AddPicture(launch, step, input);
     launch.Image(*target.GetPlaneResource(0), ZupChannelOrder::R).Image(chroma, ZupChannelOrder::RG);

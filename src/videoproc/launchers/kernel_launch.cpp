@@ -28,7 +28,9 @@ bool UsesKernels(const MmdDeviceBase& device) {
 }
 
 KernelLaunch::KernelLaunch(MmdDeviceBase& device, uint32_t kernel)
-    : objects_(device.Get<KernelLibrary>().GetComputeObjects(kernel)), isGood_(objects_) {}
+    : objects_(device.Get<KernelLibrary>().GetComputeObjects(kernel)),
+      isThere_(objects_ || device.Get<KernelLibrary>().Has(kernel)),
+      isGood_(objects_) {}
 
 KernelLaunch& KernelLaunch::Image(const HwSurface& plane, ZupChannelOrder order, ZupChannelType type) {
     // Pictures of one pixel have no chroma, and no image has a size of 0.
@@ -104,6 +106,7 @@ Status KernelLaunch::Run(const Size& size, const Size& group, const Size& offset
 }
 
 Status KernelLaunch::Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset) {
+    if (!isThere_) return Status::NotSupported;
     if (!isGood_) return Status::Failed;
     const ZupNDRange range{.dimensions = dimensions,
                            .offset = offset.data(),

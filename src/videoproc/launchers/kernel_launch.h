@@ -52,6 +52,7 @@ public:
 
     using Size = std::array<uint64_t, 3>;
     /// Whole groups of `group` by `group` items that cover the area; 0 leaves their size to the runtime.
+    /// `NotSupported` only for a kernel that the GPU doesn't have.
     Status Run(uint64_t width, uint64_t height, uint32_t group = 0);
     /// Without a depth there are two dimensions.
     Status Run(const Size& size, const Size& group, const Size& offset = {});
@@ -65,6 +66,7 @@ private:
     ZupComputeObjects objects_;
     std::vector<ZupRef<ZupMemObject>> planes_;  ///< until the command has them
     uint32_t next_ = 0;                         ///< argument
+    bool isThere_;                              ///< even if it can't run now
     bool isGood_;
 };
 

@@ -65,6 +65,28 @@ std::array<std::array<float, 2>, kCorners> CornersOf(const SurfaceRect& source, 
     return corners;
 }
 
+/// The same for a place on NV12, of which only pairs of pixels are drawn: where it begins at an odd one, the
+/// picture goes on before it.
+std::array<std::array<float, 2>, kCorners> CornersOnPairs(
+    const PixelRect& area, const std::array<std::array<float, 2>, kCorners>& corners) {
+    if ((area.left | area.top | area.right | area.bottom) % 2 == 0) return corners;
+    const auto partOf = [](int32_t pixel, int32_t first, int32_t last) {
+        return static_cast<float>(pixel / 2 * 2 - first) / static_cast<float>(last - first);
+    };
+    const std::array across{partOf(area.left, area.left, area.right),
+                            partOf(area.right, area.left, area.right)};
+    const std::array down{partOf(area.top, area.top, area.bottom),
+                          partOf(area.bottom, area.top, area.bottom)};
+    const auto at = [&](float x, float y) {
+        std::array<float, 2> place{};
+        for (size_t i = 0; i < place.size(); ++i)
+            place[i] =
+                corners[0][i] + x * (corners[1][i] - corners[0][i]) + y * (corners[3][i] - corners[0][i]);
+        return place;
+    };
+    return {at(across[0], down[0]), at(across[1], down[0]), at(across[1], down[1]), at(across[0], down[1])};
+}
+
 constexpr float kFirstMiddle = 0.5f;  ///< of the first texel
 
 /// Where chroma begins, in pixels of luma: samples may lie at the left one of their pixels.
@@ -92,7 +114,8 @@ std::array<Vertex, kCorners> VerticesOf(const ComposeStep& step, const ComposePl
         const SurfaceView& view = *input.surface->GetPlane(input.view);
         const auto width = static_cast<float>(view.GetPlaneWidth()),
                    height = static_cast<float>(view.GetViewHeight());
-        const auto corners = CornersOf(place.sources[layer], input.rotation);
+        const auto whole = CornersOf(place.sources[layer], input.rotation);
+        const auto corners = isNv12 ? CornersOnPairs(place.area, whole) : whole;
         const auto add = [&](float shift) {
             if (next == Vertex::kTextures) return;
             for (size_t i = 0; i < kCorners; ++i)

@@ -253,6 +253,58 @@ TEST(ProcessorFrames, ShowVideosInTheLightOfTheDisplay) {
     }
 }
 
+/// Surfaces that the library needs for the first frame are refused, one after the other.
+TEST(ProcessorFrames, FailRatherThanChangeTheirLight) {
+    struct Case {
+        uint32_t picture, space, screen, display;
+    };
+    constexpr Case kCases[] = {{sim::kArgb8888, 0, sim::kP010, kStudioPq},
+                               {sim::kP010, kStudioPq, sim::kArgb8888, 0}};
+    for (const auto& [picture, space, screen, display] : kCases)
+        for (const Callback callback : {Callback::DxxCreateResource, Callback::DxxLockAllocation}) {
+            std::vector<std::byte> wanted;
+            int calls = 0;
+            for (int refused = -1; refused < calls; ++refused) {
+                SCOPED_TRACE(testing::Message() << picture << ", " << callback << ' ' << refused);
+                Application app(sim::kChip143);
+                const std::vector inputs(2, app.Input(app.Surface(picture, 120)));
+                const HostRect place{8, 8, 56, 40};
+                app.Set(&Table::SetDestinationRect, 1u, 1, &place);
+                for (const uint32_t i : {0u, 1u}) app.Set(&Table::SetColourSpace, i, space);
+                app.Set(&Table::SetOutputColourSpace, display);
+                const sim::SurfaceHandle shown =
+                    app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = screen});
+                const Ticket* const output = app.Output(shown);
+                const size_t before = app.bed.journal.calls.size();
+                if (refused >= 0) app.bed.faults.Fail(callback, 1, refused);
+                const bool isShown = app.Blit(output, inputs) == 0;
+                if (refused < 0) {
+                    ASSERT_TRUE(isShown);
+                    calls = static_cast<int>(CallsOf(app.bed.journal, callback, before).size());
+                }
+                if (!isShown) continue;
+                std::vector<std::byte> pixels;
+                for (uint32_t y = 0; y < kHeight; ++y) {
+                    const auto row = app.device.View(shown).Row(0, y);
+                    pixels.insert(pixels.end(), row.begin(), row.end());
+                }
+                if (refused < 0) wanted = pixels;
+                EXPECT_TRUE(pixels == wanted);
+            }
+            EXPECT_GT(calls, 0);
+        }
+}
+
+TEST(ProcessorFrames, AreNeverDrawnLargerThanSurfacesCanBe) {
+    Application app;
+    const Ticket* const output = app.Output(app.Surface(sim::kNv12, 0));
+    const Ticket* const video = app.Input(app.Surface(sim::kNv12, 120));
+    app.Set(&Table::SetConstriction, 1, DxxSize{0x80000000, 2});
+    EXPECT_NE(app.Blit(output, {video}), 0u);
+    app.Set(&Table::SetConstriction, 0, DxxSize{});
+    EXPECT_EQ(app.Blit(output, {video}), 0u);
+}
+
 TEST(ProcessorFrames, LeadToLowerClocksOnceTheyEnd) {
     constexpr uint32_t kEngineMessage = 0x00400160, kFirstRequest = 1;
     Application app(sim::kChip130, Application::kContent, 0,

@@ -6,8 +6,13 @@
 #include <set>
 
 #include "capability/cap_manager.h"
+#include "capability/cap_manager_strategy.h"
 #include "capability/engine/capability_engine.h"
+#include "gpu/decode_stream_info.h"
 #include "module/adapter_core.h"
+#include "power/decode_power_queue.h"
+#include "power/event_dispatcher.h"
+#include "services/thread_pool.h"
 #include "videoproc/device/frame_bed.h"
 
 namespace mmd::composition_session_test {
@@ -71,6 +76,10 @@ TEST(CompositionSession, ComposesStreams) {
         plane.parts[0] = {0, {40, 40, 48, 60}};
         bed.Add(nullptr, {56, 0, 64, 8}, Stream::kPlane).flags = Stream::kIsColour;
         bed.streams.views[0][2].colour = 0xFF0000FF;
+        Stream& faint = bed.Add(nullptr, {20, 8, 28, 16}, Stream::kPlane);
+        faint.flags = Stream::kIsColour | Stream::kHasAlpha;
+        faint.alpha = 102;
+        faint.colour = 0xFF;
         bed.Add(&bed.Plane(kRed), {100, 0, 110, 10}, Stream::kPlane);  // outside
         EXPECT_EQ(bed.Compose(), Ok);
         EXPECT_EQ(bed.PixelAt(bed.target, 4, 20), kWhite);
@@ -78,6 +87,8 @@ TEST(CompositionSession, ComposesStreams) {
         EXPECT_EQ(bed.PixelAt(bed.target, 44, 44), kWhite) << "the video's second place";
         EXPECT_EQ(bed.PixelAt(bed.target, 60, 4), kBlue);
         EXPECT_EQ(bed.PixelAt(bed.target, 40, 20), kBlack);
+        EXPECT_NEAR(bed.PixelAt(bed.target, 24, 12)[0], 255, 1);
+        EXPECT_NEAR(bed.PixelAt(bed.target, 24, 12)[2], 255 - 102, 1) << "under a colour on " << chip.family;
         // The host learns what is shown.
         EXPECT_EQ(video.destination.left, 0);
         EXPECT_EQ(video.source.left, 32 * 16 / 48);
@@ -396,6 +407,34 @@ TEST(CompositionSession, HasClocksAndFeaturesForItsVideos) {
         bed.Add(&video, kAll, Stream::kMainVideo).field = 1;
         EXPECT_EQ(bed.Compose(), Ok);
         EXPECT_NE(manager.QueryCurrent(VqFeature::Deinterlace), 0u) << chip.family;
+    }
+}
+
+/// Videos over the main one take time of the GPU.
+TEST(CompositionSession, TellsHowMuchItsVideosCover) {
+    sim::HostDescription host{.chip = sim::ChipFor(130, 20), .settings = {{"Cm_PStateDelay", "0"}}};
+    host.faults.Reply(0x00C00001, [](auto, auto) { return 0u; });  // clocks are told by levels
+    for (const int32_t width : {0, 16, 32}) {
+        SessionBed bed(host);
+        AdapterCore& adapter = bed.device.Adapter();
+        std::array<uint32_t, 256> battery{0, 1, 2};
+        bed.bed.Entries().PostEvent(&bed.device, 1, battery.data());
+        adapter.Dispatcher().FlushEventsOf(bed.device);
+        CapManagerStrategy& strategy = adapter.Strategy();
+        strategy.OpenDevice(bed.device, true);
+        ASSERT_EQ(strategy.RegisterDecodeStream(bed.device,
+                                                {.width = 1920, .height = 1080, .codec = CodecFlag::H264}, 1),
+                  Status::Ok);
+        strategy.TouchDecodeStream(bed.device, 1);
+        bed.Add(&bed.Video(99), kAll, Stream::kMainVideo);
+        if (width != 0)
+            bed.Add(&bed.Video(150), {0, 0, 2 * width, 24}, Stream::kSecondVideo).source = {0, 0, width, 12};
+        EXPECT_EQ(bed.Compose(), Ok);
+        adapter.Pool()->WaitIdle(WorkerKind::Power);
+        EXPECT_EQ(adapter.PowerQueue().GetCurrentLevel(),
+                  width == 32 ? DecodePowerLevel::High : DecodePowerLevel::Middle)
+            << width;
+        strategy.CloseDevice(bed.device);
     }
 }
 

@@ -163,7 +163,8 @@ const SceneCase kScenes[] = {
      }},
     {"planes without a background",
      [](Scene& s) {
-         return std::vector{Show(s.Plane(50, 40), kMiddle), Show(s.Plane(32, 32), kCorner)};
+         return std::vector{Show(s.Plane(50, 40), kMiddle), Show(s.Plane(32, 32), kCorner),
+                            With(Show(s.Plane(40, 30, SurfaceFormat::XRGB8888), {0, 0, 40, 30}), 200)};
      }},
     {"a turned video under a turned plane",
      [](Scene& s) {

@@ -4,6 +4,7 @@
 
 #include "kernels/library/kernel_library.h"
 #include "videoproc/device/frame_bed.h"
+#include "videoproc/device/stream_process.h"
 
 namespace mmd::vp_device_test {
 namespace {
@@ -152,6 +153,50 @@ TEST(VpDevice, KeepsVideoOnTwoPlanes) {
         for (const size_t plane : {0u, 1u})
             for (const uint32_t x : {0u, 21u, 63u})
                 EXPECT_EQ(bed.At(*target, plane, x, 9), bed.At(*video, plane, x, 9)) << chip.family;
+    }
+}
+
+/// Planes of two pixels by two have no odd places, but the picture keeps its own.
+TEST(VpDevice, PutsPicturesAtOddPlacesOfTwoPlanes) {
+    constexpr SurfaceRect kTo{5, 7, 45, 39};
+    for (const sim::Chip& chip : kBothWays)
+        for (const uint32_t rotation : {0u, 90u, 180u, 270u}) {
+            SCOPED_TRACE(testing::Message() << chip.family << " by " << rotation);
+            FrameBed bed(chip);
+            const bool isTurned = rotation % 180 == 90;
+            const uint32_t width = isTurned ? 32 : 40, height = isTurned ? 40 : 32;
+            VideoSurface &picture = bed.Keep(bed.Make(width, height, ARGB8888)), &rgb = bed.Target(),
+                         &yuv = bed.Keep(bed.Make(kWidth, kHeight, NV12));
+            for (uint32_t y = 0; y < height; ++y)
+                for (uint32_t x = 0; x < width; ++x)
+                    std::ranges::fill(bed.Row(picture, 0, y).subspan(4 * x, 4), std::byte(3 * x + 2 * y));
+            PcomStream stream = Show(picture, kTo);
+            stream.rotation = rotation;
+            PcomVpDevice device(bed.device);
+            for (VideoSurface* const target : {&rgb, &yuv})
+                EXPECT_EQ(device.PrepareFrame({.outputs = {target}, .target = kAll, .streams = {&stream, 1}}),
+                          Status::Ok);
+            for (const auto& [x, y] : {std::pair{6u, 8u}, {20u, 21u}, {43u, 37u}})
+                EXPECT_NEAR(bed.At(yuv, 0, x, y), 16 + bed.PixelAt(rgb, x, y)[0] * 219.0 / 255, 1)
+                    << x << ", " << y;
+        }
+}
+
+/// A host that shows marked pictures lets the GPU write to surfaces with such a mark only.
+TEST(VpDevice, MarksAllThatItMakesBesideMarkedPictures) {
+    FrameBed bed;
+    OwnedSurface marked;
+    ASSERT_EQ(CreateSurface(bed.device, marked, kWidth, kHeight, NV12,
+                            {.flags = SurfaceRequest::kStateFlagB | SurfaceRequest::kUseHeapType}),
+              Status::Ok);
+    for (const bool hasMarked : {false, true}) {
+        std::vector streams{Show(bed.Video(99), kAll), Show(bed.Video(99), kAll)};
+        if (hasMarked) streams[1].views[0].surface = marked.get();
+        streams[0].fields = HostSampleFormat::EvenFieldFirst;
+        StreamProcess process(bed.device);
+        VideoSurface& target = bed.Target();
+        EXPECT_EQ(process.Prepare(streams[0], 0, {.outputs = {&target}, .streams = streams}), Status::Ok);
+        EXPECT_EQ(streams[0].views[0].surface->GetStateFlagB(), hasMarked);
     }
 }
 

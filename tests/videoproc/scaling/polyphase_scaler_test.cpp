@@ -105,7 +105,7 @@ TEST(PolyphaseScaler, KernelsScaleEachPlane) {
             const Status status = scale(0);
             EXPECT_EQ(scale(1), status);
             if (chip.family == 125) {  // which lacks them
-                EXPECT_EQ(status, Status::Failed);
+                EXPECT_EQ(status, Status::NotSupported);
                 continue;
             }
             EXPECT_EQ(status, Status::Ok) << chip.family;

@@ -91,7 +91,7 @@ TEST(DirectionalScaler, DoublesWidePictures) {
     const OwnedSurface source = bed.MakeNv12(128, 64), target = bed.Make(256, 128, SurfaceFormat::XRGB8888);
     EXPECT_EQ(
         DirectionalScaler(bed.device).Scale(*target, *source, WholeRect(*target), WholeRect(*source), grey),
-        Status::Failed);
+        Status::NotSupported);
 }
 
 TEST(DirectionalScaler, DoublesLumaAndChroma) {

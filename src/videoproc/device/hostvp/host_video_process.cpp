@@ -226,11 +226,12 @@ private:
 
     Status Copy(VideoSurface& target, Picture picture, const SurfaceRect& to) {
         HdrBlit& light = stages_.light;
-        // Wrong light is better than no picture.
-        if (light.IsNeeded(target, *picture.surface, params_.light) &&
-            light.Run(target, *picture.surface, to, picture.source, params_.light, params_.colours) ==
-                Status::Ok)
-            return Status::Ok;
+        if (light.IsNeeded(target, *picture.surface, params_.light)) {
+            const Status status =
+                light.Run(target, *picture.surface, to, picture.source, params_.light, params_.colours);
+            // Where the GPU has no program for it, wrong light is better than no picture.
+            if (status != Status::NotSupported) return status;
+        }
 
         const bool isScaled = !to.HasSizeOf(picture.source);
         if (&target == &target_ && AdjustsYuv()) {
