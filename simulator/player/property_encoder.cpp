@@ -1,16 +1,11 @@
 #include "simulator/player/property_encoder.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
-#include <vector>
-
-#include "mmd/extension_records.h"
 
 namespace sim {
 namespace {
-
-using mmd::operator""_guid;
-constexpr mmd::Guid kPropertyEncoders = "84ad67f6-4c21-419a-9f0b-24f0578906c1"_guid;
 
 enum PropertyCommandNumber : uint32_t {
     kCreate = 2,
@@ -24,12 +19,17 @@ enum PropertyCommandNumber : uint32_t {
 }  // namespace
 
 PropertyEncoder::PropertyEncoder(Dx9Device& device, Interface number, int32_t mode, const Callback* callback)
-    : device_(device), interface_(number) {
-    mmd::HostExtensionRequest request;
-    request.guid = &kPropertyEncoders;
-    request.video.width = static_cast<uint32_t>(number);
-    if (device.Call<mmd::DeviceEntry::CreateExtensionDevice>(request) != 0) return;
-    extension_ = request.extension;
+    : channel_(device, static_cast<uint32_t>(number)), interface_(number) {
+    Open(mode, callback);
+}
+
+PropertyEncoder::PropertyEncoder(Dx11Device& device, Interface number, int32_t mode, const Callback* callback)
+    : channel_(device, static_cast<uint32_t>(number)), interface_(number) {
+    Open(mode, callback);
+}
+
+void PropertyEncoder::Open(int32_t mode, const Callback* callback) {
+    if (!channel_) return;
     struct {
         uint32_t version = 0;
         int32_t mode = 0;
@@ -38,12 +38,8 @@ PropertyEncoder::PropertyEncoder(Dx9Device& device, Interface number, int32_t mo
     } arguments{.mode = mode,
                 .first = callback ? static_cast<const void*>(callback) : &session_,
                 .second = &session_};
-    const uint32_t withCallback = kCreateWithCallback + 2 * (number != Interface::KelH264);
+    const uint32_t withCallback = kCreateWithCallback + 2 * (interface_ != Interface::KelH264);
     result_ = Command(callback ? withCallback : uint32_t{kCreate}, arguments);
-}
-
-PropertyEncoder::~PropertyEncoder() {
-    if (extension_ != 0) device_.Call<mmd::DeviceEntry::DestroyExtensionDevice>(extension_);
 }
 
 uint32_t PropertyEncoder::Send(uint32_t number, std::span<const std::byte> arguments,
@@ -53,17 +49,7 @@ uint32_t PropertyEncoder::Send(uint32_t number, std::span<const std::byte> argum
     std::memcpy(command.data(), &number, sizeof number);
     std::memcpy(command.data() + kSession, &session_, sizeof session_);
     std::ranges::copy(arguments, command.begin() + kArguments);
-    std::array<mmd::HostVideoSample, 2> samples{};
-    if (!surfaces.empty()) {
-        samples[1].resource = surfaces[0].resource;
-        samples[1].subresource = surfaces[0].subresource;
-    }
-    mmd::HostExtensionBlit blit;
-    blit.extension = extension_;
-    blit.data = command.data();
-    blit.samples = samples.data();
-    blit.sampleCount = surfaces.empty() ? 1 : 2;
-    const uint32_t result = device_.Call<mmd::DeviceEntry::ExtensionExecute>(blit);
+    const uint32_t result = channel_.Send(command.data(), surfaces);
     uint32_t status = 0;
     std::memcpy(&status, command.data() + kStatus, sizeof status);
     return result != 0 && status == 0 ? result : status;

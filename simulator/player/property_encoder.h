@@ -6,7 +6,7 @@
 #include <span>
 
 #include "simulator/bitstream/bits.h"
-#include "simulator/host/dx9_device.h"
+#include "simulator/player/encoder_channel.h"
 
 namespace sim {
 
@@ -41,9 +41,10 @@ public:
 
     PropertyEncoder(Dx9Device& device, Interface number, int32_t mode = 0,
                     const Callback* callback = nullptr);
+    PropertyEncoder(Dx11Device& device, Interface number, int32_t mode = 0,
+                    const Callback* callback = nullptr);
     PropertyEncoder(const PropertyEncoder&) = delete;
     PropertyEncoder& operator=(const PropertyEncoder&) = delete;
-    ~PropertyEncoder();
 
     explicit operator bool() const { return session_ != 0; }
     /// How its creation went.
@@ -69,14 +70,14 @@ public:
 private:
     static constexpr uint32_t kSetState = 3;
 
+    void Open(int32_t mode, const Callback* callback);
     uint32_t Send(uint32_t number, std::span<const std::byte> arguments,
                   std::span<const SurfaceHandle> surfaces);
     /// Interfaces for HEVC have one command more in front of these.
     uint32_t NumberOf(uint32_t ofH264) const { return ofH264 + (interface_ != Interface::KelH264); }
 
-    Dx9Device& device_;
+    const EncoderChannel channel_;
     const Interface interface_;
-    mmd::HostHandle extension_ = 0;
     uint64_t session_ = 0;
     uint32_t result_ = kFailed;
 };

@@ -3,13 +3,9 @@
 #include <array>
 #include <cstring>
 
-#include "mmd/extension_records.h"
-
 namespace sim {
 namespace {
 
-using mmd::operator""_guid;
-constexpr mmd::Guid kEncoders = "84ad67f6-4c21-419a-9f0b-24f0578906c1"_guid;
 constexpr uint32_t kH264 = 101, kVersion = 0x120000;
 
 enum CommandNumber : uint32_t {
@@ -24,54 +20,11 @@ enum CommandNumber : uint32_t {
 
 }  // namespace
 
-VideoEncoder::VideoEncoder(Dx9Device& device, const Properties& properties) {
-    mmd::HostExtensionRequest request;
-    request.guid = &kEncoders;
-    request.video.width = kH264;
-    if (device.Call<mmd::DeviceEntry::CreateExtensionDevice>(request) != 0) return;
-    extension_ = request.extension;
-    close_ = [this, &device] { device.Call<mmd::DeviceEntry::DestroyExtensionDevice>(extension_); };
-    send_ = [this, &device](ApplicationRecord& command, std::span<const SurfaceHandle> surfaces) {
-        std::vector<mmd::HostVideoSample> samples(surfaces.size() + 1);
-        for (size_t i = 0; i < surfaces.size(); ++i) {
-            samples[i + 1].resource = surfaces[i].resource;
-            samples[i + 1].subresource = surfaces[i].subresource;
-        }
-        mmd::HostExtensionBlit blit;
-        blit.extension = extension_;
-        blit.data = command.Address();
-        blit.samples = samples.data();
-        blit.sampleCount = static_cast<uint32_t>(samples.size());
-        return device.Call<mmd::DeviceEntry::ExtensionExecute>(blit);
-    };
+VideoEncoder::VideoEncoder(Dx9Device& device, const Properties& properties) : channel_(device, kH264) {
     Open(properties);
 }
 
-VideoEncoder::VideoEncoder(Dx11Device& device, const Properties& properties) {
-    using Table = mmd::DxxFunctionTable;
-    mmd::DxxDecoderArguments arguments{};
-    arguments.description.profile = kEncoders;
-    arguments.description.width = kH264;
-    if (device.Call(&Table::CreateDecoder, &arguments, &decoder_) != 0) return;
-    close_ = [this, &device] { device.Call(&Table::DestroyDecoder, &decoder_); };
-    send_ = [this, &device](ApplicationRecord& command, std::span<const SurfaceHandle> surfaces) {
-        std::vector<const mmd::Ticket*> resources;
-        std::vector<uint32_t> slices;
-        for (const SurfaceHandle& surface : surfaces) {
-            resources.push_back(device.PlaceOf(surface.resource));
-            slices.push_back(surface.subresource);
-        }
-        struct {
-            void* command;
-            const uint32_t* slices;
-        } const input{command.Address(), slices.data()};
-        mmd::DxxDecoderExtension extension;
-        extension.input = &input;
-        extension.inputSize = sizeof input;
-        extension.resourceCount = static_cast<uint32_t>(resources.size());
-        extension.resources = resources.data();
-        return device.Call(&Table::DecoderExtension, &decoder_, &extension);
-    };
+VideoEncoder::VideoEncoder(Dx11Device& device, const Properties& properties) : channel_(device, kH264) {
     Open(properties);
 }
 
@@ -114,13 +67,11 @@ void VideoEncoder::Open(const Properties& properties) {
     result_ = Command(kCreateSession, &session, nullptr);
 }
 
-VideoEncoder::~VideoEncoder() { close_(); }
-
 uint32_t VideoEncoder::Command(uint32_t number, ApplicationRecord* in, ApplicationRecord* out,
                                std::span<const SurfaceHandle> surfaces) {
     ApplicationRecord command(40, {{0, number}});
     command.Put(8, session_).Put(24, in ? in->Address() : nullptr).Put(32, out ? out->Address() : nullptr);
-    const uint32_t result = send_ ? send_(command, surfaces) : kFailed;
+    const uint32_t result = channel_.Send(command.Address(), surfaces);
     if (result != 0) return result;
     if (number == kCreateSession) session_ = command.Get<uint64_t>(8);
     return command.Get(16);

@@ -3,7 +3,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
-#include <functional>
 #include <initializer_list>
 #include <optional>
 #include <span>
@@ -11,8 +10,7 @@
 #include <vector>
 
 #include "simulator/bitstream/bits.h"
-#include "simulator/host/dx11_device.h"
-#include "simulator/host/dx9_device.h"
+#include "simulator/player/encoder_channel.h"
 #include "simulator/player/frame.h"
 
 namespace sim {
@@ -76,7 +74,6 @@ public:
     VideoEncoder(Dx11Device& device, const Properties& properties);
     VideoEncoder(const VideoEncoder&) = delete;
     VideoEncoder& operator=(const VideoEncoder&) = delete;
-    ~VideoEncoder();
 
     explicit operator bool() const { return session_ != 0; }
     /// How its creation went.
@@ -93,18 +90,12 @@ public:
     /// What is ready. The encoder gets its memory back.
     std::vector<Output> Take();
 
-    mmd::HostHandle Extension() const { return extension_; }
+    mmd::HostHandle Extension() const { return channel_.Extension(); }
 
 private:
-    /// The way of a command through the host.
-    using Send = std::function<uint32_t(ApplicationRecord& command, std::span<const SurfaceHandle> surfaces)>;
-
     void Open(const Properties& properties);
 
-    Send send_;
-    std::function<void()> close_ = [] {};
-    mmd::HostHandle extension_ = 0;  ///< on Direct3D 9
-    mmd::Ticket decoder_{};          ///< on Direct3D 11, where encoders come in the place of a decoder
+    const EncoderChannel channel_;
     uint64_t session_ = 0;
     uint32_t result_ = kFailed;
 };

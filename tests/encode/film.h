@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <functional>
 #include <gtest/gtest.h>
 #include <random>
 #include <utility>
@@ -50,16 +51,19 @@ public:
         int32_t mode = 0;
         const sim::PropertyEncoder::Callback* callback = nullptr;
         bool hasTenBits = false;
+        uint32_t slices = 1;  ///< of the pictures' resource; the last one is encoded
     };
 
-    PropertyFilm(sim::Dx9Device& dx9, const Codec& codec) : PropertyFilm(dx9, codec, Options{}) {}
-    PropertyFilm(sim::Dx9Device& dx9, const Codec& codec, const Options& options)
-        : encoder(dx9, codec.interface, options.mode, options.callback),
-          dx9_(dx9),
+    /// On a device of either Direct3D.
+    template <typename Device>
+    PropertyFilm(Device& device, const Codec& codec) : PropertyFilm(device, codec, Options{}) {}
+    template <typename Device>
+    PropertyFilm(Device& device, const Codec& codec, const Options& options)
+        : encoder(device, codec.interface, options.mode, options.callback),
           codec_(codec),
-          hasTenBits_(options.hasTenBits) {
-        surface_ = dx9.CreateSurface(
-            {.width = kWidth, .height = kHeight, .format = hasTenBits_ ? sim::kP010 : sim::kNv12});
+          hasTenBits_(options.hasTenBits),
+          surface_(CreateSurface(device, options)),
+          view_([this, &device] { return device.View(surface_); }) {
         if (!encoder) return;
         EXPECT_EQ(encoder.Set(codec.width, kWidth), 0u);
         EXPECT_EQ(encoder.Set(codec.height, kHeight), 0u);
@@ -67,7 +71,7 @@ public:
 
     uint32_t Add() {
         const sim::Frame frame = DrawPicture(number_++, kWidth, kHeight, hasTenBits_);
-        sim::DrawFrame(dx9_.View(surface_), frame);
+        sim::DrawFrame(view_(), frame);
         encoder.SetSurface(codec_.input, surface_);
         const uint32_t status = encoder.Encode();
         if (status == 0) given_.push_back(frame);
@@ -97,10 +101,21 @@ public:
     bool collects = true;  ///< whenever a picture was added
 
 private:
-    sim::Dx9Device& dx9_;
+    template <typename Device>
+    static sim::SurfaceHandle CreateSurface(Device& device, const Options& options) {
+        sim::SurfaceHandle surface =
+            device.CreateSurface({.width = kWidth,
+                                  .height = kHeight,
+                                  .format = options.hasTenBits ? sim::kP010 : sim::kNv12,
+                                  .count = options.slices});
+        surface.subresource = options.slices - 1;
+        return surface;
+    }
+
     const Codec codec_;
     const bool hasTenBits_;
-    sim::SurfaceHandle surface_;
+    const sim::SurfaceHandle surface_;
+    const std::function<sim::SurfaceView()> view_;
     uint32_t number_ = 0;
     std::vector<sim::Frame> given_;
 };

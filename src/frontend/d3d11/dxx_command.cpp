@@ -101,7 +101,8 @@ public:
         };
         if (!command.input || command.inputSize < sizeof(Input)) return kUnexpected;
         const auto& input = *static_cast<const Input*>(command.input);
-        if (!input.record || (command.resourceCount != 0 && !input.slices)) return kUnexpected;
+        if (!input.record) return kFailed;
+        if (command.resourceCount != 0 && !input.slices) return kUnexpected;
         const std::vector<VideoSurface*> surfaces = SurfacesOf(command, input.slices);
         if (std::ranges::find(surfaces, nullptr) != surfaces.end()) return kFailed;
         return encoder_->Execute(ClientRecord(input.record), surfaces) ? kOk : kFailed;

@@ -1,0 +1,67 @@
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+#include "encode/film.h"
+#include "encode/interfaces/subjects.h"
+#include "simulator/player/plain_decode.h"
+
+namespace mmd::offered_sessions_test {
+namespace {
+
+using encode_test::PropertyFilm;
+using Interface = sim::PropertyEncoder::Interface;
+
+constexpr PropertyFilm::Codec kCodecs[] = {
+    {Interface::KelHevc, encode_test::Kel::kPictureWidth, encode_test::Kel::kPictureHeight,
+     encode_test::Kel::kInputPicture, sim::DecodeHevc},
+    {Interface::KelH264, encode_test::H264::kWidth, encode_test::H264::kHeight,
+     encode_test::H264::kInputSurface, sim::DecodeH264},
+    {Interface::DecodeEngineHevc, encode_test::Own::kPictureWidth, encode_test::Own::kPictureHeight,
+     encode_test::Own::kInputPicture, sim::DecodeHevc},
+};
+
+/// The interfaces whose sessions a device offers. All of them have to work.
+template <typename Device>
+std::vector<Interface> Offered(Device& device) {
+    std::vector<Interface> offered;
+    for (const PropertyFilm::Codec& codec : kCodecs) {
+        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        PropertyFilm film(device, codec, {.slices = 3});
+        if (!film.encoder) continue;
+        offered.push_back(codec.interface);
+        EXPECT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(film.Add(), 0u);
+        EXPECT_TRUE(film.ShowsAll());
+    }
+    return offered;
+}
+
+TEST(OfferedSessions, WorkOnEachGpuAndHost) {
+    using enum Interface;
+    struct Gpu {
+        sim::Chip chip;
+        std::vector<Interface> offered;
+        bool wantsOwnInterface = false;  ///< of the decode engine, which nobody gets without asking
+    };
+    const Gpu gpus[] = {{sim::ChipFor(130, 0), {}},
+                        {sim::kChip130, {KelHevc}},
+                        {sim::kChip135, {DecodeEngineHevc}, true},
+                        {sim::kChip141, {KelHevc, DecodeEngineHevc}, true},
+                        {sim::kChip142, {KelHevc, KelH264}},
+                        {sim::ChipFor(142, 145), {KelHevc, KelH264}},
+                        {sim::kChip143, {KelHevc, KelH264}},
+                        {sim::ChipFor(143, 40), {KelHevc, KelH264}},
+                        {sim::ChipFor(143, 70), {}},
+                        {sim::kChip146, {KelHevc, KelH264, DecodeEngineHevc}, true}};
+    for (const auto& [chip, offered, wantsOwnInterface] : gpus) {
+        SCOPED_TRACE(std::to_string(chip.family) + "/" + std::to_string(chip.revision));
+        sim::Testbed bed(
+            {.chip = chip, .settings = {{"HevcEncEnable", std::to_string(int{wantsOwnInterface})}}});
+        EXPECT_EQ(Offered(bed.OpenDx9()), offered);
+        EXPECT_EQ(Offered(bed.OpenDx11()), offered);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::offered_sessions_test
