@@ -118,6 +118,16 @@ public:
     virtual void AcquireSecondSync(VideoSurface&) {}
     virtual void ReleaseSecondSync(VideoSurface&) {}
 
+    /// Has the host keep surfaces in GPU memory until `Evict`, because this engine works with them. It only
+    /// reads `read`.
+    virtual Status MakeResident(std::span<VideoSurface* const> /*surfaces*/,
+                                const VideoSurface* /*read*/ = nullptr) {
+        return Status::Ok;
+    }
+    virtual void Evict() {}
+    /// Tells the host whether the context works on surfaces that it has marked.
+    virtual void SetWorksOnMarked(bool) {}
+
     /// Keeps the values that are or were not 0 until the next flush sends them to the host.
     void SetEngineValues(const EngineValues& values);
     void SetBusyHint(bool busy);

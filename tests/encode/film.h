@@ -1,12 +1,14 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <functional>
 #include <gtest/gtest.h>
 #include <random>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -149,6 +151,19 @@ inline std::pair<uint32_t, uint32_t> RandomSeeds(uint32_t usual) {
     unsigned first = 0, end = 0;
     if (std::sscanf(wanted, "%u-%u", &first, &end) == 2) return {first, end};
     return {0, first};
+}
+
+/// Whether the bands of a wave, {mode, first column, columns}, lie side by side and cover the picture.
+/// `overlap`: columns that each adds for the loop filter.
+inline testing::AssertionResult CoverOnce(std::span<const std::array<uint32_t, 3>> wave, uint32_t columns,
+                                          uint32_t overlap) {
+    uint32_t next = 0;
+    for (const auto& [mode, first, count] : wave) {
+        if (first != next) return testing::AssertionFailure() << "from " << first << ", not " << next;
+        next = first + count - overlap;
+    }
+    if (next + overlap == columns || next == columns) return testing::AssertionSuccess();
+    return testing::AssertionFailure() << "ends at " << next << " of " << columns;
 }
 
 /// Encodes while the host refuses one call after so many others. Whatever it refuses, a picture is either

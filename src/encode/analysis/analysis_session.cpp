@@ -101,7 +101,9 @@ Status AnalysisSession::Run() {
                picture->GetHeight() >= Properties().Value(AnalysisProperty::kHeight);
     };
     VideoSurface* const output = SurfaceOf(AnalysisProperty::kOutputBuffer);
-    if (!isRight(input) || !isRight(second) || (output && !HasRoom(*output))) return Status::Failed;
+    const bool isRightOutput =
+        output ? HasRoom(*output) : Properties().Wide(AnalysisProperty::kOutputBuffer) == 0;
+    if (!isRight(input) || !isRight(second) || !isRightOutput) return Status::Failed;
     const ConfigParts sent = Properties().Sent();
     BeginTask();
     WriteConfiguration();

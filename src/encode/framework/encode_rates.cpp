@@ -26,6 +26,7 @@ void EncodeRates::Write(IbBuilder& packets, uint32_t layer, bool isIntra) const 
             graph_.Sent().Add(OfLayer(ConfigPart::LayerRate, each));
             graph_.Sent().Add(OfLayer(ConfigPart::LayerQp, each));
             WriteLayerRate(packets, each);
+            ReadLayerQp(each, isIntra);  // so that changes are known
         }
         if (isOwnInterface) {
             packets.Write(Packet::LayerSelect, {0});
@@ -81,7 +82,7 @@ void EncodeRates::WriteLayerRate(IbBuilder& packets, uint32_t layer) const {
                    target * denominator / numerator, peakPerPicture / numerator, fraction});
 }
 
-void EncodeRates::WriteLayerQp(IbBuilder& packets, uint32_t layer, bool isIntra) const {
+std::array<uint32_t, 7> EncodeRates::ReadLayerQp(uint32_t layer, bool isIntra) const {
     const PropertyReader read(graph_, OfLayer(ConfigPart::LayerQp, layer));
     // Both are read: the next picture may need the other.
     const auto bounds = [&](const RateProperties::Qp& qp) {
@@ -89,10 +90,19 @@ void EncodeRates::WriteLayerQp(IbBuilder& packets, uint32_t layer, bool isIntra)
     };
     const std::array intra = bounds(properties_.intra), predicted = bounds(properties_.predicted);
     const auto& [value, minimum, maximum] = isIntra ? intra : predicted;
+    return {value,
+            minimum,
+            maximum,
+            read(properties_.mostBytes, layer),
+            read(properties_.option, layer),
+            read(properties_.firstFlag, layer),
+            read(properties_.secondFlag, layer)};
+}
+
+void EncodeRates::WriteLayerQp(IbBuilder& packets, uint32_t layer, bool isIntra) const {
+    const auto [value, minimum, maximum, mostBytes, option, first, second] = ReadLayerQp(layer, isIntra);
     packets.Write(Packet::LayerSelect, {layer});
-    packets.Write(Packet::LayerQp, {value, minimum, maximum, read(properties_.mostBytes, layer),
-                                    read(properties_.option, layer), read(properties_.firstFlag, layer),
-                                    read(properties_.secondFlag, layer)});
+    packets.Write(Packet::LayerQp, {value, minimum, maximum, mostBytes, option, first, second});
 }
 
 }  // namespace mmd

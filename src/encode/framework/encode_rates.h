@@ -37,6 +37,7 @@ private:
     void WriteMethod(IbBuilder& packets) const;
     void WriteOptions(IbBuilder& packets) const;
     void WriteLayerRate(IbBuilder& packets, uint32_t layer) const;
+    std::array<uint32_t, 7> ReadLayerQp(uint32_t layer, bool isIntra) const;
     void WriteLayerQp(IbBuilder& packets, uint32_t layer, bool isIntra) const;
 
     const RateProperties& properties_;

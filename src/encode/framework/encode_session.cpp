@@ -145,10 +145,10 @@ Status EncodeSession::StartRun() {
     const FrameSize size =
         FrameSize::Of(Properties().Value(interface_.width), Properties().Value(interface_.height),
                       interface_.codesHevc ? kTreeBlock : kMacroblock, kMacroblock);
-    auto run = std::make_unique<Run>(*this, size.width, size.height);
+    auto run = std::make_unique<Run>(*this, size.width, size.height * LinesPerRow());
     Status status = CreateEngineBuffer(device_, run->sessionBuffer, kSessionBufferBytes, memory_.session);
     if (status == Status::Ok) status = run->rings.Create(device_, RingSizes(), memory_);
-    if (status == Status::Ok && interface_.tuning) {
+    if (status == Status::Ok && interface_.tuning && !dialect_.IsDecodeEngine()) {
         run->copiesInput = CopiesInput(device_, place_, Properties().Value(interface_.tuning->usage));
         status = run->table.Load(device_, Properties(), *interface_.tuning, memory_.table, run->copiesInput);
     }
@@ -214,7 +214,9 @@ void EncodeSession::Stop() {
 }
 
 void EncodeSession::EndRun() {
-    run_->queue.Reset();
+    constexpr int64_t kLongestWait = 1000, kLongestOfDecodeEngine = 2000;
+    const bool isOwnInterface = place_.packets == PacketEngine::DecodeOwn;
+    run_->queue.Reset(isOwnInterface ? kLongestOfDecodeEngine : kLongestWait);
     run_.reset();
     references_.reset();
     Properties().SetRunning(false);
@@ -247,7 +249,7 @@ Status EncodeSession::Encode(uint32_t& number) {
 Status EncodeSession::ChooseInput(EncodeTask& task) {
     VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
     if (!picture || picture->GetWidth() < Properties().Value(interface_.width) ||
-        picture->GetHeight() < Properties().Value(interface_.height)) {
+        picture->GetHeight() < Properties().Value(interface_.height) * LinesPerRow()) {
         return Status::Failed;
     }
     task.input = picture;
@@ -329,9 +331,11 @@ Status EncodeSession::SendUntracked(Packet work) {
 
 TaskProgress EncodeSession::Poll(EncodeOutput& output) { return run_->queue.WaitOne(output); }
 
-VideoSurface* EncodeSession::UseSurface(EncodeTask& task, uint8_t property) const {
+VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t property) const {
+    if (dialect_.FormOf(packet).bytes == 0 || Properties().Wide(property) == 0) return nullptr;
     VideoSurface* const surface = SurfaceOf(property);
-    if (surface) task.usesOthers = true;
+    if (!surface) task.Packets().Refuse();
+    task.usesOthers = true;
     return surface;
 }
 

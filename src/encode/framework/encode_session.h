@@ -74,6 +74,8 @@ public:
 protected:
     // The codec's part, in the order in which it is called.
 
+    /// Lines of the application's pictures for each one that is coded. A field has every second.
+    virtual uint32_t LinesPerRow() const { return 1; }
     /// The memory that the stream needs, with the properties as they are.
     virtual EncodeRings::Sizes RingSizes() const = 0;
     /// Takes over what stays the same while the session runs, and lays the references out.
@@ -92,9 +94,9 @@ protected:
     MmdDeviceBase& Device() const { return device_; }
     const PacketDialect& Dialect() const { return dialect_; }
     uint32_t Instance() const { return place_.instance; }
-    /// A surface besides the picture that the engine is to read or write. Null when there is none, or none
-    /// any more.
-    VideoSurface* UseSurface(EncodeTask& task, uint8_t property) const;
+    /// A surface besides the picture that the engine is to read or write, as `packet` says. Null when there
+    /// is none or the engine has no such packet; one that has ended refuses the picture.
+    VideoSurface* UseSurface(EncodeTask& task, Packet packet, uint8_t property) const;
     /// Memory for reconstructed pictures, kept until the session stops.
     Status CreateReferences(uint64_t bytes);
     const HwSurface* References() const { return references_->MainPlane(); }

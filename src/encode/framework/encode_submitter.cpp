@@ -12,9 +12,12 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
     if (packets.size() > kMostDwords || addresses.size() > kMostAddresses) return Status::Failed;
     PacketWriter& writer = *device_.GetEngineWriter(engine_);
     const uint32_t lost = writer.CountLostSequences();
+    GpuJobContext& context = writer.Context();
+    if (const Status status = context.MakeResident(surfaces); status != Status::Ok) return status;
     writer.BeginCommands(static_cast<uint32_t>(packets.size()), false);
     if (!writer.EnsureRoom(packets.size())) {
         writer.AbortCommands();
+        context.Evict();
         return Status::Failed;
     }
     for (const auto& [plane, dword, offset] : addresses) {
@@ -32,9 +35,10 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
     }
     writer.WriteDwords(packets);
     writer.EndCommands();
-    for (VideoSurface* const surface : surfaces) writer.Context().ReleaseSecondSync(*surface);
+    for (VideoSurface* const surface : surfaces) context.ReleaseSecondSync(*surface);
     writer.SubmitAndTime();
-    for (VideoSurface* const surface : surfaces) writer.Context().AcquireFirstSync(*surface);
+    for (VideoSurface* const surface : surfaces) context.AcquireFirstSync(*surface);
+    context.Evict();
     return writer.CountLostSequences() == lost ? Status::Ok : Status::Failed;
 }
 

@@ -117,17 +117,16 @@ public:
         return TaskProgress::Waiting;
     }
 
-    /// Forgets all tasks. A busy engine is waited for, but not for ever.
-    void Reset() {
+    /// Forgets all tasks. A busy engine is waited for, but no more than `longestWait` milliseconds.
+    void Reset(int64_t longestWait = 1000) {
         for (std::unique_ptr<Task>& task : pending_) pool_.Recycle(std::move(task));
         pending_.clear();
-        constexpr int64_t kLongestWait = 1000;
         bool waits = true;
         for (const std::unique_ptr<Task>& task : inFlight_) {
             const int64_t start = platform::WallClockMs();
             while (waits && !task->IsIdle()) {
                 platform::Sleep(platform::ms(1));
-                waits = platform::WallClockMs() - start <= kLongestWait;
+                waits = platform::WallClockMs() - start <= longestWait;
             }
         }
         for (std::unique_ptr<Task>& task : inFlight_) pool_.Recycle(std::move(task));

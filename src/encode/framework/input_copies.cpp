@@ -1,8 +1,10 @@
 #include "encode/framework/input_copies.h"
 
 #include <algorithm>
+#include <array>
 
 #include "gpu/blit_module.h"
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 
@@ -26,9 +28,21 @@ InputCopy InputCopies::Make(VideoSurface& picture, SurfaceFormat format) {
     if (!copy) return {};
     const SurfaceRect whole{0, 0, static_cast<float>(std::min(width_, picture.GetWidth())),
                             static_cast<float>(std::min(height_, picture.GetHeight()))};
-    if (device_.GetBlitModule().Blit(*copy.Surface(), picture, whole, whole) != Status::Ok) return {};
+    GpuJobContext& context = device_.MainWriter()->Context();
+    const std::array used{copy.Surface(), &picture};
+    if (context.MakeResident(used, &picture) != Status::Ok) return {};
+    context.SetWorksOnMarked(picture.GetStateFlagB());
+    context.ReleaseSecondSync(picture);
+    context.ReleaseFirstSync(*copy.Surface());
+    const SequenceWatch watch(device_);
+    const Status blitted = device_.GetBlitModule().Blit(*copy.Surface(), picture, whole, whole);
     device_.MainWriter()->SubmitAndTime();  // before the encoder reads it
-    return copy;
+    const Status status = watch.Judge(blitted);
+    context.AcquireSecondSync(*copy.Surface());
+    context.AcquireFirstSync(picture);
+    context.SetWorksOnMarked(false);
+    context.Evict();
+    return status == Status::Ok ? std::move(copy) : InputCopy();
 }
 
 AllocationPool& InputCopies::PoolFor(SurfaceFormat format, bool isMarked) {

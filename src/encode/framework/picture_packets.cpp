@@ -225,9 +225,12 @@ void WriteWrittenPicture(IbBuilder& packets, VideoSurface* surface) {
     if (!surface) return packets.Write(Packet::WrittenPicture, {0});
     if (!HasTwoPlanes(*surface)) return packets.Refuse();
     const PacketEngine engine = packets.Dialect().Engine();
+    const SurfaceFormat format = surface->GetFormat();
     const bool countsSamples = engine == PacketEngine::KelD || engine == PacketEngine::KelC;
-    const bool isWide = countsSamples && surface->GetFormat() == SurfaceFormat::P010;
-    const uint32_t pitch = PlaneOf(*surface, 0).GetPitchInFormat(isWide ? HwFormat::R16 : HwFormat::R8);
+    const bool isWide = countsSamples && format == SurfaceFormat::P010;
+    const bool isKnown = !countsSamples || isWide || format == SurfaceFormat::NV12;
+    const uint32_t pitch =
+        isKnown ? PlaneOf(*surface, 0).GetPitchInFormat(isWide ? HwFormat::R16 : HwFormat::R8) : 0;
     packets.Write(Packet::WrittenPicture, {1, &PlaneOf(*surface, 0), ChromaDistance(*surface), pitch, pitch});
 }
 

@@ -77,7 +77,7 @@ struct PlacedPicture {
 
     uint32_t type = 0;
     uint32_t outputBytes = 0;
-    PoolPlace reference = kNone, place, extra = kNone, smallerPlace, smallerReference;
+    PoolPlace reference = kNone, place, extra = kNone, smallerPlace = kNone, smallerReference = kNone;
 };
 void WritePlacedPicture(IbBuilder& packets, VideoSurface& input, const PlacedPicture& picture,
                         bool tellsSwizzleMode);

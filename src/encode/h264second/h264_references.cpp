@@ -210,7 +210,9 @@ void H264Frames::ForgetShortTerm(H264SliceRecord& slice, bool needsRoom) {
 
 std::array<uint32_t, 3> H264Frames::NextRefresh() {
     constexpr uint32_t kOff = 0, kBands = 2;
-    const uint32_t idrPeriod = settings_.idrPeriod, period = settings_.refreshPeriod;
+    // Only a period in pictures has a place that a wave can be at.
+    const uint32_t idrPeriod = settings_.idrByFrameNumber ? 0 : settings_.idrPeriod;
+    const uint32_t period = settings_.refreshPeriod;
     const uint32_t steps = idrPeriod == 0 ? period : std::min(period, idrPeriod);
     const uint32_t step = idrPeriod == 0 ? pictures_ % period : sinceIdr_;
     uint32_t mode = settings_.refreshMode == 0 ? kOff : kBands;
@@ -228,7 +230,7 @@ std::array<uint32_t, 3> H264Frames::NextRefresh() {
     const uint32_t columns = settings_.width / 16, band = columns / steps;
     const uint32_t first = band * turn;
     const bool takesRest = turn + 1 == steps && settings_.width % (16 * steps) != 0;
-    return {kBands, first, (takesRest ? columns - first - 1 : band) + filtered};
+    return {kBands, first, takesRest ? columns - first : band + filtered};
 }
 
 void H264Frames::Advance(const H264PictureRequest& request, const H264Picture& picture) {

@@ -85,19 +85,22 @@ H264SetRecord KelH264Session::Sets() const {
     const PropertyGraph& values = Properties();
     const FrameSize size = SizeOfFrames();
     const uint32_t reordered = values.Value(kBPictureCount);
+    const bool codesFields = values.Value(kFieldCoding) != 0;
+    // A field refers to one of the frame before its own.
+    constexpr uint32_t kLeastOfFields = 2;
     return {.profile = values.Value(kProfileIdc),
             .constraints = values.Value(kConstraintFlags),
             .level = values.Value(kLevelIdc),
             .orderType = values.Value(kPocType),
             .log2OrderRangeMinus4 = OrderRangeFor(reordered),
             .frameNumberBits = H264Frames::NumberBitsFor(ReferenceSettings()),
-            .referenceFrames = values.Value(kNumRefFrames),
+            .referenceFrames = std::max(values.Value(kNumRefFrames), codesFields ? kLeastOfFields : 0),
             .temporalLayers = values.Value(kTemporalLayerCount),
             .width = size.width,
             .height = size.height,
             .cropRight = size.addedColumns / 2,
             .cropBottom = size.addedRows / 2,
-            .framesOnly = values.Value(kFieldCoding) == 0,
+            .framesOnly = !codesFields,
             .arithmeticCoding = values.Value(kCabacEntropyCoding) != 0,
             .implicitWeights = reordered != 0 && values.Value(kWeightedBipredMode) == 2,
             .constrainedIntra = values.Value(kConstrainedIntraPred) != 0,
@@ -309,15 +312,14 @@ void KelH264Session::WriteHeaders(EncodeTask& task) {
 void KelH264Session::WritePicture(EncodeTask& task) {
     IbBuilder& packets = task.Packets();
     const PropertyGraph& values = Properties();
-    // A field has every second line.
-    if (!sets_.framesOnly && task.input->GetHeight() < 2 * values.Value(kHeight)) return packets.Refuse();
-    WriteWrittenPicture(packets, UseSurface(task, kPictureBuffer92));
-    WriteReadPicture(packets, UseSurface(task, kPictureBuffer131));
-    WriteReadBuffer(packets, UseSurface(task, kPictureBuffer105));
+    WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, kPictureBuffer92));
+    WriteReadPicture(packets, UseSurface(task, Packet::ReadPicture, kPictureBuffer131));
+    WriteReadBuffer(packets, UseSurface(task, Packet::ReadBuffer, kPictureBuffer105));
     const uint32_t mapMode = values.Value(kPictureOption107);
-    WriteQpMap(packets, mapMode, mapMode != 0 ? UseSurface(task, kPictureBuffer106) : nullptr);
+    WriteQpMap(packets, mapMode, mapMode != 0 ? UseSurface(task, Packet::QpMap, kPictureBuffer106) : nullptr);
     const bool writesBuffer = values.Value(kPictureOption130) != 0;
-    WriteWrittenBuffer(packets, writesBuffer, writesBuffer ? UseSurface(task, kPictureBuffer129) : nullptr);
+    WriteWrittenBuffer(packets, writesBuffer,
+                       writesBuffer ? UseSurface(task, Packet::WrittenBuffer, kPictureBuffer129) : nullptr);
 
     WriteInputPicture(packets, *task.input,
                       {.type = picture_.type,

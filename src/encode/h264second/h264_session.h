@@ -25,6 +25,7 @@ private:
 
     static Interface InterfaceFor(MmdDeviceBase& device, const Place& place);
 
+    uint32_t LinesPerRow() const override { return Properties().Value(kFieldCoding) != 0 ? 2 : 1; }
     EncodeRings::Sizes RingSizes() const override;
     Status BeginStream() override;
     void WriteConfiguration(IbBuilder& packets) override;

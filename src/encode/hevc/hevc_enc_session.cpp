@@ -139,22 +139,18 @@ void HevcEncSession::WriteTuning(IbBuilder& packets) {
 
 void HevcEncSession::WritePicture(EncodeTask& task) {
     IbBuilder& packets = task.Packets();
-    WriteWrittenPicture(packets, UseSurface(task, kSecondPicture));
+    WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, kSecondPicture));
     const HevcReferences::Picture& picture = Picture();
     const ReferencePool& pool = Pool();
     PlacedPicture placed;
     placed.type = picture.kind;
     placed.outputBytes = Rings().pictureBytes;
     placed.place = pool.pictures[picture.slot];
-    placed.smallerPlace = pool.smaller[picture.slot];
-    if (picture.reference) {
-        placed.reference = pool.pictures[*picture.reference];
-        placed.smallerReference = pool.smaller[*picture.reference];
-    }
+    if (picture.reference) placed.reference = pool.pictures[*picture.reference];
     if (HasSmallerPictures()) {
         placed.extra = {.luma = pool.extra[0], .chroma = pool.extra[1]};
-    } else {
-        placed.smallerPlace = placed.smallerReference = PlacedPicture::kNone;
+        placed.smallerPlace = pool.smaller[picture.slot];
+        if (picture.reference) placed.smallerReference = pool.smaller[*picture.reference];
     }
     WritePlacedPicture(packets, *task.input, placed, Device().Get<HevcEncConfig>().tellsSwizzleMode);
 }

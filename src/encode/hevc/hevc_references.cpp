@@ -185,7 +185,8 @@ void HevcReferences::Keep(Picture& picture) {
 void HevcReferences::ChooseRefresh(Picture& picture) {
     const auto& [mode, period] = std::pair(settings_.refreshMode, settings_.refreshPeriod);
     constexpr uint32_t kRefresh = 2, kOnce = 1, kThenIdr = 2;
-    const uint32_t intraPeriod = settings_.intraPeriod;
+    // Only a period in pictures has a place that a wave can be at.
+    const uint32_t intraPeriod = settings_.intraByNumber ? 0 : settings_.intraPeriod;
     const uint32_t length = intraPeriod != 0 && intraPeriod <= period ? intraPeriod : period;
     uint32_t step = state_.periodCounter;
     bool refreshes = mode != 0;
@@ -196,16 +197,16 @@ void HevcReferences::ChooseRefresh(Picture& picture) {
         if (state_.idrIsDue) state_.wasRequested = false;
         if (length < intraPeriod && (step + 1) % intraPeriod == 0) state_.idrIsDue = true;
     }
-    if (refreshes) {
-        const uint32_t each = settings_.columns / length;
-        const uint32_t turn = step % length;  // until the next intra picture the columns begin anew
-        picture.refresh = {.mode = kRefresh, .first = each * turn, .count = each};
-        if (turn + 1 == length && settings_.columns % length != 0) {
-            picture.refresh.count = settings_.columns - picture.refresh.first - 1;
-        }
-    }
     // The loop filter mixes a column with the next.
-    if (settings_.deblocks || settings_.isOwnInterface) ++picture.refresh.count;
+    const uint32_t filtered = settings_.deblocks || settings_.isOwnInterface ? 1 : 0;
+    picture.refresh.count = filtered;
+    if (!refreshes) return;
+    const uint32_t each = settings_.columns / length;
+    const uint32_t turn = step % length;  // until the next intra picture the columns begin anew
+    const uint32_t first = each * turn;
+    const bool takesRest = turn + 1 == length && settings_.columns % length != 0;
+    picture.refresh = {
+        .mode = kRefresh, .first = first, .count = takesRest ? settings_.columns - first : each + filtered};
 }
 
 void HevcReferences::Advance(const Request& request, const Picture& picture) {

@@ -195,13 +195,14 @@ void KelHevcSession::WriteTuning(IbBuilder& packets) {
 
 void KelHevcSession::WritePicture(EncodeTask& task) {
     IbBuilder& packets = task.Packets();
-    WriteWrittenPicture(packets, UseSurface(task, kPictureHandle96));
-    WriteReadPicture(packets, UseSurface(task, kPictureHandle131));
-    WriteReadBuffer(packets, UseSurface(task, kPictureHandle109));
+    WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, kPictureHandle96));
+    WriteReadPicture(packets, UseSurface(task, Packet::ReadPicture, kPictureHandle131));
+    WriteReadBuffer(packets, UseSurface(task, Packet::ReadBuffer, kPictureHandle109));
     const uint32_t mapMode = Value(kQpMapMode);
-    WriteQpMap(packets, mapMode, mapMode != 0 ? UseSurface(task, kQpMapBuffer) : nullptr);
+    WriteQpMap(packets, mapMode, mapMode != 0 ? UseSurface(task, Packet::QpMap, kQpMapBuffer) : nullptr);
     const bool writesBuffer = Value(kPictureFlag130) != 0;
-    WriteWrittenBuffer(packets, writesBuffer, writesBuffer ? UseSurface(task, kPictureHandle129) : nullptr);
+    WriteWrittenBuffer(packets, writesBuffer,
+                       writesBuffer ? UseSurface(task, Packet::WrittenBuffer, kPictureHandle129) : nullptr);
     const HevcReferences::Picture& picture = Picture();
     WriteInputPicture(packets, *task.input,
                       {.type = picture.kind,

@@ -144,10 +144,16 @@ void SimpleEncoder::AppendPicture(PacketType type, VideoSurface& picture) {
 
 Status SimpleEncoder::Encode(std::span<VideoSurface* const, 3> pictures, uint64_t& number) {
     const auto isRight = [this](VideoSurface* picture) {
-        return IsTwoPlane420(picture->GetFormat()) && picture->MainPlane() && picture->GetWidth() >= width_ &&
-               picture->GetHeight() >= height_;
+        return picture->GetWidth() >= width_ && picture->GetHeight() >= height_;
     };
-    if (!status_ || !std::ranges::all_of(pictures, isRight)) return Status::Failed;
+    const auto hasPlanes = [](VideoSurface* picture) {
+        return IsTwoPlane420(picture->GetFormat()) && picture->MainPlane();
+    };
+    // The engine is told the size of the third.
+    if (!status_ || !std::ranges::all_of(pictures, hasPlanes) ||
+        !std::ranges::all_of(pictures.first<2>(), isRight)) {
+        return Status::Failed;
+    }
     number = nextNumber_;
     Begin();
     AppendFrame();

@@ -1,6 +1,7 @@
 #include "frontend/d3d11/dxx_gpu_context.h"
 
 #include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/dxx_surface.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/process_state.h"
@@ -219,6 +220,22 @@ Status DxxGpuContext::WaitSyncObject(uint32_t value) {
 Status DxxGpuContext::GetFenceValue(uint32_t& value) {
     value = fenceValue_;
     return Status::Ok;
+}
+
+Status DxxGpuContext::MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) {
+    resident_.clear();
+    for (const VideoSurface* const surface : surfaces) {
+        resident_.push_back(
+            {.surface = static_cast<const DxxVideoSurface*>(surface), .value = 1, .flag = surface == read});
+    }
+    const Status status = Device().Residency().MakeResident(kind_, resident_);
+    if (status != Status::Ok) resident_.clear();
+    return status;
+}
+
+void DxxGpuContext::Evict() {
+    if (Device().Residency().Evict(kind_, resident_) != Status::Ok) TracePoint(TraceCategory::Commands);
+    resident_.clear();
 }
 
 void DxxGpuContext::SetWorksOnMarked(bool works) {

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <vector>
+
+#include "frontend/d3d11/dxx_residency.h"
 #include "frontend/host_job_context.h"
 #include "module/marker_words.h"
 
@@ -32,8 +35,9 @@ public:
     Status WaitSyncObject(uint32_t value) override;
     Status GetFenceValue(uint32_t& value) override;
 
-    /// Tells the host whether the context works on surfaces that it has marked.
-    void SetWorksOnMarked(bool works);
+    Status MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) override;
+    void Evict() override;
+    void SetWorksOnMarked(bool works) override;
 
 private:
     const DxxDevice& Device() const;
@@ -55,6 +59,7 @@ private:
 
     uint32_t syncObject_ = 0;  ///< 0: none
     uint32_t fenceValue_ = 0;
+    std::vector<ResidentSurface> resident_;
     bool worksOnMarked_ = false;
     MarkerWords::Word* endOfJob_ = nullptr;  ///< null before the first job that is marked
 };

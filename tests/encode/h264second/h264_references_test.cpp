@@ -106,5 +106,28 @@ TEST(H264References, AreWhatDecodersKeep) {
     }
 }
 
+TEST(H264References, RefreshEachColumnOncePerWave) {
+    for (const uint32_t columns : {7u, 20u, 120u, 121u, 255u}) {
+        for (uint32_t period = 1; period <= 12; ++period) {
+            for (const uint32_t flags : {0u, 1u, 2u, 3u}) {
+                SCOPED_TRACE(testing::Message() << columns << " in " << period << ", case " << flags);
+                const H264ReferenceSettings settings{.idrByFrameNumber = (flags & 1) != 0,
+                                                     .idrPeriod = 30,
+                                                     .idrNumberPeriod = 30,
+                                                     .refreshMode = 2,
+                                                     .refreshPeriod = period,
+                                                     .width = 16 * columns,
+                                                     .deblockingDisabled = (flags & 2) != 0};
+                H264Frames frames(settings, 1);
+                for (int i = 0; i < 2; ++i) {
+                    std::vector<std::array<uint32_t, 3>> wave(period);
+                    for (auto& band : wave) band = frames.Next({})->refresh;
+                    ASSERT_TRUE(encode_test::CoverOnce(wave, columns, settings.deblockingDisabled ? 0 : 1));
+                }
+            }
+        }
+    }
+}
+
 }  // namespace
 }  // namespace mmd::h264_references_test

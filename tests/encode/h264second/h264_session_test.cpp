@@ -34,12 +34,14 @@ enum Property : uint32_t {
     kIdrPeriod = 15,
     kLayers = 19,
     kActiveLayers = 20,
+    kLayerSelect = 21,
     kLongTermCount = 22,
     kMarkLongTerm = 23,
     kLongTermIndex = 24,
     kLongTermMask = 25,
     kDropReferences = 26,
     kCabac = 30,
+    kPredictedQp = 46,
     kInput = 89,
     kPictureType = 93,
     kLongTermMode = 132,
@@ -246,6 +248,75 @@ TEST(H264Session, CodesFieldsFromThoseOfTheirParity) {
                                                                    {kPredicted, 1},
                                                                    {kPredicted, 2},
                                                                    {kPredicted, 3}}));
+}
+
+/// Pictures that have to wait are copied, and so are all on some engines. A field needs every second line.
+TEST(H264Session, CodesFieldsOfCopies) {
+    constexpr uint32_t kUsage = 0;
+    for (const bool copiesAll : {false, true}) {
+        SCOPED_TRACE(copiesAll);
+        Testbed bed({.chip = copiesAll ? sim::kChip142 : sim::kChip146});
+        Film film(bed.OpenDx9());
+        ASSERT_EQ(film.encoder.Set(kUsage, copiesAll), 0u);
+        ASSERT_EQ(film.encoder.Set(kFieldCoding, 1), 0u);
+        ASSERT_EQ(film.encoder.Set(kHeightId, kHeight / 2), 0u);
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        film.collects = copiesAll;
+        for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+        EXPECT_EQ(film.encoder.Set(kHeightId, kHeight), PropertyEncoder::kNotAllowed);
+    }
+}
+
+TEST(H264Session, SaysThatFieldsNeedTwoReferenceFrames) {
+    constexpr uint32_t kWriteSequenceSet = 11;
+    Testbed bed({.chip = sim::kChip146});
+    Film film(bed.OpenDx9());
+    const auto writeSet = [&](uint32_t codesFields, uint32_t references) {
+        EXPECT_EQ(film.encoder.Set(kFieldCoding, codesFields), 0u);
+        EXPECT_EQ(film.encoder.Set(kReferences, references), 0u);
+        std::vector<uint8_t> set(1024);
+        auto size = static_cast<uint32_t>(set.size());
+        const std::array<void*, 2> arguments{set.data(), &size};
+        EXPECT_EQ(film.encoder.Command(kWriteSequenceSet, arguments), 0u);
+        set.resize(size);
+        return set;
+    };
+    EXPECT_EQ(writeSet(1, 1), writeSet(1, 2));
+    EXPECT_NE(writeSet(1, 3), writeSet(1, 2));
+    EXPECT_NE(writeSet(0, 1), writeSet(0, 2));
+}
+
+TEST(H264Session, TellsChangesOfLayersWithoutPictures) {
+    constexpr uint32_t kLayerQp = 8, kQpWord = 0, kNewQp = 33;
+    Testbed bed({.chip = sim::kChip146});
+    Film film(bed.OpenDx9());
+    ASSERT_EQ(film.encoder.Set(kLayers, 2), 0u);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    ASSERT_EQ(film.Add(), 0u);
+    ASSERT_EQ(film.encoder.Set(kLayerSelect, 1), 0u);
+    ASSERT_EQ(film.encoder.Set(kPredictedQp, kNewQp), 0u);
+    ASSERT_EQ(film.encoder.Set(kLayerSelect, 0), 0u);
+    const size_t first = bed.journal.submissions.size();
+    ASSERT_EQ(film.Add(), 0u);
+    const auto bounds = PacketsOf(bed.journal.submissions, first)[kLayerQp];
+    ASSERT_EQ(bounds.size(), 2u) << "the other layer's, and the picture's own";
+    EXPECT_EQ(bounds[0][kQpWord], kNewQp);
+}
+
+TEST(H264Session, RefusesPicturesWhoseOtherSurfacesHaveEnded) {
+    constexpr uint32_t kWritten = 92;
+    Testbed bed({.chip = sim::kChip146});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    Film film(dx9);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    const sim::SurfaceHandle written = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    ASSERT_EQ(film.encoder.SetSurface(kWritten, written), 0u);
+    ASSERT_EQ(film.Add(), 0u);
+    dx9.DestroySurface(written);
+    EXPECT_EQ(film.Add(), PropertyEncoder::kFailed);
+    ASSERT_EQ(film.encoder.Set(kWritten, PropertyEncoder::Value{.type = PropertyEncoder::kHandle}), 0u);
+    ASSERT_EQ(film.Add(), 0u);
+    EXPECT_TRUE(film.ShowsAll());
 }
 
 }  // namespace

@@ -280,5 +280,21 @@ TEST(HevcSession, RefusesWhatNoStreamCanBe) {
     }
 }
 
+/// Only encode engines are tuned by tables from a file, and read further pictures.
+TEST(HevcSession, NeedsNoTablesOnTheDecodeEngine) {
+    const auto& [name, ids, chip, settings] = kEngines[3];
+    Testbed bed({.chip = chip, .settings = settings});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    Film film(dx9, *ids);
+    ASSERT_EQ(film.encoder.Set(Kel::kFormatCode, 1), 0u);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    const sim::SurfaceHandle rgb = dx9.CreateSurface(
+        {.width = encode_test::kWidth, .height = encode_test::kHeight, .format = sim::kArgb8888});
+    ASSERT_EQ(film.encoder.SetSurface(Kel::kPictureHandle131, rgb), 0u);
+    film.collects = false;
+    for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+    EXPECT_TRUE(film.ShowsAll());
+}
+
 }  // namespace
 }  // namespace mmd::hevc_session_test

@@ -100,6 +100,8 @@ TEST(SimpleEncoder, CodesPictureAfterPicture) {
         EXPECT_EQ(status, 0u);
     }
     surfaces[2] = dx9.CreateSurface({.width = 64, .height = 64});
+    EXPECT_EQ(application.Send(kEncode, surfaces), 0u) << "the engine knows the size of the third";
+    std::swap(surfaces[1], surfaces[2]);
     EXPECT_EQ(application.Send(kEncode, surfaces), kFailed) << "smaller than the picture";
 }
 

@@ -177,6 +177,39 @@ TEST(EngineJobs, LeaveNothingBehindWhenTheHostRefuses) {
 
 }  // namespace messages
 
+namespace pictures {
+
+enum : uint32_t { kOpen = 101, kInitialise = 104, kEncode };
+constexpr uint32_t kFailed = 0x80000001;
+
+/// A host that moves memory learns which picture the engine reads, and for how long.
+TEST(EngineJobs, KeepPicturesToBeCodedInMemory) {
+    using enum sim::Callback;
+    Application application(104);
+    ASSERT_EQ(application.Send(kOpen), 0u);
+    application.Put(8, application.Get<uint64_t>(24));
+    application.Put(32, std::array<uint32_t, 2>{64, 64});
+    ASSERT_EQ(application.Send(kInitialise), 0u);
+    uint64_t number = 0;
+    application.Put(104, &number);
+    const size_t before = application.bed.journal.calls.size();
+    ASSERT_EQ(application.Send(kEncode, 3), 0u);
+    std::vector<sim::Callback> told;
+    for (const sim::HostCall& call : std::span(application.bed.journal.calls).subspan(before)) {
+        const bool isCommit = call.callback == DxxReleaseCommandBuffer;
+        const bool isResidency = call.callback == DxxMakeResident || call.callback == DxxEvict;
+        if (isCommit || isResidency) told.push_back(call.callback);
+        EXPECT_TRUE(!isResidency || call.Record<DxxResidency>().count == 1);
+    }
+    EXPECT_EQ(told, (std::vector{DxxMakeResident, DxxReleaseCommandBuffer, DxxEvict}));
+    application.bed.faults.Fail(DxxMakeResident);
+    EXPECT_EQ(application.Send(kEncode, 3), kFailed);
+    EXPECT_EQ(application.Send(kEncode, 3), 0u);
+    EXPECT_EQ(number, 2u);
+}
+
+}  // namespace pictures
+
 namespace registers {
 
 enum : uint32_t { kVersion = 100, kOpen, kClose, kLimits, kRun, kNothing };

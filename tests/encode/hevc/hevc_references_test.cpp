@@ -1,0 +1,44 @@
+#include "encode/hevc/hevc_references.h"
+
+#include <array>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "encode/film.h"
+
+namespace mmd::hevc_references_test {
+namespace {
+
+TEST(HevcReferences, RefreshEachColumnOncePerWave) {
+    enum Case : uint32_t { kByNumber = 1, kUnfiltered = 2, kOwnInterface = 4, kCases = 8 };
+    for (const uint32_t columns : {2u, 5u, 30u, 31u, 64u}) {
+        for (uint32_t period = 1; period <= 12; ++period) {
+            for (uint32_t flags = 0; flags < kCases; ++flags) {
+                SCOPED_TRACE(testing::Message() << columns << " in " << period << ", case " << flags);
+                const HevcReferences::Settings settings{.isOwnInterface = (flags & kOwnInterface) != 0,
+                                                        .intraByNumber = (flags & kByNumber) != 0,
+                                                        .intraPeriod = 30,
+                                                        .numberPeriod = 30,
+                                                        .refreshMode = 2,
+                                                        .refreshPeriod = period,
+                                                        .columns = columns,
+                                                        .deblocks = (flags & kUnfiltered) == 0};
+                const uint32_t overlap = settings.deblocks || settings.isOwnInterface ? 1 : 0;
+                HevcReferences references(settings);
+                for (int i = 0; i < 2; ++i) {
+                    std::vector<std::array<uint32_t, 3>> wave;
+                    for (uint32_t picture = 0; picture < period; ++picture) {
+                        HevcReferences::Picture decided;
+                        ASSERT_EQ(references.Decide({}, decided), Status::Ok);
+                        const auto& [mode, first, count] = decided.refresh;
+                        wave.push_back({mode, first, count});
+                    }
+                    ASSERT_TRUE(encode_test::CoverOnce(wave, columns, overlap));
+                }
+            }
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::hevc_references_test
