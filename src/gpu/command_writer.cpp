@@ -4,6 +4,7 @@
 
 #include "gpu/gpu_block_list.h"
 #include "gpu/perf_monitor.h"
+#include "gpu/sequence_observer.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -96,10 +97,15 @@ void CommandWriter::AbortCommands() {
 
 void CommandWriter::EndSequence() {
     if (constantBlocks_) constantBlocks_->EndSequence();
-    if (std::exchange(isCut_, false)) ++lostSequences_;
+    if (std::exchange(isCut_, false)) CountLost();
     budget_ = 0;
     streamOpen_ = false;
     wantPreamble_ = true;
+}
+
+void CommandWriter::CountLost() {
+    ++lostSequences_;
+    if (observer_) observer_->OnLost();
 }
 
 void CommandWriter::SubmitAndTime() {
@@ -111,9 +117,9 @@ void CommandWriter::SubmitAndTime() {
     if (dirtyRegisters_.any()) context_->SendRegisterTag(dirtyRegisters_.to_ullong());
     context_->SendSubmissionTag(tag_);
     if (context_->ReleaseBuffer()) {
-        ++submissions_;
+        if (observer_) observer_->OnSubmitted();
     } else {
-        ++lostSequences_;
+        CountLost();
         TracePoint(TraceCategory::Commands);
     }
     dirtyRegisters_.reset();

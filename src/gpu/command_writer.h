@@ -12,6 +12,7 @@
 namespace mmd {
 
 class GpuBlockList;
+class SequenceObserver;
 struct ConstantRegister;
 
 /// Writes sequences of commands for one engine of a device. A sequence is announced with a budget of dwords;
@@ -36,8 +37,8 @@ public:
     /// Sequences of which something didn't get to the GPU: the host gave no room for it, refused memory that
     /// it names, or didn't let it run.
     uint32_t CountLostSequences() const { return lostSequences_; }
-    /// How often the host has let the GPU run what was committed.
-    uint32_t CountSubmissions() const { return submissions_; }
+    /// There is one observer at most; null when it goes.
+    void SetObserver(SequenceObserver* observer) { observer_ = observer; }
     /// Sends everything that was committed. Does nothing while the stream is open.
     void SubmitAndTime();
 
@@ -85,6 +86,7 @@ protected:
 
 private:
     void EndSequence();
+    void CountLost();
 
     static constexpr size_t kDirtyRegisters = 50;
 
@@ -97,7 +99,7 @@ private:
     bool computeStream_ = false;
     bool isCut_ = false;  // something of the sequence is missing
     uint32_t lostSequences_ = 0;
-    uint32_t submissions_ = 0;
+    SequenceObserver* observer_ = nullptr;
     std::bitset<kDirtyRegisters> dirtyRegisters_;
     SubmissionTag tag_;
 };

@@ -175,7 +175,7 @@ void PacketWriter::WriteState(std::span<const StateWrite> state) {
 }
 
 uint32_t PacketWriter::StateValue(const StateWrite& write) const {
-    constexpr uint32_t kDrawNothing = 4, kWavesOfUnit = 40;
+    constexpr uint32_t kWavesOfUnit = 40;
     const AdapterInfo& info = device_.Adapter().Info();
     switch (write.value) {
         case StateWrite::Value::Fixed:
@@ -185,7 +185,7 @@ uint32_t PacketWriter::StateValue(const StateWrite& write) const {
         case StateWrite::Value::HwWord33:
             return info.GetHwWord33();
         case StateWrite::Value::TargetMask:
-            return device_.GetBltTestSettings().profiling & kDrawNothing ? 0 : 0xFFFFFFFF;
+            return TargetMask();
         case StateWrite::Value::WaveLimit: {
             int units = 0;
             for (const auto& [i, j] : {std::pair{0, 0}, {0, 1}, {1, 0}, {1, 1}})
@@ -194,6 +194,11 @@ uint32_t PacketWriter::StateValue(const StateWrite& write) const {
         }
     }
     return write.values[0];
+}
+
+uint32_t PacketWriter::TargetMask() const {
+    constexpr uint32_t kDrawNothing = 4;
+    return device_.GetBltTestSettings().profiling & kDrawNothing ? 0 : 0xFFFFFFFF;
 }
 
 // The beginning of a graphics stream.
@@ -222,6 +227,8 @@ void PacketWriter::SetPrimitiveType(uint32_t type) {
     WriteState(rules_.primitiveState);
     SetUconfigReg(reg::kPrimitiveType, type & 63);
 }
+
+void PacketWriter::LimitTargets(uint32_t mask) { SetContextReg(reg::kTargetMask, TargetMask() & mask); }
 
 void PacketWriter::WriteIndexType() {
     constexpr uint32_t k32Bits = 1;

@@ -110,6 +110,8 @@ public:
 
     // Draws and dispatches.
     void SetPrimitiveType(uint32_t type);
+    /// What the sequence draws from now on changes only these components: four bits for each target.
+    void LimitTargets(uint32_t mask);
     void WriteIndexType();
     void WriteNumInstances(uint32_t count);
     void WriteDrawIndexAuto(uint32_t count);
@@ -176,6 +178,7 @@ private:
     void WriteInitialState();
     void WriteState(std::span<const StateWrite> state);
     uint32_t StateValue(const StateWrite& write) const;
+    uint32_t TargetMask() const;
     void WriteDmaPacket(const DmaCopy& copy);
     void WriteEngineRegister(uint16_t number, uint32_t value);
 

@@ -40,14 +40,14 @@ public:
         out.x = yuv.x;
         const Span place = MoveTo(span, left_, top_);
         luma_.Store(place, out);
-        if (place.y % 2 != 0) return;
-        // Between the four pixels that begin with an even column.
-        const uint32_t skipped = place.x % 2, pairs = (span.count - std::min(span.count, skipped)) / 2;
+        if (place.y % 2 == 0) return;
+        // Of four pixels the last one has their chroma, which lies between them.
+        const uint32_t skipped = (place.x + 1) % 2, pairs = (span.count - skipped + 1) / 2;
         const float sine = float(place_.sine), cosine = float(place_.cosine);
         const std::array half{(cosine - sine) / 2 * place_.step[0], (sine + cosine) / 2 * place_.step[1]};
         for (uint32_t i = 0; i < pairs; ++i) {
-            at.x[i] = at.x[2 * i + skipped] + half[0];
-            at.y[i] = at.y[2 * i + skipped] + half[1];
+            at.x[i] = at.x[2 * i + skipped] - half[0];
+            at.y[i] = at.y[2 * i + skipped] - half[1];
         }
         Read(at, pairs, yuv);
         out.x = yuv.y;

@@ -55,16 +55,18 @@ bool CutToTargets(Draw& draw, const std::array<Vertex, 3>& corners) {
     return true;
 }
 
-/// The targets that are bound and that the program writes. Null, with a fault, when one can't be used.
+/// The targets that are bound and that the program writes, without components that keep what they are. Null,
+/// with a fault, when one can't be used.
 std::optional<std::vector<Image>> ReadTargets(const Work& work, const RegisterFile& registers) {
     std::vector<Image> targets;
     for (uint32_t i = 0; i < kTargets; ++i) {
-        const uint32_t mask = 15u << 4 * i;
-        if (!(registers[kTargetMask] & registers[kProgramTargets] & mask) || !IsTargetBound(registers, i))
-            break;
+        const uint32_t mask = registers[kTargetMask] >> 4 * i;
+        if (!(registers[kProgramTargets] >> 4 * i & 15) || !IsTargetBound(registers, i)) break;
         const auto target = ReadTarget(work, registers, i);
         if (!target) return std::nullopt;
         targets.push_back(*target);
+        for (uint32_t channel = 0; channel < 4; ++channel)
+            if (!(mask >> channel & 1)) targets.back().channels[channel] = Channel::Zero;
     }
     return targets;
 }

@@ -45,6 +45,11 @@ PcomShaderManager::PcomShaderManager(MmdDeviceBase& device)
       uses_(programs_.size()),
       codeHeap_(device, rules_.gpuCopies) {
     for (const ShaderProgram& program : programs_) UseOf(program).localBytes = program.localBytes;
+    if (rules_.gpuCopies) device.MainWriter()->SetObserver(this);
+}
+
+PcomShaderManager::~PcomShaderManager() {
+    if (rules_.gpuCopies) device_.MainWriter()->SetObserver(nullptr);
 }
 
 const ShaderProgram* PcomShaderManager::Find(uint32_t index) const {
@@ -82,7 +87,6 @@ Status PcomShaderManager::SetLocalMemorySize(uint32_t index, uint32_t bytes) {
 }
 
 Status PcomShaderManager::BindShader(uint32_t index, std::span<const VertexElement> layout) {
-    ForgetLostCode();
     PacketWriter& writer = *device_.MainWriter();
     if (const Status status = writer.QueryWithBuffer(); status != Status::Ok) return status;
     const ShaderProgram* const program = Find(index);
@@ -103,22 +107,22 @@ Status PcomShaderManager::BindShader(uint32_t index, std::span<const VertexEleme
 }
 
 /// The GPU copies code in the sequence that first uses it. When that one gets lost, so does the code.
-void PcomShaderManager::ForgetLostCode() {
-    const PacketWriter& writer = *device_.MainWriter();
-    if (lostSequences_ != writer.CountLostSequences())
-        for (Use* const use : newest_) use->isUploaded = false;
-    lostSequences_ = writer.CountLostSequences();
-    if (submissions_ != writer.CountSubmissions()) newest_.clear();
-    submissions_ = writer.CountSubmissions();
+void PcomShaderManager::OnLost() {
+    for (Use* const use : newest_) use->isUploaded = false;
+    newest_.clear();
+}
+
+bool PcomShaderManager::IsReady(bool isCompute) {
+    if (current_ && current_->isCompute == isCompute && UseOf(*current_).isUploaded) return true;
+    TracePoint(TraceCategory::Bindings);
+    return false;
 }
 
 Status PcomShaderManager::UploadCode(std::span<const std::span<const uint32_t>> pieces,
                                      std::span<CodePlace> places, Use& use) {
     const Status status = codeHeap_.Upload(pieces, places);
-    if (status != Status::Ok || !codeHeap_.IsCopiedByGpu()) return status;
-    ForgetLostCode();  // the heap may have submitted what came before
-    newest_.push_back(&use);
-    return Status::Ok;
+    if (status == Status::Ok && rules_.gpuCopies) newest_.push_back(&use);
+    return status;
 }
 
 Status PcomShaderManager::Upload(const ShaderProgram& program, std::span<const VertexElement> layout) {
@@ -170,10 +174,7 @@ Status PcomShaderManager::SetShaderConstants(std::span<const ConstantRegister> c
 }
 
 Status PcomShaderManager::BeginDraw(const VertexSource& vertices, size_t drawDwords) {
-    if (!current_ || current_->isCompute) {
-        TracePoint(TraceCategory::Bindings);
-        return Status::Failed;
-    }
+    if (!IsReady(false)) return Status::Failed;
     vertices.buffer.BindByteBuffer(vertices.count, vertices.dwordsPerVertex);
     const Use& use = UseOf(*current_);
     const Status status = WriteDrawState(device_, rules_,
@@ -209,10 +210,7 @@ Status PcomShaderManager::DrawRectangles(const VertexSource& vertices,
 
 Status PcomShaderManager::Dispatch(const std::array<uint32_t, 3>& groups,
                                    const std::array<uint16_t, 2>& threads) {
-    if (!current_ || !current_->isCompute) {
-        TracePoint(TraceCategory::Bindings);
-        return Status::Failed;
-    }
+    if (!IsReady(true)) return Status::Failed;
     const Use& use = UseOf(*current_);
     const Status status = WriteComputeState(device_, {.allocation = use.main.allocation,
                                                       .address = use.main.address,

@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "gpu/sequence_observer.h"
 #include "gpu/video_surface.h"
 #include "kernels/shader/shader_code_heap.h"
 #include "services/status.h"
@@ -31,11 +32,12 @@ struct VertexSource {
 ///
 /// Inside one `CommandScope`, a pass binds its program, then what the program reads and writes, then its
 /// constants; then it draws or dispatches.
-class PcomShaderManager {
+class PcomShaderManager final : private SequenceObserver {
 public:
     explicit PcomShaderManager(MmdDeviceBase& device);
     PcomShaderManager(const PcomShaderManager&) = delete;
     PcomShaderManager& operator=(const PcomShaderManager&) = delete;
+    ~PcomShaderManager();
 
     bool HasProgram(uint32_t index) const;
     bool IsComputeProgram(uint32_t index) const;
@@ -77,7 +79,10 @@ private:
     Status Upload(const ShaderProgram& program, std::span<const VertexElement> layout);
     Status UploadCode(std::span<const std::span<const uint32_t>> pieces, std::span<CodePlace> places,
                       Use& use);
-    void ForgetLostCode();
+    /// Whether a program of this kind is bound and its code is there.
+    bool IsReady(bool isCompute);
+    void OnSubmitted() override { newest_.clear(); }
+    void OnLost() override;
     Status CreateVertexNumbers();
     Status BeginDraw(const VertexSource& vertices, size_t drawDwords);
 
@@ -86,9 +91,7 @@ private:
     const std::span<const ShaderProgram> programs_;
     std::vector<Use> uses_;  ///< in the order of the programs
     ShaderCodeHeap codeHeap_;
-    std::vector<Use*> newest_;  ///< that the GPU is told to copy by commands which nobody has submitted
-    uint32_t lostSequences_ = 0;
-    uint32_t submissions_ = 0;
+    std::vector<Use*> newest_;    ///< that the GPU is told to copy by commands which nobody has submitted
     OwnedSurface vertexNumbers_;  ///< of the corners of a quad, as pairs of floats
     const ShaderProgram* current_ = nullptr;
 };

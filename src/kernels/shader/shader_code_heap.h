@@ -26,8 +26,6 @@ public:
     /// Stores the pieces of one program one after the other. `places` gets as many entries.
     Status Upload(std::span<const std::span<const uint32_t>> pieces, std::span<CodePlace> places);
 
-    bool IsCopiedByGpu() const { return gpuCopies_; }
-
 private:
     static constexpr uint32_t kAlignment = 256;
     static constexpr uint32_t kBlockRows = 1024;

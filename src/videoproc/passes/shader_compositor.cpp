@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <cstring>
+#include <functional>
 
 #include "gpu/command_scope.h"
 #include "gpu/gpu_block_list.h"
@@ -65,28 +67,6 @@ std::array<std::array<float, 2>, kCorners> CornersOf(const SurfaceRect& source, 
     return corners;
 }
 
-/// The same for a place on NV12, of which only pairs of pixels are drawn: where it begins at an odd one, the
-/// picture goes on before it.
-std::array<std::array<float, 2>, kCorners> CornersOnPairs(
-    const PixelRect& area, const std::array<std::array<float, 2>, kCorners>& corners) {
-    if ((area.left | area.top | area.right | area.bottom) % 2 == 0) return corners;
-    const auto partOf = [](int32_t pixel, int32_t first, int32_t last) {
-        return static_cast<float>(pixel / 2 * 2 - first) / static_cast<float>(last - first);
-    };
-    const std::array across{partOf(area.left, area.left, area.right),
-                            partOf(area.right, area.left, area.right)};
-    const std::array down{partOf(area.top, area.top, area.bottom),
-                          partOf(area.bottom, area.top, area.bottom)};
-    const auto at = [&](float x, float y) {
-        std::array<float, 2> place{};
-        for (size_t i = 0; i < place.size(); ++i)
-            place[i] =
-                corners[0][i] + x * (corners[1][i] - corners[0][i]) + y * (corners[3][i] - corners[0][i]);
-        return place;
-    };
-    return {at(across[0], down[0]), at(across[1], down[0]), at(across[1], down[1]), at(across[0], down[1])};
-}
-
 constexpr float kFirstMiddle = 0.5f;  ///< of the first texel
 
 /// Where chroma begins, in pixels of luma: samples may lie at the left one of their pixels.
@@ -98,29 +78,89 @@ float ChromaSampleOffset(const VideoSurface& source, const VideoSurface& target)
     return kFirstMiddle + siteOf(source) - siteOf(target);
 }
 
-std::array<Vertex, kCorners> VerticesOf(const ComposeStep& step, const ComposePlace& place) {
+/// Columns or lines of a place in elements of the target, which hold one pixel or two.
+struct Stretch {
+    int32_t first = 0;
+    int32_t last = 0;
+    uint32_t pixels = 1;  ///< a bit for each that belongs to the place
+};
+
+/// A place may begin and end between the two pixels of an element.
+std::vector<Stretch> StretchesOf(int32_t begin, int32_t end, bool holdsTwo) {
+    if (!holdsTwo) return {{begin, end}};
+    std::vector<Stretch> stretches;
+    if (begin % 2 != 0) stretches.push_back({begin / 2, begin / 2 + 1, 2});
+    if ((begin + 1) / 2 < end / 2) stretches.push_back({(begin + 1) / 2, end / 2, 3});
+    if (end % 2 != 0 && end > begin + begin % 2) stretches.push_back({end / 2, end / 2 + 1, 1});
+    return stretches;
+}
+
+/// A rectangle of a place that one draw can show.
+struct Piece {
+    static constexpr uint32_t kWhole = 0xFFFFFFFF;
+
+    const ComposePlace* place = nullptr;
+    PixelRect elements{};
+    uint32_t mask = kWhole;  ///< the components that it changes, four bits for each target
+};
+
+/// The first two targets hold two pixels of the upper and of the lower line; of these four, the last one has
+/// their chroma, so that neighbouring places leave none out.
+uint32_t MaskOf(uint32_t columns, uint32_t lines) {
+    constexpr uint32_t kBoth = 3;
+    if (columns == kBoth && lines == kBoth) return Piece::kWhole;
+    const uint32_t upper = lines & 1 ? columns : 0, lower = lines & 2 ? columns : 0;
+    return upper | lower << 4 | (columns & lines & 2 ? kBoth << 8 : 0);
+}
+
+std::vector<Piece> PiecesOf(const ComposeStep& step) {
     const bool isNv12 = ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12;
-    const auto toElement = [&](int32_t pixel) { return static_cast<int16_t>(isNv12 ? pixel / 2 : pixel); };
-    const int16_t left = toElement(place.area.left), top = toElement(place.area.top);
-    const int16_t right = toElement(place.area.right), bottom = toElement(place.area.bottom);
+    std::vector<Piece> pieces;
+    for (const ComposePlace& place : step.places) {
+        const auto& [left, top, right, bottom] = place.area;
+        for (const Stretch& lines : StretchesOf(top, bottom, isNv12))
+            for (const Stretch& columns : StretchesOf(left, right, isNv12))
+                pieces.push_back({&place,
+                                  {columns.first, lines.first, columns.last, lines.last},
+                                  isNv12 ? MaskOf(columns.pixels, lines.pixels) : Piece::kWhole});
+    }
+    std::ranges::stable_sort(pieces, std::greater(), &Piece::mask);
+    return pieces;
+}
+
+std::array<Vertex, kCorners> VerticesOf(const ComposeStep& step, const Piece& piece) {
+    const auto& [left, top, right, bottom] = piece.elements;
+    const std::array<std::array<int32_t, 2>, kCorners> positions{
+        {{left, top}, {right, top}, {right, bottom}, {left, bottom}}};
+    // Where in the place the corners lie.
+    const PixelRect& area = piece.place->area;
+    const int32_t size = ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12 ? 2 : 1;
+    const auto partOf = [size](int32_t element, int32_t begin, int32_t end) {
+        return static_cast<float>(element * size - begin) / static_cast<float>(end - begin);
+    };
     std::array<Vertex, kCorners> vertices;
-    vertices[0].position = {left, top};
-    vertices[1].position = {right, top};
-    vertices[2].position = {right, bottom};
-    vertices[3].position = {left, bottom};
+    std::array<std::array<float, 2>, kCorners> parts;
+    for (size_t i = 0; i < kCorners; ++i) {
+        const auto [x, y] = positions[i];
+        vertices[i].position = {static_cast<int16_t>(x), static_cast<int16_t>(y)};
+        parts[i] = {partOf(x, area.left, area.right), partOf(y, area.top, area.bottom)};
+    }
     size_t next = 0;
     for (size_t layer = 0; layer < step.inputs.size(); ++layer) {
         const ComposeInput& input = step.inputs[layer];
         const SurfaceView& view = *input.surface->GetPlane(input.view);
         const auto width = static_cast<float>(view.GetPlaneWidth()),
                    height = static_cast<float>(view.GetViewHeight());
-        const auto whole = CornersOf(place.sources[layer], input.rotation);
-        const auto corners = isNv12 ? CornersOnPairs(place.area, whole) : whole;
+        const auto corners = CornersOf(piece.place->sources[layer], input.rotation);
+        const auto at = [&](size_t vertex, size_t axis) {
+            const auto [x, y] = parts[vertex];
+            return std::lerp(std::lerp(corners[0][axis], corners[1][axis], x),
+                             std::lerp(corners[3][axis], corners[2][axis], x), y);
+        };
         const auto add = [&](float shift) {
             if (next == Vertex::kTextures) return;
             for (size_t i = 0; i < kCorners; ++i)
-                vertices[i].textures[next] = {(corners[i][0] + shift) / width,
-                                              (corners[i][1] + kFirstMiddle) / height};
+                vertices[i].textures[next] = {(at(i, 0) + shift) / width, (at(i, 1) + kFirstMiddle) / height};
             ++next;
         };
         add(kFirstMiddle);
@@ -272,40 +312,50 @@ bool ShaderCompositor::Knows(const programs::ComposedLayers& layers, ComposedTar
     return mode != 0 && device_.Get<PcomShaderManager>().HasProgram(mode);
 }
 
+/// The pieces of a step that change the same components.
+struct ShaderCompositor::Part {
+    const ComposeStep& step;
+    uint32_t mask;
+    std::vector<uint32_t> corners{};  ///< the first vertex of each piece
+};
+
 Status ShaderCompositor::Draw(std::span<const ComposeStep> steps) {
-    if (steps.empty()) return Status::Ok;
-    Status result = WriteVertices(steps);
-    if (result != Status::Ok) return result;
-    uint32_t firstVertex = 0;
+    std::vector<Vertex> vertices;
+    std::vector<Part> parts;
     for (const ComposeStep& step : steps) {
-        const Status status = DrawStep(step, firstVertex);
+        const size_t first = parts.size();
+        for (const Piece& piece : PiecesOf(step)) {
+            if (parts.size() == first || parts.back().mask != piece.mask) parts.push_back({step, piece.mask});
+            parts.back().corners.push_back(static_cast<uint32_t>(vertices.size()));
+            const auto corners = VerticesOf(step, piece);
+            vertices.insert(vertices.end(), corners.begin(), corners.end());
+        }
+    }
+    if (parts.empty()) return Status::Ok;
+    Status result = WriteVertices(std::as_bytes(std::span(vertices)));
+    if (result != Status::Ok) return result;
+    for (const Part& part : parts) {
+        const Status status = DrawPart(part);
         if (result == Status::Ok) result = status;
-        firstVertex += kCorners * static_cast<uint32_t>(step.places.size());
     }
     return result;
 }
 
-Status ShaderCompositor::WriteVertices(std::span<const ComposeStep> steps) {
-    std::vector<Vertex> all;
-    for (const ComposeStep& step : steps) {
-        for (const ComposePlace& place : step.places) {
-            const auto corners = VerticesOf(step, place);
-            all.insert(all.end(), corners.begin(), corners.end());
-        }
-    }
-    const auto bytes = static_cast<uint32_t>(all.size() * sizeof(Vertex));
-    if (!vertices_ || vertices_->MainPlane()->GetSizeBytes() < bytes) {
+Status ShaderCompositor::WriteVertices(std::span<const std::byte> vertices) {
+    if (!vertices_ || vertices_->MainPlane()->GetSizeBytes() < vertices.size()) {
+        const auto bytes = static_cast<uint32_t>(vertices.size());
         const Status status = CreateSurface(device_, vertices_, std::bit_ceil(bytes), 1, SurfaceFormat::X8,
                                             {.heapType = HeapType::Staging});
         if (status != Status::Ok) return status;
     }
     if (const Status status = vertices_->Lock(VideoSurface::kDiscard); status != Status::Ok) return status;
-    std::memcpy(vertices_->MainPlane()->cpuAddress, all.data(), bytes);
-    vertexCount_ = static_cast<uint32_t>(all.size());
+    std::memcpy(vertices_->MainPlane()->cpuAddress, vertices.data(), vertices.size());
+    vertexCount_ = static_cast<uint32_t>(vertices.size() / sizeof(Vertex));
     return vertices_->Unlock();
 }
 
-Status ShaderCompositor::DrawStep(const ComposeStep& step, uint32_t firstVertex) {
+Status ShaderCompositor::DrawPart(const Part& part) {
+    const ComposeStep& step = part.step;
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
     const OutputCurve curve = GetOutputCurve(device_);
     PcomShaderManager& shaders = device_.Get<PcomShaderManager>();
@@ -318,9 +368,9 @@ Status ShaderCompositor::DrawStep(const ComposeStep& step, uint32_t firstVertex)
     status = shaders.SetShaderConstants(ConstantsOf(step, target, curve).Registers());
     if (status != Status::Ok) return status;
     const std::vector<const HwSurface*> planes = BindTargets(step);
-    std::vector<uint32_t> corners;
-    for (uint32_t i = 0; i < step.places.size(); ++i) corners.push_back(firstVertex + kCorners * i);
-    status = shaders.DrawRectangles({*vertices_->MainPlane(), vertexCount_, sizeof(Vertex) / 4}, corners);
+    if (part.mask != Piece::kWhole) device_.MainWriter()->LimitTargets(part.mask);
+    status =
+        shaders.DrawRectangles({*vertices_->MainPlane(), vertexCount_, sizeof(Vertex) / 4}, part.corners);
     for (const HwSurface* const plane : planes) plane->SyncCaches();
     return status;
 }

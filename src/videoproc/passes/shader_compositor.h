@@ -14,8 +14,10 @@ public:
     Status Draw(std::span<const ComposeStep> steps) override;
 
 private:
-    Status WriteVertices(std::span<const ComposeStep> steps);
-    Status DrawStep(const ComposeStep& step, uint32_t firstVertex);
+    struct Part;
+
+    Status WriteVertices(std::span<const std::byte> vertices);
+    Status DrawPart(const Part& part);
 
     MmdDeviceBase& device_;
     OwnedSurface vertices_;

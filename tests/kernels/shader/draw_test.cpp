@@ -120,6 +120,23 @@ TEST(Draw, FollowsCommandsThatTheHostDoesntLetRun) {
     EXPECT_EQ(dx11.View({shown.Resource(), 0}).Row(0, 7)[31 * 4], std::byte{4});
 }
 
+/// Draws submit what came before them when their constants need a new block. What is lost then may hold the
+/// code of the program that is bound.
+TEST(Draw, DoesntRunCodeThatWasLostMeanwhile) {
+    sim::Testbed bed({.chip = sim::kChip110});
+    sim::Dx11Device& dx11 = bed.OpenDx11();
+    OwnedSurface surface;
+    ASSERT_EQ(CreateSurface(*dx11.Library(), surface, 32, 8, SurfaceFormat::ARGB8888,
+                            {.heapType = HeapType::Visible}),
+              Status::Ok);
+    bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer);
+    constexpr int kUntilBlocksAreFull = 100;
+    for (int i = 0; i < kUntilBlocksAreFull; ++i) FillPlane(*surface->MainPlane(), {0, 0, 32, 8}, 0x01020304);
+    dx11.Library()->MainWriter()->SubmitAndTime();
+    const auto& shown = static_cast<const DxxVideoSurface&>(*surface);
+    EXPECT_EQ(dx11.View({shown.Resource(), 0}).Row(0, 7)[31 * 4], std::byte{4});
+}
+
 TEST(Draw, BringsNewProgramsToABusyGpu) {
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip142}) {
         SCOPED_TRACE(NameOf(chip));

@@ -64,6 +64,42 @@ TEST(SurfaceBlit, BringsRgbThroughNv12) {
         }
 }
 
+/// Elements of NV12 targets hold four pixels, which may belong to the picture in part.
+TEST(SurfaceBlit, PutsRgbAnywhereOntoNv12) {
+    constexpr int kOld = 7, kSide = 24;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142, sim::kChip143}) {
+        BlitBed bed(chip);
+        const OwnedSurface rgb = bed.Make(kSide, kSide, XRGB8888);
+        const auto greyAt = [](int x, int y) { return (x * 37 + y * 59) % 256; };
+        for (int y = 0; y < kSide; ++y)
+            for (int x = 0; x < 4 * kSide; ++x)
+                bed.Row(*rgb, 0, static_cast<uint32_t>(y))[static_cast<size_t>(x)] =
+                    std::byte(greyAt(x / 4, y));
+        for (const auto& [left, top, right, bottom] :
+             {std::array{4, 6, 20, 16}, {5, 7, 20, 16}, {4, 6, 19, 15}, {3, 5, 4, 12}, {9, 8, 12, 9}}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ": " << left << ", " << top);
+            const OwnedSurface video = bed.MakePlain(NV12, {kOld, kOld, kOld}, kSide, kSide);
+            const auto whole = [](int value) { return static_cast<float>(value); };
+            const SurfaceRect to{whole(left), whole(top), whole(right), whole(bottom)};
+            ASSERT_EQ(BlitSurface(*video, *rgb, to, {1, 2, 1 + to.right - to.left, 2 + to.bottom - to.top}),
+                      Status::Ok);
+            const auto isInside = [&](int x, int y) {
+                return x >= left && x < right && y >= top && y < bottom;
+            };
+            for (int y = 0; y < kSide; ++y)
+                for (int x = 0; x < kSide; ++x) {
+                    const auto column = static_cast<uint32_t>(x), row = static_cast<uint32_t>(y);
+                    const float luma = 16 + whole(greyAt(x - left + 1, y - top + 2)) * 219 / 255;
+                    ASSERT_NEAR(bed.At(*video, 0, column, row), isInside(x, y) ? luma : whole(kOld), 1)
+                        << x << ", " << y;
+                    if (y % 2 != 0) continue;
+                    ASSERT_NEAR(bed.At(*video, 1, column, row / 2), isInside(x | 1, y | 1) ? 128 : kOld, 1)
+                        << x << ", " << y;
+                }
+        }
+    }
+}
+
 TEST(SurfaceBlit, ConvertsEachFormatOnEachGpu) {
     constexpr std::array<int, 3> kColour{120, 90, 200};
     const auto& [y, u, v] = kColour;
