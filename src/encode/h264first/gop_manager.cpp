@@ -9,6 +9,10 @@
 namespace mmd {
 namespace {
 
+bool IsAnchor(PictureType type) {
+    return type == PictureType::I || type == PictureType::P || type == PictureType::Disposable;
+}
+
 bool IsDue(uint32_t picture, uint32_t period) { return period != 0 && picture % period == 0; }
 
 /// Sees what would be coded.
@@ -95,7 +99,7 @@ PictureType QorGopManager::ChooseType(PictureRequest& request, bool& recounts) {
     } else if (request.type != PictureType::Automatic) {
         type = request.type;
         recounts = true;
-    } else if (state_.pendingType != 0) {
+    } else if (state_.pendingType != 0 && !isSecondField) {
         type = static_cast<PictureType>(state_.pendingType);
         state_.pendingType = 0;
         recounts = true;
@@ -138,27 +142,32 @@ bool QorGopManager::Take(const PictureRequest& given) {
         state_.refreshCountdown = isIntra ? 0 : config_.refreshPeriod;
     }
 
-    const bool isAnchor = type == PictureType::I || type == PictureType::P || type == PictureType::Disposable;
     bool isTaken = false;
     if (type == PictureType::Idr) {
         if (!Flush(false, false)) return false;
         if (state_.refreshRemaining == 0) state_.order = 0;
         isTaken = Emit(request, state_.order, type);
-    } else if (type == PictureType::B && state_.queued < kMaxQueue) {
+    } else if (WaitsForAnchor(type)) {
         isTaken = Queue(request);
-    } else if (!isAnchor && type != PictureType::B && state_.queued < config_.bFrames) {
-        const bool completesPair = session_.field && state_.queued == 0 && state_.order % 2 == 1;
-        isTaken = completesPair ? Emit(request, state_.order, PictureType::P) : Queue(request);
     } else {
         // An anchor: the pictures that were waiting for it come right behind it.
         PictureRequest anchor = request;
         if (state_.queued != 0) anchor.endFlagA = anchor.endFlagB = false;
-        isTaken = Emit(anchor, state_.order, isAnchor ? type : PictureType::P);
+        isTaken = Emit(anchor, state_.order, IsAnchor(type) ? type : PictureType::P);
         if (isTaken && !IsFirstField()) MakeDue(request.endFlagA, request.endFlagB);
     }
     ++state_.pictures;
     ++state_.order;
     return isTaken;
+}
+
+/// Whether a picture is to be coded behind a later one. Second fields go with the first ones.
+bool QorGopManager::WaitsForAnchor(PictureType type) const {
+    if (IsAnchor(type)) return false;
+    if (session_.field && !IsFirstField()) {
+        return state_.queued != 0 && state_.queue[state_.queued - 1].order + 1 == state_.order;
+    }
+    return state_.queued < (type == PictureType::B ? kMaxQueue : config_.bFrames);
 }
 
 bool QorGopManager::Queue(const PictureRequest& request) {

@@ -74,6 +74,7 @@ private:
 
     bool Take(const PictureRequest& request);
     PictureType ChooseType(PictureRequest& request, bool& recounts);
+    bool WaitsForAnchor(PictureType type) const;
     bool Queue(const PictureRequest& request);
     bool CodeWaitingField();
     void MakeDue(bool endFlagA, bool endFlagB);

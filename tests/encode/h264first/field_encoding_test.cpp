@@ -1,0 +1,88 @@
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "encode/film.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/video_encoder.h"
+
+namespace mmd::field_encoding_test {
+namespace {
+
+using encode_test::kHeight;
+using encode_test::kWidth;
+using sim::ApplicationRecord;
+using sim::VideoEncoder;
+
+/// An application that encodes the fields of its pictures one by one.
+class Fields {
+public:
+    explicit Fields(sim::Dx9Device& dx9)
+        : encoder(dx9, {.width = kWidth, .height = kHeight}),
+          surface_(dx9.CreateSurface({.width = kWidth, .height = kHeight})) {}
+
+    uint32_t Add(VideoEncoder::Type type = VideoEncoder::Type::Automatic, bool ends = false) {
+        constexpr uint32_t kTop = 2, kEncode = 13, kHasEnd = 1 << 2;
+        ApplicationRecord picture(
+            72, {{4, kHasEnd}, {12, kTop + next_ % 2}, {16, static_cast<uint32_t>(type)}, {28, ends}});
+        ApplicationRecord items(32, {{0, 1}, {16, 2}}), in(24, {{8, 2}}), out(64);
+        items.Put(8, picture.Address());
+        in.Put(16, items.Address());
+        const uint32_t status = encoder.Command(kEncode, &in, &out, std::span(&surface_, 1));
+        if (status == 0) {
+            ++next_;
+            given.push_back(out.Get(8));
+        }
+        for (const VideoEncoder::Output& output : encoder.Take()) {
+            if (output.status == 1) coded.push_back(output.frameId);
+        }
+        return status;
+    }
+
+    VideoEncoder encoder;
+    std::vector<uint32_t> given, coded;
+
+private:
+    const sim::SurfaceHandle surface_;
+    uint32_t next_ = 0;
+};
+
+/// The engine complains of references that aren't where they should be.
+TEST(FieldEncoding, ServesRandomRequests) {
+    using Type = VideoEncoder::Type;
+    const auto [first, end] = encode_test::RandomSeeds(30);
+    for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        encode_test::Dice dice(seed);
+        sim::Testbed bed;
+        Fields fields(bed.OpenDx9());
+        constexpr uint32_t kBFrames = 1 << 7;
+        const auto settings = [&] {
+            return ApplicationRecord(
+                132, {{4, kBFrames}, {12, 1}, {32, dice.Up(3) * 6}, {36, dice.Up(2) * 5}, {112, dice.Up(4)}});
+        };
+        ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings()), 0u);
+        for (int i = 0; i < 40; ++i) {
+            constexpr Type kTypes[] = {Type::Disposable, Type::I, Type::P, Type::Idr};
+            const Type type = dice.Chance(80) ? Type::Automatic : kTypes[dice.Up(3)];
+            ASSERT_EQ(fields.Add(type, i == 39), 0u) << i;
+            if (i % 2 != 0 && dice.Chance(10)) {
+                EXPECT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings()), 0u) << i;
+            }
+        }
+        for (int i = 0; i < 3; ++i) {
+            for (const VideoEncoder::Output& output : fields.encoder.Take()) {
+                fields.coded.push_back(output.frameId);
+            }
+        }
+        ASSERT_EQ(fields.coded.size(), fields.given.size());
+        for (size_t i = 0; i < fields.coded.size(); i += 2) {
+            const auto frame = std::ranges::find(fields.given, fields.coded[i]);
+            ASSERT_TRUE(frame != fields.given.end() && (frame - fields.given.begin()) % 2 == 0) << i;
+            EXPECT_EQ(fields.coded[i + 1], *(frame + 1)) << "both fields of a frame come together";
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::field_encoding_test
