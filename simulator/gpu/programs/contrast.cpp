@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <numeric>
 
 #include "programs/code_words.h"
@@ -46,14 +47,28 @@ float FindGain(const PlaneArguments& a) {
     return told != 0 || stored.empty() ? told : stored[0];
 }
 
+template <typename Sample>
+void ScaleChromaOf(const PlaneArguments& a) {
+    constexpr uint32_t kGrey = 1 << (8 * sizeof(Sample) - 1);
+    constexpr auto kMost = float(std::numeric_limits<Sample>::max());
+    const float gain = FindGain(a);
+    if (!a.Reach(4 * sizeof(Sample), 1)) return;
+    ForEachPartRow(a.part, a.Plane(0), a.Plane(0, a.part.targetPitch),
+                   [&](const uint8_t* from, uint8_t* to, uint32_t count) {
+                       const auto* const old = reinterpret_cast<const Sample*>(from);
+                       auto* const changed = reinterpret_cast<Sample*>(to);
+                       for (uint32_t x = 0; x < count / sizeof(Sample); ++x)
+                           changed[x] =
+                               Sample(std::clamp((float(old[x]) - kGrey) * gain + kGrey, 0.0f, kMost) + 0.5f);
+                   });
+}
+
 void ScaleChroma(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows source = a.Plane(0), target = a.Plane(0, a.part.targetPitch);
-    const float gain = FindGain(a);
-    if (!a.Reach(4, 1)) return;
-    ForEachPartRow(a.part, source, target, [&](const uint8_t* from, uint8_t* to, uint32_t count) {
-        for (uint32_t x = 0; x < count; ++x) to[x] = ToByte((float(from[x]) - 128) * gain + 128);
-    });
+    if (a.Plane(0).ElementBytes() > 4)
+        ScaleChromaOf<uint16_t>(a);
+    else
+        ScaleChromaOf<uint8_t>(a);
 }
 
 /// The gain fades out where luma is dark or bright, since colours there would clip.
@@ -307,53 +322,92 @@ private:
 
 /// Evens the noise of a picture out with the next one and sharpens its fine detail. It is shown one picture
 /// late.
-template <bool kHasContrast>
-void EnhanceDelayed(const Dispatch& dispatch) {
-    const PlaneArguments a(dispatch);
-    const ByteRows source = a.Plane(0), last = a.Plane(1);
-    const ByteRows target(a.Written(0)), kept(a.Written(1));
-    std::array<uint8_t, kLumas> lumas;
-    std::iota(lumas.begin(), lumas.end(), uint8_t{0});
-    std::span<uint32_t> counts;
-    if constexpr (kHasContrast) {
-        const std::span table = a.Values<float>(0, kLumas);
-        std::ranges::fill(a.Values<uint32_t>(1, kLumas), 0u);  // of the picture before
-        counts = a.Values<uint32_t>(2, kLumas);
-        if (a.AreValid()) std::ranges::transform(table, lumas.begin(), ToByte);
+template <bool kHasContrast, typename Sample>
+class DelayedEnhancer {
+public:
+    explicit DelayedEnhancer(const PlaneArguments& a)
+        : a_(a), source_(a.Plane(0)), last_(a.Plane(1)), target_(a.Written(0)), kept_(a.Written(1)) {
+        std::iota(lumas_.begin(), lumas_.end(), 0.0f);
+        if constexpr (kHasContrast) {
+            const std::span table = a.Values<float>(0, kLumas);
+            std::ranges::fill(a.Values<uint32_t>(1, kLumas), 0u);  // of the picture before
+            counts_ = a.Values<uint32_t>(2, kLumas);
+            if (a.AreValid()) std::ranges::copy(table, lumas_.begin());
+            lumas_.back() = lumas_[kLumas - 1];
+        }
     }
-    const float slope = a.Number(0), start = a.Number(1), least = a.Number(2);
-    const float strength = a.Number(4), low = a.Number(5) * 255, high = a.Number(6) * 255;
-    if (!a.Reach(4, a.part.Height())) return;
-    const auto smooth = [&](int64_t x, int64_t y) {
-        const float now = float(source.At(x, y)), old = float(last.At(x, y));
-        return old + (now - old) * std::clamp(slope * std::abs(now - old) / 255 + start, least, 1.0f);
-    };
-    const auto sharpen = [&](int64_t x, int64_t y) {
-        const int own = last.At(x, y);
-        int sum = 0, lowest = own, highest = own;
+
+    void Run() const {
+        if (!a_.Reach(4 * sizeof(Sample), a_.part.Height())) return;
+        const uint32_t left = a_.part.left / sizeof(Sample),
+                       right = std::min(a_.part.right, source_.Width()) / sizeof(Sample);
+        ForEachBand(a_.part.Height(), right, [&](uint32_t begin, uint32_t end) {
+            for (uint32_t y = a_.part.top + begin; y < a_.part.top + end; ++y) {
+                if (!target_.Has(y) || !kept_.Has(y)) continue;
+                for (uint32_t x = left; x < right; ++x) {
+                    SamplesOf(kept_, y)[x] = ToSample(Smooth(x, y));
+                    SamplesOf(target_, y)[x] =
+                        ToSample(Tone(strength_ != 0 ? Sharpen(x, y) : At(last_, x, y)));
+                }
+            }
+        });
+        if constexpr (kHasContrast)
+            for (uint32_t y = a_.part.top; y < std::min(a_.part.bottom, source_.Height()); ++y)
+                for (uint32_t x = left; x < right; ++x) ++counts_[SamplesOf(source_, y)[x] / kStep];
+    }
+
+private:
+    static constexpr uint32_t kStep = 1
+                                      << 8 * (sizeof(Sample) - 1);  // from one luma of eight bits to the next
+
+    static Sample* SamplesOf(const ByteRows& rows, int64_t y) { return reinterpret_cast<Sample*>(rows[y]); }
+    static float At(const ByteRows& rows, int64_t x, int64_t y) {
+        const int64_t last = rows.Width() / sizeof(Sample) - 1;
+        return float(SamplesOf(rows, y)[std::clamp<int64_t>(x, 0, last)]) / kStep;
+    }
+    static Sample ToSample(float luma) {
+        return Sample(std::clamp(luma * kStep, 0.0f, float(std::numeric_limits<Sample>::max())) + 0.5f);
+    }
+
+    float Smooth(int64_t x, int64_t y) const {
+        const float now = At(source_, x, y), old = At(last_, x, y);
+        return old + (now - old) * std::clamp(slope_ * std::abs(now - old) / 255 + start_, least_, 1.0f);
+    }
+    float Sharpen(int64_t x, int64_t y) const {
+        const float own = At(last_, x, y);
+        float sum = 0, lowest = own, highest = own;
         for (int64_t i = 0; i < 9; ++i) {
-            const int near = last.At(x + i % 3 - 1, y + i / 3 - 1);
+            const float near = At(last_, x + i % 3 - 1, y + i / 3 - 1);
             sum += near;
             lowest = std::min(lowest, near);
             highest = std::max(highest, near);
         }
-        const float isFine = std::clamp((high - float(highest - lowest)) / (high - low), 0.0f, 1.0f);
-        return float(own) + strength * isFine * (float(own) - float(sum) / 9);
-    };
-    const uint32_t right = std::min(a.part.right, source.Width());
-    ForEachBand(a.part.Height(), right, [&](uint32_t begin, uint32_t end) {
-        for (uint32_t row = begin; row < end; ++row) {
-            const uint32_t y = a.part.top + row;
-            if (!target.Has(y) || !kept.Has(y)) continue;
-            for (uint32_t x = a.part.left; x < right; ++x) {
-                kept[y][x] = ToByte(smooth(x, y));
-                target[y][x] = lumas[ToByte(strength != 0 ? sharpen(x, y) : float(last.At(x, y)))];
-            }
-        }
-    });
-    if constexpr (kHasContrast)
-        for (uint32_t y = a.part.top; y < std::min(a.part.bottom, source.Height()); ++y)
-            for (uint32_t x = a.part.left; x < right; ++x) ++counts[source[y][x]];
+        const float isFine = std::clamp((high_ - (highest - lowest)) / (high_ - low_), 0.0f, 1.0f);
+        return own + strength_ * isFine * (own - sum / 9);
+    }
+    /// By the table, and between its lumas.
+    float Tone(float luma) const {
+        if constexpr (sizeof(Sample) == 1) return lumas_[ToSample(luma)];
+        const float place = std::clamp(luma, 0.0f, float(kLumas - 1));
+        const auto below = size_t(place);
+        return lumas_[below] + (lumas_[below + 1] - lumas_[below]) * (place - float(below));
+    }
+
+    const PlaneArguments& a_;
+    const ByteRows source_, last_, target_, kept_;
+    std::array<float, kLumas + 1> lumas_;
+    std::span<uint32_t> counts_;
+    const float slope_ = a_.Number(0), start_ = a_.Number(1), least_ = a_.Number(2);
+    const float strength_ = a_.Number(4), low_ = a_.Number(5) * 255, high_ = a_.Number(6) * 255;
+};
+
+template <bool kHasContrast>
+void EnhanceDelayed(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    if (a.Plane(0).ElementBytes() > 4)
+        DelayedEnhancer<kHasContrast, uint16_t>(a).Run();
+    else
+        DelayedEnhancer<kHasContrast, uint8_t>(a).Run();
 }
 
 constexpr ComputeProgram kContrastList[] = {

@@ -15,12 +15,20 @@ ComputePass ContrastPass(const HwSurface& plane, ContrastShader shader) {
     return {plane.owner->Surface().Device(), shader, kTag};
 }
 
-/// Each thread does all rows of its four columns that belong to it.
-std::array<uint32_t, 2> LumaGroups(const programs::PlanePart& part) {
-    return {CountGroups({part.Width(), 1}, kContrastThreads, {4, 1})[0], 16};
+bool HasWords(const HwSurface& plane) {
+    return plane.format == HwFormat::R16 || plane.format == HwFormat::R16G16;
 }
-std::array<uint32_t, 2> ChromaGroups(const programs::PlanePart& part) {
-    return CountGroups({part.Width(), part.Height()}, kContrastThreads, {4, 1});
+/// Four columns, of bytes or words.
+HwFormat FourOf(const HwSurface& plane) {
+    return HasWords(plane) ? HwFormat::R16G16B16A16 : HwFormat::R8G8B8A8;
+}
+
+/// Each thread does all rows of its four columns that belong to it.
+std::array<uint32_t, 2> LumaGroups(const programs::PlanePart& part, uint32_t bytesPerThread = 4) {
+    return {CountGroups({part.Width(), 1}, kContrastThreads, {bytesPerThread, 1})[0], 16};
+}
+std::array<uint32_t, 2> ChromaGroups(const programs::PlanePart& part, uint32_t bytesPerThread = 4) {
+    return CountGroups({part.Width(), part.Height()}, kContrastThreads, {bytesPerThread, 1});
 }
 
 }  // namespace
@@ -61,10 +69,10 @@ Status ScaleChroma(const HwSurface& target, const HwSurface& source, const progr
                    float gain, const HwSurface& storedGain) {
     return ContrastPass(source, kChromaScaler)
         .Constants(PartConstants(part, {{gain}}))
-        .Image(source, kFourPixels)
+        .Image(source, IntegerImage(FourOf(source)))
         .Writes(target)
         .Reads(storedGain)
-        .Run(ChromaGroups(part), kContrastThreads);
+        .Run(ChromaGroups(part, HasWords(source) ? 8 : 4), kContrastThreads);
 }
 
 Status ScaleChromaByLuma(const HwSurface& target, const HwSurface& luma, const HwSurface& source,
@@ -81,16 +89,16 @@ Status ScaleChromaByLuma(const HwSurface& target, const HwSurface& luma, const H
 
 Status EnhanceDelayed(const DelayedPlanes& planes, const programs::PlanePart& part,
                       const DelayedNumbers& numbers) {
-    const PassImage bytes{HwFormat::R8G8B8A8};
+    const PassImage four{FourOf(planes.source)};
     const auto& [low, high] = numbers.detailRange;
     ComputePass pass = ContrastPass(planes.source, planes.table ? kDelayedContrast : kDelayedEnhancer);
     pass.Constants(PartConstants(part, {numbers.noise, {numbers.detail, low / 255, high / 255}}))
-        .Image(planes.source, bytes)
-        .Image(planes.last, bytes)
+        .Image(planes.source, four)
+        .Image(planes.last, four)
         .Target(planes.target)
         .Target(planes.next);
     if (planes.table) pass.Reads(*planes.table).Writes(*planes.spentCounts).Writes(*planes.counts);
-    return pass.Run(LumaGroups(part), kContrastThreads);
+    return pass.Run(LumaGroups(part, HasWords(planes.source) ? 8 : 4), kContrastThreads);
 }
 
 Status CopyPlaneElements(const HwSurface& target, const HwSurface& source) {

@@ -126,7 +126,8 @@ Status DynamicContrastVariant::ChangeLuma(VideoSurface& target, VideoSurface& so
     const programs::PlanePart part = FindPlanePart(luma, *target.MainPlane(), area);
     DelayedPlanes planes{*target.MainPlane(), luma, *last.MainPlane(), *next.MainPlane()};
     if (settings.hasContrast) {
-        const Status status = table_.Update(lastCounts, part.Width() * part.Height(), settings.table);
+        const uint32_t pixels = part.Width() / luma.bytesPerElement * part.Height();
+        const Status status = table_.Update(lastCounts, pixels, settings.table);
         if (status != Status::Ok) return status;
         planes.table = &table_.Lumas();
         planes.spentCounts = lastCounts.MainPlane();

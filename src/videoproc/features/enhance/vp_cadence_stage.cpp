@@ -43,6 +43,8 @@ bool IsProcessed(VideoSurface& picture) {
     return !mark.empty() && mark[0] != std::byte{0};
 }
 
+bool AdjustsContrastOf(SurfaceFormat format) { return IsNv12Layout(format) || format == SurfaceFormat::P010; }
+
 bool HasFields(const BltParams& params) {
     return params.Current().format.IsInterlaced() && params.deinterlacer != 0;
 }
@@ -55,9 +57,10 @@ CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBa
     const BltSample& sample = params.Current();
     // Fields are cleaned before they become frames.
     const uint32_t modes = HasFields(params) ? kSharpens | kAdjusts : kCleans | kSharpens | kAdjusts;
-    const bool adjusts = settings.Tuned("ContrastOfFrames", settings.UsesLargePrograms() &&
-                                                                IsNv12Layout(sample.surface->GetFormat())) &&
-                         !device.Adapter().Manager().IsOverridden();
+    const bool adjusts =
+        settings.Tuned("ContrastOfFrames",
+                       settings.UsesLargePrograms() && AdjustsContrastOf(sample.surface->GetFormat())) &&
+        !device.Adapter().Manager().IsOverridden();
     const bool knowsFilm = CadenceDetector::IsAvailable(device);
     // Applications that count frames themselves know what they show.
     const bool isUnknown = knowsFilm && params.rates.cadence == Cadence::None;
@@ -122,7 +125,8 @@ Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
 }
 
 Status VpCadenceStage::AdjustContrast(VideoSurface*& picture, const CadenceSettings& settings) {
-    if (!settings.contrast.IsOn() || picture->GetFormat() != SurfaceFormat::NV12 || IsProcessed(*picture)) {
+    if (!settings.contrast.IsOn() || !FindPlane(*picture, 1) || !AdjustsContrastOf(picture->GetFormat()) ||
+        IsProcessed(*picture)) {
         contrast_.Invalidate();
         return Status::Ok;
     }

@@ -65,5 +65,40 @@ TEST(DynamicContrastVariant, CleansSharpensAndStretches) {
     EXPECT_GT(bed.At(*target, 0, 316, 4) - bed.At(*target, 0, 4, 4), 49);
 }
 
+/// Pictures of ten bits get the same as those of eight, with finer steps.
+TEST(DynamicContrastVariant, KnowsTenBits) {
+    FeatureBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+    const OwnedSurface deep = bed.Make(FeatureBed::kWidth, FeatureBed::kHeight, SurfaceFormat::P010),
+                       deepTarget = bed.Make(FeatureBed::kWidth, FeatureBed::kHeight, SurfaceFormat::P010);
+    const auto forEach = [&](auto visit) {
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < FeatureBed::kHeight >> plane; ++y)
+                for (uint32_t x = 0; x < FeatureBed::kWidth; ++x) visit(plane, y, x);
+    };
+    forEach([&](size_t plane, uint32_t y, uint32_t x) {
+        bed.Row(*deep, plane, y)[2 * x] = std::byte{};
+        bed.Row(*deep, plane, y)[2 * x + 1] = bed.Row(*picture, plane, y)[x];
+    });
+    const DynamicContrastVariantSettings settings{.hasContrast = true,
+                                                  .noiseLevel = 0.5f,
+                                                  .detailLevel = 0.5f,
+                                                  .table = {.maker = ContrastTableSettings::Maker::CpuCurve}};
+    DynamicContrastVariant plain(bed.device), fine(bed.device);
+    for (int i = 0; i < 4; ++i) {
+        ASSERT_EQ(plain.Process(*target, *picture, WholeRect(*picture), settings), Status::Ok);
+        ASSERT_EQ(fine.Process(*deepTarget, *deep, WholeRect(*deep), settings), Status::Ok);
+    }
+    EXPECT_LT(bed.Likeness(*target, *picture), 40);
+    bed.device.MainWriter()->SubmitAndTime();
+    int furthest = 0;
+    forEach([&](size_t plane, uint32_t y, uint32_t x) {
+        const int got = std::to_integer<int>(bed.Row(*deepTarget, plane, y)[2 * x + 1]);
+        furthest = std::max(furthest, std::abs(got - std::to_integer<int>(bed.Row(*target, plane, y)[x])));
+    });
+    EXPECT_LE(furthest, 2);  // each step rounds
+    EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+}
+
 }  // namespace
 }  // namespace mmd::dynamic_contrast_variant_test
