@@ -94,12 +94,12 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
             status = Unpack(picture, target, lines);
             break;
     }
+    if (status == Status::Ok) environment_.device.MainWriter()->SubmitAndTime();
     status = watch.Judge(status);
     if (status != Status::Ok) {
         TracePoint(TraceCategory::Decoding);
         return status;
     }
-    environment_.device.MainWriter()->SubmitAndTime();
     if (picture.IsGpuAccessible()) {
         target.ReportToHost();
         target.SetGpuAccessible(true);

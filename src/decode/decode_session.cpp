@@ -244,18 +244,19 @@ Status DecodeSession::FinishPicture() {
     return decoder_->EndPicture(*output);
 }
 
-/// Closes the engine's stream and opens it anew at the decoder's present size. There is no way on from a
-/// failure but a new decoder.
+/// Closes the engine's stream and opens it anew at the decoder's present size. The next picture tries again
+/// when a message is refused. Without the memory for that size there is no way on but a new decoder.
 Status DecodeSession::ResetStream() {
     const uint32_t width = decoder_->GetWidth(), height = decoder_->GetHeight();
-    Status status = SendDestroyMessage();
-    if (status == Status::Ok && submitter_) status = submitter_->ResizeIntermediateSurfaces(width, height);
+    if (const Status status = SendDestroyMessage(); status != Status::Ok) return status;
+    Status status = submitter_ ? submitter_->ResizeIntermediateSurfaces(width, height) : Status::Ok;
     if (status == Status::Ok) status = decoder_->Reconfigure();
-    if (status == Status::Ok) status = SendCreateMessage();
     if (status != Status::Ok) {
         Destroy();
         return status;
     }
+    status = SendCreateMessage();
+    if (status != Status::Ok) return status;
     MmdDeviceBase& device = environment_.device;
     return device.Adapter().Strategy().ResizeDecodeStream(device, width, height, decoder_->StreamHandle());
 }

@@ -111,7 +111,7 @@ Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPictur
     } else {
         constexpr uint32_t kDecodeJob = 4;
         writer.MarkRegisterDirty(kDecodeJob);
-        SendCommands(targets.All());
+        if (const Status status = SendCommands(targets.All()); status != Status::Ok) return status;
     }
     for (VideoSurface* target : targets.All()) {
         if (copies_.IsActive() && environment_.config.copiesAtOnce) {

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
@@ -55,10 +56,11 @@ bool EngineSubmitter::IsInHand(const VideoSurface* target) {
     return target->IsLocked() || (copy && copy->IsLocked());
 }
 
-void EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets) const {
+Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets) const {
     PacketWriter& writer = Writer();
     GpuJobContext& graphics = environment_.device.MainWriter()->Context();
     const bool waitsForGraphics = environment_.device.Adapter().GetSettings().IsOn(Setting::HWWim_Serialize);
+    const SequenceWatch watch(writer);
     writer.EndCommands();
     for (VideoSurface* target : targets) {
         if (waitsForGraphics) graphics.AcquireSecondSync(*target);
@@ -69,6 +71,7 @@ void EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets) const
         Context().AcquireFirstSync(*target);
         if (waitsForGraphics) graphics.ReleaseFirstSync(*target);
     }
+    return watch.Judge(Status::Ok);
 }
 
 void EngineSubmitter::MarkTarget(VideoSurface& target) const {

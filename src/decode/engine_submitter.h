@@ -39,7 +39,8 @@ protected:
     /// The CPU has the surface or its copy.
     static bool IsInHand(const VideoSurface* target);
     /// Ends the writer's sequence and lets the engine run it, once other engines are done with the targets.
-    void SendCommands(std::span<VideoSurface* const> targets) const;
+    /// Fails when the engine doesn't get it.
+    Status SendCommands(std::span<VideoSurface* const> targets) const;
     /// Notes in a target that a picture went there.
     void MarkTarget(VideoSurface& target) const;
 

@@ -217,11 +217,10 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
     tools_.EngineContext().AcquireFirstSync(surface);
     graphics.SubmitAndTime();
     graphics.Context().ReleaseFirstSync(surface);
-    const Status status =
-        watch.Judge(BlitSurface(surface, target_, WholeRect(surface), RectOf(width, height), options));
+    const Status status = BlitSurface(surface, target_, WholeRect(surface), RectOf(width, height), options);
     graphics.SubmitAndTime();
     if (tools_.KeepsOrder()) graphics.Context().AcquireSecondSync(surface);
-    return status;
+    return watch.Judge(status);
 }
 
 Status IntermediateTargets::Picture::Leave(Pool::Place& place) {

@@ -48,7 +48,7 @@ Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPi
         constexpr uint32_t kJpegJob = 5, kNewerJpegJob = 6;
         const bool isNewer = environment_.caps.Has(DecodeFeature::NewerJobTags);
         writer.MarkRegisterDirty(isNewer ? kNewerJpegJob : kJpegJob);
-        SendCommands({&target, 1});
+        if (const Status status = SendCommands({&target, 1}); status != Status::Ok) return status;
     }
     MarkTarget(*target);
     return Status::Ok;

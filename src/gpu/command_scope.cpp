@@ -28,8 +28,10 @@ CommandScope::~CommandScope() {
     }
 }
 
-SequenceWatch::SequenceWatch(MmdDeviceBase& device)
-    : writer_(*device.MainWriter()), lost_(writer_.CountLostSequences()) {}
+SequenceWatch::SequenceWatch(const CommandWriter& writer)
+    : writer_(writer), lost_(writer.CountLostSequences()) {}
+
+SequenceWatch::SequenceWatch(MmdDeviceBase& device) : SequenceWatch(*device.MainWriter()) {}
 
 Status SequenceWatch::Judge(Status status) const {
     return status == Status::Ok && writer_.CountLostSequences() != lost_ ? Status::Failed : status;

@@ -6,6 +6,7 @@
 
 namespace mmd {
 
+class CommandWriter;
 class MmdDeviceBase;
 class PacketWriter;
 class PerfMonitor;
@@ -25,16 +26,18 @@ private:
     PacketWriter* const writer_;
 };
 
-/// Watches the sequences of a piece of work.
+/// Watches the sequences of a piece of work, which goes to one engine: graphics when only the device is
+/// given.
 class SequenceWatch {
 public:
+    explicit SequenceWatch(const CommandWriter& writer);
     explicit SequenceWatch(MmdDeviceBase& device);
 
     /// `Failed` also for work that went well but didn't get to the GPU as a whole.
     Status Judge(Status status) const;
 
 private:
-    const PacketWriter& writer_;
+    const CommandWriter& writer_;
     const uint32_t lost_;
 };
 

@@ -27,10 +27,10 @@ void ExpectStart(sim::Dx9Device& device, const Film& film) {
 }
 
 /// Refusals that no host could mean: they would leave it with what nobody can give back.
-constexpr Callback kNeverRefused[] = {Callback::DeviceFromHandle, Callback::DestroyResource,
-                                      Callback::UnlockAllocation, Callback::DestroyContext,
-                                      Callback::DestroyObject,    Callback::DestroySyncObject,
-                                      Callback::ReleaseObject};
+constexpr Callback kNeverRefused[] = {
+    Callback::DeviceFromHandle, Callback::DestroyResource,    Callback::UnlockAllocation,
+    Callback::DestroyContext,   Callback::DestroyObject,      Callback::DestroySyncObject,
+    Callback::ReleaseObject,    Callback::DxxDestroyResource, Callback::DxxUnlockAllocation};
 
 TEST(Refusals, OfTheHostAtAnyStep) {
     constexpr int kSteps = 40;  // of a callback that comes all the time
@@ -85,6 +85,83 @@ TEST(Refusals, OfMemoryAtAnyStep) {
             ExpectStart(device, film);
             if (HasFailure()) return;
         }
+    }
+}
+
+/// Those that have no answer, and those without which a stream ends that changes its size.
+constexpr Callback kNotForPictures[] = {Callback::CommitCommandBuffer, Callback::ReleaseCommandBuffer,
+                                        Callback::CreateResource, Callback::QueryAllocationInfo,
+                                        Callback::DxxCreateResource};
+
+/// Decodes the start of a film. Each call of the host that one of the pictures makes is refused once: success
+/// means that the picture is there. The application sends a refused one again, and the film goes on.
+class PictureWithRefusals {
+public:
+    using Open = std::unique_ptr<sim::VideoPath> (*)(Testbed& bed);
+
+    PictureWithRefusals(const FilmOfCodec& codec, Open open, size_t index)
+        : codec_(codec), film_(Film::Get(codec.name)), open_(open), index_(index) {}
+
+    void RefuseEachCall() const {
+        std::map<Callback, int> calls;
+        Play([&](Testbed& bed) { bed.journal.calls.clear(); },
+             [&](Testbed& bed) {
+                 for (const sim::HostCall& call : bed.journal.calls) ++calls[call.callback];
+             });
+        for (const auto& [callback, count] : calls) {
+            if (std::ranges::find(kNeverRefused, callback) != std::end(kNeverRefused)) continue;
+            if (std::ranges::find(kNotForPictures, callback) != std::end(kNotForPictures)) continue;
+            for (int i = 0; i < count; ++i) {
+                SCOPED_TRACE(std::string(codec_.name) + ", picture " + std::to_string(index_) + ": " +
+                             sim::NameOf(callback) + " " + std::to_string(i));
+                Play([&](Testbed& bed) { bed.faults.Fail(callback, 1, i); }, [](Testbed&) {});
+            }
+        }
+    }
+
+private:
+    template <typename Before, typename After>
+    void Play(Before before, After after) const {
+        Testbed bed(
+            {.chip = codec_.chip, .settings = {{"HWWim_NumInputBuffers", "3"}, {"EnableMTDecoder", "0"}}});
+        ClipPlayer player(open_(bed), film_.clip);
+        size_t shown = 0;
+        const auto show = [&] {
+            for (const sim::Frame& frame : player.Show()) {
+                EXPECT_TRUE(frame == film_.frames.at(shown)) << "picture " << shown << " in output order";
+                ++shown;
+            }
+        };
+        for (size_t i = 0; i < index_; ++i, show()) ASSERT_EQ(player.DecodeNext(), 0u);
+        const sim::Clip::Picture& picture = player.Next();
+        const sim::SurfaceHandle target = player.NextTarget();
+        before(bed);
+        const uint32_t result = player.DecodeNext();
+        after(bed);
+        bed.faults = {};
+        if (result != 0) {
+            EXPECT_EQ(player.Decoder().Decode(target, picture.buffers), 0u) << "again";
+        }
+        show();
+        bed.gpu.TakeFaults();  // what a host didn't run runs with the next commands, and is there twice
+        constexpr int kFurther = 3;
+        for (int i = 0; i < kFurther && player.HasNext(); ++i, show()) EXPECT_EQ(player.DecodeNext(), 0u);
+    }
+
+    const FilmOfCodec codec_;
+    const Film& film_;
+    const Open open_;
+    const size_t index_;
+};
+
+TEST(Refusals, ShowInTheAnswerForAPicture) {
+    constexpr PictureWithRefusals::Open kHosts[] = {
+        [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx9()); },
+        [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx11()); }};
+    for (const auto open : kHosts) {
+        PictureWithRefusals({"h264_main.h264"}, open, 0).RefuseEachCall();  // begins with another size
+        PictureWithRefusals({"mpeg2_main.m2v"}, open, 2).RefuseEachCall();
+        PictureWithRefusals({"jpeg_420.mjpeg"}, open, 2).RefuseEachCall();
     }
 }
 

@@ -65,15 +65,15 @@ uint32_t WithDecoder(const Ticket* place, const Operation& operation) try {
 
 template <typename Frame>
 uint32_t BeginFrame(DxxDevice*, const Ticket* place, const Frame* frame) {
-    return frame ? WithDecoder(place, [&](DxxDecoder& decoder) { return decoder.BeginFrame(*frame); })
-                 : kFailed;
+    return WithDecoder(place,
+                       [&](DxxDecoder& decoder) { return frame ? decoder.BeginFrame(*frame) : kFailed; });
 }
 
 template <typename Buffer>
 uint32_t SubmitBuffers(DxxDevice*, const Ticket* place, uint32_t count, const Buffer* buffers) {
-    if (!buffers && count != 0) return kFailed;
-    return WithDecoder(place,
-                       [&](DxxDecoder& decoder) { return decoder.SubmitBuffers(std::span(buffers, count)); });
+    return WithDecoder(place, [&](DxxDecoder& decoder) {
+        return buffers || count == 0 ? decoder.SubmitBuffers(std::span(buffers, count)) : kFailed;
+    });
 }
 
 uint32_t EndFrame(DxxDevice*, const Ticket* place) {

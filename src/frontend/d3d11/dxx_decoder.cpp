@@ -16,6 +16,7 @@
 #include "frontend/decode_device.h"
 #include "frontend/host_result.h"
 #include "gpu/blit_module.h"
+#include "gpu/command_scope.h"
 #include "gpu/decode_stream_info.h"
 #include "gpu/packet_writer.h"
 #include "gpu/perf_monitor.h"
@@ -173,9 +174,9 @@ uint32_t DxxDecoder::Submit(std::span<const Buffer> buffers) {
     const CompressedBuffersUse use(buffers_);
     for (const Buffer& buffer : buffers) {
         DxxVideoSurface* const surface = OfDevice(device_, SurfaceOf(buffer));
-        if (!surface || !buffers_.Lock(*surface, RangeOf(buffer))) {
-            TracePoint(TraceCategory::Decoding);
-        }
+        if (surface && buffers_.Lock(*surface, RangeOf(buffer))) continue;
+        TracePoint(TraceCategory::Decoding);
+        if (surface) return kFailed;  // the engine would make another picture of the rest
     }
     device_.Adapter().Strategy().FlushPowerRequests(device_);
     return From(decoder_->Session().Execute(buffers_.All()), kFailed);
@@ -197,9 +198,11 @@ uint32_t DxxDecoder::EndFrame() {
     if (status == DecoderBase::kPictureIncomplete) {
         // The application shows the target all the same.
         constexpr uint32_t kBlack = 0x8080;
-        if (VideoSurface* const target = session.GetRenderTarget()) FillSurface(*target, kBlack);
+        const SequenceWatch watch(device_);
+        VideoSurface* const target = session.GetRenderTarget();
+        status = target ? FillSurface(*target, kBlack) : Status::Ok;
         device_.MainWriter()->SubmitAndTime();
-        status = Status::Ok;
+        status = watch.Judge(status);
     }
     const Status evicted = use.End();
     if (evicted == Status::Ok) session.CompleteFrame();

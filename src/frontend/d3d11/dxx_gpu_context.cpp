@@ -142,13 +142,14 @@ Status DxxGpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
 void DxxGpuContext::Commit() {
     if (!buffer_) return;
     if (kind_ == EngineKind::Decode || kind_ == EngineKind::NewDecode) MarkEndOfJob();
-    if (Device().Callbacks().CommitCommandBuffer(device_.HostDevice(), context_, pending_) != 0) {
-        DropBuffer();
-        TracePoint(TraceCategory::Commands);
+    if (buffer_ && Device().Callbacks().CommitCommandBuffer(device_.HostDevice(), context_, pending_) == 0) {
+        committed_ += pending_;
+        pending_ = 0;
         return;
     }
-    committed_ += pending_;
-    pending_ = 0;
+    DropBuffer();
+    if (earlierJobsEnded_) *endOfJob_ = MarkerWords::kReached;
+    TracePoint(TraceCategory::Commands);
 }
 
 bool DxxGpuContext::ReleaseBuffer() {
@@ -190,7 +191,7 @@ void DxxGpuContext::MarkEndOfJob() {
     if (!device_.Adapter().Info().GetHwFlag381()) return;
     if (!endOfJob_) endOfJob_ = &ProcessState::Get()->markerWords.Take();
     const auto address = reinterpret_cast<uint64_t>(endOfJob_);
-    *endOfJob_ = 0;
+    earlierJobsEnded_ = endOfJob_->exchange(0) == MarkerWords::kReached;
     AddAllocation({.lowValue = static_cast<uint32_t>(address), .lowKind = kEndOfJob});
     AddAllocation({.lowValue = static_cast<uint32_t>(address >> 32), .lowKind = kEndOfJob, .lastValue = 1});
 }

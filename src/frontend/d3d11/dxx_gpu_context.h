@@ -62,6 +62,7 @@ private:
     std::vector<ResidentSurface> resident_;
     bool worksOnMarked_ = false;
     MarkerWords::Word* endOfJob_ = nullptr;  ///< null before the first job that is marked
+    bool earlierJobsEnded_ = false;          ///< when the latest was marked
 };
 
 }  // namespace mmd

@@ -6,6 +6,7 @@
 #include "encode/framework/encode_stream.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_surface.h"
+#include "gpu/command_scope.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
@@ -127,6 +128,7 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
     if (!hasRegisters || !std::ranges::all_of(surfaces, hasPlane)) return Status::Failed;
 
     PacketWriter& writer = *device.GetEngineWriter(kRegisterEngine);
+    const SequenceWatch watch(writer);
     writer.BeginCommands(kBudget, true);
     if (!writer.EnsureRoom(kBudget)) {
         writer.AbortCommands();
@@ -136,6 +138,7 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
     writer.MarkRegisterDirty(kRegisterJob);
     writer.EndCommands();
     writer.SubmitAndTime();
+    if (const Status status = watch.Judge(Status::Ok); status != Status::Ok) return status;
     // The host lets nobody at them before the engine is done.
     const SurfaceLock result(*surfaces[8]), lastResult(*surfaces[10]);
     return result.Result() == Status::Ok ? lastResult.Result() : result.Result();

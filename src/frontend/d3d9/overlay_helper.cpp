@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "gpu/command_scope.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
@@ -248,6 +249,8 @@ OverlayHelper::Answer OverlayHelper::QueueFlip(size_t buffer) {
     const VideoSurface* const surface = GetBuffer(buffer);
     if (!surface) return Answer::Failed;
     ++state_.flip;
+    const uint32_t changes = state_.changes;
+    const SequenceWatch watch(device_);
     PacketWriter& writer = *device_.MainWriter();
     writer.BeginCommands(kBudget, false);
     if (FlipsByStream()) {
@@ -262,6 +265,10 @@ OverlayHelper::Answer OverlayHelper::QueueFlip(size_t buffer) {
         second->MainPlane()->EmitSync(state_.flip, field::kFlip, 1);
         writer.EndCommands();
         writer.SubmitAndTime();
+    }
+    if (watch.Judge(Status::Ok) != Status::Ok) {
+        state_.changes |= changes;
+        return Answer::Failed;
     }
     lastFlips_[buffer] = state_.flip;
     return Answer::Done;
