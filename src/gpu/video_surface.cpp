@@ -92,14 +92,14 @@ Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& 
             const GraphicsTurn turn(*this);
             if (const Status status = CopyWhole(*backing_, *this); status != Status::Ok) return status;
             isBackingFresh_ = true;
+            isBackingAhead_ = false;
         }
         if (const Status status = backing_->Lock(flags); status != Status::Ok) {
             TracePoint(TraceCategory::Surfaces);
             return status;
         }
-        backingReadOnly_ = true;
     }
-    if ((flags & kReadOnly) == 0) backingReadOnly_ = false;
+    if ((flags & kReadOnly) == 0) isBackingAhead_ = true;
     const HwSurface& plane = *backing_->MainPlane();
     data = plane.cpuAddress;
     pitch = plane.GetPitchInFormat(HwFormat::R8);
@@ -111,12 +111,17 @@ Status VideoSurface::UnlockAllocation() {
     if (backingUses_ == 0) return Status::Failed;
     if (--backingUses_ > 0) return Status::Ok;
     const Status status = backing_->Unlock();
-    if (status != Status::Ok || backingReadOnly_) return status;
-    isBackingFresh_ = false;
+    return status == Status::Ok && isBackingAhead_ ? CopyBack() : status;
+}
+
+Status VideoSurface::CopyBack() {
+    isBackingAhead_ = false;
     const GraphicsTurn turn(*this);
-    const Status copied = CopyWhole(*this, *backing_);
+    const Status status = CopyWhole(*this, *backing_);
     device_.MainWriter()->SubmitAndTime();
-    return copied;
+    // Else the next lock or use still finds the changes.
+    isBackingAhead_ = isBackingFresh_ = status != Status::Ok;
+    return status;
 }
 
 Status VideoSurface::ReleaseAllocation() {
@@ -126,7 +131,7 @@ Status VideoSurface::ReleaseAllocation() {
         status = UnlockAllocation();
     }
     backing_.reset();
-    isBackingFresh_ = false;
+    isBackingFresh_ = isBackingAhead_ = false;
     return status;
 }
 
@@ -142,6 +147,7 @@ Status VideoSurface::UnlockCopy() {
 }
 
 void VideoSurface::ClearPendingFlag(uint32_t uses) {
+    if ((uses & kReadUse) && isBackingAhead_ && isBackingFresh_ && backingUses_ == 0) CopyBack();
     if ((uses & kWriteUse) == 0) return;
     MarkWritten();
     // Without a lock to end, this forgets the copy.

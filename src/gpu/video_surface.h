@@ -190,7 +190,8 @@ public:
     bool IsLockable() const { return lockable_; }
 
     /// The CPU's way to a surface whose layout it can't read: a copy in another surface, which goes back with
-    /// the last unlock unless all was only read. Locks nest.
+    /// the last unlock unless all was only read. Locks nest. What can't go back waits for the next lock or
+    /// use.
     Status LockAllocation(uint32_t flags, std::byte*& data, uint32_t& pitch);
     Status UnlockAllocation();
     /// Ends a use of the copy and gives the copy's memory back.
@@ -198,6 +199,7 @@ public:
     /// The host's locks go to the picture for the CPU, or else that way. They fail where neither is needed.
     Status LockCopy(uint32_t flags, std::byte*& data, uint32_t& pitch);
     Status UnlockCopy();
+    bool IsCopyLocked() const { return backingUses_ != 0 || (cpuPicture_ && cpuPicture_->IsLocked()); }
     /// Whether the CPU has to go that way.
     bool IsGpuAccessible() const { return gpuAccessible_; }
     void SetGpuAccessible(bool accessible) { gpuAccessible_ = accessible; }
@@ -276,6 +278,7 @@ private:
     friend class ResourceModule;
 
     bool UsesUnderlays() const;
+    Status CopyBack();
     HwSurface& EnsurePlane(PlaneRole view, size_t index);
     void BuildFormatPlanes(const AllocationLayout& layout);
     Status BuildTargetPlanes();
@@ -287,8 +290,8 @@ private:
     uint64_t accountedSize_ = 0;
     OwnedSurface backing_;
     uint32_t backingUses_ = 0;
-    bool backingReadOnly_ = false;
-    bool isBackingFresh_ = false;  ///< it holds what the surface holds
+    bool isBackingFresh_ = false;  ///< nothing else has written the surface since
+    bool isBackingAhead_ = false;  ///< the CPU may have written what the surface lacks
     std::unique_ptr<CpuPicture> cpuPicture_;
     std::unique_ptr<UnderlayEventView> underlayEvents_;
 };

@@ -265,8 +265,8 @@ protected:
         EXPECT_EQ(lock.pitch, lock.data ? 256u : 0u);
         return static_cast<std::byte*>(lock.data);
     }
-    void Unlock() {
-        EXPECT_EQ(bed_.bed.Entries().UnlockSurface(&bed_.device, surface_.GetTicket(), this), 0u);
+    void Unlock(uint32_t answer = 0) {
+        EXPECT_EQ(bed_.bed.Entries().UnlockSurface(&bed_.device, surface_.GetTicket(), this), answer);
     }
 
     SurfaceBed bed_;
@@ -293,6 +293,30 @@ TEST_F(SurfaceCopy, GoesBackWithTheLastUnlock) {
     EXPECT_EQ(surface_.UnlockAllocation(), Status::Failed);
     *Lock() = std::byte{4};
     bed_.dx9.DestroySurface(handle_);
+}
+
+TEST_F(SurfaceCopy, KeepsChangesThatCantGoBack) {
+    const auto failToWrite = [&](uint8_t value) {
+        *Lock() = std::byte{value};
+        bed_.bed.faults.Fail(Callback::Blt);
+        Unlock(0x80004005);
+        EXPECT_NE(FirstByte(), std::byte{value});
+    };
+    failToWrite(1);
+    EXPECT_EQ(*Lock(HostLockArguments::kReadOnly), std::byte{1});
+    Unlock();
+    EXPECT_EQ(FirstByte(), std::byte{1});
+
+    failToWrite(2);
+    surface_.ClearPendingFlag(VideoSurface::kReadUse);
+    EXPECT_EQ(FirstByte(), std::byte{2});
+
+    failToWrite(3);
+    FirstByte() = std::byte{4};
+    surface_.ClearPendingFlag(VideoSurface::kWriteUse);
+    surface_.ClearPendingFlag(VideoSurface::kReadUse);
+    EXPECT_EQ(*Lock(HostLockArguments::kReadOnly), std::byte{4});
+    Unlock();
 }
 
 TEST_F(SurfaceCopy, IsTakenAnewAfterTheGpuHasWritten) {

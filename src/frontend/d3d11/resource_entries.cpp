@@ -136,11 +136,13 @@ uint32_t LockResource(DxxDevice* device, const DxxLockArguments* record, DxxLock
     return kNotLocked;
 }
 
-uint32_t UnlockResource(DxxDevice* device, const DxxLockArguments* record) {
+uint32_t UnlockResource(DxxDevice* device, const DxxLockArguments* record) try {
     if (!device || !record) return kFailed;
     const AdaptedInput arguments(*record);
     auto* const surface = Find<DxxVideoSurface>(arguments->resource);
     return surface && surface->UnlockCopy() == Status::Ok ? kOk : kNotLocked;
+} catch (const std::bad_alloc&) {
+    return kNotLocked;
 }
 
 }  // namespace

@@ -161,10 +161,12 @@ uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase* device, Ticket ticket, HostL
     return host_result::kFailed;
 }
 
-uint32_t Dx9VideoSurface::UnlockByHost(MmdDeviceBase* device, Ticket ticket, const void* unlock) {
+uint32_t Dx9VideoSurface::UnlockByHost(MmdDeviceBase* device, Ticket ticket, const void* unlock) try {
     VideoSurface* const surface = FindOn(device, ticket);
-    if (surface && unlock) surface->UnlockCopy();
-    return 0;
+    if (!surface || !unlock || !surface->IsCopyLocked()) return 0;
+    return host_result::From(surface->UnlockCopy(), host_result::kFailed);
+} catch (const std::bad_alloc&) {
+    return host_result::kFailed;
 }
 
 void Dx9VideoSurface::SetSize(MmdDeviceBase* device, Ticket ticket, uint64_t size) {
