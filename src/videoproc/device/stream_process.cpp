@@ -42,13 +42,19 @@ std::pair<HdrMetadata, HdrMetadata> MetadataOf(const PcomStream& stream, const P
             ChooseDisplayMetadata(settings, addressOf(frame.display), shown)};
 }
 
-/// Frames are composed in one light. What that is, only pictures of ten bits follow exactly.
+/// Videos that say nothing were made for plain displays.
+PictureColours ColoursOf(const PcomStream& stream) {
+    const SurfaceRect& from = stream.views[0].source;
+    return stream.colours.value_or(PictureColours::OfSize(from.right - from.left, from.bottom - from.top));
+}
+
+/// Frames are composed in one light.
 bool ChangesLight(const PcomStream& stream, const VideoSurface& picture, const PcomFrame& frame) {
     constexpr float kTolerance = 0.5f;
-    if (!stream.colours || !IsBright(frame.colours)) return IsBright(stream.colours);
-    if (picture.GetFormat() != SurfaceFormat::P010 || !HdrCombinedFilter::IsThere(picture.Device()))
-        return false;
-    if (stream.colours->curve != frame.colours->curve) return true;
+    if (!IsBright(frame.colours)) return IsBright(stream.colours);
+    if (!HdrCombinedFilter::IsThere(picture.Device())) return false;
+    if (ColoursOf(stream).curve != frame.colours->curve) return true;
+    if (picture.GetFormat() != SurfaceFormat::P010) return false;
     const auto [made, shown] = MetadataOf(stream, frame);
     return made.range.most > shown.range.most + kTolerance;
 }
@@ -76,7 +82,8 @@ bool DrawsItself(const PcomStream& stream, const PcomFrame& frame) {
         return true;
     VideoSurface& picture = *stream.views[0].surface;
     const bool isKnown = wanted == RGB2101010 || wanted == R16G16B16A16F || IsRgbOfEightBits(wanted);
-    return picture.GetFormat() == P010 && isKnown && stream.colours && frame.colours &&
+    const bool isDeep = picture.GetFormat() == P010 || IsBright(frame.colours);
+    return isDeep && isKnown && stream.colours && frame.colours &&
            (!IsRgbOfEightBits(wanted) || IsBright(stream.colours)) &&
            HdrCombinedFilter::IsThere(picture.Device());
 }
@@ -94,12 +101,18 @@ bool MeansTheSame(const PcomStream& stream, const PcomFrame& frame) {
 bool StreamProcess::FillsFrame(const PcomStream& stream, const PcomFrame& frame) {
     return stream.IsVideo() && !frame.outputs[1] && !stream.alpha && !stream.key && stream.rotation == 0 &&
            Covers(stream.destination, frame.target) && DrawsItself(stream, frame) &&
-           MeansTheSame(stream, frame);
+           (MeansTheSame(stream, frame) ||
+            (IsBright(frame.colours) && ChangesLight(stream, *stream.views[0].surface, frame)));
 }
 
 Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame) {
     BltParams params{.target = frame.target, .colours = stream.controls};
     params.light = {stream.colours, frame.colours, stream.light, frame.display};
+    if (IsBright(frame.colours) && !IsBright(stream.colours)) {
+        // Nobody describes the light of plain videos, which is known.
+        const auto [made, display] = MetadataOf(stream, frame);
+        params.light = {ColoursOf(stream), frame.colours, made, display};
+    }
     return Run(*frame.outputs[0], stream, 0, std::move(params), stream.views[0].source, stream.destination);
 }
 
@@ -121,7 +134,7 @@ Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& 
     if (changesLight) {
         // A picture with planes only gets other tones if all is known.
         const auto [made, display] = MetadataOf(stream, frame);
-        params.light = {stream.colours, ColoursFor(frame), made, display};
+        params.light = {ColoursOf(stream), ColoursFor(frame), made, display};
     }
     const Status status = Run(*picture_, stream, view, std::move(params), whole, whole);
     if (status != Status::Ok) return status;

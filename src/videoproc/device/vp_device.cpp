@@ -8,6 +8,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "services/settings.h"
+#include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -194,16 +195,25 @@ Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface
     return status;
 }
 
+Compositor& PcomVpDevice::CompositorFor(std::span<const PcomLayer> layers, const PictureLight& light) {
+    const bool changesLight = std::ranges::any_of(
+        layers, [&](const PcomLayer& layer) { return layer.surface && layer.light.curve != light.curve; });
+    if (usesKernels_ || !changesLight || !HdrCombinedFilter::IsThere(device_)) return *compositor_;
+    if (!lightCompositor_) lightCompositor_ = MakeCompositor(device_, true);
+    return *lightCompositor_;
+}
+
 Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput output) {
-    const bool needsRgb =
-        usesKernels_ && ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12;
+    Compositor& compositor = CompositorFor(layers, output.colours.light);
+    const bool needsRgb = (usesKernels_ || &compositor != compositor_.get()) &&
+                          ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12;
     if (needsRgb) {
         const Status status = KeepSurface(device_, intermediate_, output.target, SurfaceFormat::ARGB8888);
         if (status != Status::Ok) return status;
         output.intermediate = intermediate_.get();
     }
-    const std::vector<ComposeStep> steps = MakeComposeSteps(layers, output, *compositor_);
-    return steps.empty() && !layers.empty() ? Status::NotSupported : compositor_->Draw(steps);
+    const std::vector<ComposeStep> steps = MakeComposeSteps(layers, output, compositor);
+    return steps.empty() && !layers.empty() ? Status::NotSupported : compositor.Draw(steps);
 }
 
 Status PcomVpDevice::MakePictures(std::span<PcomLayer> layers) {

@@ -81,6 +81,8 @@ public:
                    const TargetColours& colours = {});
 
 private:
+    /// Shaders don't know light. Where the GPU has kernels that do, these draw frames that need it.
+    Compositor& CompositorFor(std::span<const PcomLayer> layers, const PictureLight& light);
     Status Draw(std::span<const PcomLayer> layers, ComposeOutput output);
     Status ComposeOnto(std::span<const PcomLayer> layers, VideoSurface& target, const TargetColours& colours);
     /// For targets whose black and white lie inside of their range.
@@ -93,6 +95,7 @@ private:
     MmdDeviceBase& device_;
     const bool usesKernels_;
     const std::unique_ptr<Compositor> compositor_;
+    std::unique_ptr<Compositor> lightCompositor_;  ///< once it is needed
     OwnedSurface intermediate_;
     OwnedSurface unbiased_;
     std::vector<OwnedSurface> pictures_;  ///< by layer

@@ -326,7 +326,8 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
 
 bool HostVideoProcess::WantsPlanes(const VideoSurface& target, const BltParams& params) const {
     const bool isPackedTarget = target.GetFormat() == YUY2;
-    return !isPackedTarget && (!params.overlays.empty() || IsTwoPlane420(target.GetFormat()) ||
+    const bool isBright = params.light.target && params.light.target->curve != programs::LightCurve::Usual;
+    return !isPackedTarget && (!params.overlays.empty() || IsTwoPlane420(target.GetFormat()) || isBright ||
                                (device_.Adapter().Manager().QueryCurrent(VqFeature::YUY2ToNV12) & 1) != 0);
 }
 

@@ -68,12 +68,17 @@ bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
     const SurfaceFormat had = source.GetFormat(), wanted = target.GetFormat();
     const bool toPlanes = IsTwoPlane420(wanted);
     if (had == RGB2101010 || had == R16G16B16A16F) return toPlanes;
-    if (had != P010) return false;
     const bool areTold = descriptions.source && descriptions.target;
+    // Plain displays show pictures of eight bits as they are.
+    if (had == NV12)
+        return areTold && descriptions.target->curve != LightCurve::Usual &&
+               descriptions.source->curve != descriptions.target->curve;
+    if (had != P010) return false;
     if (toPlanes || wanted == RGB2101010 || wanted == R16G16B16A16F) return areTold;
     if (!IsRgbOfEightBits(wanted)) return false;
     if (CheckOf(device_) == MetadataCheck::AssumesPq) return true;
-    return areTold && (descriptions.source->curve != LightCurve::Usual || IsWide(*descriptions.source));
+    return areTold && (descriptions.source->curve != LightCurve::Usual || IsWide(*descriptions.source) ||
+                       descriptions.target->curve != LightCurve::Usual);
 }
 
 Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,

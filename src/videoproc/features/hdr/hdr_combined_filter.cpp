@@ -187,7 +187,7 @@ uint32_t HdrCombinedFilter::Launch::ChooseKernel() const {
     const SurfaceFormat had = conversion.source.GetFormat(), wanted = conversion.target.GetFormat();
     const bool isLinear = std::max(ratio[0], ratio[1]) > kMostRatio;
     const bool toPlanes = IsTwoPlane420(wanted);
-    if (had == P010) {
+    if (had == P010 || had == NV12) {
         if (toPlanes) return isLinear ? kLinearToYuv : kToYuv;
         if (!IsRgbOfEightBits(wanted) && wanted != RGB2101010 && wanted != R16G16B16A16F) return 0;
         return isLinear ? kLinearToRgb : kToRgb;

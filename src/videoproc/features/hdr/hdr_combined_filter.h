@@ -42,8 +42,8 @@ public:
     explicit HdrCombinedFilter(MmdDeviceBase& device) : device_(device) {}
     static bool IsThere(MmdDeviceBase& device);
 
-    /// To RGB of eight bits, ten bits or half floats from P010, or to planes of NV12 and P010 from that and
-    /// from RGB of ten bits or half floats. `NotSupported` for anything else.
+    /// To RGB of eight bits, ten bits or half floats from NV12 and P010, or to such planes from these and from
+    /// RGB of ten bits or half floats. `NotSupported` for anything else.
     Status Run(const HdrConversion& conversion);
 
 private:

@@ -1,0 +1,81 @@
+#include "videoproc/device/plain_frame.h"
+
+#include <algorithm>
+#include <functional>
+
+#include "gpu/packet_writer.h"
+#include "kernels/library/kernel_library.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "videoproc/features/hdr/hdr_combined_filter.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+constexpr PictureColours kPlain{PictureColours::Matrix::Bt709};
+
+bool IsBright(const std::optional<PictureColours>& colours) {
+    return colours && colours->curve != programs::LightCurve::Usual;
+}
+
+bool TakesLight(SurfaceFormat format) {
+    return IsTwoPlane420(format) || IsRgbOfEightBits(format) || format == SurfaceFormat::RGB2101010 ||
+           format == SurfaceFormat::R16G16B16A16F;
+}
+
+}  // namespace
+
+bool PlainFrame::IsWanted(const PcomFrame& frame) {
+    constexpr uint32_t kOneOverVideo = 118, kTwoOverVideo = 120;  // kernels that know light
+    VideoSurface& output = *frame.outputs[0];
+    MmdDeviceBase& device = output.Device();
+    if (!IsBright(frame.colours) || !TakesLight(output.GetFormat()) || !HdrCombinedFilter::IsThere(device))
+        return false;
+    const auto planes = std::ranges::count_if(frame.streams, std::not_fn(&PcomStream::IsVideo));
+    if (planes == 0 || device.Get<KernelLibrary>().IsListed(planes == 1 ? kOneOverVideo : kTwoOverVideo))
+        return false;
+    const auto covers = [&](const PcomStream& stream) {
+        const SurfaceRect &to = stream.destination, &all = frame.target;
+        return to.left <= all.left && to.top <= all.top && to.right >= all.right && to.bottom >= all.bottom;
+    };
+    // Else the outputs' own pictures show between the streams.
+    const bool isFull = frame.background || std::ranges::any_of(frame.streams, covers);
+    return isFull && std::ranges::none_of(frame.streams,
+                                          [](const PcomStream& stream) { return IsBright(stream.colours); });
+}
+
+Status PlainFrame::Begin(PcomFrame& frame) {
+    for (size_t eye = 0; eye < pictures_.size() && frame.outputs[eye]; ++eye) {
+        const VideoSurface& output = *frame.outputs[eye];
+        const auto even = [](uint32_t size) { return size + size % 2; };
+        const Status status =
+            KeepSurface(device_, pictures_[eye], even(output.GetWidth()), even(output.GetHeight()),
+                        SurfaceFormat::P010, output.GetStateFlagB());
+        if (status != Status::Ok) return status;
+        frame.outputs[eye] = pictures_[eye].get();
+    }
+    frame.colours = kPlain;
+    frame.display.reset();
+    return Status::Ok;
+}
+
+Status PlainFrame::Finish(const PcomFrame& frame) {
+    const Settings& settings = device_.Adapter().GetSettings();
+    for (size_t eye = 0; eye < pictures_.size() && frame.outputs[eye]; ++eye) {
+        VideoSurface& output = *frame.outputs[eye];
+        const HdrDescriptions descriptions{
+            kPlain, frame.colours, ChooseStreamMetadata(settings, nullptr, SurfaceFormat::NV12),
+            ChooseDisplayMetadata(settings, frame.display ? &*frame.display : nullptr, SurfaceFormat::P010)};
+        const SurfaceRect all = WholeRect(output), &wanted = frame.target;
+        const SurfaceRect area{std::max(wanted.left, 0.0f), std::max(wanted.top, 0.0f),
+                               std::min(wanted.right, all.right), std::min(wanted.bottom, all.bottom)};
+        const Status status = light_.Run(output, *pictures_[eye], area, area, descriptions);
+        if (status != Status::Ok) return status;
+    }
+    device_.MainWriter()->SubmitAndTime();
+    return Status::Ok;
+}
+
+}  // namespace mmd

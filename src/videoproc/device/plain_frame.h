@@ -1,0 +1,31 @@
+#pragma once
+
+#include <array>
+
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/device/vp_device.h"
+#include "videoproc/features/hdr/hdr_blit.h"
+
+namespace mmd {
+
+/// Frames for bright displays where no program composes plain pictures in their light: they come together as
+/// for a plain display, and one more pass brings the whole frame to its output.
+class PlainFrame {
+public:
+    explicit PlainFrame(MmdDeviceBase& device) : device_(device), light_(device) {}
+
+    /// Videos alone are converted one by one, and bright ones would lose their light.
+    static bool IsWanted(const PcomFrame& frame);
+    /// What is to be composed in place of the frame.
+    Status Begin(PcomFrame& frame);
+    /// Shows it on the outputs of the frame.
+    Status Finish(const PcomFrame& frame);
+
+private:
+    MmdDeviceBase& device_;
+    HdrBlit light_;
+    std::array<OwnedSurface, 2> pictures_;  ///< by eye
+};
+
+}  // namespace mmd

@@ -1,0 +1,108 @@
+#include <array>
+#include <cmath>
+#include <cstring>
+#include <gtest/gtest.h>
+
+#include "frontend/d3d11/processor_application.h"
+
+namespace mmd::processor_light_test {
+namespace {
+
+using Table = DxxFunctionTable;
+using Light = std::array<double, 3>;  // red, green, blue
+
+// The published formulas.
+double NitsToPq(double nits) {
+    const double power = std::pow(nits / 10000, 0.1593017578125);
+    return std::pow((0.8359375 + 18.8515625 * power) / (1 + 18.6875 * power), 78.84375);
+}
+double LightOfVideo(double code) {
+    return code < 0.081 ? code / 4.5 : std::pow((code + 0.099) / 1.099, 1 / 0.45);
+}
+double LightOfDesktop(double code) {
+    return code <= 0.04045 ? code / 12.92 : std::pow((code + 0.055) / 1.055, 2.4);
+}
+Light ToWide(const Light& c) {
+    return {0.6274 * c[0] + 0.3293 * c[1] + 0.0433 * c[2], 0.0691 * c[0] + 0.9195 * c[1] + 0.0114 * c[2],
+            0.0164 * c[0] + 0.088 * c[1] + 0.8956 * c[2]};
+}
+double HalfOf(uint16_t bits) { return std::ldexp(1 + (bits & 0x3FF) / 1024.0, (bits >> 10 & 0x1F) - 15); }
+
+constexpr uint32_t kHalfFloat = 113;
+constexpr std::array<int, 3> kColour{180, 120, 60};  // red, green, blue
+
+/// One colour as applications have it that know nothing of bright displays.
+sim::SurfaceHandle MakePicture(ProcessorApplication& app, uint32_t format) {
+    const auto [red, green, blue] = kColour;
+    const double luma = 0.2126 * red + 0.7152 * green + 0.0722 * blue;
+    const auto code = [](double value) { return std::byte(std::lround(value)); };
+    const std::byte y = code(16 + luma * 219 / 255), u = code(128 + (blue - luma) / 1.8556 * 224 / 255),
+                    v = code(128 + (red - luma) / 1.5748 * 224 / 255);
+    const sim::SurfaceHandle picture = app.Surface(format, std::to_integer<uint8_t>(y));
+    const size_t plane = format == sim::kNv12 ? 1 : 0;
+    const std::array<std::byte, 4> element = format == sim::kArgb8888
+                                                 ? std::array{code(blue), code(green), code(red), code(255)}
+                                             : format == sim::kYuy2 ? std::array{y, u, y, v}
+                                                                    : std::array{u, v, u, v};
+    for (uint32_t row = 0; row < ProcessorApplication::kHeight / (plane + 1); ++row) {
+        const auto bytes = app.device.View(picture).Row(plane, row);
+        for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = element[i % 4];
+    }
+    return picture;
+}
+
+/// What an output holds, as light of 80 nits or as codes from 0 to 1; of planes only luma.
+Light ReadPixel(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t format) {
+    const auto row = app.device.View(screen).Row(0, 20);
+    const auto wordAt = [&](size_t at) {
+        uint16_t word = 0;
+        std::memcpy(&word, &row[at], sizeof(word));
+        return word;
+    };
+    if (format == kHalfFloat) return {HalfOf(wordAt(160)), HalfOf(wordAt(162)), HalfOf(wordAt(164))};
+    if (format == sim::kP010) return {((wordAt(40) >> 6) - 64) / 876.0};
+    const uint32_t packed = wordAt(80) | uint32_t{wordAt(82)} << 16;
+    return {(packed & 0x3FF) / 1023.0, (packed >> 10 & 0x3FF) / 1023.0, (packed >> 20 & 0x3FF) / 1023.0};
+}
+
+/// Their white has 80 nits, alone and beside others.
+TEST(ProcessorLight, OfPlainPicturesIsTheSameOnBrightDisplays) {
+    constexpr uint32_t kBt709 = 8, kLinearRgb = 1, kPqRgb = 12, kStudioPq = 13;
+    constexpr std::array kOutputs{std::pair{sim::kRgb2101010, kPqRgb}, std::pair{kHalfFloat, kLinearRgb},
+                                  std::pair{sim::kP010, kStudioPq}};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146})
+        for (const uint32_t format : {sim::kNv12, sim::kYuy2, sim::kArgb8888})
+            for (const auto& [shown, space] : kOutputs)
+                for (const size_t streams : {1, 2}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << chip.family << ": " << streams << " of " << format << " on " << shown);
+                    ProcessorApplication app(chip);
+                    const bool isRgb = format == sim::kArgb8888;
+                    for (uint32_t i = 0; i < 2; ++i) app.Set(&Table::SetColourSpace, i, isRgb ? 0 : kBt709);
+                    app.Set(&Table::SetOutputColourSpace, space);
+                    const HostRect corner{40, 32, 64, 48};
+                    app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+                    const sim::SurfaceHandle screen = app.device.CreateSurface(
+                        {.width = app.kWidth, .height = app.kHeight, .format = shown});
+                    const Ticket* const picture = app.Input(MakePicture(app, format));
+                    ASSERT_EQ(app.Blit(app.Output(screen), std::vector(streams, picture)), 0u);
+
+                    // Where the GPU doesn't compose by light, desktops count as videos.
+                    const bool isVideo = !isRgb || chip.family + streams > sim::kChip143.family + 1;
+                    Light wanted;
+                    for (size_t i = 0; i < wanted.size(); ++i)
+                        wanted[i] = (isVideo ? LightOfVideo : LightOfDesktop)(kColour[i] / 255.0);
+                    if (shown != kHalfFloat) {
+                        wanted = ToWide(wanted);
+                        for (double& part : wanted) part = NitsToPq(80 * part);
+                    }
+                    if (shown == sim::kP010)
+                        wanted = {0.2627 * wanted[0] + 0.678 * wanted[1] + 0.0593 * wanted[2]};
+                    const Light is = ReadPixel(app, screen, shown);
+                    for (size_t i = 0; i < (shown == sim::kP010 ? 1 : 3); ++i)
+                        EXPECT_NEAR(is[i], wanted[i], 0.01) << i;
+                }
+}
+
+}  // namespace
+}  // namespace mmd::processor_light_test
