@@ -129,7 +129,11 @@ bool H264Frames::IsRefreshPoint(const H264PictureRequest& request) {
         return true;
     }
     if (settings_.idrByFrameNumber) {
-        return request.frameNumber - lastIdrNumber_ >= settings_.idrNumberPeriod;
+        if (request.frameNumber - lastIdrNumber_ < settings_.idrNumberPeriod) return false;
+        // No wave ends before all is refreshed.
+        if (refreshSuspended_ || sinceIdr_ >= settings_.refreshPeriod) sinceIdr_ = 0;
+        refreshSuspended_ = false;
+        return true;
     }
     if (settings_.idrPeriod == 0 || sinceIdr_ != 0) return false;
     refreshSuspended_ = false;
@@ -210,15 +214,13 @@ void H264Frames::ForgetShortTerm(H264SliceRecord& slice, bool needsRoom) {
 
 std::array<uint32_t, 3> H264Frames::NextRefresh() {
     constexpr uint32_t kOff = 0, kBands = 2;
-    // Only a period in pictures has a place that a wave can be at.
     const uint32_t idrPeriod = settings_.idrByFrameNumber ? 0 : settings_.idrPeriod;
     const uint32_t period = settings_.refreshPeriod;
     const uint32_t steps = idrPeriod == 0 ? period : std::min(period, idrPeriod);
-    const uint32_t step = idrPeriod == 0 ? pictures_ % period : sinceIdr_;
+    const uint32_t step = settings_.idrByFrameNumber || idrPeriod != 0 ? sinceIdr_ : pictures_;
     uint32_t mode = settings_.refreshMode == 0 ? kOff : kBands;
     if (settings_.refreshMode == 1) {
-        const bool isOver = idrPeriod == 0 ? pictures_ >= steps : step < idrPeriod && step >= steps;
-        if (isOver || refreshSuspended_) mode = kOff;
+        if (step >= steps || refreshSuspended_) mode = kOff;
     } else if (settings_.refreshMode == 2) {
         if (wantsIdr_) refreshSuspended_ = false;
         if (idrPeriod != 0 && steps < idrPeriod && (step + 1) % idrPeriod == 0) wantsIdr_ = true;
@@ -250,8 +252,8 @@ void H264Frames::Advance(const H264PictureRequest& request, const H264Picture& p
     } else {
         ++position_;
     }
-    if (!settings_.idrByFrameNumber && settings_.idrPeriod != 0)
-        sinceIdr_ = (sinceIdr_ + 1) % settings_.idrPeriod;
+    ++sinceIdr_;
+    if (!settings_.idrByFrameNumber && settings_.idrPeriod != 0) sinceIdr_ %= settings_.idrPeriod;
     ++pictures_;
 }
 

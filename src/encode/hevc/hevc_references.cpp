@@ -99,7 +99,13 @@ bool HevcReferences::IsIntraDue(const Request& request) {
         state_.wasRequested = true;
         return true;
     }
-    if (settings_.intraByNumber) return request.number - state_.lastIntraNumber >= settings_.numberPeriod;
+    if (settings_.intraByNumber) {
+        if (request.number - state_.lastIntraNumber < settings_.numberPeriod) return false;
+        // No wave of refreshed columns ends before all are.
+        if (state_.wasRequested || state_.periodCounter >= settings_.refreshPeriod) state_.periodCounter = 0;
+        state_.wasRequested = false;
+        return true;
+    }
     if (settings_.intraPeriod == 0 || state_.periodCounter != 0) return false;
     state_.wasRequested = false;
     return true;
@@ -185,14 +191,13 @@ void HevcReferences::Keep(Picture& picture) {
 void HevcReferences::ChooseRefresh(Picture& picture) {
     const auto& [mode, period] = std::pair(settings_.refreshMode, settings_.refreshPeriod);
     constexpr uint32_t kRefresh = 2, kOnce = 1, kThenIdr = 2;
-    // Only a period in pictures has a place that a wave can be at.
     const uint32_t intraPeriod = settings_.intraByNumber ? 0 : settings_.intraPeriod;
     const uint32_t length = intraPeriod != 0 && intraPeriod <= period ? intraPeriod : period;
-    uint32_t step = state_.periodCounter;
+    const bool hasPeriod = settings_.intraByNumber || intraPeriod != 0;
+    const uint32_t step = hasPeriod ? state_.periodCounter : state_.pictures;
     bool refreshes = mode != 0;
-    if (intraPeriod == 0) step = state_.pictures % period;
     if (mode == kOnce) {
-        refreshes = !state_.wasRequested && (intraPeriod == 0 ? state_.pictures < length : step < length);
+        refreshes = !state_.wasRequested && step < length;
     } else if (mode == kThenIdr) {
         if (state_.idrIsDue) state_.wasRequested = false;
         if (length < intraPeriod && (step + 1) % intraPeriod == 0) state_.idrIsDue = true;
@@ -218,9 +223,8 @@ void HevcReferences::Advance(const Request& request, const Picture& picture) {
         }
         if (settings_.idrInterval != 0) state_.idrCounter = (state_.idrCounter + 1) % settings_.idrInterval;
     }
-    if (!settings_.intraByNumber && settings_.intraPeriod != 0) {
-        state_.periodCounter = (state_.periodCounter + 1) % settings_.intraPeriod;
-    }
+    ++state_.periodCounter;
+    if (!settings_.intraByNumber && settings_.intraPeriod != 0) state_.periodCounter %= settings_.intraPeriod;
     ++state_.pictures;
 
     const size_t last = HevcLayers::Of(settings_.layers).positions.size();

@@ -129,5 +129,26 @@ TEST(H264References, RefreshEachColumnOncePerWave) {
     }
 }
 
+/// Where waves stand for IDR pictures, each period begins with one, however it is counted.
+TEST(H264References, RefreshOnceAPeriod) {
+    constexpr uint32_t kPeriod = 30, kWave = 8, kColumns = 120;
+    for (const bool byNumber : {false, true}) {
+        SCOPED_TRACE(byNumber);
+        H264Frames frames({.idrByFrameNumber = byNumber,
+                           .idrPeriod = kPeriod,
+                           .idrNumberPeriod = kPeriod,
+                           .refreshMode = 1,
+                           .refreshPeriod = kWave,
+                           .width = 16 * kColumns},
+                          1);
+        std::vector<std::array<uint32_t, 3>> bands;
+        for (uint32_t i = 0; i < 3 * kPeriod; ++i) bands.push_back(frames.Next({.frameNumber = i})->refresh);
+        for (uint32_t begin = 0; begin < bands.size(); begin += kPeriod) {
+            EXPECT_TRUE(encode_test::CoverOnce(std::span(bands).subspan(begin, kWave), kColumns, 1));
+            for (uint32_t i = kWave; i < kPeriod; ++i) EXPECT_EQ(bands[begin + i][0], 0u) << begin + i;
+        }
+    }
+}
+
 }  // namespace
 }  // namespace mmd::h264_references_test

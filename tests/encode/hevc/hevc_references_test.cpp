@@ -40,5 +40,31 @@ TEST(HevcReferences, RefreshEachColumnOncePerWave) {
     }
 }
 
+/// Where waves stand for intra pictures, a period that is shorter than a wave doesn't cut it off.
+TEST(HevcReferences, RefreshOnceAPeriod) {
+    constexpr uint32_t kWave = 8, kColumns = 30;
+    for (const uint32_t period : {3u, 30u}) {
+        SCOPED_TRACE(period);
+        HevcReferences references({.intraByNumber = true,
+                                   .numberPeriod = period,
+                                   .refreshMode = 1,
+                                   .refreshPeriod = kWave,
+                                   .columns = kColumns});
+        std::vector<std::array<uint32_t, 3>> bands;
+        for (uint32_t i = 0; i < 90; ++i) {
+            HevcReferences::Request request;
+            request.number = i;
+            HevcReferences::Picture decided;
+            ASSERT_EQ(references.Decide(request, decided), Status::Ok);
+            bands.push_back({decided.refresh.mode, decided.refresh.first, decided.refresh.count});
+        }
+        const uint32_t distance = std::max(period, 9u);  // waves begin at the number's multiples
+        for (uint32_t begin = 0; begin < bands.size(); begin += distance) {
+            EXPECT_TRUE(encode_test::CoverOnce(std::span(bands).subspan(begin, kWave), kColumns, 1));
+            EXPECT_EQ(bands[begin + kWave][0], 0u);
+        }
+    }
+}
+
 }  // namespace
 }  // namespace mmd::hevc_references_test
