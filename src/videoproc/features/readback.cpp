@@ -38,6 +38,11 @@ Status ReadbackMemory::Next(std::span<std::byte> numbers) {
     return Status::Failed;
 }
 
+const HwSurface* ReadbackMemory::Last() const {
+    const Area& area = areas_[1 - present_];
+    return area.isCounted ? area.memory->MainPlane() : nullptr;
+}
+
 Status ReadbackMemory::Clear(Area& area) {
     SurfaceLock lock(*area.memory, VideoSurface::kWriteOnly);
     std::ranges::fill(lock.Bytes(), std::byte{});

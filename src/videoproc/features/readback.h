@@ -21,6 +21,8 @@ public:
     /// Ends the present picture and copies the numbers of the one before, for which it may have to wait.
     /// Fails if there was none.
     Status Next(std::span<std::byte> numbers);
+    /// Where the numbers of the last picture that ended lie, for the GPU. Null without one.
+    const HwSurface* Last() const;
     /// Nothing that was counted so far comes out.
     void Reset() { areas_ = {}; }
 
@@ -56,6 +58,7 @@ public:
         if (memory_.Next(std::as_writable_bytes(std::span(&numbers, 1))) != Status::Ok) return {};
         return numbers;
     }
+    const HwSurface* Last() const { return memory_.Last(); }
     void Reset() { memory_.Reset(); }
 
 private:

@@ -17,6 +17,28 @@ SurfaceRect BlocksFrom(float left, float top, float width, float height) {
     return {left, top, left + width, top + height};
 }
 
+/// Hands over all numbers of a part, with their place in its elements.
+template <typename Number, typename Take>
+Status ReadNumbers(VideoSurface& surface, uint32_t width, uint32_t height, Take take) {
+    const SurfaceLock lock(surface, VideoSurface::kReadOnly);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    const HwSurface& plane = *surface.MainPlane();
+    const size_t pitch = size_t{plane.pitch} * plane.bytesPerElement;
+    const size_t numbers = plane.bytesPerElement / sizeof(Number);
+    for (uint32_t y = 0; y < height; ++y)
+        for (size_t i = 0; i < numbers * width; ++i) {
+            Number number;
+            std::memcpy(&number, plane.cpuAddress + pitch * y + i * sizeof(Number), sizeof(Number));
+            take(i % numbers, number);
+        }
+    return Status::Ok;
+}
+
+template <typename Number, typename Take>
+Status ReadTop(VideoSurface& top, Take take) {
+    return ReadNumbers<Number>(top, top.GetWidth(), top.GetHeight(), take);
+}
+
 }  // namespace
 
 LumaPyramid::Size LumaPyramid::Size::DividedBy(uint32_t across, uint32_t down) const {
@@ -51,22 +73,6 @@ Status LumaPyramid::KeepTops(size_t count, SurfaceFormat format) {
             status =
                 CreateSurface(device_, top, size.width, size.height, format, {.heapType = HeapType::Cached});
     return status;
-}
-
-template <typename Number, typename Take>
-Status LumaPyramid::ReadTop(VideoSurface& top, Take take) const {
-    const SurfaceLock lock(top, VideoSurface::kReadOnly);
-    if (lock.Result() != Status::Ok) return lock.Result();
-    const HwSurface& plane = *top.MainPlane();
-    const size_t pitch = size_t{plane.pitch} * plane.bytesPerElement;
-    const size_t numbers = plane.bytesPerElement / sizeof(Number);
-    for (uint32_t y = 0; y < top.GetHeight(); ++y)
-        for (size_t i = 0; i < numbers * top.GetWidth(); ++i) {
-            Number number;
-            std::memcpy(&number, plane.cpuAddress + pitch * y + i * sizeof(Number), sizeof(Number));
-            take(i % numbers, number);
-        }
-    return Status::Ok;
 }
 
 Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
@@ -223,6 +229,20 @@ Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& area,
                                   .pixels = static_cast<uint32_t>(pixels)};
     }
     hasLast_ = status == Status::Ok;
+    return status;
+}
+
+Status ReadBlockSums(const std::array<VideoSurface*, 4>& surfaces, uint32_t width, uint32_t height,
+                     std::array<float, 4>& sums) {
+    Status status = Status::Ok;
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+        VideoSurface& surface = *surfaces[i];
+        float sum = 0;
+        status = ReadNumbers<float>(surface, std::min(width, surface.GetWidth()),
+                                    std::min(height, surface.GetHeight()),
+                                    [&](size_t, float number) { sum += number; });
+        if (status == Status::Ok) sums[i] = sum;
+    }
     return status;
 }
 

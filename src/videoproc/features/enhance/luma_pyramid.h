@@ -40,9 +40,6 @@ private:
     Status KeepTops(size_t count, SurfaceFormat format);
     Status DrawLimits(const HwSurface& luma, const SurfaceRect& area);
     Status DrawSums(const HwSurface& luma, const SurfaceRect& area);
-    /// Adds up all numbers of a picture, by their place in its elements.
-    template <typename Number, typename Take>
-    Status ReadTop(VideoSurface& top, Take take) const;
 
     MmdDeviceBase& device_;
     Size area_;
@@ -52,5 +49,10 @@ private:
     size_t present_ = 0;
     bool hasLast_ = false;
 };
+
+/// Adds up the numbers that each of four surfaces holds in this many columns and rows: see
+/// `LumaStatistics::blockSums`. What can't be read stays as it was.
+Status ReadBlockSums(const std::array<VideoSurface*, 4>& surfaces, uint32_t width, uint32_t height,
+                     std::array<float, 4>& sums);
 
 }  // namespace mmd

@@ -29,6 +29,9 @@ public:
     Status Measure(const HwSurface& luma);
     /// How strongly to denoise, 0 to 1, as the pictures so far suggest; empty until there were some.
     std::optional<float> Level() const { return count_ > 2 ? std::optional(level_) : std::nullopt; }
+    /// The mean difference of the last two pictures comes first, for programs that go on from there. Null
+    /// until there were two.
+    const HwSurface* LastLevel() const { return levels_.Last(); }
     /// What follows is another stream.
     void Restart();
 

@@ -14,7 +14,7 @@ bool MotionDenoiseStage::Prepare(const EnhancementRequest& request) {
     if (request.choice.denoisesOverTime && level_ > 0 && request.settings.HasShaders({131, 132}))
         settings_ = ReadMotionFieldSettings(request.settings);
     const bool isOn = settings_.method != StabiliserSettings::Method::None;
-    restarts_ = restarts_ || !isOn || request.blit.isJump;
+    if (!isOn || request.blit.isJump) Restart();
     return isOn;
 }
 

@@ -14,7 +14,10 @@ public:
 
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override;
-    void Restart() override { restarts_ = true; }
+    void Restart() override {
+        restarts_ = true;
+        noise_.Restart();
+    }
 
 private:
     BlockWeights Weights() const;

@@ -142,23 +142,26 @@ TEST(Denoiser, KeepsMarkedPicturesApart) {
     EXPECT_TRUE(denoised.At(1)->Surface().GetStateFlagB());
 }
 
-TEST(NoiseEstimator, TellsHowNoisyAStreamIs) {
+TEST(NoiseEstimator, TellsHowNoisyEachStreamIs) {
     DenoiserBed bed(sim::kChip130);
-    float last = 0;
-    for (const float strength : {0.0f, 1.5f, 3.0f}) {
-        NoiseEstimator noise(bed.device);
+    NoiseEstimator noise(bed.device);
+    std::vector<float> levels;
+    for (const float strength : {0.0f, 1.5f, 3.0f, 0.0f}) {
+        noise.Restart();
         for (int i = 0; i < 24; ++i) {
             const OwnedSurface picture = bed.Noisy(i, true, strength);
             EXPECT_EQ(noise.Measure(*picture->MainPlane()), Status::Ok);
             EXPECT_EQ(noise.Level().has_value(), i > 1);
+            EXPECT_EQ(noise.LastLevel() != nullptr, i > 0);
             // What the GPU counts while it lags isn't lost.
             if (i == 10) bed.bed.gpu.Hold();
             if (i == 11) bed.bed.gpu.Release();
         }
-        EXPECT_GT(*noise.Level(), last + 0.05f);
-        last = *noise.Level();
+        levels.push_back(noise.Level().value_or(0));
     }
-    EXPECT_GT(last, 0.9f);
+    EXPECT_GT(levels[1], levels[0] + 0.05f);
+    EXPECT_GT(levels[2], std::max(levels[1] + 0.05f, 0.9f));
+    EXPECT_EQ(levels[3], levels[0]);
 }
 
 TEST(BlockDenoiser, StrongerLevelsLeaveLessNoise) {

@@ -42,6 +42,23 @@ TEST(LumaPyramid, MeasuresEachPixelOnce) {
     EXPECT_NEAR(measures->spread, 4 * 28.6, 1);
 }
 
+TEST(LumaPyramid, AddsUpBlocks) {
+    FeatureBed bed(sim::kChip110);
+    std::array<OwnedSurface, 4> surfaces;
+    std::array<VideoSurface*, 4> blocks{};
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+        surfaces[i] = bed.Make(5, 3, SurfaceFormat::XRGB8888);
+        blocks[i] = surfaces[i].get();
+        for (uint32_t y = 0; y < 3; ++y) {
+            const std::array<float, 5> row{static_cast<float>(i), 1, 0.5f, 100, 100};
+            std::memcpy(bed.Row(*surfaces[i], 0, y).data(), row.data(), sizeof(row));
+        }
+    }
+    std::array<float, 4> sums{};
+    ASSERT_EQ(ReadBlockSums(blocks, 3, 2, sums), Status::Ok);
+    EXPECT_EQ(sums, (std::array{3.0f, 5.0f, 7.0f, 9.0f}));
+}
+
 TEST(HistogramContrast, ChangesLumasByItsCurve) {
     for (const bool usesHistogram : {true, false}) {
         FeatureBed bed(sim::kChip120);
