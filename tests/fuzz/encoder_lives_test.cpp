@@ -31,17 +31,25 @@ constexpr Kind kKinds[] = {
     {Interface::DecodeEngineHevc, HevcEncProperty::kPictureWidth, HevcEncProperty::kPictureHeight,
      HevcEncProperty::kInputPicture}};
 
-/// An application that opens and ends encoders of all kinds without any plan.
-class Application {
+struct Application {
+    virtual ~Application() = default;
+    virtual void Step() = 0;
+    /// Each kind that the GPU has gives a picture.
+    virtual void ExpectPictures() = 0;
+};
+
+/// Opens and ends encoders of all kinds without any plan.
+template <typename Device>
+class PlanlessApplication final : public Application {
 public:
-    Application(sim::Dx9Device& device, uint32_t seed) : random_(seed), device_(device) {}
-    ~Application() {
+    PlanlessApplication(Device& device, uint32_t seed) : random_(seed), device_(device) {}
+    ~PlanlessApplication() override {
         first_.reset();
         newer_.clear();
         for (const sim::SurfaceHandle surface : surfaces_) device_.DestroySurface(surface);
     }
 
-    void Step() {
+    void Step() override {
         if (surfaces_.size() < 3) {
             const sim::SurfaceHandle surface = device_.CreateSurface({.width = 320, .height = 240});
             if (surface) surfaces_.push_back(surface);
@@ -80,8 +88,7 @@ public:
         }
     }
 
-    /// Each kind that the GPU has gives a picture.
-    void ExpectPictures() {
+    void ExpectPictures() override {
         first_.reset();
         newer_.clear();
         const sim::SurfaceHandle surface = device_.CreateSurface({.width = 320, .height = 240});
@@ -118,21 +125,24 @@ private:
     }
 
     std::minstd_rand random_;
-    sim::Dx9Device& device_;
+    Device& device_;
     std::vector<sim::SurfaceHandle> surfaces_;
     std::optional<sim::VideoEncoder> first_;
     std::vector<Newer> newer_;
 };
 
-/// On several devices at once, on a GPU that lags, and then while the host refuses callbacks, too. Sessions
-/// whose pictures are lost by that wait for them a while.
+/// On several devices of both hosts at once, on a GPU that lags, and then while the host refuses callbacks,
+/// too. Sessions whose pictures are lost by that wait for them a while.
 TEST(EncoderLives, MayEndAtAnyTime) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
         std::vector<std::unique_ptr<Application>> applications;
-        for (uint32_t i = 0; i < 3; ++i)
-            applications.push_back(std::make_unique<Application>(bed.OpenDx9(), i + 1));
+        for (uint32_t seed = 1; seed < 3; ++seed) {
+            applications.push_back(
+                std::make_unique<PlanlessApplication<sim::Dx9Device>>(bed.OpenDx9(), seed));
+        }
+        applications.push_back(std::make_unique<PlanlessApplication<sim::Dx11Device>>(bed.OpenDx11(), 3u));
         for (const bool isRefused : {false, true}) {
             if (isRefused && chip.family != 130 && chip.family != 146) continue;
             if (isRefused) bed.faults.RefuseEverywhere();

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 #include <vector>
 
-#include "mmd/extension_records.h"
 #include "simulator/host/testbed.h"
+#include "simulator/player/encoder_channel.h"
 #include "support/packet_list.h"
 
 namespace mmd::simple_encoder_test {
@@ -21,29 +21,17 @@ enum Status : uint32_t {
 /// An application that speaks to the simple encoder.
 class Application {
 public:
-    explicit Application(sim::Dx9Device& device) : device_(device) {
-        constexpr Guid kEncoders = "84ad67f6-4c21-419a-9f0b-24f0578906c1"_guid;
-        HostExtensionRequest request;
-        request.guid = &kEncoders;
-        request.video.width = 104;
-        EXPECT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-        extension_ = request.extension;
+    /// On a device of either Direct3D.
+    template <typename Device>
+    explicit Application(Device& device) : channel_(device, 104) {
         EXPECT_EQ(Send(kCreate), 0u);
         encoder_ = Get<uint64_t>(24);
     }
-    ~Application() { device_.Call<DeviceEntry::DestroyExtensionDevice>(extension_); }
 
     uint32_t Send(Command number, const std::vector<sim::SurfaceHandle>& surfaces = {}) {
         Put(0, number);
         Put(8, encoder_);
-        std::vector<HostVideoSample> samples(surfaces.size() + 1);
-        for (size_t i = 0; i < surfaces.size(); ++i) samples[i + 1].resource = surfaces[i].resource;
-        HostExtensionBlit blit;
-        blit.extension = extension_;
-        blit.data = command_.data();
-        blit.samples = samples.data();
-        blit.sampleCount = static_cast<uint32_t>(samples.size());
-        device_.Call<DeviceEntry::ExtensionExecute>(blit);
+        channel_.Send(command_.data(), surfaces);
         return Get<uint32_t>(16);
     }
     template <typename T>
@@ -67,16 +55,14 @@ public:
     }
 
 private:
-    sim::Dx9Device& device_;
-    HostHandle extension_ = 0;
+    const sim::EncoderChannel channel_;
     uint64_t encoder_ = 0;
     std::array<std::byte, 128> command_{};
 };
 
-TEST(SimpleEncoder, CodesPictureAfterPicture) {
-    sim::Testbed bed;
-    sim::Dx9Device& dx9 = bed.OpenDx9();
-    Application application(dx9);
+template <typename Device>
+void CodePictureAfterPicture(sim::Testbed& bed, Device& device) {
+    Application application(device);
     EXPECT_EQ(application.Initialise(1920, 1088), kRefused);
     ASSERT_EQ(application.Initialise(1280, 720), 0u);
     constexpr uint32_t kSizePacket = 3, kVersionWord = 3;
@@ -90,7 +76,7 @@ TEST(SimpleEncoder, CodesPictureAfterPicture) {
     application.Put(104, &picture);
     EXPECT_EQ(application.Send(kEncode), kRefused) << "without surfaces";
     std::vector<sim::SurfaceHandle> surfaces;
-    for (int i = 0; i < 3; ++i) surfaces.push_back(dx9.CreateSurface({.width = 1280, .height = 720}));
+    for (int i = 0; i < 3; ++i) surfaces.push_back(device.CreateSurface({.width = 1280, .height = 720}));
     for (uint64_t expected = 1; expected < 4; ++expected) {
         EXPECT_EQ(application.Query(expected), kFailed) << "not there yet";
         EXPECT_EQ(application.Send(kEncode, surfaces), 0u);
@@ -99,10 +85,16 @@ TEST(SimpleEncoder, CodesPictureAfterPicture) {
         for (int i = 0; i < 100'000 && status == kBusy; ++i) status = application.Query(expected);
         EXPECT_EQ(status, 0u);
     }
-    surfaces[2] = dx9.CreateSurface({.width = 64, .height = 64});
+    surfaces[2] = device.CreateSurface({.width = 64, .height = 64});
     EXPECT_EQ(application.Send(kEncode, surfaces), 0u) << "the engine knows the size of the third";
     std::swap(surfaces[1], surfaces[2]);
     EXPECT_EQ(application.Send(kEncode, surfaces), kFailed) << "smaller than the picture";
+}
+
+TEST(SimpleEncoder, CodesPictureAfterPicture) {
+    sim::Testbed dx9, dx11;
+    CodePictureAfterPicture(dx9, dx9.OpenDx9());
+    CodePictureAfterPicture(dx11, dx11.OpenDx11());
 }
 
 TEST(SimpleEncoder, KnowsItsVersionAndLimits) {

@@ -5,15 +5,13 @@
 #include <vector>
 
 #include "decode/codec_profiles.h"
-#include "encode/framework/encode_extension.h"
 #include "simulator/gpu/engines/video_engine.h"
 #include "simulator/host/testbed.h"
+#include "simulator/player/encoder_channel.h"
 #include "support/packet_list.h"
 
 namespace mmd::engine_jobs_test {
 namespace {
-
-using Table = DxxFunctionTable;
 
 /// Takes what the library sends. The journal keeps it.
 struct SilentEngine final : sim::VideoEngine {
@@ -24,32 +22,21 @@ struct SilentEngine final : sim::VideoEngine {
 class Application {
 public:
     Application(uint32_t interfaceId, const sim::Chip& chip = sim::kChip143, sim::FaultPlan faults = {})
-        : bed({.chip = chip, .faults = std::move(faults)}), device(bed.OpenDx11()) {
+        : bed({.chip = chip, .faults = std::move(faults)}),
+          device(bed.OpenDx11()),
+          channel_(device, interfaceId) {
+        EXPECT_TRUE(channel_);
         bed.gpu.SetEngine(sim::Engine::Packets, std::make_unique<SilentEngine>());
-        const DxxDecoderArguments arguments{
-            .description = {.profile = kEncodeExtensionGuid, .width = interfaceId}, .config = {}};
-        EXPECT_EQ(device.Call(&Table::CreateDecoder, &arguments, &decoder_), 0u);
         for (sim::SurfaceHandle& surface : surfaces)
             surface = device.CreateSurface({.width = 64, .height = 64});
     }
-    ~Application() { device.Call(&Table::DestroyDecoder, &decoder_); }
 
     /// Answers what the record says, or 1 when the interface has no such command.
     uint32_t Send(uint32_t number, size_t surfaceCount = 0) {
         Put(0, number);
-        const std::vector<uint32_t> slices(surfaceCount);
-        std::vector<const Ticket*> resources;
-        for (size_t i = 0; i < surfaceCount; ++i)
-            resources.push_back(device.PlaceOf(surfaces[i % surfaces.size()].resource));
-        const struct {
-            void* record;
-            const uint32_t* slices;
-        } input{record_.data(), slices.data()};
-        const DxxDecoderExtension command{.input = &input,
-                                          .inputSize = sizeof input,
-                                          .resourceCount = static_cast<uint32_t>(surfaceCount),
-                                          .resources = resources.data()};
-        return device.Call(&Table::DecoderExtension, &decoder_, &command) == 0 ? Get<uint32_t>(16) : 1;
+        std::vector<sim::SurfaceHandle> sent;
+        for (size_t i = 0; i < surfaceCount; ++i) sent.push_back(surfaces[i % surfaces.size()]);
+        return channel_.Send(record_.data(), sent) == 0 ? Get<uint32_t>(16) : 1;
     }
     template <typename T>
     void Put(size_t offset, const T& value) {
@@ -67,7 +54,7 @@ public:
     std::array<sim::SurfaceHandle, 11> surfaces;
 
 private:
-    Ticket decoder_ = Ticket::None;
+    const sim::EncoderChannel channel_;
     std::array<std::byte, 128> record_{};
 };
 
