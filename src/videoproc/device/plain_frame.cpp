@@ -7,6 +7,7 @@
 #include "kernels/library/kernel_library.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "videoproc/device/stream_process.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -15,10 +16,6 @@ namespace mmd {
 namespace {
 
 constexpr PictureColours kPlain{PictureColours::Matrix::Bt709};
-
-bool IsBright(const std::optional<PictureColours>& colours) {
-    return colours && colours->curve != programs::LightCurve::Usual;
-}
 
 bool TakesLight(SurfaceFormat format) {
     return IsTwoPlane420(format) || IsRgbOfEightBits(format) || format == SurfaceFormat::RGB2101010 ||
@@ -36,10 +33,7 @@ bool PlainFrame::IsWanted(const PcomFrame& frame) {
     const auto planes = std::ranges::count_if(frame.streams, std::not_fn(&PcomStream::IsVideo));
     if (planes == 0 || device.Get<KernelLibrary>().IsListed(planes == 1 ? kOneOverVideo : kTwoOverVideo))
         return false;
-    const auto covers = [&](const PcomStream& stream) {
-        const SurfaceRect &to = stream.destination, &all = frame.target;
-        return to.left <= all.left && to.top <= all.top && to.right >= all.right && to.bottom >= all.bottom;
-    };
+    const auto covers = [&](const PcomStream& stream) { return Covers(stream.destination, frame.target); };
     // Else the outputs' own pictures show between the streams.
     const bool isFull = frame.background || std::ranges::any_of(frame.streams, covers);
     return isFull && std::ranges::none_of(frame.streams,

@@ -13,20 +13,21 @@
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
-namespace {
 
 bool Covers(const SurfaceRect& outer, const SurfaceRect& inner) {
     return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right &&
            outer.bottom >= inner.bottom;
 }
 
+bool IsBright(const std::optional<PictureColours>& colours) {
+    return colours && colours->curve != programs::LightCurve::Usual;
+}
+
+namespace {
+
 /// What becomes of a stream that joins others: pictures for plain displays, unless the frame says otherwise.
 PictureColours ColoursFor(const PcomFrame& frame) {
     return frame.colours.value_or(PictureColours{PictureColours::Matrix::Bt709});
-}
-
-bool IsBright(const std::optional<PictureColours>& colours) {
-    return colours && colours->curve != programs::LightCurve::Usual;
 }
 
 /// What the stream was made for and the display shows, or else what is usual.

@@ -5,6 +5,10 @@
 
 namespace mmd {
 
+bool Covers(const SurfaceRect& outer, const SurfaceRect& inner);
+/// Whether there may be more light than plain displays show.
+bool IsBright(const std::optional<PictureColours>& colours);
+
 /// Makes a video of an application ready for its frame: brings fields together, improves pictures, fits their
 /// light to the display. One for each eye of each stream, as it remembers the pictures before.
 class StreamProcess {

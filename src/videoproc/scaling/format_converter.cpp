@@ -48,8 +48,10 @@ Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source,
     if (!FindPlane(source, 0) || !FindPlane(destination, 0)) return Status::Failed;
     const HwSurface &target = work.Target(0), &first = work.Source(0);
     const bool isNv12 = source.GetFormat() == SurfaceFormat::NV12;
-    if (isNv12 && wanted == SurfaceFormat::YUY2) return Nv12ToYuy2(work);
-    if (isNv12 && wanted == SurfaceFormat::YV12) return Nv12ToYv12(work);
+    if (isNv12 && (wanted == SurfaceFormat::YUY2 || wanted == SurfaceFormat::YV12)) {
+        const PerfScope packing(device_, 33);
+        return wanted == SurfaceFormat::YUY2 ? Nv12ToYuy2(work) : Nv12ToYv12(work);
+    }
     if (wanted != SurfaceFormat::AYUV8888) return Status::Failed;
     if (!device_.Get<PcomShaderManager>().HasProgram(passes::kNv12ToAyuv.shader))
         return ConvertToAyuv(destination, source, to, from, {.rotation = rotation});
