@@ -93,8 +93,11 @@ inline constexpr ShaderPass kNv12ToAyuvCubic{49, 0, Corner, {kPlane, kWeights, k
 inline constexpr ShaderPass kYuy2ToLuma{21, 0, Centre, {In(R8G8, LinearIfScaled, kFirst)}, {kByteOut}};
 inline constexpr ShaderPass kYuy2ToChroma{
     21, 0, Centre, {In(R8G8B8A8, LinearIfScaled, kYuy2Chroma)}, {kPairOut}};
-inline constexpr ShaderPass kDivideChroma{50, 0, Centre, {kBytePairs}, {kWordOut, kWordOut}};
-inline constexpr ShaderPass kNv12ToYuy2{51, 0, Centre, {kFilteredPlane, kBytePairs}, {kWordOut}};
+inline constexpr ShaderPass kDivideChroma{50, 0, Centre, {kBytePairs}, {kWordOut, kWordOut}, 0, {1, 2, 4, 8}};
+/// Of a word of YUY2, the first luma belongs to one pixel, all else to the next.
+inline constexpr std::array<uint8_t, 4> kYuy2Pixels{1, 14};
+inline constexpr ShaderPass kNv12ToYuy2{51,         0, Centre,     {kFilteredPlane, kBytePairs},
+                                        {kWordOut}, 0, kYuy2Pixels};
 
 // Scaling by weights that lie in a surface.
 
@@ -103,7 +106,8 @@ inline constexpr ShaderPass kScaleRgb{47, 21, Corner, {kOwn, kWeights}, {kOwnOut
 inline constexpr ShaderPass kScaleLumaByPhases{62, 0, Corner, {kPlane, kWeights}, {kByteOut}};
 inline constexpr ShaderPass kScaleChromaByPhases{65, 0, Corner, {kPlane, kWeights}, {kPairOut}};
 inline constexpr ShaderPass kSharpen{63, 0, Corner, {kPlane}, {kByteOut}};
-inline constexpr ShaderPass kSharpenToYuy2{64, 0, Corner, {kPlane, In(R8G8, Linear)}, {kWordOut}};
+inline constexpr ShaderPass kSharpenToYuy2{64,         0, Corner,     {kPlane, In(R8G8, Linear)},
+                                           {kWordOut}, 0, kYuy2Pixels};
 
 // Colour adjustment: of luma, of chroma, of packed pictures.
 

@@ -13,6 +13,7 @@
 #include "kernels/shader/vertex_layout.h"
 #include "module/device_base.h"
 #include "videoproc/common/output_gamma.h"
+#include "videoproc/passes/shader_pass.h"
 
 namespace mmd {
 namespace {
@@ -78,23 +79,6 @@ float ChromaSampleOffset(const VideoSurface& source, const VideoSurface& target)
     return kFirstMiddle + siteOf(source) - siteOf(target);
 }
 
-/// Columns or lines of a place in elements of the target, which hold one pixel or two.
-struct Stretch {
-    int32_t first = 0;
-    int32_t last = 0;
-    uint32_t pixels = 1;  ///< a bit for each that belongs to the place
-};
-
-/// A place may begin and end between the two pixels of an element.
-std::vector<Stretch> StretchesOf(int32_t begin, int32_t end, bool holdsTwo) {
-    if (!holdsTwo) return {{begin, end}};
-    std::vector<Stretch> stretches;
-    if (begin % 2 != 0) stretches.push_back({begin / 2, begin / 2 + 1, 2});
-    if ((begin + 1) / 2 < end / 2) stretches.push_back({(begin + 1) / 2, end / 2, 3});
-    if (end % 2 != 0 && end > begin + begin % 2) stretches.push_back({end / 2, end / 2 + 1, 1});
-    return stretches;
-}
-
 /// A rectangle of a place that one draw can show.
 struct Piece {
     static constexpr uint32_t kWhole = 0xFFFFFFFF;
@@ -118,8 +102,10 @@ std::vector<Piece> PiecesOf(const ComposeStep& step) {
     std::vector<Piece> pieces;
     for (const ComposePlace& place : step.places) {
         const auto& [left, top, right, bottom] = place.area;
-        for (const Stretch& lines : StretchesOf(top, bottom, isNv12))
-            for (const Stretch& columns : StretchesOf(left, right, isNv12))
+        const int32_t pixels = isNv12 ? 2 : 1;
+        if (place.area.IsEmpty()) continue;
+        for (const Stretch& lines : StretchesOf(top, bottom, pixels))
+            for (const Stretch& columns : StretchesOf(left, right, pixels))
                 pieces.push_back({&place,
                                   {columns.first, lines.first, columns.last, lines.last},
                                   isNv12 ? MaskOf(columns.pixels, lines.pixels) : Piece::kWhole});

@@ -15,6 +15,7 @@ namespace mmd {
 namespace {
 
 constexpr std::array<float, 4> kNoColour{};
+constexpr uint32_t kAllTargets = 0xFFFFFFFF;
 
 HwFormat FormatOf(HwFormat wanted, const HwSurface& plane) {
     return wanted != HwFormat::None ? wanted : plane.format;
@@ -33,6 +34,11 @@ uint32_t FilterOf(Reading reading, bool isScaled) {
             return isScaled ? kLinear : kNearest;
     }
     return kNearest;
+}
+
+/// Work may bring more planes than the row has: the last entry then serves them all.
+const PassTarget& TargetOf(const ShaderPass& pass, size_t index) {
+    return pass.targets[std::min(index, pass.targets.size() - 1)];
 }
 
 /// From elements of the plane to those that the program sees.
@@ -78,7 +84,7 @@ public:
     }
     void BindTargets() const {
         for (uint32_t i = 0; i < work_.targets.size(); ++i) {
-            const PassTarget& target = TargetOf(i);
+            const PassTarget& target = TargetOf(pass_, i);
             const HwSurface& plane = *work_.targets[i];
             plane.BindRenderTarget(i, FormatOf(target.format, plane), target.number, target.order);
         }
@@ -86,7 +92,7 @@ public:
     std::array<ConstantRegister, 5> Vertices() const {
         QuadPlace place{.rotation = work_.rotation};
         const HwSurface& target = *work_.targets[0];
-        place.position = InFormat(work_.to, target, FormatOf(TargetOf(0).format, target));
+        place.position = InFormat(work_.to, target, FormatOf(TargetOf(pass_, 0).format, target));
         if (pass_.counted < work_.images.size()) PlaceTexture(place);
 
         std::array<ConstantRegister, 5> vertices{};
@@ -96,12 +102,8 @@ public:
     }
 
 private:
-    // Work may bring more planes than the row has: the last entry then serves them all.
     const PassImage& ImageOf(size_t index) const {
         return pass_.images[std::min(index, pass_.images.size() - 1)];
-    }
-    const PassTarget& TargetOf(size_t index) const {
-        return pass_.targets[std::min(index, pass_.targets.size() - 1)];
     }
     TextureSize SizeOf(size_t index) const {
         return index < work_.sizes.size() ? work_.sizes[index] : TextureSize{};
@@ -153,9 +155,10 @@ void BindPassImage(const HwSurface& plane, uint32_t unit, const PassImage& image
                              .height = size.height});
 }
 
-Status RunPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& work) {
-    if (work.targets.empty() || pass.targets.empty() || (pass.images.empty() && !work.images.empty()))
-        return Status::Failed;
+namespace {
+
+/// Draws once. The mask has four bits for the components of each target.
+Status DrawPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& work, uint32_t mask) {
     PcomShaderManager& shaders = device.Get<PcomShaderManager>();
     const CommandScope scope(device);
     Status status = shaders.BindShader(pass.shader);
@@ -168,9 +171,65 @@ Status RunPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& wo
     status = shaders.SetShaderConstants(work.constants, run.Vertices());
     if (status != Status::Ok) return status;
     run.BindTargets();
+    if (mask != kAllTargets) device.MainWriter()->LimitTargets(mask);
     status = shaders.DrawQuad();
     for (const HwSurface* const target : work.targets) target->SyncCaches();
     return status;
+}
+
+/// Draws the elements of which only some pixels belong to the rectangle by themselves.
+Status DrawPixels(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& work) {
+    const auto held = static_cast<int32_t>(pass.pixels.size() - std::ranges::count(pass.pixels, 0));
+    const HwSurface& target = *work.targets[0];
+    const HwFormat format = FormatOf(TargetOf(pass, 0).format, target);
+    // An element of the plane may itself hold several pixels.
+    const float inPlane = static_cast<float>(static_cast<uint32_t>(held) * target.bytesPerElement) /
+                          static_cast<float>(GetFormatBytesPerElement(format));
+    const auto pixelAt = [inPlane](float element) {
+        return static_cast<int32_t>(std::floor(element * inPlane));
+    };
+    const float scale = (work.from.right - work.from.left) / (work.to.right - work.to.left);
+    Status status = Status::Ok;
+    for (const auto& [first, last, pixels] :
+         StretchesOf(pixelAt(work.to.left), pixelAt(work.to.right), held)) {
+        PassWork part = work;
+        part.to.left = static_cast<float>(first * held) / inPlane;
+        part.to.right = static_cast<float>(last * held) / inPlane;
+        part.from.left = work.from.left + (part.to.left - work.to.left) * scale;
+        part.from.right = work.from.right + (part.to.right - work.to.right) * scale;
+        uint32_t mask = 0;
+        for (size_t i = 0; i < pass.pixels.size(); ++i)
+            if (pixels >> i & 1) mask |= pass.pixels[i];
+        status = DrawPass(device, pass, part, mask * 0x11111111);
+        if (status != Status::Ok) break;
+    }
+    return status;
+}
+
+}  // namespace
+
+std::vector<Stretch> StretchesOf(int32_t begin, int32_t end, int32_t perElement) {
+    if (perElement == 1) return {{begin, end}};
+    const uint32_t all = (1u << perElement) - 1;
+    std::vector<Stretch> stretches;
+    begin = std::max(begin, 0);
+    while (begin < end) {
+        const int32_t element = begin / perElement, skipped = begin % perElement;
+        const int32_t whole = skipped == 0 ? (end - begin) / perElement : 0;
+        const int32_t next =
+            whole != 0 ? begin + whole * perElement : std::min(end, (element + 1) * perElement);
+        const uint32_t before = whole != 0 ? all : (1u << (next - element * perElement)) - 1;
+        stretches.push_back({element, element + std::max(whole, 1), before & all << skipped});
+        begin = next;
+    }
+    return stretches;
+}
+
+Status RunPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& work) {
+    if (work.targets.empty() || pass.targets.empty() || (pass.images.empty() && !work.images.empty()))
+        return Status::Failed;
+    const bool hasPixels = pass.pixels[0] != 0 && work.rotation == 0;
+    return hasPixels ? DrawPixels(device, pass, work) : DrawPass(device, pass, work, kAllTargets);
 }
 
 }  // namespace mmd

@@ -57,6 +57,15 @@ private:
     size_t count_ = 0;
 };
 
+/// Columns or lines in elements that hold some pixels each, and which of these count.
+struct Stretch {
+    int32_t first = 0;
+    int32_t last = 0;
+    uint32_t pixels = 1;  ///< a bit for each
+};
+/// A row of pixels may begin and end in the middle of an element.
+std::vector<Stretch> StretchesOf(int32_t begin, int32_t end, int32_t perElement);
+
 /// A program that draws one rectangle, and how it wants its planes.
 struct ShaderPass {
     uint32_t shader = 0;
@@ -65,6 +74,9 @@ struct ShaderPass {
     PassList<PassImage> images{};
     PassList<PassTarget> targets{};
     uint32_t counted = 0;  ///< the image whose elements the source rectangle counts
+    /// Targets whose elements hold several pixels: which components belong to each. Only passes that know it
+    /// begin and end at any pixel.
+    std::array<uint8_t, 4> pixels{};
 };
 
 struct TextureSize {

@@ -141,7 +141,9 @@ WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
     const float line = static_cast<float>(32 * work.pixelsPerThread) * std::max(1.0f, ratio[0]);
     work.lineWidth = static_cast<uint32_t>(line) + shader->across + 32;
     work.sharedBytes = work.lineWidth * 2 * 4;
-    work.extraBytes = work.pixelsPerThread / 4 * 32 * 16;
+    // One program keeps nothing but the rows.
+    if (shader->ConstantOf(ScalerWord::SharedBytes) != 0)
+        work.extraBytes = work.pixelsPerThread / 4 * 32 * 16;
     return work;
 }
 

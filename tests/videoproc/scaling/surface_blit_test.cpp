@@ -100,6 +100,41 @@ TEST(SurfaceBlit, PutsRgbAnywhereOntoNv12) {
     }
 }
 
+/// Words of these formats hold two pixels, or the chroma of eight.
+TEST(SurfaceBlit, RepacksVideosAtAnyPixel) {
+    constexpr int kOld = 7, kU = 90, kV = 200, kSide = 28;
+    constexpr int kLeft = 3, kTop = 4, kRight = 21, kBottom = 18;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142})
+        for (const SurfaceFormat format : {YV12, YUY2}) {
+            SCOPED_TRACE(testing::Message() << chip.family << (format == YV12 ? " planes" : " packed"));
+            BlitBed bed(chip);
+            const OwnedSurface video = bed.MakePlain(NV12, {0, kU, kV}, kSide, kSide),
+                               target = bed.MakePlain(format, {kOld, kOld, kOld}, kSide, kSide);
+            for (uint32_t y = 0; y < kSide; ++y)
+                for (uint32_t x = 0; x < kSide; ++x)
+                    bed.Row(*video, 0, y)[x] = std::byte((x * 37 + y * 59) % 256);
+            ASSERT_EQ(BlitSurface(*target, *video, {kLeft, kTop, kRight, kBottom},
+                                  {kLeft + 3, kTop + 4, kRight + 3, kBottom + 4}),
+                      Status::Ok);
+            const auto isInside = [](uint32_t x, uint32_t y) {
+                return x >= kLeft && x < kRight && y >= kTop && y < kBottom;
+            };
+            for (uint32_t y = 0; y < kSide; ++y)
+                for (uint32_t x = 0; x < kSide; ++x) {
+                    SCOPED_TRACE(testing::Message() << x << ", " << y);
+                    const bool isPacked = format == YUY2, hasColour = isInside(x | 1, isPacked ? y : y | 1);
+                    const int luma = isInside(x, y) ? bed.At(*video, 0, x + 3, y + 4) : kOld;
+                    const int u =
+                        isPacked ? bed.At(*target, 0, x / 2 * 4 + 1, y) : bed.At(*target, 2, x / 2, y / 2);
+                    const int v =
+                        isPacked ? bed.At(*target, 0, x / 2 * 4 + 3, y) : bed.At(*target, 1, x / 2, y / 2);
+                    ASSERT_EQ(bed.At(*target, 0, isPacked ? 2 * x : x, y), luma);
+                    ASSERT_EQ(u, hasColour ? kU : kOld);
+                    ASSERT_EQ(v, hasColour ? kV : kOld);
+                }
+        }
+}
+
 TEST(SurfaceBlit, ConvertsEachFormatOnEachGpu) {
     constexpr std::array<int, 3> kColour{120, 90, 200};
     const auto& [y, u, v] = kColour;
