@@ -215,9 +215,11 @@ CompositionResult StreamIntake::ReadPicture(Stream& stream, MemoryPlane& plane) 
     plane.id = stream.memoryId;
     if (!isKnown) {
         plane.surface.reset();
-        if (format == SurfaceFormat::Invalid ||
-            CreateSurface(device_, plane.surface, picture.width, picture.height, format,
-                          {.heapType = HeapType::Upload}) != Status::Ok)
+        const auto makeIn = [&](HeapType heap) {
+            return CreateSurface(device_, plane.surface, picture.width, picture.height, format,
+                                 {.heapType = heap}) == Status::Ok;
+        };
+        if (format == SurfaceFormat::Invalid || !(makeIn(HeapType::System) || makeIn(HeapType::Upload)))
             return Refused;
     }
     if ((stream.flags & Stream::kIsChanged) == 0) return Ok;

@@ -208,7 +208,9 @@ Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput outpu
     const bool needsRgb = (usesKernels_ || &compositor != compositor_.get()) &&
                           ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12;
     if (needsRgb) {
-        const Status status = KeepSurface(device_, intermediate_, output.target, SurfaceFormat::ARGB8888);
+        const bool isDeep = output.target.GetFormat() == SurfaceFormat::P010;
+        const Status status = KeepSurface(device_, intermediate_, output.target,
+                                          isDeep ? SurfaceFormat::RGB2101010 : SurfaceFormat::ARGB8888);
         if (status != Status::Ok) return status;
         output.intermediate = intermediate_.get();
     }

@@ -182,6 +182,31 @@ TEST(VpDevice, PutsPicturesAtOddPlacesOfTwoPlanes) {
         }
 }
 
+TEST(VpDevice, KeepsTenBitsUnderOtherPictures) {
+    for (const sim::Chip& chip : kBothWays) {
+        FrameBed bed(chip);
+        VideoSurface &video = bed.Keep(bed.Make(kWidth, kHeight, P010)),
+                     &target = bed.Keep(bed.Make(kWidth, kHeight, P010));
+        const auto wordAt = [&](VideoSurface& surface, size_t plane, uint32_t x, uint32_t y) {
+            return bed.At(surface, plane, 2 * x, y) | bed.At(surface, plane, 2 * x + 1, y) << 8;
+        };
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < kHeight / (plane + 1); ++y)
+                for (uint32_t x = 0; x < kWidth; ++x) {
+                    const uint32_t word = (plane == 0 ? 400 + x : 512) << 6;
+                    bed.Row(video, plane, y)[2 * x] = std::byte(word);
+                    bed.Row(video, plane, y)[2 * x + 1] = std::byte(word >> 8);
+                }
+        PcomStream faint = Show(bed.Plane(kRed), {0, 0, kWidth, 16});
+        faint.alpha = 0.0f;
+        const std::vector streams{Show(video, kAll), faint};
+        PcomVpDevice device(bed.device);
+        EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}), Status::Ok);
+        for (uint32_t x = 0; x < kWidth; ++x)
+            EXPECT_NEAR(wordAt(target, 0, x, 8) >> 6, 400 + x, 1) << chip.family << ", " << x;
+    }
+}
+
 /// A host that shows marked pictures lets the GPU write to surfaces with such a mark only.
 TEST(VpDevice, MarksAllThatItMakesBesideMarkedPictures) {
     FrameBed bed;
