@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <cmath>
 #include <cstdint>
 
 #include "simulator/gpu/shading/span.h"
@@ -16,11 +15,11 @@ struct KernelPlace {
     int32_t sine = 0;
     int32_t cosine = 1;
 
-    /// The start names the middle of the first texel; a pixel that covers several lies in their middle.
+    /// The start counts whole steps from the middle of the first texel, also where a turned picture begins at
+    /// its far end; a pixel that covers several texels lies in their middle.
     void Centre(const Texture& picture) {
         const std::array size{float(picture.Width()), float(picture.Height())};
-        const std::array moves{float(cosine - sine) * step[0], float(sine + cosine) * step[1]};
-        for (size_t i = 0; i < 2; ++i) start[i] += (moves[i] - std::copysign(1 / size[i], moves[i])) / 2;
+        for (size_t i = 0; i < 2; ++i) start[i] += (step[i] - 1 / size[i]) / 2;
     }
     void Find(const Span& span, Coordinates& at) const {
         for (uint32_t i = 0; i < span.count; ++i) {

@@ -168,8 +168,8 @@ const SceneCase kScenes[] = {
      }},
     {"a turned video under a turned plane",
      [](Scene& s) {
-         return std::vector{With(Show(s.Video(kHeight, kWidth), kAll), 255, 90),
-                            With(Show(s.Plane(40, 50), kMiddle), 200, 270),
+         return std::vector{With(Show(s.Video(kHeight, 40), kAll), 255, 90),
+                            With(Show(s.Plane(70, 30), kMiddle), 200, 270),
                             With(Show(s.Plane(32, 32), kCorner), 255, 180)};
      }},
 };
