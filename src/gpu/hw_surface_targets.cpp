@@ -8,6 +8,7 @@
 #include "gpu/packet_writer.h"
 #include "gpu/plane_rules.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -75,7 +76,8 @@ void WriteTarget110(const TargetWriter& target, const HwSurface& plane, uint32_t
     target.SetBase(plane);
     target.Set(kView, 0);
     target.Set(kPitch110, pitch / 8 - 1);
-    target.Set(kSlice110, pitch * plane.paddedHeight / 64 - 1);
+    // Rounded up: the last row may end within a tile.
+    target.Set(kSlice110, static_cast<uint32_t>(DivideUp(pitch * plane.paddedHeight, 64)) - 1);
     target.Set(kInfo, info);
     target.ClearAddress(kColourMask, kMaskAddress);
     target.Clear({kColourMaskSlice, kFragmentMaskSlice, kFragmentMask, kClearWord0, kClearWord1});

@@ -1,6 +1,7 @@
 #include "frontend/d3d11/video_processor.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "capability/cap_manager.h"
@@ -62,6 +63,11 @@ constexpr std::array<std::optional<PictureColours>, 20> kSpaces{
 
 SurfaceRect Scaled(const SurfaceRect& rect, const std::array<float, 2>& scale) {
     return {rect.left * scale[0], rect.top * scale[1], rect.right * scale[0], rect.bottom * scale[1]};
+}
+
+/// All pixels that the rectangle touches.
+SurfaceRect Outward(const SurfaceRect& rect) {
+    return {std::floor(rect.left), std::floor(rect.top), std::ceil(rect.right), std::ceil(rect.bottom)};
 }
 
 SurfaceRect Clipped(const SurfaceRect& rect, const SurfaceRect& all) {
@@ -337,7 +343,7 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
     const bool isAlone =
         shown.size() == 1 && made.size() == 1 && made[0].IsVideo() && !made[0].alpha && !made[0].key;
     const PcomFrame frame{.outputs = outputs,
-                          .target = target ? Scaled(*target, scale) : WholeRect(*outputs[0]),
+                          .target = target ? Outward(Scaled(*target, scale)) : WholeRect(*outputs[0]),
                           .colours = colours.Find(isYuv, colours),
                           .display = light,
                           .background = background || !isAlone ? background : PcomFrame::Background{},
@@ -457,7 +463,7 @@ std::optional<PcomStream> VideoProcessor::MakeStream(const Stream& stream, const
     PlaceChroma(input, stream.colours);
     PcomStream made{
         .views = {*left},
-        .destination = stream.destination ? Scaled(*stream.destination, scale) : WholeRect(output),
+        .destination = stream.destination ? Outward(Scaled(*stream.destination, scale)) : WholeRect(output),
         .colours = stream.colours.Find(IsYuv(input.GetFormat()), colours),
         .light = stream.light,
         .controls = {.brightness = ControlValue(stream, 0),

@@ -48,6 +48,22 @@ public:
         AddStep(*Describe(finished, target_), finished, areas, target_);
     }
 
+    /// Layers that come one by one are blended with what the target holds. Where they meet elsewhere, that
+    /// has to be there, too.
+    void CopyTarget() {
+        if (!intermediate_ || !IsVideo(nullptr, target_)) return;
+        const auto width = static_cast<int32_t>(target_.GetWidth()),
+                   height = static_cast<int32_t>(target_.GetHeight());
+        PcomLayer held{.kind = PcomLayer::Kind::Video,
+                       .surface = &target_,
+                       .destination = {0, 0, width, height},
+                       .matrix = CscMatrix(InverseOf(colours_.toYuv)),
+                       .light = colours_.light};
+        held.source = ToSurfaceRect(held.destination);
+        own_.push_back(std::make_unique<PcomLayer>(held));
+        AddInParts({own_.back().get()}, {held.destination}, *intermediate_);
+    }
+
     std::vector<ComposeStep> Take() { return std::move(steps_); }
 
 private:
@@ -197,6 +213,7 @@ std::vector<ComposeStep> MakeComposeSteps(std::span<const PcomLayer> layers, con
     const Settings& settings = output.target.Device().Adapter().GetSettings();
     // Regions would have to turn with their layers.
     if (isAnyTurned || settings.GetValue(Setting::VForcePCOMMultipass) == 1) {
+        if (layers.size() > 1) steps.CopyTarget();
         for (const PcomLayer& layer : layers) {
             const bool isFirst = &layer == layers.data() || layer.IsOpaque();
             if (!layer.destination.IsEmpty())

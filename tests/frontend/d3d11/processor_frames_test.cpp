@@ -86,6 +86,23 @@ TEST(ProcessorFrames, HaveTheColoursOfTheirOutput) {
     }
 }
 
+TEST(ProcessorFrames, EndWithTheLastRowOfOddOutputs) {
+    constexpr uint32_t kHalfFloat = 113, kOddWidth = 79, kOddHeight = 39;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
+        for (const uint32_t format : {sim::kArgb8888, sim::kRgb2101010, kHalfFloat}) {
+            Application app(chip);
+            const sim::SurfaceHandle screen =
+                app.device.CreateSurface({.width = kOddWidth, .height = kOddHeight, .format = format});
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 126))}), 0u);
+            const size_t bytes = kOddWidth * (format == kHalfFloat ? 8 : 4);
+            const sim::SurfaceView view = app.device.View(screen);
+            EXPECT_TRUE(
+                std::ranges::equal(view.Row(0, 0).first(bytes), view.Row(0, kOddHeight - 1).first(bytes)))
+                << chip.family << ", " << format;
+        }
+    }
+}
+
 /// Lines of such pictures have colours of their own.
 TEST(ProcessorFrames, KeepPackedPictures) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {

@@ -201,7 +201,8 @@ TEST(VpDevice, KeepsTenBitsUnderOtherPictures) {
         faint.alpha = 0.0f;
         const std::vector streams{Show(video, kAll), faint};
         PcomVpDevice device(bed.device);
-        EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}), Status::Ok);
+        EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                  Status::Ok);
         for (uint32_t x = 0; x < kWidth; ++x)
             EXPECT_NEAR(wordAt(target, 0, x, 8) >> 6, 400 + x, 1) << chip.family << ", " << x;
     }
@@ -223,6 +224,29 @@ TEST(VpDevice, MarksAllThatItMakesBesideMarkedPictures) {
         EXPECT_EQ(process.Prepare(streams[0], 0, {.outputs = {&target}, .streams = streams}), Status::Ok);
         EXPECT_EQ(streams[0].views[0].surface->GetStateFlagB(), hasMarked);
     }
+}
+
+/// Turned pictures are drawn one by one.
+TEST(VpDevice, BlendsTurnedPicturesWithWhatTheTargetHolds) {
+    for (const sim::Chip& chip : kBothWays)
+        for (const SurfaceFormat format : {ARGB8888, NV12}) {
+            FrameBed bed(chip);
+            VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, format));
+            PcomVpDevice device(bed.device);
+            for (const uint8_t held : {235, 16, 126}) {
+                const uint32_t colour = format == NV12 ? held << 16 | 0x8080u : 0x10101u * held;
+                EXPECT_EQ(FillSurface(target, colour), Status::Ok);
+                std::vector streams{Show(bed.Plane(kWhite), {0, 0, 16, 16}),
+                                    Show(bed.Plane(kBlack), {32, 0, 48, 16})};
+                streams[1].rotation = 90;
+                streams[1].alpha = 0.5f;
+                EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                          Status::Ok);
+                const int black = format == NV12 ? 16 : 0;
+                EXPECT_NEAR(bed.At(target, 0, format == NV12 ? 40 : 160, 8), (held + black) / 2, 2)
+                    << chip.family;
+            }
+        }
 }
 
 /// Each frame looks as if it were the first.
