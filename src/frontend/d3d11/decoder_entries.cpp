@@ -84,8 +84,8 @@ uint32_t EndFrame(DxxDevice*, const Ticket* place) {
 }
 
 uint32_t Extension(DxxDevice*, const Ticket* place, const DxxDecoderExtension* extension) try {
-    if (auto* const command = extension ? FindAt<DxxCommand>(place) : nullptr) {
-        return command->Execute(*extension);
+    if (auto* const command = FindAt<DxxCommand>(place)) {
+        return extension ? command->Execute(*extension) : command->AnswerNothing();
     }
     return extension ? WithDecoder(place, [&](DxxDecoder& decoder) { return decoder.Extension(*extension); })
                      : kUnexpected;

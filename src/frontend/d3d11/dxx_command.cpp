@@ -38,6 +38,7 @@ public:
                    ? kOk
                    : kFailed;
     }
+    uint32_t AnswerNothing() const override { return kFailed; }
     uint32_t AnswerPicture() const override { return kFailed; }
 };
 
@@ -71,6 +72,7 @@ public:
                 return ZupDispatch(&device_, command.function, command.output) ? kOk : kFailed;
         }
     }
+    uint32_t AnswerNothing() const override { return kInvalidArgument; }
 
 private:
     uint32_t MakeImage(ComputeSurfaceImage& request, const DxxDecoderExtension& command) const {
@@ -107,6 +109,7 @@ public:
         if (std::ranges::find(surfaces, nullptr) != surfaces.end()) return kFailed;
         return encoder_->Execute(ClientRecord(input.record), surfaces) ? kOk : kFailed;
     }
+    uint32_t AnswerNothing() const override { return kUnexpected; }
 
 private:
     const std::unique_ptr<EncodeExtension> encoder_;

@@ -23,6 +23,8 @@ public:
                                               uint32_t& result);
 
     virtual uint32_t Execute(const DxxDecoderExtension& command) = 0;
+    /// To a call without a command.
+    virtual uint32_t AnswerNothing() const = 0;
     /// To the calls by which pictures are decoded.
     virtual uint32_t AnswerPicture() const { return 0; }
 

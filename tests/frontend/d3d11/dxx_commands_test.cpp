@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <tuple>
 
 #include "compute/mem_object.h"
 #include "decode/codec_profiles.h"
@@ -12,7 +13,7 @@ namespace mmd::dxx_commands_test {
 namespace {
 
 using Table = DxxFunctionTable;
-constexpr uint32_t kOk = 0, kFailed = 0x80004005;
+constexpr uint32_t kOk = 0, kFailed = 0x80004005, kUnexpected = 0x8000FFFF, kInvalidArgument = 0x80070057;
 
 /// An application that computes with its textures.
 TEST(DxxCommands, MakeImagesOfSlices) {
@@ -54,9 +55,10 @@ TEST(DxxCommands, MakeImagesOfSlices) {
 
 /// Each is made and ended like a decoder, but decodes nothing.
 TEST(DxxCommands, HaveNoPictures) {
-    for (const auto& [profile, answer] : {std::pair(profile::kComputeCommands, kOk),
-                                          {profile::kFirstEncoderCommands, kOk},
-                                          {profile::kShaderTestCommands, kFailed}}) {
+    for (const auto& [profile, answer, toNothing] :
+         {std::tuple(profile::kComputeCommands, kOk, kInvalidArgument),
+          {profile::kFirstEncoderCommands, kOk, kUnexpected},
+          {profile::kShaderTestCommands, kFailed, kFailed}}) {
         sim::Testbed bed;
         sim::Dx11Device& device = bed.OpenDx11();
         Ticket channel = Ticket::None;
@@ -65,6 +67,7 @@ TEST(DxxCommands, HaveNoPictures) {
         const DxxFrameArguments frame{};
         EXPECT_EQ(device.Call(&Table::DecoderBeginFrame, &channel, &frame), answer);
         EXPECT_EQ(device.Call(&Table::DecoderEndFrame, &channel), answer);
+        EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, nullptr), toNothing);
         device.Call(&Table::DestroyDecoder, &channel);
         EXPECT_EQ(device.Call(&Table::DecoderEndFrame, &channel), kFailed) << "it is gone";
     }
