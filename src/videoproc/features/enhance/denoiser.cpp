@@ -136,7 +136,7 @@ DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const MmdDe
 void Denoiser::Restart() {
     fieldCount_ = 0;
     present_ = nullptr;
-    isFrameValid_ = false;
+    frameCount_ = 0;
     noise_.Restart();
 }
 
@@ -146,7 +146,7 @@ float Denoiser::LevelFor(const DenoiseSettings& settings) const {
 
 Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& settings) {
     const PerfScope section(device_, 24);
-    isFrameValid_ = false;
+    frameCount_ = 0;
     if (window.isRepeated) {
         if (settings.isOn) ReplaceFields(window);
         return Status::Ok;
@@ -193,32 +193,48 @@ void Denoiser::ReplaceFields(FieldWindow& window) const {
     for (int i = 0; i < 3; ++i) window.At(i - 1) = &FrameOf(fields_[static_cast<size_t>(i)]);
 }
 
-bool Denoiser::HasHistory(VideoSurface& frame, const DenoiseSettings& settings) {
+bool Denoiser::HasHistory(VideoSurface& frame, const DenoiseSettings& settings, bool isRepeated) {
     fieldCount_ = 0;
     SurfaceView* const picture = frame.GetPlane(PlaneRole::Frame);
     const HwSurface* const luma = picture ? picture->GetPlaneResource(0) : nullptr;
     if (!settings.isOn || !luma || !IsNv12Layout(frame.GetFormat())) {
-        isFrameValid_ = false;
+        frameCount_ = 0;
         return false;
     }
-    if (settings.measures) noise_.Measure(*luma);
-    if (!IsKept(frame_, frame, SurfaceFormat::NV12)) isFrameValid_ = false;
-    if (KeepSurface(device_, frame_, frame, SurfaceFormat::NV12) != Status::Ok) {
-        isFrameValid_ = false;
-        return false;
+    if (settings.measures && !isRepeated) noise_.Measure(*luma);
+    for (OwnedSurface& kept : frames_) {
+        if (!IsKept(kept, frame, SurfaceFormat::NV12)) frameCount_ = 0;
+        if (KeepSurface(device_, kept, frame, SurfaceFormat::NV12) != Status::Ok) {
+            frameCount_ = 0;
+            return false;
+        }
     }
-    if (isFrameValid_) return true;
-    isFrameValid_ = RunFilter(device_, {FrameOf(frame_), *picture, FrameOf(frame_)}, kCopy) == Status::Ok;
+    if (isRepeated && frameCount_ > 0) {
+        // The one before that is compared with again.
+        std::ranges::reverse(frames_);
+        --frameCount_;
+    }
+    if (frameCount_ > 0) return true;
+    SurfaceView& first = FrameOf(frames_[0]);
+    frameCount_ = RunFilter(device_, {first, *picture, first}, kCopy) == Status::Ok ? 1 : 0;
     return false;
 }
 
-VideoSurface* Denoiser::DenoiseFrame(VideoSurface& frame, const DenoiseSettings& settings) {
-    const PerfScope section(device_, 24);
-    if (!HasHistory(frame, settings)) return nullptr;
-    SurfaceView& history = FrameOf(frame_);
+Status Denoiser::FilterFrame(VideoSurface& frame, const DenoiseSettings& settings, SurfaceView* target) {
     const Weights weights = WeightsFor(ThresholdOf(LevelFor(settings), kMiddle));
-    const Status status = RunFilter(device_, {history, *frame.GetPlane(PlaneRole::Frame), history}, weights);
-    return status == Status::Ok ? frame_.get() : nullptr;
+    const Status status = RunFilter(
+        device_, {FrameOf(frames_[1]), *frame.GetPlane(PlaneRole::Frame), FrameOf(frames_[0]), target},
+        weights);
+    if (status != Status::Ok) return status;
+    std::ranges::reverse(frames_);
+    frameCount_ = 2;
+    return status;
+}
+
+VideoSurface* Denoiser::DenoiseFrame(VideoSurface& frame, const DenoiseSettings& settings, bool isRepeated) {
+    const PerfScope section(device_, 24);
+    if (!HasHistory(frame, settings, isRepeated)) return nullptr;
+    return FilterFrame(frame, settings) == Status::Ok ? frames_[0].get() : nullptr;
 }
 
 Status Denoiser::DenoiseFrame(VideoSurface& target, const SurfaceRect& to, VideoSurface& frame,
@@ -229,10 +245,7 @@ Status Denoiser::DenoiseFrame(VideoSurface& target, const SurfaceRect& to, Video
         return denoised ? BlitSurface(target, *denoised, to, from) : Status::NotSupported;
     }
     const PerfScope section(device_, 24);
-    if (!HasHistory(frame, settings)) return Status::NotSupported;
-    SurfaceView& history = FrameOf(frame_);
-    const Weights weights = WeightsFor(ThresholdOf(LevelFor(settings), kMiddle));
-    return RunFilter(device_, {history, *frame.GetPlane(PlaneRole::Frame), history, result}, weights);
+    return HasHistory(frame, settings) ? FilterFrame(frame, settings, result) : Status::NotSupported;
 }
 
 }  // namespace mmd

@@ -35,8 +35,9 @@ public:
     /// Before fields become frames: takes the field that comes next. Once it has followed the stream for some
     /// fields, those around the present one are replaced by denoised ones.
     Status DenoiseFields(FieldWindow& window, const DenoiseSettings& settings);
-    /// The denoised frame, which the next call changes; null as long as there is nothing to compare with.
-    VideoSurface* DenoiseFrame(VideoSurface& frame, const DenoiseSettings& settings);
+    /// The denoised frame, which the next but one changes; null as long as there is nothing to compare with.
+    /// `isRepeated`: it is the same frame as the last time, for another target.
+    VideoSurface* DenoiseFrame(VideoSurface& frame, const DenoiseSettings& settings, bool isRepeated = false);
     /// The same into a part of a target. `NotSupported` if there is nothing to compare with.
     Status DenoiseFrame(VideoSurface& target, const SurfaceRect& to, VideoSurface& frame,
                         const SurfaceRect& from, const DenoiseSettings& settings);
@@ -50,7 +51,9 @@ private:
     /// Puts the denoised fields in the place of those that they were made of, once there are enough.
     void ReplaceFields(FieldWindow& window) const;
     /// Whether the frame before is there to compare with. If not, this one is kept for the next.
-    bool HasHistory(VideoSurface& frame, const DenoiseSettings& settings);
+    bool HasHistory(VideoSurface& frame, const DenoiseSettings& settings, bool isRepeated = false);
+    /// Filters it against the one before, also into a target if there is one.
+    Status FilterFrame(VideoSurface& frame, const DenoiseSettings& settings, SurfaceView* target = nullptr);
     float LevelFor(const DenoiseSettings& settings) const;
 
     MmdDeviceBase& device_;
@@ -60,8 +63,8 @@ private:
     const SurfaceView* present_ = nullptr;
     uint32_t fieldCount_ = 0;  ///< 0: those that are kept are of no use
 
-    OwnedSurface frame_;
-    bool isFrameValid_ = false;
+    std::array<OwnedSurface, 2> frames_;  ///< denoised; the newest first
+    uint32_t frameCount_ = 0;             ///< of those that are of use
 };
 
 }  // namespace mmd

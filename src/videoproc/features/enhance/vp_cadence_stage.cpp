@@ -87,15 +87,13 @@ void VpCadenceStage::FollowTime(const BltSample& sample) {
     denoiser_.Restart();
     contrast_.Invalidate();
     isFilm_ = false;
-    lastField_ = {};
+    last_ = {};
 }
 
-FieldWindow VpCadenceStage::FollowFields(const BltParams& params) {
-    FieldWindow window = FindFields(params);
-    const std::pair<const SurfaceView*, int64_t> present{window.At(0), params.Current().start};
+bool VpCadenceStage::IsRepeated(const SurfaceView* picture, const BltSample& sample) {
+    const std::pair present{picture, sample.start};
     // Without times, the same surface may hold another picture.
-    window.isRepeated = std::exchange(lastField_, present) == present && present.first && present.second != 0;
-    return window;
+    return std::exchange(last_, present) == present && picture && sample.start != 0;
 }
 
 Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
@@ -110,8 +108,10 @@ Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
         if (settings.finds24 || settings.finds30)
             film_ = frameCadence_.Detect(*picture, sample.end - sample.start,
                                          {settings.finds24, settings.finds30});
-        VideoSurface* const denoised =
-            settings.contrast.IsOn() ? nullptr : denoiser_.DenoiseFrame(*picture, settings.denoise);
+        const bool isRepeated = IsRepeated(picture->GetPlane(PlaneRole::Frame), sample);
+        VideoSurface* const denoised = settings.contrast.IsOn()
+                                           ? nullptr
+                                           : denoiser_.DenoiseFrame(*picture, settings.denoise, isRepeated);
         if (denoised) picture = denoised;
     }
     if (status == Status::Ok) status = AdjustContrast(picture, settings);
@@ -140,7 +140,8 @@ Status VpCadenceStage::AdjustContrast(VideoSurface*& picture, const CadenceSetti
 Status VpCadenceStage::MakeFrame(VideoSurface*& picture, const BltParams& params,
                                  const CadenceSettings& settings) {
     VideoSurface& original = *params.Current().surface;
-    FieldWindow window = FollowFields(params);
+    FieldWindow window = FindFields(params);
+    window.isRepeated = IsRepeated(window.At(0), params.Current());
     const DeintMode wanted = std::min(settings.deinterlacing, static_cast<DeintMode>(params.deinterlacer));
     const bool isCopy = picture != &original;
     DeintMode mode = isCopy && !IsNv12Layout(original.GetFormat()) ? DeintMode::None
@@ -157,7 +158,7 @@ Status VpCadenceStage::MakeFrame(VideoSurface*& picture, const BltParams& params
     if (status == Status::Ok)
         picture = frame_.get();
     else
-        lastField_ = {};
+        last_ = {};
     return status;
 }
 

@@ -46,8 +46,8 @@ public:
 
 private:
     void FollowTime(const BltSample& sample);
-    /// The fields around the present one. Those of the last call are known already.
-    FieldWindow FollowFields(const BltParams& params);
+    /// Whether this was the last call's picture, too.
+    bool IsRepeated(const SurfaceView* picture, const BltSample& sample);
     Status MakeFrame(VideoSurface*& picture, const BltParams& params, const CadenceSettings& settings);
     Status JoinFields(FieldWindow& window, DeintMode mode, const CadenceSettings& settings);
     Status Spread(VideoSurface*& picture, bool isOdd);
@@ -64,8 +64,8 @@ private:
     OwnedSurface adjusted_;
     std::optional<FilmCadence> film_;
     StreamClock clock_;
-    std::pair<const SurfaceView*, int64_t> lastField_{};  ///< and when its picture begins
-    bool isFilm_ = false;                                 ///< the fields were film for long enough
+    std::pair<const SurfaceView*, int64_t> last_{};  ///< the frame or field, and when its picture begins
+    bool isFilm_ = false;                            ///< the fields were film for long enough
 };
 
 }  // namespace mmd

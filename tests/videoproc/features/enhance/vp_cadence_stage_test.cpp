@@ -88,6 +88,20 @@ TEST(VpCadenceStage, ShowsTheSameOnASecondTarget) {
             }
         }
         EXPECT_TRUE(once.Film());
+        // Frames, too.
+        for (int i = 0; i < 6; ++i) {
+            const OwnedSurface frame = bed.Pan({i, i});
+            BltParams params;
+            AddSamples(params, {{(200 + i) * kFrame, (201 + i) * kFrame, frame.get()}});
+            VideoSurface* wanted = frame.get();
+            ASSERT_EQ(once.Process(wanted, params, settings), Status::Ok);
+            EXPECT_EQ(wanted != frame.get(), i > 0);
+            for (int target = 0; target < 3; ++target) {
+                VideoSurface* picture = frame.get();
+                ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
+                ASSERT_EQ(bed.Likeness(*picture, *wanted), 99) << i << " on " << target;
+            }
+        }
     }
 }
 
