@@ -259,7 +259,7 @@ bool QorGopManager::Emit(const PictureRequest& request, uint32_t order, PictureT
 void QorGopManager::ShiftAnchors(uint32_t parity, References& references) {
     if (!session_.allowsB || config_.bFrames == 0 || state_.future[parity] == kNone) return;
     references.released = state_.past[parity];
-    references.unmarks = config_.bFrames > fieldFactor_;
+    if (config_.bFrames > fieldFactor_) references.forgotten = FrameNumberOf(references.released);
     state_.past[parity] = state_.future[parity];
     state_.future[parity] = kNone;
 }
@@ -293,7 +293,7 @@ bool QorGopManager::SelectReferences(PictureRecord& record, References& referenc
             references.list1 = state_.future[parity];
             if (record.isReference) {
                 references.released = state_.past[parity];
-                references.unmarks = true;
+                references.forgotten = FrameNumberOf(references.released);
             }
             return references.list0 != kNone && references.list1 != kNone;
         case PictureType::Automatic:

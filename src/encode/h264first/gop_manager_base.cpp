@@ -74,13 +74,10 @@ bool QorGopManagerBase::Process(PictureRecord& record) {
     free->order = record.order;
 
     size_t markings = 0;
-    if (references.released != kNone) {
-        DpbEntry& released = dpb_.entries[references.released];
-        const uint32_t distance = (record.frameNumber - released.frameNumber) * fieldFactor_;
-        if (references.unmarks && !AddMarking(record, markings, {Marking::kForget, distance - 1, kNone})) {
-            return false;
-        }
-        released.inUse = false;
+    if (references.released != kNone) dpb_.entries[references.released].inUse = false;
+    if (references.forgotten != kNone) {
+        const uint32_t distance = (record.frameNumber - references.forgotten) * fieldFactor_;
+        if (!AddMarking(record, markings, {Marking::kForget, distance - 1, kNone})) return false;
     }
     if (record.isReference && !MarkLongTerm(record, slot, markings)) return false;
     if (!sink_->Submit(record)) return false;
@@ -106,12 +103,18 @@ bool QorGopManagerBase::SetLongTermRequest(const PictureRequest& request, Pictur
     return true;
 }
 
-bool QorGopManagerBase::MarkLongTerm(PictureRecord& record, uint32_t slot, size_t& markings) {
+uint32_t QorGopManagerBase::LongTermIndexOf(const PictureRecord& record) const {
     uint32_t index = dpb_.requestedLongTerm;
+    if (index == kNone && KeepsForLong(record)) {
+        index = static_cast<uint32_t>(std::countr_one(dpb_.longTermUsed));
+    }
+    return index < longTermCount_ ? index : kNone;
+}
+
+bool QorGopManagerBase::MarkLongTerm(PictureRecord& record, uint32_t slot, size_t& markings) {
+    const uint32_t index = LongTermIndexOf(record);
     dpb_.requestedLongTerm = kNone;
-    if (index == kNone && !KeepsForLong(record)) return true;
-    if (index == kNone) index = static_cast<uint32_t>(std::countr_one(dpb_.longTermUsed));
-    if (index >= longTermCount_) return true;
+    if (index == kNone) return true;
     if (index != 0 && record.type != PictureType::Idr &&
         !AddMarking(record, markings, {Marking::kLimitLongTerm, kNone, longTermCount_})) {
         return false;

@@ -50,8 +50,9 @@ protected:
     struct References {
         uint32_t list0 = kNone, list1 = kNone;
         bool isLatest = true;
-        uint32_t released = kNone;
-        bool unmarks = false;
+        uint32_t released = kNone;  ///< a place that is free from now on
+        uint32_t forgotten =
+            kNone;  ///< a short-term picture that decoders are to forget, by its frame number
     };
     /// Flat, so that a picture can be undone.
     struct Dpb {
@@ -78,6 +79,11 @@ protected:
     bool SetLongTermRequest(const PictureRequest& request, PictureType type);
     /// The newest picture that a long-term request allows; `kNone` without one.
     uint32_t FindLongTerm(bool bottomField) const;
+    uint32_t FrameNumberOf(uint32_t slot) const {
+        return slot == kNone ? kNone : dpb_.entries[slot].frameNumber;
+    }
+    /// As which long-term picture one is kept; `kNone`: it isn't.
+    uint32_t LongTermIndexOf(const PictureRecord& record) const;
     uint32_t FreeReferenceCount() const { return pictureCount_ - longTermCount_ - 1; }
 
     uint32_t longTermCount_;

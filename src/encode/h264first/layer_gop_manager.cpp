@@ -1,6 +1,8 @@
 #include "encode/h264first/layer_gop_manager.h"
 
 #include <algorithm>
+#include <bit>
+#include <span>
 
 #include "services/bytes.h"
 
@@ -159,7 +161,11 @@ bool QorLayerGopManager::Take(PictureRequest request, const Snapshot& before) {
 }
 
 bool QorLayerGopManager::SelectReferences(PictureRecord& record, References& references) {
-    if (record.type == PictureType::Idr) state_.slots.fill(kNone);
+    if (record.type == PictureType::Idr) {
+        state_.slots.fill(kNone);
+        state_.keptCount = 0;
+    }
+    if (record.isReference) references.forgotten = ChooseForgotten(record);
     if (record.type == PictureType::Idr || record.type == PictureType::I) return true;
     uint32_t slot = state_.slots[kPatterns[config_.layers - 1][state_.position].reference];
     if (slot != kNone && !dpb_.entries[slot].inUse) slot = kNone;
@@ -174,6 +180,54 @@ bool QorLayerGopManager::SelectReferences(PictureRecord& record, References& ref
     return true;
 }
 
+/// Whether pictures behind the present one refer to a short-term picture.
+bool QorLayerGopManager::IsNeeded(uint32_t frameNumber) const {
+    const PatternPlace& place = kPatterns[config_.layers - 1][state_.position];
+    const uint32_t released = place.releases ? state_.slots[place.reference] : kNone;
+    for (uint32_t slot = 0; slot < pictureCount_; ++slot) {
+        const DpbEntry& entry = dpb_.entries[slot];
+        if (entry.inUse && entry.longTermIndex == kNone && entry.frameNumber == frameNumber) {
+            return slot != released;
+        }
+    }
+    return false;
+}
+
+uint32_t QorLayerGopManager::ChooseForgotten(const PictureRecord& record) const {
+    const std::span kept = std::span(state_.kept).first(state_.keptCount);
+    const auto unneeded = std::ranges::find_if(kept, [&](uint32_t number) { return !IsNeeded(number); });
+    if (unneeded == kept.end()) return kNone;
+    // Frame numbers begin anew after so many, and each picture makes decoders forget one at most.
+    constexpr uint32_t kFrameNumbers = 16;
+    if (record.frameNumber - *unneeded + state_.keptCount >= kFrameNumbers) return *unneeded;
+    const uint32_t index = LongTermIndexOf(record);
+    const bool replaces = index != kNone && (dpb_.longTermUsed >> index & 1) != 0;
+    const auto longTerm = static_cast<uint32_t>(std::popcount(dpb_.longTermUsed));
+    if (replaces || state_.keptCount + longTerm < session_.references) return kNone;
+    // Decoders drop the oldest one by themselves, unless they are told what to keep.
+    return index == kNone && unneeded == kept.begin() ? kNone : *unneeded;
+}
+
+void QorLayerGopManager::FollowDecoder(const PictureRecord& record) {
+    const auto forget = [&](std::ptrdiff_t place) {
+        std::shift_left(state_.kept.begin() + place, state_.kept.end(), 1);
+        --state_.keptCount;
+    };
+    const DpbEntry& picture = dpb_.entries[record.slot];
+    const auto longTerm = static_cast<uint32_t>(std::popcount(dpb_.longTermUsed));
+    const bool isTold = record.markings[0].operation != Marking::kEnd;
+    if (!isTold && state_.keptCount != 0 && state_.keptCount + longTerm >= session_.references) forget(0);
+    for (const Marking& marking : record.markings) {
+        if (marking.operation != Marking::kForget) continue;
+        const uint32_t number = record.frameNumber - marking.pictureDifference - 1;
+        const auto place = std::ranges::find(state_.kept, number);
+        forget(place - state_.kept.begin());
+    }
+    if (picture.longTermIndex != kNone) return;
+    if (state_.keptCount == state_.kept.size()) forget(0);
+    state_.kept[state_.keptCount++] = record.frameNumber;
+}
+
 void QorLayerGopManager::AfterPicture(const PictureRecord& record) {
     const PatternPlace& place = kPatterns[config_.layers - 1][state_.position];
     uint32_t& reference = state_.slots[place.reference];
@@ -186,6 +240,7 @@ void QorLayerGopManager::AfterPicture(const PictureRecord& record) {
         dpb_.entries[record.slot].inUse = true;
         state_.slots[place.layer] = record.slot;
         ++state_.frames;
+        FollowDecoder(record);
     }
     dpb_.longTermSet = false;
 }

@@ -48,6 +48,9 @@ private:
         bool recounts = true;
         std::array<uint32_t, kMostLayers> slots{kNone, kNone, kNone, kNone};  ///< each layer's last reference
         std::array<std::array<uint32_t, 4>, kMostLayers> remaining{};
+        /// Frame numbers of the short-term pictures that decoders keep, the oldest first.
+        std::array<uint32_t, 16> kept{};
+        uint32_t keptCount = 0;
     };
     struct Snapshot {
         Dpb dpb;
@@ -62,6 +65,10 @@ private:
     PictureType ChooseType(PictureRequest& request);
     bool SelectReferences(PictureRecord& record, References& references) override;
     void AfterPicture(const PictureRecord& record) override;
+    /// The picture that decoders must forget to have room for this one, if they wouldn't choose it.
+    uint32_t ChooseForgotten(const PictureRecord& record) const;
+    bool IsNeeded(uint32_t frameNumber) const;
+    void FollowDecoder(const PictureRecord& record);
     bool KeepsForLong(const PictureRecord&) const override { return state_.position == 0; }
     void ForgetShortTerm() override;
     bool LookAhead(const PictureRequest& first, const Snapshot& before);

@@ -249,6 +249,41 @@ TEST(H264Encoding, ServesRandomRequests) {
     }
 }
 
+/// Layers come and go, and pictures are kept for long in them.
+TEST(H264Encoding, ServesRandomRequestsInLayers) {
+    const auto [first, end] = encode_test::RandomSeeds(10);
+    for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        encode_test::Dice dice(seed);
+        Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))}}});
+        const uint32_t longTerm = dice.Up(1) * (1 + dice.Up(1));
+        const uint32_t references = dice.Up(1) * (longTerm + 2 + dice.Up(10));
+        Film film(bed.OpenDx9(), {.width = kWidth,
+                                  .height = kHeight,
+                                  .longTerm = longTerm,
+                                  .references = references,
+                                  .layers = 4});
+        ASSERT_TRUE(film.encoder) << film.encoder.Result();
+        size_t accepted = 0;
+        for (int i = 0; i < 60; ++i) {
+            if (dice.Chance(10)) {
+                const uint32_t highest = dice.Up(3), wholeUnits = dice.Up(1);
+                const sim::ApplicationRecord pattern(60, {{4, 1}, {12, highest}, {52, wholeUnits}});
+                EXPECT_EQ(film.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u) << i;
+            }
+            VideoEncoder::Request request;
+            constexpr std::array kTypes{Type::P, Type::I, Type::Idr, Type::Disposable};
+            if (dice.Chance(20)) request.type = kTypes[dice.Up(3)];
+            if (longTerm != 0 && request.type == Type::Automatic && dice.Chance(20)) {
+                request.keepAs = dice.Up(longTerm - 1);
+            }
+            accepted += film.Add(request) == 0;
+        }
+        EXPECT_GT(accepted, 20u);
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
 /// Whatever the host refuses, a picture is either refused as well or comes out right.
 TEST(H264Encoding, SurvivesRefusalsOfTheHost) {
     using enum sim::Callback;
