@@ -235,6 +235,7 @@ Status DecodeSession::FinishPicture() {
     VideoSurface* const target = renderTarget_.Get();
     if (!output || !target) return Status::Failed;
     // The engine would write the wrong format.
+    if (!decoder_->Writes(output->GetFormat())) return Status::Failed;
     if (!NeedsOutputConversion() && decoder_->NeedsIntermediateOutput(target)) return Status::Failed;
     const bool mayReset = !settings.IsOn(Setting::HWWim_DisableMemSizeChange);
     if (mayReset && decoder_->NeedsReset() && decoder_->FitsInto(*output)) {

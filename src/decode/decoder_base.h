@@ -46,6 +46,8 @@ public:
 
     /// The stream must be closed and opened anew, with `Reconfigure` in between, before the picture ends.
     bool NeedsReset() const { return resetRequested_ || picture_.stream != kept_.stream; }
+    /// Whether the engine can write pictures of this format.
+    virtual bool Writes(SurfaceFormat format) const { return IsTwoPlane420(format); }
     /// Whether the picture fits into the memory of its target. No stream is reset for one that doesn't.
     virtual bool FitsInto(const VideoSurface& output) const = 0;
     /// Makes the engine's memory fit the stream as it is now. After a failure there are no buffers left.

@@ -20,6 +20,9 @@ public:
     MjpegDecoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height);
 
     bool NeedsIntermediateOutput(const VideoSurface* renderTarget) override;
+    bool Writes(SurfaceFormat format) const override {
+        return format == GetOutputFormat() || DecoderBase::Writes(format);
+    }
     SurfaceFormat GetOutputFormat() const override { return outputFormat_.value_or(SurfaceFormat::NV12); }
     PlaneRole GetOutputLines() const override { return lines_; }
 

@@ -79,6 +79,13 @@ constexpr Slip kSlips[] = {
          EXPECT_EQ(Execute(decoder, Without(buffers, {BufferKind::Parameters})), kOk);
          EXPECT_EQ(decoder.End(), host.unfinished);
      }},
+    {"a target that no engine writes",
+     [](auto& host, auto& decoder, auto, auto& buffers) {
+         const sim::SurfaceHandle window = decoder.Device().CreateSurface(
+             {.width = 1024, .height = 768, .format = sim::kXrgb8888, .use = sim::Use::DecodeTarget});
+         EXPECT_EQ(decoder.Decode(window, buffers), host.unbegun);
+         decoder.Device().DestroySurface(window);
+     }},
     {"a picture that is dropped",
      [](auto&, auto& decoder, auto target, auto& buffers) {
          EXPECT_EQ(decoder.Begin(target), kOk);
