@@ -123,15 +123,20 @@ TEST(H264Session, KeepsReferencesWhateverIsWanted) {
 /// Whatever the host refuses, a picture is either refused as well or comes out right.
 TEST(H264Session, SurvivesRefusalsOfTheHost) {
     using enum sim::Callback;
-    for (const sim::Callback callback : {AcquireCommandBuffer, DeviceFromHandle, QueryAllocationInfo}) {
-        for (int after = 0; after < 6; ++after) {
+    constexpr uint32_t kUsage = 0;
+    for (const sim::Callback callback :
+         {AcquireCommandBuffer, AddAllocationRefEx2, DeviceFromHandle, QueryAllocationInfo}) {
+        for (int after = 0; after < 12; ++after) {
             SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
-            Testbed bed({.chip = sim::kChip146});
+            const bool copies = after % 2 != 0;
+            Testbed bed({.chip = copies ? sim::kChip142 : sim::kChip146});
             Film film(bed.OpenDx9());
+            film.encoder.Set(kUsage, copies);
             film.encoder.Set(kReferences, 4);
             film.encoder.Set(kLayers, 4);
             film.encoder.Set(kActiveLayers, 4);
             ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+            film.collects = after % 3 != 0;
             encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 10);
             if (HasFailure()) return;
         }
