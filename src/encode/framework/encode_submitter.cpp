@@ -6,6 +6,15 @@
 #include "module/device_base.h"
 
 namespace mmd {
+namespace {
+
+bool RunCommitted(PacketWriter& writer) {
+    const uint32_t lost = writer.CountLostSequences();
+    writer.SubmitAndTime();
+    return writer.CountLostSequences() == lost;
+}
+
+}  // namespace
 
 Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const PacketAddress> addresses,
                              std::span<VideoSurface* const> surfaces) {
@@ -36,10 +45,13 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
     writer.WriteDwords(packets);
     writer.EndCommands();
     for (VideoSurface* const surface : surfaces) context.ReleaseSecondSync(*surface);
-    writer.SubmitAndTime();
+    const bool isCommitted = writer.CountLostSequences() == lost;
+    // What the host doesn't run at once stays committed: it would run with later work, although the picture
+    // had been given up or was sent again.
+    const bool isSent = RunCommitted(writer) || RunCommitted(writer);
     for (VideoSurface* const surface : surfaces) context.AcquireFirstSync(*surface);
     context.Evict();
-    return writer.CountLostSequences() == lost ? Status::Ok : Status::Failed;
+    return isCommitted && isSent ? Status::Ok : Status::Failed;
 }
 
 }  // namespace mmd

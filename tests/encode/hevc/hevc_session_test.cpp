@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "encode/film.h"
@@ -76,8 +77,9 @@ constexpr Ids kOwnIds{.interface = PropertyEncoder::Interface::DecodeEngineHevc,
 /// An application that encodes HEVC by properties.
 class Film : public encode_test::PropertyFilm {
 public:
-    Film(sim::Dx9Device& dx9, const Ids& ids, bool hasTenBits = false)
-        : PropertyFilm(dx9, {ids.interface, ids.width, ids.height, ids.input, sim::DecodeHevc},
+    template <typename Device>
+    Film(Device& device, const Ids& ids, bool hasTenBits = false)
+        : PropertyFilm(device, {ids.interface, ids.width, ids.height, ids.input, sim::DecodeHevc},
                        {.hasTenBits = hasTenBits}) {}
 };
 
@@ -189,6 +191,25 @@ TEST(HevcSession, SurvivesRefusalsOfTheHost) {
                 Film film(bed.OpenDx9(), *ids);
                 ASSERT_EQ(film.encoder.Set(ids->layers, 3), 0u);
                 ASSERT_EQ(film.encoder.Set(ids->activeLayers, 3), 0u);
+                ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 8);
+                if (HasFailure()) return;
+            }
+        }
+    }
+}
+
+/// Also when pictures wait for room.
+TEST(HevcSession, SurvivesRefusalsOfDirect3D11Hosts) {
+    using enum sim::Callback;
+    for (const auto& [name, ids, chip, settings] : {kEngines[2], kEngines[4]}) {
+        for (const sim::Callback callback :
+             {DxxGetCommandBuffer, DxxAddAllocationRef, DxxCommitCommandBuffer, DxxReleaseCommandBuffer}) {
+            for (const auto& [after, collects] : {std::pair(0, true), {3, true}, {0, false}, {3, false}}) {
+                SCOPED_TRACE(std::string(name) + sim::NameOf(callback) + " after " + std::to_string(after));
+                Testbed bed({.chip = chip, .settings = settings});
+                Film film(bed.OpenDx11(), *ids);
+                film.collects = collects;
                 ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
                 encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 8);
                 if (HasFailure()) return;
