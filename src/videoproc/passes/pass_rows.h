@@ -11,6 +11,9 @@ using enum HwFormat;
 using enum Reading;
 using enum FirstTexel;
 
+/// In a word of packed video, one pixel has its luma alone, the next one all else.
+inline constexpr std::array<uint8_t, 4> kYuy2Pixels{1, 14}, kUyvyPixels{2, 13};
+
 constexpr PassImage In(HwFormat format, Reading reading = Nearest,
                        const ComponentSelects& selects = kAllComponents) {
     return {format, reading, selects};
@@ -58,8 +61,8 @@ constexpr ShaderPass OverlayOnLuma(uint32_t shader = 26) {
 constexpr ShaderPass OverlayOnChroma(uint32_t shader = 26) {
     return {shader, 0, Centre, {In(None, Nearest, kPair), In(R8G8B8A8, Linear, {Y, X, Z, W})}, {kOwnOut}, 1};
 }
-inline constexpr ShaderPass kOverlayOnYuy2{27,         0, Centre, {kWord, In(R8G8B8A8, Linear, {Z, Y, W, X})},
-                                           {kWordOut}, 1};
+inline constexpr ShaderPass kOverlayOnYuy2{
+    27, 0, Centre, {kWord, In(R8G8B8A8, Linear, {Z, Y, W, X})}, {kWordOut}, 1, kYuy2Pixels};
 
 // From YUV to RGB, by the matrix in constants 0 to 2.
 
@@ -94,8 +97,6 @@ inline constexpr ShaderPass kYuy2ToLuma{21, 0, Centre, {In(R8G8, LinearIfScaled,
 inline constexpr ShaderPass kYuy2ToChroma{
     21, 0, Centre, {In(R8G8B8A8, LinearIfScaled, kYuy2Chroma)}, {kPairOut}};
 inline constexpr ShaderPass kDivideChroma{50, 0, Centre, {kBytePairs}, {kWordOut, kWordOut}, 0, {1, 2, 4, 8}};
-/// Of a word of YUY2, the first luma belongs to one pixel, all else to the next.
-inline constexpr std::array<uint8_t, 4> kYuy2Pixels{1, 14};
 inline constexpr ShaderPass kNv12ToYuy2{51,         0, Centre,     {kFilteredPlane, kBytePairs},
                                         {kWordOut}, 0, kYuy2Pixels};
 

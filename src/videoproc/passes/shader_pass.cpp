@@ -188,19 +188,27 @@ Status DrawPixels(MmdDeviceBase& device, const ShaderPass& pass, const PassWork&
     const auto pixelAt = [inPlane](float element) {
         return static_cast<int32_t>(std::floor(element * inPlane));
     };
-    const float scale = (work.from.right - work.from.left) / (work.to.right - work.to.left);
+    // The edges of the source that lie on the left and on the right, also of a turned picture.
+    constexpr std::array<std::array<float SurfaceRect::*, 2>, 4> kEdges{
+        {{&SurfaceRect::left, &SurfaceRect::right},
+         {&SurfaceRect::bottom, &SurfaceRect::top},
+         {&SurfaceRect::right, &SurfaceRect::left},
+         {&SurfaceRect::top, &SurfaceRect::bottom}}};
+    const auto [left, right] = kEdges[work.rotation / 90 % kEdges.size()];
+    const float scale = (work.from.*right - work.from.*left) / (work.to.right - work.to.left);
     Status status = Status::Ok;
     for (const auto& [first, last, pixels] :
          StretchesOf(pixelAt(work.to.left), pixelAt(work.to.right), held)) {
         PassWork part = work;
         part.to.left = static_cast<float>(first * held) / inPlane;
         part.to.right = static_cast<float>(last * held) / inPlane;
-        part.from.left = work.from.left + (part.to.left - work.to.left) * scale;
-        part.from.right = work.from.right + (part.to.right - work.to.right) * scale;
-        uint32_t mask = 0;
+        part.from.*left += (part.to.left - work.to.left) * scale;
+        part.from.*right += (part.to.right - work.to.right) * scale;
+        uint32_t components = 0, mask = 0;
         for (size_t i = 0; i < pass.pixels.size(); ++i)
-            if (pixels >> i & 1) mask |= pass.pixels[i];
-        status = DrawPass(device, pass, part, mask * 0x11111111);
+            if (pixels >> i & 1) components |= pass.pixels[i];
+        for (size_t i = 0; i < work.targets.size(); ++i) mask |= components << 4 * i;
+        status = DrawPass(device, pass, part, mask);
         if (status != Status::Ok) break;
     }
     return status;
@@ -228,8 +236,7 @@ std::vector<Stretch> StretchesOf(int32_t begin, int32_t end, int32_t perElement)
 Status RunPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& work) {
     if (work.targets.empty() || pass.targets.empty() || (pass.images.empty() && !work.images.empty()))
         return Status::Failed;
-    const bool hasPixels = pass.pixels[0] != 0 && work.rotation == 0;
-    return hasPixels ? DrawPixels(device, pass, work) : DrawPass(device, pass, work, kAllTargets);
+    return pass.pixels[0] != 0 ? DrawPixels(device, pass, work) : DrawPass(device, pass, work, kAllTargets);
 }
 
 }  // namespace mmd

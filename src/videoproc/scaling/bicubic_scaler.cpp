@@ -322,7 +322,11 @@ Status FillPlane(const HwSurface& plane, const SurfaceRect& rect, uint32_t colou
     if (plane.format == HwFormat::TiledLuma) colour = (colour & 0xFF) * 0x01010101;
     if (plane.format == HwFormat::TiledChroma) colour = (colour & 0xFFFF) * 0x00010001;
     const auto byte = [colour](uint32_t shift) { return static_cast<float>(colour >> shift & 0xFF) / 255; };
-    return RunPass(plane.owner->Surface().Device(), hasWords ? passes::kFillWords : passes::kFill,
+    ShaderPass pass = hasWords ? passes::kFillWords : passes::kFill;
+    const SurfaceFormat format = plane.owner->Surface().GetFormat();
+    if (format == SurfaceFormat::YUY2) pass.pixels = passes::kYuy2Pixels;
+    if (format == SurfaceFormat::UYVY) pass.pixels = passes::kUyvyPixels;
+    return RunPass(plane.owner->Surface().Device(), pass,
                    {.targets = {&plane},
                     .to = rect,
                     .constants = FloatConstants({{byte(0), byte(8), byte(16), byte(24)}})});

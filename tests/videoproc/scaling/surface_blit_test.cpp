@@ -105,8 +105,9 @@ TEST(SurfaceBlit, RepacksVideosAtAnyPixel) {
     constexpr int kOld = 7, kU = 90, kV = 200, kSide = 28;
     constexpr int kLeft = 3, kTop = 4, kRight = 21, kBottom = 18;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142})
-        for (const SurfaceFormat format : {YV12, YUY2}) {
-            SCOPED_TRACE(testing::Message() << chip.family << (format == YV12 ? " planes" : " packed"));
+        for (const auto& [format, rotation] : {std::pair{YV12, 0u}, {YUY2, 0u}, {YV12, 180u}, {YUY2, 180u}}) {
+            SCOPED_TRACE(testing::Message()
+                         << chip.family << (format == YV12 ? " planes " : " packed ") << rotation);
             BlitBed bed(chip);
             const OwnedSurface video = bed.MakePlain(NV12, {0, kU, kV}, kSide, kSide),
                                target = bed.MakePlain(format, {kOld, kOld, kOld}, kSide, kSide);
@@ -114,7 +115,7 @@ TEST(SurfaceBlit, RepacksVideosAtAnyPixel) {
                 for (uint32_t x = 0; x < kSide; ++x)
                     bed.Row(*video, 0, y)[x] = std::byte((x * 37 + y * 59) % 256);
             ASSERT_EQ(BlitSurface(*target, *video, {kLeft, kTop, kRight, kBottom},
-                                  {kLeft + 3, kTop + 4, kRight + 3, kBottom + 4}),
+                                  {kLeft + 3, kTop + 4, kRight + 3, kBottom + 4}, {.rotation = rotation}),
                       Status::Ok);
             const auto isInside = [](uint32_t x, uint32_t y) {
                 return x >= kLeft && x < kRight && y >= kTop && y < kBottom;
@@ -122,8 +123,10 @@ TEST(SurfaceBlit, RepacksVideosAtAnyPixel) {
             for (uint32_t y = 0; y < kSide; ++y)
                 for (uint32_t x = 0; x < kSide; ++x) {
                     SCOPED_TRACE(testing::Message() << x << ", " << y);
+                    const uint32_t fromX = 3 + (rotation == 0 ? x : kLeft + kRight - 1 - x),
+                                   fromY = 4 + (rotation == 0 ? y : kTop + kBottom - 1 - y);
                     const bool isPacked = format == YUY2, hasColour = isInside(x | 1, isPacked ? y : y | 1);
-                    const int luma = isInside(x, y) ? bed.At(*video, 0, x + 3, y + 4) : kOld;
+                    const int luma = isInside(x, y) ? bed.At(*video, 0, fromX, fromY) : kOld;
                     const int u =
                         isPacked ? bed.At(*target, 0, x / 2 * 4 + 1, y) : bed.At(*target, 2, x / 2, y / 2);
                     const int v =
@@ -382,6 +385,22 @@ TEST(SurfaceBlit, FillsEachFormatByDrawing) {
         }
     }
     EXPECT_EQ(FillByDrawing(*bed.Make(kWidth, kHeight, P010), {0, 0, 8, 8}, 0), Status::Failed);
+}
+
+TEST(SurfaceBlit, FillsPackedVideoFromAnyPixelOn) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142})
+        for (const SurfaceFormat format : {YUY2, UYVY}) {
+            BlitBed bed(chip);
+            const OwnedSurface video = bed.MakePlain(format, {7, 7, 7});
+            ASSERT_EQ(FillByDrawing(*video, {5, 2, 9, 4}, 0x00102030), Status::Ok);
+            // Pixel 4 keeps its luma. Pixels 8 and 9 share colours, which belong to the second one.
+            constexpr std::array kPacked{7, 0x20, 0x10, 0x30, 0x10, 0x20, 0x10, 0x30, 0x10, 7, 7, 7};
+            for (uint32_t i = 0; i < kPacked.size(); ++i) {
+                const uint32_t byte = 8 + (format == YUY2 ? i : i ^ 1);
+                EXPECT_EQ(bed.At(*video, 0, byte, 3), kPacked[i]) << i;
+            }
+            EXPECT_EQ(bed.At(*video, 0, 14, 4), 7);
+        }
 }
 
 TEST(SurfaceBlit, WeavesFields) {
