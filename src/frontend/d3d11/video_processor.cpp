@@ -75,6 +75,13 @@ SurfaceRect Clipped(const SurfaceRect& rect, const SurfaceRect& all) {
             std::min(rect.bottom, all.bottom)};
 }
 
+/// What a part of a smaller picture needs around it to be enlarged.
+SurfaceRect WithEdges(const SurfaceRect& part, const SurfaceRect& all) {
+    constexpr float kTaps = 2;
+    const auto [left, top, right, bottom] = Outward(part);
+    return Clipped({left - kTaps, top - kTaps, right + kTaps, bottom + kTaps}, all);
+}
+
 /// The mode of the feature that a deinterlacer belongs to.
 uint32_t DeinterlacingOf(uint32_t deinterlacer) {
     constexpr std::array<uint32_t, 6> kModes{0, 1, 2, 4, 8, 64};
@@ -342,8 +349,10 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
     // Around a video that is shown alone it is black; streams that are laid over each other leave the rest.
     const bool isAlone =
         shown.size() == 1 && made.size() == 1 && made[0].IsVideo() && !made[0].alpha && !made[0].key;
+    const SurfaceRect all = WholeRect(*outputs[0]);
+    const SurfaceRect shownPart = target ? Scaled(*target, scale) : all;
     const PcomFrame frame{.outputs = outputs,
-                          .target = target ? Outward(Scaled(*target, scale)) : WholeRect(*outputs[0]),
+                          .target = constriction ? WithEdges(shownPart, all) : shownPart,
                           .colours = colours.Find(isYuv, colours),
                           .display = light,
                           .background = background || !isAlone ? background : PcomFrame::Background{},

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "decode/codec_profiles.h"
+#include "services/bytes.h"
 #include "simulator/gpu/engines/video_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/encoder_channel.h"

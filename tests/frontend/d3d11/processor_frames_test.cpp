@@ -312,6 +312,22 @@ TEST(ProcessorFrames, FailRatherThanChangeTheirLight) {
         }
 }
 
+TEST(ProcessorFrames, HaveSharpEdgesWhenTheyAreConstricted) {
+    constexpr HostRect kTarget{5, 7, 58, 41};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        Application app(chip);
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+        app.Set(&Table::SetTargetRect, 1, &kTarget);
+        app.Set(&Table::SetConstriction, 1, DxxSize{40, 30});
+        const Ticket* const white = app.Input(app.Surface(sim::kArgb8888, 255));
+        EXPECT_EQ(app.Blit(app.Output(screen), {white}), 0u);
+        for (const auto& [x, y] : {std::pair{5u, 7u}, {57u, 20u}, {30u, 40u}})
+            EXPECT_EQ(app.PixelAt(screen, x, y), kWhite) << chip.family << ": " << x << ", " << y;
+        EXPECT_EQ(app.PixelAt(screen, 4, 20), kBlack);
+        EXPECT_EQ(app.PixelAt(screen, 58, 20), kBlack);
+    }
+}
+
 TEST(ProcessorFrames, AreNeverDrawnLargerThanSurfacesCanBe) {
     Application app;
     const Ticket* const output = app.Output(app.Surface(sim::kNv12, 0));
