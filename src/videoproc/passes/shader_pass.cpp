@@ -186,7 +186,8 @@ Status DrawPixels(MmdDeviceBase& device, const ShaderPass& pass, const PassWork&
     const float inPlane = static_cast<float>(static_cast<uint32_t>(held) * target.bytesPerElement) /
                           static_cast<float>(GetFormatBytesPerElement(format));
     const auto pixelAt = [inPlane](float element) {
-        return static_cast<int32_t>(std::floor(element * inPlane));
+        constexpr float kMost = 0x10000;  // wider than any target
+        return static_cast<int32_t>(std::fmax(std::fmin(std::floor(element * inPlane), kMost), 0.0f));
     };
     // The edges of the source that lie on the left and on the right, also of a turned picture.
     constexpr std::array<std::array<float SurfaceRect::*, 2>, 4> kEdges{
