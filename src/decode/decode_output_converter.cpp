@@ -1,7 +1,5 @@
 #include "decode/decode_output_converter.h"
 
-#include <utility>
-
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "gpu/command_scope.h"
@@ -67,16 +65,14 @@ VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target
 
 VideoSurface* DecodeOutputConverter::TakeSurface(const VideoSurface& target, SurfaceFormat format,
                                                  PlaneRole lines) {
-    const Ticket before = std::exchange(firstFieldsTarget_, Ticket::None);
-    if (lines != PlaneRole::Frame && before == target.GetTicket()) return firstField_;
+    const bool isField = lines != PlaneRole::Frame;
+    if (isField && firstField_.target == target.GetTicket() && firstField_.lines != lines)
+        return firstField_.surface;
     uint32_t flags = 0;
     if (environment_.caps.Has(DecodeFeature::PhysicalAccess)) flags = SurfaceRequest::kPhysicalAccess;
     VideoSurface* const surface = Take(pictures_, target, format, flags);
     if (!surface) TracePoint(TraceCategory::Decoding);
-    if (surface && lines != PlaneRole::Frame) {
-        firstFieldsTarget_ = target.GetTicket();
-        firstField_ = surface;
-    }
+    firstField_ = surface && isField ? Field{target.GetTicket(), lines, surface} : Field{};
     return surface;
 }
 
@@ -132,7 +128,7 @@ Status DecodeOutputConverter::UnpackInto(VideoSurface& destination, VideoSurface
 }
 
 void DecodeOutputConverter::Release() {
-    firstFieldsTarget_ = Ticket::None;
+    firstField_ = {};
     for (Ring* ring : {&pictures_, &copies_}) {
         for (OwnedSurface& surface : ring->surfaces) surface.reset();
     }

@@ -33,8 +33,8 @@ public:
     explicit DecodeOutputConverter(const DecodeEnvironment& environment, const OutputPasses& passes = {})
         : environment_(environment), passes_(passes) {}
 
-    /// The surface for the next picture, as large as the target; null when there is no memory for it. Two
-    /// fields in a row for the same target share one.
+    /// The surface for the next picture, as large as the target; null when there is no memory for it. Both
+    /// fields of a frame share one, however often they come.
     VideoSurface* TakeSurface(const VideoSurface& target, SurfaceFormat format,
                               PlaneRole lines = PlaneRole::Frame);
     /// Draws a picture into the target. `lines` are those that it fills.
@@ -55,8 +55,13 @@ private:
     const DecodeEnvironment environment_;
     const OutputPasses passes_;
     Ring pictures_;
-    Ticket firstFieldsTarget_ = Ticket::None;  ///< of a frame whose second field may follow
-    VideoSurface* firstField_ = nullptr;
+    /// The latest first field, whose frame the other one may complete.
+    struct Field {
+        Ticket target = Ticket::None;
+        PlaneRole lines = PlaneRole::Frame;
+        VideoSurface* surface = nullptr;
+    };
+    Field firstField_;
     Ring copies_;  ///< for targets in the engine's own tiling, which the passes write plane by plane
 };
 

@@ -161,7 +161,7 @@ TEST(DecodeOutputConverter, BringsImagesIntoTargetsOfAnotherLayout) {
     }
 }
 
-/// Cameras may send the fields of a frame as images of their own.
+/// Cameras may send the fields of a frame as images of their own. The host refuses each of them once.
 TEST(DecodeOutputConverter, WeavesImagesOfFields) {
     for (const char* const name : {"jpeg_422.mjpeg", "jpeg_420.mjpeg"}) {
         const sim::Clip film = sim::OpenClip(name);
@@ -184,6 +184,8 @@ TEST(DecodeOutputConverter, WeavesImagesOfFields) {
                     sim::PictureBuffers buffers = (field == 0 ? first : last).buffers;
                     buffers[0].data[offsetof(HostMjpegParameters, structure)] = std::byte(
                         field == 0 ? HostMjpegParameters::kTopField : HostMjpegParameters::kBottomField);
+                    bed.faults.Fail(sim::Callback::AcquireCommandBuffer);
+                    EXPECT_NE(decoder.Decode(target, buffers), 0u);
                     ASSERT_EQ(decoder.Decode(target, buffers), 0u);
                 }
                 const sim::SurfaceView view = device.View(target);
