@@ -63,5 +63,30 @@ TEST(OfferedSessions, WorkOnEachGpuAndHost) {
     }
 }
 
+template <typename Device>
+void Analyse(Device& device, const encode_test::Subject& subject) {
+    constexpr uint32_t kAnalyse = 11;
+    const sim::SurfaceHandle surface = device.CreateSurface({.width = 512, .height = 512});
+    sim::PropertyEncoder encoder(device, subject.interface);
+    ASSERT_TRUE(encoder);
+    for (const auto& [picture, id, value] : subject.size) EXPECT_EQ(encoder.Set(id, value), 0u);
+    ASSERT_EQ(encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+    for (int i = 0; i < 3; ++i) {
+        for (const uint32_t id : subject.surfaces) EXPECT_EQ(encoder.SetSurface(id, surface), 0u);
+        EXPECT_EQ(encoder.Command(kAnalyse), 0u);
+    }
+}
+
+/// Without encoding them.
+TEST(OfferedSessions, AnalysePicturesOnEachHost) {
+    const encode_test::Subject& subject = encode_test::kSubjects[3];
+    for (const sim::Chip& chip : {sim::kChip143, sim::kChip146}) {
+        SCOPED_TRACE(chip.family);
+        sim::Testbed bed({.chip = chip});
+        Analyse(bed.OpenDx9(), subject);
+        Analyse(bed.OpenDx11(), subject);
+    }
+}
+
 }  // namespace
 }  // namespace mmd::offered_sessions_test
