@@ -189,22 +189,29 @@ Status DrawPixels(MmdDeviceBase& device, const ShaderPass& pass, const PassWork&
         constexpr float kMost = 0x10000;  // wider than any target
         return static_cast<int32_t>(std::fmax(std::fmin(std::floor(element * inPlane), kMost), 0.0f));
     };
-    // The edges of the source that lie on the left and on the right, also of a turned picture.
-    constexpr std::array<std::array<float SurfaceRect::*, 2>, 4> kEdges{
-        {{&SurfaceRect::left, &SurfaceRect::right},
-         {&SurfaceRect::bottom, &SurfaceRect::top},
-         {&SurfaceRect::right, &SurfaceRect::left},
-         {&SurfaceRect::top, &SurfaceRect::bottom}}};
-    const auto [left, right] = kEdges[work.rotation / 90 % kEdges.size()];
+    // The edges of the source that lie on the left and on the right, then those above and below.
+    using Edge = float SurfaceRect::*;
+    constexpr Edge kLeft = &SurfaceRect::left, kTop = &SurfaceRect::top, kRight = &SurfaceRect::right,
+                   kBottom = &SurfaceRect::bottom;
+    constexpr std::array<std::array<Edge, 4>, 4> kTurned{{{kLeft, kRight, kTop, kBottom},
+                                                          {kBottom, kTop, kLeft, kRight},
+                                                          {kRight, kLeft, kBottom, kTop},
+                                                          {kTop, kBottom, kRight, kLeft}}};
+    const auto [left, right, above, below] = kTurned[work.rotation / 90 % kTurned.size()];
     const float scale = (work.from.*right - work.from.*left) / (work.to.right - work.to.left);
+    const float down = (work.from.*below - work.from.*above) / (work.to.bottom - work.to.top);
     Status status = Status::Ok;
     for (const auto& [first, last, pixels] :
          StretchesOf(pixelAt(work.to.left), pixelAt(work.to.right), held)) {
         PassWork part = work;
         part.to.left = static_cast<float>(first * held) / inPlane;
         part.to.right = static_cast<float>(last * held) / inPlane;
+        part.to.top = std::floor(work.to.top);
+        part.to.bottom = std::floor(work.to.bottom);
         part.from.*left += (part.to.left - work.to.left) * scale;
         part.from.*right += (part.to.right - work.to.right) * scale;
+        part.from.*above += (part.to.top - work.to.top) * down;
+        part.from.*below += (part.to.bottom - work.to.bottom) * down;
         uint32_t components = 0, mask = 0;
         for (size_t i = 0; i < pass.pixels.size(); ++i)
             if (pixels >> i & 1) components |= pass.pixels[i];
