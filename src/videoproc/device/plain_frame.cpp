@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <utility>
 
 #include "gpu/packet_writer.h"
 #include "kernels/library/kernel_library.h"
@@ -20,6 +21,20 @@ constexpr PictureColours kPlain{PictureColours::Matrix::Bt709};
 bool TakesLight(SurfaceFormat format) {
     return IsTwoPlane420(format) || IsRgbOfEightBits(format) || format == SurfaceFormat::RGB2101010 ||
            format == SurfaceFormat::R16G16B16A16F;
+}
+
+/// What becomes of a colour that is told in the output's own codes. Nothing is brighter than white.
+float PlainCodeOf(float code, programs::LightCurve curve) {
+    constexpr float kWhite = 80, kPqPeak = 10'000, kHlgPeak = 1000;
+    const auto read = [](TransferCurve table, float place) {
+        const CurveTable values = MakeCurve(table);
+        return values[static_cast<size_t>(
+            std::clamp(place, 0.0f, 1.0f) * static_cast<float>(values.size() - 1) + 0.5f)];
+    };
+    float light = code;
+    if (curve == programs::LightCurve::Pq) light = read(TransferCurve::PqToLight, code) * kPqPeak / kWhite;
+    if (curve == programs::LightCurve::Hlg) light = read(TransferCurve::HlgToLight, code) * kHlgPeak / kWhite;
+    return read(TransferCurve::LightToGamma, light);
 }
 
 }  // namespace
@@ -49,6 +64,12 @@ Status PlainFrame::Begin(PcomFrame& frame) {
                         SurfaceFormat::P010, output.GetStateFlagB());
         if (status != Status::Ok) return status;
         frame.outputs[eye] = pictures_[eye].get();
+    }
+    if (frame.background) {
+        auto& [colour, alpha, isYuv] = *frame.background;
+        if (std::exchange(isYuv, false)) colour = CscMatrix(ColourConversion::Bt709ToRgb).Convert(colour);
+        for (float& part : colour)
+            if (part != 0) part = PlainCodeOf(part, frame.colours->curve);
     }
     frame.colours = kPlain;
     frame.display.reset();

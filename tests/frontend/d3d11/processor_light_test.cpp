@@ -104,5 +104,22 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameOnBrightDisplays) {
                 }
 }
 
+/// It is told in the light of the output.
+TEST(ProcessorLight, OfTheBackgroundIsAsGiven) {
+    constexpr uint32_t kLinearRgb = 1;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        ProcessorApplication app(chip);
+        app.Set(&Table::SetOutputColourSpace, kLinearRgb);
+        const std::array<float, 4> colour{0.8f, 0.8f, 0.8f, 1};
+        app.Set(&Table::SetBackground, 0, colour.data());
+        const HostRect corner{0, 0, 16, 16};
+        app.Set(&Table::SetDestinationRect, 0u, 1, &corner);
+        const sim::SurfaceHandle screen =
+            app.device.CreateSurface({.width = app.kWidth, .height = app.kHeight, .format = kHalfFloat});
+        ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kArgb8888))}), 0u);
+        EXPECT_NEAR(ReadPixel(app, screen, kHalfFloat)[0], 0.8, 0.01) << chip.family;
+    }
+}
+
 }  // namespace
 }  // namespace mmd::processor_light_test
