@@ -229,6 +229,11 @@ TEST(EngineJobs, RunByRegisters) {
     EXPECT_EQ(written[0x40F4].back(), static_cast<uint32_t>(address(8)));
     EXPECT_EQ(written[0x4105].back(), static_cast<uint32_t>(address(10) >> 32));
 
+    for (const auto callback : {sim::Callback::DxxAddAllocationRef, sim::Callback::DxxCommitCommandBuffer}) {
+        application.bed.faults.Fail(callback);
+        EXPECT_EQ(application.Send(kRun, 11), kFailed) << callback;
+    }
+
     std::array<uint32_t, 4> limits{};
     application.Put(24, &limits);
     EXPECT_EQ(application.Send(kLimits), 0u);
