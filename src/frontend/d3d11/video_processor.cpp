@@ -309,8 +309,9 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
         Status status = KeepSurface(device_, intermediates_[eye], size.width, size.height, format,
                                     outputs[eye]->GetStateFlagB());
         drawn[eye] = intermediates_[eye].get();
-        // What no stream covers stays as it was.
-        if (status == Status::Ok && !background) status = BlitSurface(*drawn[eye], *outputs[eye]);
+        // What no stream covers stays as it was. Beside a target, pixels may share their chroma with it.
+        const bool keepsPixels = !background || (target && !constriction);
+        if (status == Status::Ok && keepsPixels) status = BlitSurface(*drawn[eye], *outputs[eye]);
         if (status != Status::Ok) {
             TracePoint(TraceCategory::ProcessorFrames);
             return status;

@@ -34,7 +34,6 @@ public:
         // Two layers of a kind that every compositor blends tell whether it can do so here.
         const bool blendsHere = !intermediate_ || Describe(StepLayers{nullptr, layers.back()}, target_);
         if (blendsHere) return AddInParts(layers, areas, target_);
-        AddInParts(layers, areas, *intermediate_);
         PcomLayer result{.kind = PcomLayer::Kind::Plane,
                          .surface = intermediate_,
                          .light = colours_.light,
@@ -45,7 +44,10 @@ public:
                          static_cast<float>(target_.GetHeight())};
         own_.push_back(std::make_unique<PcomLayer>(result));
         const StepLayers finished{own_.back().get()};
-        AddStep(*Describe(finished, target_), finished, areas, target_);
+        for (const PixelRect& area : areas) {
+            AddInParts(layers, {holdsTarget_ ? area : OnPairs(area)}, *intermediate_);
+            AddStep(*Describe(finished, target_), finished, {area}, target_);
+        }
     }
 
     /// Layers that come one by one are blended with what the target holds. Where they meet elsewhere, that
@@ -62,11 +64,18 @@ public:
         held.source = ToSurfaceRect(held.destination);
         own_.push_back(std::make_unique<PcomLayer>(held));
         AddInParts({own_.back().get()}, {held.destination}, *intermediate_);
+        holdsTarget_ = true;
     }
 
     std::vector<ComposeStep> Take() { return std::move(steps_); }
 
 private:
+    /// With the pixels beside the area that share their chroma with some of its own.
+    static PixelRect OnPairs(const PixelRect& area) {
+        return {area.left & ~1, area.top & ~1, area.right + (area.right & 1),
+                area.bottom + (area.bottom & 1)};
+    }
+
     /// What the target holds counts as a video if it is YUV.
     static bool IsVideo(const PcomLayer* layer, const VideoSurface& target) {
         if (!layer) return ComposedTargetOf(target.GetFormat()) == ComposedTarget::Nv12;
@@ -161,6 +170,7 @@ private:
     VideoSurface* const intermediate_;
     const TargetColours colours_;
     const Compositor& compositor_;
+    bool holdsTarget_ = false;  ///< the intermediate surface, all of it
     std::vector<ComposeStep> steps_;
     std::vector<std::unique_ptr<PcomLayer>> own_;
 };

@@ -89,10 +89,13 @@ bool DrawsItself(const PcomStream& stream, const PcomFrame& frame) {
            HdrCombinedFilter::IsThere(picture.Device());
 }
 
-/// What is only copied keeps its values, whatever colours they mean. Ten bits are fitted to the display.
+/// What is only copied keeps its values, whatever colours they mean. Ten bits are fitted to the display where
+/// the GPU can.
 bool MeansTheSame(const PcomStream& stream, const PcomFrame& frame) {
-    const bool isCopied = IsNv12Layout(frame.outputs[0]->GetFormat()) &&
-                          stream.views[0].surface->GetFormat() != SurfaceFormat::P010;
+    const VideoSurface& picture = *stream.views[0].surface;
+    const bool isFitted =
+        picture.GetFormat() == SurfaceFormat::P010 && HdrCombinedFilter::IsThere(picture.Device());
+    const bool isCopied = IsTwoPlane420(frame.outputs[0]->GetFormat()) && !isFitted;
     return !isCopied || !stream.colours || !frame.colours ||
            stream.colours->ToRgb() == frame.colours->ToRgb();
 }

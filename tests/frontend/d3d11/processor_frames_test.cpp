@@ -56,17 +56,20 @@ TEST(ProcessorFrames, HaveTheColoursOfTheirOutput) {
     struct Case {
         uint32_t format, from, to;
         std::array<int, 3> expected;  // Y, U, V
+        bool isDeep = false;          // the output
     };
     constexpr Case kCases[] = {{sim::kArgb8888, kRgb, kBt601, {82, 90, 240}},
                                {sim::kArgb8888, kRgb, kBt709, {63, 102, 240}},
                                {sim::kArgb8888, kRgb, kFullBt601, {76, 85, 255}},
                                {sim::kNv12, kFullBt601, kBt601, {235, 128, 128}},
+                               {sim::kNv12, kFullBt601, kBt601, {235, 128, 128}, true},
                                {sim::kNv12, kBt601, kBt601, {255, 128, 128}}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
-        for (const auto& [format, from, to, expected] : kCases) {
-            SCOPED_TRACE(testing::Message() << chip.family << ": " << from << " to " << to);
+        for (const auto& [format, from, to, expected, isDeep] : kCases) {
+            SCOPED_TRACE(testing::Message() << chip.family << ": " << from << " to " << to << ", " << isDeep);
             Application app(chip);
-            const sim::SurfaceHandle picture = app.Surface(format, 255), screen = app.Surface(sim::kNv12, 0);
+            const sim::SurfaceHandle picture = app.Surface(format, 255),
+                                     screen = app.Surface(isDeep ? sim::kP010 : sim::kNv12, 0);
             if (format == sim::kArgb8888) {
                 for (uint32_t y = 0; y < kHeight; ++y)
                     for (uint32_t x = 0; x < kWidth; ++x)
@@ -76,8 +79,9 @@ TEST(ProcessorFrames, HaveTheColoursOfTheirOutput) {
             app.Set(&Table::SetColourSpace, 0u, from);
             app.Set(&Table::SetOutputColourSpace, to);
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
-            const auto at = [&](size_t plane, size_t x) {
-                return std::to_integer<int>(app.device.View(screen).Row(plane, 10)[x]);
+            const auto at = [&](size_t plane, size_t x) {  // the high byte of what has two
+                const auto row = app.device.View(screen).Row(plane, 10);
+                return std::to_integer<int>(row[isDeep ? 2 * x + 1 : x]);
             };
             EXPECT_NEAR(at(0, 20), expected[0], 1);
             EXPECT_NEAR(at(1, 20), expected[1], 1);
@@ -236,6 +240,23 @@ TEST(ProcessorFrames, LoseNothingBesideTheirOutput) {
             EXPECT_EQ(rows[0], rows[1]);
         }
     }
+}
+
+/// Four pixels share their chroma, also where the target ends between them.
+TEST(ProcessorFrames, MixWithNothingElseBesideTheirTarget) {
+    Application app(sim::kChip146);
+    const sim::SurfaceHandle screen = app.Surface(sim::kP010, 128);
+    const HostRect place{0, 3, kWidth, kHeight};
+    const std::array<float, 4> white{1, 1, 1, 1};
+    const DxxLightData light{.mostLuminance = 400};
+    app.Set(&Table::SetTargetRect, 1, &place);
+    app.Set(&Table::SetBackground, 0, white.data());
+    app.Set(&Table::SetRotation, 0u, 1, 2u);
+    app.Set(&Table::SetLightData, 0u, kHdr10, uint32_t(sizeof(light)), static_cast<const void*>(&light));
+    app.Set(&Table::SetOutputLightData, kHdr10, uint32_t(sizeof(light)), static_cast<const void*>(&light));
+    EXPECT_EQ(app.Blit(app.Output(screen), std::vector(3, app.Input(app.Surface(sim::kP010, 128)))), 0u);
+    for (const uint32_t y : {0u, 1u, 2u})
+        EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(1, y)[21]), 128, 1) << y;
 }
 
 /// A video with an alpha could have others below it.

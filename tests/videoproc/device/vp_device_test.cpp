@@ -182,6 +182,19 @@ TEST(VpDevice, PutsPicturesAtOddPlacesOfTwoPlanes) {
         }
 }
 
+TEST(VpDevice, MixesChromaWithNothingOfEarlierFrames) {
+    FrameBed bed(sim::kChip146);
+    PcomStream red = Show(bed.Plane(kRed), kAll), white = Show(bed.Plane(kWhite), {33, 9, 48, 25});
+    red.alpha = white.alpha = 0.5f;
+    const std::vector before{Show(bed.Video(126), kAll), red}, streams{Show(bed.Video(126), kAll), white};
+    VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
+    PcomVpDevice device(bed.device);
+    for (const auto& shown : {before, streams})
+        EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = shown}), Status::Ok);
+    for (uint32_t y = 0; y < kHeight / 2; ++y)
+        for (uint32_t x = 0; x < kWidth; ++x) EXPECT_NEAR(bed.At(target, 1, x, y), 128, 1) << x << ", " << y;
+}
+
 TEST(VpDevice, KeepsTenBitsUnderOtherPictures) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
