@@ -24,8 +24,7 @@ OwnedSurface AllocationPool::Take() {
     return surface;
 }
 
-void AllocationPool::Give(OwnedSurface surface) {
-    constexpr size_t kMostFree = 16;
+void AllocationPool::Give(OwnedSurface surface) noexcept {
     if (surface && free_.size() < kMostFree) free_.push_back(std::move(surface));
 }
 

@@ -17,16 +17,20 @@ public:
         bool black = false;  ///< new ones hold a black picture
     };
 
-    AllocationPool(MmdDeviceBase& device, const Kind& kind) : device_(device), kind_(kind) {}
+    AllocationPool(MmdDeviceBase& device, const Kind& kind) : device_(device), kind_(kind) {
+        free_.reserve(kMostFree);
+    }
 
     MmdDeviceBase& Device() const { return device_; }
     /// The one that came back last, or a new one; null when there is no memory.
     OwnedSurface Take();
     /// Of those that nobody needs only a few are kept.
-    void Give(OwnedSurface surface);
+    void Give(OwnedSurface surface) noexcept;
     void Drain() { free_.clear(); }
 
 private:
+    static constexpr size_t kMostFree = 16;
+
     MmdDeviceBase& device_;
     const Kind kind_;
     std::vector<OwnedSurface> free_;

@@ -15,6 +15,11 @@ void CompletionWorker::Push(uint64_t work) {
     thread_.Wake();
 }
 
+void CompletionWorker::Work::Reserve() {
+    const std::scoped_lock lock(lock_);
+    pieces_.reserve(pieces_.size() + 1);
+}
+
 void CompletionWorker::Work::Push(uint64_t piece) {
     const std::scoped_lock lock(lock_);
     pieces_.push_back(piece);
@@ -35,7 +40,7 @@ void CompletionWorker::Work::Run(ThreadControl& control) {
             }
             {
                 const std::scoped_lock lock(lock_);
-                pieces_.pop_front();
+                pieces_.erase(pieces_.begin());
             }
             notify_(*piece);
             if (control.IsStopRequested()) return;

@@ -1,11 +1,11 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "platform/sync.h"
 #include "services/thread.h"
@@ -25,6 +25,8 @@ public:
 
     /// False when there is no thread to be had.
     bool Start();
+    /// Makes sure of the memory for one more piece, for those who can't go back when they push it.
+    void Reserve() { work_->Reserve(); }
     void Push(uint64_t work);
 
 private:
@@ -34,6 +36,7 @@ private:
         Work(std::function<bool(uint64_t)> isDone, std::function<void(uint64_t)> notify)
             : isDone_(std::move(isDone)), notify_(std::move(notify)) {}
 
+        void Reserve();
         void Push(uint64_t piece);
         void Run(ThreadControl& control);
 
@@ -43,7 +46,7 @@ private:
         const std::function<bool(uint64_t)> isDone_;
         const std::function<void(uint64_t)> notify_;
         platform::Mutex lock_;  ///< guards the pieces
-        std::deque<uint64_t> pieces_;
+        std::vector<uint64_t> pieces_;
     };
 
     const std::shared_ptr<Work> work_;

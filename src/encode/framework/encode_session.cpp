@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <new>
 
 #include "encode/framework/hevc_encode_config.h"
 #include "encode/framework/kel_encode_config.h"
@@ -140,7 +141,7 @@ Status EncodeSession::Start() {
     return status;
 }
 
-Status EncodeSession::StartRun() {
+Status EncodeSession::StartRun() try {
     constexpr uint32_t kMacroblock = 16, kTreeBlock = 64;
     const FrameSize size =
         FrameSize::Of(Properties().Value(interface_.width), Properties().Value(interface_.height),
@@ -174,6 +175,9 @@ Status EncodeSession::StartRun() {
     }
     if (status != Status::Ok) EndRun();
     return status;
+} catch (const std::bad_alloc&) {
+    if (run_) EndRun();
+    return Status::OutOfMemory;
 }
 
 Status EncodeSession::StartEngine() {
@@ -313,6 +317,7 @@ void EncodeSession::WriteRings(IbBuilder& packets) const {
 Status EncodeSession::Send(EncodeTask& task) {
     IbBuilder& packets = task.Packets();
     const std::span surfaces(&task.input, task.input ? 1 : 0);
+    if (run_->worker) run_->worker->Reserve();
     const Status status = submitter_.Send(packets.Words(), packets.Addresses(), surfaces);
     if (status != Status::Ok) return status;
     run_->promisedRecords += task.ExpectedRecords();

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <new>
 #include <span>
 #include <utility>
 #include <vector>
@@ -43,10 +44,12 @@ template <EncodeWork Task>
 class EncodeTaskPool {
 public:
     /// `make` answers null when there is no memory.
-    explicit EncodeTaskPool(std::function<std::unique_ptr<Task>()> make) : make_(std::move(make)) {}
+    explicit EncodeTaskPool(std::function<std::unique_ptr<Task>()> make) : make_(std::move(make)) {
+        cached_.reserve(kMostCached);
+    }
 
     /// A task for a new picture; null when it can't be prepared.
-    std::unique_ptr<Task> Take(typename Task::Kind kind) {
+    std::unique_ptr<Task> Take(typename Task::Kind kind) noexcept try {
         std::unique_ptr<Task> task;
         if (cached_.empty()) {
             task = make_();
@@ -61,14 +64,17 @@ public:
         }
         ++nextSequence_;
         return task;
+    } catch (const std::bad_alloc&) {
+        return nullptr;
     }
-    void Recycle(std::unique_ptr<Task> task) {
-        constexpr size_t kMostCached = 16;
+    void Recycle(std::unique_ptr<Task> task) noexcept {
         task->Release();
         if (cached_.size() < kMostCached) cached_.push_back(std::move(task));
     }
 
 private:
+    static constexpr size_t kMostCached = 16;
+
     const std::function<std::unique_ptr<Task>()> make_;
     std::vector<std::unique_ptr<Task>> cached_;
     uint32_t nextSequence_ = 1;
@@ -78,7 +84,7 @@ private:
 template <EncodeWork Task>
 class EncodeTaskQueue {
 public:
-    /// `send` gives a finished task to the engine. It may be asked again when it fails.
+    /// `send` gives a finished task to the engine. It may be asked again when it fails, also by an exception.
     EncodeTaskQueue(EncodeTaskPool<Task>& pool, std::function<Status(Task&)> send)
         : pool_(pool), send_(std::move(send)) {}
     EncodeTaskQueue(const EncodeTaskQueue&) = delete;
@@ -140,13 +146,15 @@ public:
 
 private:
     /// Hands over the oldest task that waits, if the engine has room.
-    Status Dispatch() {
+    Status Dispatch() noexcept try {
         if (pending_.empty() || !pending_.front()->MayDispatch(inFlight_)) return Status::Ok;
         inFlight_.reserve(inFlight_.size() + 1);
         if (const Status status = send_(*pending_.front()); status != Status::Ok) return status;
         inFlight_.push_back(std::move(pending_.front()));
         pending_.erase(pending_.begin());
         return Status::Ok;
+    } catch (const std::bad_alloc&) {
+        return Status::OutOfMemory;
     }
 
     EncodeTaskPool<Task>& pool_;

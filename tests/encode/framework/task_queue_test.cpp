@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "encode/framework/encode_task_queue.h"
+#include "support/failing_heap.h"
 
 namespace mmd::task_queue_test {
 namespace {
@@ -106,6 +107,38 @@ TEST(EncodeTaskQueue, TakesBackWhatItCouldNotSend) {
     session.engine.answer = Status::Ok;
     session.engine.finished = 10;
     EXPECT_EQ(session.Take(), (std::vector<Piece>{{3, 0}, {3, 1}}));
+}
+
+/// Whichever allocation fails: what was accepted comes out whole and in order, and nothing else does.
+TEST(EncodeTaskQueue, LosesNothingForWantOfMemory) {
+    bool isMissing = true;
+    for (size_t nth = 1; isMissing; ++nth) {
+        SCOPED_TRACE(nth);
+        Session session;
+        std::vector<Piece> expected, pieces;
+        expected.reserve(20);
+        pieces.reserve(20);
+        {
+            const FailingHeap heap(nth);
+            for (uint32_t picture = 1; picture <= 6; ++picture) {
+                auto task = session.pool.Take(Task::Kind::Picture);
+                const uint32_t number = task ? task->sequence : 0;
+                try {
+                    if (!task || session.queue.Submit(std::move(task)) != Status::Ok) continue;
+                } catch (const std::bad_alloc&) {
+                    continue;
+                }
+                expected.insert(expected.end(), {{number, 0}, {number, 1}});
+                session.engine.finished = number - 1;
+                for (Piece piece; session.queue.WaitOne(piece) == TaskProgress::Output;)
+                    pieces.push_back(piece);
+            }
+            isMissing = heap.HasFailed();
+        }
+        session.engine.finished = 10;
+        for (const Piece& piece : session.Take()) pieces.push_back(piece);
+        EXPECT_EQ(pieces, expected);
+    }
 }
 
 TEST(EncodeTaskQueue, ForgetsTasksOfAHungEngine) {

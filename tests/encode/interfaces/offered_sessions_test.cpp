@@ -5,6 +5,7 @@
 #include "encode/film.h"
 #include "encode/interfaces/subjects.h"
 #include "simulator/player/plain_decode.h"
+#include "support/failing_heap.h"
 
 namespace mmd::offered_sessions_test {
 namespace {
@@ -60,6 +61,28 @@ TEST(OfferedSessions, WorkOnEachGpuAndHost) {
             {.chip = chip, .settings = {{"HevcEncEnable", std::to_string(int{wantsOwnInterface})}}});
         EXPECT_EQ(Offered(bed.OpenDx9()), offered);
         EXPECT_EQ(Offered(bed.OpenDx11()), offered);
+    }
+}
+
+/// A start that fails for want of memory leaves nothing half done.
+TEST(OfferedSessions, StartAfterMemoryWasShort) {
+    for (const PropertyFilm::Codec& codec : kCodecs) {
+        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
+        PropertyFilm film(bed.OpenDx9(), codec);
+        bool isMissing = true;
+        for (size_t nth = 1; isMissing; ++nth) {
+            SCOPED_TRACE(nth);
+            {
+                const FailingHeap heap(nth);
+                film.encoder.SetState(sim::PropertyEncoder::kRunning);
+                isMissing = heap.HasFailed();
+            }
+            ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+            EXPECT_EQ(film.Add(), 0u);
+            EXPECT_EQ(film.encoder.SetState(sim::PropertyEncoder::kIdle), 0u);
+        }
+        EXPECT_TRUE(film.ShowsAll());
     }
 }
 
