@@ -77,6 +77,7 @@ std::optional<CodedPicture> Av1Decoder::ReadParameters(std::span<const std::byte
 Status Av1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                     std::span<const std::byte> sliceControl) {
     if (!bitstream.data() || !sliceControl.data()) return Status::Failed;
+    if (bitstreamBytes_ == 0) record_.tiles = {};  // the last picture's lie anywhere in this one's data
     HostAv1Tile tile;
     for (; ReadRecord(sliceControl, tile); sliceControl = sliceControl.subspan(sizeof tile)) {
         if (tile.bytes == 0) continue;

@@ -42,7 +42,7 @@ TEST(Compute, TellsThatTheHostDoesntLetCommandsRun) {
     KernelLibrary& library = bed.OpenDx11().Library()->Get<KernelLibrary>();
     for (const uint64_t properties : {uint64_t{0}, uint64_t{ZupCommandQueue::kImmediate}}) {
         const auto queue = ZupCommandQueue::Create(*library.GetContext(), properties).object;
-        bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer);
+        bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, 2);
         EXPECT_EQ(queue->Finish(), ZupStatus::InvalidOperation);
         EXPECT_EQ(queue->Finish(), ZupStatus::Success);
     }

@@ -89,6 +89,20 @@ TEST(Av1Decoder, FindsTilesOfAllCalls) {
     EXPECT_EQ(ReadU32(message, kPicture + 164), 320u) << "half the pitch";
 }
 
+/// The engine would look for it where the last picture had its own.
+TEST(Av1Decoder, LeavesOutATileThatIsLost) {
+    Stream stream;
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    ASSERT_EQ(stream.Decode(), Status::Ok);
+    ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+    ASSERT_EQ(stream.SendParameters(), Status::Ok);
+    const HostAv1Tile second[] = {{.bytes = 30, .column = 1}};
+    ASSERT_EQ(stream.SendTiles(second), Status::Ok);
+    ASSERT_EQ(stream.End(), Status::Ok);
+    EXPECT_EQ(ReadU32(stream.Record(), kTiles + 4), 0u);
+    EXPECT_EQ(ReadU32(stream.Record(), kTiles + 12), 30u);
+}
+
 TEST(Av1Decoder, RefusesWhatItCannotUse) {
     struct Case {
         const char* name;

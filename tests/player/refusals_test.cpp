@@ -143,7 +143,6 @@ private:
             EXPECT_EQ(player.Decoder().Decode(target, picture.buffers), 0u) << "again";
         }
         show();
-        bed.gpu.TakeFaults();  // what a host didn't run runs with the next commands, and is there twice
         constexpr int kFurther = 3;
         for (int i = 0; i < kFurther && player.HasNext(); ++i, show()) EXPECT_EQ(player.DecodeNext(), 0u);
     }

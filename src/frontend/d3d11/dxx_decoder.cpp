@@ -194,6 +194,7 @@ uint32_t DxxDecoder::EndFrame() {
     device_.Adapter().Strategy().FlushPowerRequests(device_);
 
     ResidentUse use(Host().Residency(), session.GetEngine(), session.GetOutputSurface());
+    if (use.GetStatus() != Status::Ok) return kFailed;
     Status status = decoder_->EndFrame();
     if (status == DecoderBase::kPictureIncomplete) {
         // The application shows the target all the same.
@@ -204,11 +205,10 @@ uint32_t DxxDecoder::EndFrame() {
         device_.MainWriter()->SubmitAndTime();
         status = watch.Judge(status);
     }
-    const Status evicted = use.End();
-    if (evicted == Status::Ok) session.CompleteFrame();
-    for (const Status step : {use.GetStatus(), status, evicted}) {
-        if (step != Status::Ok) return kFailed;
-    }
+    // The picture is there, whatever the host makes of this. An application would send it again.
+    if (use.End() != Status::Ok) TracePoint(TraceCategory::Decoding);
+    session.CompleteFrame();
+    if (status != Status::Ok) return kFailed;
     const bool isChanged =
         session.NeedsOutputConversion() || device_.Adapter().GetSettings().IsOn(Setting::EnableVisualizer);
     return session.GetLastResult() == Status::Ok && isChanged ? FinishOutput(session) : kOk;

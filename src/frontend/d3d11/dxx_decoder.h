@@ -21,7 +21,7 @@ public:
 
     uint32_t BeginFrame(const DxxFrameArguments& frame);
     uint32_t BeginFrame(const DxxFrameWithBuffers& frame);
-    /// What can't be locked is left out.
+    /// Entries without a buffer are left out.
     uint32_t SubmitBuffers(std::span<const DxxCompressedBuffer> buffers);
     uint32_t SubmitBuffers(std::span<const DxxCompressedBuffer56> buffers);
     uint32_t SubmitBuffers(std::span<const DxxCompressedBuffer64> buffers);

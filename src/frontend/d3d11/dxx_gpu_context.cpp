@@ -154,7 +154,13 @@ void DxxGpuContext::Commit() {
 
 bool DxxGpuContext::ReleaseBuffer() {
     DropBuffer();
-    return !HasStream() || Device().Callbacks().ReleaseCommandBuffer(device_.HostDevice(), context_) == 0;
+    if (!HasStream()) return true;
+    const auto release = [this] {
+        return Device().Callbacks().ReleaseCommandBuffer(device_.HostDevice(), context_) == 0;
+    };
+    // What the host doesn't run stays committed: it would run with later work, although its owner had given
+    // it up or sent it again.
+    return release() || release();
 }
 
 void DxxGpuContext::AddAllocation(const Relocation& relocation) {

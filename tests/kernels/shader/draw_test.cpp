@@ -111,7 +111,7 @@ TEST(Draw, FollowsCommandsThatTheHostDoesntLetRun) {
     const auto fill = [&] { return FillPlane(*first->MainPlane(), all, 0x01020304); };
     const auto copy = [&] { return ScalePlane(*second->MainPlane(), *first->MainPlane(), all, all); };
     EXPECT_EQ(fill(), Status::Ok);
-    bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer);
+    bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, 2);
     EXPECT_NE(copy(), Status::Ok);
     EXPECT_EQ(fill(), Status::Ok);
     EXPECT_EQ(copy(), Status::Ok);
@@ -129,7 +129,7 @@ TEST(Draw, DoesntRunCodeThatWasLostMeanwhile) {
     ASSERT_EQ(CreateSurface(*dx11.Library(), surface, 32, 8, SurfaceFormat::ARGB8888,
                             {.heapType = HeapType::Visible}),
               Status::Ok);
-    bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer);
+    bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, 2);
     constexpr int kUntilBlocksAreFull = 100;
     for (int i = 0; i < kUntilBlocksAreFull; ++i) FillPlane(*surface->MainPlane(), {0, 0, 32, 8}, 0x01020304);
     dx11.Library()->MainWriter()->SubmitAndTime();
