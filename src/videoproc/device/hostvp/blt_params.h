@@ -3,12 +3,14 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "capability/vq_feature_table.h"
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "mmd/extension_records.h"
+#include "module/hosted_object.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/features/frc/rate_conversion.h"
 #include "videoproc/features/hdr/hdr_metadata.h"
@@ -81,6 +83,30 @@ public:
 
 private:
     int64_t last_ = 0;
+};
+
+/// Tells whether a picture was shown by the last blit already: on another target, or because the film stands
+/// still.
+class RepetitionWatch {
+public:
+    bool IsRepeated(const BltParams& params) {
+        const BltSample& sample = params.Current();
+        const Shown present{sample.surface, sample.start,
+                            sample.format.IsInterlaced() && params.showsOddField};
+        // Without times, the same surface may hold another picture.
+        return std::exchange(last_, present) == present && sample.surface && sample.start != 0;
+    }
+    void Forget() { last_ = {}; }
+
+private:
+    struct Shown {
+        Ref<VideoSurface> surface;
+        int64_t start = 0;
+        bool isOddField = false;
+
+        bool operator==(const Shown&) const = default;
+    };
+    Shown last_;
 };
 
 /// Sorts the samples, then finds the present picture, its neighbours and its field.

@@ -42,9 +42,10 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
         for (const auto& stage : stages_) stage->Restart();
     const FeatureSettings settings(device_);
     const EnhancementChoice choice = ChooseEnhancements(settings, *picture, target);
+    const bool isRepeated = repetitions_.IsRepeated(blit);
     std::vector<EnhancementStage*> active;
     for (const auto& stage : stages_)
-        if (stage->Prepare({settings, choice, blit})) active.push_back(stage.get());
+        if (stage->Prepare({settings, choice, blit, isRepeated})) active.push_back(stage.get());
 
     const SurfaceRect area = FindArea(source, *picture);
     for (EnhancementStage* const stage : active) {

@@ -18,6 +18,7 @@ struct EnhancementRequest {
     const FeatureSettings& settings;
     const EnhancementChoice& choice;
     const BltParams& blit;
+    bool isRepeated = false;  ///< the last blit showed this picture, too
 };
 
 /// One piece of work of a stage. Both surfaces are NV12 and have the same size.
@@ -73,6 +74,7 @@ private:
     const EnhancementStages stages_;
     std::array<OwnedSurface, 2> work_;  ///< take turns
     StreamClock clock_;
+    RepetitionWatch repetitions_;
 };
 
 }  // namespace mmd

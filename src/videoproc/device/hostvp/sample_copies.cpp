@@ -41,6 +41,8 @@ Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
         const bool isReady = copy != last.end();
         if (!isReady) copy = std::ranges::find_if(last, [](const Copy& made) { return !!made.surface; });
         copies_.push_back(copy != last.end() ? std::move(*copy) : Copy{});
+        // Nobody may take it for the picture that was there at that time.
+        if (!isReady && copies_.back().start == sample.start) copies_.back().surface.reset();
         if (!isReady) {
             const bool isPacked = sample.surface->GetFormat() == YUY2;
             const Status status = Fill(copies_.back(), sample, wanted == kTenBits && !isPacked ? P010 : NV12);

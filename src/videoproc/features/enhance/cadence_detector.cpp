@@ -1,5 +1,6 @@
 #include "videoproc/features/enhance/cadence_detector.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "gpu/packet_writer.h"
@@ -39,33 +40,42 @@ bool CadenceDetector::IsAvailable(MmdDeviceBase& device) {
 void CadenceDetector::Restart() {
     classifier_ = {};
     partner_ = {};
-    size_ = {};
+    counts_.Reset();
+    hasCounts_ = false;
+    newest_ = nullptr;
 }
 
 void CadenceDetector::Detect(const FieldWindow& window) {
     if (window.isRepeated) return;
     const PerfScope section(device_, 59);
-    const HwSurface *const present = LumaOf(window.At(0)), *const next = LumaOf(window.At(1)),
-                           *const last = LumaOf(window.At(2));
-    if (!present || !next || !last || !window.At(-1)) {
-        partner_ = {};
+    const HwSurface* const present = LumaOf(window.At(0));
+    if (!present || !LumaOf(window.At(1)) || !LumaOf(window.At(2)) || !window.At(-1)) {
+        Restart();
         return;
     }
+    // The last call's newest field comes next now. Anywhere else, fields were left out in between.
+    const auto known = std::ranges::find(window.fields, newest_);
+    const std::array size{present->width, present->height};
+    if ((newest_ && known != window.fields.end() && *known != window.At(1)) || size_ != size) Restart();
+    newest_ = window.At(2);
+    size_ = size;
     constexpr uint32_t kLarge = 1024;
     classifier_.SetLarge(present->width > kLarge || present->height > kLarge);
-    if (size_ != std::array{present->width, present->height}) {
-        counts_.Reset();
-        hasCounts_ = false;
-    }
-    size_ = {present->width, present->height};
+    if (const auto difference = Measure(window))
+        partner_ = classifier_.UpdateCadence(*difference);
+    else
+        Restart();  // its place in the cycle is lost
+}
+
+std::optional<FieldDifference> CadenceDetector::Measure(const FieldWindow& window) {
     const HwSurface* const target = counts_.Target();
-    if (!target || MeasureFields(device_, *present, *next, *last, *target, window.isOdd) != Status::Ok)
-        return;
+    if (!target || MeasureFields(device_, *LumaOf(window.At(0)), *LumaOf(window.At(1)), *LumaOf(window.At(2)),
+                                 *target, window.isOdd) != Status::Ok)
+        return {};
     const bool isFirst = !std::exchange(hasCounts_, true);
     const std::optional<Counts> counts = counts_.Next();
-    if (!counts && !isFirst) return;  // they can't be read
-    const Counts known = counts.value_or(Counts{});
-    partner_ = classifier_.UpdateCadence({known[0], known[1], known[2]});
+    if (!counts) return isFirst ? std::optional(FieldDifference{}) : std::nullopt;
+    return FieldDifference{(*counts)[0], (*counts)[1], (*counts)[2]};
 }
 
 Status CadenceDetector::WeaveFields(VideoSurface& frame, const FieldWindow& window) const {

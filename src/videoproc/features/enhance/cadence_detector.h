@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 #include "videoproc/features/enhance/cadence_classifier.h"
 #include "videoproc/features/enhance/field_window.h"
@@ -31,12 +32,16 @@ public:
 private:
     using Counts = std::array<uint32_t, 8>;
 
+    /// Counts in the fields after the present one, and reads what was counted in it. Empty after a failure.
+    std::optional<FieldDifference> Measure(const FieldWindow& window);
+
     MmdDeviceBase& device_;
     Readback<Counts> counts_;
     CadenceClassifier classifier_;
     FilmPartner partner_{};
     std::array<uint32_t, 2> size_{};
-    bool hasCounts_ = false;  ///< of the fields before
+    const SurfaceView* newest_ = nullptr;  ///< the last field that was looked at
+    bool hasCounts_ = false;               ///< of the fields before
 };
 
 }  // namespace mmd

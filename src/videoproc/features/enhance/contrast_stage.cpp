@@ -7,7 +7,8 @@
 namespace mmd {
 
 bool ContrastStage::Prepare(const EnhancementRequest& request) {
-    const auto& [features, choice, blit] = request;
+    const FeatureSettings& features = request.settings;
+    const EnhancementChoice& choice = request.choice;
     settings_ = {};
     drawnSettings_ = {};
     gamma_ = 1;
@@ -15,7 +16,7 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
     if (features.Tuned("contrastByShaders", features.HasNewPrograms())) {
         if (choice.adjustsContrast) settings_ = ReadDynamicContrastSettings(features, UsesKernels(device_));
         if (CanCorrectGamma(device_)) gamma_ = gamma;
-        const BltSample& sample = blit.Current();
+        const BltSample& sample = request.blit.Current();
         if (gamma_ != 1)
             toRgb_ = CscMatrix(*sample.surface, {.usesUserColours = true}, sample.format.range,
                                sample.format.matrix);

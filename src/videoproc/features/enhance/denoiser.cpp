@@ -1,6 +1,7 @@
 #include "videoproc/features/enhance/denoiser.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "gpu/perf_scope.h"
 #include "services/bytes.h"
@@ -170,7 +171,8 @@ Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& setti
     }
     if (status != Status::Ok) return status;
 
-    if (fieldCount_ == 0) {
+    const uint32_t count = std::exchange(fieldCount_, 0);  // a field that is missing would move all others
+    if (count == 0) {
         for (OwnedSurface& field : fields_) {
             status = RunFilter(device_, {FrameOf(field), *next, FrameOf(field)}, kCopy);
             if (status != Status::Ok) return status;
@@ -183,7 +185,7 @@ Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& setti
     status = RunFilter(device_, {FrameOf(fields_[0]), *next, FrameOf(fields_[1])}, weights);
     if (status != Status::Ok) return status;
     std::ranges::rotate(fields_, fields_.begin() + 1);
-    fieldCount_ = std::min(fieldCount_ + 1, kAllReplaced);
+    fieldCount_ = std::min(count + 1, kAllReplaced);
     ReplaceFields(window);
     return Status::Ok;
 }
@@ -225,6 +227,7 @@ Status Denoiser::FilterFrame(VideoSurface& frame, const DenoiseSettings& setting
     const Status status = RunFilter(
         device_, {FrameOf(frames_[1]), *frame.GetPlane(PlaneRole::Frame), FrameOf(frames_[0]), target},
         weights);
+    frameCount_ = 0;
     if (status != Status::Ok) return status;
     std::ranges::reverse(frames_);
     frameCount_ = 2;

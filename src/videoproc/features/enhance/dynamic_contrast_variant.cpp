@@ -86,13 +86,14 @@ Status DynamicContrastVariant::MakeSurfaces(const VideoSurface& source) {
 }
 
 Status DynamicContrastVariant::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
-                                       const DynamicContrastVariantSettings& settings) {
+                                       const DynamicContrastVariantSettings& settings, bool isRepeated) {
     if (area != area_) isPrimed_ = false;
     area_ = area;
     Status status = MakeSurfaces(source);
     if (status != Status::Ok) return status;
-    if (!isPrimed_) return Prime(target, source);
-    status = ChangeLuma(target, source, area, settings);
+    if (!isPrimed_ || (isRepeated && pictures_ == 0)) return Prime(target, source);
+    if (isRepeated) --pictures_;
+    status = ChangeLuma(target, source, area, settings, isRepeated);
     if (status == Status::Ok) status = ChangeChroma(target, source, area, settings);
     if (settings.showsCurve) DrawContrastCurve(target, table_.Curve());
     if (ShowsDebugText(device_)) {
@@ -119,7 +120,7 @@ Status DynamicContrastVariant::Prime(VideoSurface& target, VideoSurface& source)
 }
 
 Status DynamicContrastVariant::ChangeLuma(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
-                                          const DynamicContrastVariantSettings& settings) {
+                                          const DynamicContrastVariantSettings& settings, bool isRepeated) {
     VideoSurface &last = *delayed_[pictures_ % 2], &next = *delayed_[1 - pictures_ % 2];
     VideoSurface &counts = *counts_[pictures_ % 2], &lastCounts = *counts_[1 - pictures_ % 2];
     const HwSurface& luma = *source.MainPlane();
@@ -127,7 +128,9 @@ Status DynamicContrastVariant::ChangeLuma(VideoSurface& target, VideoSurface& so
     DelayedPlanes planes{*target.MainPlane(), luma, *last.MainPlane(), *next.MainPlane()};
     if (settings.hasContrast) {
         const uint32_t pixels = part.Width() / luma.bytesPerElement * part.Height();
-        const Status status = table_.Update(lastCounts, pixels, settings.table);
+        // What was counted in a repeated picture would count twice.
+        const Status status =
+            isRepeated ? FillSurface(counts, 0) : table_.Update(lastCounts, pixels, settings.table);
         if (status != Status::Ok) return status;
         planes.table = &table_.Lumas();
         planes.spentCounts = lastCounts.MainPlane();

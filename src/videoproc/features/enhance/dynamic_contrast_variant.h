@@ -32,9 +32,10 @@ class DynamicContrastVariant {
 public:
     explicit DynamicContrastVariant(MmdDeviceBase& device) : device_(device), table_(device) {}
 
-    /// Both surfaces have the same format, of two planes.
+    /// Both surfaces have the same format, of two planes. `isRepeated`: the source is the last one again, and
+    /// so is the picture that comes out.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
-                   const DynamicContrastVariantSettings& settings);
+                   const DynamicContrastVariantSettings& settings, bool isRepeated = false);
     /// The next picture has nothing to do with the last one, and is shown at once.
     void Invalidate() { isPrimed_ = false; }
 
@@ -42,7 +43,7 @@ private:
     Status MakeSurfaces(const VideoSurface& source);
     Status Prime(VideoSurface& target, VideoSurface& source);
     Status ChangeLuma(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
-                      const DynamicContrastVariantSettings& settings);
+                      const DynamicContrastVariantSettings& settings, bool isRepeated);
     Status ChangeChroma(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                         const DynamicContrastVariantSettings& settings);
 

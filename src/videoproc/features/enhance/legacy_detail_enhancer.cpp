@@ -136,7 +136,8 @@ ArtefactWeights TuneWeights(const FeatureSettings& settings, const ArtefactWeigh
 }  // namespace
 
 bool LegacyDetailEnhancer::Prepare(const EnhancementRequest& request) {
-    const auto& [settings, choice, blit] = request;
+    const FeatureSettings& settings = request.settings;
+    const EnhancementChoice& choice = request.choice;
     const bool enhances = (settings.Modes(VqFeature::DetailEnhance) & 1) != 0;
     const bool hasDetail = settings.HasShaders({passes::kEnhanceDetailOld.shader});
     const bool cleans = settings.HasShaders({33, 34, 35, 66, 67});

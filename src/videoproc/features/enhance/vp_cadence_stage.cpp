@@ -87,13 +87,7 @@ void VpCadenceStage::FollowTime(const BltSample& sample) {
     denoiser_.Restart();
     contrast_.Invalidate();
     isFilm_ = false;
-    last_ = {};
-}
-
-bool VpCadenceStage::IsRepeated(const SurfaceView* picture, const BltSample& sample) {
-    const std::pair present{picture, sample.start};
-    // Without times, the same surface may hold another picture.
-    return std::exchange(last_, present) == present && picture && sample.start != 0;
+    repetitions_.Forget();
 }
 
 Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
@@ -101,21 +95,26 @@ Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
     const BltSample& sample = params.Current();
     film_.reset();
     FollowTime(sample);
+    const bool isRepeated = repetitions_.IsRepeated(params);
+    const bool hasFields = HasFields(params);
+    if (!hasFields) detector_.Restart();
     Status status = Status::Ok;
-    if (HasFields(params)) {
-        status = MakeFrame(picture, params, settings);
+    if (hasFields) {
+        status = MakeFrame(picture, params, settings, isRepeated);
     } else if (!IsProcessed(*picture)) {
         if (settings.finds24 || settings.finds30)
             film_ = frameCadence_.Detect(*picture, sample.end - sample.start,
                                          {settings.finds24, settings.finds30});
-        const bool isRepeated = IsRepeated(picture->GetPlane(PlaneRole::Frame), sample);
         VideoSurface* const denoised = settings.contrast.IsOn()
                                            ? nullptr
                                            : denoiser_.DenoiseFrame(*picture, settings.denoise, isRepeated);
         if (denoised) picture = denoised;
     }
-    if (status == Status::Ok) status = AdjustContrast(picture, settings);
-    if (status != Status::Ok) return status;
+    if (status == Status::Ok) status = AdjustContrast(picture, settings, isRepeated);
+    if (status != Status::Ok) {
+        repetitions_.Forget();
+        return status;
+    }
     if (film_ && !(film_->kind == FilmCadence::Kind::Film24 ? settings.finds24 : settings.finds30))
         film_.reset();
     // Only pictures of its own may carry a text.
@@ -124,7 +123,8 @@ Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
     return DrawDebugText(*picture, text, {.x = 6, .y = 20});
 }
 
-Status VpCadenceStage::AdjustContrast(VideoSurface*& picture, const CadenceSettings& settings) {
+Status VpCadenceStage::AdjustContrast(VideoSurface*& picture, const CadenceSettings& settings,
+                                      bool isRepeated) {
     if (!settings.contrast.IsOn() || !FindPlane(*picture, 1) || !AdjustsContrastOf(picture->GetFormat()) ||
         IsProcessed(*picture)) {
         contrast_.Invalidate();
@@ -132,16 +132,16 @@ Status VpCadenceStage::AdjustContrast(VideoSurface*& picture, const CadenceSetti
     }
     Status status = KeepSurface(device_, adjusted_, *picture, picture->GetFormat());
     if (status == Status::Ok)
-        status = contrast_.Process(*adjusted_, *picture, WholeRect(*picture), settings.contrast);
+        status = contrast_.Process(*adjusted_, *picture, WholeRect(*picture), settings.contrast, isRepeated);
     if (status == Status::Ok) picture = adjusted_.get();
     return status;
 }
 
 Status VpCadenceStage::MakeFrame(VideoSurface*& picture, const BltParams& params,
-                                 const CadenceSettings& settings) {
+                                 const CadenceSettings& settings, bool isRepeated) {
     VideoSurface& original = *params.Current().surface;
     FieldWindow window = FindFields(params);
-    window.isRepeated = IsRepeated(window.At(0), params.Current());
+    window.isRepeated = isRepeated;
     const DeintMode wanted = std::min(settings.deinterlacing, static_cast<DeintMode>(params.deinterlacer));
     const bool isCopy = picture != &original;
     DeintMode mode = isCopy && !IsNv12Layout(original.GetFormat()) ? DeintMode::None
@@ -155,10 +155,7 @@ Status VpCadenceStage::MakeFrame(VideoSurface*& picture, const BltParams& params
     if (mode == DeintMode::None) return Spread(picture, window.isOdd);
     Status status = EnsureFrame(*picture);
     if (status == Status::Ok) status = JoinFields(window, mode, settings);
-    if (status == Status::Ok)
-        picture = frame_.get();
-    else
-        last_ = {};
+    if (status == Status::Ok) picture = frame_.get();
     return status;
 }
 
@@ -173,6 +170,8 @@ Status VpCadenceStage::JoinFields(FieldWindow& window, DeintMode mode, const Cad
         detector_.Detect(window);
         isFilm_ = isFilm_ || detector_.Match().runLength == kLongestRun;
         if (isFilm_) film_ = FilmCadenceOf(detector_.Match(), -1);
+    } else {
+        detector_.Restart();
     }
     // Without denoised fields the others do.
     denoiser_.DenoiseFields(window, settings.denoise);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <optional>
-#include <utility>
 
 #include "videoproc/device/hostvp/blt_params.h"
 #include "videoproc/features/enhance/cadence_detector.h"
@@ -46,13 +45,12 @@ public:
 
 private:
     void FollowTime(const BltSample& sample);
-    /// Whether this was the last call's picture, too.
-    bool IsRepeated(const SurfaceView* picture, const BltSample& sample);
-    Status MakeFrame(VideoSurface*& picture, const BltParams& params, const CadenceSettings& settings);
+    Status MakeFrame(VideoSurface*& picture, const BltParams& params, const CadenceSettings& settings,
+                     bool isRepeated);
     Status JoinFields(FieldWindow& window, DeintMode mode, const CadenceSettings& settings);
     Status Spread(VideoSurface*& picture, bool isOdd);
     Status EnsureFrame(VideoSurface& like);
-    Status AdjustContrast(VideoSurface*& picture, const CadenceSettings& settings);
+    Status AdjustContrast(VideoSurface*& picture, const CadenceSettings& settings, bool isRepeated);
 
     MmdDeviceBase& device_;
     DeintStage deinterlacer_;
@@ -64,8 +62,8 @@ private:
     OwnedSurface adjusted_;
     std::optional<FilmCadence> film_;
     StreamClock clock_;
-    std::pair<const SurfaceView*, int64_t> last_{};  ///< the frame or field, and when its picture begins
-    bool isFilm_ = false;                            ///< the fields were film for long enough
+    RepetitionWatch repetitions_;
+    bool isFilm_ = false;  ///< the fields were film for long enough
 };
 
 }  // namespace mmd

@@ -33,7 +33,7 @@ bool StabilisationStage::Prepare(const EnhancementRequest& request) {
         restarts_ = restarts_ || !request.settings.Tuned("ShakeKeepsPath", isForced);
         overlay_.Restart();
     }
-    isRepeated_ = request.blit.isRepeated && !restarts_;
+    isRepeated_ = (request.isRepeated || request.blit.isRepeated) && !restarts_;
     return true;
 }
 

@@ -82,6 +82,36 @@ TEST(CadenceDetector, WeavesFilmToTheBit) {
     }
 }
 
+/// Fields that were left out or that couldn't be measured never put pictures of different times together.
+TEST(CadenceDetector, WeavesNothingWrongAfterGaps) {
+    for (const bool isSkipped : {false, true})
+        for (const int gap : {121, 123}) {
+            SCOPED_TRACE(testing::Message() << (isSkipped ? "skipped " : "refused ") << gap);
+            FilmBed bed(sim::kChip130);
+            CadenceDetector detector(bed.device);
+            const OwnedSurface frame = bed.Make(FilmBed::kWidth, FilmBed::kHeight, SurfaceFormat::NV12);
+            std::array<OwnedSurface, 3> pictures{bed.Pair(0), bed.Pair(1), bed.Pair(2)};
+            int woven = 0;
+            for (int field = 2; field < 170; ++field) {
+                const FieldWindow window = FieldBed::Around(
+                    {pictures[0].get(), pictures[1].get(), pictures[2].get()}, field % 2 != 0);
+                if (field == gap && !isSkipped) bed.bed.faults.Fail(sim::Callback::LockAllocation);
+                if (field != gap || !isSkipped) detector.Detect(window);
+                bed.bed.faults = {};
+                if (field >= gap && (field != gap || !isSkipped) &&
+                    detector.WeaveFields(*frame, window) == Status::Ok) {
+                    ++woven;
+                    const int time = FilmPictureOf(field);
+                    EXPECT_EQ(bed.Likeness(*frame, *bed.Pan({time, time})), 99) << field;
+                }
+                if (field % 2 == 0) continue;
+                std::ranges::rotate(pictures, pictures.begin() + 1);
+                pictures[2] = bed.Pair(field / 2 + 2);
+            }
+            EXPECT_GT(woven, 20);
+        }
+}
+
 TEST(CadenceDetector, LeavesVideoAlone) {
     FilmBed bed(sim::kChip130);
     CadenceDetector detector(bed.device);

@@ -113,6 +113,33 @@ TEST_P(DenoiserTest, HandsDenoisedFieldsToTheDeinterlacer) {
     EXPECT_EQ(window.fields, before.fields);
 }
 
+TEST_P(DenoiserTest, KeepsFieldsInTheirPlacesWhereOneWasRefused) {
+    constexpr std::array kLines{std::byte{60}, std::byte{180}};  // even and odd ones
+    std::array<OwnedSurface, 3> pictures;
+    for (OwnedSurface& picture : pictures) {
+        picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+        for (uint32_t y = 0; y < kHeight; ++y) std::ranges::fill(bed.Row(*picture, 0, y), kLines[y % 2]);
+    }
+    for (int refused = 0; refused < 8; ++refused) {
+        denoiser.Restart();
+        int replaced = 0;
+        for (size_t field = 0; field < 20; ++field) {
+            if (field > 0 && field % 2 == 0) std::ranges::rotate(pictures, pictures.begin() + 1);
+            const FieldWindow window =
+                FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, field % 2 != 0);
+            FieldWindow denoised = window;
+            if (field == 9) bed.bed.faults.Fail(sim::Callback::QueryContextInfo, 1, refused);
+            denoiser.DenoiseFields(denoised, kUsual);
+            bed.bed.faults = {};
+            if (denoised.fields == window.fields) continue;
+            ++replaced;
+            EXPECT_EQ(bed.At(denoised.At(0)->Surface(), 0, 20, 20), int(kLines[field % 2]))
+                << refused << ": field " << field;
+        }
+        EXPECT_GE(replaced, 11) << refused;
+    }
+}
+
 TEST(Denoiser, KeepsMarkedPicturesApart) {
     DenoiserBed bed(sim::kChip130);
     Denoiser denoiser(bed.device);

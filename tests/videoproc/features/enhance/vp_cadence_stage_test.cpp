@@ -105,6 +105,29 @@ TEST(VpCadenceStage, ShowsTheSameOnASecondTarget) {
     }
 }
 
+/// The program for contrast shows each picture when the next one is there.
+TEST(VpCadenceStage, StaysOnePictureLateOnASecondTarget) {
+    StreamBed bed(sim::kChip130);
+    VpCadenceStage once(bed.device), twice(bed.device);
+    const CadenceSettings settings{
+        .contrast = {.hasContrast = true,
+                     .noiseLevel = 0.5f,
+                     .detailLevel = 0.5f,
+                     .table = {.maker = ContrastTableSettings::Maker::CurveKernel}}};
+    for (int i = 1; i < 8; ++i) {
+        const OwnedSurface frame = bed.Pan({i, i});
+        BltParams params;
+        AddSamples(params, {{i * kFrame, (i + 1) * kFrame, frame.get()}});
+        VideoSurface* wanted = frame.get();
+        ASSERT_EQ(once.Process(wanted, params, settings), Status::Ok);
+        for (int target = 0; target < 3; ++target) {
+            VideoSurface* picture = frame.get();
+            ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
+            EXPECT_EQ(bed.Likeness(*picture, *wanted), 99) << i << " on " << target;
+        }
+    }
+}
+
 TEST(VpCadenceStage, MakesFramesOfAllFormatsOnAllGpus) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::YUY2, SurfaceFormat::P010}) {
