@@ -85,6 +85,8 @@ public:
             stream.insert(stream.end(), output->data.begin(), output->data.end());
         }
     }
+    /// The last picture that was accepted isn't to be shown.
+    void ForgetLast() { given_.pop_back(); }
     /// Whether a decoder shows all pictures that were accepted, in their order.
     testing::AssertionResult ShowsAll() {
         Collect();

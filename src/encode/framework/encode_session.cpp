@@ -49,6 +49,9 @@ struct EncodeSession::Run {
     std::optional<EncodeTask::Context> context;
     std::optional<CompletionWorker> worker;
     uint64_t promisedRecords = 0;  ///< by all tasks that were sent
+    ConfigParts sentAtStart{};     ///< parts that the engine needn't get
+    uint32_t lastPicture = 0;      ///< that was accepted
+    uint32_t lastBroken = 0;       ///< all up to this one need a picture that the engine has lost
     EncodeTaskPool<EncodeTask> pool;
     EncodeTaskQueue<EncodeTask> queue;
 };
@@ -169,6 +172,7 @@ Status EncodeSession::StartRun() try {
     run_ = std::move(run);
     status = BeginStream();
     if (status == Status::Ok) {
+        run_->sentAtStart = Properties().Sent();
         Properties().SetRunning(true);
         if (interface_.sessionWord) stream_.SetBusy(Properties().Value(*interface_.sessionWord) != 0);
         status = StartEngine();
@@ -247,6 +251,7 @@ Status EncodeSession::Encode(uint32_t& number) {
     Undo undo{*this};
     const Status status = Submit(std::move(task));
     undo.isNeeded = status != Status::Ok;
+    if (status == Status::Ok) run_->lastPicture = number;
     return status;
 }
 
@@ -334,7 +339,20 @@ Status EncodeSession::SendUntracked(Packet work) {
     return status == Status::Ok ? submitter_.Send(packets.Words(), packets.Addresses(), {}) : status;
 }
 
-TaskProgress EncodeSession::Poll(EncodeOutput& output) { return run_->queue.WaitOne(output); }
+TaskProgress EncodeSession::Poll(EncodeOutput& output) {
+    for (;;) {
+        const TaskProgress progress = run_->queue.WaitOne(output);
+        if (progress == TaskProgress::Waiting) return progress;
+        const bool isBroken = output.task <= run_->lastBroken;
+        if (progress == TaskProgress::Failed && !isBroken) {
+            run_->lastBroken = run_->lastPicture;
+            Properties().Sent() = run_->sentAtStart;  // some of it may be lost, too
+            BeginAnew();
+        }
+        if (progress == TaskProgress::Failed || !isBroken) return progress;
+        if (output.isLast) return TaskProgress::Failed;
+    }
+}
 
 VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t property) const {
     if (dialect_.FormOf(packet).bytes == 0 || Properties().Wide(property) == 0) return nullptr;

@@ -59,7 +59,8 @@ public:
     /// Codes the picture that the properties name, and tells its number. A failure leaves everything as it
     /// was.
     Status Encode(uint32_t& number);
-    /// The next piece of the stream. It stays as it is until the next call.
+    /// The next piece of the stream. It stays as it is until the next call. `Failed`: a picture that was
+    /// accepted doesn't come, since the engine has lost it or one before it.
     TaskProgress Poll(EncodeOutput& output);
 
     /// A parameter set, with the properties as they are. Empty when the codec has no such.
@@ -90,6 +91,8 @@ protected:
     /// refused, wherever that happens.
     virtual void KeepState() = 0;
     virtual void RestoreState() = 0;
+    /// Decoders can begin with the next picture, which needs none before it.
+    virtual void BeginAnew() = 0;
 
     MmdDeviceBase& Device() const { return device_; }
     const PacketDialect& Dialect() const { return dialect_; }

@@ -34,6 +34,7 @@ Status EncodeTask::Prepare(uint32_t number, Kind kind) {
     records_.clear();
     records_.reserve(expectedRecords_);
     nextRecord_ = 0;
+    isLost_ = false;
     packets_.Begin({.sessionBuffer = context_.sessionBuffer,
                     .streamId = context_.streamId,
                     .task = number,
@@ -60,7 +61,9 @@ void EncodeTask::Collect() {
         const std::optional<FeedbackRecord> record = context_.rings.Peek();
         if (!record) return;
         const auto age = static_cast<int32_t>((*record)[FeedbackRecord::kTask] - number_);
-        if (age > 0) return;
+        // The engine works in order: nothing more will come about this one.
+        isLost_ = age > 0;
+        if (isLost_) break;
         context_.rings.Take();
         // Reports about forgotten tasks, and more than were asked for, only stand in the way.
         if (age == 0 && records_.size() < expectedRecords_) records_.push_back(*record);
@@ -80,6 +83,8 @@ std::span<std::byte> EncodeTask::PieceOf(const FeedbackRecord& record) {
 TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
     Collect();
     output = {.task = number_, .picture = picture};
+    if (isLost_ && nextRecord_ == records_.size())
+        return kind_ == Kind::Picture ? TaskProgress::Failed : TaskProgress::Done;
     if (records_.empty()) return TaskProgress::Waiting;
     if (kind_ != Kind::Picture) return IsComplete() ? TaskProgress::Done : TaskProgress::Waiting;
     const PacketDialect& dialect = context_.dialect;
@@ -123,7 +128,7 @@ TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
 
 bool EncodeTask::IsIdle() {
     Collect();
-    return IsComplete();
+    return isLost_ || IsComplete();
 }
 
 void EncodeTask::Release() {

@@ -93,6 +93,7 @@ private:
     uint32_t heldBytes_ = 0, heldRecords_ = 0;  ///< room in the rings that the task takes, or may take
     std::vector<FeedbackRecord> records_;
     size_t nextRecord_ = 0;
+    bool isLost_ = false;            ///< the engine never got it, or has stopped meanwhile
     std::vector<std::byte> joined_;  ///< a piece that went on at the start of the ring
 };
 

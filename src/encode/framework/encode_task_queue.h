@@ -108,16 +108,17 @@ public:
         return status;
     }
 
-    /// The next piece of the stream, the oldest task's first. `Waiting`: there is none yet.
+    /// The next piece of the stream, the oldest task's first. `Waiting`: there is none yet. `Failed`: the
+    /// engine has lost the oldest task.
     TaskProgress WaitOne(typename Task::Output& output) {
         if (inFlight_.empty()) Dispatch();
         while (!inFlight_.empty()) {
             const TaskProgress progress = inFlight_.front()->PollOutput(output);
-            if (progress == TaskProgress::Done) {
+            if (progress == TaskProgress::Done || progress == TaskProgress::Failed) {
                 pool_.Recycle(std::move(inFlight_.front()));
                 inFlight_.erase(inFlight_.begin());
             }
-            if (progress == TaskProgress::Done || progress == TaskProgress::Output) Dispatch();
+            if (progress != TaskProgress::Waiting) Dispatch();
             if (progress != TaskProgress::Done) return progress;
         }
         return TaskProgress::Waiting;

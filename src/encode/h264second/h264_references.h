@@ -80,6 +80,11 @@ public:
 
     /// Empty when the request can't be met.
     std::optional<H264Picture> Next(const H264PictureRequest& request);
+    /// The next picture begins the stream once more.
+    void BeginAnew() {
+        pictures_ = 0;
+        idrId_ ^= 0x8000;  // that of the last IDR picture would be taken for its continuation
+    }
 
 private:
     static constexpr size_t kPlaces = 17, kLongTerm = 16, kPositions = 9;
@@ -127,6 +132,11 @@ public:
     explicit H264Fields(const H264ReferenceSettings& settings) : settings_(settings) {}
 
     std::optional<H264Picture> Next(const H264PictureRequest& request);
+    /// The next picture begins the stream once more.
+    void BeginAnew() {
+        pictures_ = 0;
+        idrId_ ^= 0x8000;  // that of the last IDR picture would be taken for its continuation
+    }
 
 private:
     struct Stored {

@@ -72,6 +72,10 @@ KelH264Session::KelH264Session(MmdDeviceBase& device, const Place& place)
     WriteTuning(unused);
 }
 
+void KelH264Session::BeginAnew() {
+    std::visit([](auto& order) { order.BeginAnew(); }, *order_);
+}
+
 FrameSize KelH264Session::SizeOfFrames() const {
     const PropertyGraph& values = Properties();
     FrameSize size = FrameSize::Of(values.Value(kWidth), values.Value(kHeight), kMacroblock, kMacroblock);

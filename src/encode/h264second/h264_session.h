@@ -33,6 +33,7 @@ private:
     void WritePicture(EncodeTask& task) override;
     void KeepState() override { kept_ = order_; }
     void RestoreState() override { order_ = kept_; }
+    void BeginAnew() override;
 
     FrameSize SizeOfFrames() const;
     H264SetRecord Sets() const;

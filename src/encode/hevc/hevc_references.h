@@ -71,6 +71,11 @@ public:
     const Settings& GetSettings() const { return settings_; }
     /// A refused request may leave things half done: put the state back then.
     Status Decide(const Request& request, Picture& picture);
+    /// The next picture begins the stream once more.
+    void BeginStream() {
+        state_.pictures = 0;
+        state_.idrIsDue = true;
+    }
 
     struct State {
         struct Slot {

@@ -51,6 +51,7 @@ protected:
     void WriteHeaders(EncodeTask& task) override;
     void KeepState() override { kept_ = references_->GetState(); }
     void RestoreState() override { references_->SetState(kept_); }
+    void BeginAnew() override { references_->BeginStream(); }
 
     /// These parts of the configuration, where the engine doesn't have them.
     void WriteLayersAndSlices(IbBuilder& packets);

@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "encode/film.h"
 #include "encode/interfaces/subjects.h"
+#include "simulator/gpu/engines/packet_encode_engine.h"
+#include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
 #include "support/failing_heap.h"
 
@@ -82,6 +85,33 @@ TEST(OfferedSessions, StartAfterMemoryWasShort) {
             EXPECT_EQ(film.Add(), 0u);
             EXPECT_EQ(film.encoder.SetState(sim::PropertyEncoder::kIdle), 0u);
         }
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
+/// Applications hear of it, also of pictures that need the lost one. The next is as good as a first.
+TEST(OfferedSessions, GoOnAfterTheEngineHasLostAPicture) {
+    for (const PropertyFilm::Codec& codec : kCodecs) {
+        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
+        auto owned = std::make_unique<sim::PacketEncodeEngine>();
+        sim::PacketEncodeEngine& engine = *owned;
+        bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
+        PropertyFilm film(bed.OpenDx9(), codec);
+        ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+        for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
+        film.collects = false;
+        engine.StopAfter(0);
+        ASSERT_EQ(film.Add(), 0u);
+        engine.StopAfter(UINT32_MAX);
+        ASSERT_EQ(film.Add(), 0u);
+        const uint32_t poll = codec.interface == Interface::KelH264 ? 14 : 15;
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(film.encoder.Command(poll), sim::PropertyEncoder::kFailed);
+            film.ForgetLast();
+        }
+        EXPECT_EQ(film.encoder.Command(poll), sim::PropertyEncoder::kNothingYet);
+        for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
     }
 }
