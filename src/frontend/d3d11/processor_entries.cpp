@@ -125,9 +125,14 @@ void SetTargetRect(DxxDevice*, const Ticket* place, int32_t enable, const HostRe
     With(place, [&](VideoProcessor& processor) { processor.target = If(enable, rect); });
 }
 
+/// A part of the whole; what isn't a number is none of it.
+float PartOf(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }
+
 void SetBackground(DxxDevice*, const Ticket* place, int32_t isYuv, const float* colour) {
     With(place, [&](VideoProcessor& processor) {
-        if (colour) processor.background = {{colour[0], colour[1], colour[2]}, colour[3], isYuv == 1};
+        if (!colour) return;
+        processor.background = {
+            {PartOf(colour[0]), PartOf(colour[1]), PartOf(colour[2])}, PartOf(colour[3]), isYuv == 1};
     });
 }
 
@@ -176,11 +181,13 @@ void SetDestinationRect(DxxDevice*, const Ticket* place, uint32_t index, int32_t
 }
 
 void SetAlpha(DxxDevice*, const Ticket* place, uint32_t index, int32_t enable, float alpha) {
-    WithStream(place, index, [&](Stream& stream) { stream.alpha = If(enable, alpha); });
+    WithStream(place, index, [&](Stream& stream) { stream.alpha = If(enable, PartOf(alpha)); });
 }
 
 void SetLumaKey(DxxDevice*, const Ticket* place, uint32_t index, int32_t enable, float low, float high) {
-    WithStream(place, index, [&](Stream& stream) { stream.key = If(enable, std::array{low, high}); });
+    WithStream(place, index, [&](Stream& stream) {
+        stream.key = If(enable, std::array{PartOf(low), PartOf(high)});
+    });
 }
 
 void SetStereoFormat(DxxDevice*, const Ticket* place, uint32_t index, int32_t enable, uint32_t format,

@@ -118,6 +118,10 @@ TEST(ProcessorLight, OfTheBackgroundIsAsGiven) {
             app.device.CreateSurface({.width = app.kWidth, .height = app.kHeight, .format = kHalfFloat});
         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kArgb8888))}), 0u);
         EXPECT_NEAR(ReadPixel(app, screen, kHalfFloat)[0], 0.8, 0.01) << chip.family;
+        const std::array<float, 4> none{std::nanf(""), 0.8f, 0.8f, 1};
+        app.Set(&Table::SetBackground, 0, none.data());
+        ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kArgb8888))}), 0u);
+        EXPECT_NEAR(ReadPixel(app, screen, kHalfFloat)[0], 0, 0.01) << chip.family;
     }
 }
 

@@ -155,6 +155,7 @@ Status VpCadenceStage::MakeFrame(VideoSurface*& picture, const BltParams& params
     if (mode == DeintMode::None) return Spread(picture, window.isOdd);
     Status status = EnsureFrame(*picture);
     if (status == Status::Ok) status = JoinFields(window, mode, settings);
+    if (status == Status::Ok) status = AddLastLines();
     if (status == Status::Ok) picture = frame_.get();
     return status;
 }
@@ -178,6 +179,18 @@ Status VpCadenceStage::JoinFields(FieldWindow& window, DeintMode mode, const Cad
     if (followsFilm && isFilm_ && detector_.WeaveFields(*frame_, window) == Status::Ok)
         return deinterlacer_.UpdateMotion(mode, window);
     return deinterlacer_.Deinterlace(mode, *frame_, window);
+}
+
+/// Fields have the same number of lines, so the last of an odd number belongs to neither.
+Status VpCadenceStage::AddLastLines() {
+    Status status = Status::Ok;
+    for (size_t i = 0; i < SurfaceView::kSecondChroma && status == Status::Ok; ++i) {
+        const HwSurface* const plane = FindPlane(*frame_, i);
+        if (!plane || plane->height % 2 == 0 || plane->height == 1) continue;
+        const auto width = static_cast<float>(plane->width), lines = static_cast<float>(plane->height);
+        status = ScalePlane(*plane, *plane, {0, lines - 1, width, lines}, {0, lines - 2, width, lines - 1});
+    }
+    return status;
 }
 
 /// For formats that no deinterlacer knows: the lines of the field, drawn out.

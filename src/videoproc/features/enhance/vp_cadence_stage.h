@@ -48,6 +48,7 @@ private:
     Status MakeFrame(VideoSurface*& picture, const BltParams& params, const CadenceSettings& settings,
                      bool isRepeated);
     Status JoinFields(FieldWindow& window, DeintMode mode, const CadenceSettings& settings);
+    Status AddLastLines();
     Status Spread(VideoSurface*& picture, bool isOdd);
     Status EnsureFrame(VideoSurface& like);
     Status AdjustContrast(VideoSurface*& picture, const CadenceSettings& settings, bool isRepeated);

@@ -134,9 +134,13 @@ TEST(VpCadenceStage, MakesFramesOfAllFormatsOnAllGpus) {
             SCOPED_TRACE(testing::Message() << chip.family << " " << int(format));
             PictureBed bed(chip);
             VpCadenceStage stage(bed.device);
-            const OwnedSurface surface = bed.Make(64, 32, format);
+            // Of the 17 lines of chroma, one belongs to no pair.
+            const OwnedSurface surface = bed.Make(64, 34, format);
+            const bool hasPairs = format != SurfaceFormat::YUY2;
+            for (uint32_t y = 0; hasPairs && y < 17; ++y)
+                std::ranges::fill(bed.Row(*surface, 1, y), std::byte{128});
             // Each field has one colour.
-            for (uint32_t y = 0; y < 32; ++y)
+            for (uint32_t y = 0; y < 34; ++y)
                 std::ranges::fill(bed.Row(*surface, 0, y), y % 2 == 0 ? std::byte{40} : std::byte{200});
             BltParams params{.processor = 5};
             BltSample sample{0, kFrame, surface.get(), WholeRect(*surface), WholeRect(*surface)};
@@ -146,7 +150,10 @@ TEST(VpCadenceStage, MakesFramesOfAllFormatsOnAllGpus) {
             EXPECT_EQ(
                 stage.Process(picture, params, {.deinterlacing = DeintMode::FiveFields, .findsFilm = true}),
                 Status::Ok);
-            for (const uint32_t row : {0u, 9u, 31u}) EXPECT_EQ(bed.At(*picture, 0, 21, row), 200);
+            for (const uint32_t row : {0u, 9u, 33u}) EXPECT_EQ(bed.At(*picture, 0, 21, row), 200);
+            if (hasPairs) {
+                EXPECT_EQ(bed.At(*picture, 1, 21, 16), 128);
+            }
             EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
         }
     }
