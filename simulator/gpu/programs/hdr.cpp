@@ -9,6 +9,7 @@
 
 #include "programs/composition.h"
 #include "simulator/gpu/programs/filter.h"
+#include "simulator/gpu/programs/light.h"
 #include "simulator/gpu/programs/program_lists.h"
 
 // Kernels that bring pictures of bright and colourful displays to the display at hand. Light counts in nits.
@@ -71,7 +72,7 @@ public:
               a, {"pQMXSorTwistMatrix", "pRgbTwistMatrix", "pRGBTwistMatrixBuf", "bufferTwistMatrix"})) {
         if (a.Has("dstImageRGB")) {
             const bool isPlain = (control_ & LightControl::kOutputMask) == 1;
-            const bool isPq = (control_ & LightControl::kTenBits) != 0;
+            const bool isPq = (control_ & LightControl::kPq) != 0;
             target_ = isPlain ? LightCurve::Usual : isPq ? LightCurve::Pq : LightCurve::Linear;
         } else {
             target_ = LightCurve(int32_t(a["outputGammaType"]));
@@ -113,11 +114,6 @@ private:
         return {};
     }
 
-    /// Scenes of that curve look right when bright parts get brighter.
-    static float SceneLight(const Colour& colour) {
-        return std::max(0.2627f * colour[0] + 0.678f * colour[1] + 0.0593f * colour[2], 0.0f);
-    }
-
     Colour Decode(const Colour& code) const {
         Colour light;
         for (size_t i = 0; i < light.size(); ++i) {
@@ -132,13 +128,13 @@ private:
                     light[i] = code[i] * kPlainWhite;
                     break;
                 case LightCurve::Hlg:
-                    light[i] = fromHlg_(code[i]) * kHlgPeak;
+                    light[i] = fromHlg_(code[i]);
                     break;
             }
         }
         if (source_ == LightCurve::Hlg) {
-            const float brightness = std::pow(SceneLight(light) / kHlgPeak, 0.2f);
-            for (float& part : light) part *= brightness;
+            BrightenScene(light, kSceneToDisplay);
+            for (float& part : light) part *= kHlgPeak;
         }
         return light;
     }
@@ -155,9 +151,8 @@ private:
 
     Colour Encode(Colour light) const {
         if (target_ == LightCurve::Hlg) {
-            const float shown = SceneLight(light) / kHlgPeak;
-            const float darkness = shown > 0 ? std::pow(shown, 0.2f / 1.2f) : 1;
-            for (float& part : light) part /= darkness;
+            for (float& part : light) part /= kHlgPeak;
+            BrightenScene(light, kDisplayToScene);
         }
         for (float& part : light) {
             switch (target_) {
@@ -171,7 +166,7 @@ private:
                     part /= kPlainWhite;
                     break;
                 case LightCurve::Hlg:
-                    part = toHlg_(part / kHlgPeak);
+                    part = toHlg_(part);
                     break;
             }
         }

@@ -110,8 +110,8 @@ void ScaleToLight(const Dispatch& dispatch) {
                         part =
                             curve == 0 ? LightOfGamma(part) * kWhiteShare : ToLight(LightCurve(curve), part);
                     if (LightCurve(curve) == LightCurve::Hlg) {
-                        const float scene = 0.2627f * light[0] + 0.678f * light[1] + 0.0593f * light[2];
-                        for (float& part : light) part *= kHlgShare * std::pow(scene, 0.2f);
+                        BrightenScene(light, kSceneToDisplay);
+                        for (float& part : light) part *= kHlgShare;
                     }
                     if (mapsTones != 0) MapTones(light, mapTone);
                     for (float& part : light)

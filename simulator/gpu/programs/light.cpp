@@ -50,18 +50,25 @@ float FromLight(LightCurve curve, float light) {
     return light;
 }
 
+void BrightenScene(std::array<float, 3>& light, float power) {
+    const float brightness = 0.2627f * light[0] + 0.678f * light[1] + 0.0593f * light[2];
+    if (brightness <= 0) return;
+    for (float& part : light) part *= std::pow(brightness, power);
+}
+
 void LightConversion::Apply(Texels& colours, uint32_t count) const {
     if (!IsNeeded()) return;
     for (uint32_t i = 0; i < count; ++i) {
-        const float red = ToLight(from, colours.z[i]), green = ToLight(from, colours.y[i]),
-                    blue = ToLight(from, colours.x[i]);
-        const auto mix = [&](uint32_t row) {
-            return FromLight(to,
-                             factor * (gamut[row][0] * red + gamut[row][1] * green + gamut[row][2] * blue));
-        };
-        colours.z[i] = mix(0);
-        colours.y[i] = mix(1);
-        colours.x[i] = mix(2);
+        std::array<float, 3> light{ToLight(from, colours.z[i]), ToLight(from, colours.y[i]),
+                                   ToLight(from, colours.x[i])};
+        if (from == LightCurve::Hlg) BrightenScene(light, kSceneToDisplay);
+        std::array<float, 3> shown{};
+        for (size_t row = 0; row < 3; ++row)
+            for (size_t part = 0; part < 3; ++part) shown[row] += factor * gamut[row][part] * light[part];
+        if (to == LightCurve::Hlg) BrightenScene(shown, kDisplayToScene);
+        colours.z[i] = FromLight(to, shown[0]);
+        colours.y[i] = FromLight(to, shown[1]);
+        colours.x[i] = FromLight(to, shown[2]);
     }
 }
 

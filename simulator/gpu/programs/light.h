@@ -12,6 +12,10 @@ namespace sim {
 float ToLight(programs::LightCurve curve, float value);
 float FromLight(programs::LightCurve curve, float light);
 
+/// Red, green and blue of scenes whose bright parts displays show brighter, or the way back.
+void BrightenScene(std::array<float, 3>& light, float power);
+inline constexpr float kSceneToDisplay = 0.2f, kDisplayToScene = -0.2f / 1.2f;
+
 /// Turns the colours of a picture into those of the display that shows it.
 struct LightConversion {
     programs::LightCurve from{};

@@ -352,9 +352,13 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         shown.size() == 1 && made.size() == 1 && made[0].IsVideo() && !made[0].alpha && !made[0].key;
     const SurfaceRect all = WholeRect(*outputs[0]);
     const SurfaceRect shownPart = target ? Scaled(*target, scale) : all;
+    std::optional<PictureColours> shownColours = colours.Find(isYuv, colours);
+    // Half floats hold light itself, unless somebody says otherwise.
+    if (!shownColours && outputs[0]->GetFormat() == SurfaceFormat::R16G16B16A16F)
+        shownColours = PictureColours{Matrix::Bt709, false, LightCurve::Linear};
     const PcomFrame frame{.outputs = outputs,
                           .target = constriction ? WithEdges(shownPart, all) : shownPart,
-                          .colours = colours.Find(isYuv, colours),
+                          .colours = shownColours,
                           .display = light,
                           .background = background || !isAlone ? background : PcomFrame::Background{},
                           .streams = made,
@@ -366,7 +370,7 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
     }
     PcomFrame drawn = frame;
     const bool isPlain = PlainFrame::IsWanted(frame);
-    Status status = isPlain ? plainFrame_.Begin(drawn) : Status::Ok;
+    Status status = isPlain ? plainFrame_.Begin(drawn, made) : Status::Ok;
     for (size_t i = 0; i < made.size(); ++i) {
         strategy.SelectStreamModes(static_cast<uint32_t>(indices[i]));
         for (size_t view = 0; view < outputs.size() && made[i].views[view].surface; ++view) {

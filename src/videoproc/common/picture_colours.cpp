@@ -2,6 +2,11 @@
 
 namespace mmd {
 
+bool PictureLight::IsLike(const PictureLight& other) const {
+    const bool isKnown = gamut != Gamut::Unknown && other.gamut != Gamut::Unknown;
+    return curve == other.curve && (gamut == other.gamut || !isKnown);
+}
+
 PictureColours PictureColours::OfSize(float width, float height) {
     constexpr float kStandardPixels = 768 * 576, kHighPixels = 1920 * 1088;
     const float pixels = width * height;

@@ -14,6 +14,8 @@ struct PictureLight {
     Gamut gamut = Gamut::Unknown;
 
     bool operator==(const PictureLight&) const = default;
+    /// Whether the same values look the same in both. Nobody can tell of an unknown gamut.
+    bool IsLike(const PictureLight& other) const;
 };
 
 /// How applications name the colours of a picture.

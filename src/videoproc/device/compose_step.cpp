@@ -29,8 +29,8 @@ public:
 
     /// Draws layers that are seen together in these areas. Further ones may follow above them.
     void Add(const StepLayers& layers, const std::vector<PixelRect>& areas, bool isLast = true) {
-        const auto known = Describe(layers, target_);
-        if (known && (isLast || !intermediate_)) return AddStep(*known, layers, areas, target_);
+        const auto step = Describe(layers, target_);
+        if (step && (isLast || !intermediate_)) return AddStep(*step, layers, areas);
         // Two layers of a kind that every compositor blends tell whether it can do so here.
         const bool blendsHere = !intermediate_ || Describe(StepLayers{nullptr, layers.back()}, target_);
         if (blendsHere) return AddInParts(layers, areas, target_);
@@ -46,7 +46,7 @@ public:
         const StepLayers finished{own_.back().get()};
         for (const PixelRect& area : areas) {
             AddInParts(layers, {holdsTarget_ ? area : OnPairs(area)}, *intermediate_);
-            AddStep(*Describe(finished, target_), finished, {area}, target_);
+            AddStep(*Describe(finished, target_), finished, {area});
         }
     }
 
@@ -82,9 +82,13 @@ private:
         return layer->kind == PcomLayer::Kind::Video;
     }
 
-    /// Empty when no program draws them at once.
-    std::optional<ComposedLayers> Describe(const StepLayers& layers, const VideoSurface& target) const {
-        ComposedLayers known;
+    /// How to draw them at once, wherever it will be. Empty when no program does.
+    std::optional<ComposeStep> Describe(const StepLayers& layers, VideoSurface& target) const {
+        ComposeStep step{.target = &target,
+                         .output = colours_.light,
+                         .tenBitsBeginWithRed = colours_.tenBitsBeginWithRed,
+                         .toYuv = colours_.toYuv};
+        ComposedLayers& known = step.layers;
         size_t next = 0;
         if (layers.empty() || (layers[0] && layers[0]->kind == PcomLayer::Kind::Colour)) {
             known.hasColour = true;
@@ -95,9 +99,14 @@ private:
         }
         for (; next < layers.size() && IsVideo(layers[next], target); ++next) ++known.videos;
         for (; next < layers.size() && !IsVideo(layers[next], target); ++next) ++known.planesAbove;
-        const bool fits =
-            next == layers.size() && compositor_.Knows(known, ComposedTargetOf(target.GetFormat()));
-        return fits ? std::optional(known) : std::nullopt;
+        if (next != layers.size()) return {};
+        for (const PcomLayer* const layer : layers) {
+            if (layer && layer->kind == PcomLayer::Kind::Colour)
+                step.colour = layer->colour;
+            else
+                step.inputs.push_back(layer ? Describe(*layer) : DescribeTarget(target));
+        }
+        return compositor_.Knows(step) ? std::optional(std::move(step)) : std::nullopt;
     }
 
     /// Each step draws as many of the next layers as it can over what is there.
@@ -107,27 +116,18 @@ private:
             if (next != 0) part.push_back(nullptr);
             const size_t below = part.size();
             part.insert(part.end(), layers.begin() + static_cast<ptrdiff_t>(next), layers.end());
-            while (part.size() > below + 1 && !Describe(part, target)) part.pop_back();
-            const auto known = Describe(part, target);
-            if (!known) return;  // there is no program for it at all
-            AddStep(*known, part, areas, target);
+            auto step = Describe(part, target);
+            while (!step && part.size() > below + 1) {
+                part.pop_back();
+                step = Describe(part, target);
+            }
+            if (!step) return;  // there is no program for it at all
+            AddStep(*step, part, areas);
             next += part.size() - below;
         }
     }
 
-    void AddStep(const ComposedLayers& known, const StepLayers& layers, const std::vector<PixelRect>& areas,
-                 VideoSurface& target) {
-        ComposeStep step{.layers = known,
-                         .target = &target,
-                         .output = colours_.light,
-                         .tenBitsBeginWithRed = colours_.tenBitsBeginWithRed,
-                         .toYuv = colours_.toYuv};
-        for (const PcomLayer* const layer : layers) {
-            if (layer && layer->kind == PcomLayer::Kind::Colour)
-                step.colour = layer->colour;
-            else
-                step.inputs.push_back(layer ? Describe(*layer) : DescribeTarget(target));
-        }
+    void AddStep(ComposeStep step, const StepLayers& layers, const std::vector<PixelRect>& areas) {
         for (const PixelRect& area : areas) {
             ComposePlace place{.area = area};
             for (const PcomLayer* const layer : layers) {

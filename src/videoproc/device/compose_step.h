@@ -54,8 +54,8 @@ class Compositor {
 public:
     virtual ~Compositor() = default;
 
-    /// Whether a program draws these layers at once.
-    virtual bool Knows(const programs::ComposedLayers& layers, programs::ComposedTarget target) const = 0;
+    /// Whether a program draws the layers of the step at once.
+    virtual bool Knows(const ComposeStep& step) const = 0;
     /// The first failure counts.
     virtual Status Draw(std::span<const ComposeStep> steps) = 0;
 };

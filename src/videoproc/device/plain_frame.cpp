@@ -1,16 +1,17 @@
 #include "videoproc/device/plain_frame.h"
 
 #include <algorithm>
-#include <functional>
+#include <ranges>
 #include <utility>
 
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
-#include "kernels/library/kernel_library.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "videoproc/device/stream_process.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_compositor.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -31,6 +32,7 @@ float PlainCodeOf(float code, programs::LightCurve curve) {
         return values[static_cast<size_t>(
             std::clamp(place, 0.0f, 1.0f) * static_cast<float>(values.size() - 1) + 0.5f)];
     };
+    if (curve == programs::LightCurve::Usual) return code;
     float light = code;
     if (curve == programs::LightCurve::Pq) light = read(TransferCurve::PqToLight, code) * kPqPeak / kWhite;
     if (curve == programs::LightCurve::Hlg) light = read(TransferCurve::HlgToLight, code) * kHlgPeak / kWhite;
@@ -40,22 +42,24 @@ float PlainCodeOf(float code, programs::LightCurve curve) {
 }  // namespace
 
 bool PlainFrame::IsWanted(const PcomFrame& frame) {
-    constexpr uint32_t kOneOverVideo = 118, kTwoOverVideo = 120;  // kernels that know light
     VideoSurface& output = *frame.outputs[0];
     MmdDeviceBase& device = output.Device();
-    if (!IsBright(frame.colours) || !TakesLight(output.GetFormat()) || !HdrCombinedFilter::IsThere(device))
+    const auto isPlain = [](const std::optional<PictureColours>& colours) {
+        return !colours || colours->Light().IsLike(kPlain.Light());
+    };
+    if (isPlain(frame.colours) || !TakesLight(output.GetFormat()) || !HdrCombinedFilter::IsThere(device) ||
+        KernelCompositor::KnowsLight(device) || std::ranges::all_of(frame.streams, &PcomStream::IsVideo))
         return false;
-    const auto planes = std::ranges::count_if(frame.streams, std::not_fn(&PcomStream::IsVideo));
-    if (planes == 0 || device.Get<KernelLibrary>().IsListed(planes == 1 ? kOneOverVideo : kTwoOverVideo))
-        return false;
-    const auto covers = [&](const PcomStream& stream) { return Covers(stream.destination, frame.target); };
-    // Else the outputs' own pictures show between the streams.
-    const bool isFull = frame.background || std::ranges::any_of(frame.streams, covers);
-    return isFull && std::ranges::none_of(frame.streams,
-                                          [](const PcomStream& stream) { return IsBright(stream.colours); });
+    // Else the outputs' own pictures show between the streams, or through them.
+    const bool isFull = frame.background || std::ranges::any_of(frame.streams, [&](const PcomStream& stream) {
+                            return !stream.alpha && !stream.key && Covers(stream.destination, frame.target);
+                        });
+    return isFull && std::ranges::all_of(frame.streams,
+                                         [&](const PcomStream& stream) { return isPlain(stream.colours); });
 }
 
-Status PlainFrame::Begin(PcomFrame& frame) {
+Status PlainFrame::Begin(PcomFrame& frame, std::span<PcomStream> streams) {
+    const SurfaceRect shown = WholeRect(*frame.outputs[0]);
     for (size_t eye = 0; eye < pictures_.size() && frame.outputs[eye]; ++eye) {
         const VideoSurface& output = *frame.outputs[eye];
         const auto even = [](uint32_t size) { return size + size % 2; };
@@ -65,12 +69,21 @@ Status PlainFrame::Begin(PcomFrame& frame) {
         if (status != Status::Ok) return status;
         frame.outputs[eye] = pictures_[eye].get();
     }
-    if (frame.background) {
-        auto& [colour, alpha, isYuv] = *frame.background;
-        if (std::exchange(isYuv, false)) colour = CscMatrix(ColourConversion::Bt709ToRgb).Convert(colour);
-        for (float& part : colour)
-            if (part != 0) part = PlainCodeOf(part, frame.colours->curve);
+    // Four pixels share their colour, also with those beside the target and beyond an odd edge.
+    constexpr float kShared = 2;
+    const SurfaceRect all = WholeRect(*frame.outputs[0]), target = frame.target;
+    frame.target = {std::max(target.left - kShared, 0.0f), std::max(target.top - kShared, 0.0f),
+                    std::min(target.right + kShared, all.right),
+                    std::min(target.bottom + kShared, all.bottom)};
+    for (SurfaceRect& to : std::views::transform(streams, &PcomStream::destination)) {
+        if (to.right == shown.right) to.right = all.right;
+        if (to.bottom == shown.bottom) to.bottom = all.bottom;
     }
+    if (!frame.background) frame.background.emplace();
+    auto& [colour, alpha, isYuv] = *frame.background;
+    if (std::exchange(isYuv, false)) colour = CscMatrix(ColourConversion::Bt709ToRgb).Convert(colour);
+    for (float& part : colour)
+        if (part != 0) part = PlainCodeOf(part, frame.colours->curve);
     frame.colours = kPlain;
     frame.display.reset();
     return Status::Ok;
@@ -81,13 +94,19 @@ Status PlainFrame::Finish(const PcomFrame& frame) {
     for (size_t eye = 0; eye < pictures_.size() && frame.outputs[eye]; ++eye) {
         VideoSurface& output = *frame.outputs[eye];
         const HdrDescriptions descriptions{
-            kPlain, frame.colours, ChooseStreamMetadata(settings, nullptr, SurfaceFormat::NV12),
-            ChooseDisplayMetadata(settings, frame.display ? &*frame.display : nullptr, SurfaceFormat::P010)};
+            kPlain, frame.colours, ChooseStreamMetadata(settings, nullptr, SurfaceFormat::P010, kPlain),
+            ChooseDisplayMetadata(settings, frame.display ? &*frame.display : nullptr, output.GetFormat(),
+                                  frame.colours)};
         const SurfaceRect all = WholeRect(output), &wanted = frame.target;
         const SurfaceRect area{std::max(wanted.left, 0.0f), std::max(wanted.top, 0.0f),
                                std::min(wanted.right, all.right), std::min(wanted.bottom, all.bottom)};
-        const Status status = light_.Run(output, *pictures_[eye], area, area, descriptions);
-        if (status != Status::Ok) return status;
+        if (!(area.left < area.right && area.top < area.bottom)) continue;
+        if (!light_) light_.emplace(device_);
+        const SequenceWatch watch(device_);
+        const Status status = watch.Judge(light_->Run(output, *pictures_[eye], area, area, descriptions));
+        if (status == Status::Ok) continue;
+        light_.reset();  // its tables may not be there
+        return status;
     }
     device_.MainWriter()->SubmitAndTime();
     return Status::Ok;

@@ -13,18 +13,18 @@ namespace mmd {
 /// for a plain display, and one more pass brings the whole frame to its output.
 class PlainFrame {
 public:
-    explicit PlainFrame(MmdDeviceBase& device) : device_(device), light_(device) {}
+    explicit PlainFrame(MmdDeviceBase& device) : device_(device) {}
 
     /// Videos alone are converted one by one, and bright ones would lose their light.
     static bool IsWanted(const PcomFrame& frame);
-    /// What is to be composed in place of the frame.
-    Status Begin(PcomFrame& frame);
+    /// What is to be composed in place of the frame and its streams.
+    Status Begin(PcomFrame& frame, std::span<PcomStream> streams);
     /// Shows it on the outputs of the frame.
     Status Finish(const PcomFrame& frame);
 
 private:
     MmdDeviceBase& device_;
-    HdrBlit light_;
+    std::optional<HdrBlit> light_;
     std::array<OwnedSurface, 2> pictures_;  ///< by eye
 };
 

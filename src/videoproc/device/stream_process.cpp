@@ -1,6 +1,7 @@
 #include "videoproc/device/stream_process.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -10,6 +11,7 @@
 #include "videoproc/features/frc/video_filter.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_compositor.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -30,32 +32,28 @@ PictureColours ColoursFor(const PcomFrame& frame) {
     return frame.colours.value_or(PictureColours{PictureColours::Matrix::Bt709});
 }
 
-/// What the stream was made for and the display shows, or else what is usual.
-std::pair<HdrMetadata, HdrMetadata> MetadataOf(const PcomStream& stream, const PcomFrame& frame) {
-    const auto addressOf = [](const std::optional<HdrMetadata>& told) { return told ? &*told : nullptr; };
-    const VideoSurface &picture = *stream.views[0].surface, &output = *frame.outputs[0];
-    const Settings& settings = picture.Device().Adapter().GetSettings();
-    // A bright display is one whatever its pictures' format.
-    const SurfaceFormat shown = IsBright(frame.colours) && IsRgbOfEightBits(output.GetFormat())
-                                    ? SurfaceFormat::RGB2101010
-                                    : output.GetFormat();
-    return {ChooseStreamMetadata(settings, addressOf(stream.light), picture.GetFormat()),
-            ChooseDisplayMetadata(settings, addressOf(frame.display), shown)};
-}
-
 /// Videos that say nothing were made for plain displays.
 PictureColours ColoursOf(const PcomStream& stream) {
     const SurfaceRect& from = stream.views[0].source;
     return stream.colours.value_or(PictureColours::OfSize(from.right - from.left, from.bottom - from.top));
 }
 
+/// What the stream was made for and the display shows, or else what is usual.
+std::pair<HdrMetadata, HdrMetadata> MetadataOf(const PcomStream& stream, const PcomFrame& frame) {
+    const auto addressOf = [](const std::optional<HdrMetadata>& told) { return told ? &*told : nullptr; };
+    const VideoSurface &picture = *stream.views[0].surface, &output = *frame.outputs[0];
+    const Settings& settings = picture.Device().Adapter().GetSettings();
+    return {ChooseStreamMetadata(settings, addressOf(stream.light), picture.GetFormat(), ColoursOf(stream)),
+            ChooseDisplayMetadata(settings, addressOf(frame.display), output.GetFormat(), ColoursFor(frame))};
+}
+
 /// Frames are composed in one light.
-bool ChangesLight(const PcomStream& stream, const VideoSurface& picture, const PcomFrame& frame) {
+bool ChangesLight(const PcomStream& stream, const PcomFrame& frame) {
     constexpr float kTolerance = 0.5f;
-    if (!IsBright(frame.colours)) return IsBright(stream.colours);
+    const VideoSurface& picture = *stream.views[0].surface;
     if (!HdrCombinedFilter::IsThere(picture.Device())) return false;
-    if (ColoursOf(stream).curve != frame.colours->curve) return true;
-    if (picture.GetFormat() != SurfaceFormat::P010) return false;
+    if (!ColoursOf(stream).Light().IsLike(ColoursFor(frame).Light())) return true;
+    if (!IsBright(frame.colours) || picture.GetFormat() != SurfaceFormat::P010) return false;
     const auto [made, shown] = MetadataOf(stream, frame);
     return made.range.most > shown.range.most + kTolerance;
 }
@@ -63,9 +61,10 @@ bool ChangesLight(const PcomStream& stream, const VideoSurface& picture, const P
 /// In which a picture with other light goes into its frame. Planes have no room for light beyond white.
 SurfaceFormat FormatIn(const PcomFrame& frame, const PcomStream& stream) {
     using enum SurfaceFormat;
-    if (!IsBright(frame.colours)) return NV12;
     const SurfaceFormat shown = frame.outputs[0]->GetFormat();
-    return !stream.key && (shown == RGB2101010 || shown == R16G16B16A16F) ? shown : P010;
+    const bool isDeep = shown == RGB2101010 || shown == R16G16B16A16F;
+    if (!IsBright(frame.colours)) return isDeep || shown == P010 ? P010 : NV12;
+    return isDeep && !stream.key ? shown : P010;
 }
 
 /// Then the host lets the GPU write to marked surfaces only, whatever picture they are made of.
@@ -81,20 +80,20 @@ bool DrawsItself(const PcomStream& stream, const PcomFrame& frame) {
     const SurfaceFormat wanted = frame.outputs[0]->GetFormat();
     if (ComposedTargetOf(wanted) != programs::ComposedTarget::Rgb || wanted == XRGB8888 || wanted == ARGB8888)
         return true;
-    VideoSurface& picture = *stream.views[0].surface;
     const bool isKnown = wanted == RGB2101010 || wanted == R16G16B16A16F || IsRgbOfEightBits(wanted);
-    const bool isDeep = picture.GetFormat() == P010 || IsBright(frame.colours);
-    return isDeep && isKnown && stream.colours && frame.colours &&
-           (!IsRgbOfEightBits(wanted) || IsBright(stream.colours)) &&
-           HdrCombinedFilter::IsThere(picture.Device());
+    return isKnown && ChangesLight(stream, frame);
 }
 
 /// What is only copied keeps its values, whatever colours they mean. Ten bits are fitted to the display where
 /// the GPU can.
 bool MeansTheSame(const PcomStream& stream, const PcomFrame& frame) {
     const VideoSurface& picture = *stream.views[0].surface;
-    const bool isFitted =
-        picture.GetFormat() == SurfaceFormat::P010 && HdrCombinedFilter::IsThere(picture.Device());
+    const bool hasFilter = HdrCombinedFilter::IsThere(picture.Device());
+    // Some GPUs change light only as they compose.
+    if (!hasFilter && KernelCompositor::KnowsLight(picture.Device()) &&
+        !ColoursOf(stream).Light().IsLike(ColoursFor(frame).Light()))
+        return false;
+    const bool isFitted = hasFilter && picture.GetFormat() == SurfaceFormat::P010;
     const bool isCopied = IsTwoPlane420(frame.outputs[0]->GetFormat()) && !isFitted;
     return !isCopied || !stream.colours || !frame.colours ||
            stream.colours->ToRgb() == frame.colours->ToRgb();
@@ -105,24 +104,25 @@ bool MeansTheSame(const PcomStream& stream, const PcomFrame& frame) {
 bool StreamProcess::FillsFrame(const PcomStream& stream, const PcomFrame& frame) {
     return stream.IsVideo() && !frame.outputs[1] && !stream.alpha && !stream.key && stream.rotation == 0 &&
            Covers(stream.destination, frame.target) && DrawsItself(stream, frame) &&
-           (MeansTheSame(stream, frame) ||
-            (IsBright(frame.colours) && ChangesLight(stream, *stream.views[0].surface, frame)));
+           (MeansTheSame(stream, frame) || ChangesLight(stream, frame));
 }
 
 Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame) {
     BltParams params{.target = frame.target, .colours = stream.controls};
     params.light = {stream.colours, frame.colours, stream.light, frame.display};
-    if (IsBright(frame.colours) && !IsBright(stream.colours)) {
+    const PictureColours had = ColoursOf(stream), wanted = ColoursFor(frame);
+    if (!had.Light().IsLike(wanted.Light())) {
+        params.light.source = had;
+        params.light.target = wanted;
         // Nobody describes the light of plain videos, which is known.
-        const auto [made, display] = MetadataOf(stream, frame);
-        params.light = {ColoursOf(stream), frame.colours, made, display};
+        if (!IsBright(had)) std::tie(params.light.stream, params.light.display) = MetadataOf(stream, frame);
     }
     return Run(*frame.outputs[0], stream, 0, std::move(params), stream.views[0].source, stream.destination);
 }
 
 Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& frame) {
     PcomStream::View& shown = stream.views[view];
-    const bool changesLight = stream.IsVideo() && ChangesLight(stream, *shown.surface, frame);
+    const bool changesLight = stream.IsVideo() && ChangesLight(stream, frame);
     const bool isReady = stream.fields == HostSampleFormat::Progressive && !changesLight &&
                          !stream.rates.IsWanted() && !FeatureSettings(device_).ImprovesFrames();
     if (!stream.IsVideo() || isReady) return Status::Ok;

@@ -8,8 +8,8 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "services/settings.h"
-#include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_compositor.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -197,8 +197,8 @@ Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface
 
 Compositor& PcomVpDevice::CompositorFor(std::span<const PcomLayer> layers, const PictureLight& light) {
     const bool changesLight = std::ranges::any_of(
-        layers, [&](const PcomLayer& layer) { return layer.surface && layer.light.curve != light.curve; });
-    if (usesKernels_ || !changesLight || !HdrCombinedFilter::IsThere(device_)) return *compositor_;
+        layers, [&](const PcomLayer& layer) { return layer.surface && !layer.light.IsLike(light); });
+    if (usesKernels_ || !changesLight || !KernelCompositor::KnowsLight(device_)) return *compositor_;
     if (!lightCompositor_) lightCompositor_ = MakeCompositor(device_, true);
     return *lightCompositor_;
 }

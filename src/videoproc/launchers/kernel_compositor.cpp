@@ -98,11 +98,8 @@ float PeakOf(programs::LightCurve curve) {
 
 /// Whether the step shows pictures as light that a plain kernel would get wrong.
 bool NeedsLight(const ComposeStep& step) {
-    return std::ranges::any_of(step.inputs, [&](const ComposeInput& input) {
-        const Gamut had = input.light.gamut, wanted = step.output.gamut;
-        return input.light.curve != step.output.curve ||
-               (had != wanted && had != Gamut::Unknown && wanted != Gamut::Unknown);
-    });
+    return !std::ranges::all_of(step.inputs,
+                                [&](const ComposeInput& input) { return input.light.IsLike(step.output); });
 }
 
 float PeakFactorOf(const ComposeStep& step, const ComposeInput& input) {
@@ -169,10 +166,21 @@ void SetVideoPlace(KernelLaunch& launch, const ComposeInput& input, const Compos
 
 }  // namespace
 
-bool KernelCompositor::Knows(const ComposedLayers& layers, ComposedTarget target) const {
-    if (target == ComposedTarget::Nv12)  // one picture or a colour
-        return layers.Planes() + layers.videos + layers.hasColour == 1;
-    return target == ComposedTarget::Rgb && FindComposingKernel(layers, 0) != nullptr;
+bool KernelCompositor::KnowsLight(MmdDeviceBase& device) {
+    constexpr uint32_t kPlaneOverPlane = 113;
+    return device.Get<KernelLibrary>().IsListed(kPlaneOverPlane);
+}
+
+bool KernelCompositor::Knows(const ComposeStep& step) const {
+    const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
+    const size_t count = step.inputs.size() + step.layers.hasColour;
+    if (target == ComposedTarget::Nv12) return count == 1;
+    const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, PlanarVideosOf(step));
+    if (target != ComposedTarget::Rgb || !kernel) return false;
+    // Some GPUs know the light of few pictures at once. One over what is there has to do.
+    const bool isLeast = count == 1 || (count == 2 && step.inputs[0].surface == step.target);
+    return isLeast || !NeedsLight(step) || !KnowsLight(device_) ||
+           device_.Get<KernelLibrary>().IsListed(kernel->withLight);
 }
 
 Status KernelCompositor::Draw(std::span<const ComposeStep> steps) {

@@ -9,8 +9,10 @@ namespace mmd {
 class KernelCompositor final : public Compositor {
 public:
     explicit KernelCompositor(MmdDeviceBase& device) : device_(device) {}
+    /// Whether kernels of the device lay pictures of other light over a frame.
+    static bool KnowsLight(MmdDeviceBase& device);
 
-    bool Knows(const programs::ComposedLayers& layers, programs::ComposedTarget target) const override;
+    bool Knows(const ComposeStep& step) const override;
     Status Draw(std::span<const ComposeStep> steps) override;
 
 private:

@@ -293,8 +293,8 @@ void Tag(PacketWriter& writer, const ComposeStep& step, ComposedTarget target, b
 
 }  // namespace
 
-bool ShaderCompositor::Knows(const programs::ComposedLayers& layers, ComposedTarget target) const {
-    const uint32_t mode = NumberOfMode(layers, target);
+bool ShaderCompositor::Knows(const ComposeStep& step) const {
+    const uint32_t mode = NumberOfMode(step.layers, ComposedTargetOf(step.target->GetFormat()));
     return mode != 0 && device_.Get<PcomShaderManager>().HasProgram(mode);
 }
 

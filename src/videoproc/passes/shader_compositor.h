@@ -10,7 +10,7 @@ class ShaderCompositor final : public Compositor {
 public:
     explicit ShaderCompositor(MmdDeviceBase& device) : device_(device) {}
 
-    bool Knows(const programs::ComposedLayers& layers, programs::ComposedTarget target) const override;
+    bool Knows(const ComposeStep& step) const override;
     Status Draw(std::span<const ComposeStep> steps) override;
 
 private:

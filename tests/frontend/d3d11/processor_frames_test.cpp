@@ -291,20 +291,24 @@ TEST(ProcessorFrames, ShowVideosInTheLightOfTheDisplay) {
     }
 }
 
-/// Surfaces that the library needs for the first frame are refused, one after the other.
+/// What the library needs for the first frame is refused, one after the other. The next frame is right.
 TEST(ProcessorFrames, FailRatherThanChangeTheirLight) {
     struct Case {
+        const sim::Chip& chip;
         uint32_t picture, space, screen, display;
     };
-    constexpr Case kCases[] = {{sim::kArgb8888, 0, sim::kP010, kStudioPq},
-                               {sim::kP010, kStudioPq, sim::kArgb8888, 0}};
-    for (const auto& [picture, space, screen, display] : kCases)
-        for (const Callback callback : {Callback::DxxCreateResource, Callback::DxxLockAllocation}) {
+    const Case kCases[] = {{sim::kChip143, sim::kArgb8888, 0, sim::kP010, kStudioPq},
+                           {sim::kChip143, sim::kP010, kStudioPq, sim::kArgb8888, 0},
+                           {sim::kChip146, sim::kArgb8888, 0, sim::kP010, kStudioPq}};
+    for (const auto& [chip, picture, space, screen, display] : kCases)
+        for (const Callback callback :
+             {Callback::DxxCreateResource, Callback::DxxLockAllocation, Callback::DxxCommitCommandBuffer}) {
             std::vector<std::byte> wanted;
             int calls = 0;
             for (int refused = -1; refused < calls; ++refused) {
-                SCOPED_TRACE(testing::Message() << picture << ", " << callback << ' ' << refused);
-                Application app(sim::kChip143);
+                SCOPED_TRACE(testing::Message()
+                             << chip.family << ": " << picture << ", " << callback << ' ' << refused);
+                Application app(chip);
                 const std::vector inputs(2, app.Input(app.Surface(picture, 120)));
                 const HostRect place{8, 8, 56, 40};
                 app.Set(&Table::SetDestinationRect, 1u, 1, &place);
@@ -320,7 +324,9 @@ TEST(ProcessorFrames, FailRatherThanChangeTheirLight) {
                     ASSERT_TRUE(isShown);
                     calls = static_cast<int>(CallsOf(app.bed.journal, callback, before).size());
                 }
-                if (!isShown) continue;
+                if (!isShown) {
+                    EXPECT_EQ(app.Blit(output, inputs), 0u);
+                }
                 std::vector<std::byte> pixels;
                 for (uint32_t y = 0; y < kHeight; ++y) {
                     const auto row = app.device.View(shown).Row(0, y);

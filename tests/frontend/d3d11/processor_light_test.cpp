@@ -88,7 +88,7 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameOnBrightDisplays) {
                     ASSERT_EQ(app.Blit(app.Output(screen), std::vector(streams, picture)), 0u);
 
                     // Where the GPU doesn't compose by light, desktops count as videos.
-                    const bool isVideo = !isRgb || chip.family + streams > sim::kChip143.family + 1;
+                    const bool isVideo = !isRgb || chip.family == sim::kChip146.family;
                     Light wanted;
                     for (size_t i = 0; i < wanted.size(); ++i)
                         wanted[i] = (isVideo ? LightOfVideo : LightOfDesktop)(kColour[i] / 255.0);

@@ -104,9 +104,9 @@ TEST(VpDevice, ShowsLightOnEachDisplay) {
         int luma, shown;
     };
     const Case cases[] = {{kPq, kPq, 77, 77},           {kPq, kPlain, kPqWhite, 255},
-                          {kPlain, kPq, 255, kPqWhite}, {kHlg, kPlain, 102, 213},
+                          {kPlain, kPq, 255, kPqWhite}, {kHlg, kPlain, 102, 164},
                           {kPlain, kPlain, 99, 99},     {kPq, kPlain, 0, 0},
-                          {kPlain, kHlg, 255, 125}};
+                          {kPlain, kHlg, 255, 150}};
     size_t capable = 0;
     for (const sim::Chip& chip : kScalingChips) {
         FrameBed bed(chip);

@@ -326,9 +326,11 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
 
 bool HostVideoProcess::WantsPlanes(const VideoSurface& target, const BltParams& params) const {
     const bool isPackedTarget = target.GetFormat() == YUY2;
-    const bool isBright = params.light.target && params.light.target->curve != programs::LightCurve::Usual;
-    return !isPackedTarget && (!params.overlays.empty() || IsTwoPlane420(target.GetFormat()) || isBright ||
-                               (device_.Adapter().Manager().QueryCurrent(VqFeature::YUY2ToNV12) & 1) != 0);
+    const auto& [had, wanted, stream, display] = params.light;
+    const bool changesLight = had && wanted && !had->Light().IsLike(wanted->Light());
+    return !isPackedTarget &&
+           (!params.overlays.empty() || IsTwoPlane420(target.GetFormat()) || changesLight ||
+            (device_.Adapter().Manager().QueryCurrent(VqFeature::YUY2ToNV12) & 1) != 0);
 }
 
 }  // namespace mmd

@@ -68,17 +68,14 @@ bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
     const SurfaceFormat had = source.GetFormat(), wanted = target.GetFormat();
     const bool toPlanes = IsTwoPlane420(wanted);
     if (had == RGB2101010 || had == R16G16B16A16F) return toPlanes;
-    const bool areTold = descriptions.source && descriptions.target;
-    // Plain displays show pictures of eight bits as they are.
-    if (had == NV12)
-        return areTold && descriptions.target->curve != LightCurve::Usual &&
-               descriptions.source->curve != descriptions.target->curve;
+    const auto& [colours, shown, stream, display] = descriptions;
+    const bool areTold = colours && shown, isOther = areTold && !colours->Light().IsLike(shown->Light());
+    if (had == NV12) return isOther;
     if (had != P010) return false;
     if (toPlanes || wanted == RGB2101010 || wanted == R16G16B16A16F) return areTold;
     if (!IsRgbOfEightBits(wanted)) return false;
-    if (CheckOf(device_) == MetadataCheck::AssumesPq) return true;
-    return areTold && (descriptions.source->curve != LightCurve::Usual || IsWide(*descriptions.source) ||
-                       descriptions.target->curve != LightCurve::Usual);
+    return isOther || CheckOf(device_) == MetadataCheck::AssumesPq ||
+           (areTold && (colours->curve != LightCurve::Usual || IsWide(*colours)));
 }
 
 Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
@@ -90,20 +87,17 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
     const auto addressOf = [](const std::optional<HdrMetadata>& metadata) {
         return metadata ? &*metadata : nullptr;
     };
-    // A bright display is one whatever its pictures' format.
-    const bool isBrightTarget = descriptions.target && descriptions.target->curve == LightCurve::Pq;
-    const SurfaceFormat shown =
-        isBrightTarget && IsRgbOfEightBits(target.GetFormat()) ? RGB2101010 : target.GetFormat();
-    HdrConversion conversion{
-        .target = target,
-        .source = source,
-        .to = to,
-        .from = from,
-        .sourceColours = descriptions.source.value_or(UsualColours(source.GetFormat())),
-        .targetColours = descriptions.target.value_or(UsualColours(target.GetFormat())),
-        .controls = controls,
-        .stream = ChooseStreamMetadata(settings, addressOf(descriptions.stream), source.GetFormat()),
-        .display = ChooseDisplayMetadata(settings, addressOf(descriptions.display), shown)};
+    HdrConversion conversion{.target = target,
+                             .source = source,
+                             .to = to,
+                             .from = from,
+                             .sourceColours = descriptions.source.value_or(UsualColours(source.GetFormat())),
+                             .targetColours = descriptions.target.value_or(UsualColours(target.GetFormat())),
+                             .controls = controls,
+                             .stream = ChooseStreamMetadata(settings, addressOf(descriptions.stream),
+                                                            source.GetFormat(), descriptions.source),
+                             .display = ChooseDisplayMetadata(settings, addressOf(descriptions.display),
+                                                              target.GetFormat(), descriptions.target)};
     if (!toPlanes && check == MetadataCheck::AssumesPq) conversion.sourceColours = kWidePq;
 
     const bool isComplete = descriptions.stream && descriptions.display;

@@ -186,10 +186,12 @@ HdrCombinedFilter::Launch::Launch(const HdrCombinedFilter& owner, const HdrConve
 uint32_t HdrCombinedFilter::Launch::ChooseKernel() const {
     const SurfaceFormat had = conversion.source.GetFormat(), wanted = conversion.target.GetFormat();
     const bool isLinear = std::max(ratio[0], ratio[1]) > kMostRatio;
-    const bool toPlanes = IsTwoPlane420(wanted);
+    const bool toPlanes = IsNv12OrP010(wanted);
     if (had == P010 || had == NV12) {
         if (toPlanes) return isLinear ? kLinearToYuv : kToYuv;
-        if (!IsRgbOfEightBits(wanted) && wanted != RGB2101010 && wanted != R16G16B16A16F) return 0;
+        const bool isRgb = IsRgbOfEightBits(wanted) || wanted == RGB2101010 || wanted == R16G16B16A16F;
+        // Nobody has RGB of that curve.
+        if (!isRgb || conversion.targetColours.curve == LightCurve::Hlg) return 0;
         return isLinear ? kLinearToRgb : kToRgb;
     }
     if (!toPlanes || (had != RGB2101010 && had != R16G16B16A16F)) return 0;
@@ -247,8 +249,7 @@ uint32_t HdrCombinedFilter::Launch::Control() const {
     }
     control |= wanted.curve == LightCurve::Usual ? 1 : 2;
     if (conversion.keepsTones) control |= LightControl::kKeepsTones;
-    const bool isPq = IsRgbOfEightBits(format) && wanted.curve == LightCurve::Pq;
-    if (format == RGB2101010 || isPq) control |= LightControl::kTenBits;
+    if (wanted.curve == LightCurve::Pq) control |= LightControl::kPq;
     return control;
 }
 

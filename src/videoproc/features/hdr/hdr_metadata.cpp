@@ -32,7 +32,14 @@ LuminanceRange PossibleRange(const LuminanceRange& told, const LuminanceRange& u
     return {told.least, std::min(told.most, kPeak)};
 }
 
-const HdrMetadata& UsualDisplay(SurfaceFormat target) {
+bool IsBright(SurfaceFormat format, const std::optional<PictureColours>& colours) {
+    if (colours) return colours->curve != programs::LightCurve::Usual;
+    return format == P010 || format == R16G16B16A16F || format == RGB2101010;
+}
+
+HdrMetadata UsualDisplay(SurfaceFormat target, const std::optional<PictureColours>& colours) {
+    if (colours)
+        return {PrimariesOf(colours->Light().gamut), kDisplays[IsBright(target, colours) ? 1 : 0].range};
     if (target == R16G16B16A16F) return kDisplays[1];
     return kDisplays[target == P010 || target == RGB2101010 ? 2 : 0];
 }
@@ -49,9 +56,9 @@ void Replace(const Settings& settings, Setting setting, float unit, float& value
 
 }  // namespace
 
-HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat source) {
-    const bool isBright = source == P010 || source == R16G16B16A16F || source == RGB2101010;
-    const LuminanceRange usual{0, isBright ? 4000.0f : 80.0f};
+HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat source,
+                                 const std::optional<PictureColours>& colours) {
+    const LuminanceRange usual{0, IsBright(source, colours) ? 4000.0f : 80.0f};
     HdrMetadata metadata = given ? *given : HdrMetadata{};
     metadata.range = PossibleRange(metadata.range, usual);
     Replace(settings, Setting::SourceMaxMasteringLuminance, 1, metadata.range.most);
@@ -59,11 +66,12 @@ HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* gi
     return metadata;
 }
 
-HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat target) {
+HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat target,
+                                  const std::optional<PictureColours>& colours) {
     const auto type = static_cast<int32_t>(settings.GetValue(Setting::DisplayColorimetryType));
-    const HdrMetadata& usual =
+    const HdrMetadata usual =
         type >= 0 ? kDisplays[std::min<size_t>(static_cast<size_t>(type), kDisplays.size() - 1)]
-                  : UsualDisplay(target);
+                  : UsualDisplay(target, colours);
     HdrMetadata metadata = type < 0 && given ? *given : usual;
     metadata.range = PossibleRange(metadata.range, usual.range);
     if (!RgbToXyz(metadata.primaries)) metadata.primaries = usual.primaries;

@@ -27,9 +27,12 @@ struct HdrDescriptions {
     std::optional<HdrMetadata> display{};
 };
 
-/// The application's metadata, or what is usual for the source's format; settings come before both.
-HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat source);
-/// The same for the display, whose usual values follow from the target's format.
-HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat target);
+/// The application's metadata, or what is usual for such colours, or for the source's format if nobody tells
+/// them; settings come before all.
+HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat source,
+                                 const std::optional<PictureColours>& colours = {});
+/// The same for the display.
+HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat target,
+                                  const std::optional<PictureColours>& colours = {});
 
 }  // namespace mmd
