@@ -2,6 +2,7 @@
 #include <cmath>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <vector>
 
 #include "frontend/d3d11/processor_application.h"
 
@@ -25,6 +26,20 @@ double LightOfDesktop(double code) {
 Light ToWide(const Light& c) {
     return {0.6274 * c[0] + 0.3293 * c[1] + 0.0433 * c[2], 0.0691 * c[0] + 0.9195 * c[1] + 0.0114 * c[2],
             0.0164 * c[0] + 0.088 * c[1] + 0.8956 * c[2]};
+}
+double VideoOf(double light) { return light < 0.018 ? 4.5 * light : 1.099 * std::pow(light, 0.45) - 0.099; }
+double DesktopOf(double light) {
+    return light <= 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055;
+}
+/// Of light that counts 1 for 1,000 nits.
+Light HlgOf(Light light) {
+    constexpr double kA = 0.17883277, kB = 0.28466892, kC = 0.55991073;
+    const double sum = 0.2627 * light[0] + 0.678 * light[1] + 0.0593 * light[2];
+    for (double& part : light) {
+        part *= std::pow(sum, -0.2 / 1.2);
+        part = part <= 1.0 / 12 ? std::sqrt(3 * part) : kA * std::log(12 * part - kB) + kC;
+    }
+    return light;
 }
 double HalfOf(uint16_t bits) { return std::ldexp(1 + (bits & 0x3FF) / 1024.0, (bits >> 10 & 0x1F) - 15); }
 
@@ -65,11 +80,25 @@ Light ReadPixel(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t f
     return {(packed & 0x3FF) / 1023.0, (packed >> 10 & 0x3FF) / 1023.0, (packed >> 20 & 0x3FF) / 1023.0};
 }
 
-/// Their white has 80 nits, alone and beside others.
-TEST(ProcessorLight, OfPlainPicturesIsTheSameOnBrightDisplays) {
-    constexpr uint32_t kBt709 = 8, kLinearRgb = 1, kPqRgb = 12, kStudioPq = 13;
-    constexpr std::array kOutputs{std::pair{sim::kRgb2101010, kPqRgb}, std::pair{kHalfFloat, kLinearRgb},
-                                  std::pair{sim::kP010, kStudioPq}};
+// Colour spaces.
+constexpr uint32_t kUntold = 0, kLinearRgb = 1, kBt709 = 8, kPqRgb = 12, kStudioPq = 13, kWideRgb = 17,
+                   kStudioHlg = 18;
+
+/// What an output with the colour space holds of light that counts 1 for 80 nits.
+Light EncodedFor(uint32_t space, Light light, bool isVideo) {
+    if (space == kUntold || space == kLinearRgb) return light;
+    light = ToWide(light);
+    if (space == kStudioHlg) return HlgOf({light[0] * 0.08, light[1] * 0.08, light[2] * 0.08});
+    const auto plain = isVideo ? VideoOf : DesktopOf;
+    for (double& part : light) part = space == kWideRgb ? plain(part) : NitsToPq(80 * part);
+    return light;
+}
+
+/// Their white has 80 nits, alone and beside others, and no colour gets stronger.
+TEST(ProcessorLight, OfPlainPicturesIsTheSameOnAllDisplays) {
+    constexpr std::pair<uint32_t, uint32_t> kOutputs[]{
+        {sim::kRgb2101010, kPqRgb}, {kHalfFloat, kLinearRgb}, {kHalfFloat, kUntold},
+        {sim::kP010, kStudioPq},    {sim::kP010, kStudioHlg}, {sim::kRgb2101010, kWideRgb}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146})
         for (const uint32_t format : {sim::kNv12, sim::kYuy2, sim::kArgb8888})
             for (const auto& [shown, space] : kOutputs)
@@ -79,7 +108,7 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameOnBrightDisplays) {
                     ProcessorApplication app(chip);
                     const bool isRgb = format == sim::kArgb8888;
                     for (uint32_t i = 0; i < 2; ++i) app.Set(&Table::SetColourSpace, i, isRgb ? 0 : kBt709);
-                    app.Set(&Table::SetOutputColourSpace, space);
+                    if (space != kUntold) app.Set(&Table::SetOutputColourSpace, space);
                     const HostRect corner{40, 32, 64, 48};
                     app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
                     const sim::SurfaceHandle screen = app.device.CreateSurface(
@@ -92,10 +121,7 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameOnBrightDisplays) {
                     Light wanted;
                     for (size_t i = 0; i < wanted.size(); ++i)
                         wanted[i] = (isVideo ? LightOfVideo : LightOfDesktop)(kColour[i] / 255.0);
-                    if (shown != kHalfFloat) {
-                        wanted = ToWide(wanted);
-                        for (double& part : wanted) part = NitsToPq(80 * part);
-                    }
+                    wanted = EncodedFor(space, wanted, isVideo);
                     if (shown == sim::kP010)
                         wanted = {0.2627 * wanted[0] + 0.678 * wanted[1] + 0.0593 * wanted[2]};
                     const Light is = ReadPixel(app, screen, shown);
@@ -106,7 +132,6 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameOnBrightDisplays) {
 
 /// It is told in the light of the output.
 TEST(ProcessorLight, OfTheBackgroundIsAsGiven) {
-    constexpr uint32_t kLinearRgb = 1;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         ProcessorApplication app(chip);
         app.Set(&Table::SetOutputColourSpace, kLinearRgb);
@@ -123,6 +148,29 @@ TEST(ProcessorLight, OfTheBackgroundIsAsGiven) {
         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kArgb8888))}), 0u);
         EXPECT_NEAR(ReadPixel(app, screen, kHalfFloat)[0], 0, 0.01) << chip.family;
     }
+}
+
+/// Nothing of an earlier frame shows at its edges.
+TEST(ProcessorLight, OfOneFrameStaysThere) {
+    constexpr uint32_t kWidth = 63, kHeight = 47;
+    ProcessorApplication app(sim::kChip146);
+    app.Set(&Table::SetOutputColourSpace, kPqRgb);
+    const sim::SurfaceHandle screen =
+        app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kRgb2101010});
+    const auto show = [&](const sim::SurfaceHandle& picture) {
+        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
+        std::vector<std::byte> pixels;
+        for (uint32_t y = 0; y < kHeight; ++y) {
+            const auto row = app.device.View(screen).Row(0, y).first(4 * kWidth);
+            pixels.insert(pixels.end(), row.begin(), row.end());
+        }
+        return pixels;
+    };
+    const sim::SurfaceHandle picture = MakePicture(app, sim::kArgb8888);
+    const auto alone = show(picture);
+    for (size_t at = 4; at < alone.size(); ++at) ASSERT_EQ(alone[at], alone[at - 4]) << at;
+    show(app.Surface(sim::kArgb8888, 255));
+    EXPECT_TRUE(show(picture) == alone);
 }
 
 }  // namespace
