@@ -1,5 +1,6 @@
 #include "gpu/hw_surface.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "gpu/blit_module.h"
@@ -44,9 +45,11 @@ SurfaceRect HwSurface::ScaleRectToSurface(const SurfaceRect& rect) const {
 
 SurfaceRect HwSurface::ScaleRectToFormatWidth(const SurfaceRect& rect, HwFormat target,
                                               HwFormat source) const {
-    const uint32_t sourceWidth = source == HwFormat::None ? width : GetWidthInFormat(source);
-    const float scale = static_cast<float>(GetWidthInFormat(target)) / static_cast<float>(sourceWidth);
-    return {rect.left * scale, rect.top, rect.right * scale, rect.bottom};
+    const uint32_t elements = source == HwFormat::None ? width : GetWidthInFormat(source);
+    const auto had = static_cast<float>(std::max(elements, 1u));
+    const auto wanted = static_cast<float>(GetWidthInFormat(target));
+    // In this order, so that the plane's own width becomes a whole number.
+    return {rect.left * wanted / had, rect.top, rect.right * wanted / had, rect.bottom};
 }
 
 bool HwSurface::IsRectDwordAligned(const SurfaceRect& rect) const {

@@ -316,6 +316,11 @@ TEST(HwSurface, RectanglesShrinkWithThePlane) {
     EXPECT_THAT(fields(luma.ScaleRectToFormatWidth(rect, HwFormat::R8G8B8A8)), ElementsAre(2, 4, 6, 20));
     EXPECT_THAT(fields(luma.ScaleRectToFormatWidth(rect, HwFormat::R8, HwFormat::R8G8)),
                 ElementsAre(16, 4, 48, 20));
+    HwSurface any = chroma;
+    for (any.width = 1; any.width < 4096; ++any.width) {
+        const SurfaceRect all{0, 0, static_cast<float>(any.width), 1};
+        EXPECT_EQ(any.ScaleRectToFormatWidth(all, HwFormat::R8G8B8A8).right, (any.width + 1) / 2);
+    }
     EXPECT_EQ(chroma.ScalePointToSurface({2, 2}).x, 1);
     EXPECT_TRUE(rect.HasSizeOf({0, 0, 16, 16}));
     EXPECT_FALSE(rect.HasSizeOf({0, 0, 16, 15}));

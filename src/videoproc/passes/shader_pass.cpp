@@ -41,13 +41,6 @@ const PassTarget& TargetOf(const ShaderPass& pass, size_t index) {
     return pass.targets[std::min(index, pass.targets.size() - 1)];
 }
 
-/// From elements of the plane to those that the program sees.
-SurfaceRect InFormat(const SurfaceRect& rect, const HwSurface& plane, HwFormat format) {
-    const float factor =
-        static_cast<float>(plane.GetWidthInFormat(format)) / static_cast<float>(std::max(plane.width, 1u));
-    return {rect.left * factor, rect.top, rect.right * factor, rect.bottom};
-}
-
 /// The sampler's filter of four taps, for one direction. It is the same for both halves of the way between
 /// two texels.
 void LoadTaps(PacketWriter& writer, float ratio, bool isDown) {
@@ -92,7 +85,7 @@ public:
     std::array<ConstantRegister, 5> Vertices() const {
         QuadPlace place{.rotation = work_.rotation};
         const HwSurface& target = *work_.targets[0];
-        place.position = InFormat(work_.to, target, FormatOf(TargetOf(pass_, 0).format, target));
+        place.position = target.ScaleRectToFormatWidth(work_.to, FormatOf(TargetOf(pass_, 0).format, target));
         if (pass_.counted < work_.images.size()) PlaceTexture(place);
 
         std::array<ConstantRegister, 5> vertices{};
@@ -114,7 +107,7 @@ private:
         const PassImage& image = ImageOf(pass_.counted);
         const HwFormat format = FormatOf(image.format, plane);
         const TextureSize size = SizeOf(pass_.counted);
-        place.texture = InFormat(work_.from, plane, format);
+        place.texture = plane.ScaleRectToFormatWidth(work_.from, format);
         place.textureWidth = size.width != 0 ? ConvertCountBetweenFormats(size.width, format, plane.format)
                                              : plane.GetWidthInFormat(format);
         place.textureHeight = size.height != 0 ? size.height : plane.height;

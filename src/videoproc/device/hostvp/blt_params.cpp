@@ -40,13 +40,17 @@ bool AreAlike(const VideoSurface& first, const VideoSurface& second) {
            first.GetHeight() == second.GetHeight();
 }
 
-bool IsNeighbour(const BltParams& params, const BltSample& present, const BltSample& sample) {
-    return sample.format.fields != Progressive && !IsConstricted(params, sample) && sample.surface &&
-           present.surface && AreAlike(*present.surface, *sample.surface) &&
-           sample.surface->GetFormat() != SurfaceFormat::NV12Tiled;
+bool AreAlike(const BltSample& first, const BltSample& second) {
+    return first.surface && second.surface && AreAlike(*first.surface, *second.surface);
 }
 
-/// The last three pictures follow each other closely, so the newest one may serve as the next one.
+bool IsNeighbour(const BltParams& params, const BltSample& present, const BltSample& sample) {
+    return sample.format.fields != Progressive && !IsConstricted(params, sample) &&
+           AreAlike(present, sample) && sample.surface->GetFormat() != SurfaceFormat::NV12Tiled;
+}
+
+/// The last three pictures are of one film and follow each other closely, so the newest one may serve as the
+/// next one.
 bool IsSteady(const BltParams& params) {
     const auto& pictures = params.pictures;
     if (pictures.size() < 3) return false;
@@ -54,7 +58,8 @@ bool IsSteady(const BltParams& params) {
     const int64_t duration = last.end - last.start;
     const bool follows = last.start == 0 || (last.start - middle.start <= 3 * duration &&
                                              middle.start - first.start <= 3 * duration);
-    return follows && middle.format.fields != Progressive && first.format.fields != Progressive &&
+    return follows && AreAlike(last, middle) && AreAlike(last, first) &&
+           middle.format.fields != Progressive && first.format.fields != Progressive &&
            params.time - first.start <= 4 * duration && !IsConstricted(params, last) &&
            !IsConstricted(params, middle) && !IsConstricted(params, first);
 }

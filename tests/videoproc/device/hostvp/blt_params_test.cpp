@@ -17,11 +17,13 @@ struct Case {
     uint32_t deinterlacer;
     bool assumesFuture;
     bool showsOddField;
+    bool changesSize = false;  ///< with the newest picture
 };
 
 TEST(BltParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
     PictureBed bed(sim::kChip130);
-    const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12);
+    const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12),
+                       small = bed.Make(32, 32, SurfaceFormat::NV12);
     const Case cases[] = {
         {"a steady film", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 400, 1, 5, true, false},
         {"its second fields", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 600, 1, 5, true, true},
@@ -36,6 +38,7 @@ TEST(BltParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
          false},
         {"frames", {Progressive, Progressive, Progressive}, 800, 2, 0, false, false},
         {"a pause", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 4000, 2, 2, false, false},
+        {"another film", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 800, 2, 1, false, false, true},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
@@ -45,6 +48,7 @@ TEST(BltParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
             samples.push_back({.start = start, .end = start + 400, .surface = surface.get()});
             samples.back().format.fields = fields;
         }
+        if (c.changesSize) samples.back().surface = small.get();
         BltParams params{.time = c.time, .processor = 5};
         AddSamples(params, samples);
         EXPECT_EQ(params.current, c.current);
