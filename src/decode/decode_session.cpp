@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "capability/cap_manager_strategy.h"
+#include "decode/decode_buffer_ring.h"
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "decode/decode_stats_writer.h"
@@ -340,9 +341,11 @@ Status DecodeSession::SetVideoDescription(const PictureDescription& description)
     return Status::Ok;
 }
 
-Status DecodeSession::SetExternalBuffer(size_t index, uint32_t offset, VideoSurface* buffer) {
-    if (!buffer || index >= externalBuffers_.size()) return Status::Failed;
-    externalBuffers_[index] = {offset, buffer};
+Status DecodeSession::SetExternalBuffer(size_t index, uint64_t offset, VideoSurface* buffer) {
+    if (!buffer || index >= externalBuffers_.size() || offset >= GetBufferBytes(*buffer)) {
+        return Status::Failed;
+    }
+    externalBuffers_[index] = {static_cast<uint32_t>(offset), buffer};
     return Status::Ok;
 }
 

@@ -84,7 +84,8 @@ public:
     Status SetVideoDescription(const PictureDescription& description);
     /// Buffers that an application has for the engine. The first one goes with each picture.
     static constexpr size_t kExternalBuffers = 4;
-    Status SetExternalBuffer(size_t index, uint32_t offset, VideoSurface* buffer);
+    /// The engine works in it from `offset` on, which must lie in the buffer.
+    Status SetExternalBuffer(size_t index, uint64_t offset, VideoSurface* buffer);
     void ClearExternalBuffers() { externalBuffers_ = {}; }
 
     // As in `Submitter`.

@@ -208,6 +208,8 @@ TEST(DecodeSession, PassesAnExternalBufferOn) {
     ASSERT_EQ(CreateSurface(stream.environment.device, buffer, 1024, 1, SurfaceFormat::X8), Status::Ok);
     EXPECT_EQ(session.SetExternalBuffer(0, 64, nullptr), Status::Failed);
     EXPECT_EQ(session.SetExternalBuffer(DecodeSession::kExternalBuffers, 64, buffer.get()), Status::Failed);
+    EXPECT_EQ(session.SetExternalBuffer(0, (uint64_t{1} << 32) + 64, buffer.get()), Status::Failed)
+        << "outside";
     EXPECT_EQ(session.SetExternalBuffer(3, 64, buffer.get()), Status::Ok);
     ASSERT_EQ(stream.Decode(1), Status::Ok);
     EXPECT_FALSE(notes.buffers.contains(kExternalBuffer));
