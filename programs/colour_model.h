@@ -51,6 +51,8 @@ private:
     static float BinOf(const ColourHistogram& bins, int bin) {
         return bins[size_t(std::clamp(bin, 0, int(kColourBins) - 1))];
     }
+    /// Whatever the memory holds.
+    static int BinAt(float centre) { return int(std::fmax(0.0f, std::fmin(centre, float(kColourBins - 1)))); }
     static float HeightAt(const ColourHistogram& bins, int bin) {
         return (BinOf(bins, bin - 1) + BinOf(bins, bin) + BinOf(bins, bin + 1)) / 3;
     }
@@ -142,7 +144,7 @@ inline void ColourModel::FindHue(float part, bool isKnown) {
     const ColourPeak fit = FitPeak(smoothHues, best, 3, 11, 52);
     Move(hue, fit, part);
     const bool isNear = std::abs(fit.centre - hue.centre) <= 3;
-    const float error = FitError(smoothHues, int(isNear ? fit.centre : hue.centre), hue.height, hue.width);
+    const float error = FitError(smoothHues, BinAt(isNear ? fit.centre : hue.centre), hue.height, hue.width);
     hue.error += ((error > 0 && error < kWorst / 2 ? error : 1) - hue.error) * part;
 }
 
@@ -150,14 +152,14 @@ inline void ColourModel::FindSaturation(float part, bool isKnown) {
     float floor = 0;
     for (size_t i = 22; i < 48; ++i) floor += saturations[i] / 26;
     float weights = 0, sum = 0;
-    for (int i = int(lumaScale * 18); i < std::min(256, int(lumaScale * 68)); ++i) {
+    for (int i = BinAt(lumaScale * 18); i < BinAt(lumaScale * 68); ++i) {
         const float above = std::max(0.0f, BinOf(saturations, i) - floor);
         weights += above * above;
         sum += float(i) * above * above;
     }
     float middle = sum / (weights > 0 ? weights : 1);
     if (middle < 5) middle = 28;
-    int best = int(middle);
+    int best = BinAt(middle);
     float least = kWorst;
     for (int k = int(middle - 3); float(k) < middle + 3; ++k) {
         const float error = Prefer(FitError(saturations, k, HeightAt(saturations, k), 32), k, isKnown);

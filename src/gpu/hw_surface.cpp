@@ -32,6 +32,8 @@ uint32_t HwSurface::GetHostSwizzleMode() const {
 
 SurfacePoint HwSurface::ScalePointToSurface(const SurfacePoint& point) const {
     const auto scale = [](float value, uint32_t own, uint32_t whole) {
+        // The last pixel of an odd size has no element of its own, which doesn't move the others.
+        if (own == whole / 2) return value / 2;
         return value * static_cast<float>(own) / static_cast<float>(whole);
     };
     return {scale(point.x, width, owner->GetPlaneWidth()), scale(point.y, height, owner->GetViewHeight())};

@@ -36,6 +36,12 @@ uint32_t FilterOf(Reading reading, bool isScaled) {
     return kNearest;
 }
 
+/// Some elements can be read, but have no code as a target.
+bool CanBeDrawnTo(HwFormat format) {
+    constexpr uint32_t kElement = 31u << 2;
+    return (DescribeTarget(format, NumberKind::UnsignedNormalised, ChannelOrder::Rgba) & kElement) != 0;
+}
+
 /// Work may bring more planes than the row has: the last entry then serves them all.
 const PassTarget& TargetOf(const ShaderPass& pass, size_t index) {
     return pass.targets[std::min(index, pass.targets.size() - 1)];
@@ -237,6 +243,8 @@ std::vector<Stretch> StretchesOf(int32_t begin, int32_t end, int32_t perElement)
 Status RunPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& work) {
     if (work.targets.empty() || pass.targets.empty() || (pass.images.empty() && !work.images.empty()))
         return Status::Failed;
+    for (size_t i = 0; i < work.targets.size(); ++i)
+        if (!CanBeDrawnTo(FormatOf(TargetOf(pass, i).format, *work.targets[i]))) return Status::Failed;
     return pass.pixels[0] != 0 ? DrawPixels(device, pass, work) : DrawPass(device, pass, work, kAllTargets);
 }
 

@@ -85,25 +85,29 @@ void MoveToWholeElements(PassWork& work) {
                  from.right + (work.to.right - to.right) * x, from.bottom + (work.to.bottom - to.bottom) * y};
 }
 
-/// One side of a copy for the kernel, which counts whole elements. Chroma may begin or end between two.
+/// One side of a copy for the kernel, which counts whole elements. Chroma may begin or end between two: the
+/// source then begins where the first element does, unless it is copied as it is.
 struct KernelSide {
-    KernelSide(float to, float toEnd, float from, float fromEnd)
+    KernelSide(float to, float toEnd, float from, float fromEnd, bool isScaled)
         : first(static_cast<int32_t>(to)),
           count(static_cast<int32_t>(std::trunc(toEnd) - std::trunc(to))),
           texels(std::max(static_cast<int32_t>(std::trunc(fromEnd) - std::trunc(from)), 1)),
-          start(std::trunc(from) + 0.5f),
-          scale((fromEnd - from) / static_cast<float>(texels) / (toEnd - to)) {}
+          scale((fromEnd - from) / static_cast<float>(texels) / (toEnd - to)),
+          start(
+              (isScaled ? from + (std::trunc(to) - to) * (fromEnd - from) / (toEnd - to) : std::trunc(from)) +
+              0.5f) {}
 
     int32_t first, count;
     int32_t texels;
-    float start;  ///< the middle of the first texel
     float scale;  ///< from one element to the next, where all texels count as 1
+    float start;  ///< the middle of the first texel
 };
 
 Status CopyByKernel(MmdDeviceBase& device, const PlaneCopy& copy) {
     constexpr uint32_t kCopy = 61;
-    const KernelSide across(copy.to.left, copy.to.right, copy.from.left, copy.from.right),
-        down(copy.to.top, copy.to.bottom, copy.from.top, copy.from.bottom);
+    const bool isScaled = !copy.to.HasSizeOf(copy.from);
+    const KernelSide across(copy.to.left, copy.to.right, copy.from.left, copy.from.right, isScaled),
+        down(copy.to.top, copy.to.bottom, copy.from.top, copy.from.bottom, isScaled);
     if (across.count <= 0 || down.count <= 0 || copy.options.rotation != 0) return Status::Failed;
 
     // Kernels see the whole frame and count the lines of a field themselves.

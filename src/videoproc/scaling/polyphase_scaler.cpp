@@ -115,6 +115,11 @@ struct PolyphaseScaler::Request {
 
     const HwSurface& Source(size_t plane) const { return *FindPlane(source, plane); }
     const HwSurface& Target(size_t plane) const { return *FindPlane(destination, plane); }
+    /// Rectangles may be empty, or have their edges the wrong way round.
+    bool HasPlace() const {
+        const auto isRatio = [](float value) { return value > 0 && std::isfinite(value); };
+        return size[0] >= 1 && size[1] >= 1 && std::ranges::all_of(ratio, isRatio);
+    }
     WorkSizes GetWorkSizes() const;
     std::vector<ConstantRegister> GetConstants(const WorkSizes& work, float gamma, uint32_t sharpness) const;
 };
@@ -245,10 +250,7 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
         return IsTwoPlane420(surface.GetFormat()) && FindPlane(surface, 1);
     };
     const bool fits = matrix ? request.destination.MainPlane() != nullptr : isPicture(request.destination);
-    const auto isRatio = [](float ratio) { return ratio > 0 && std::isfinite(ratio); };
-    if (!request.shader || !fits || !isPicture(request.source) ||
-        !std::ranges::all_of(request.ratio, isRatio))
-        return Status::Failed;
+    if (!request.shader || !fits || !isPicture(request.source) || !request.HasPlace()) return Status::Failed;
     if (!matrix && IsHalving(request)) return Halve(request);
 
     const Status status = UpdateTables(request, matrix);
@@ -319,8 +321,8 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
     const PerfScope section(device_, 55);
     const Request request{destination, source, to, from, nullptr};
     const auto& [ratioX, ratioY] = request.ratio;
-    if (!(ratioX > 0 && ratioX <= kMostRatio && ratioY > 0 && ratioY <= kMostRatio) ||
-        !FindPlane(source, plane) || !FindPlane(destination, plane))
+    if (!request.HasPlace() || ratioX > kMostRatio || ratioY > kMostRatio || !FindPlane(source, plane) ||
+        !FindPlane(destination, plane))
         return Status::Failed;
 
     const auto corners = [](const SurfaceRect& rect) {

@@ -245,6 +245,22 @@ TEST(JobExecutor, RefusesWhateverSurfaceIsTooSmall) {
     EXPECT_EQ(known.size(), std::size(jobs));
 }
 
+/// There would be no picture.
+TEST(JobExecutor, RefusesWhereNothingCanBeDrawn) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
+        JobBed bed(chip);
+        const OwnedSurface pairs = bed.Make(kWidth, kHeight, R32G32), video = bed.Plain(NV12, 235, 128),
+                           target = bed.Plain(NV12, 7);
+        EXPECT_EQ(bed.Run(47, {pairs.get(), pairs.get(), pairs.get()}), Status::Failed);
+        EXPECT_EQ(bed.Run(21, {pairs.get(), pairs.get()}, WholeRects(11)), Status::Failed);
+        // Edges may be the wrong way round on both sides.
+        const std::vector<uint32_t> turned{kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 0, 88, 0};
+        for (const uint32_t job : {168u, 355u})
+            EXPECT_EQ(bed.Run(job, {target.get(), video.get()}, turned), Status::Failed) << job;
+        EXPECT_EQ(bed.Middle(target), 7);
+    }
+}
+
 TEST(JobExecutor, DrawsTheOtherJobs) {
     JobBed bed(sim::kChip120);
     const OwnedSurface video = bed.Plain(NV12, 80, 128), planes = bed.Plain(YV12, 80, 128);

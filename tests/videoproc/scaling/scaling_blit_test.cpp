@@ -69,6 +69,42 @@ TEST(ScalingBlit, KeepsChromaInPlaceAtOddPlaces) {
         }
 }
 
+/// Of an odd size, the last column and the last line have no chroma of their own.
+TEST(ScalingBlit, KeepsToItsPlaceOnOddPictures) {
+    constexpr uint32_t kWidth = 125, kHeight = 97;
+    constexpr std::byte kOther{3};
+    const SurfaceRect from{19, 6, 77, 70}, to{82, 53, 122, 91};
+    const float stepX = (from.right - from.left) / (to.right - to.left),
+                stepY = (from.bottom - from.top) / (to.bottom - to.top);
+    for (const sim::Chip& chip : kScalingChips)
+        for (const bool byTaps : {false, true}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", " << byTaps);
+            PictureBed bed(chip);
+            const OwnedSurface source = bed.MakeNv12(101, 83),
+                               target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+            for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(bed.Row(*target, 1, y), kOther);
+            const Status status = byTaps ? ScalingBlit(bed.device).Scale(*target, *source, to, from)
+                                         : BlitSurface(*target, *source, to, from, {.isSmooth = true});
+            ASSERT_EQ(status, Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            for (uint32_t y = 0; y < kHeight / 2; ++y)
+                for (uint32_t x = 0; x < kWidth / 2; ++x) {
+                    const float column = static_cast<float>(2 * x + 1), line = static_cast<float>(2 * y + 1);
+                    const bool isBeside =
+                        column < to.left || column > to.right || line < to.top - 1 || line > to.bottom;
+                    const std::byte shown = bed.Row(*target, 1, y)[2 * x];
+                    if (isBeside) {
+                        ASSERT_EQ(shown, kOther) << x << ' ' << y;
+                    } else if (x > 44 && x < 57 && y > 29 && y < 42) {
+                        const float wanted =
+                            PictureBed::WaveAt(1, from.left + (column - to.left) * stepX - 0.5f,
+                                               from.top + (line - to.top) * stepY - 0.5f);
+                        ASSERT_NEAR(std::to_integer<int>(shown), wanted, 8) << x << ' ' << y;
+                    }
+                }
+        }
+}
+
 TEST(DirectionalScaler, DoublesWidePictures) {
     const CscMatrix grey(ColourConversion::Bt601ToStudioRgb, {.saturation = 0});
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141}) {
