@@ -48,9 +48,9 @@ std::pair<HdrMetadata, HdrMetadata> MetadataOf(const PcomStream& stream, const P
 }
 
 /// Frames are composed in one light.
-bool ChangesLight(const PcomStream& stream, const PcomFrame& frame) {
+bool ChangesLight(const PcomStream& stream, const PcomFrame& frame, size_t view = 0) {
     constexpr float kTolerance = 0.5f;
-    const VideoSurface& picture = *stream.views[0].surface;
+    const VideoSurface& picture = *stream.views[view].surface;
     if (!HdrCombinedFilter::IsThere(picture.Device())) return false;
     if (!ColoursOf(stream).Light().IsLike(ColoursFor(frame).Light())) return true;
     if (!IsBright(frame.colours) || picture.GetFormat() != SurfaceFormat::P010) return false;
@@ -99,6 +99,17 @@ bool MeansTheSame(const PcomStream& stream, const PcomFrame& frame) {
            stream.colours->ToRgb() == frame.colours->ToRgb();
 }
 
+/// Whether RGB without holes has other light than its frame, and composing doesn't change that.
+bool NeedsPlainFrame(const PcomStream& stream, size_t view, const PcomFrame& frame) {
+    VideoSurface& picture = *stream.views[view].surface;
+    MmdDeviceBase& device = picture.Device();
+    const bool isOpaque = !stream.alpha || picture.GetFormat() == SurfaceFormat::XRGB8888;
+    const PictureLight had = stream.colours ? stream.colours->Light() : PictureColours().Light();
+    return isOpaque && !stream.key && had.IsLike(PictureColours().Light()) &&
+           !had.IsLike(ColoursFor(frame).Light()) && HdrCombinedFilter::IsThere(device) &&
+           !KernelCompositor::KnowsLight(device);
+}
+
 }  // namespace
 
 bool StreamProcess::FillsFrame(const PcomStream& stream, const PcomFrame& frame) {
@@ -120,12 +131,48 @@ Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame
     return Run(*frame.outputs[0], stream, 0, std::move(params), stream.views[0].source, stream.destination);
 }
 
+void StreamProcess::Replace(PcomStream& stream, size_t view, const std::optional<PictureColours>& colours) {
+    stream.views[view].surface = picture_.get();
+    // The other eye's picture comes next.
+    if (view == 1 || !stream.views[1].surface) stream.colours = colours;
+}
+
+Status StreamProcess::ConvertRgb(PcomStream& stream, size_t view, const PcomFrame& frame) {
+    PcomStream::View& shown = stream.views[view];
+    VideoSurface& picture = *shown.surface;
+    const SurfaceFormat format = FormatIn(frame, stream);
+    const uint32_t unit = IsTwoPlane420(format) ? 2 : 1;
+    const auto whole = [unit](uint32_t size) { return (size + unit - 1) / unit * unit; };
+    Status status = KeepSurface(device_, picture_, whole(picture.GetWidth()), whole(picture.GetHeight()),
+                                format, picture.GetStateFlagB() || HasMarked(frame));
+    if (status != Status::Ok) return status;
+    if (!plainFrame_) plainFrame_.emplace(device_);
+    if (!composer_) composer_.emplace(device_);
+    const SurfaceRect from = WholeRect(picture), to = WholeRect(*picture_);
+    std::array alone{PcomStream{.views = {{{.surface = &picture, .source = from}}}, .destination = to}};
+    const PcomFrame result{
+        .outputs = {picture_.get()}, .target = to, .colours = ColoursFor(frame), .display = frame.display};
+    PcomFrame plain = result;
+    plain.streams = alone;
+    status = plainFrame_->Begin(plain, alone);
+    if (status == Status::Ok) status = composer_->PrepareFrame(plain);
+    if (status == Status::Ok) status = plainFrame_->Finish(result);
+    if (status != Status::Ok) return status;
+    const float across = to.right / from.right, down = to.bottom / from.bottom;
+    shown.source = {shown.source.left * across, shown.source.top * down, shown.source.right * across,
+                    shown.source.bottom * down};
+    Replace(stream, view, ColoursFor(frame));
+    return Status::Ok;
+}
+
 Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& frame) {
     PcomStream::View& shown = stream.views[view];
-    const bool changesLight = stream.IsVideo() && ChangesLight(stream, frame);
+    if (PcomLayer::KindOf(*shown.surface) != PcomLayer::Kind::Video)
+        return NeedsPlainFrame(stream, view, frame) ? ConvertRgb(stream, view, frame) : Status::Ok;
+    const bool changesLight = ChangesLight(stream, frame, view);
     const bool isReady = stream.fields == HostSampleFormat::Progressive && !changesLight &&
                          !stream.rates.IsWanted() && !FeatureSettings(device_).ImprovesFrames();
-    if (!stream.IsVideo() || isReady) return Status::Ok;
+    if (isReady) return Status::Ok;
     const SurfaceFormat format = changesLight ? FormatIn(frame, stream) : SurfaceFormat::NV12;
     const Status kept = KeepSurface(device_, picture_, shown.surface->GetWidth(), shown.surface->GetHeight(),
                                     format, shown.surface->GetStateFlagB() || HasMarked(frame));
@@ -142,8 +189,7 @@ Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& 
     }
     const Status status = Run(*picture_, stream, view, std::move(params), whole, whole);
     if (status != Status::Ok) return status;
-    shown.surface = picture_.get();
-    if (changesLight) stream.colours = ColoursFor(frame);
+    Replace(stream, view, changesLight ? ColoursFor(frame) : stream.colours);
     return Status::Ok;
 }
 

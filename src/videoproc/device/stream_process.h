@@ -1,6 +1,9 @@
 #pragma once
 
+#include <optional>
+
 #include "videoproc/device/hostvp/demo_split.h"
+#include "videoproc/device/plain_frame.h"
 #include "videoproc/device/vp_device.h"
 
 namespace mmd {
@@ -23,12 +26,18 @@ public:
     Status Prepare(PcomStream& stream, size_t view, const PcomFrame& frame);
 
 private:
+    /// Gives RGB the light of its frame where no program does so as it composes.
+    Status ConvertRgb(PcomStream& stream, size_t view, const PcomFrame& frame);
+    /// By the picture that is ready.
+    void Replace(PcomStream& stream, size_t view, const std::optional<PictureColours>& colours);
     Status Run(VideoSurface& target, const PcomStream& stream, size_t view, BltParams params,
                const SurfaceRect& from, const SurfaceRect& to);
 
     MmdDeviceBase& device_;
     DemoSplit process_;
     OwnedSurface picture_;
+    std::optional<PlainFrame> plainFrame_;  ///< once it is needed, and what composes it
+    std::optional<PcomVpDevice> composer_;
 };
 
 }  // namespace mmd

@@ -150,6 +150,43 @@ TEST(ProcessorLight, OfTheBackgroundIsAsGiven) {
     }
 }
 
+TEST(ProcessorLight, OfPlainPicturesIsTheSameAboveBrightVideos) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
+        ProcessorApplication app(chip);
+        app.Set(&Table::SetColourSpace, 0u, kStudioPq);
+        app.Set(&Table::SetColourSpace, 1u, kUntold);
+        app.Set(&Table::SetOutputColourSpace, kPqRgb);
+        const HostRect part{16, 8, 64, 48};
+        app.Set(&Table::SetDestinationRect, 1u, 1, &part);
+        const sim::SurfaceHandle screen = app.device.CreateSurface(
+            {.width = app.kWidth, .height = app.kHeight, .format = sim::kRgb2101010});
+        const Ticket* const film = app.Input(app.Surface(sim::kP010, 120));
+        ASSERT_EQ(app.Blit(app.Output(screen), {film, app.Input(MakePicture(app, sim::kArgb8888))}), 0u);
+        const Light is = ReadPixel(app, screen, sim::kRgb2101010);
+        for (size_t i = 0; i < is.size(); ++i)
+            EXPECT_NEAR(is[i], NitsToPq(80 * ToWide({0.48, 0.21, 0.058})[i]), 0.03)
+                << chip.family << ' ' << i;
+    }
+}
+
+TEST(ProcessorLight, IsTheSameForBothEyes) {
+    constexpr uint32_t kSideBySide = 1;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        for (const uint32_t format : {sim::kNv12, sim::kArgb8888}) {
+            ProcessorApplication app(chip);
+            app.Set(&Table::SetStereoFormat, 0u, 1, kSideBySide, 1, 1, 0u, 0);
+            app.Set(&Table::SetStereoOutput, 1);
+            app.Set(&Table::SetOutputColourSpace, kPqRgb);
+            const sim::SurfaceHandle screen = app.device.CreateSurface(
+                {.width = app.kWidth, .height = app.kHeight, .format = sim::kRgb2101010, .count = 2});
+            ASSERT_EQ(app.Blit(app.Output(screen, 2), {app.Input(MakePicture(app, format))}), 0u);
+            const Light left = ReadPixel(app, screen, sim::kRgb2101010),
+                        right = ReadPixel(app, {screen.resource, 1}, sim::kRgb2101010);
+            EXPECT_EQ(left, right) << chip.family << ": " << format;
+            EXPECT_NEAR(left[0], 0.4, 0.02);
+        }
+}
+
 /// Nothing of an earlier frame shows at its edges.
 TEST(ProcessorLight, OfOneFrameStaysThere) {
     constexpr uint32_t kWidth = 63, kHeight = 47;
