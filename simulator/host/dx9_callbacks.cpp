@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 #include <chrono>
+#include <cmath>
 #include <cstring>
 #include <initializer_list>
 #include <optional>
@@ -154,12 +155,20 @@ uint32_t ColorFill(Dx9Device& device, const mmd::HostFillRecord* fill) {
     return surface.has_value();
 }
 
+/// All pixels of which the copy shows a part.
+mmd::HostRect SourceOf(const mmd::HostBltRecord& blit) {
+    if ((blit.flags & mmd::HostBltRecord::kFractionalSource) == 0) return blit.sourceRect;
+    const auto& [left, top, right, bottom] = blit.fractionalSourceRect;
+    return {static_cast<int32_t>(std::floor(left)), static_cast<int32_t>(std::floor(top)),
+            static_cast<int32_t>(std::ceil(right)), static_cast<int32_t>(std::ceil(bottom))};
+}
+
 uint32_t Blt(Dx9Device& device, const mmd::HostBltRecord* blit) {
     if (!HasSize(device, blit)) return 0;
     Allocations& allocations = device.GetHost().allocations;
     const auto source = allocations.View({blit->source, blit->sourceSubresource});
     const auto destination = allocations.View({blit->destination, blit->destinationSubresource});
-    return source && destination && Copy(*destination, blit->destinationRect, *source, blit->sourceRect);
+    return source && destination && Copy(*destination, blit->destinationRect, *source, SourceOf(*blit));
 }
 
 uint32_t BltEx(Dx9Device& device, const mmd::HostBltExRecord* record) {

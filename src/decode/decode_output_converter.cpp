@@ -29,7 +29,7 @@ SurfaceRect AllOf(const HwSurface& plane) {
 Status Unpack(HwSurface& luma, HwSurface& chroma, HwSurface& packed, PlaneRole lines) {
     using enum FrameLines;
     const SurfaceRect all = AllOf(luma);
-    return ConvertYuy2ToNv12(luma, chroma, packed, all, all,
+    return ConvertPackedToNv12(luma, chroma, packed, all, all,
                              lines == PlaneRole::Frame      ? All
                              : lines == PlaneRole::TopField ? Even
                                                             : Odd);

@@ -69,7 +69,8 @@ void BindingTable::SetSampler(uint32_t index, const SamplerBinding& sampler) {
     const auto [x, y, z] = sampler.addressModes;
     const bool samplesPoints = device_.GetBltTestSettings().profiling & BltTestSettings::kPointSampling;
     const uint32_t filters = (sampler.minification & 3) << 20 | (sampler.magnification & 3) << 22;
-    const bool hasBorder = x >= 4 && x <= 7 && sampler.borderColour;
+    const auto showsBorder = [](uint32_t mode) { return mode >= 4 && mode <= 7; };
+    const bool hasBorder = (showsBorder(x) || showsBorder(y)) && sampler.borderColour;
     GpuEntryTable* const borderColours = device_.GetEntryTable();
     if (hasBorder && borderColours)
         borderColours->WriteEntry(index, std::bit_cast<GpuEntryTable::Entry>(*sampler.borderColour));

@@ -150,13 +150,14 @@ private:
     const float factor_;
 };
 
-/// The same over two pixels of packed 4:2:2.
+/// The same over packed 4:2:2, of which each word holds two pixels. Their chroma belongs to the second one.
 class SubstreamOnWords {
 public:
     explicit SubstreamOnWords(const Arguments& a)
         : below_(a["videoSurf_R"]),
           target_(a["videoSurf_W"]),
           substream_(a["substream"]),
+          width_(a["substreamWidth"]),
           left_(a["dstLeft"]),
           top_(a["dstTop"]),
           fromLeft_(a["srcLeft"]),
@@ -169,24 +170,28 @@ public:
         Read(span, 0, first);
         Read(span, 1, second);
         Blend(words.x, first.z, first.w, span.count);
-        Blend(words.y, first.y, first.w, span.count);
+        Blend(words.y, second.y, second.w, span.count);
         Blend(words.z, second.z, second.w, span.count);
-        Blend(words.w, first.x, first.w, span.count);
+        Blend(words.w, second.x, second.w, span.count);
         target_.Store(at, words);
     }
 
 private:
     void Read(const Span& span, uint32_t part, Texels& texels) const {
         Coordinates at;
+        Lane isThere;
         for (uint32_t i = 0; i < span.count; ++i) {
-            at.x[i] = float(fromLeft_ + 2 * (span.x + i) + part) + 0.5f;
+            const uint32_t column = 2 * (span.x + i) + part - left_ % 2;  // may lie before the first one
+            isThere[i] = column < width_;
+            at.x[i] = float(fromLeft_ + column) + 0.5f;
             at.y[i] = float(fromTop_ + span.y) + 0.5f;
         }
         substream_.SampleTexels(at, span.count, texels);
+        for (uint32_t i = 0; i < span.count; ++i) texels.w[i] *= isThere[i];
     }
 
     const Texture below_, target_, substream_;
-    const uint32_t left_, top_, fromLeft_, fromTop_;
+    const uint32_t width_, left_, top_, fromLeft_, fromTop_;
 };
 
 /// A rectangle of a picture in the middle of a target, of which a program draws a region.

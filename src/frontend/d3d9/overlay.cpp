@@ -109,7 +109,9 @@ Status Dx9Overlay::Present(HostHandle resource, uint32_t subresource, uint32_t f
     GpuJobContext& context = device_.MainWriter()->Context();
     context.ReleaseFirstSync(*source);
     VideoSurface* picture = source;
-    const bool isField = (fields & (Request::kEvenField | Request::kOddField)) != 0;
+    // Only video has fields.
+    const bool isField =
+        (fields & (Request::kEvenField | Request::kOddField)) != 0 && !IsRgb(source->GetFormat());
     Status status = isField ? frames_.MakeFrame(picture, (fields & Request::kOddField) != 0) : Status::Ok;
     if (status == Status::Ok &&
         (IsRgb(picture->GetFormat()) || (isField && IsNv12Layout(picture->GetFormat()))))

@@ -174,7 +174,7 @@ Status Convert(const Job& job) {
 Status FromYuy2(const Job& job) {
     if (job[1].GetFormat() != SurfaceFormat::YUY2 || !HavePlanes(job, {{0, 1}})) return Status::Failed;
     const SurfaceRect all = WholeRect(job[1]);
-    return ConvertYuy2ToNv12(Plane(job, 0), Plane(job, 0, 1), Plane(job, 1), all, all);
+    return ConvertPackedToNv12(Plane(job, 0), Plane(job, 0, 1), Plane(job, 1), all, all);
 }
 
 Status Weave(const Job& job) {

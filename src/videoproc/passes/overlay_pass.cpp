@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "gpu/binding_table.h"
 #include "gpu/command_scope.h"
 #include "gpu/hw_surface.h"
 #include "gpu/packet_writer.h"
@@ -24,9 +25,24 @@ std::array<float, 2> PlaceIn(const ShownPicture& picture, float x, float y, floa
             (y + texel) / static_cast<float>(std::max(picture.height, 1u))};
 }
 
-void BindPictures(const OverlayWork& work) {
+constexpr uint32_t kEdge = 2, kBorder = 6, kLinear = 1;
+
+/// Where the video ends with what is drawn, it doesn't fade into its border.
+void KeepEdges(BindingTable& table, uint32_t unit, const ShownPicture& video,
+               const std::array<float, 4>& border) {
+    const auto modeOf = [](float first, float last, uint32_t size) {
+        return first < 0 || last > static_cast<float>(size) ? kBorder : kEdge;
+    };
+    const uint32_t across = modeOf(video.from.left, video.from.right, video.width),
+                   down = modeOf(video.from.top, video.from.bottom, video.height);
+    table.SetSampler(unit, {.addressModes = {across, down, down},
+                            .magnification = kLinear,
+                            .minification = kLinear,
+                            .borderColour = &border});
+}
+
+void BindPictures(BindingTable& table, const OverlayWork& work) {
     using enum ComponentSelect;
-    constexpr uint32_t kBorder = 6, kLinear = 1;
     constexpr std::array<float, 4> kTransparent{};
     const auto byte = [&](uint32_t index) {
         return static_cast<float>(work.borderColour >> 8 * index & 255) / 256;
@@ -47,6 +63,8 @@ void BindPictures(const OverlayWork& work) {
                                 .borderColour = &chroma,
                                 .width = work.chromaSize[0],
                                 .height = work.chromaSize[1]});
+    KeepEdges(table, 0, work.video, luma);
+    KeepEdges(table, 1, work.video, chroma);
     work.overlay.BindTexture(2, {.selects = {Z, Y, X, W},
                                  .format = work.overlay.format,
                                  .addressMode = kBorder,
@@ -80,7 +98,7 @@ Status RunOverlayPass(MmdDeviceBase& device, const OverlayWork& work) {
     Status status = shaders.BindShader(kShader);
     if (status != Status::Ok) return status;
     if (work.gamma != 1) device.MainWriter()->MarkRegisterDirty(kGammaTag);
-    BindPictures(work);
+    BindPictures(device.GetBindingTable(), work);
     const ConstantRegister constants[] = {ToRegister(0, work.toRgb[0]), ToRegister(1, work.toRgb[1]),
                                           ToRegister(2, work.toRgb[2]), ToRegister(3, {work.gamma})};
     status = shaders.SetShaderConstants(constants, Corners(work));

@@ -96,6 +96,10 @@ inline constexpr ShaderPass kNv12ToAyuvCubic{49, 0, Corner, {kPlane, kWeights, k
 inline constexpr ShaderPass kYuy2ToLuma{21, 0, Centre, {In(R8G8, LinearIfScaled, kFirst)}, {kByteOut}};
 inline constexpr ShaderPass kYuy2ToChroma{
     21, 0, Centre, {In(R8G8B8A8, LinearIfScaled, kYuy2Chroma)}, {kPairOut}};
+inline constexpr ShaderPass kUyvyToLuma{
+    21, 0, Centre, {In(R8G8, LinearIfScaled, {Y, Zero, Zero, Zero})}, {kByteOut}};
+inline constexpr ShaderPass kUyvyToChroma{
+    21, 0, Centre, {In(R8G8B8A8, LinearIfScaled, kUyvyChroma)}, {kPairOut}};
 inline constexpr ShaderPass kDivideChroma{50, 0, Centre, {kBytePairs}, {kWordOut, kWordOut}, 0, {1, 2, 4, 8}};
 inline constexpr ShaderPass kNv12ToYuy2{51,         0, Centre,     {kFilteredPlane, kBytePairs},
                                         {kWordOut}, 0, kYuy2Pixels};

@@ -254,7 +254,7 @@ Status ConvertYuy2ByKernel(MmdDeviceBase& device, const HwSurface& luma, const H
 
 TextureSize ShownSize(const HwSurface& luma, const SurfaceRect& from) {
     const auto clip = [](float edge, uint32_t size) {
-        const auto shown = static_cast<uint32_t>(std::clamp(edge, 1.0f, static_cast<float>(size)));
+        const auto shown = static_cast<uint32_t>(std::clamp(std::ceil(edge), 1.0f, static_cast<float>(size)));
         return std::min(shown + shown % 2, size);
     };
     return {clip(from.right, luma.width), clip(from.bottom, luma.height)};
@@ -363,22 +363,24 @@ Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const Surf
     return RgbConversion{destination, source, to, from, options, kNoChange, 1}.Run();
 }
 
-Status ConvertYuy2ToNv12(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source,
-                         const SurfaceRect& to, const SurfaceRect& from, FrameLines lines,
-                         uint32_t rotation) {
+Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source,
+                           const SurfaceRect& to, const SurfaceRect& from, FrameLines lines,
+                           uint32_t rotation) {
     MmdDeviceBase& device = luma.owner->Surface().Device();
+    const bool isUyvy = source.owner->Surface().GetFormat() == SurfaceFormat::UYVY;
     if (!device.Get<PcomShaderManager>().HasProgram(passes::kYuy2ToLuma.shader))
-        return ConvertYuy2ByKernel(device, luma, chroma, source, to, from, lines);
+        return isUyvy ? Status::NotSupported
+                      : ConvertYuy2ByKernel(device, luma, chroma, source, to, from, lines);
     PassWork work{.targets = {&luma},
                   .images = {&source},
                   .to = luma.ScaleRectToSurface(to),
                   .from = source.ScaleRectToSurface(from),
                   .rotation = rotation};
-    const Status status = RunPass(device, passes::kYuy2ToLuma, work);
+    const Status status = RunPass(device, isUyvy ? passes::kUyvyToLuma : passes::kYuy2ToLuma, work);
     if (status != Status::Ok) return status;
     work.targets = {&chroma};
     work.to = chroma.ScaleRectToSurface(to);
-    return RunPass(device, passes::kYuy2ToChroma, work);
+    return RunPass(device, isUyvy ? passes::kUyvyToChroma : passes::kYuy2ToChroma, work);
 }
 
 }  // namespace mmd

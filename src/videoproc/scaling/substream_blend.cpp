@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "gpu/perf_scope.h"
 #include "kernels/shader/pcom_shader_manager.h"
@@ -25,6 +26,7 @@ Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceR
     constexpr uint32_t kLuma = 62, kChroma = 63, kPacked = 64;
     const auto width = static_cast<uint32_t>(std::max(from.right - from.left, 0.0f));
     const auto height = static_cast<uint32_t>(std::max(from.bottom - from.top, 0.0f));
+    const uint32_t left = static_cast<uint32_t>(to.left), top = static_cast<uint32_t>(to.top);
     const HwSurface& first = *FindPlane(video, 0);
     const auto blend = [&](uint32_t kernel, const HwSurface& plane, ZupChannelOrder order) {
         KernelLaunch launch(video.Device(), kernel);
@@ -34,14 +36,16 @@ Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceR
     if (video.GetFormat() == SurfaceFormat::YUY2)
         return blend(kPacked, first, ZupChannelOrder::RGBA)
             .Set(width, Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
-            .Run(width / 2, height);
+            .Run((left + width + 1) / 2 - left / 2, height);
     const Status status = blend(kLuma, first, ZupChannelOrder::R)
                               .Set(Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
                               .Run(width, height);
-    if (status != Status::Ok || width < 2 || height < 2) return status;
+    // Chroma belongs to the last one of its four pixels.
+    const uint32_t columns = (left + width) / 2 - left / 2, rows = (top + height) / 2 - top / 2;
+    if (status != Status::Ok || columns == 0 || rows == 0) return status;
     return blend(kChroma, *FindPlane(video, 1), ZupChannelOrder::RG)
         .Set(Whole(to.left / 2), Whole(to.top / 2), Whole(from.left), Whole(from.top))
-        .Run(width / 2, height / 2);
+        .Run(columns, rows);
 }
 
 Status BlendByDraws(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
@@ -116,7 +120,7 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
     if (!UsesKernels(device)) {
         // A picture ends with the part that is shown.
         const auto clip = [](uint32_t size, float edge) {
-            return std::min(size, static_cast<uint32_t>(std::max(edge, 0.0f)));
+            return std::min(size, static_cast<uint32_t>(std::max(std::ceil(edge), 0.0f)));
         };
         const SurfaceRect& overFrom = over.from;
         const TextureSize shown = ShownSize(*luma, video.from), colours = ChromaSize(*chroma, shown);

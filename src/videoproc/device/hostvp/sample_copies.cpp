@@ -17,6 +17,7 @@ namespace {
 
 using enum SurfaceFormat;
 
+bool IsPacked(SurfaceFormat format) { return format == YUY2 || format == UYVY; }
 bool IsTiled(SurfaceFormat format) { return format == NV12Tiled || format == NV12Stacked; }
 
 }  // namespace
@@ -26,7 +27,9 @@ Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
     const uint32_t wanted = device_.Adapter().Tweaks().GetUInt("DetiledFormat", 0);
     const auto needsCopy = [&](const BltSample& sample) {
         const SurfaceFormat format = sample.surface->GetFormat();
-        return IsTiled(format) || (wantsPlanes && format == YUY2) || (wanted != 0 && format == NV12);
+        return IsTiled(format) ||
+               (wantsPlanes && (format == YUY2 || (format == UYVY && !UsesKernels(device_)))) ||
+               (wanted != 0 && format == NV12);
     };
     std::vector<Copy> last = std::exchange(copies_, {});
     copies_.reserve(params.pictures.size());
@@ -44,7 +47,7 @@ Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
         // Nobody may take it for the picture that was there at that time.
         if (!isReady && copies_.back().start == sample.start) copies_.back().surface.reset();
         if (!isReady) {
-            const bool isPacked = sample.surface->GetFormat() == YUY2;
+            const bool isPacked = IsPacked(sample.surface->GetFormat());
             const Status status = Fill(copies_.back(), sample, wanted == kTenBits && !isPacked ? P010 : NV12);
             if (status != Status::Ok) {
                 copies_.pop_back();
@@ -64,11 +67,11 @@ Status SampleCopies::Fill(Copy& copy, const BltSample& sample, SurfaceFormat for
     Status status = KeepSurface(device_, copy.surface, source, format);
     if (status != Status::Ok) return status;
     CopyBlitRecord(*copy.surface, source);
-    if (source.GetFormat() == YUY2) {
+    if (IsPacked(source.GetFormat())) {
         const PerfScope section(device_, kPackedSection);
         const SurfaceRect all = WholeRect(source);
-        return ConvertYuy2ToNv12(*FindPlane(*copy.surface, 0), *FindPlane(*copy.surface, 1),
-                                 *FindPlane(source, 0), all, all);
+        return ConvertPackedToNv12(*FindPlane(*copy.surface, 0), *FindPlane(*copy.surface, 1),
+                                   *FindPlane(source, 0), all, all);
     }
     status = BlitSurface(*copy.surface, source);
     if (status == Status::Ok && !UsesKernels(device_))
