@@ -162,31 +162,45 @@ private:
         const bool blendsThere = had == wanted && TakesOverlays(wanted) && !AdjustsYuv();
         if (params_.overlays.empty() || blendsThere) return Fill(target_, picture);
 
-        const auto even = [](uint32_t size) { return size + size % 2; };
-        Status status = KeepSurface(device_, stages_.canvas, even(target_.GetWidth()),
-                                    even(target_.GetHeight()), TakesOverlays(had) ? had : NV12);
+        // It holds what is shown and nothing else, and ends with a whole element of chroma.
+        const SurfaceRect& shown = params_.target;
+        const uint32_t width = SizeOf(shown.left, shown.right), height = SizeOf(shown.top, shown.bottom);
+        const SurfaceRect part{static_cast<float>(width % 2), static_cast<float>(height % 2),
+                               static_cast<float>(width + width % 2),
+                               static_cast<float>(height + height % 2)};
+        Status status = KeepSurface(device_, stages_.canvas, width + width % 2, height + height % 2,
+                                    TakesOverlays(had) ? had : NV12);
         if (status != Status::Ok) return status;
         VideoSurface& canvas = *stages_.canvas;
-        status = Fill(canvas, picture);
-        return status == Status::Ok ? Copy(target_, {&canvas, params_.target}, params_.target) : status;
+        status = Fill(canvas, picture, {part.left - shown.left, part.top - shown.top});
+        return status == Status::Ok ? Copy(target_, {&canvas, part}, shown) : status;
+    }
+    static uint32_t SizeOf(float first, float last) {
+        return static_cast<uint32_t>(std::ceil(last) - std::floor(first));
     }
     static bool TakesOverlays(SurfaceFormat format) {
         return format == NV12 || format == YUY2 || format == P010;
     }
 
-    Status Fill(VideoSurface& surface, const Picture& picture) {
-        const SurfaceRect to = picture.surface ? params_.Current().destination : SurfaceRect{};
-        Status status = FillAround(surface, to);
+    /// `offset`: from the target's pixels to those of the surface.
+    Status Fill(VideoSurface& surface, const Picture& picture, const std::array<float, 2>& offset = {}) {
+        const auto moved = [&](const SurfaceRect& rect) {
+            const auto& [x, y] = offset;
+            return SurfaceRect{rect.left + x, rect.top + y, rect.right + x, rect.bottom + y};
+        };
+        const SurfaceRect to = picture.surface ? moved(params_.Current().destination) : SurfaceRect{};
+        Status status = FillAround(surface, moved(params_.target), to);
         if (status == Status::Ok && picture.surface) status = Copy(surface, picture, to);
         for (const BltSample& overlay : params_.overlays) {
             if (status != Status::Ok) return status;
-            if (!IsEmpty(overlay.source) && !IsEmpty(overlay.destination)) status = Lay(surface, overlay);
+            if (!IsEmpty(overlay.source) && !IsEmpty(overlay.destination))
+                status = Lay(surface, overlay, moved(overlay.destination));
         }
         return status;
     }
     /// Kernels don't scale what they blend, so overlays of another size come to them in that of the target.
-    Status Lay(VideoSurface& surface, const BltSample& overlay) {
-        const SurfaceRect &from = overlay.source, &to = overlay.destination;
+    Status Lay(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to) {
+        const SurfaceRect& from = overlay.source;
         if (to.HasSizeOf(from) || !UsesKernels(device_))
             return BlendSubstream(surface, *overlay.surface, from, to);
         const SurfaceRect all{0, 0, std::ceil(to.right - to.left), std::ceil(to.bottom - to.top)};
@@ -198,9 +212,8 @@ private:
         return status == Status::Ok ? BlendSubstream(surface, scaled, all, to) : status;
     }
 
-    Status FillAround(VideoSurface& surface, const SurfaceRect& inner) {
-        const SurfaceRect& outer = params_.target;
-        const uint32_t colour = BackgroundFor(surface.GetFormat());
+    Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner) {
+        const uint32_t colour = BackgroundFor(surface);
         if (IsEmpty(inner)) return FillSurfaceRect(surface, outer, colour);
         const SurfaceRect bands[] = {
             {outer.left, outer.top, outer.right, std::min(inner.top, outer.bottom)},
@@ -217,8 +230,13 @@ private:
         }
         return Status::Ok;
     }
-    uint32_t BackgroundFor(SurfaceFormat format) const {
-        if (!IsRgb(format)) return params_.background;
+    /// It is adjusted like the picture, as overlays are.
+    uint32_t BackgroundFor(const VideoSurface& surface) const {
+        const SurfaceFormat format = surface.GetFormat();
+        if (!IsRgb(format))
+            return &surface == &target_ && AdjustsYuv()
+                       ? AdjustPackedColour(params_.background, params_.colours)
+                       : params_.background;
         if (format == R16G16B16A16F)
             return CscMatrix(ColourConversion::Bt709ToRgb).ConvertPacked(params_.background);
         return matrix_.ConvertPacked(params_.background);
@@ -235,7 +253,8 @@ private:
 
         const bool isScaled = !to.HasSizeOf(picture.source);
         if (&target == &target_ && AdjustsYuv()) {
-            if (!isScaled && picture.surface->GetFormat() == target.GetFormat())
+            if (!isScaled && picture.surface->GetFormat() == target.GetFormat() &&
+                HasWholeWords(target, to, picture.source))
                 return AdjustColours(target, *picture.surface, to, picture.source, params_.colours);
             const Status status = Adjust(picture);
             if (status != Status::Ok) return status;
@@ -243,13 +262,21 @@ private:
         if (ScaleWell(target, picture, to, isScaled) == Status::Ok) return Status::Ok;
         return BlitSurface(target, *picture.surface, to, picture.source, {.matrix = &matrix_});
     }
+    /// Programs adjust packed pixels in pairs.
+    static bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from) {
+        const auto isEven = [](float edge) { return std::fmod(edge, 2.0f) == 0; };
+        return IsTwoPlane420(target.GetFormat()) ||
+               (isEven(to.left) && isEven(to.right) && isEven(from.left));
+    }
     Status Adjust(Picture& picture) {
         VideoSurface &source = *picture.surface, *&adjusted = picture.surface;
         const Status status =
             KeepSurface(device_, stages_.adjusted, source.GetWidth(), source.GetHeight(), source.GetFormat());
         if (status != Status::Ok) return status;
         adjusted = stages_.adjusted.get();
-        return AdjustColours(*adjusted, source, picture.source, picture.source, params_.colours);
+        // Filters also read what lies around the part that is shown.
+        const SurfaceRect all = WholeRect(source);
+        return AdjustColours(*adjusted, source, all, all, params_.colours);
     }
     /// With the best filter there is. Fails where plain copies do.
     Status ScaleWell(VideoSurface& target, const Picture& picture, const SurfaceRect& to, bool isScaled) {
@@ -325,7 +352,7 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
 }
 
 bool HostVideoProcess::WantsPlanes(const VideoSurface& target, const BltParams& params) const {
-    const bool isPackedTarget = target.GetFormat() == YUY2;
+    const bool isPackedTarget = target.GetFormat() == YUY2 || target.GetFormat() == UYVY;
     const auto& [had, wanted, stream, display] = params.light;
     const bool changesLight = had && wanted && !had->Light().IsLike(wanted->Light());
     return !isPackedTarget &&

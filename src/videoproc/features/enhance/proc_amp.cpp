@@ -34,18 +34,26 @@ struct Factors {
 
 int32_t Whole(float value) { return static_cast<int32_t>(value); }
 
+/// Chroma may begin or end between two elements.
+int32_t CountElements(float first, float last) { return Whole(last) - Whole(first); }
+
 /// Behind the adjustment itself all three kernels learn where the picture lies.
 void SetPlace(KernelLaunch& launch, const SurfaceRect& to, const SurfaceRect& from) {
-    launch.Set(Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top), Whole(to.right - to.left),
-               Whole(to.bottom - to.top), Whole(from.right - from.left), Whole(from.bottom - from.top));
+    const int32_t width = CountElements(to.left, to.right), height = CountElements(to.top, to.bottom);
+    const bool isScaled = !to.HasSizeOf(from);
+    launch.Set(Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top), width, height,
+               isScaled ? CountElements(from.left, from.right) : width,
+               isScaled ? CountElements(from.top, from.bottom) : height);
 }
 
 Status Run(KernelLaunch& launch, const HwSurface& target, const HwSurface& source, const SurfaceRect& to) {
     launch.Set(source.width, source.height);
-    const auto items = [](float size, uint32_t most) {
-        return static_cast<uint64_t>(std::clamp(size, 0.0f, static_cast<float>(most)));
+    const auto items = [](int32_t count, uint32_t most) {
+        return std::min(static_cast<uint64_t>(std::max(count, 0)), uint64_t{most});
     };
-    return launch.Run(items(to.right - to.left, target.width), items(to.bottom - to.top, target.height));
+    const uint64_t width = items(CountElements(to.left, to.right), target.width),
+                   height = items(CountElements(to.top, to.bottom), target.height);
+    return width != 0 && height != 0 ? launch.Run(width, height) : Status::Ok;
 }
 
 }  // namespace
@@ -115,6 +123,22 @@ Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, cons
     SetPlace(launch, to, from);
     launch.Set(static_cast<int32_t>(isUyvy));
     return Run(launch, target, source, to);
+}
+
+uint32_t AdjustPackedColour(uint32_t colour, const ColourControls& colours) {
+    const float angle = colours.hue * std::numbers::pi_v<float> / 180;
+    const float sine = std::sin(angle), cosine = std::cos(angle);
+    const float strength = colours.contrast * colours.saturation;
+    const auto part = [colour](uint32_t shift, float zero) {
+        return static_cast<float>(colour >> shift & 0xFF) - zero;
+    };
+    const float y = part(16, 16), u = part(8, 128), v = part(0, 128);
+    const auto pack = [](float value, uint32_t shift) {
+        return static_cast<uint32_t>(std::clamp(value + 0.5f, 0.0f, 255.0f)) << shift;
+    };
+    return (colour & 0xFF000000) | pack(y * colours.contrast + 16 + colours.brightness, 16) |
+           pack((cosine * u + sine * v) * strength + 128, 8) |
+           pack((cosine * v - sine * u) * strength + 128, 0);
 }
 
 Status AdjustColours(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,

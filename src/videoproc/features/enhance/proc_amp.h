@@ -11,6 +11,9 @@ namespace mmd {
 Status AdjustColours(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
                      const SurfaceRect& from, const ColourControls& colours);
 
+/// The same for one colour: Y, U and V from the third byte down.
+uint32_t AdjustPackedColour(uint32_t colour, const ColourControls& colours);
+
 // The parts of it, for one plane. Rectangles count its elements.
 Status AdjustLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const ColourControls& colours);

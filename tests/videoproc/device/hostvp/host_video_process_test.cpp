@@ -123,7 +123,7 @@ TEST(HostVideoProcess, ShowsTheSameColoursWhateverTheWay) {
                         }
                         AddSamples(params, samples);
                         // Nobody blends onto this layout, and new GPUs don't read it.
-                        if (from == UYVY && (texts != 0 || (to != UYVY && chip.family >= 143))) continue;
+                        if (from == UYVY && (to == UYVY ? texts != 0 : chip.family >= 143)) continue;
                         const Status status = process.Blt(*target, params);
                         EXPECT_EQ(status, Status::Ok);
                         if (status != Status::Ok) continue;

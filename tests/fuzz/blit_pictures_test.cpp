@@ -1,0 +1,476 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <gtest/gtest.h>
+#include <numbers>
+#include <random>
+#include <vector>
+
+#include "mmd/extension_records.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::blit_pictures_test {
+namespace {
+
+using Colour = std::array<double, 3>;
+
+constexpr std::array kChips{sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
+                            sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146};
+constexpr std::byte kUntouched{0x5A};
+
+struct Size {
+    uint32_t width = 0;
+    uint32_t height = 0;
+};
+
+/// A picture that changes evenly from edge to edge, so that no filter changes it. Y, U and V.
+struct Slope {
+    Colour start;
+    Colour perColumn;
+    Colour perRow;
+
+    Colour At(double x, double y) const {
+        Colour colour;
+        for (size_t i = 0; i < 3; ++i) colour[i] = start[i] + x * perColumn[i] + y * perRow[i];
+        return colour;
+    }
+};
+
+struct Layer {
+    sim::SurfaceHandle surface;
+    Size size;
+    Slope colours{};
+    double alpha = 1;
+    double lineStep = 0;  ///< how much brighter odd lines are
+};
+
+double Clip(double value) { return std::clamp(value, 0.0, 255.0); }
+std::byte ToByte(double value) { return std::byte(static_cast<uint8_t>(std::lround(Clip(value)))); }
+
+void Paint(const sim::SurfaceView& view, const Layer& layer) {
+    const auto at = [&](double x, double y) {
+        Colour colour = layer.colours.At(x, y);
+        colour[0] += static_cast<uint32_t>(y) % 2 != 0 ? layer.lineStep : 0;
+        return colour;
+    };
+    const auto& [width, height] = layer.size;
+    for (size_t plane = 0; plane < view.layout.planeCount; ++plane) {
+        const sim::SurfacePlane& shape = view.layout.planes[plane];
+        for (uint32_t row = 0; row * shape.elementHeight < height; ++row) {
+            const auto bytes = view.Row(plane, row);
+            for (uint32_t i = 0; i * shape.elementWidth < width; ++i) {
+                const double y = row * shape.elementHeight + shape.elementHeight / 2.0;
+                const double x = i * shape.elementWidth;
+                const Colour here = at(x + shape.elementWidth / 2.0, y), first = at(x + 0.5, y),
+                             second = at(x + 1.5, y);
+                std::byte* const out = &bytes[size_t{i} * shape.elementBytes];
+                const auto put = [&](std::initializer_list<double> values) {
+                    size_t next = 0;
+                    for (const double value : values) out[next++] = ToByte(value);
+                };
+                const auto putWord = [&](size_t index, double value) {
+                    const auto word = static_cast<uint16_t>(std::lround(Clip(value) * 4)) << 6;
+                    out[2 * index] = std::byte(word & 0xFF);
+                    out[2 * index + 1] = std::byte(word >> 8);
+                };
+                switch (view.layout.format) {
+                    case sim::kNv12:
+                        plane == 0 ? put({here[0]}) : put({here[1], here[2]});
+                        break;
+                    case sim::kP010:
+                        putWord(0, here[plane]);
+                        if (plane == 1) putWord(1, here[2]);
+                        break;
+                    case sim::kYuy2:
+                        put({first[0], here[1], second[0], here[2]});
+                        break;
+                    case sim::kAyuv:
+                        put({here[2], here[1], here[0], layer.alpha * 255});
+                        break;
+                    default:  // red, green and blue
+                        put({here[2], here[1], here[0], 255});
+                }
+            }
+        }
+    }
+}
+
+struct Scene {
+    HostExtensionBlit blt;
+    std::vector<HostVideoSample> samples;
+    std::vector<Layer> layers;  ///< by sample
+    bool isRgb = false;         ///< of the picture
+    uint32_t matrix = 0;        ///< 1 BT.709, 2 BT.601
+    bool isStudio = false;
+    bool showsOdd = false;
+    double brightness = 0, contrast = 1, hue = 0, saturation = 1;
+};
+
+struct Area {
+    int left, top, right, bottom;
+    bool Has(int x, int y) const { return x >= left && x < right && y >= top && y < bottom; }
+    int DistanceToEdge(int x, int y) const {
+        const int across = std::min(std::abs(x - left), std::abs(right - 1 - x));
+        const int down = std::min(std::abs(y - top), std::abs(bottom - 1 - y));
+        return std::min(across, down);
+    }
+};
+
+/// Where a sample lands, without what lies beyond its surface.
+Area PlaceOf(const HostVideoSample& sample, const Size& size) {
+    const auto place = [](double from, double fromEnd, double to, double toEnd, double most) {
+        const double ratio = (toEnd - to) / (fromEnd - from);
+        return std::array{std::lround(from < 0 ? to - from * ratio : to),
+                          std::lround(fromEnd > most ? to + (most - from) * ratio : toEnd)};
+    };
+    const HostRect &from = sample.source, &to = sample.destination;
+    if (from.right <= from.left || from.bottom <= from.top || to.right <= to.left || to.bottom <= to.top)
+        return {};
+    const auto [left, right] = place(from.left, from.right, to.left, to.right, size.width);
+    const auto [top, bottom] = place(from.top, from.bottom, to.top, to.bottom, size.height);
+    return {int(left), int(top), int(right), int(bottom)};
+}
+
+Colour ColourOf(const Scene& scene, size_t index, double x, double y) {
+    const HostVideoSample& sample = scene.samples[index];
+    const Layer& layer = scene.layers[index];
+    const HostRect &from = sample.source, &to = sample.destination;
+    const double ratioX = double(from.right - from.left) / (to.right - to.left);
+    const double ratioY = double(from.bottom - from.top) / (to.bottom - to.top);
+    const double sourceX = std::clamp(from.left + (x - to.left) * ratioX, 0.5, layer.size.width - 0.5);
+    const double sourceY = std::clamp(from.top + (y - to.top) * ratioY, 0.5, layer.size.height - 0.5);
+    return layer.colours.At(sourceX, sourceY);
+}
+
+Colour ToRgb(const Scene& scene, Colour yuv) {
+    const bool is601 = scene.matrix != 1;
+    const double scale = scene.isStudio ? 1 : 255.0 / 219;
+    // Studio RGB keeps the range, so that contrast moves black, too.
+    const double base = scene.isStudio ? 0 : 16;
+    const double y = (yuv[0] - base + scene.brightness) * scene.contrast * scale - (scene.isStudio ? 16 : 0);
+    const double angle = scene.hue * std::numbers::pi / 180, colour = scene.contrast * scene.saturation;
+    const double u0 = yuv[1] - 128, v0 = yuv[2] - 128;
+    const double chroma = scene.isStudio ? 219.0 / 224 : 255.0 / 224;
+    const double u = (std::cos(angle) * u0 + std::sin(angle) * v0) * colour * chroma;
+    const double v = (std::cos(angle) * v0 - std::sin(angle) * u0) * colour * chroma;
+    const double red = is601 ? 0.299 : 0.2126, blue = is601 ? 0.114 : 0.0722, green = 1 - red - blue;
+    const double black = scene.isStudio ? 16 : 0;
+    const double r = y + 2 * (1 - red) * v, b = y + 2 * (1 - blue) * u;
+    const double g = (y - red * r - blue * b) / green;
+    return {Clip(r + black), Clip(g + black), Clip(b + black)};
+}
+
+Colour AdjustYuv(const Scene& scene, Colour yuv) {
+    const double angle = scene.hue * std::numbers::pi / 180, colour = scene.contrast * scene.saturation;
+    const double u0 = yuv[1] - 128, v0 = yuv[2] - 128;
+    return {Clip((yuv[0] - 16) * scene.contrast + 16 + scene.brightness),
+            Clip((std::cos(angle) * u0 + std::sin(angle) * v0) * colour + 128),
+            Clip((std::cos(angle) * v0 - std::sin(angle) * u0) * colour + 128)};
+}
+
+struct Pixel {
+    bool isTarget = false;
+    bool isNearEdge = false;  ///< of what lies there
+    bool isMixed = false;     ///< with what lies beside it
+    bool isDivided = false;   ///< between places
+    int part = 0;             ///< which layers lie there
+    Colour colour{};
+};
+
+class Truth {
+public:
+    Truth(const Scene& scene, const Size& window, bool isRgbWindow)
+        : scene_(scene), window_(window), isRgbWindow_(isRgbWindow) {
+        for (size_t i = 0; i < scene.samples.size(); ++i)
+            places_.push_back(PlaceOf(scene.samples[i], scene.layers[i].size));
+    }
+    Pixel At(int x, int y) const {
+        const HostRect& target = scene_.blt.target;
+        Pixel pixel;
+        pixel.isTarget = x >= std::max(target.left, 0) && y >= std::max(target.top, 0) &&
+                         x < std::min<int>(target.right, int(window_.width)) &&
+                         y < std::min<int>(target.bottom, int(window_.height));
+        Colour colour{16, 128, 128};
+        for (size_t i = 0; i < places_.size(); ++i) {
+            const HostRect &from = scene_.samples[i].source, &to = scene_.samples[i].destination;
+            if (places_[i].right <= places_[i].left) continue;
+            const double ratio = std::max({1.0, double(to.right - to.left) / (from.right - from.left),
+                                           double(to.bottom - to.top) / (from.bottom - from.top)});
+            if (isRgbWindow_ && (x + 1 == int(window_.width) || y + 1 == int(window_.height)))
+                pixel.isMixed = true;
+            if (places_[i].DistanceToEdge(x, y) < 1) pixel.isNearEdge = true;
+            if (places_[i].DistanceToEdge(x, y) < 2.5 + 1.5 * ratio) pixel.isMixed = true;
+            if (!places_[i].Has(x, y)) continue;
+            pixel.part |= 1 << i;
+            const Colour over = ColourOf(scene_, i, x + 0.5, y + 0.5);
+            const double alpha = scene_.layers[i].alpha;
+            for (size_t c = 0; c < 3; ++c) colour[c] = colour[c] * (1 - alpha) + over[c] * alpha;
+            if (i == 0 && scene_.showsOdd) colour[0] += scene_.layers[0].lineStep;
+        }
+        pixel.colour = scene_.isRgb && pixel.part != 0 ? colour
+                       : isRgbWindow_                  ? ToRgb(scene_, colour)
+                                                       : AdjustYuv(scene_, colour);
+        return pixel;
+    }
+
+    /// What an element of a plane shows, which may belong to several pixels.
+    Pixel OfElement(int left, int top, const sim::SurfacePlane& shape) const {
+        const Pixel first = At(left, top);
+        Pixel all = first;
+        all.colour = {};
+        const int width = int(shape.elementWidth), height = int(shape.elementHeight);
+        for (int i = 0; i < width * height; ++i) {
+            const Pixel pixel = At(left + i % width, top + i / width);
+            all.isDivided |= pixel.part != first.part || pixel.isTarget != first.isTarget;
+            all.isNearEdge |= pixel.isNearEdge;
+            all.isMixed |= pixel.isMixed;
+            all.isTarget |= pixel.isTarget;
+            for (size_t c = 0; c < 3; ++c) all.colour[c] += pixel.colour[c] / (width * height);
+        }
+        return all;
+    }
+
+private:
+    const Scene& scene_;
+    const Size window_;
+    const bool isRgbWindow_;
+    std::vector<Area> places_;
+};
+
+struct Way {
+    const char* name;
+    uint32_t picture;
+    uint32_t window;
+    bool hasFields = false;
+};
+constexpr Way kWays[] = {{"video to a desktop", sim::kNv12, sim::kXrgb8888},
+                         {"fields to a desktop", sim::kNv12, sim::kXrgb8888, true},
+                         {"video", sim::kNv12, sim::kNv12},
+                         {"fields", sim::kNv12, sim::kNv12, true},
+                         {"packed video to a desktop", sim::kYuy2, sim::kXrgb8888},
+                         {"packed video", sim::kYuy2, sim::kYuy2},
+                         {"ten bits to a desktop", sim::kP010, sim::kXrgb8888},
+                         {"ten bits", sim::kP010, sim::kP010},
+                         {"a desktop", sim::kXrgb8888, sim::kXrgb8888}};
+
+/// Shows pictures of any size at any place in any colours, with texts over them.
+class Application {
+public:
+    Application(const sim::Chip& chip, const Way& way, uint32_t seed)
+        : random_(seed),
+          bed_({.chip = chip, .settings = PlainSettings()}),
+          way_(way),
+          size_(AnySize(way.window)) {
+        window_ = dx9_.CreateSurface({.width = size_.width, .height = size_.height, .format = way.window});
+        constexpr std::array kKinds{processor::kProgressive,     processor::kBob,
+                                    processor::kWithPrevious,    processor::kWithNeighbours,
+                                    processor::kWithNeighbours2, processor::kWithNeighbours3};
+        HostExtensionRequest request{.guid = &kKinds[way.hasFields ? 1 + Below(kKinds.size() - 1) : 0]};
+        EXPECT_EQ(dx9_.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+        extension_ = request.extension;
+        HostExtensionTarget target{extension_, window_.resource, window_.subresource};
+        EXPECT_EQ(dx9_.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+    }
+    void ShowSomething();
+
+private:
+    /// Nobody improves anything.
+    static std::vector<std::pair<std::string, std::string>> PlainSettings() {
+        return {{"Denoise_ENABLE_DEF", "0"}, {"ColorStretch_ENABLE_DEF", "0"}};
+    }
+    uint32_t Below(size_t count) { return static_cast<uint32_t>(random_() % count); }
+    bool OneIn(size_t count) { return Below(count) == 0; }
+    double Between(double least, double most) { return least + (most - least) * Below(1001) / 1000; }
+
+    /// Video has an even one.
+    Size AnySize(uint32_t format) {
+        Size size{16 + Below(200), 16 + Below(150)};
+        if (OneIn(8)) size = {2 + Below(16), 2 + Below(16)};
+        const bool isVideo = format != sim::kXrgb8888 && format != sim::kAyuv;
+        if (isVideo || OneIn(2)) size = {(size.width + 1) & ~1u, (size.height + 1) & ~1u};
+        return size;
+    }
+    HostRect AnyPart(const Size& size) {
+        const int width = int(size.width), height = int(size.height);
+        if (OneIn(2)) return {0, 0, width, height};
+        const int beyond = OneIn(4) ? 20 : 0;
+        const int left = int(Below(size.width / 2 + 2 * beyond)) - beyond;
+        const int top = int(Below(size.height / 2 + 2 * beyond)) - beyond;
+        return {left, top, left + 1 + int(Below(size.width - std::clamp(left, 0, width - 1) + beyond)),
+                top + 1 + int(Below(size.height - std::clamp(top, 0, height - 1) + beyond))};
+    }
+    Layer AnyLayer(uint32_t format);
+    void AddSample(Scene& scene, bool isText);
+    void ChooseColours(Scene& scene);
+    void Compare(const Scene& scene);
+
+    std::minstd_rand random_;
+    sim::Testbed bed_;
+    sim::Dx9Device& dx9_ = bed_.OpenDx9();
+    const Way way_;
+    const Size size_;
+    sim::SurfaceHandle window_;
+    HostHandle extension_ = 0;
+    int64_t time_ = 0;
+};
+
+Layer Application::AnyLayer(uint32_t format) {
+    Layer layer;
+    layer.size = AnySize(format);
+    for (size_t i = 0; i < 3; ++i) {
+        const double least = i == 0 ? 40 : 100, most = i == 0 ? 200 : 156;
+        const double start = Between(least, most), rise = Between(least, most) - start,
+                     across = Between(0, 1);
+        layer.colours.start[i] = start;
+        layer.colours.perColumn[i] = rise * across / layer.size.width;
+        layer.colours.perRow[i] = rise * (1 - across) / layer.size.height;
+    }
+    layer.surface =
+        dx9_.CreateSurface({.width = layer.size.width, .height = layer.size.height, .format = format});
+    return layer;
+}
+
+void Application::AddSample(Scene& scene, bool isText) {
+    constexpr int64_t kDuration = 400;
+    Layer layer = AnyLayer(isText ? sim::kAyuv : way_.picture);
+    HostSampleFormat fields = isText ? HostSampleFormat::Overlay : HostSampleFormat::Progressive;
+    if (isText) {
+        layer.alpha = Below(256) / 255.0;
+    } else if (way_.hasFields && layer.size.height >= 8) {
+        const bool isOddFirst = OneIn(2), isSecond = OneIn(2);
+        fields = isOddFirst ? HostSampleFormat::OddFieldFirst : HostSampleFormat::EvenFieldFirst;
+        scene.blt.targetTime += isSecond ? kDuration / 2 : 0;
+        scene.showsOdd = isOddFirst != isSecond;
+        layer.lineStep = 25;
+    }
+    Paint(dx9_.View(layer.surface), layer);
+    HostVideoSample sample{.startTime = time_,
+                           .endTime = time_ + kDuration,
+                           .format = static_cast<uint32_t>(fields),
+                           .resource = layer.surface.resource,
+                           .subresource = layer.surface.subresource,
+                           .source = AnyPart(layer.size),
+                           .destination = AnyPart(size_)};
+    if (OneIn(3)) {  // not scaled
+        const HostRect& from = sample.source;
+        HostRect& to = sample.destination;
+        to.right = to.left + from.right - from.left;
+        to.bottom = to.top + from.bottom - from.top;
+    }
+    scene.samples.push_back(sample);
+    scene.layers.push_back(layer);
+}
+
+void Application::ChooseColours(Scene& scene) {
+    constexpr double kOne = 65536;
+    if (!scene.isRgb && OneIn(3)) {
+        scene.brightness = int(Below(40)) - 20;
+        scene.contrast = Between(0.7, 1.3);
+        scene.hue = int(Below(360)) - 180;
+        scene.saturation = Between(0, 1.5);
+    }
+    scene.blt.colours = {int32_t(scene.brightness * kOne), int32_t(scene.contrast * kOne),
+                         int32_t(scene.hue * kOne), int32_t(scene.saturation * kOne)};
+    if (!OneIn(3)) return;
+    scene.matrix = 1 + Below(2);
+    scene.isStudio = OneIn(2);
+    scene.blt.format = 2 | (scene.isStudio ? 2u : 1u) << 12 | scene.matrix << 15;
+}
+
+std::string Text(const HostRect& rect) {
+    return std::to_string(rect.left) + ',' + std::to_string(rect.top) + " to " + std::to_string(rect.right) +
+           ',' + std::to_string(rect.bottom);
+}
+
+void Application::ShowSomething() {
+    time_ += 400;
+    Scene scene;
+    scene.isRgb = way_.picture == sim::kXrgb8888;
+    scene.blt.extension = extension_;
+    scene.blt.targetTime = time_;
+    scene.blt.target = OneIn(3) ? AnyPart(size_) : HostRect{0, 0, int(size_.width), int(size_.height)};
+    scene.blt.background = {0x8080, 0x8080, 0x1010, 0xFFFF};
+    ChooseColours(scene);
+    AddSample(scene, false);
+    for (uint32_t texts = scene.isRgb ? 0 : Below(3); texts > 0; --texts) AddSample(scene, true);
+    scene.blt.samples = scene.samples.data();
+    scene.blt.sampleCount = static_cast<uint32_t>(scene.samples.size());
+
+    testing::Message what;
+    what << size_.width << " x " << size_.height << ", " << Text(scene.blt.target);
+    for (size_t i = 0; i < scene.samples.size(); ++i)
+        what << "\n"
+             << scene.layers[i].size.width << " x " << scene.layers[i].size.height << ", "
+             << Text(scene.samples[i].source) << ", at " << Text(scene.samples[i].destination);
+    SCOPED_TRACE(what);
+    std::ranges::fill(dx9_.View(window_).bytes, kUntouched);
+    ASSERT_EQ(dx9_.Call<DeviceEntry::ExtensionExecute>(scene.blt), 0u);
+    Compare(scene);
+    for (const Layer& layer : scene.layers) dx9_.DestroySurface(layer.surface);
+}
+
+/// The components of an element of the window, as in `Colour`. Those that it doesn't have are -1.
+Colour ReadElement(uint32_t format, size_t plane, const std::byte* element) {
+    const auto byte = [&](size_t index) { return double(std::to_integer<int>(element[index])); };
+    switch (format) {
+        case sim::kNv12:
+            return plane == 0 ? Colour{byte(0), -1, -1} : Colour{-1, byte(0), byte(1)};
+        case sim::kP010:
+            return plane == 0 ? Colour{byte(1), -1, -1} : Colour{-1, byte(1), byte(3)};
+        case sim::kYuy2:
+            return {(byte(0) + byte(2)) / 2, byte(1), byte(3)};
+        default:
+            return {byte(2), byte(1), byte(0)};
+    }
+}
+
+void Application::Compare(const Scene& scene) {
+    const Truth truth(scene, size_, way_.window == sim::kXrgb8888);
+    double slope = 0;  // of one texel
+    for (const Layer& layer : scene.layers)
+        for (size_t i = 0; i < 3; ++i)
+            slope = std::max(slope, std::abs(layer.colours.perColumn[i]) + std::abs(layer.colours.perRow[i]));
+    const double strength = std::max({1.0, scene.contrast, 1.4 * scene.contrast * scene.saturation});
+    const sim::SurfaceView shown = dx9_.View(window_);
+    for (size_t plane = 0; plane < shown.layout.planeCount; ++plane) {
+        const sim::SurfacePlane& shape = shown.layout.planes[plane];
+        for (uint32_t y = 0; y < size_.height; y += shape.elementHeight)
+            for (uint32_t x = 0; x < size_.width; x += shape.elementWidth) {
+                const std::span element = shown.Row(plane, y / shape.elementHeight)
+                                              .subspan(x / shape.elementWidth * shape.elementBytes)
+                                              .first(shape.elementBytes);
+                const Pixel pixel = truth.OfElement(int(x), int(y), shape);
+                if (!pixel.isTarget) {
+                    ASSERT_EQ(std::ranges::count(element, kUntouched), shape.elementBytes)
+                        << "beside the target at " << x << ", " << y;
+                    continue;
+                }
+                const bool isShared = shape.elementWidth > 1 || scene.samples.size() > 1;
+                if (pixel.isDivided || (pixel.isMixed && isShared)) continue;
+                const Colour colour = ReadElement(way_.window, plane, element.data());
+                const double allowed =
+                    pixel.part == 0 ? 2 : strength * ((pixel.isNearEdge ? 12 : 5) + 2 * slope);
+                for (size_t i = 0; i < 3; ++i) {
+                    if (colour[i] < 0) continue;
+                    ASSERT_NEAR(colour[i], pixel.colour[i], allowed)
+                        << "component " << i << " at " << x << ", " << y;
+                }
+            }
+    }
+}
+
+TEST(BlitPictures, AreWhereTheyShouldBeInTheirColours) {
+    constexpr uint32_t kRounds = 4, kBlits = 6;
+    for (const Way& way : kWays)
+        for (const sim::Chip& chip : kChips)
+            for (uint32_t round = 0; round < kRounds; ++round) {
+                SCOPED_TRACE(testing::Message() << way.name << " on " << chip.family << ", round " << round);
+                Application application(chip, way, 7919 * round + 31 * chip.family + 1);
+                for (uint32_t i = 0; i < kBlits && !testing::Test::HasFatalFailure(); ++i)
+                    application.ShowSomething();
+                if (testing::Test::HasFatalFailure()) return;
+            }
+}
+
+}  // namespace
+}  // namespace mmd::blit_pictures_test
