@@ -255,12 +255,14 @@ Status EncodeSession::Encode(uint32_t& number) {
     return status;
 }
 
+bool EncodeSession::HoldsPicture(const VideoSurface& surface, uint32_t linesPerRow) const {
+    return surface.GetWidth() >= Properties().Value(interface_.width) &&
+           surface.GetHeight() >= Properties().Value(interface_.height) * linesPerRow;
+}
+
 Status EncodeSession::ChooseInput(EncodeTask& task) {
     VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
-    if (!picture || picture->GetWidth() < Properties().Value(interface_.width) ||
-        picture->GetHeight() < Properties().Value(interface_.height) * LinesPerRow()) {
-        return Status::Failed;
-    }
+    if (!picture || !HoldsPicture(*picture, LinesPerRow())) return Status::Failed;
     task.input = picture;
     if (!run_->copiesInput && run_->queue.HasRoomFor(task)) return Status::Ok;
     task.copy = run_->copies.Make(*picture, run_->copiesInput ? SurfaceFormat::NV12 : picture->GetFormat());
@@ -357,7 +359,9 @@ TaskProgress EncodeSession::Poll(EncodeOutput& output) {
 VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t property) const {
     if (dialect_.FormOf(packet).bytes == 0 || Properties().Wide(property) == 0) return nullptr;
     VideoSurface* const surface = SurfaceOf(property);
-    if (!surface) task.Packets().Refuse();
+    // The engine isn't told how large a picture is: it takes all for as large as those that it codes.
+    const bool isPicture = packet == Packet::WrittenPicture || packet == Packet::ReadPicture;
+    if (!surface || (isPicture && !HoldsPicture(*surface, 1))) task.Packets().Refuse();
     task.usesOthers = true;
     return surface;
 }

@@ -98,7 +98,7 @@ protected:
     const PacketDialect& Dialect() const { return dialect_; }
     uint32_t Instance() const { return place_.instance; }
     /// A surface besides the picture that the engine is to read or write, as `packet` says. Null when there
-    /// is none or the engine has no such packet; one that has ended refuses the picture.
+    /// is none or the engine has no such packet; one that has ended or is too small refuses the picture.
     VideoSurface* UseSurface(EncodeTask& task, Packet packet, uint8_t property) const;
     /// Memory for reconstructed pictures, kept until the session stops.
     Status CreateReferences(uint64_t bytes);
@@ -121,6 +121,7 @@ private:
     void TellWorkload();
     void Write(EncodeTask& task);
     void WriteRings(IbBuilder& packets) const;
+    bool HoldsPicture(const VideoSurface& surface, uint32_t linesPerRow) const;
     Status ChooseInput(EncodeTask& task);
     Status Submit(std::unique_ptr<EncodeTask> task);
     Status Send(EncodeTask& task);

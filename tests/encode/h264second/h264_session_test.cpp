@@ -308,7 +308,7 @@ TEST(H264Session, TellsChangesOfLayersWithoutPictures) {
     EXPECT_EQ(bounds[0][kQpWord], kNewQp);
 }
 
-TEST(H264Session, RefusesPicturesWhoseOtherSurfacesHaveEnded) {
+TEST(H264Session, RefusesPicturesWhoseOtherSurfacesHaveEndedOrAreTooSmall) {
     constexpr uint32_t kWritten = 92;
     Testbed bed({.chip = sim::kChip146});
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -318,6 +318,9 @@ TEST(H264Session, RefusesPicturesWhoseOtherSurfacesHaveEnded) {
     ASSERT_EQ(film.encoder.SetSurface(kWritten, written), 0u);
     ASSERT_EQ(film.Add(), 0u);
     dx9.DestroySurface(written);
+    EXPECT_EQ(film.Add(), PropertyEncoder::kFailed);
+    const sim::SurfaceHandle small = dx9.CreateSurface({.width = kWidth, .height = kHeight / 2});
+    ASSERT_EQ(film.encoder.SetSurface(kWritten, small), 0u);
     EXPECT_EQ(film.Add(), PropertyEncoder::kFailed);
     ASSERT_EQ(film.encoder.Set(kWritten, PropertyEncoder::Value{.type = PropertyEncoder::kHandle}), 0u);
     ASSERT_EQ(film.Add(), 0u);
