@@ -173,7 +173,7 @@ bool KernelCompositor::KnowsLight(MmdDeviceBase& device) {
 
 bool KernelCompositor::Knows(const ComposeStep& step) const {
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
-    const size_t count = step.inputs.size() + step.layers.hasColour;
+    const uint32_t count = step.layers.Planes() + step.layers.videos + step.layers.hasColour;
     if (target == ComposedTarget::Nv12) return count == 1;
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, PlanarVideosOf(step));
     if (target != ComposedTarget::Rgb || !kernel) return false;

@@ -239,7 +239,7 @@ TEST(VpDevice, MarksAllThatItMakesBesideMarkedPictures) {
     }
 }
 
-/// Turned pictures are drawn one by one.
+/// Turned pictures are drawn one by one, over the background if there is one.
 TEST(VpDevice, BlendsTurnedPicturesWithWhatTheTargetHolds) {
     for (const sim::Chip& chip : kBothWays)
         for (const SurfaceFormat format : {ARGB8888, NV12}) {
@@ -253,11 +253,14 @@ TEST(VpDevice, BlendsTurnedPicturesWithWhatTheTargetHolds) {
                                     Show(bed.Plane(kBlack), {32, 0, 48, 16})};
                 streams[1].rotation = 90;
                 streams[1].alpha = 0.5f;
-                EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
-                          Status::Ok);
-                const int black = format == NV12 ? 16 : 0;
-                EXPECT_NEAR(bed.At(target, 0, format == NV12 ? 40 : 160, 8), (held + black) / 2, 2)
-                    << chip.family;
+                const int black = format == NV12 ? 16 : 0, white = format == NV12 ? 235 : 255;
+                PcomFrame frame{.outputs = {&target}, .target = kAll, .streams = streams};
+                for (const int below : {int{held}, white}) {
+                    EXPECT_EQ(device.PrepareFrame(frame), Status::Ok);
+                    EXPECT_NEAR(bed.At(target, 0, format == NV12 ? 40 : 160, 8), (below + black) / 2, 2)
+                        << chip.family;
+                    frame.background = {{1, 1, 1}};
+                }
             }
         }
 }
