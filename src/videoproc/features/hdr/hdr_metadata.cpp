@@ -25,7 +25,7 @@ constexpr std::array<HdrMetadata, 6> kDisplays{{
     {{{0.64f, 0.33f}, {0.21f, 0.71f}, {0.15f, 0.06f}, kDaylight}, {0, 500}},   // photographs
 }};
 
-/// Hosts that don't know hand over zeros, or anything.
+/// Hosts that don't know hand over zeros, or anything. Settings may hold anything, too.
 LuminanceRange PossibleRange(const LuminanceRange& told, const LuminanceRange& usual) {
     constexpr float kPeak = 10'000;  // nothing brighter has a code
     if (!(told.most > told.least)) return usual;
@@ -63,6 +63,7 @@ HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* gi
     metadata.range = PossibleRange(metadata.range, usual);
     Replace(settings, Setting::SourceMaxMasteringLuminance, 1, metadata.range.most);
     Replace(settings, Setting::SourceMinMasteringLuminance, 10000, metadata.range.least);
+    metadata.range = PossibleRange(metadata.range, usual);
     return metadata;
 }
 
@@ -78,6 +79,7 @@ HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* g
 
     Replace(settings, Setting::DisplayMaxLuminance, 1, metadata.range.most);
     Replace(settings, Setting::DisplayMinLuminance, 10000, metadata.range.least);
+    metadata.range = PossibleRange(metadata.range, usual.range);
     constexpr float kUnit = 10000;
     auto& [red, green, blue, white] = metadata.primaries;
     Replace(settings, Setting::DisplayRedPrimaryX, kUnit, red[0]);
