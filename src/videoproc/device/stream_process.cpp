@@ -99,15 +99,25 @@ bool MeansTheSame(const PcomStream& stream, const PcomFrame& frame) {
            stream.colours->ToRgb() == frame.colours->ToRgb();
 }
 
+/// Half floats that say nothing hold light itself.
+PictureColours ColoursOfRgb(const PcomStream& stream, const VideoSurface& picture) {
+    using enum programs::LightCurve;
+    const bool isLight = picture.GetFormat() == SurfaceFormat::R16G16B16A16F;
+    return stream.colours.value_or(PictureColours{.curve = isLight ? Linear : Usual});
+}
+
+bool IsPlain(const PictureColours& colours) { return colours.Light().IsLike(PictureColours().Light()); }
+
 /// Whether RGB without holes has other light than its frame, and composing doesn't change that.
-bool NeedsPlainFrame(const PcomStream& stream, size_t view, const PcomFrame& frame) {
-    VideoSurface& picture = *stream.views[view].surface;
-    MmdDeviceBase& device = picture.Device();
-    const bool isOpaque = !stream.alpha || picture.GetFormat() == SurfaceFormat::XRGB8888;
-    const PictureLight had = stream.colours ? stream.colours->Light() : PictureColours().Light();
-    return isOpaque && !stream.key && had.IsLike(PictureColours().Light()) &&
-           !had.IsLike(ColoursFor(frame).Light()) && HdrCombinedFilter::IsThere(device) &&
-           !KernelCompositor::KnowsLight(device);
+bool NeedsOwnPass(const PcomStream& stream, size_t view, const PcomFrame& frame) {
+    using enum SurfaceFormat;
+    const VideoSurface& picture = *stream.views[view].surface;
+    const SurfaceFormat format = picture.GetFormat();
+    const bool isOpaque = !stream.alpha || format == XRGB8888;
+    const PictureColours had = ColoursOfRgb(stream, picture);
+    const bool isKnown = IsPlain(had) || format == RGB2101010 || format == R16G16B16A16F;
+    return isOpaque && isKnown && !had.Light().IsLike(ColoursFor(frame).Light()) &&
+           HdrCombinedFilter::IsThere(picture.Device()) && !KernelCompositor::KnowsLight(picture.Device());
 }
 
 }  // namespace
@@ -137,26 +147,46 @@ void StreamProcess::Replace(PcomStream& stream, size_t view, const std::optional
     if (view == 1 || !stream.views[1].surface) stream.colours = colours;
 }
 
+Status StreamProcess::ConvertPlain(PcomStream& stream, const PcomFrame& frame) {
+    if (!plainFrame_) plainFrame_.emplace(device_);
+    if (!composer_) composer_.emplace(device_);
+    const PcomFrame result{.outputs = {picture_.get()},
+                           .target = stream.destination,
+                           .colours = ColoursFor(frame),
+                           .display = frame.display};
+    PcomFrame plain = result;
+    plain.streams = {&stream, 1};
+    Status status = plainFrame_->Begin(plain, {&stream, 1});
+    if (status == Status::Ok) status = composer_->PrepareFrame(plain);
+    return status == Status::Ok ? plainFrame_->Finish(result) : status;
+}
+
+Status StreamProcess::ConvertBright(const PcomStream& stream, const PcomFrame& frame) {
+    const auto& [picture, from, start, end, past, future] = stream.views[0];
+    const auto [made, display] = MetadataOf(stream, frame);
+    if (!light_) light_.emplace(device_);
+    const Status status = light_->Run(*picture_, *picture, stream.destination, from,
+                                      {stream.colours, ColoursFor(frame), made, display});
+    if (status != Status::Ok) light_.reset();
+    return status;
+}
+
 Status StreamProcess::ConvertRgb(PcomStream& stream, size_t view, const PcomFrame& frame) {
     PcomStream::View& shown = stream.views[view];
     VideoSurface& picture = *shown.surface;
-    const SurfaceFormat format = FormatIn(frame, stream);
+    const PictureColours had = ColoursOfRgb(stream, picture);
+    const SurfaceFormat format = IsPlain(had) ? FormatIn(frame, stream) : SurfaceFormat::P010;
     const uint32_t unit = IsTwoPlane420(format) ? 2 : 1;
     const auto whole = [unit](uint32_t size) { return (size + unit - 1) / unit * unit; };
     Status status = KeepSurface(device_, picture_, whole(picture.GetWidth()), whole(picture.GetHeight()),
                                 format, picture.GetStateFlagB() || HasMarked(frame));
     if (status != Status::Ok) return status;
-    if (!plainFrame_) plainFrame_.emplace(device_);
-    if (!composer_) composer_.emplace(device_);
     const SurfaceRect from = WholeRect(picture), to = WholeRect(*picture_);
-    std::array alone{PcomStream{.views = {{{.surface = &picture, .source = from}}}, .destination = to}};
-    const PcomFrame result{
-        .outputs = {picture_.get()}, .target = to, .colours = ColoursFor(frame), .display = frame.display};
-    PcomFrame plain = result;
-    plain.streams = alone;
-    status = plainFrame_->Begin(plain, alone);
-    if (status == Status::Ok) status = composer_->PrepareFrame(plain);
-    if (status == Status::Ok) status = plainFrame_->Finish(result);
+    PcomStream alone{.views = {{{.surface = &picture, .source = from}}},
+                     .destination = to,
+                     .colours = had,
+                     .light = stream.light};
+    status = IsPlain(had) ? ConvertPlain(alone, frame) : ConvertBright(alone, frame);
     if (status != Status::Ok) return status;
     const float across = to.right / from.right, down = to.bottom / from.bottom;
     shown.source = {shown.source.left * across, shown.source.top * down, shown.source.right * across,
@@ -168,7 +198,7 @@ Status StreamProcess::ConvertRgb(PcomStream& stream, size_t view, const PcomFram
 Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& frame) {
     PcomStream::View& shown = stream.views[view];
     if (PcomLayer::KindOf(*shown.surface) != PcomLayer::Kind::Video)
-        return NeedsPlainFrame(stream, view, frame) ? ConvertRgb(stream, view, frame) : Status::Ok;
+        return NeedsOwnPass(stream, view, frame) ? ConvertRgb(stream, view, frame) : Status::Ok;
     const bool changesLight = ChangesLight(stream, frame, view);
     const bool isReady = stream.fields == HostSampleFormat::Progressive && !changesLight &&
                          !stream.rates.IsWanted() && !FeatureSettings(device_).ImprovesFrames();

@@ -28,6 +28,9 @@ public:
 private:
     /// Gives RGB the light of its frame where no program does so as it composes.
     Status ConvertRgb(PcomStream& stream, size_t view, const PcomFrame& frame);
+    // To the picture that is kept.
+    Status ConvertPlain(PcomStream& stream, const PcomFrame& frame);
+    Status ConvertBright(const PcomStream& stream, const PcomFrame& frame);
     /// By the picture that is ready.
     void Replace(PcomStream& stream, size_t view, const std::optional<PictureColours>& colours);
     Status Run(VideoSurface& target, const PcomStream& stream, size_t view, BltParams params,
@@ -38,6 +41,7 @@ private:
     OwnedSurface picture_;
     std::optional<PlainFrame> plainFrame_;  ///< once it is needed, and what composes it
     std::optional<PcomVpDevice> composer_;
+    std::optional<HdrBlit> light_;  ///< for RGB that is bright itself
 };
 
 }  // namespace mmd

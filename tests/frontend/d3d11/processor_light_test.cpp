@@ -169,6 +169,27 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameAboveBrightVideos) {
     }
 }
 
+/// Pictures of light itself, from 0 to the white of plain displays.
+TEST(ProcessorLight, OfHalfFloatsIsTheSameOnPlainDisplays) {
+    constexpr uint16_t kQuarter = 0x3400;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
+        ProcessorApplication app(chip);
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0),
+                                 picture = app.device.CreateSurface(
+                                     {.width = app.kWidth, .height = app.kHeight, .format = kHalfFloat});
+        for (uint32_t y = 0; y < app.kHeight; ++y) {
+            const auto row = app.device.View(picture).Row(0, y);
+            for (size_t x = 0; x < size_t{4} * app.kWidth; ++x)
+                std::memcpy(&row[2 * x], &kQuarter, sizeof(kQuarter));
+        }
+        ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
+        // Some GPUs make room for what may be brighter than white.
+        const int shown = app.PixelAt(screen, 20, 20)[1];
+        EXPECT_GE(shown, std::lround(255 * VideoOf(0.25)) - 10) << chip.family;
+        EXPECT_LE(shown, std::lround(255 * DesktopOf(0.25)) + 1) << chip.family;
+    }
+}
+
 TEST(ProcessorLight, IsTheSameForBothEyes) {
     constexpr uint32_t kSideBySide = 1;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
