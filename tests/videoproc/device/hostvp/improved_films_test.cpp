@@ -1,0 +1,144 @@
+// Films as the features that improve them show them, whatever was shown before or beside them.
+
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "capability/cap_manager_strategy.h"
+#include "module/adapter_core.h"
+#include "services/thread_pool.h"
+#include "videoproc/device/hostvp/host_video_process.h"
+#include "videoproc/device/hostvp/stream_description.h"
+#include "videoproc/features/film_noise.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::improved_films_test {
+namespace {
+
+using enum SurfaceFormat;
+using Settings = std::vector<std::pair<std::string, std::string>>;
+using Bytes = std::vector<std::byte>;
+
+constexpr int64_t kFrame = 333'667;
+
+const Settings kRemembers{{"CmMode_Deinterlace", "8"}, {"CmMode_Pulldown", "1"},
+                          {"CmMode_Denoise", "1"},     {"CmMode_DetailEnhance", "2"},
+                          {"CmMode_CameraShake", "1"}, {"QMXNextVideoSettings_NA", "1"}};
+const Settings kMeasures{{"CmMode_Deinterlace", "64"},     {"CmMode_Denoise", "2"},
+                         {"CmMode_DynamicContrast", "1"},  {"CmMode_ColorVibrance", "1"},
+                         {"CmMode_FleshtoneEnhance", "1"}, {"CmMode_MosquitoNR", "3"},
+                         {"CmMode_DeBlock", "1"},          {"CmMode_FalseContour", "3"},
+                         {"CmMode_HolisticAdapt", "1"},    {"CmMode_HolisticAdaptOptions", "7"}};
+
+struct FilmsBed : PictureBed {
+    FilmsBed(const sim::Chip& chip, const Settings& settings)
+        : PictureBed(sim::HostDescription{.chip = chip, .settings = settings}) {
+        // What may run follows from what is shown.
+        CapManagerStrategy& strategy = device.Adapter().Strategy();
+        strategy.AddHoldReference();
+        const OwnedSurface picture = Make(kWidth, kHeight, NV12), target = Make(kWidth, kHeight, NV12);
+        BltParams params{.processor = 5};
+        BltSample sample{0, kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)};
+        sample.format.fields = HostSampleFormat::EvenFieldFirst;
+        AddSamples(params, {sample});
+        strategy.SetStreamInfoDX9(device, DescribeStreams(params, *target));
+        device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &device);
+        for (int film = 0; film < 2; ++film)
+            for (int time = 0; time < kPictures; ++time) films[film].push_back(Shoot(film, time));
+    }
+    ~FilmsBed() { device.Adapter().Strategy().ReleaseHoldReference(); }
+
+    /// A noisy pan. Both fields have times of their own.
+    OwnedSurface Shoot(int film, int time) {
+        const uint32_t width = film == 0 ? kWidth : 64;
+        OwnedSurface picture = Make(width, kHeight, NV12);
+        uint32_t noise = static_cast<uint32_t>(100 * film + time);
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < kHeight >> plane; ++y)
+                for (std::byte& value : Row(*picture, plane, y).first(width)) {
+                    const auto x = static_cast<float>(&value - Row(*picture, plane, y).data());
+                    const auto moved = x + static_cast<float>(3 * time + static_cast<int>(y % 2));
+                    noise = noise * 1664525 + 1013904223;
+                    value = std::byte(60 + 30 * film + static_cast<int>(noise >> 29) +
+                                      static_cast<int>(90 * FilmNoise(moved / 9, static_cast<float>(y) / 7)));
+                }
+        return picture;
+    }
+    Status Show(HostVideoProcess& process, VideoSurface& target, int film, int field, bool hasFields) {
+        const int present = hasFields ? field / 2 : field;
+        const int64_t start = (100 * (1 - film) + 10 + present) * kFrame;
+        BltParams params{.target = WholeRect(target), .time = start, .processor = hasFields ? 5u : 0u};
+        if (hasFields && field % 2 != 0) params.time += kFrame / 2;
+        std::vector<BltSample> samples;
+        for (int i = hasFields ? -1 : 0; i <= (hasFields ? 1 : 0); ++i) {
+            VideoSurface& picture = *films[film][static_cast<size_t>(present + i)];
+            samples.push_back({start + i * kFrame, start + (i + 1) * kFrame, &picture, WholeRect(picture),
+                               WholeRect(target)});
+            samples.back().format.fields =
+                hasFields ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
+        }
+        AddSamples(params, samples, hasFields ? 1 : 0);
+        return process.Blt(target, params);
+    }
+    Bytes BytesOf(const VideoSurface& surface) {
+        device.MainWriter()->SubmitAndTime();
+        Bytes bytes;
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < surface.GetHeight() >> plane; ++y)
+                std::ranges::copy(Row(surface, plane, y).first(surface.GetWidth()),
+                                  std::back_inserter(bytes));
+        return bytes;
+    }
+
+    static constexpr uint32_t kWidth = 160, kHeight = 96;
+    static constexpr int kPictures = 12;
+    std::vector<OwnedSurface> films[2];
+};
+
+TEST(ImprovedFilms, LookTheSameWhateverIsShownBesideThem) {
+    constexpr int kFirst = 2, kEnd = 11;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
+        for (const Settings* const settings : {&kRemembers, &kMeasures}) {
+            FilmsBed bed(chip, *settings);
+            for (const bool hasFields : {false, true}) {
+                std::vector<Bytes> wanted;
+                std::vector<OwnedSurface> targets;
+                const OwnedSurface window = bed.Make(200, 120, XRGB8888);
+                HostVideoProcess alone(bed.device), other(bed.device), late(bed.device);
+                for (int i = kFirst; i < kEnd; ++i) {
+                    targets.push_back(bed.Make(200, 120, NV12));
+                    ASSERT_EQ(bed.Show(alone, *targets.back(), 0, i, hasFields), Status::Ok);
+                    wanted.push_back(bed.BytesOf(*targets.back()));
+                }
+                const auto expectWanted = [&](const char* when) {
+                    for (size_t i = 0; i < wanted.size(); ++i)
+                        EXPECT_TRUE(bed.BytesOf(*targets[i]) == wanted[i])
+                            << when << ": picture " << i << (hasFields ? " of fields on " : " on ")
+                            << chip.family;
+                };
+                for (int i = kFirst; i < kEnd; ++i)
+                    ASSERT_EQ(bed.Show(other, *window, 1, i, !hasFields), Status::Ok);
+                for (int i = kFirst; i < kEnd; ++i) {
+                    const OwnedSurface& target = targets[static_cast<size_t>(i - kFirst)];
+                    ASSERT_EQ(bed.Show(other, *target, 0, i, hasFields), Status::Ok);
+                    // Measurements count what is shown twice.
+                    if (settings == &kRemembers) {
+                        ASSERT_EQ(bed.Show(other, *window, 0, i, hasFields), Status::Ok);
+                    }
+                }
+                expectWanted("after another film, on two targets");
+                bed.bed.gpu.Hold();
+                for (int i = kFirst; i < kEnd; ++i)
+                    ASSERT_EQ(bed.Show(late, *targets[static_cast<size_t>(i - kFirst)], 0, i, hasFields),
+                              Status::Ok);
+                bed.device.MainWriter()->SubmitAndTime();
+                bed.bed.gpu.Release();
+                expectWanted("on a GPU that lags");
+            }
+        }
+}
+
+}  // namespace
+}  // namespace mmd::improved_films_test
