@@ -108,7 +108,8 @@ Status CopyByKernel(MmdDeviceBase& device, const PlaneCopy& copy) {
     const bool isScaled = !copy.to.HasSizeOf(copy.from);
     const KernelSide across(copy.to.left, copy.to.right, copy.from.left, copy.from.right, isScaled),
         down(copy.to.top, copy.to.bottom, copy.from.top, copy.from.bottom, isScaled);
-    if (across.count < 0 || down.count < 0 || copy.options.rotation != 0) return Status::Failed;
+    const bool isEmpty = !(copy.to.right > copy.to.left && copy.to.bottom > copy.to.top);
+    if (isEmpty || copy.options.rotation != 0) return Status::Failed;
     if (across.count == 0 || down.count == 0) return Status::Ok;  // chroma of a single column or row
 
     // Kernels see the whole frame and count the lines of a field themselves.

@@ -328,6 +328,17 @@ TEST(SurfaceBlit, CopiesPartsToTheBit) {
     }
 }
 
+/// Chroma has nothing to draw there.
+TEST(SurfaceBlit, ShrinksDeepPicturesToASingleColumn) {
+    PictureBed bed(sim::kChip143);
+    const OwnedSurface picture = bed.Make(64, 32, SurfaceFormat::P010),
+                       target = bed.Make(32, 32, SurfaceFormat::NV12);
+    for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*picture, 0, y), std::byte{150});
+    EXPECT_EQ(BlitSurface(*target, *picture, {6, 8, 7, 20}, WholeRect(*picture)), Status::Ok);
+    EXPECT_NEAR(bed.At(*target, 0, 6, 12), 150, 1);
+    EXPECT_EQ(bed.At(*target, 0, 7, 12), 0);
+}
+
 TEST(SurfaceBlit, CopiesOddSizesWithAllTheirChroma) {
     constexpr uint32_t kSize = 128, kPixels = 101;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip146})
