@@ -90,7 +90,8 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
             status = Unpack(picture, target, lines);
             break;
     }
-    if (status == Status::Ok) environment_.device.MainWriter()->SubmitAndTime();
+    // Also what came before a failure, since it names surfaces that may go.
+    environment_.device.MainWriter()->SubmitAndTime();
     status = watch.Judge(status);
     if (status != Status::Ok) {
         TracePoint(TraceCategory::Decoding);

@@ -246,6 +246,20 @@ TEST(DxxDevice, TakesTwoBitsOffWhileItDecodes) {
     EXPECT_TRUE(decode(sim::FourCc("NV12"), 103) == expected);
 }
 
+/// Draws need to know where their commands lie. What they wrote so far must not run once its surfaces are
+/// gone.
+TEST(DxxDevice, RefusesConvertedPicturesWithoutThePlaceOfCommands) {
+    sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
+    film.stream.format = sim::kNv12;
+    Testbed bed({.chip = sim::kChip130});
+    bed.faults.Without(sim::Callback::DxxQueryContext);
+    {
+        sim::ClipPlayer player(bed.OpenDx11(), film);
+        while (player.HasNext()) EXPECT_NE(player.DecodeNext(), 0u);
+    }
+    bed.OpenDx11();
+}
+
 TEST(DxxDevice, DescribesTargetsToDevelopers) {
     const auto decode = [](const char* isWanted) {
         Testbed bed({.chip = sim::kChip143, .settings = {{"EnableVisualizer", isWanted}}});
