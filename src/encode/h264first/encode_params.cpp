@@ -138,6 +138,9 @@ bool EncodeParams::ValidateRate(const ParamContext& context, uint32_t block) {
     if (get(kPeriodRate) == 0 && !isDisplay) {
         set(kPeriodRate, isFull ? 1024 : block < 2 ? 128 : 128u << (block / 2 - 1));
     }
+    // The pictures of a period are counted ahead, when it begins.
+    constexpr uint32_t kLongestPeriod = 16384;
+    set(kPeriodRate, std::min(get(kPeriodRate), kLongestPeriod));
     return get(kBitRate) <= At<uint32_t>(*context.caps, kMaxBitRateCaps) &&
            (get(kKeepsTargetRate) != 1 || context.wasSent) && get(kDenominatorRate) != 0 &&
            get(kDenominatorRate) <= get(kNumeratorRate);

@@ -257,9 +257,11 @@ bool QorGopManager::Emit(const PictureRequest& request, uint32_t order, PictureT
 }
 
 void QorGopManager::ShiftAnchors(uint32_t parity, References& references) {
-    if (!session_.allowsB || config_.bFrames == 0 || state_.future[parity] == kNone) return;
+    if (state_.future[parity] == kNone) return;
     references.released = state_.past[parity];
-    if (config_.bFrames > fieldFactor_) references.forgotten = FrameNumberOf(references.released);
+    // Decoders drop the older one by themselves. Pictures coded with other settings may be the newer ones.
+    const uint32_t past = FrameNumberOf(state_.past[parity]), future = FrameNumberOf(state_.future[parity]);
+    if (config_.bFrames > fieldFactor_ || past > future) references.forgotten = past;
     state_.past[parity] = state_.future[parity];
     state_.future[parity] = kNone;
 }

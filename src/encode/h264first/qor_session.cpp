@@ -323,10 +323,9 @@ Status QorSession::SetParams(EncodeParams params) {
 }
 
 bool QorSession::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const {
+    if (gop_->GetBFrameCount() != 0) return true;  // it may wait until the application has drawn others
     if (!config_.copiesInput) return false;
-    if (config_.copiesAllInput || request_.field || gop_->GetBFrameCount() != 0 || !mayKeepInput) {
-        return true;
-    }
+    if (config_.copiesAllInput || request_.field || !mayKeepInput) return true;
     const bool isAligned =
         config_.caps.AlignWidth8(surface.GetWidth()) == surface.GetWidth() &&
         config_.caps.AlignHeight2(surface.GetHeight(), request_.field) == surface.GetHeight();
@@ -339,7 +338,8 @@ Status QorSession::PrepareReferences(const Picture& picture, PictureRequest& req
     const bool isMarked = picture.input->GetStateFlagB() || skipsPictures_;
     bool isNew = false;
     if (const Status status = engine_->MarkReferences(isMarked, isNew); status != Status::Ok) return status;
-    if (isNew) request.type = PictureType::Idr;
+    hasNewReferences_ = hasNewReferences_ || isNew;
+    if (hasNewReferences_) request.type = PictureType::Idr;
     request.referenceUse = {config_.twoPipesDisabled, true, isMarked};
     return Status::Ok;
 }
@@ -360,6 +360,9 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
         return ends && gop_->Flush(request.endFlagA, request.endFlagB) ? Status::Ok : Status::Failed;
     }
     if ((picture.view != PlaneRole::Frame) != request_.field) return Status::Failed;
+    if (picture.reconstructed && !TakesReconstructed(*picture.reconstructed, picture.view)) {
+        return Status::Failed;
+    }
     if (HasLayers()) {
         request.refresh = request.direct = false;
     } else if ((request.refresh && caps_[kRefreshCaps] == std::byte{0}) ||
@@ -393,7 +396,10 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
     request.bottomField = picture.view == PlaneRole::BottomField;
 
     waiting_.push_back(std::move(waiting));
-    if (gop_->AddPicture(request)) return Status::Ok;
+    if (gop_->AddPicture(request)) {
+        hasNewReferences_ = false;
+        return Status::Ok;
+    }
     std::erase_if(waiting_, [&](const Waiting& other) { return other.frameId == request.frameId; });
     return Status::Failed;
 }
@@ -451,18 +457,29 @@ bool QorSession::Submit(const PictureRecord& record) {
     return true;
 }
 
-bool QorSession::DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, QorTask& task) {
-    if (record.type == PictureType::Disposable) return false;  // the engine keeps none
-    const auto role = static_cast<PlaneRole>(EngineStructureOf(record.field, record.request.bottomField));
+/// Whether the engine can write what decoders will see of a picture there. Asked before the picture is taken:
+/// one that waits for others would stay in their way.
+bool QorSession::TakesReconstructed(VideoSurface& surface, PlaneRole role) const {
     const SurfaceView *const frame = surface.GetPlane(PlaneRole::Frame), *const view = surface.GetPlane(role);
-    const HwSurface* const luma = frame ? frame->GetPlaneResource(0) : nullptr;
-    const HwSurface* const chroma = frame ? frame->GetPlaneResource(1) : nullptr;
-    if (!view || !luma || !chroma) return false;
+    const auto hasPlanes = [](const SurfaceView* planes) {
+        return planes && planes->GetPlaneResource(0) && planes->GetPlaneResource(1);
+    };
+    return hasPlanes(frame) && hasPlanes(view) && surface.GetWidth() >= request_.width &&
+           surface.GetHeight() >= request_.height;
+}
+
+bool QorSession::DescribeReconstructed(const PictureRecord& record, VideoSurface& surface,
+                                       QorTask& task) const {
+    const auto role = static_cast<PlaneRole>(EngineStructureOf(record.field, record.request.bottomField));
+    // Of disposable pictures the engine keeps none.
+    if (record.type == PictureType::Disposable || !TakesReconstructed(surface, role)) return false;
+    const SurfaceView &frame = *surface.GetPlane(PlaneRole::Frame), &view = *surface.GetPlane(role);
+    const size_t distance = frame.GetPlaneResource(1)->offset - frame.GetPlaneResource(0)->offset;
     task.reconstructed = &surface;
     task.blocks.Set(kReconstructedSlot,
-                    std::array<uint32_t, 5>{0, 0, static_cast<uint32_t>(chroma->offset - luma->offset),
-                                            view->GetPlaneResource(0)->GetPitchInFormat(HwFormat::R8),
-                                            view->GetPlaneResource(1)->GetPitchInFormat(HwFormat::R8)});
+                    std::array<uint32_t, 5>{0, 0, static_cast<uint32_t>(distance),
+                                            view.GetPlaneResource(0)->GetPitchInFormat(HwFormat::R8),
+                                            view.GetPlaneResource(1)->GetPitchInFormat(HwFormat::R8)});
     return true;
 }
 

@@ -108,13 +108,15 @@ private:
     Status PrepareReferences(const Picture& picture, PictureRequest& request);
 
     bool Submit(const PictureRecord& record) override;
+    bool TakesReconstructed(VideoSurface& surface, PlaneRole role) const;
     /// False when the surface can't take the picture that later ones refer to.
-    static bool DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, QorTask& task);
+    bool DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, QorTask& task) const;
 
     const std::function<void()> onPicture_;
     uint32_t references_ = 0;
     bool codesB_ = false;
-    bool skipsPictures_ = false;  ///< what the engine said about the last output
+    bool skipsPictures_ = false;     ///< what the engine said about the last output
+    bool hasNewReferences_ = false;  ///< nothing may be taken from them before an IDR picture
     std::vector<Waiting> waiting_;
     std::unique_ptr<QorGopManagerBase> gop_;
     QorLayerGopManager* layerGop_ = nullptr;  ///< the same, where there are layers

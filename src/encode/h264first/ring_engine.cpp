@@ -144,15 +144,20 @@ Status QorRingEngine::CreateBuffers() {
 
 Status QorRingEngine::MarkReferences(bool isMarked, bool& isNew) {
     isNew = false;
-    if (isMarked == hasMarkedReferences_ && references_) return Status::Ok;
+    if (isMarked == hasMarkedReferences_) return Status::Ok;
     if (HasWaitingTasks()) return Status::Busy;  // they still need the old ones
-    references_.reset();
-    buffers_.references = nullptr;
+    OwnedSurface old = std::move(references_);
+    const ReferenceLayout oldLayout = layout_;
     hasMarkedReferences_ = isMarked;
-    if (const Status status = CreateReferences(); status != Status::Ok) return status;
+    const Status status = CreateReferences();
+    isNew = status == Status::Ok;
+    if (!isNew) {  // the session goes on with those that it has
+        references_ = std::move(old);
+        layout_ = oldLayout;
+        hasMarkedReferences_ = !isMarked;
+    }
     buffers_.references = references_->MainPlane();
-    isNew = true;
-    return Status::Ok;
+    return status;
 }
 
 Status QorRingEngine::CreateReferences() {

@@ -4,7 +4,6 @@
 #include <chrono>
 #include <cstdlib>
 #include <gtest/gtest.h>
-#include <map>
 #include <memory>
 #include <random>
 #include <string>
@@ -12,146 +11,28 @@
 #include <vector>
 
 #include "encode/film.h"
-#include "simulator/bitstream/h264_syntax.h"
-#include "simulator/bitstream/nal_units.h"
+#include "encode/h264first/stream_film.h"
 #include "simulator/gpu/engines/encode_engine.h"
 #include "simulator/host/testbed.h"
-#include "simulator/player/plain_decode.h"
 #include "simulator/player/video_encoder.h"
 #include "support/failing_heap.h"
 
 namespace mmd::h264_encoding_test {
 namespace {
 
-using encode_test::DrawPicture;
 using encode_test::kHeight;
 using encode_test::kWidth;
-using sim::Frame;
+using encode_test::PictureSettings;
+using encode_test::StreamFilm;
 using sim::Testbed;
 using sim::VideoEncoder;
 using Type = VideoEncoder::Type;
-
-/// An application that encodes pictures and keeps the stream.
-template <typename Device>
-class Film {
-public:
-    Film(Device& device, VideoEncoder::Properties properties = {.width = kWidth, .height = kHeight})
-        : encoder(device, properties), device_(device), properties_(properties) {
-        surface_ = device.CreateSurface({.width = properties.width, .height = properties.height});
-    }
-
-    uint32_t Add(const VideoEncoder::Request& request = {}) {
-        if (endsSurfaces) {
-            surface_ = device_.CreateSurface({.width = properties_.width, .height = properties_.height});
-        }
-        const Frame frame = DrawPicture(number_++, properties_.width, properties_.height);
-        sim::DrawFrame(device_.View(surface_), frame);
-        uint32_t frameId = 0;
-        const uint32_t status = encoder.Encode(surface_, request, &frameId);
-        if (status == 0) given_[frameId] = frame;
-        if (endsSurfaces) device_.DestroySurface(surface_);
-        Collect();
-        return status;
-    }
-    void Collect() {
-        for (VideoEncoder::Output& output : encoder.Take()) {
-            // It comes again when the library never heard that it was taken.
-            if (output.status != 1 || std::ranges::find(coded_, output.frameId) != coded_.end()) continue;
-            if (output.type == 0 || streams_.empty()) {  // decoders begin anew
-                if (headers_.empty()) headers_ = HeadersOf(output.data);
-                streams_.push_back(headers_);
-            }
-            streams_.back().insert(streams_.back().end(), output.data.begin(), output.data.end());
-            types.push_back(output.type);
-            coded_.push_back(output.frameId);
-        }
-    }
-    /// Whether a decoder shows all pictures that were accepted, in their order.
-    testing::AssertionResult ShowsAll() {
-        // Nothing waits for later pictures where there are layers.
-        if (properties_.layers == 0 && encoder.Finish() != 0)
-            return testing::AssertionFailure() << "can't finish";
-        for (size_t before = SIZE_MAX; before != coded_.size();) {  // pictures may wait for others' room
-            before = coded_.size();
-            Collect();
-        }
-        if (coded_.size() != given_.size()) {
-            return testing::AssertionFailure() << coded_.size() << " of " << given_.size() << " pictures";
-        }
-        auto expected = given_.begin();
-        size_t shown = 0;
-        for (const sim::ByteList& stream : streams_) {
-            for (const Frame& frame : sim::DecodeH264(stream)) {
-                if (expected == given_.end()) return testing::AssertionFailure() << "pictures too many";
-                if (frame != expected->second) {
-                    return testing::AssertionFailure() << "picture " << shown << " is another one";
-                }
-                ++expected;
-                ++shown;
-            }
-        }
-        if (expected == given_.end()) return testing::AssertionSuccess();
-        return testing::AssertionFailure() << "only " << shown << " pictures of " << given_.size();
-    }
-
-    /// How many pictures decoders still show, all of them right. 0: some are wrong.
-    size_t ShowWithoutHighestLayer() const {
-        size_t shown = 0;
-        auto expected = given_.begin();
-        for (const sim::ByteList& stream : streams_) {
-            sim::ByteList kept;
-            for (const sim::ByteView unit : sim::SplitUnits(stream)) {
-                if (sim::h264::UnitHeader(unit[0]).IsSlice() && (unit[0] & std::byte{0x60}) == std::byte{0}) {
-                    continue;
-                }
-                kept.insert(kept.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
-                kept.insert(kept.end(), unit.begin(), unit.end());
-            }
-            for (const Frame& frame : sim::DecodeH264(kept)) {
-                while (expected != given_.end() && frame != expected->second) ++expected;
-                if (expected == given_.end()) return 0;
-                ++shown;
-            }
-        }
-        return shown;
-    }
-
-    VideoEncoder encoder;
-    std::vector<uint32_t> types;  // in coding order: 0 IDR, 1 I, 2 P, 3 B
-    bool endsSurfaces = false;    // once their pictures were accepted
-
-private:
-    /// The units in front of a picture, which only the first one has.
-    static sim::ByteList HeadersOf(sim::ByteView picture) {
-        sim::ByteList headers;
-        for (const sim::ByteView unit : sim::SplitUnits(picture)) {
-            if (sim::h264::UnitHeader(unit[0]).IsSlice()) break;
-            headers.insert(headers.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
-            headers.insert(headers.end(), unit.begin(), unit.end());
-        }
-        return headers;
-    }
-
-    Device& device_;
-    const VideoEncoder::Properties properties_;
-    sim::ByteList headers_;
-    sim::SurfaceHandle surface_;
-    uint32_t number_ = 0;
-    std::map<uint32_t, Frame> given_;
-    std::vector<uint32_t> coded_;
-    std::vector<sim::ByteList> streams_;
-};
-
-sim::ApplicationRecord PictureSettings(uint32_t idrPeriod, uint32_t bFrames) {
-    constexpr uint32_t kBFrames = 1 << 7;
-    return sim::ApplicationRecord(132, {{4, kBFrames}, {12, 1}, {32, idrPeriod}, {112, bFrames}});
-}
 
 TEST(H264Encoding, GivesThePicturesBack) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141}) {
         SCOPED_TRACE(chip.family);
         Testbed bed({.chip = chip});
-        Film film(bed.OpenDx9());
+        StreamFilm film(bed.OpenDx9());
         ASSERT_TRUE(film.encoder) << film.encoder.Result();
         for (int i = 0; i < 12; ++i) ASSERT_EQ(film.Add(), 0u) << i;
         EXPECT_TRUE(film.ShowsAll());
@@ -160,7 +41,7 @@ TEST(H264Encoding, GivesThePicturesBack) {
 
 TEST(H264Encoding, ServesDirect3D11Applications) {
     Testbed bed;
-    Film film(bed.OpenDx11());
+    StreamFilm film(bed.OpenDx11());
     ASSERT_TRUE(film.encoder) << film.encoder.Result();
     for (int i = 0; i < 12; ++i) ASSERT_EQ(film.Add(), 0u) << i;
     EXPECT_TRUE(film.ShowsAll());
@@ -169,7 +50,7 @@ TEST(H264Encoding, ServesDirect3D11Applications) {
 /// Displays have an engine of their own, which only one of the hosts reaches.
 TEST(H264Encoding, ServesWirelessDisplays) {
     Testbed bed;
-    Film film(bed.OpenDx11(), {.width = kWidth, .height = kHeight, .isWireless = true});
+    StreamFilm film(bed.OpenDx11(), {.width = kWidth, .height = kHeight, .isWireless = true});
     ASSERT_TRUE(film.encoder) << film.encoder.Result();
     for (int i = 0; i < 12; ++i) ASSERT_EQ(film.Add(), 0u) << i;
     EXPECT_TRUE(film.ShowsAll());
@@ -181,7 +62,7 @@ TEST(H264Encoding, PutsPicturesInOrder) {
     for (const uint32_t bFrames : {1, 2, 5}) {
         SCOPED_TRACE(bFrames);
         Testbed bed;
-        Film film(bed.OpenDx9());
+        StreamFilm film(bed.OpenDx9());
         ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames)), 0u);
         for (int i = 0; i < 17; ++i) ASSERT_EQ(film.Add(), 0u) << i;
         EXPECT_TRUE(film.ShowsAll());
@@ -193,7 +74,7 @@ TEST(H264Encoding, HasLayersThatCanBeLeftOut) {
     for (uint32_t layers = 1; layers <= 4; ++layers) {
         SCOPED_TRACE(layers);
         Testbed bed;
-        Film film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = 4});
+        StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = 4});
         ASSERT_TRUE(film.encoder) << film.encoder.Result();
         const sim::ApplicationRecord pattern(60, {{12, layers - 1}});
         ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
@@ -209,7 +90,7 @@ TEST(H264Encoding, HasLayersThatCanBeLeftOut) {
 template <typename Device>
 void EncodeByChance(Device& device, sim::Gpu& gpu, encode_test::Dice& dice) {
     const uint32_t longTerm = dice.Up(1) * (1 + dice.Up(2));
-    Film film(device, {.width = kWidth, .height = kHeight, .longTerm = longTerm});
+    StreamFilm film(device, {.width = kWidth, .height = kHeight, .longTerm = longTerm});
     const uint32_t bFrames = longTerm != 0 ? 0 : dice.Up(3);
     const auto settings = PictureSettings(dice.Up(2) * 9, bFrames);
     ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
@@ -258,11 +139,11 @@ TEST(H264Encoding, ServesRandomRequestsInLayers) {
         Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))}}});
         const uint32_t longTerm = dice.Up(1) * (1 + dice.Up(1));
         const uint32_t references = dice.Up(1) * (longTerm + 2 + dice.Up(10));
-        Film film(bed.OpenDx9(), {.width = kWidth,
-                                  .height = kHeight,
-                                  .longTerm = longTerm,
-                                  .references = references,
-                                  .layers = 4});
+        StreamFilm film(bed.OpenDx9(), {.width = kWidth,
+                                        .height = kHeight,
+                                        .longTerm = longTerm,
+                                        .references = references,
+                                        .layers = 4});
         ASSERT_TRUE(film.encoder) << film.encoder.Result();
         size_t accepted = 0;
         for (int i = 0; i < 60; ++i) {
@@ -296,7 +177,7 @@ TEST(H264Encoding, SurvivesRefusalsOfTheHost) {
             for (int after = 0; after < 12; ++after) {
                 SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
                 Testbed bed;
-                Film film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
+                StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
                 const auto settings = layers == 0 ? PictureSettings(0, bFrames)
                                                   : sim::ApplicationRecord(60, {{12, layers - 1}});
                 const auto item = layers == 0 ? VideoEncoder::kPictures : VideoEncoder::kLayers;
@@ -316,7 +197,7 @@ TEST(H264Encoding, SurvivesRefusalsOfDirect3D11Hosts) {
             for (int after = 0; after < 8; ++after) {
                 SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
                 Testbed bed;
-                Film film(bed.OpenDx11());
+                StreamFilm film(bed.OpenDx11());
                 const auto settings = PictureSettings(0, bFrames);
                 ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
                 encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 10);
@@ -336,7 +217,7 @@ TEST(H264Encoding, RecoversAnEngineThatStops) {
         auto owned = std::make_unique<sim::EncodeEngine>();
         sim::EncodeEngine& engine = *owned;
         bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
-        Film film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
+        StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
         for (int i = 0; i < 4; ++i) ASSERT_EQ(film.Add(), 0u);
         engine.StopAfter(1);
         for (int i = 0; i < 6; ++i) ASSERT_EQ(film.Add(), 0u);
@@ -349,7 +230,7 @@ TEST(H264Encoding, ForgetsSurfacesThatGo) {
     for (const bool isBusy : {false, true}) {
         SCOPED_TRACE(isBusy);
         Testbed bed;
-        Film film(bed.OpenDx9());
+        StreamFilm film(bed.OpenDx9());
         film.endsSurfaces = true;
         ASSERT_EQ(film.Add(), 0u);
         if (isBusy) bed.gpu.Hold();
@@ -363,13 +244,13 @@ TEST(H264Encoding, EndsAlthoughItsEngineHangs) {
     Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     {
-        Film film(dx9);
+        StreamFilm film(dx9);
         ASSERT_EQ(film.Add(), 0u);
         bed.gpu.Hold();
         for (int i = 0; i < 5; ++i) EXPECT_EQ(film.Add(), 0u);
     }
     bed.gpu.Release();
-    Film next(dx9);
+    StreamFilm next(dx9);
     ASSERT_EQ(next.Add(), 0u);
     EXPECT_TRUE(next.ShowsAll());
 }
@@ -420,7 +301,7 @@ TEST(H264Encoding, ServesManyStreamsAtOnce) {
     Testbed bed;
     bed.OpenAdapter();
     const auto encode = [](auto* device) {
-        Film first(*device), second(*device, {.width = 176, .height = 144});
+        StreamFilm first(*device), second(*device, {.width = 176, .height = 144});
         for (int i = 0; i < 8; ++i) {
             EXPECT_EQ(first.Add(), 0u);
             EXPECT_EQ(second.Add(), 0u);
@@ -437,7 +318,8 @@ TEST(H264Encoding, TellsWhenAPictureIsReady) {
     Testbed bed;
     std::atomic<int> pictures = 0;
     const auto count = [](void* context) { ++*static_cast<std::atomic<int>*>(context); };
-    Film film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .onPicture = count, .context = &pictures});
+    StreamFilm film(bed.OpenDx9(),
+                    {.width = kWidth, .height = kHeight, .onPicture = count, .context = &pictures});
     for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
     for (int i = 0; i < 2000 && pictures < 5; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     EXPECT_EQ(pictures, 5);

@@ -1,0 +1,231 @@
+#include <algorithm>
+#include <array>
+#include <gtest/gtest.h>
+#include <memory>
+#include <string>
+#include <type_traits>
+
+#include "encode/film.h"
+#include "encode/h264first/stream_film.h"
+#include "simulator/gpu/engines/encode_engine.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/video_encoder.h"
+
+namespace mmd::rough_sessions_test {
+namespace {
+
+using encode_test::Dice;
+using encode_test::kHeight;
+using encode_test::kWidth;
+using encode_test::PictureSettings;
+using encode_test::StreamFilm;
+using sim::ApplicationRecord;
+using sim::VideoEncoder;
+using Type = VideoEncoder::Type;
+
+ApplicationRecord RateSettings(uint32_t method, uint32_t period) {
+    return ApplicationRecord(100, {{8, method},
+                                   {12, 1'000'000},
+                                   {16, 1'500'000},
+                                   {20, 30},
+                                   {24, 1},
+                                   {28, period},
+                                   {32, 26},
+                                   {36, 26},
+                                   {40, 26},
+                                   {44, 1'000'000}});
+}
+
+/// What can go wrong around a session.
+struct Trouble {
+    bool refusals, lag, stops;
+};
+
+template <typename Device>
+void ChangeSettings(StreamFilm<Device>& film, const VideoEncoder::Properties& stream, Dice& dice) {
+    const uint32_t kind = dice.Up(stream.layers != 0 ? 2 : 1);
+    if (kind == 0) {
+        const bool isPlain = stream.layers == 0 && stream.longTerm == 0;
+        const bool refreshes = isPlain && dice.Chance(20);
+        const uint32_t bFrames = isPlain && !refreshes ? dice.Up(4) : 0;
+        constexpr uint32_t kBFrames = 1 << 7, kRefresh = 1 << 6;
+        film.encoder.SetParameters(VideoEncoder::kPictures,
+                                   ApplicationRecord(132, {{4, kBFrames | kRefresh},
+                                                           {12, 1},
+                                                           {32, dice.Up(3) * 7},
+                                                           {36, dice.Up(2) * 5},
+                                                           {40, dice.Up(2) * 4},
+                                                           {68, refreshes ? 6 : 0},
+                                                           {108, refreshes ? 15 * (1 + dice.Up(6)) : 0},
+                                                           {112, bFrames}}));
+    } else if (kind == 1) {
+        constexpr std::array<uint32_t, 3> kMethods{0, 3, 4};
+        const uint32_t method = kMethods[dice.Up(2)];
+        film.encoder.SetParameters(VideoEncoder::kRate, RateSettings(method, 1 + dice.Up(40)));
+    } else {
+        const ApplicationRecord pattern(60, {{4, 1}, {12, dice.Up(stream.layers - 1)}, {52, dice.Up(1)}});
+        film.encoder.SetParameters(VideoEncoder::kLayers, pattern);
+    }
+}
+
+template <typename Device>
+void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble, sim::EncodeEngine& engine) {
+    using enum sim::Callback;
+    constexpr bool isNewer = std::is_same_v<Device, sim::Dx11Device>;
+    constexpr std::array kOld{AcquireCommandBuffer, AddAllocationRefEx2, DeviceFromHandle,
+                              QueryAllocationInfo,  LockAllocation,      CreateResource,
+                              LockAllocationEx,     GetStateWord};
+    constexpr std::array kNewer{DxxGetCommandBuffer,    DxxPrepareCommandBuffer, DxxAddAllocationRef,
+                                DxxCommitCommandBuffer, DxxMakeResident,         DxxCreateResource,
+                                DxxLockAllocation,      DxxSignalSyncObject};
+    static_assert(kOld.size() == kNewer.size());
+    const uint32_t layers = dice.Chance(30) ? 1 + dice.Up(3) : 0;
+    const uint32_t longTerm = dice.Chance(30) ? 1 + dice.Up(2) : 0;
+    const VideoEncoder::Properties stream{
+        .width = kWidth,
+        .height = kHeight,
+        .longTerm = longTerm,
+        .references = dice.Chance(50) ? 0 : longTerm + 2 + dice.Up(6),
+        .layers = layers,
+        .isWireless = isNewer && layers == 0 && dice.Chance(30),
+    };
+    StreamFilm film(device, stream);
+    ASSERT_TRUE(film.encoder);
+    film.endsSurfaces = dice.Chance(30);
+    uint32_t accepted = 0;
+    for (int i = 0; i < 70; ++i) {
+        if (trouble.lag && dice.Chance(10)) bed.gpu.Hold();
+        if (trouble.lag && dice.Chance(30)) bed.gpu.Release();
+        if (trouble.refusals && dice.Chance(15)) {
+            const uint32_t which = dice.Up(kOld.size() - 1);
+            bed.faults.Fail(isNewer ? kNewer[which] : kOld[which], 1, static_cast<int>(dice.Up(12)));
+        }
+        if (trouble.stops && dice.Chance(5)) engine.StopAfter(dice.Up(3));
+        if (dice.Chance(15)) ChangeSettings(film, stream, dice);
+        VideoEncoder::Request request;
+        constexpr std::array kTypes{Type::P, Type::I, Type::Idr, Type::Disposable, Type::B};
+        if (dice.Chance(20)) request.type = kTypes[dice.Up(kTypes.size() - 1)];
+        if (longTerm != 0 && request.type == Type::Automatic && dice.Chance(20)) {
+            request.keepAs = dice.Up(longTerm - 1);
+        } else if (longTerm != 0 && layers == 0 && request.type == Type::P && dice.Chance(50)) {
+            request.useOnly = 1u << dice.Up(longTerm - 1);
+        }
+        accepted += film.Add(request) == 0;
+    }
+    bed.gpu.Release();
+    bed.faults = {};
+    for (int i = 0; i < 4; ++i) film.Collect();
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(film.Add(), 0u) << "the session is dead";
+    EXPECT_GT(accepted, 20u);
+    EXPECT_TRUE(film.HasAll());
+}
+
+/// Settings change at any time, while the host refuses calls and the engine lags or stops.
+TEST(RoughSessions, GiveWhatTheyAccept) {
+    const auto [first, end] = encode_test::RandomSeeds(12);
+    for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        Dice dice(seed);
+        const Trouble trouble{.refusals = dice.Chance(50), .lag = dice.Chance(50), .stops = dice.Chance(30)};
+        // An engine that stopped reads pictures again, and the application has drawn others by then.
+        const char* const copies = trouble.stops ? "1" : "0";
+        sim::Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))},
+                                       {"QorEnableYUVCopy", copies},
+                                       {"QorForceYUVCopyEnable", copies}}});
+        auto owned = std::make_unique<sim::EncodeEngine>();
+        sim::EncodeEngine& engine = *owned;
+        bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
+        if (dice.Chance(35)) {
+            Play(bed, bed.OpenDx11(), dice, trouble, engine);
+        } else {
+            Play(bed, bed.OpenDx9(), dice, trouble, engine);
+        }
+    }
+}
+
+/// Decoders must still have what the first pictures behind the change refer to.
+TEST(RoughSessions, ChangeHowManyPicturesWait) {
+    for (const auto& [from, to] : {std::pair{3u, 1u}, {3u, 0u}, {1u, 0u}, {0u, 3u}, {1u, 3u}}) {
+        sim::Testbed bed;
+        StreamFilm film(bed.OpenDx9());
+        for (const uint32_t bFrames : {from, to, from}) {
+            ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames)), 0u);
+            for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
+        }
+        EXPECT_TRUE(film.HasAll()) << from << " to " << to;
+    }
+}
+
+/// The engine's references are made anew when the host marks pictures, and none may be taken from them then.
+TEST(RoughSessions, OutliveNewReferences) {
+    using enum sim::Callback;
+    for (const sim::Callback callback :
+         {DxxCreateResource, DxxGetCommandBuffer, DxxAddAllocationRef, DxxCommitCommandBuffer,
+          DxxMakeResident, DxxPrepareCommandBuffer, DxxAllocateMemory}) {
+        for (int after = 0; after < 6; ++after) {
+            SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
+            sim::Testbed bed;
+            StreamFilm film(bed.OpenDx11(), {.width = kWidth, .height = kHeight, .isWireless = true});
+            film.endsSurfaces = true;
+            for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
+            film.marksSurfaces = true;
+            bed.faults.Fail(callback, 1, after);
+            int refused = 0;
+            for (int i = 0; i < 4; ++i) refused += film.Add() != 0;
+            EXPECT_LT(refused, 2);
+            bed.faults = {};
+            ASSERT_EQ(film.Add(), 0u);
+            film.marksSurfaces = false;
+            ASSERT_EQ(film.Add(), 0u);
+            EXPECT_TRUE(film.HasAll());
+            EXPECT_EQ(std::ranges::count(film.types, 0u), 3) << "one for each kind of references";
+        }
+    }
+}
+
+/// Encodes a picture and has the engine write what decoders will see of it.
+uint32_t EncodeWithReconstructed(VideoEncoder& encoder, Type type, sim::SurfaceHandle picture,
+                                 sim::SurfaceHandle reconstructed) {
+    ApplicationRecord record(72, {{12, 1}, {16, static_cast<uint32_t>(type)}}),
+        items(48, {{0, 1}, {16, 2}, {32, 5}}), in(24, {{8, 3}}), out(64);
+    items.Put(8, record.Address());
+    in.Put(16, items.Address());
+    const std::array surfaces{picture, reconstructed};
+    return encoder.Command(13, &in, &out, surfaces);
+}
+
+/// Where the surface can't take it, the picture is refused. Those that wait for later ones would stay in
+/// their way.
+TEST(RoughSessions, RefuseReconstructedPicturesThatFitNowhere) {
+    for (const uint32_t bFrames : {0, 2}) {
+        sim::Testbed bed;
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        StreamFilm film(dx9);
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames)), 0u);
+        for (int i = 0; i < 4; ++i) ASSERT_EQ(film.Add(), 0u);
+        const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        const sim::SurfaceHandle colours =
+            dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
+        const sim::SurfaceHandle small = dx9.CreateSurface({.width = kWidth / 2, .height = kHeight / 2});
+        for (const auto surface : {colours, small}) {
+            EXPECT_EQ(EncodeWithReconstructed(film.encoder, Type::Automatic, picture, surface),
+                      VideoEncoder::kFailed);
+        }
+        for (int i = 0; i < 6; ++i) EXPECT_EQ(film.Add(), 0u) << i;
+        EXPECT_TRUE(film.HasAll());
+        EXPECT_EQ(EncodeWithReconstructed(film.encoder, Type::Automatic, picture, picture), 0u);
+    }
+}
+
+TEST(RoughSessions, TakeAnyPeriodOfRateControl) {
+    for (const uint32_t layers : {0, 4}) {
+        sim::Testbed bed;
+        StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
+        EXPECT_EQ(film.encoder.SetParameters(VideoEncoder::kRate, RateSettings(4, UINT32_MAX)), 0u);
+        for (int i = 0; i < 9; ++i) EXPECT_EQ(film.Add(), 0u) << i;
+        EXPECT_TRUE(film.HasAll());
+    }
+}
+
+}  // namespace
+}  // namespace mmd::rough_sessions_test

@@ -1,0 +1,203 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <compare>
+#include <cstdint>
+#include <functional>
+#include <gtest/gtest.h>
+#include <map>
+#include <span>
+#include <vector>
+
+#include "encode/film.h"
+#include "simulator/bitstream/h264_syntax.h"
+#include "simulator/bitstream/nal_units.h"
+#include "simulator/player/plain_decode.h"
+#include "simulator/player/video_encoder.h"
+
+namespace mmd::encode_test {
+
+/// An application that encodes pictures and keeps the stream.
+template <typename Device>
+class StreamFilm {
+public:
+    StreamFilm(Device& device,
+               sim::VideoEncoder::Properties properties = {.width = kWidth, .height = kHeight})
+        : encoder(device, properties), device_(device), properties_(properties) {
+        surface_ = device.CreateSurface({.width = properties.width, .height = properties.height});
+    }
+
+    uint32_t Add(const sim::VideoEncoder::Request& request = {}) {
+        if (endsSurfaces) {
+            surface_ = device_.CreateSurface(
+                {.width = properties_.width, .height = properties_.height, .isMarked = marksSurfaces});
+        }
+        const sim::Frame frame = DrawPicture(number_++, properties_.width, properties_.height);
+        sim::DrawFrame(device_.View(surface_), frame);
+        uint32_t frameId = 0;
+        const uint32_t status = encoder.Encode(surface_, request, &frameId);
+        if (status == 0) given_[frameId] = frame;
+        if (endsSurfaces) device_.DestroySurface(surface_);
+        Collect();
+        return status;
+    }
+    void Collect() {
+        for (sim::VideoEncoder::Output& output : encoder.Take()) {
+            // It comes again when the library never heard that it was taken.
+            if (output.status != 1 || std::ranges::find(coded_, output.frameId) != coded_.end()) continue;
+            if (output.type == 0 || streams_.empty()) {  // decoders begin anew
+                if (headers_.empty()) headers_ = HeadersOf(output.data);
+                streams_.push_back(headers_);
+            }
+            streams_.back().insert(streams_.back().end(), output.data.begin(), output.data.end());
+            types.push_back(output.type);
+            coded_.push_back(output.frameId);
+            shown_.push_back({streams_.size(), OrderOf(output.data), output.frameId});
+        }
+    }
+    /// Whether a decoder shows all pictures that were accepted, in their order.
+    testing::AssertionResult ShowsAll() {
+        if (const testing::AssertionResult result = Finish(); !result) return result;
+        auto expected = given_.begin();
+        size_t shown = 0;
+        for (const sim::ByteList& stream : streams_) {
+            for (const sim::Frame& frame : sim::DecodeH264(stream)) {
+                if (expected == given_.end()) return testing::AssertionFailure() << "pictures too many";
+                if (frame != expected->second) {
+                    const auto same =
+                        std::ranges::find(given_, frame, &std::pair<const uint32_t, sim::Frame>::second);
+                    const auto place = std::distance(given_.begin(), same);
+                    return testing::AssertionFailure() << "picture " << shown << " is " << place;
+                }
+                ++expected;
+                ++shown;
+            }
+        }
+        if (expected == given_.end()) return testing::AssertionSuccess();
+        return testing::AssertionFailure() << "only " << shown << " pictures of " << given_.size();
+    }
+
+    /// Whether decoders get each accepted picture right, and can tell their order by its number. For streams
+    /// whose pattern changes: not every decoder then keeps pictures as long as it should.
+    testing::AssertionResult HasAll() {
+        if (const testing::AssertionResult result = Finish(); !result) return result;
+        size_t place = 0;
+        for (sim::ByteList stream : streams_) {
+            // Profiles without B pictures are shown as they are coded.
+            constexpr std::array kSequenceSet{std::byte{0}, std::byte{1}, std::byte{0x67}};
+            constexpr std::byte kBaseline{66};
+            for (auto rest = std::span(stream);;) {
+                const auto set = std::ranges::search(rest, kSequenceSet);
+                if (set.empty()) break;
+                *set.end() = kBaseline;
+                rest = {set.end(), rest.end()};
+            }
+            for (const sim::Frame& frame : sim::DecodeH264(stream)) {
+                if (place == coded_.size()) return testing::AssertionFailure() << "pictures too many";
+                if (frame != given_[coded_[place]]) {
+                    return testing::AssertionFailure() << "picture " << coded_[place] << ", coded as number "
+                                                       << place << ", is another one";
+                }
+                ++place;
+            }
+        }
+        if (place != coded_.size()) return testing::AssertionFailure() << "only " << place << " pictures";
+        std::ranges::sort(shown_);
+        const auto late = std::ranges::adjacent_find(shown_, std::greater(), &Shown::frameId);
+        if (late == shown_.end()) return testing::AssertionSuccess();
+        return testing::AssertionFailure() << "picture " << late->frameId << " comes too late";
+    }
+
+    /// How many pictures decoders still show, all of them right. 0: some are wrong.
+    size_t ShowWithoutHighestLayer() const {
+        size_t shown = 0;
+        auto expected = given_.begin();
+        for (const sim::ByteList& stream : streams_) {
+            sim::ByteList kept;
+            for (const sim::ByteView unit : sim::SplitUnits(stream)) {
+                if (sim::h264::UnitHeader(unit[0]).IsSlice() && (unit[0] & std::byte{0x60}) == std::byte{0}) {
+                    continue;
+                }
+                kept.insert(kept.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
+                kept.insert(kept.end(), unit.begin(), unit.end());
+            }
+            for (const sim::Frame& frame : sim::DecodeH264(kept)) {
+                while (expected != given_.end() && frame != expected->second) ++expected;
+                if (expected == given_.end()) return 0;
+                ++shown;
+            }
+        }
+        return shown;
+    }
+
+    sim::VideoEncoder encoder;
+    std::vector<uint32_t> types;  // in coding order: 0 IDR, 1 I, 2 P, 3 B
+    bool endsSurfaces = false;    // once their pictures were accepted
+    bool marksSurfaces = false;   // those that are made from now on
+
+private:
+    /// A picture by where decoders show it.
+    struct Shown {
+        size_t stream;
+        uint32_t order, frameId;
+
+        auto operator<=>(const Shown&) const = default;
+    };
+
+    testing::AssertionResult Finish() {
+        // Nothing waits for later pictures where there are layers.
+        if (properties_.layers == 0 && encoder.Finish() != 0)
+            return testing::AssertionFailure() << "can't finish";
+        // Pictures may wait for others' room, or for an engine that stopped.
+        for (int idle = 0; idle < 3; ++idle) {
+            const size_t before = coded_.size();
+            Collect();
+            if (coded_.size() != before) idle = -1;
+        }
+        if (coded_.size() != given_.size()) {
+            return testing::AssertionFailure() << coded_.size() << " of " << given_.size() << " pictures";
+        }
+        return testing::AssertionSuccess();
+    }
+    uint32_t OrderOf(sim::ByteView picture) {
+        for (const sim::ByteView unit : sim::SplitUnits(picture)) {
+            if (!sim::h264::UnitHeader(unit[0]).IsSlice()) {
+                sets_.Take(unit);
+                continue;
+            }
+            const auto header =
+                sim::h264::ReadSliceHeader(unit, *sets_.FindSequence(0), *sets_.FindPicture(0));
+            return header ? header->orderCountLsb : 0;
+        }
+        return 0;
+    }
+    /// The units in front of a picture, which only the first one has.
+    static sim::ByteList HeadersOf(sim::ByteView picture) {
+        sim::ByteList headers;
+        for (const sim::ByteView unit : sim::SplitUnits(picture)) {
+            if (sim::h264::UnitHeader(unit[0]).IsSlice()) break;
+            headers.insert(headers.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
+            headers.insert(headers.end(), unit.begin(), unit.end());
+        }
+        return headers;
+    }
+
+    Device& device_;
+    const sim::VideoEncoder::Properties properties_;
+    sim::ByteList headers_;
+    sim::SurfaceHandle surface_;
+    uint32_t number_ = 0;
+    std::map<uint32_t, sim::Frame> given_;
+    std::vector<uint32_t> coded_;
+    std::vector<Shown> shown_;
+    sim::h264::ParameterSets sets_;
+    std::vector<sim::ByteList> streams_;
+};
+
+inline sim::ApplicationRecord PictureSettings(uint32_t idrPeriod, uint32_t bFrames) {
+    constexpr uint32_t kBFrames = 1 << 7;
+    return sim::ApplicationRecord(132, {{4, kBFrames}, {12, 1}, {32, idrPeriod}, {112, bFrames}});
+}
+
+}  // namespace mmd::encode_test
