@@ -89,9 +89,9 @@ Status CommandOpRunner::Run(uint32_t code, std::span<VideoSurface* const> surfac
         status = CompareByCommand(surfaces, data);
     else if (code == ConvertFrameRate)
         status = Convert(*surfaces[0], *surfaces[1], ReadCommand<uint32_t>(data));
-    status = watch.Judge(status);
-    if (status == Status::Ok) device_.MainWriter()->SubmitAndTime();
-    return status;
+    // Also what came before a failure, since it names surfaces that may go.
+    device_.MainWriter()->SubmitAndTime();
+    return watch.Judge(status);
 }
 
 }  // namespace mmd

@@ -126,9 +126,10 @@ Status ExecuteJob(const Job& job) {
         return Status::Failed;
     }
     const SequenceWatch watch(job.device);
-    const Status status = watch.Judge(row->run({job.device, job.id, *surfaces, job.words}));
-    if (status == Status::Ok) job.device.MainWriter()->SubmitAndTime();
-    return status;
+    const Status status = row->run({job.device, job.id, *surfaces, job.words});
+    // Also what came before a failure, since it names surfaces that may go.
+    job.device.MainWriter()->SubmitAndTime();
+    return watch.Judge(status);
 }
 
 }  // namespace mmd
