@@ -153,7 +153,8 @@ Status StreamProcess::ConvertPlain(PcomStream& stream, const PcomFrame& frame) {
     const PcomFrame result{.outputs = {picture_.get()},
                            .target = stream.destination,
                            .colours = ColoursFor(frame),
-                           .display = frame.display};
+                           .display = frame.display,
+                           .tenBitsBeginWithRed = frame.tenBitsBeginWithRed};
     PcomFrame plain = result;
     plain.streams = {&stream, 1};
     Status status = plainFrame_->Begin(plain, {&stream, 1});
@@ -175,6 +176,7 @@ Status StreamProcess::ConvertRgb(PcomStream& stream, size_t view, const PcomFram
     PcomStream::View& shown = stream.views[view];
     VideoSurface& picture = *shown.surface;
     const PictureColours had = ColoursOfRgb(stream, picture);
+    stream.key.reset();  // it has no meaning for RGB, but would have one for planes
     const SurfaceFormat format = IsPlain(had) ? FormatIn(frame, stream) : SurfaceFormat::P010;
     const uint32_t unit = IsTwoPlane420(format) ? 2 : 1;
     const auto whole = [unit](uint32_t size) { return (size + unit - 1) / unit * unit; };

@@ -1,4 +1,5 @@
 #include <array>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <gtest/gtest.h>
@@ -55,10 +56,12 @@ sim::SurfaceHandle MakePicture(ProcessorApplication& app, uint32_t format) {
                     v = code(128 + (red - luma) / 1.5748 * 224 / 255);
     const sim::SurfaceHandle picture = app.Surface(format, std::to_integer<uint8_t>(y));
     const size_t plane = format == sim::kNv12 ? 1 : 0;
-    const std::array<std::byte, 4> element = format == sim::kArgb8888
-                                                 ? std::array{code(blue), code(green), code(red), code(255)}
-                                             : format == sim::kYuy2 ? std::array{y, u, y, v}
-                                                                    : std::array{u, v, u, v};
+    const uint32_t deep = 0xC0000000 | uint32_t(blue) << 22 | uint32_t(green) << 12 | uint32_t(red) << 2;
+    const std::array<std::byte, 4> element =
+        format == sim::kRgb2101010 ? std::bit_cast<std::array<std::byte, 4>>(deep)
+        : format == sim::kArgb8888 ? std::array{code(blue), code(green), code(red), code(255)}
+        : format == sim::kYuy2     ? std::array{y, u, y, v}
+                                   : std::array{u, v, u, v};
     for (uint32_t row = 0; row < ProcessorApplication::kHeight / (plane + 1); ++row) {
         const auto bytes = app.device.View(picture).Row(plane, row);
         for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = element[i % 4];
@@ -151,22 +154,24 @@ TEST(ProcessorLight, OfTheBackgroundIsAsGiven) {
 }
 
 TEST(ProcessorLight, OfPlainPicturesIsTheSameAboveBrightVideos) {
-    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
-        ProcessorApplication app(chip);
-        app.Set(&Table::SetColourSpace, 0u, kStudioPq);
-        app.Set(&Table::SetColourSpace, 1u, kUntold);
-        app.Set(&Table::SetOutputColourSpace, kPqRgb);
-        const HostRect part{16, 8, 64, 48};
-        app.Set(&Table::SetDestinationRect, 1u, 1, &part);
-        const sim::SurfaceHandle screen = app.device.CreateSurface(
-            {.width = app.kWidth, .height = app.kHeight, .format = sim::kRgb2101010});
-        const Ticket* const film = app.Input(app.Surface(sim::kP010, 120));
-        ASSERT_EQ(app.Blit(app.Output(screen), {film, app.Input(MakePicture(app, sim::kArgb8888))}), 0u);
-        const Light is = ReadPixel(app, screen, sim::kRgb2101010);
-        for (size_t i = 0; i < is.size(); ++i)
-            EXPECT_NEAR(is[i], NitsToPq(80 * ToWide({0.48, 0.21, 0.058})[i]), 0.03)
-                << chip.family << ' ' << i;
-    }
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146})
+        for (const uint32_t format : {sim::kArgb8888, sim::kRgb2101010}) {
+            ProcessorApplication app(chip);
+            app.Set(&Table::SetColourSpace, 0u, kStudioPq);
+            app.Set(&Table::SetColourSpace, 1u, kUntold);
+            app.Set(&Table::SetOutputColourSpace, kPqRgb);
+            app.Set(&Table::SetLumaKey, 1u, 1, 0.0f, 1.0f);
+            const HostRect part{16, 8, 64, 48};
+            app.Set(&Table::SetDestinationRect, 1u, 1, &part);
+            const sim::SurfaceHandle screen = app.device.CreateSurface(
+                {.width = app.kWidth, .height = app.kHeight, .format = sim::kRgb2101010});
+            const Ticket* const film = app.Input(app.Surface(sim::kP010, 120));
+            ASSERT_EQ(app.Blit(app.Output(screen), {film, app.Input(MakePicture(app, format))}), 0u);
+            const Light is = ReadPixel(app, screen, sim::kRgb2101010);
+            for (size_t i = 0; i < is.size(); ++i)
+                EXPECT_NEAR(is[i], NitsToPq(80 * ToWide({0.48, 0.21, 0.058})[i]), 0.03)
+                    << chip.family << ' ' << i;
+        }
 }
 
 /// Pictures of light itself, from 0 to the white of plain displays.
