@@ -15,6 +15,7 @@ Status GpuEntryTable::Allocate() {
 }
 
 Status GpuEntryTable::BindTable() {
+    isBound_ = false;
     if (const Status status = Allocate(); status != Status::Ok) return status;
     PacketWriter& writer = *device_.MainWriter();
     const HwSurface& plane = *table_->MainPlane();
@@ -30,6 +31,7 @@ Status GpuEntryTable::BindTable() {
     }
     writer.WriteRelocation(relocation);
     writer.SetContextRegRange(reg::kBorderColours, std::span(halves).first(hasHighHalf ? 2 : 1));
+    isBound_ = true;
     return Status::Ok;
 }
 
@@ -42,6 +44,8 @@ Status GpuEntryTable::WriteEntry(uint32_t index, const Entry& entry) {
     PacketWriter& writer = *device_.MainWriter();
     const HwSurface& plane = *table_->MainPlane();
     writer.WriteIdleSync();  // draws before may still read the entry
+    // There was no memory for it when the stream began.
+    if (!isBound_) BindTable();
     writer.WriteWriteData(plane.allocation, plane.GetGpuAddress() + index * sizeof(Entry), entry);
     return Status::Ok;
 }

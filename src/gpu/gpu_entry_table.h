@@ -29,6 +29,7 @@ private:
 
     MmdDeviceBase& device_;
     OwnedSurface table_;
+    bool isBound_ = false;  ///< in the stream that is open
 };
 
 }  // namespace mmd

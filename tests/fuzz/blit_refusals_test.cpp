@@ -22,6 +22,7 @@ struct Scene {
 };
 constexpr Scene kScenes[] = {
     {"fields and texts", sim::kNv12, sim::kXrgb8888, HostSampleFormat::EvenFieldFirst, 2},
+    {"a text", sim::kNv12, sim::kXrgb8888, HostSampleFormat::Progressive, 1},
     {"packed pixels to planes", sim::kYuy2, sim::kNv12, HostSampleFormat::Progressive, 0},
 };
 
