@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "capability/cap_manager.h"
 #include "capability/cap_manager_strategy.h"
 #include "module/adapter_core.h"
 #include "services/thread_pool.h"
@@ -34,7 +35,7 @@ const Settings kMeasures{{"CmMode_Deinterlace", "64"},     {"CmMode_Denoise", "2
 
 struct FilmsBed : PictureBed {
     FilmsBed(const sim::Chip& chip, const Settings& settings)
-        : PictureBed(sim::HostDescription{.chip = chip, .settings = settings}) {
+        : PictureBed(sim::HostDescription{.chip = chip, .settings = WithUser(settings)}) {
         // What may run follows from what is shown.
         CapManagerStrategy& strategy = device.Adapter().Strategy();
         strategy.AddHoldReference();
@@ -45,11 +46,24 @@ struct FilmsBed : PictureBed {
         AddSamples(params, {sample});
         strategy.SetStreamInfoDX9(device, DescribeStreams(params, *target));
         device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &device);
+        CapManager& manager = device.Adapter().Manager();
+        manager.RefreshFeatureTable(device.SerialNumber(), 1);
+        device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &device);
+        EXPECT_NE(manager.QueryCurrent(VqFeature::Denoise), 0u);
         for (int film = 0; film < 2; ++film)
             for (int time = 0; time < kPictures; ++time) films[film].push_back(Shoot(film, time));
     }
     ~FilmsBed() { device.Adapter().Strategy().ReleaseHoldReference(); }
 
+    /// Who wants all that may run.
+    static Settings WithUser(Settings settings) {
+        for (const char* const name :
+             {"QMXNextVideoSettings_NA", "Denoise_ENABLE_DEF", "Detail_ENABLE_DEF", "Fleshtone_ENABLE_DEF",
+              "ColorVibrance_ENABLE_DEF", "DynamicContrast_ENABLE_DEF", "MosquitoNoiseRemoval_ENABLE_DEF",
+              "Deblocking_ENABLE_DEF", "FalseContour_ENABLE_DEF", "OverridePowerAllFeatures_DEF"})
+            settings.emplace_back(name, "1");
+        return settings;
+    }
     /// A noisy pan. Both fields have times of their own.
     OwnedSurface Shoot(int film, int time) {
         const uint32_t width = film == 0 ? kWidth : 64;
