@@ -25,19 +25,19 @@ std::array<float, 2> PlaceIn(const ShownPicture& picture, float x, float y, floa
             (y + texel) / static_cast<float>(std::max(picture.height, 1u))};
 }
 
-constexpr uint32_t kEdge = 2, kBorder = 6, kLinear = 1;
+constexpr uint32_t kAtEdge = 2, kToBorder = 6, kSmooth = 1;
 
 /// Where the video ends with what is drawn, it doesn't fade into its border.
 void KeepEdges(BindingTable& table, uint32_t unit, const ShownPicture& video,
                const std::array<float, 4>& border) {
     const auto modeOf = [](float first, float last, uint32_t size) {
-        return first < 0 || last > static_cast<float>(size) ? kBorder : kEdge;
+        return first < 0 || last > static_cast<float>(size) ? kToBorder : kAtEdge;
     };
     const uint32_t across = modeOf(video.from.left, video.from.right, video.width),
                    down = modeOf(video.from.top, video.from.bottom, video.height);
     table.SetSampler(unit, {.addressModes = {across, down, down},
-                            .magnification = kLinear,
-                            .minification = kLinear,
+                            .magnification = kSmooth,
+                            .minification = kSmooth,
                             .borderColour = &border});
 }
 
@@ -51,15 +51,15 @@ void BindPictures(BindingTable& table, const OverlayWork& work) {
     const std::array<float, 4> chroma{byte(1), byte(0), byte(1), byte(0)};
     work.luma.BindTexture(0, {.selects = {X, Zero, Zero, Zero},
                               .format = work.luma.format,
-                              .addressMode = kBorder,
-                              .filter = kLinear,
+                              .addressMode = kToBorder,
+                              .filter = kSmooth,
                               .borderColour = &luma,
                               .width = work.video.width,
                               .height = work.video.height});
     work.chroma.BindTexture(1, {.selects = {X, Y, Zero, Zero},
                                 .format = work.chroma.format,
-                                .addressMode = kBorder,
-                                .filter = kLinear,
+                                .addressMode = kToBorder,
+                                .filter = kSmooth,
                                 .borderColour = &chroma,
                                 .width = work.chromaSize[0],
                                 .height = work.chromaSize[1]});
@@ -67,7 +67,7 @@ void BindPictures(BindingTable& table, const OverlayWork& work) {
     KeepEdges(table, 1, work.video, chroma);
     work.overlay.BindTexture(2, {.selects = {Z, Y, X, W},
                                  .format = work.overlay.format,
-                                 .addressMode = kBorder,
+                                 .addressMode = kToBorder,
                                  .borderColour = &kTransparent,
                                  .width = work.over.width,
                                  .height = work.over.height});
