@@ -71,7 +71,8 @@ bool QorGopManager::Configure(const GopConfig& config) {
 }
 
 bool QorGopManager::AddPicture(const PictureRequest& request) {
-    if (!CodeDue()) return false;
+    if (session_.field && state_.pictures != 0 && request.bottomField != state_.expectsBottom) return false;
+    if (!CodeDue() || !CodeWaiting(request)) return false;
     const Snapshot before = Save();
     if (!Take(request)) {
         Restore(before);
@@ -79,6 +80,22 @@ bool QorGopManager::AddPicture(const PictureRequest& request) {
     }
     CodeDue();  // what fails now goes first the next time
     return true;
+}
+
+/// Codes what waits but must come before the picture. The engine has it then, whatever becomes of the
+/// picture.
+bool QorGopManager::CodeWaiting(const PictureRequest& request) {
+    if (state_.queued == 0) return true;
+    const Snapshot before = Save();
+    PictureRequest next = request;
+    bool recounts = false;
+    const PictureType type = ChooseType(next, recounts);
+    Restore(before);
+    if (request.endFlagA && session_.field && state_.queued % 2 != 0 && !CodeWaitingField()) {
+        Restore(before);
+        return false;
+    }
+    return type != PictureType::Idr || Flush(false, false);
 }
 
 /// The type that the periods, the application and the stream's start ask for.
@@ -125,13 +142,11 @@ PictureType QorGopManager::ChooseType(PictureRequest& request, bool& recounts) {
 
 bool QorGopManager::Take(const PictureRequest& given) {
     PictureRequest request = given;
-    if (session_.field && state_.pictures != 0 && request.bottomField != state_.expectsBottom) return false;
     state_.expectsBottom = !request.bottomField;
 
     bool recounts = false;
     const PictureType type = ChooseType(request, recounts);
     if (type == PictureType::B && config_.bFrames == 0) return false;
-    if (request.endFlagA && session_.field && state_.queued % 2 != 0 && !CodeWaitingField()) return false;
     if (!SetLongTermRequest(request, type)) return false;
     if (recounts) {
         if (!LookAhead(request, type)) return false;
@@ -144,7 +159,6 @@ bool QorGopManager::Take(const PictureRequest& given) {
 
     bool isTaken = false;
     if (type == PictureType::Idr) {
-        if (!Flush(false, false)) return false;
         if (state_.refreshRemaining == 0) state_.order = 0;
         isTaken = Emit(request, state_.order, type);
     } else if (WaitsForAnchor(type)) {

@@ -76,6 +76,7 @@ private:
     PictureType ChooseType(PictureRequest& request, bool& recounts);
     bool WaitsForAnchor(PictureType type) const;
     bool Queue(const PictureRequest& request);
+    bool CodeWaiting(const PictureRequest& request);
     bool CodeWaitingField();
     void MakeDue(bool endFlagA, bool endFlagB);
     bool CodeDue();

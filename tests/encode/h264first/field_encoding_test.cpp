@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <gtest/gtest.h>
 #include <vector>
 
@@ -33,10 +34,15 @@ public:
             ++next_;
             given.push_back(out.Get(8));
         }
-        for (const VideoEncoder::Output& output : encoder.Take()) {
-            if (output.status == 1) coded.push_back(output.frameId);
-        }
+        Collect();
         return status;
+    }
+    void Collect() {
+        for (const VideoEncoder::Output& output : encoder.Take()) {
+            // It comes again when the library never heard that it was taken.
+            const bool isNew = std::ranges::find(coded, output.frameId) == coded.end();
+            if (output.status == 1 && isNew) coded.push_back(output.frameId);
+        }
     }
 
     VideoEncoder encoder;
@@ -47,7 +53,8 @@ private:
     uint32_t next_ = 0;
 };
 
-/// The engine complains of references that aren't where they should be.
+/// The engine complains of references that aren't where they should be. Whatever the host refuses now and
+/// then, a field can be given again.
 TEST(FieldEncoding, ServesRandomRequests) {
     using Type = VideoEncoder::Type;
     const auto [first, end] = encode_test::RandomSeeds(30);
@@ -56,6 +63,7 @@ TEST(FieldEncoding, ServesRandomRequests) {
         encode_test::Dice dice(seed);
         sim::Testbed bed;
         Fields fields(bed.OpenDx9());
+        const bool refuses = seed % 2 != 0;
         constexpr uint32_t kBFrames = 1 << 7;
         const auto settings = [&] {
             return ApplicationRecord(
@@ -65,16 +73,24 @@ TEST(FieldEncoding, ServesRandomRequests) {
         for (int i = 0; i < 40; ++i) {
             constexpr Type kTypes[] = {Type::Disposable, Type::I, Type::P, Type::Idr};
             const Type type = dice.Chance(80) ? Type::Automatic : kTypes[dice.Up(3)];
-            ASSERT_EQ(fields.Add(type, i == 39), 0u) << i;
+            if (refuses && dice.Chance(20)) {
+                using enum sim::Callback;
+                constexpr std::array kCalls{AcquireCommandBuffer, AddAllocationRefEx2, DeviceFromHandle,
+                                            LockAllocation};
+                bed.faults.Fail(kCalls[dice.Up(3)], 1, static_cast<int>(dice.Up(8)));
+            }
+            uint32_t status = fields.Add(type, i == 39);
+            for (int again = 0; refuses && status != 0 && again < 4; ++again)
+                status = fields.Add(type, i == 39);
+            ASSERT_EQ(status, 0u) << i;
             if (i % 2 != 0 && dice.Chance(10)) {
-                EXPECT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings()), 0u) << i;
+                const uint32_t result = fields.encoder.SetParameters(VideoEncoder::kPictures, settings());
+                EXPECT_TRUE(result == 0 || refuses) << i;
             }
         }
-        for (int i = 0; i < 3; ++i) {
-            for (const VideoEncoder::Output& output : fields.encoder.Take()) {
-                fields.coded.push_back(output.frameId);
-            }
-        }
+        bed.faults = {};
+        EXPECT_EQ(fields.encoder.Finish(), 0u);
+        for (int i = 0; i < 3; ++i) fields.Collect();
         ASSERT_EQ(fields.coded.size(), fields.given.size());
         for (size_t i = 0; i < fields.coded.size(); i += 2) {
             const auto frame = std::ranges::find(fields.given, fields.coded[i]);
