@@ -8,6 +8,7 @@
 #include "decode/decode_config.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
+#include "gpu/surface_layout_policy.h"
 #include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
 #include "kernels/shader/pcom_shader_manager.h"
@@ -290,6 +291,9 @@ Status IntermediateTargets::Configure(const Request& request, uint32_t& pitch) {
     Release();
     const bool isFixed = request.fixedSize != 0;
     if (isFixed && (request.width == 0 || request.height == 0)) return Status::Failed;
+    if (isFixed && std::max(request.width, request.height) > SurfaceLayoutPolicy::kLargestSide) {
+        return Status::Failed;
+    }
     if (!CanWrite(tools_.environment.device, request.format)) return Status::Failed;
     request_ = request;
     if (isFixed && IsShared()) {

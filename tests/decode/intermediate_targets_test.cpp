@@ -297,6 +297,8 @@ TEST(IntermediateTargets, RefuseWhatCannotBe) {
         return with.submitter.ConfigureIntermediateSurfaces(request, with.pitch);
     };
     EXPECT_EQ(configure(application, {.fixedSize = 1, .width = 64}), Status::Failed) << "no height";
+    EXPECT_EQ(configure(application, {.fixedSize = 1, .width = INT32_MAX, .height = 2}), Status::Failed)
+        << "too wide for any GPU";
     ASSERT_EQ(configure(application, {}), Status::Ok);
     ASSERT_EQ(application.submitter.SetExternalTarget(true), Status::Ok);
     EXPECT_EQ(configure(application, {}), Status::Failed) << "the pictures are somebody else's";
