@@ -19,17 +19,18 @@ struct Scene {
     uint32_t window;
     HostSampleFormat fields;
     int texts;
+    const char* denoises = "1";
 };
 constexpr Scene kScenes[] = {
     {"fields and texts", sim::kNv12, sim::kXrgb8888, HostSampleFormat::EvenFieldFirst, 2},
-    {"a text", sim::kNv12, sim::kXrgb8888, HostSampleFormat::Progressive, 1},
+    {"a text", sim::kNv12, sim::kXrgb8888, HostSampleFormat::Progressive, 1, "0"},
     {"packed pixels to planes", sim::kYuy2, sim::kNv12, HostSampleFormat::Progressive, 0},
 };
 
 /// An application that shows one picture, smaller than its window.
 struct Player {
     Player(const sim::Chip& chip, const Scene& scene)
-        : bed({.chip = chip}),
+        : bed({.chip = chip, .settings = {{"Denoise_ENABLE_DEF", scene.denoises}}}),
           window(dx9.CreateSurface({.width = 128, .height = 96, .format = scene.window})) {
         HostExtensionRequest request{.guid = &processor::kWithNeighbours};
         EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
