@@ -60,6 +60,9 @@ bool QorGopManager::Configure(const GopConfig& config) {
     }
     if (config.bFrames > kMaxQueue || !Flush(false, false)) return false;
     config_ = config;
+    // A wave of refreshed columns that has begun ends with the new one, if there is any.
+    state_.refreshRemaining = std::min(state_.refreshRemaining, config.refreshPeriod);
+    state_.refreshCountdown = std::min(state_.refreshCountdown, config.refreshPeriod);
     if (session_.field) {
         for (uint32_t* const period : {&config_.bFrames, &config_.idrPeriod, &config_.iPeriod,
                                        &config_.countingPeriods[0], &config_.headerPeriod}) {
