@@ -85,7 +85,7 @@ void ShowBlit(VideoSurface& target, const BltParams& params) {
     if (level == 0) return;
 
     Lines lines(target);
-    lines.Add("HostVideoProcess::Blt");
+    lines.Add("Q700VideoProcess::Blt");
     lines.Add("NumOfVideoStreams : %u", static_cast<unsigned>(params.pictures.size()));
     if (!params.pictures.empty()) {
         const BltSample& sample = params.Current();
