@@ -311,6 +311,7 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
         drawn[eye] = intermediates_[eye].get();
         // What no stream covers stays as it was. Beside a target, pixels may share their chroma with it.
         const bool keepsPixels = !background || (target && !constriction);
+        if (status == Status::Ok) drawn[eye]->SetChromaSiting(outputs[eye]->GetChromaSiting());
         if (status == Status::Ok && keepsPixels) status = BlitSurface(*drawn[eye], *outputs[eye]);
         if (status != Status::Ok) {
             TracePoint(TraceCategory::ProcessorFrames);

@@ -47,8 +47,9 @@ bool PlainFrame::IsWanted(const PcomFrame& frame) {
     const auto isPlain = [](const std::optional<PictureColours>& colours) {
         return !colours || colours->Light().IsLike(kPlain.Light());
     };
-    if (isPlain(frame.colours) || !TakesLight(output.GetFormat()) || !HdrCombinedFilter::IsThere(device) ||
-        KernelCompositor::KnowsLight(device) || std::ranges::all_of(frame.streams, &PcomStream::IsVideo))
+    if (isPlain(frame.colours) || !TakesLight(output.GetFormat()) || IsHlgRgb(frame) ||
+        !HdrCombinedFilter::IsThere(device) || KernelCompositor::KnowsLight(device) ||
+        std::ranges::all_of(frame.streams, &PcomStream::IsVideo))
         return false;
     // Else the outputs' own pictures show between the streams, or through them.
     const bool isFull = frame.background || std::ranges::any_of(frame.streams, [&](const PcomStream& stream) {

@@ -25,6 +25,11 @@ bool IsBright(const std::optional<PictureColours>& colours) {
     return colours && colours->curve != programs::LightCurve::Usual;
 }
 
+bool IsHlgRgb(const PcomFrame& frame) {
+    return frame.colours && frame.colours->curve == programs::LightCurve::Hlg &&
+           !IsTwoPlane420(frame.outputs[0]->GetFormat());
+}
+
 namespace {
 
 /// What becomes of a stream that joins others: pictures for plain displays, unless the frame says otherwise.
@@ -62,7 +67,7 @@ bool ChangesLight(const PcomStream& stream, const PcomFrame& frame, size_t view 
 SurfaceFormat FormatIn(const PcomFrame& frame, const PcomStream& stream) {
     using enum SurfaceFormat;
     const SurfaceFormat shown = frame.outputs[0]->GetFormat();
-    const bool isDeep = shown == RGB2101010 || shown == R16G16B16A16F;
+    const bool isDeep = (shown == RGB2101010 || shown == R16G16B16A16F) && !IsHlgRgb(frame);
     if (!IsBright(frame.colours)) return isDeep || shown == P010 ? P010 : NV12;
     return isDeep && !stream.key ? shown : P010;
 }
@@ -124,7 +129,7 @@ bool NeedsOwnPass(const PcomStream& stream, size_t view, const PcomFrame& frame)
 
 bool StreamProcess::FillsFrame(const PcomStream& stream, const PcomFrame& frame) {
     return stream.IsVideo() && !frame.outputs[1] && !stream.alpha && !stream.key && stream.rotation == 0 &&
-           Covers(stream.destination, frame.target) && DrawsItself(stream, frame) &&
+           !IsHlgRgb(frame) && Covers(stream.destination, frame.target) && DrawsItself(stream, frame) &&
            (MeansTheSame(stream, frame) || ChangesLight(stream, frame));
 }
 
@@ -183,6 +188,7 @@ Status StreamProcess::ConvertRgb(PcomStream& stream, size_t view, const PcomFram
     Status status = KeepSurface(device_, picture_, whole(picture.GetWidth()), whole(picture.GetHeight()),
                                 format, picture.GetStateFlagB() || HasMarked(frame));
     if (status != Status::Ok) return status;
+    picture_->SetChromaSiting(ChromaSiting::Middle);  // a video may have been there before
     const SurfaceRect from = WholeRect(picture), to = WholeRect(*picture_);
     PcomStream alone{.views = {{{.surface = &picture, .source = from}}},
                      .destination = to,

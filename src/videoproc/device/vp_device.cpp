@@ -168,7 +168,7 @@ Status PcomVpDevice::ComposeWithBias(std::span<const PcomLayer> layers, VideoSur
 Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface& target,
                                  const TargetColours& colours) {
     std::vector<PcomLayer> shown(layers.begin(), layers.end());
-    Status status = MakePictures(shown);
+    Status status = MakePictures(shown, target.GetStateFlagB());
     if (status != Status::Ok) return status;
     const bool areAllThere = HasPlanes(target) && std::ranges::all_of(shown, [](const PcomLayer& layer) {
                                  return !layer.surface || HasPlanes(*layer.surface);
@@ -218,18 +218,22 @@ Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput outpu
     return steps.empty() && !layers.empty() ? Status::NotSupported : compositor.Draw(steps);
 }
 
-Status PcomVpDevice::MakePictures(std::span<PcomLayer> layers) {
+Status PcomVpDevice::MakePictures(std::span<PcomLayer> layers, bool areMarked) {
     pictures_.resize(std::max(pictures_.size(), layers.size()));
     for (size_t i = 0; i < layers.size(); ++i) {
         PcomLayer& layer = layers[i];
         OwnedSurface& picture = pictures_[i];
         Status status = Status::Ok;
         if (layer.surface && layer.surface->GetFormat() == SurfaceFormat::NV12Stacked) {
-            status = KeepSurface(device_, picture, *layer.surface, SurfaceFormat::NV12);
-            if (status == Status::Ok) status = BlitSurface(*picture, *layer.surface);
+            status = KeepSurface(device_, picture, layer.surface->GetWidth(), layer.surface->GetHeight(),
+                                 SurfaceFormat::NV12, areMarked || layer.surface->GetStateFlagB());
+            if (status == Status::Ok) {
+                picture->SetChromaSiting(layer.surface->GetChromaSiting());
+                status = BlitSurface(*picture, *layer.surface);
+            }
         } else if (i != 0 && layer.kind == PcomLayer::Kind::Colour && !layer.IsOpaque()) {
             constexpr uint32_t kSide = 2;
-            status = KeepSurface(device_, picture, kSide, kSide, SurfaceFormat::XRGB8888);
+            status = KeepSurface(device_, picture, kSide, kSide, SurfaceFormat::XRGB8888, areMarked);
             if (status == Status::Ok) status = FillSurface(*picture, layer.colour);
             layer.kind = PcomLayer::Kind::Plane;
             layer.source = {0, 0, kSide, kSide};

@@ -90,7 +90,7 @@ private:
                            const TargetColours& colours);
     /// No program reads decode targets whose fields lie apart, or blends colours with what lies below: such
     /// layers become pictures.
-    Status MakePictures(std::span<PcomLayer> layers);
+    Status MakePictures(std::span<PcomLayer> layers, bool areMarked);
 
     MmdDeviceBase& device_;
     const bool usesKernels_;

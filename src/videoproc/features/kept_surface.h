@@ -14,14 +14,23 @@ inline bool IsKept(const OwnedSurface& surface, const VideoSurface& like, Surfac
     return IsKept(surface, like.GetWidth(), like.GetHeight(), format, like.GetStateFlagB());
 }
 
+/// Whether a surface between the two has to be marked: to protect what it shows, and because the host lets
+/// work for marked targets write to such surfaces only.
+inline bool HasMark(const VideoSurface& target, const VideoSurface& source) {
+    return target.GetStateFlagB() || source.GetStateFlagB();
+}
+
 /// Makes a surface that a feature keeps from picture to picture, unless it has this size and format already.
 /// New ones hold zeros.
 Status KeepSurface(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                    SurfaceFormat format = SurfaceFormat::XRGB8888, bool isMarked = false);
-/// As large as another one, and marked if that is.
+/// As large as another one, with its chroma in the same place, and marked if that is.
 inline Status KeepSurface(MmdDeviceBase& device, OwnedSurface& surface, const VideoSurface& like,
                           SurfaceFormat format) {
-    return KeepSurface(device, surface, like.GetWidth(), like.GetHeight(), format, like.GetStateFlagB());
+    const Status status =
+        KeepSurface(device, surface, like.GetWidth(), like.GetHeight(), format, like.GetStateFlagB());
+    if (status == Status::Ok) surface->SetChromaSiting(like.GetChromaSiting());
+    return status;
 }
 
 }  // namespace mmd

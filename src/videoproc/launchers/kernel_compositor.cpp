@@ -8,6 +8,7 @@
 #include "programs/kernels/compositions.h"
 #include "programs/kernels/nv12_compositions.h"
 #include "videoproc/common/output_gamma.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
 
 namespace mmd {
@@ -309,12 +310,9 @@ Status KernelCompositor::DrawTurned(const ComposeStep& step, const ComposePlace&
     const bool isTurned = rotation % 180 == 90;
     const PixelRect upright{0, 0, isTurned ? down : across, isTurned ? across : down};
     const auto width = static_cast<uint32_t>(upright.right), height = static_cast<uint32_t>(upright.bottom);
-    const SurfaceFormat format = step.target->GetFormat();
-    if (!turned_ || turned_->GetWidth() != width || turned_->GetHeight() != height ||
-        turned_->GetFormat() != format) {
-        const Status status = CreateSurface(device_, turned_, width, height, format);
-        if (status != Status::Ok) return status;
-    }
+    Status status =
+        KeepSurface(device_, turned_, width, height, step.target->GetFormat(), step.target->GetStateFlagB());
+    if (status != Status::Ok) return status;
     const SurfaceRect whole{0, 0, static_cast<float>(width), static_cast<float>(height)};
     const auto copy = [&](VideoSurface& from, const SurfaceRect& source, VideoSurface& to,
                           const PixelRect& area, uint32_t turn) {
@@ -324,7 +322,7 @@ Status KernelCompositor::DrawTurned(const ComposeStep& step, const ComposePlace&
                               .tenBitsBeginWithRed = step.tenBitsBeginWithRed};
         return DrawToRgb(one, {area, {source}});
     };
-    Status status = copy(*step.target, place.sources[0], *turned_, upright, 360 - rotation);
+    status = copy(*step.target, place.sources[0], *turned_, upright, 360 - rotation);
     if (status != Status::Ok) return status;
     ComposeStep blend = step;
     blend.target = turned_.get();

@@ -163,6 +163,33 @@ TEST(ProcessorFrames, AnnounceWorkOnMarkedPictures) {
     }
 }
 
+/// Work on marked pictures may write to marked surfaces only.
+TEST(ProcessorFrames, MarkWhatTheyMakeOfMarkedPictures) {
+    constexpr uint32_t kMark = 0x40, kBytes = 61;
+    for (const uint32_t format : {sim::kArgb8888, sim::kNv12}) {
+        Application app(sim::kChip146);
+        const auto marked = [&](uint32_t kind) {
+            return app.device.CreateSurface(
+                {.width = kWidth, .height = kHeight, .format = kind, .isMarked = true});
+        };
+        const Ticket *const video = app.Input(marked(sim::kNv12)), *const output = app.Output(marked(format)),
+                            *const above = app.Input(app.Surface(sim::kArgb8888, 200));
+        app.Set(&Table::SetFilter, 0u, 0u, 1, 20);
+        app.Set(&Table::SetRotation, 1u, 1, 1u);
+        app.Set(&Table::SetAlpha, 1u, 1, 0.5f);
+        const size_t before = app.bed.journal.calls.size();
+        EXPECT_EQ(app.Blit(output, {video, above}), 0u);
+        EXPECT_EQ(app.Blit(output, {video}), 0u);
+        const auto made = CallsOf(app.bed.journal, Callback::DxxCreateResource, before);
+        EXPECT_FALSE(made.empty());
+        for (const sim::HostCall& call : made) {
+            const auto record = call.Record<DxxCreateRecord>();
+            const bool isPicture = record.height != 1 && record.format != kBytes;
+            EXPECT_TRUE(!isPicture || (record.flags & kMark) != 0) << record.width << " x " << record.height;
+        }
+    }
+}
+
 /// Such frames are first drawn in a surface of their own, which stays until others are shown.
 TEST(ProcessorFrames, AppearAtOnceWhenStreamsAreBright) {
     struct Case {

@@ -85,13 +85,14 @@ Light ReadPixel(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t f
 
 // Colour spaces.
 constexpr uint32_t kUntold = 0, kLinearRgb = 1, kBt709 = 8, kPqRgb = 12, kStudioPq = 13, kWideRgb = 17,
-                   kStudioHlg = 18;
+                   kStudioHlg = 18, kFullHlg = 19;
 
 /// What an output with the colour space holds of light that counts 1 for 80 nits.
 Light EncodedFor(uint32_t space, Light light, bool isVideo) {
     if (space == kUntold || space == kLinearRgb) return light;
     light = ToWide(light);
-    if (space == kStudioHlg) return HlgOf({light[0] * 0.08, light[1] * 0.08, light[2] * 0.08});
+    if (space == kStudioHlg || space == kFullHlg)
+        return HlgOf({light[0] * 0.08, light[1] * 0.08, light[2] * 0.08});
     const auto plain = isVideo ? VideoOf : DesktopOf;
     for (double& part : light) part = space == kWideRgb ? plain(part) : NitsToPq(80 * part);
     return light;
@@ -100,8 +101,9 @@ Light EncodedFor(uint32_t space, Light light, bool isVideo) {
 /// Their white has 80 nits, alone and beside others, and no colour gets stronger.
 TEST(ProcessorLight, OfPlainPicturesIsTheSameOnAllDisplays) {
     constexpr std::pair<uint32_t, uint32_t> kOutputs[]{
-        {sim::kRgb2101010, kPqRgb}, {kHalfFloat, kLinearRgb}, {kHalfFloat, kUntold},
-        {sim::kP010, kStudioPq},    {sim::kP010, kStudioHlg}, {sim::kRgb2101010, kWideRgb}};
+        {sim::kRgb2101010, kPqRgb},  {kHalfFloat, kLinearRgb}, {kHalfFloat, kUntold},
+        {sim::kP010, kStudioPq},     {sim::kP010, kStudioHlg}, {sim::kRgb2101010, kWideRgb},
+        {sim::kRgb2101010, kFullHlg}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146})
         for (const uint32_t format : {sim::kNv12, sim::kYuy2, sim::kArgb8888})
             for (const auto& [shown, space] : kOutputs)
@@ -211,6 +213,29 @@ TEST(ProcessorLight, IsTheSameForBothEyes) {
             EXPECT_EQ(left, right) << chip.family << ": " << format;
             EXPECT_NEAR(left[0], 0.4, 0.02);
         }
+}
+
+/// A video before has told where its chroma lies, not where that of RGB does.
+TEST(ProcessorLight, OfRgbKeepsItsEdges) {
+    const auto show = [](bool hasVideoBefore) {
+        ProcessorApplication app(sim::kChip146);
+        app.Set(&Table::SetOutputColourSpace, kStudioPq);
+        const sim::SurfaceHandle screen = app.Surface(sim::kP010, 128);
+        if (hasVideoBefore) {
+            app.Set(&Table::SetColourSpace, 0u, kBt709);
+            app.Set(&Table::SetAlpha, 0u, 1, 1.0f);
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kNv12))}), 0u);
+            app.Set(&Table::SetAlpha, 0u, 0, 0.0f);
+        }
+        app.Set(&Table::SetColourSpace, 0u, kWideRgb);
+        const sim::SurfaceHandle picture = MakePicture(app, sim::kRgb2101010);
+        for (uint32_t y = 0; y < app.kHeight; ++y)
+            std::ranges::fill(app.device.View(picture).Row(0, y).first(size_t{4} * 31), std::byte{});
+        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
+        const auto chroma = app.device.View(screen).Row(1, 10);
+        return std::vector(chroma.begin(), chroma.end());
+    };
+    EXPECT_EQ(show(true), show(false));
 }
 
 /// Nothing of an earlier frame shows at its edges.

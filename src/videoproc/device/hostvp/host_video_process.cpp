@@ -120,7 +120,8 @@ private:
             return Status::Ok;
         Status status = KeepSurface(device_, stages_.enlarged,
                                     static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(width), 4)),
-                                    static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(height), 2)), NV12);
+                                    static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(height), 2)), NV12,
+                                    HasMark(target_, *picture.surface));
         if (status != Status::Ok) return status;
         VideoSurface& enlarged = *stages_.enlarged;
         const SurfaceRect all{0, 0, width, height};
@@ -169,7 +170,7 @@ private:
                                static_cast<float>(width + width % 2),
                                static_cast<float>(height + height % 2)};
         Status status = KeepSurface(device_, stages_.canvas, width + width % 2, height + height % 2,
-                                    TakesOverlays(had) ? had : NV12);
+                                    TakesOverlays(had) ? had : NV12, target_.GetStateFlagB());
         if (status != Status::Ok) return status;
         VideoSurface& canvas = *stages_.canvas;
         status = Fill(canvas, picture, {part.left - shown.left, part.top - shown.top});
@@ -270,10 +271,11 @@ private:
     }
     Status Adjust(Picture& picture) {
         VideoSurface &source = *picture.surface, *&adjusted = picture.surface;
-        const Status status =
-            KeepSurface(device_, stages_.adjusted, source.GetWidth(), source.GetHeight(), source.GetFormat());
+        const Status status = KeepSurface(device_, stages_.adjusted, source.GetWidth(), source.GetHeight(),
+                                          source.GetFormat(), HasMark(target_, source));
         if (status != Status::Ok) return status;
         adjusted = stages_.adjusted.get();
+        adjusted->SetChromaSiting(source.GetChromaSiting());
         // Filters also read what lies around the part that is shown.
         const SurfaceRect all = WholeRect(source);
         return AdjustColours(*adjusted, source, all, all, params_.colours);

@@ -130,7 +130,7 @@ Status HdrBlit::RunAtOnce(const HdrConversion& conversion) {
 
     const auto even = [](float size) { return (static_cast<uint32_t>(std::ceil(size)) + 1) / 2 * 2; };
     Status status = KeepSurface(device_, smaller_, even(width / kMostRatio), even(to.bottom - to.top),
-                                target.GetFormat(), source.GetStateFlagB());
+                                target.GetFormat(), HasMark(target, source));
     if (status != Status::Ok) return status;
     smaller_->SetChromaSiting(target.GetChromaSiting());
     const SurfaceRect whole = WholeRect(*smaller_);
@@ -159,7 +159,7 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
     if (!conversion.fitsColours) return converter_.Run(work);
 
     Status status = KeepSurface(device_, light_, conversion.target.GetWidth(), conversion.target.GetHeight(),
-                                R16G16B16A16F, conversion.source.GetStateFlagB());
+                                R16G16B16A16F, HasMark(conversion.target, conversion.source));
     if (status != Status::Ok) return status;
     HdrToRgbF16Converter::Work first{.target = *light_,
                                      .source = work.source,
