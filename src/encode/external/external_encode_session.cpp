@@ -141,7 +141,12 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
     if (bytes % 4 != 0) TracePoint(TraceCategory::Encoders);
     RecycleCompleted();
 
-    Job job{.number = submitted_ + 1, .commands = buffers_.Take(), .fence = {}};
+    // What is needed once the engine has the job must be there before.
+    worker_->Reserve();
+    std::list<Job> added(1);
+    Job& job = added.front();
+    job.number = submitted_ + 1;
+    job.commands = buffers_.Take();
     if (!job.commands) return Status::Failed;
     const size_t recordBytes = records == ExternalResources::Pictures ? 24 : 32;
     packets_.clear();
@@ -171,7 +176,7 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
     if (stream_->SignalFence(fence) == Status::Ok) job.fence = fence;
     {
         const std::scoped_lock lock(lock_);
-        jobs_.push_back(std::move(job));
+        jobs_.splice(jobs_.end(), added);
     }
     worker_->Push(submitted_);
     return Status::Ok;

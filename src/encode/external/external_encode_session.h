@@ -2,7 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
-#include <deque>
+#include <list>
 #include <optional>
 #include <span>
 #include <vector>
@@ -89,7 +89,7 @@ private:
 
     AllocationPool buffers_;
     platform::Mutex lock_;  ///< guards the jobs
-    std::deque<Job> jobs_;
+    std::list<Job> jobs_;
     uint64_t submitted_ = 0;
     std::atomic<uint64_t> completed_ = 0;
     bool wasLost_ = false;  ///< the worker's: nobody can tell whether the last job is done

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <new>
 #include <utility>
 
 #include "gpu/blit_module.h"
@@ -114,7 +115,7 @@ Status InputPicture::TakeEmpty(const Source& source) {
     return copy_ ? Status::Ok : Status::Failed;
 }
 
-Status InputPicture::Detach() {
+Status InputPicture::Detach() noexcept try {
     VideoSurface* const from = surface_.Get();
     if (copy_ || !from) return Status::Ok;
     copy_ = copies_->Take();
@@ -127,6 +128,9 @@ Status InputPicture::Detach() {
     status = watch.Judge(status);
     if (status != Status::Ok) copies_->Give(std::move(copy_));
     return status;
+} catch (const std::bad_alloc&) {
+    if (copy_) copies_->Give(std::move(copy_));
+    return Status::OutOfMemory;
 }
 
 Status InputPicture::AddMap(const Source& source, uint32_t kind, std::span<const std::byte> values) {

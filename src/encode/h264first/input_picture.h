@@ -53,7 +53,7 @@ public:
     explicit operator bool() const { return source_ != nullptr; }
 
     /// From now on the application may do with its surface what it likes.
-    Status Detach();
+    Status Detach() noexcept;
     /// Copies the map to where the engine reads it. A surface that has gone leaves an empty picture.
     Status Prepare();
     /// Null before `Prepare` when the surface has gone.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 #include "encode/h264first/stream_filling.h"
 #include "gpu/packet_writer.h"
@@ -160,7 +161,7 @@ Status QorRingEngine::MarkReferences(bool isMarked, bool& isNew) {
     return status;
 }
 
-Status QorRingEngine::CreateReferences() {
+Status QorRingEngine::CreateReferences() try {
     const uint32_t mark = hasMarkedReferences_ ? uint32_t{SurfaceRequest::kStateFlagB} : 0;
     const SurfaceRequest request{
         .heapType = HeapType::Dynamic,
@@ -204,6 +205,8 @@ Status QorRingEngine::CreateReferences() {
     std::memset(bytes + layout_.blackLuma, 16, height * pitch);
     std::memset(bytes + layout_.blackChroma, 128, height * pitch / 2);
     return references_->Unlock();
+} catch (const std::bad_alloc&) {
+    return Status::OutOfMemory;
 }
 
 uint32_t QorRingEngine::IndexWord(size_t index) const {
@@ -286,7 +289,7 @@ Status QorRingEngine::Commit() {
     return status;
 }
 
-Status QorRingEngine::Submit() {
+Status QorRingEngine::Submit() noexcept try {
     Status status = Status::Ok;
     if (stalled_ && !Recover(status)) return status;
     while (submitted_ != head_) {
@@ -296,6 +299,8 @@ Status QorRingEngine::Submit() {
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
+} catch (const std::bad_alloc&) {
+    return Status::OutOfMemory;
 }
 
 /// Has an engine that stopped execute tasks again.
@@ -423,6 +428,7 @@ Status QorRingEngine::Send(Batch& batch) {
         if (isPicture) inputs[pictures++] = task.input.Surface();
     }
     if (count == 0) return Status::Failed;
+    if (worker_) worker_->Reserve();
     if (ReachesEngine(config_, TaskAt(submitted_).kind)) {
         const Status status = submitter_.Send(builder_->Packets(), builder_->Addresses(),
                                               std::span<VideoSurface* const>(inputs).first(pictures));

@@ -94,7 +94,7 @@ private:
     void RetireUpTo(uint64_t end, bool keepsStatistics);
     void Reclaim();
 
-    Status Submit();
+    Status Submit() noexcept;
     Status SendFlush();
     bool Recover(Status& status);
     /// Empty while the engine must get on first.

@@ -11,6 +11,7 @@
 #include "platform/machine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
+#include "support/failing_heap.h"
 
 namespace mmd::external_encoder_test {
 namespace {
@@ -68,6 +69,37 @@ TEST(ExternalEncoder, PassesCommandsOnAndTellsWhenTheyAreDone) {
     EXPECT_NE(bridge.Call(5, handle, submission.Address(), surfaces), 0u) << "more records than surfaces";
     EXPECT_EQ(bridge.Call(4, handle), 0u);
     EXPECT_NE(bridge.Call(4, handle), 0u) << "the session has ended";
+}
+
+/// What the engine has got is accepted and told about, and what is refused never gets there.
+TEST(ExternalEncoder, LosesNoNoticeWhenMemoryRunsShort) {
+    bool hasFailed = true;
+    for (size_t nth = 1; hasFailed; ++nth) {
+        SCOPED_TRACE(nth);
+        Bridge bridge(sim::kChip142);
+        std::atomic<uint64_t> done = 0;
+        ApplicationRecord wanted(24);
+        wanted.Put(0, 0u).Put(4, 1u).Put(8, &done).Put(16, &Count);
+        uint64_t session = 0;
+        ASSERT_EQ(bridge.Call(3, wanted.Address(), &session), 0u);
+        const std::array<uint32_t, 4> commands{1, 2, 3, 4};
+        ApplicationRecord submission(24), command(24, {{0, 5}});
+        submission.Put(0, commands.data()).Put(8, 16u);
+        command.Put(8, session).Put(16, submission.Address());
+        const size_t before = bridge.bed.journal.submissions.size();
+        {
+            const FailingHeap heap(nth);
+            bridge.bridge->Execute(ClientRecord(command.Address()), {});
+            hasFailed = heap.HasFailed();
+        }
+        const uint64_t accepted = command.Get(4) == 0;
+        EXPECT_EQ(bridge.bed.journal.submissions.size() - before, accepted);
+        EXPECT_EQ(bridge.Call(5, reinterpret_cast<const void*>(session), submission.Address()), 0u);
+        for (int wait = 0; wait < 500 && done < accepted + 1; ++wait) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        EXPECT_EQ(done, accepted + 1);
+    }
 }
 
 /// Stands for an encoder library that an application brings along: it knows the engine's commands.

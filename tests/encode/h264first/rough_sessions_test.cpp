@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <gtest/gtest.h>
 #include <memory>
 #include <string>
@@ -7,6 +8,7 @@
 
 #include "encode/film.h"
 #include "encode/h264first/stream_film.h"
+#include "platform/clock.h"
 #include "simulator/gpu/engines/encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
@@ -215,6 +217,52 @@ TEST(RoughSessions, RefuseReconstructedPicturesThatFitNowhere) {
         EXPECT_TRUE(film.HasAll());
         EXPECT_EQ(EncodeWithReconstructed(film.encoder, Type::Automatic, picture, picture), 0u);
     }
+}
+
+/// Encodes while the nth allocation fails. False when there are no more to fail.
+template <typename Device>
+bool EncodeWithoutMemory(Device& device, VideoEncoder::Properties stream, uint32_t bFrames, size_t nth) {
+    std::atomic<uint32_t> notices = 0;
+    stream.onPicture = [](void* context) { ++*static_cast<std::atomic<uint32_t>*>(context); };
+    stream.context = &notices;
+    StreamFilm film(device, stream);
+    if (bFrames != 0) film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames));
+    film.endsSurfaces = true;
+    film.failingAllocation = nth;
+    for (int i = 0; i < 6; ++i) {
+        film.marksSurfaces = stream.isWireless && i >= 2;
+        film.Add();
+    }
+    const bool hasFailed = film.failingAllocation == 0;
+    film.failingAllocation = 0;
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(film.Add(), 0u) << "the session is dead";
+    EXPECT_TRUE(film.HasAll());
+    for (int i = 0; i < 500 && notices < film.types.size(); ++i) platform::Sleep(platform::ms(1));
+    EXPECT_EQ(notices, film.types.size());
+    return hasFailed;
+}
+
+TEST(RoughSessions, LoseNothingWhenMemoryRunsShort) {
+    const VideoEncoder::Properties plain{.width = kWidth, .height = kHeight};
+    VideoEncoder::Properties layers = plain, wireless = plain;
+    layers.layers = 3;
+    wireless.isWireless = true;
+    const auto attack = [](const char* name, auto encode) {
+        for (size_t nth = 1; !HasFailure(); ++nth) {
+            SCOPED_TRACE(name + std::to_string(nth));
+            sim::Testbed bed;
+            if (!encode(bed, nth)) break;
+        }
+    };
+    attack("plain ",
+           [&](sim::Testbed& bed, size_t nth) { return EncodeWithoutMemory(bed.OpenDx9(), plain, 0, nth); });
+    attack("waiting ",
+           [&](sim::Testbed& bed, size_t nth) { return EncodeWithoutMemory(bed.OpenDx9(), plain, 2, nth); });
+    attack("layers ",
+           [&](sim::Testbed& bed, size_t nth) { return EncodeWithoutMemory(bed.OpenDx9(), layers, 0, nth); });
+    attack("wireless ", [&](sim::Testbed& bed, size_t nth) {
+        return EncodeWithoutMemory(bed.OpenDx11(), wireless, 0, nth);
+    });
 }
 
 TEST(RoughSessions, TakeAnyPeriodOfRateControl) {

@@ -13,8 +13,10 @@
 #include "encode/film.h"
 #include "simulator/bitstream/h264_syntax.h"
 #include "simulator/bitstream/nal_units.h"
+#include "simulator/host/journal.h"
 #include "simulator/player/plain_decode.h"
 #include "simulator/player/video_encoder.h"
+#include "support/failing_heap.h"
 
 namespace mmd::encode_test {
 
@@ -36,7 +38,13 @@ public:
         const sim::Frame frame = DrawPicture(number_++, properties_.width, properties_.height);
         sim::DrawFrame(device_.View(surface_), frame);
         uint32_t frameId = 0;
-        const uint32_t status = encoder.Encode(surface_, request, &frameId);
+        uint32_t status = 0;
+        {
+            const sim::HostScope application;  // whose own memory doesn't run short
+            const FailingHeap heap(failingAllocation);
+            status = encoder.Encode(surface_, request, &frameId);
+            if (heap.HasFailed()) failingAllocation = 0;
+        }
         if (status == 0) given_[frameId] = frame;
         if (endsSurfaces) device_.DestroySurface(surface_);
         Collect();
@@ -132,9 +140,10 @@ public:
     }
 
     sim::VideoEncoder encoder;
-    std::vector<uint32_t> types;  // in coding order: 0 IDR, 1 I, 2 P, 3 B
-    bool endsSurfaces = false;    // once their pictures were accepted
-    bool marksSurfaces = false;   // those that are made from now on
+    std::vector<uint32_t> types;   // in coding order: 0 IDR, 1 I, 2 P, 3 B
+    bool endsSurfaces = false;     // once their pictures were accepted
+    bool marksSurfaces = false;    // those that are made from now on
+    size_t failingAllocation = 0;  // of the library, in each picture until one has failed
 
 private:
     /// A picture by where decoders show it.
