@@ -169,7 +169,10 @@ Status StreamProcess::ConvertPlain(PcomStream& stream, const PcomFrame& frame) {
 
 Status StreamProcess::ConvertBright(const PcomStream& stream, const PcomFrame& frame) {
     const auto& [picture, from, start, end, past, future] = stream.views[0];
-    const auto [made, display] = MetadataOf(stream, frame);
+    // White is white on plain displays, however bright they are.
+    PcomFrame shown = frame;
+    if (!IsBright(frame.colours)) shown.display.reset();
+    const auto [made, display] = MetadataOf(stream, shown);
     if (!light_) light_.emplace(device_);
     const Status status = light_->Run(*picture_, *picture, stream.destination, from,
                                       {stream.colours, ColoursFor(frame), made, display});

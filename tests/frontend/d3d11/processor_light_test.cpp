@@ -176,11 +176,15 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameAboveBrightVideos) {
         }
 }
 
-/// Pictures of light itself, from 0 to the white of plain displays.
+/// Pictures of light itself, from 0 to the white of plain displays, however bright these are.
 TEST(ProcessorLight, OfHalfFloatsIsTheSameOnPlainDisplays) {
     constexpr uint16_t kQuarter = 0x3400;
+    constexpr uint32_t kHdr10 = 1;
+    const DxxLightData display{.mostLuminance = 1000};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
         ProcessorApplication app(chip);
+        app.Set(&Table::SetOutputLightData, kHdr10, uint32_t(sizeof(display)),
+                static_cast<const void*>(&display));
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0),
                                  picture = app.device.CreateSurface(
                                      {.width = app.kWidth, .height = app.kHeight, .format = kHalfFloat});
