@@ -56,7 +56,7 @@ uint64_t EncodeRings::Written() const {
     for (;;) {
         const uint64_t taken = taken_;
         const uint32_t written = Index(kWritten).load(std::memory_order_acquire);
-        if (taken_ == taken) return taken + (written % length + length - taken % length) % length;
+        if (taken_ == taken) return missed_ + taken + (written % length + length - taken % length) % length;
     }
 }
 

@@ -46,6 +46,8 @@ public:
     /// The oldest report that was not taken yet.
     std::optional<FeedbackRecord> Peek() const;
     void Take();
+    /// So many reports will never come. From now on they count as written.
+    void Miss(uint64_t reports) { missed_ += reports; }
     /// All reports that the engine has ever written. Any thread may ask.
     uint64_t Written() const;
 
@@ -60,7 +62,7 @@ private:
     OwnedSurface feedback_, output_;
     std::byte* reports_ = nullptr;
     std::byte* pictures_ = nullptr;
-    std::atomic<uint64_t> taken_ = 0;
+    std::atomic<uint64_t> taken_ = 0, missed_ = 0;
 };
 
 }  // namespace mmd

@@ -57,13 +57,16 @@ bool EncodeTask::IsComplete() const {
 }
 
 void EncodeTask::Collect() {
-    while (!IsComplete()) {
+    while (!isLost_ && !IsComplete()) {
         const std::optional<FeedbackRecord> record = context_.rings.Peek();
         if (!record) return;
         const auto age = static_cast<int32_t>((*record)[FeedbackRecord::kTask] - number_);
         // The engine works in order: nothing more will come about this one.
         isLost_ = age > 0;
-        if (isLost_) break;
+        if (isLost_) {
+            context_.rings.Miss(expectedRecords_ - records_.size());
+            break;
+        }
         context_.rings.Take();
         // Reports about forgotten tasks, and more than were asked for, only stand in the way.
         if (age == 0 && records_.size() < expectedRecords_) records_.push_back(*record);

@@ -1,3 +1,4 @@
+#include <atomic>
 #include <gtest/gtest.h>
 #include <memory>
 #include <string>
@@ -5,6 +6,7 @@
 
 #include "encode/film.h"
 #include "encode/interfaces/subjects.h"
+#include "platform/clock.h"
 #include "simulator/gpu/engines/packet_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
@@ -97,7 +99,11 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostAPicture) {
         auto owned = std::make_unique<sim::PacketEncodeEngine>();
         sim::PacketEncodeEngine& engine = *owned;
         bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
-        PropertyFilm film(bed.OpenDx9(), codec);
+        const bool hasNotices = codec.interface != Interface::DecodeEngineHevc;
+        std::atomic<int> notices = 0;
+        const sim::PropertyEncoder::Callback callback{
+            &notices, [](void* context) { ++*static_cast<std::atomic<int>*>(context); }};
+        PropertyFilm film(bed.OpenDx9(), codec, {.callback = hasNotices ? &callback : nullptr});
         ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
         for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
         film.collects = false;
@@ -113,6 +119,9 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostAPicture) {
         EXPECT_EQ(film.encoder.Command(poll), sim::PropertyEncoder::kNothingYet);
         for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
+        const int accepted = hasNotices ? 10 : 0;
+        for (int i = 0; i < 500 && notices < accepted; ++i) platform::Sleep(platform::ms(1));
+        EXPECT_EQ(notices, accepted) << "one for each picture that was accepted";
     }
 }
 
