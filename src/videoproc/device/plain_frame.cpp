@@ -59,7 +59,7 @@ bool PlainFrame::IsWanted(const PcomFrame& frame) {
                                          [&](const PcomStream& stream) { return isPlain(stream.colours); });
 }
 
-Status PlainFrame::Begin(PcomFrame& frame, std::span<PcomStream> streams) {
+Status PlainFrame::Begin(PcomFrame& frame, std::span<PcomStream> streams, const PictureColours& colours) {
     const SurfaceRect shown = WholeRect(*frame.outputs[0]);
     for (size_t eye = 0; eye < pictures_.size() && frame.outputs[eye]; ++eye) {
         const VideoSurface& output = *frame.outputs[eye];
@@ -85,7 +85,7 @@ Status PlainFrame::Begin(PcomFrame& frame, std::span<PcomStream> streams) {
     if (std::exchange(isYuv, false)) colour = CscMatrix(ColourConversion::Bt709ToRgb).Convert(colour);
     for (float& part : colour)
         if (part != 0) part = PlainCodeOf(part, frame.colours->curve);
-    frame.colours = kPlain;
+    frame.colours = colours_ = colours;
     frame.display.reset();
     return Status::Ok;
 }
@@ -95,7 +95,7 @@ Status PlainFrame::Finish(const PcomFrame& frame) {
     for (size_t eye = 0; eye < pictures_.size() && frame.outputs[eye]; ++eye) {
         VideoSurface& output = *frame.outputs[eye];
         const HdrDescriptions descriptions{
-            kPlain, frame.colours, ChooseStreamMetadata(settings, nullptr, SurfaceFormat::P010, kPlain),
+            colours_, frame.colours, ChooseStreamMetadata(settings, nullptr, SurfaceFormat::P010, colours_),
             ChooseDisplayMetadata(settings, frame.display ? &*frame.display : nullptr, output.GetFormat(),
                                   frame.colours)};
         const SurfaceRect all = WholeRect(output), &wanted = frame.target;

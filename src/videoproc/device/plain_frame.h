@@ -17,8 +17,10 @@ public:
 
     /// Videos alone are converted one by one, and bright ones would lose their light.
     static bool IsWanted(const PcomFrame& frame);
-    /// What is to be composed in place of the frame and its streams.
-    Status Begin(PcomFrame& frame, std::span<PcomStream> streams);
+    /// What is to be composed in place of the frame and its streams. Without bright light, these may still
+    /// have wide colours, all the same ones.
+    Status Begin(PcomFrame& frame, std::span<PcomStream> streams,
+                 const PictureColours& colours = PictureColours{PictureColours::Matrix::Bt709});
     /// Shows it on the outputs of the frame.
     Status Finish(const PcomFrame& frame);
 
@@ -26,6 +28,7 @@ private:
     MmdDeviceBase& device_;
     std::optional<HdrBlit> light_;
     std::array<OwnedSurface, 2> pictures_;  ///< by eye
+    PictureColours colours_;                ///< that they have
 };
 
 }  // namespace mmd

@@ -113,6 +113,11 @@ PictureColours ColoursOfRgb(const PcomStream& stream, const VideoSurface& pictur
 
 bool IsPlain(const PictureColours& colours) { return colours.Light().IsLike(PictureColours().Light()); }
 
+/// Whether the programs that change light read it.
+bool IsDeepRgb(SurfaceFormat format) {
+    return format == SurfaceFormat::RGB2101010 || format == SurfaceFormat::R16G16B16A16F;
+}
+
 /// Whether RGB without holes has other light than its frame, and composing doesn't change that.
 bool NeedsOwnPass(const PcomStream& stream, size_t view, const PcomFrame& frame) {
     using enum SurfaceFormat;
@@ -120,7 +125,7 @@ bool NeedsOwnPass(const PcomStream& stream, size_t view, const PcomFrame& frame)
     const SurfaceFormat format = picture.GetFormat();
     const bool isOpaque = !stream.alpha || format == XRGB8888;
     const PictureColours had = ColoursOfRgb(stream, picture);
-    const bool isKnown = IsPlain(had) || format == RGB2101010 || format == R16G16B16A16F;
+    const bool isKnown = !IsBright(had) || IsDeepRgb(format);
     return isOpaque && isKnown && !had.Light().IsLike(ColoursFor(frame).Light()) &&
            HdrCombinedFilter::IsThere(picture.Device()) && !KernelCompositor::KnowsLight(picture.Device());
 }
@@ -162,7 +167,9 @@ Status StreamProcess::ConvertPlain(PcomStream& stream, const PcomFrame& frame) {
                            .tenBitsBeginWithRed = frame.tenBitsBeginWithRed};
     PcomFrame plain = result;
     plain.streams = {&stream, 1};
-    Status status = plainFrame_->Begin(plain, {&stream, 1});
+    const bool isPlain = IsPlain(*stream.colours);
+    Status status = plainFrame_->Begin(
+        plain, {&stream, 1}, isPlain ? PictureColours{PictureColours::Matrix::Bt709} : *stream.colours);
     if (status == Status::Ok) status = composer_->PrepareFrame(plain);
     return status == Status::Ok ? plainFrame_->Finish(result) : status;
 }
@@ -185,7 +192,8 @@ Status StreamProcess::ConvertRgb(PcomStream& stream, size_t view, const PcomFram
     VideoSurface& picture = *shown.surface;
     const PictureColours had = ColoursOfRgb(stream, picture);
     stream.key.reset();  // it has no meaning for RGB, but would have one for planes
-    const SurfaceFormat format = IsPlain(had) ? FormatIn(frame, stream) : SurfaceFormat::P010;
+    const bool isPlain = IsPlain(had) || !IsDeepRgb(picture.GetFormat());
+    const SurfaceFormat format = isPlain ? FormatIn(frame, stream) : SurfaceFormat::P010;
     const uint32_t unit = IsTwoPlane420(format) ? 2 : 1;
     const auto whole = [unit](uint32_t size) { return (size + unit - 1) / unit * unit; };
     Status status = KeepSurface(device_, picture_, whole(picture.GetWidth()), whole(picture.GetHeight()),
@@ -197,7 +205,7 @@ Status StreamProcess::ConvertRgb(PcomStream& stream, size_t view, const PcomFram
                      .destination = to,
                      .colours = had,
                      .light = stream.light};
-    status = IsPlain(had) ? ConvertPlain(alone, frame) : ConvertBright(alone, frame);
+    status = isPlain ? ConvertPlain(alone, frame) : ConvertBright(alone, frame);
     if (status != Status::Ok) return status;
     const float across = to.right / from.right, down = to.bottom / from.bottom;
     shown.source = {shown.source.left * across, shown.source.top * down, shown.source.right * across,

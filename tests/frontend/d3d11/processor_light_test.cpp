@@ -176,6 +176,20 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameAboveBrightVideos) {
         }
 }
 
+TEST(ProcessorLight, OfDesktopsWithWideColoursIsTheSameOnBrightDisplays) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        ProcessorApplication app(chip);
+        app.Set(&Table::SetColourSpace, 0u, kWideRgb);
+        app.Set(&Table::SetOutputColourSpace, kPqRgb);
+        const sim::SurfaceHandle screen = app.Surface(sim::kRgb2101010, 0);
+        ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kArgb8888))}), 0u);
+        const Light shown = ReadPixel(app, screen, sim::kRgb2101010);
+        const auto curve = chip.family == sim::kChip146.family ? LightOfVideo : LightOfDesktop;
+        for (size_t i = 0; i < shown.size(); ++i)
+            EXPECT_NEAR(shown[i], NitsToPq(80 * curve(kColour[i] / 255.0)), 0.01) << chip.family;
+    }
+}
+
 /// Pictures of light itself, from 0 to the white of plain displays, however bright these are.
 TEST(ProcessorLight, OfHalfFloatsIsTheSameOnPlainDisplays) {
     constexpr uint16_t kQuarter = 0x3400;
