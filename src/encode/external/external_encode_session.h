@@ -68,7 +68,6 @@ private:
 
     static Resource ReadResource(ClientRecord record, ExternalResources records);
     Status WriteCommands(VideoSurface& buffer, ClientRecord submission);
-    void AddCommands(const VideoSurface& buffer, uint32_t bytes);
     void AddResource(VideoSurface& surface, const Resource& resource);
     /// The payload.
     std::span<uint32_t> AddPacket(uint32_t type, size_t dwords);

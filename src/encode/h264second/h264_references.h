@@ -112,7 +112,7 @@ private:
     std::array<Stored, kPlaces> stored_{};
     std::array<int32_t, kLongTerm> longTerm_{};
     std::array<int32_t, kPositions> held_{};  ///< the picture of each position while it is a reference
-    uint32_t layers_ = 1, nextLayers_ = 1;
+    uint32_t layers_ = 1;
     uint32_t position_ = 0;
     uint32_t baseNumber_ = 0, baseOrder_ = 0;
     uint32_t longTermFilled_ = 0;

@@ -82,7 +82,6 @@ private:
     Status KeepPictures(const HwSurface& luma);
     Status FindPath(const FeatureSettings& features, const StabiliserSettings& settings,
                     const HwSurface& luma, StabilizationFrameRecord& record, bool restarts);
-    Status FindBorders(const FeatureSettings& features, bool keepsBars);
     const HwSurface& PictureOf(size_t index, const HwSurface& luma) const {
         return index == 0 ? luma : *stages_[index].picture->MainPlane();
     }
