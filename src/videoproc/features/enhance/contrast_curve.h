@@ -67,7 +67,6 @@ public:
     std::span<const float> ClippedHistogram() const {
         return std::span(clipped_).first(tuning.equalisation.bins);
     }
-    uint32_t SmoothedMean() const { return mean_.Value(); }
     /// What chroma is to be multiplied by, times 2048.
     uint32_t ChromaGain() const { return tuning.fixedChromaGain != 0 ? tuning.fixedChromaGain : slope_; }
     /// The next picture is a new scene.
