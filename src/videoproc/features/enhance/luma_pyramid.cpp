@@ -238,10 +238,13 @@ Status ReadBlockSums(const std::array<VideoSurface*, 4>& surfaces, uint32_t widt
     for (size_t i = 0; i < surfaces.size(); ++i) {
         VideoSurface& surface = *surfaces[i];
         float sum = 0;
-        status = ReadNumbers<float>(surface, std::min(width, surface.GetWidth()),
-                                    std::min(height, surface.GetHeight()),
-                                    [&](size_t, float number) { sum += number; });
-        if (status == Status::Ok) sums[i] = sum;
+        const Status read = ReadNumbers<float>(surface, std::min(width, surface.GetWidth()),
+                                               std::min(height, surface.GetHeight()),
+                                               [&](size_t, float number) { sum += number; });
+        if (read == Status::Ok)
+            sums[i] = sum;
+        else
+            status = read;
     }
     return status;
 }

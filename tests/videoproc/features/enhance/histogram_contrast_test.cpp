@@ -57,6 +57,11 @@ TEST(LumaPyramid, AddsUpBlocks) {
     std::array<float, 4> sums{};
     ASSERT_EQ(ReadBlockSums(blocks, 3, 2, sums), Status::Ok);
     EXPECT_EQ(sums, (std::array{3.0f, 5.0f, 7.0f, 9.0f}));
+
+    sums = {};
+    bed.bed.faults.Fail(sim::Callback::LockAllocation);
+    EXPECT_NE(ReadBlockSums(blocks, 3, 2, sums), Status::Ok);
+    EXPECT_EQ(sums, (std::array{0.0f, 5.0f, 7.0f, 9.0f}));
 }
 
 TEST(HistogramContrast, ChangesLumasByItsCurve) {
