@@ -9,6 +9,33 @@
 #include "module/device_base.h"
 
 namespace mmd {
+namespace {
+
+/// Graphics has its turn with both surfaces while this lives, however the copy ends.
+class CopyWork {
+public:
+    CopyWork(GpuJobContext& context, VideoSurface& copy, VideoSurface& picture)
+        : context_(context), copy_(copy), picture_(picture) {
+        context_.SetWorksOnMarked(picture_.GetStateFlagB());
+        context_.ReleaseSecondSync(picture_);
+        context_.ReleaseFirstSync(copy_);
+    }
+    CopyWork(const CopyWork&) = delete;
+    CopyWork& operator=(const CopyWork&) = delete;
+    ~CopyWork() {
+        context_.AcquireSecondSync(copy_);
+        context_.AcquireFirstSync(picture_);
+        context_.SetWorksOnMarked(false);
+        context_.Evict();
+    }
+
+private:
+    GpuJobContext& context_;
+    VideoSurface& copy_;
+    VideoSurface& picture_;
+};
+
+}  // namespace
 
 InputCopy& InputCopy::operator=(InputCopy&& other) noexcept {
     if (this == &other) return *this;
@@ -31,17 +58,14 @@ InputCopy InputCopies::Make(VideoSurface& picture, SurfaceFormat format) {
     GpuJobContext& context = device_.MainWriter()->Context();
     const std::array used{copy.Surface(), &picture};
     if (context.MakeResident(used, &picture) != Status::Ok) return {};
-    context.SetWorksOnMarked(picture.GetStateFlagB());
-    context.ReleaseSecondSync(picture);
-    context.ReleaseFirstSync(*copy.Surface());
-    const SequenceWatch watch(device_);
-    const Status blitted = device_.GetBlitModule().Blit(*copy.Surface(), picture, whole, whole);
-    device_.MainWriter()->SubmitAndTime();  // before the encoder reads it
-    const Status status = watch.Judge(blitted);
-    context.AcquireSecondSync(*copy.Surface());
-    context.AcquireFirstSync(picture);
-    context.SetWorksOnMarked(false);
-    context.Evict();
+    Status status = Status::Failed;
+    {
+        const CopyWork work(context, *copy.Surface(), picture);
+        const SequenceWatch watch(device_);
+        const Status blitted = device_.GetBlitModule().Blit(*copy.Surface(), picture, whole, whole);
+        device_.MainWriter()->SubmitAndTime();  // before the encoder reads it
+        status = watch.Judge(blitted);
+    }
     return status == Status::Ok ? std::move(copy) : InputCopy();
 }
 
