@@ -167,7 +167,7 @@ uint32_t PictureTypeCode(uint32_t type) {
     return kCodes[type];
 }
 
-void WriteInputPicture(IbBuilder& packets, VideoSurface& input, const CodedPicture& picture,
+void WriteInputPicture(IbBuilder& packets, VideoSurface& input, const PooledPicture& picture,
                        bool tellsSwizzleMode) {
     const PacketDialect& dialect = packets.Dialect();
     const uint32_t type = PictureTypeCode(picture.type);

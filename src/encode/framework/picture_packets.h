@@ -60,7 +60,7 @@ void WriteReferencePool(IbBuilder& packets, const ReferencePool& pool);
 uint32_t PictureTypeCode(uint32_t type);
 
 /// A picture to be coded, with the places of its reference and of itself in the pool.
-struct CodedPicture {
+struct PooledPicture {
     uint32_t type = 0;
     uint32_t outputBytes = 0;  ///< the most it may take
     int32_t reference = -1;
@@ -68,7 +68,7 @@ struct CodedPicture {
     bool isHevc = false;
 };
 /// Refuses formats and layouts that the engine can't read. `tellsSwizzleMode`: so the decode engine wants it.
-void WriteInputPicture(IbBuilder& packets, VideoSurface& input, const CodedPicture& picture,
+void WriteInputPicture(IbBuilder& packets, VideoSurface& input, const PooledPicture& picture,
                        bool tellsSwizzleMode = false);
 
 /// The same for the decode engine's own interface, which names offsets.
