@@ -5,9 +5,9 @@
 
 #include "capability/cap_manager.h"
 #include "capability/engine/stream_descriptions.h"
+#include "gpu/underlay_event_view.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
-#include "module/object_registry.h"
 #include "services/settings.h"
 #include "services/thread_pool.h"
 #include "services/trace.h"
@@ -16,14 +16,6 @@ namespace mmd {
 namespace {
 
 constexpr WorkerKind kWorker = WorkerKind::CapabilityRequests;
-constexpr NoticeKind kUnderlayNotices[] = {NoticeKind::UnderlayChange, NoticeKind::UnderlayState};
-
-/// The registry, unless the settings keep underlay notices away from it.
-ObjectRegistry* UnderlayRegistry(const Settings& settings) {
-    const bool enabled =
-        settings.IsOn(Setting::EnableEventDispatcher) && settings.IsOn(Setting::EnableUnderlayEvents);
-    return enabled ? ObjectRegistry::Get() : nullptr;
-}
 
 }  // namespace
 
@@ -81,16 +73,10 @@ Status CapManagerStrategy::Carry(MmdDeviceBase& device, Waiting waiting, const R
     return Status::OutOfMemory;
 }
 
-void CapManagerStrategy::OnDeviceCreated(MmdDeviceBase& device) {
-    if (ObjectRegistry* const registry = UnderlayRegistry(adapter_.GetSettings())) {
-        for (const NoticeKind kind : kUnderlayNotices) registry->Register(this, &device, kind);
-    }
-}
+void CapManagerStrategy::OnDeviceCreated(MmdDeviceBase& device) { RegisterForUnderlay(*this, device); }
 
 void CapManagerStrategy::OnDeviceDestroyed(MmdDeviceBase& device) {
-    if (ObjectRegistry* const registry = UnderlayRegistry(adapter_.GetSettings())) {
-        for (const NoticeKind kind : kUnderlayNotices) registry->Unregister(this, &device, kind);
-    }
+    UnregisterForUnderlay(*this, device);
     adapter_.Manager().Forget(device);
     DropRequests(device);
 }

@@ -23,20 +23,26 @@ ObjectRegistry* RegistryFor(const MmdDeviceBase& device) {
 
 }  // namespace
 
-bool UnderlayEventView::Register(MmdDeviceBase& device) {
-    if (ObjectRegistry* registry = RegistryFor(device)) {
-        for (const NoticeKind kind : kKinds) registry->Register(this, &device, kind);
+void RegisterForUnderlay(TrackedObject& owner, MmdDeviceBase& device) {
+    if (ObjectRegistry* const registry = RegistryFor(device)) {
+        for (const NoticeKind kind : kKinds) registry->Register(&owner, &device, kind);
     }
+}
+
+void UnregisterForUnderlay(TrackedObject& owner, MmdDeviceBase& device) {
+    if (ObjectRegistry* const registry = RegistryFor(device)) {
+        for (const NoticeKind kind : kKinds) registry->Unregister(&owner, &device, kind);
+    }
+}
+
+bool UnderlayEventView::Register(MmdDeviceBase& device) {
+    RegisterForUnderlay(*this, device);
     const bool possible = device.Adapter().Manager().IsUnderlayPossible(device).value_or(false);
     state_ = possible ? State::Allowed : State::NotAllowed;
     return possible;
 }
 
-void UnderlayEventView::Unregister(MmdDeviceBase& device) {
-    if (ObjectRegistry* registry = RegistryFor(device)) {
-        for (const NoticeKind kind : kKinds) registry->Unregister(this, &device, kind);
-    }
-}
+void UnderlayEventView::Unregister(MmdDeviceBase& device) { UnregisterForUnderlay(*this, device); }
 
 void UnderlayEventView::OnRegistryNotification(RegistryNotice& notice) {
     if (!notice.device) return;

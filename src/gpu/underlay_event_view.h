@@ -9,6 +9,10 @@ namespace mmd {
 
 class VideoSurface;
 
+/// Let the owner hear of changes to the device's underlay, and end that. Settings may keep such notices away.
+void RegisterForUnderlay(TrackedObject& owner, MmdDeviceBase& device);
+void UnregisterForUnderlay(TrackedObject& owner, MmdDeviceBase& device);
+
 /// Follows whether one surface's pictures may be shown on a display underlay.
 class UnderlayEventView : public TrackedObject {
 public:
