@@ -23,7 +23,6 @@ class DecodeStatsWriter;
 class DecoderBase;
 class FrameRateTracker;
 class VideoSurface;
-struct DecodeSubmission;
 struct PictureDescription;
 
 /// One stream of pictures on its way through the GPU's decode engine: owns the codec's decoder and the

@@ -82,7 +82,7 @@ DecodeStatsWriter::Entry* DecodeStatsWriter::Find(Ticket target) {
     return entry == entries_.end() ? nullptr : &*entry;
 }
 
-/// Pictures for the same target stand behind its earliest, which is so the first to be found.
+/// Later pictures for a target stand behind the earliest, so that `Find` comes to that one first.
 void DecodeStatsWriter::Begin(Ticket target, const Picture& picture) {
     if (!file_) return;
     if (target == Ticket::None) return TracePoint(TraceCategory::Decoding);

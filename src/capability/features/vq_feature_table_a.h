@@ -5,8 +5,6 @@
 
 namespace mmd {
 
-enum class VqFeature : uint8_t;
-
 /// The detailed control panel: a switch and a strength for each feature.
 class VqFeatureTableA final : public ListedFeatureTable {
 public:

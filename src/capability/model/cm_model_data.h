@@ -54,7 +54,7 @@ struct CmFeature {
 
 /// A use case: which streams are shown, and the features that may run for them, the first ones first.
 struct CmUseCase {
-    uint32_t type = 0;       ///< a row of `CmUseCaseType`
+    uint32_t type = 0;       ///< counted from 1; `CmPipeline` knows what each stands for
     uint32_t fixedRate = 0;  ///< frames per second; 0: that of the type
     double decodeBytes = 0;
     std::vector<CmFeature> features{};

@@ -74,7 +74,6 @@ uint32_t GroupOfGetter(uint32_t command) {
 
 }  // namespace
 
-/// Optional parts of a record come as tagged items in a block of their own.
 ClientRecord FindTaggedBlock(ClientRecord block, uint32_t tag) {
     constexpr uint32_t kMagic = 0xD7BC85E9, kHeader = 8;
     if (!block || block.Get(4) != kMagic) return {};

@@ -90,7 +90,7 @@ void GetBufferInfo(DxxDevice* device, const DxxDecoderDescription* description, 
              .usage = kUsage};
 }
 
-// The answers of one entry that takes records of several kinds
+// The answers of one entry that takes records of several kinds.
 
 template <typename Description>
 PictureDescription PictureOf(const Description* description) {

@@ -18,9 +18,7 @@ namespace {
 
 using enum JobCondition;
 
-bool Holds(JobCondition condition, const Job& job) {
-    return condition == None || UsesKernels(job.device) == (condition == WithKernels);
-}
+bool Holds(JobCondition condition, const Job& job) { return condition == None || UsesKernels(job.device); }
 bool Serves(const JobRow& row, const Job& job) { return row.id == job.id && Holds(row.condition, job); }
 
 const JobRow* FindRow(const Job& job) {

@@ -26,8 +26,8 @@ struct Job {
     SurfaceRect WholeNumberRect(size_t word) const;
 };
 
-/// When a row of the table serves: always, or depending on whether the device uses kernels.
-enum class JobCondition : uint8_t { None, WithKernels, WithoutKernels };
+/// When a row of the table serves: always, or only on devices that use kernels.
+enum class JobCondition : uint8_t { None, WithKernels };
 
 struct JobRow {
     static constexpr uint8_t kCounted = 0xFF;

@@ -16,8 +16,7 @@ public:
     explicit ColorStatistics(MmdDeviceBase& device) : device_(device) {}
 
     /// Writes into the table how much each colour looks like skin, times `strength`, and how far it is from a
-    /// natural hue. The CPU can do the
-    /// learning, too; it knows the picture before.
+    /// natural hue. The CPU can do the learning, too; it knows the picture before.
     Status Follow(const HwSurface& table, VideoSurface& source, const SurfaceRect& area, float strength,
                   bool usesCpu = false);
     void Restart() { width_ = height_ = 0; }

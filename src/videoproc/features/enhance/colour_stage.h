@@ -5,6 +5,7 @@
 
 namespace mmd {
 
+/// Colours, each by its hue.
 class ColourStage : public EnhancementStage {
 public:
     explicit ColourStage(MmdDeviceBase& device) : enhancer_(device) {}

@@ -88,15 +88,6 @@ std::array<uint32_t, 2> OverlappingGroups(uint32_t width, uint32_t height, uint3
             static_cast<uint32_t>(DivideUp(height, 4))};
 }
 
-/// All that both planes have.
-programs::PlanePart WholePartOf(const HwSurface& source, const HwSurface& target) {
-    programs::PlanePart part = WholePlanePart(source);
-    part.right = std::min(part.right, target.width * target.bytesPerElement);
-    part.bottom = std::min(part.bottom, target.height);
-    part.targetPitch = target.pitch * target.bytesPerElement;
-    return part;
-}
-
 constexpr uint32_t kBlock = 8;
 
 /// For 256 samples, four of which come together in each step.
@@ -114,7 +105,7 @@ std::vector<std::complex<float>> SpectrumFactors() {
 }  // namespace
 
 Status CopyRows(const HwSurface& target, const HwSurface& source) {
-    const programs::PlanePart part = WholePartOf(source, target);
+    const programs::PlanePart part = WholePlanePart(source, target);
     return RunOn(kRowCopier, {{&target, true}},
                  {.groups = {(part.right + 15) / 16, part.bottom}, .part = part, .image = &source});
 }
@@ -206,7 +197,7 @@ Status FindFlatChroma(const HwSurface& map, const HwSurface& chroma) {
 
 Status DrawSmoothChroma(const HwSurface& target, const HwSurface& chroma, const HwSurface& map,
                         const HwSurface& noise, uint32_t mapPitch, float strength) {
-    const programs::PlanePart part = WholePartOf(chroma, target);
+    const programs::PlanePart part = WholePlanePart(chroma, target);
     return RunOn(kSmoothChromaDrawer, {{&map}, {&noise}, {&target, true}},
                  {.groups = GroupsFor(kSmoothChromaDrawer, part.right, part.bottom, {8, 4}),
                   .part = part,
