@@ -14,8 +14,6 @@
 
 namespace mmd {
 
-class ZupSampler;
-
 /// What a dispatch binds for a kernel's arguments. The objects themselves aren't kept: whoever sets an
 /// argument has them until the kernel is enqueued, and the command from there on.
 struct ZupBindings {

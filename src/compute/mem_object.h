@@ -14,7 +14,6 @@
 namespace mmd {
 
 class HwSurface;
-class ZupCommand;
 
 /// What an application tells and learns about an image, in the interface's form.
 struct ZupImageDesc {

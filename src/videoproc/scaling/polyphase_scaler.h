@@ -10,10 +10,6 @@
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/scaling/filter_weights.h"
 
-namespace programs {
-struct ScalerShader;
-}
-
 namespace mmd {
 
 /// Filters by their taps for luma, across and down. `Adaptive` has eight each way, and two for chroma; the

@@ -11,8 +11,6 @@
 
 namespace mmd {
 
-struct BlitOptions;
-
 /// Scales pictures with the best filter that the GPU has for them. What it keeps makes the next picture of
 /// the same size cheaper.
 class ScalingBlit {
