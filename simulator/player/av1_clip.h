@@ -13,7 +13,7 @@ class Av1Clip {
 public:
     static constexpr size_t kNoPicture = SIZE_MAX;
 
-    struct Picture : PicturePlace {
+    struct Picture : PlannedPicture {
         av1::SequenceHeader sequence;
         av1::FrameHeader header;  // with all that it takes over from earlier ones
         ByteList tileData;        // the tiles alone, one behind the other

@@ -93,7 +93,7 @@ Clip OpenJpeg(ByteView stream) {
         if (header.sampling.at(0) != kBothHalved) clip.stream.format = kYuy2;
         const mmd::HostMjpegParameters parameters{.widthMinus1 = static_cast<uint16_t>(header.width - 1),
                                                   .heightMinus1 = static_cast<uint16_t>(header.height - 1)};
-        const PicturePlace place{.shown = clip.pictures.size(), .surface = 0};
+        const PlannedPicture place{.shown = clip.pictures.size(), .surface = 0};
         clip.pictures.push_back({place,
                                  header.width,
                                  header.height,
@@ -157,7 +157,7 @@ Clip OpenVc1(ByteView stream) {
                                                 .profile = {.isAdvanced = 1},
                                                 .feedbackNumberLow = number};
         const mmd::HostSlice slice{.bits = static_cast<uint32_t>(8 * packet.size())};
-        const PicturePlace place{.shown = index, .surface = surface};
+        const PlannedPicture place{.shown = index, .surface = surface};
         clip.pictures.push_back({place,
                                  kWidth,
                                  kHeight,
@@ -223,7 +223,7 @@ Clip OpenClip(const std::string& name) {
     Clip clip = open(stream);
     // Where the stream doesn't say more, each picture is shown once.
     if (clip.order.empty()) {
-        const std::vector<PicturePlace> places(clip.pictures.begin(), clip.pictures.end());
+        const std::vector<PlannedPicture> places(clip.pictures.begin(), clip.pictures.end());
         clip.order = OrderOf(places);
     }
     return clip;

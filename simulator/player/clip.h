@@ -10,7 +10,7 @@ namespace sim {
 
 /// A film ready for a decoder: its pictures in decoding order, each with what an application hands over.
 struct Clip {
-    struct Picture : PicturePlace {
+    struct Picture : PlannedPicture {
         uint32_t width = 0, height = 0;            ///< as coded
         uint32_t shownWidth = 0, shownHeight = 0;  ///< without what only fills up the last blocks
         PictureBuffers buffers;

@@ -42,8 +42,8 @@ H264Clip::H264Clip(ByteView stream) {
         picture.intra &= slice->IsIntra();
         picture.slices.push_back(unit);
     }
-    const std::vector<PicturePlace> places = PlanSurfaces(times_);
-    for (size_t i = 0; i < pictures_.size(); ++i) static_cast<PicturePlace&>(pictures_[i]) = places[i];
+    const std::vector<PlannedPicture> places = PlanSurfaces(times_);
+    for (size_t i = 0; i < pictures_.size(); ++i) static_cast<PlannedPicture&>(pictures_[i]) = places[i];
 }
 
 void H264Clip::Begin(ByteView unit, const h264::ParameterSets& sets) {

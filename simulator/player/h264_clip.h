@@ -16,7 +16,7 @@ public:
         uint32_t frameNum;  // or the index of a long-term picture
     };
 
-    struct Picture : PicturePlace {
+    struct Picture : PlannedPicture {
         h264::SequenceSet sequence;
         h264::PictureSet set;
         h264::SliceHeader firstSlice;

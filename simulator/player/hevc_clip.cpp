@@ -24,8 +24,8 @@ HevcClip::HevcClip(ByteView stream) {
         picture.intra &= slice->dependent || slice->type == hevc::SliceHeader::kI;
         picture.slices.push_back(unit);
     }
-    const std::vector<PicturePlace> places = PlanSurfaces(times_);
-    for (size_t i = 0; i < pictures_.size(); ++i) static_cast<PicturePlace&>(pictures_[i]) = places[i];
+    const std::vector<PlannedPicture> places = PlanSurfaces(times_);
+    for (size_t i = 0; i < pictures_.size(); ++i) static_cast<PlannedPicture&>(pictures_[i]) = places[i];
 }
 
 void HevcClip::Begin(ByteView payload, const hevc::ParameterSets& sets) {

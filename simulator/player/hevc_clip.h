@@ -14,7 +14,7 @@ public:
         bool longTerm, used;  // `used`: by this picture; the others are kept for later ones
     };
 
-    struct Picture : PicturePlace {
+    struct Picture : PlannedPicture {
         hevc::SequenceSet sequence;
         hevc::PictureSet set;
         hevc::SliceHeader firstSlice;

@@ -156,7 +156,7 @@ Clip MakeMacroblockClip(const std::vector<Frame>& frames) {
             .hasBackwardPrediction = backward.has_value()};
         ByteList bytes;
         Append(bytes, parameters);
-        clip.pictures.push_back({PicturePlace{.shown = shown, .surface = surface},
+        clip.pictures.push_back({PlannedPicture{.shown = shown, .surface = surface},
                                  frame.width,
                                  frame.height,
                                  frame.width,
@@ -170,7 +170,7 @@ Clip MakeMacroblockClip(const std::vector<Frame>& frames) {
         add(next, static_cast<uint32_t>(next / 2 % 2), next - 2, {});
         add(next - 1, kBetween, next - 2, next);
     }
-    const std::vector<PicturePlace> places(clip.pictures.begin(), clip.pictures.end());
+    const std::vector<PlannedPicture> places(clip.pictures.begin(), clip.pictures.end());
     clip.order = OrderOf(places);
     return clip;
 }

@@ -77,10 +77,10 @@ void Mpeg2Clip::Plan() {
         frameOf.push_back(frames.size() - 1);
     }
 
-    const std::vector<PicturePlace> places = PlanSurfaces(frames);
+    const std::vector<PlannedPicture> places = PlanSurfaces(frames);
     for (size_t i = 0; i < pictures_.size(); ++i) {
         Picture& picture = pictures_[i];
-        static_cast<PicturePlace&>(picture) = places[frameOf[i]];
+        static_cast<PlannedPicture&>(picture) = places[frameOf[i]];
         if (picture.header.type == mpeg2::PictureType::Intra) continue;
         if (const auto frame = forward[frameOf[i]]) picture.forward = places[*frame].surface;
         if (const auto frame = backward[frameOf[i]]) picture.backward = places[*frame].surface;

@@ -12,7 +12,7 @@ namespace sim {
 /// frame that are coded apart are pictures of their own with one place.
 class Mpeg2Clip {
 public:
-    struct Picture : PicturePlace {
+    struct Picture : PlannedPicture {
         mpeg2::Sequence sequence;
         mpeg2::Picture header;
         std::vector<ByteView> slices;  // without 00 00 01; they point into the stream

@@ -45,9 +45,9 @@ Mpeg4Clip::Mpeg4Clip(ByteView stream) {
         }
     }
 
-    const std::vector<PicturePlace> places = PlanSurfaces(times);
+    const std::vector<PlannedPicture> places = PlanSurfaces(times);
     for (size_t i = 0; i < pictures_.size(); ++i) {
-        static_cast<PicturePlace&>(pictures_[i]) = places[i];
+        static_cast<PlannedPicture&>(pictures_[i]) = places[i];
         const auto& [forward, backward] = references[i];
         if (forward) pictures_[i].forward = places[*forward].surface;
         if (backward) pictures_[i].backward = places[*backward].surface;

@@ -11,7 +11,7 @@ namespace sim {
 /// An MPEG-4 stream read the way a player reads it before it hands pictures to a decoder.
 class Mpeg4Clip {
 public:
-    struct Picture : PicturePlace {
+    struct Picture : PlannedPicture {
         mpeg4::Layer layer;
         mpeg4::Picture header;
         ByteView data;                              // without 00 00 01; it points into the stream

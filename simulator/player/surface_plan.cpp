@@ -6,7 +6,7 @@
 
 namespace sim {
 
-std::vector<PicturePlace> PlanSurfaces(const std::vector<PictureTimes>& pictures) {
+std::vector<PlannedPicture> PlanSurfaces(const std::vector<PictureTimes>& pictures) {
     std::vector<size_t> order(pictures.size()), lastUse(pictures.size());
     std::iota(order.begin(), order.end(), size_t{0});
     std::ranges::sort(order, {},
@@ -15,8 +15,8 @@ std::vector<PicturePlace> PlanSurfaces(const std::vector<PictureTimes>& pictures
     return PlanSurfaces(order, lastUse);
 }
 
-std::vector<PicturePlace> PlanSurfaces(std::span<const size_t> order, std::span<const size_t> lastUse) {
-    std::vector<PicturePlace> places(lastUse.size(), {.shown = PicturePlace::kNever});
+std::vector<PlannedPicture> PlanSurfaces(std::span<const size_t> order, std::span<const size_t> lastUse) {
+    std::vector<PlannedPicture> places(lastUse.size(), {.shown = PlannedPicture::kNever});
     std::vector<size_t> needed(lastUse.begin(), lastUse.end());  // until this picture was decoded
     size_t decoded = 0;
     for (size_t shown = 0; shown < order.size(); ++shown) {
@@ -39,7 +39,7 @@ std::vector<PicturePlace> PlanSurfaces(std::span<const size_t> order, std::span<
     return places;
 }
 
-std::vector<size_t> OrderOf(std::span<const PicturePlace> places) {
+std::vector<size_t> OrderOf(std::span<const PlannedPicture> places) {
     std::vector<size_t> order(places.size());
     for (size_t i = 0; i < places.size(); ++i) order[places[i].shown] = i;
     return order;

@@ -14,7 +14,7 @@ struct PictureTimes {
     size_t lastUse = 0;      // the last picture, in decoding order, that may refer to this one
 };
 
-struct PicturePlace {
+struct PlannedPicture {
     static constexpr size_t kNever = SIZE_MAX;
 
     size_t shown = 0;      // place in output order, the first one if it is shown again
@@ -22,9 +22,9 @@ struct PicturePlace {
 };
 
 /// Play the application that knows its whole film: pictures come and go in decoding order.
-std::vector<PicturePlace> PlanSurfaces(const std::vector<PictureTimes>& pictures);
+std::vector<PlannedPicture> PlanSurfaces(const std::vector<PictureTimes>& pictures);
 /// `order` are the pictures as they are shown: some never, some more than once. `lastUse` as in PictureTimes.
-std::vector<PicturePlace> PlanSurfaces(std::span<const size_t> order, std::span<const size_t> lastUse);
+std::vector<PlannedPicture> PlanSurfaces(std::span<const size_t> order, std::span<const size_t> lastUse);
 /// The same for codecs whose pictures stay in slots until others take their place: what stands in a slot may
 /// be shown or referred to.
 template <typename Picture>
@@ -35,10 +35,10 @@ void PlaceInSurfaces(std::vector<Picture>& pictures, std::span<const size_t> ord
             if (slot < pictures.size()) lastUse[slot] = i;
         }
     }
-    const std::vector<PicturePlace> places = PlanSurfaces(order, lastUse);
-    for (size_t i = 0; i < pictures.size(); ++i) static_cast<PicturePlace&>(pictures[i]) = places[i];
+    const std::vector<PlannedPicture> places = PlanSurfaces(order, lastUse);
+    for (size_t i = 0; i < pictures.size(); ++i) static_cast<PlannedPicture&>(pictures[i]) = places[i];
 }
 /// The pictures as they are shown, none twice.
-std::vector<size_t> OrderOf(std::span<const PicturePlace> places);
+std::vector<size_t> OrderOf(std::span<const PlannedPicture> places);
 
 }  // namespace sim

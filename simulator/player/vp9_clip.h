@@ -11,7 +11,7 @@ namespace sim {
 /// The counterpart of H264Clip for VP9.
 class Vp9Clip {
 public:
-    struct Picture : PicturePlace {
+    struct Picture : PlannedPicture {
         vp9::FrameHeader header;  // with all that it takes over from earlier ones
         size_t headerBytes = 0;
         ByteView frame;  // points into the stream
