@@ -272,6 +272,9 @@ void AddressingE10::ChooseTileInfo(const LayoutRequest& request, TileMode mode, 
     if (request.tileInfo != TileInfo{}) {
         output.tileInfo = request.tileInfo;
         if (flags.stencil && request.tileInfo.tileSplitBytes == 0) output.tileInfo = tileModes_[0].info;
+        // An entry whose elements have another order doesn't describe the surface.
+        const bool hasEntry = output.tileIndex < tileModeCount_;
+        if (hasEntry && tileModes_[output.tileIndex].type != output.tileType) output.tileIndex = kNoIndex;
         return;
     }
     const std::optional<uint32_t> entry = ChooseTableEntry(request, mode, output.tileType, samples);
@@ -307,7 +310,7 @@ std::optional<uint32_t> AddressingE10::ChooseTableEntry(const LayoutRequest& req
     if (isDepth) {
         if (!flags.depthSampleIndex) return 3;
         if (flags.stencil || samples == 1) return 0;
-        if (samples > 8) return std::nullopt;
+        if (samples > 8) return 3;
         return samples == 8 ? 2 : 1;
     }
     if (flags.fragmentMask && thickness == 1) {

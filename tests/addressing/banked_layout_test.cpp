@@ -164,6 +164,7 @@ TEST_F(Engine10, SurfacesUseTheTableEntryOfTheirKind) {
         {.bits = 128, .entry = 17},
         {.bits = 8, .type = TileType::Thin, .entry = 14},
         {.bits = 32, .samples = 4, .flags = {.depth = true, .depthSampleIndex = true}, .entry = 1},
+        {.bits = 32, .samples = 16, .flags = {.depth = true, .depthSampleIndex = true}, .entry = 3},
         {.bits = 32, .flags = {.depth = true}, .entry = 3},
         {.bits = 32, .mode = TileMode::MicroThin, .entry = 9},
         {.bits = 32, .mode = TileMode::MicroThin, .flags = {.depth = true}, .entry = 4},
@@ -183,6 +184,18 @@ TEST_F(Engine10, SurfacesUseTheTableEntryOfTheirKind) {
                                  .tileType = test.type};
         EXPECT_EQ(LayOut(input).tileIndex, test.entry) << "for entry " << test.entry;
     }
+}
+
+TEST_F(Engine10, WantedEntriesGiveWayToThoseWithTheSurfacesOrder) {
+    input_.options.useTileIndex = true;
+    library_ = MakeEngine(input_);
+    SurfaceLayoutInput input{.bpp = 32, .width = 256, .height = 256, .tileIndex = 12};
+    EXPECT_EQ(LayOut(input).tileIndex, 12u);
+    input.bpp = 128;  // never in the order of displays
+    EXPECT_EQ(LayOut(input).tileType, TileType::Thin);
+    EXPECT_EQ(LayOut(input).tileIndex, 14u);
+    input.tileIndex = 9;
+    EXPECT_EQ(LayOut(input).tileIndex, 13u);
 }
 
 TEST_F(Engine10, RoundedTilesHaveNoTableEntry) {
