@@ -258,9 +258,10 @@ Status DecodeSession::ResetStream() {
         return status;
     }
     status = SendCreateMessage();
-    if (status != Status::Ok) return status;
     MmdDeviceBase& device = environment_.device;
-    return device.Adapter().Strategy().ResizeDecodeStream(device, width, height, decoder_->StreamHandle());
+    const Status told =
+        device.Adapter().Strategy().ResizeDecodeStream(device, width, height, decoder_->StreamHandle());
+    return status == Status::Ok ? told : status;
 }
 
 Status DecodeSession::SubmitPicture() {

@@ -88,7 +88,9 @@ Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& 
         SetupAllocation();
     }
     if (backingUses_ == 0) {
-        if (!isBackingFresh_) {
+        const SequenceWatch watch(device_);
+        const bool wasFresh = isBackingFresh_;
+        if (!wasFresh) {
             const GraphicsTurn turn(*this);
             if (const Status status = CopyWhole(*backing_, *this); status != Status::Ok) return status;
             isBackingFresh_ = true;
@@ -97,6 +99,12 @@ Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& 
         if (const Status status = backing_->Lock(flags); status != Status::Ok) {
             TracePoint(TraceCategory::Surfaces);
             return status;
+        }
+        // The lock has sent what copies the picture.
+        if (!wasFresh && watch.Judge(Status::Ok) != Status::Ok) {
+            isBackingFresh_ = false;
+            backing_->Unlock();
+            return Status::Failed;
         }
     }
     if ((flags & kReadOnly) == 0) isBackingAhead_ = true;
@@ -117,8 +125,10 @@ Status VideoSurface::UnlockAllocation() {
 Status VideoSurface::CopyBack() {
     isBackingAhead_ = false;
     const GraphicsTurn turn(*this);
-    const Status status = CopyWhole(*this, *backing_);
+    const SequenceWatch watch(device_);
+    const Status copied = CopyWhole(*this, *backing_);
     device_.MainWriter()->SubmitAndTime();
+    const Status status = watch.Judge(copied);
     // Else the next lock or use still finds the changes.
     isBackingAhead_ = isBackingFresh_ = status != Status::Ok;
     return status;

@@ -70,7 +70,8 @@ std::vector<SurfaceFormat> ListTargets(const AdapterCore& adapter, const Process
 }
 
 std::vector<SurfaceFormat> ListOverlays(const AdapterCore& adapter, const ProcessorQuery& query) {
-    const bool takesOverlays = TakesInput(query.processor, query.input) && IsVideo(adapter, query.input);
+    const bool takesOverlays = TakesInput(query.processor, query.input) && IsVideo(adapter, query.input) &&
+                               query.target != UYVY;  // nothing draws on it
     return takesOverlays ? std::vector{AYUV8888} : std::vector<SurfaceFormat>{};
 }
 
