@@ -154,7 +154,10 @@ uint32_t DxxDecoder::BeginFrame(const DxxFrameWithBuffers& frame) {
     for (size_t i = 0; i < frame.buffers.size(); ++i) {
         const auto& [offset, resource] = frame.buffers[i];
         auto* const buffer = OfDevice(device_, FindAt<DxxVideoSurface>(resource));
-        if (buffer && session.SetExternalBuffer(i, offset, buffer) != Status::Ok) return kFailed;
+        if (buffer && session.SetExternalBuffer(i, offset, buffer) != Status::Ok) {
+            session.ClearExternalBuffers();  // the next frame may come without any
+            return kFailed;
+        }
     }
     return BeginFrame(frame.frame);
 }
