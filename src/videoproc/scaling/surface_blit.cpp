@@ -5,6 +5,7 @@
 #include "gpu/packet_writer.h"
 #include "kernels/shader/pcom_shader_manager.h"
 #include "module/device_base.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 
@@ -44,6 +45,7 @@ public:
             return Parts().phaseScaler.Run(destination_, source_, to_, from_, options_.rotation);
         if (IsYuvToRgb()) return ConvertToRgb(destination_, source_, to_, from_, options_);
         if (IsRepacking()) return Convert();
+        if (IsRepackingDeep()) return ConvertDeep();
         if (wanted_ == NV12 && IsPlainRgb(had_)) return ConvertToNv12();
         if (IsPlainRgb(had_) && had_ == wanted_) return CopyRgb();
         if (IsTwoPlane420(had_) && IsTwoPlane420(wanted_)) return CopyPicture();
@@ -64,14 +66,29 @@ private:
     }
     bool IsYuvToRgb() const { return IsPlainRgb(wanted_) && (IsTwoPlane420(had_) || IsPackedOrPlanar(had_)); }
     bool CanTurn() const {
-        return IsRepacking() || IsYuvToRgb() || (had_ == XRGB8888 && wanted_ == XRGB8888);
+        return IsRepacking() || IsRepackingDeep() || IsYuvToRgb() ||
+               (had_ == XRGB8888 && wanted_ == XRGB8888);
     }
     bool IsRepacking() const {
         return (wanted_ == AYUV8888 && (had_ == NV12 || IsPackedOrPlanar(had_))) ||
                (had_ == NV12 && (wanted_ == YV12 || wanted_ == YUY2));
     }
+    bool IsRepackingDeep() const {
+        return had_ == P010 && (wanted_ == YUY2 || wanted_ == YV12 || wanted_ == AYUV8888);
+    }
     Status Convert() const {
         return Parts().converter.Convert(destination_, source_, to_, from_, options_.rotation);
+    }
+    /// Loses the depth first. The whole picture is copied, as filters see what surrounds the part.
+    Status ConvertDeep() const {
+        OwnedSurface& shallow = Parts().shallow;
+        Status status = KeepSurface(source_.Device(), shallow, source_.GetWidth(), source_.GetHeight(), NV12,
+                                    HasMark(destination_, source_));
+        if (status != Status::Ok) return status;
+        shallow->SetChromaSiting(source_.GetChromaSiting());
+        status = BlitSurface(*shallow, source_);
+        return status == Status::Ok ? SurfaceBlit(destination_, *shallow, to_, from_, options_).Run()
+                                    : status;
     }
     /// Between these views.
     Status Copy(PlaneRole target, PlaneRole source, const SurfaceRect& to, const SurfaceRect& from,

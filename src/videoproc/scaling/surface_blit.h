@@ -35,6 +35,7 @@ public:
     FormatConverter converter;
     VpScalePass phaseScaler;
     const std::unique_ptr<Compositor> compositor;
+    OwnedSurface shallow;  ///< an NV12 copy of a deep picture
 };
 
 }  // namespace mmd

@@ -373,6 +373,28 @@ TEST(SurfaceBlit, KeepsColoursInOtherDepths) {
     }
 }
 
+TEST(SurfaceBlit, RepacksDeepPicturesLikeOthers) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip142, sim::kChip143, sim::kChip146}) {
+        BlitBed bed(chip);
+        const OwnedSurface source = bed.MakeNv12(96, 64), deep = bed.Make(96, 64, P010);
+        ASSERT_EQ(BlitSurface(*deep, *source), Status::Ok);
+        for (const auto& [format, rotation] :
+             {std::pair{YUY2, 0u}, {YUY2, 180u}, {AYUV8888, 0u}, {YV12, 0u}}) {
+            // Newer GPUs have no program for these.
+            if (chip.family >= 143 && (format == YV12 || rotation != 0)) continue;
+            SCOPED_TRACE(testing::Message()
+                         << chip.family << ": " << static_cast<uint32_t>(format) << ", " << rotation);
+            const OwnedSurface wanted = bed.Make(128, 80, format), got = bed.Make(128, 80, format);
+            const SurfaceRect to{8, 4, 120, 76}, from{16, 8, 80, 56};
+            ASSERT_EQ(BlitSurface(*wanted, *source, to, from, {.rotation = rotation}), Status::Ok);
+            ASSERT_EQ(BlitSurface(*got, *deep, to, from, {.rotation = rotation}), Status::Ok);
+            EXPECT_NE(bed.At(*got, 0, 60, 40), 0);
+            for (uint32_t y = 0; y < 80; ++y)
+                ASSERT_TRUE(std::ranges::equal(bed.Row(*got, 0, y), bed.Row(*wanted, 0, y))) << y;
+        }
+    }
+}
+
 TEST(SurfaceBlit, FillsEachFormatByDrawing) {
     struct Case {
         SurfaceFormat format;
