@@ -12,6 +12,7 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
     settings_ = {};
     drawnSettings_ = {};
     gamma_ = 1;
+    isShown_ = isShown_ && request.isRepeated;
     const float gamma = choice.adjustsGamma ? GetOutputGamma(device_) : 1;
     if (features.Tuned("contrastByShaders", features.HasNewPrograms())) {
         if (choice.adjustsContrast) settings_ = ReadDynamicContrastSettings(features, UsesKernels(device_));
@@ -27,10 +28,15 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
 }
 
 Status ContrastStage::Run(const EnhancementStep& step) {
-    if (drawnSettings_.adjustsContrast || drawnSettings_.gamma != 1)
-        return drawn_.Process(step.to, step.from, step.area, drawnSettings_);
+    const bool isRepeated = isShown_;
+    if (drawnSettings_.adjustsContrast || drawnSettings_.gamma != 1) {
+        const Status status = drawn_.Process(step.to, step.from, step.area, drawnSettings_, isRepeated);
+        isShown_ = status == Status::Ok;
+        return status;
+    }
     if (!settings_.isOn) return CorrectGamma(step.to, step.from, toRgb_, gamma_);
-    const Status status = contrast_.Process(step.to, step.from, step.area, settings_);
+    const Status status = contrast_.Process(step.to, step.from, step.area, settings_, isRepeated);
+    isShown_ = status == Status::Ok;
     return status == Status::Ok && gamma_ != 1 ? CorrectGamma(step.to, step.to, toRgb_, gamma_) : status;
 }
 

@@ -17,6 +17,7 @@ public:
     void Restart() override {
         contrast_.Restart();
         drawn_.Restart();
+        isShown_ = false;
     }
 
 private:
@@ -27,6 +28,7 @@ private:
     HistogramContrastSettings drawnSettings_;
     float gamma_ = 1;
     CscMatrix toRgb_;
+    bool isShown_ = false;  ///< the present picture, on another target or before
 };
 
 }  // namespace mmd

@@ -22,6 +22,8 @@ struct ContrastTableSettings {
     float mix = 0.35f;  ///< of the curve, as the next
     uint32_t firstBin = 16;
     uint32_t endBin = 240;
+
+    bool operator==(const ContrastTableSettings&) const = default;
 };
 
 /// `onlyCurve`: the equaliser isn't wanted.

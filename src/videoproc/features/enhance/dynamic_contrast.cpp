@@ -36,28 +36,37 @@ Status DynamicContrast::StartFor(const VideoSurface& source) {
             return status;
     }
     table_.StartAnew();
+    tableSettings_.reset();
     width_ = source.GetWidth();
     height_ = source.GetHeight();
     return Status::Ok;
 }
 
 Status DynamicContrast::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
-                                const DynamicContrastSettings& settings) {
+                                const DynamicContrastSettings& settings, bool isRepeated) {
     const PerfScope section(device_, 39);
     Status status = StartFor(source);
     if (status != Status::Ok) return status;
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
     const programs::PlanePart part = FindPlanePart(luma, newLuma, area);
     VideoSurface &counts = *counts_[present_], &lastCounts = *counts_[1 - present_];
+    // A picture that is shown again has been counted, and keeps its table unless somebody tunes it.
+    const bool keepsTable = isRepeated && tableSettings_ == settings.table;
 
-    status = CountLumas(*counts.MainPlane(), luma, part);
+    if (!keepsTable) {
+        status = CountLumas(*counts.MainPlane(), luma, part);
+        if (status == Status::Ok)
+            status = table_.Update(lastCounts, part.Width() * part.Height(), settings.table);
+        if (status == Status::Ok) tableSettings_ = settings.table;
+    }
+    // The next picture needs the last counts if the table is kept; the present ones are empty then.
+    const VideoSurface& spentCounts = keepsTable ? counts : lastCounts;
     if (status == Status::Ok)
-        status = table_.Update(lastCounts, part.Width() * part.Height(), settings.table);
-    if (status == Status::Ok) status = MapLumas(newLuma, luma, table_.Lumas(), *lastCounts.MainPlane(), part);
+        status = MapLumas(newLuma, luma, table_.Lumas(), *spentCounts.MainPlane(), part);
     if (status == Status::Ok) status = ChangeChroma(target, source, area, settings);
     if (status != Status::Ok) return status;
     if (settings.showsCurve) DrawContrastCurve(target, table_.Curve());
-    present_ = 1 - present_;
+    if (!keepsTable) present_ = 1 - present_;
     return Status::Ok;
 }
 

@@ -27,9 +27,9 @@ class DynamicContrast {
 public:
     explicit DynamicContrast(MmdDeviceBase& device) : device_(device), table_(device) {}
 
-    /// Both surfaces are NV12. The area is the same in both.
+    /// Both surfaces are NV12. The area is the same in both. `isRepeated`: the source is the last one again.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
-                   const DynamicContrastSettings& settings);
+                   const DynamicContrastSettings& settings, bool isRepeated = false);
     /// A new stream begins.
     void Restart() { width_ = height_ = 0; }
 
@@ -40,7 +40,8 @@ private:
 
     MmdDeviceBase& device_;
     ContrastTable table_;
-    std::array<OwnedSurface, 2> counts_;  ///< of this picture and the one before
+    std::optional<ContrastTableSettings> tableSettings_;  ///< of the last picture
+    std::array<OwnedSurface, 2> counts_;                  ///< of this picture and the one before
     uint32_t present_ = 0;
     uint32_t width_ = 0;
     uint32_t height_ = 0;

@@ -104,9 +104,14 @@ HistogramContrastSettings ReadHistogramContrastSettings(const FeatureSettings& f
 }
 
 Status HistogramContrast::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
-                                  const HistogramContrastSettings& settings) {
+                                  const HistogramContrastSettings& settings, bool isRepeated) {
     const PerfScope sections[]{{device_, 11}, {device_, 10}, {device_, 26}};
-    Status status = settings.adjustsContrast ? Follow(*source.MainPlane(), area, settings) : Status::Ok;
+    // A picture that is shown again keeps its curve, unless somebody tunes it, and its noise.
+    const bool keepsCurve = isRepeated && hasFollowed_ && curve_.tuning == settings.tuning;
+    if (isRepeated) --pictures_;
+    Status status = Status::Ok;
+    if (settings.adjustsContrast && !keepsCurve) status = Follow(*source.MainPlane(), area, settings);
+    hasFollowed_ = settings.adjustsContrast && status == Status::Ok;
     if (status == Status::Ok) status = WriteTable(settings);
     if (status == Status::Ok && settings.hasDither) status = WriteDither();
     if (status == Status::Ok) status = Draw(target, source, area, settings);

@@ -33,9 +33,9 @@ class HistogramContrast {
 public:
     explicit HistogramContrast(MmdDeviceBase& device) : device_(device), pyramid_(device) {}
 
-    /// Both surfaces are NV12. The area is the same in both.
+    /// Both surfaces are NV12. The area is the same in both. `isRepeated`: the source is the last one again.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
-                   const HistogramContrastSettings& settings);
+                   const HistogramContrastSettings& settings, bool isRepeated = false);
     /// A new stream begins.
     void Restart() { pyramid_.Restart(); }
 
@@ -52,6 +52,7 @@ private:
     CoarseHistogram histogram_{};
     OwnedSurface table_, dither_;
     uint32_t pictures_ = 0;
+    bool hasFollowed_ = false;  ///< the last picture
 };
 
 }  // namespace mmd

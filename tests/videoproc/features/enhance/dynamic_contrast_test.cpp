@@ -108,5 +108,15 @@ TEST(DynamicContrast, KnowsNothingOfOtherPictures) {
         });
 }
 
+TEST(DynamicContrast, ShowsTheSameOnASecondTarget) {
+    for (const Maker maker : {Maker::EqualiserShader, Maker::CurveKernel, Maker::CpuEqualiser})
+        ExpectSameOnSecondTarget(sim::kChip130, [maker](FeatureBed& bed) {
+            return [maker, contrast = std::make_unique<DynamicContrast>(bed.device)](
+                       VideoSurface& to, VideoSurface& from, bool isRepeated) {
+                return contrast->Process(to, from, WholeRect(from), {.table = {.maker = maker}}, isRepeated);
+            };
+        });
+}
+
 }  // namespace
 }  // namespace mmd::dynamic_contrast_test

@@ -148,4 +148,21 @@ void ExpectOwnPicturesOnly(const sim::Chip& chip, MakeFeature make) {
     }
 }
 
+/// A picture must look the same on each target, and the film after it as if there had been one. The function
+/// that `make(bed)` gives is told whether it has shown the picture before.
+template <typename MakeFeature>
+void ExpectSameOnSecondTarget(const sim::Chip& chip, MakeFeature make) {
+    FeatureBed bed(chip);
+    auto once = make(bed), twice = make(bed);
+    for (int i = 0; i < 5; ++i) {
+        const OwnedSurface picture = bed.Dull(80 + 3 * i, 150 + 15 * i), wanted = bed.Target();
+        ASSERT_EQ(once(*wanted, *picture, false), Status::Ok);
+        for (const bool isRepeated : {false, true, true}) {
+            const OwnedSurface target = bed.Target();
+            ASSERT_EQ(twice(*target, *picture, isRepeated), Status::Ok);
+            EXPECT_TRUE(bed.BytesOf(*target) == bed.BytesOf(*wanted)) << i << " " << isRepeated;
+        }
+    }
+}
+
 }  // namespace mmd

@@ -105,5 +105,17 @@ TEST(HistogramContrast, KnowsNothingOfOtherPictures) {
     });
 }
 
+TEST(HistogramContrast, ShowsTheSameOnASecondTarget) {
+    for (const bool usesHistogram : {true, false})
+        ExpectSameOnSecondTarget(sim::kChip110, [usesHistogram](FeatureBed& bed) {
+            HistogramContrastSettings settings = Settings(usesHistogram);
+            settings.hasDither = true;
+            return [settings, contrast = std::make_unique<HistogramContrast>(bed.device)](
+                       VideoSurface& to, VideoSurface& from, bool isRepeated) {
+                return contrast->Process(to, from, WholeRect(from), settings, isRepeated);
+            };
+        });
+}
+
 }  // namespace
 }  // namespace mmd::histogram_contrast_test
