@@ -115,13 +115,17 @@ Status ColorEnhancer::UpdateTables(const ColorSectors& sectors) {
 }
 
 Status ColorEnhancer::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
-                              const ColorEnhancerSettings& settings) {
+                              const ColorEnhancerSettings& settings, bool isRepeated) {
     const PerfScope section(device_, 44);
     Status status = MakeSurfaces();
     if (status != Status::Ok) return status;
     const HwSurface& skin = *skin_->MainPlane();
     const bool knowsSkin = settings.skin > 0;
-    if (knowsSkin) status = statistics_.Follow(skin, source, area, settings.skin, settings.learnsOnCpu);
+    if (knowsSkin)
+        status = isRepeated && hasLearnt_
+                     ? statistics_.FindAgain(skin, settings.skin)
+                     : statistics_.Follow(skin, source, area, settings.skin, settings.learnsOnCpu);
+    hasLearnt_ = knowsSkin && status == Status::Ok;
     if (status == Status::Ok && settings.sectors) status = UpdateTables(*settings.sectors);
     if (status != Status::Ok) return status;
     const HwSurface &chroma = *FindPlane(source, 1), &newChroma = *FindPlane(target, 1);

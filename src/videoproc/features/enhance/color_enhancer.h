@@ -41,11 +41,14 @@ class ColorEnhancer {
 public:
     explicit ColorEnhancer(MmdDeviceBase& device) : device_(device), statistics_(device) {}
 
-    /// Both surfaces are NV12. The area is the same in both.
+    /// Both surfaces are NV12. The area is the same in both. `isRepeated`: the source is the last one again.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
-                   const ColorEnhancerSettings& settings);
+                   const ColorEnhancerSettings& settings, bool isRepeated = false);
     /// A new film begins, with other people.
-    void Restart() { statistics_.Restart(); }
+    void Restart() {
+        statistics_.Restart();
+        hasLearnt_ = false;
+    }
 
 private:
     Status MakeSurfaces();
@@ -55,6 +58,7 @@ private:
     ColorStatistics statistics_;
     OwnedSurface colors_, skin_, weights_, sectors_;
     std::optional<ColorSectors> last_;  ///< what the tables were made for
+    bool hasLearnt_ = false;            ///< from the last picture
 };
 
 }  // namespace mmd

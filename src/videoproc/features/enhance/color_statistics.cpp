@@ -45,26 +45,32 @@ Status ColorStatistics::StartFor(const VideoSurface& source) {
 
 Status ColorStatistics::Follow(const HwSurface& table, VideoSurface& source, const SurfaceRect& area,
                                float strength, bool usesCpu) {
-    constexpr uint64_t kMostCount = 65535;
     Status status = StartFor(source);
-    if (status != Status::Ok) return status;
+    if (status == Status::Ok) status = Learn(source, area, usesCpu);
+    return status == Status::Ok ? FindAgain(table, strength) : status;
+}
+
+Status ColorStatistics::FindAgain(const HwSurface& table, float strength) const {
+    return FindSkinColors(table, *histograms_[1 - present_]->MainPlane(), Plane(HuePeak),
+                          Plane(SaturationPeak), Plane(LumaScale), strength);
+}
+
+Status ColorStatistics::Learn(VideoSurface& source, const SurfaceRect& area, bool usesCpu) {
+    constexpr uint64_t kMostCount = 65535;
     const HwSurface& chroma = *FindPlane(source, 1);
     const programs::PlanePart part = FindPlanePart(chroma, area);
     const auto scale =
         static_cast<uint32_t>(std::max<uint64_t>(DivideUp(part.Width() / 2 * part.Height(), kMostCount), 1));
     const HwSurface& histograms = *histograms_[present_]->MainPlane();
-    status = CountColors(Plane(Counts), *source.MainPlane(), chroma, part);
+    Status status = CountColors(Plane(Counts), *source.MainPlane(), chroma, part);
     if (status == Status::Ok) status = PackColorCounts(histograms, Plane(Counts), scale);
     present_ = 1 - present_;
-    if (status == Status::Ok)
-        status = usesCpu ? LearnOnCpu(scale)
-                         : LearnSkin(histograms,
-                                     {Plane(Hues), Plane(SmoothHues), Plane(Saturations), Plane(HuePeak),
-                                      Plane(SaturationPeak), Plane(LumaScale)},
-                                     scale);
     if (status != Status::Ok) return status;
-    return FindSkinColors(table, histograms, Plane(HuePeak), Plane(SaturationPeak), Plane(LumaScale),
-                          strength);
+    if (usesCpu) return LearnOnCpu(scale);
+    return LearnSkin(histograms,
+                     {Plane(Hues), Plane(SmoothHues), Plane(Saturations), Plane(HuePeak),
+                      Plane(SaturationPeak), Plane(LumaScale)},
+                     scale);
 }
 
 Status ColorStatistics::LearnOnCpu(uint32_t scale) {

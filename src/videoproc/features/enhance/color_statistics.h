@@ -19,6 +19,8 @@ public:
     /// natural hue. The CPU can do the learning, too; it knows the picture before.
     Status Follow(const HwSurface& table, VideoSurface& source, const SurfaceRect& area, float strength,
                   bool usesCpu = false);
+    /// The same for the last picture again. There is nothing more to learn from it.
+    Status FindAgain(const HwSurface& table, float strength) const;
     void Restart() { width_ = height_ = 0; }
 
 private:
@@ -34,6 +36,7 @@ private:
     };
 
     Status StartFor(const VideoSurface& source);
+    Status Learn(VideoSurface& source, const SurfaceRect& area, bool usesCpu);
     Status LearnOnCpu(uint32_t scale);
     const HwSurface& Plane(Memory memory) const { return *memories_[memory]->MainPlane(); }
 

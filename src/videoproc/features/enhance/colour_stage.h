@@ -12,17 +12,24 @@ public:
 
     bool Prepare(const EnhancementRequest& request) override {
         settings_ = {};
+        isShown_ = isShown_ && request.isRepeated;
         if (request.choice.enhancesColour) settings_ = ReadColorEnhancerSettings(request.settings);
         return settings_.IsOn();
     }
     Status Run(const EnhancementStep& step) override {
-        return enhancer_.Process(step.to, step.from, step.area, settings_);
+        const Status status = enhancer_.Process(step.to, step.from, step.area, settings_, isShown_);
+        isShown_ = status == Status::Ok;
+        return status;
     }
-    void Restart() override { enhancer_.Restart(); }
+    void Restart() override {
+        enhancer_.Restart();
+        isShown_ = false;
+    }
 
 private:
     ColorEnhancer enhancer_;
     ColorEnhancerSettings settings_;
+    bool isShown_ = false;  ///< the present picture, on another target or before
 };
 
 }  // namespace mmd

@@ -152,6 +152,18 @@ TEST(ColorEnhancer, KnowsNothingOfOtherPictures) {
     });
 }
 
+TEST(ColorEnhancer, ShowsTheSameOnASecondTarget) {
+    for (const bool learnsOnCpu : {false, true})
+        ExpectSameOnSecondTarget(sim::kChip130, [learnsOnCpu](FeatureBed& bed) {
+            return [learnsOnCpu, enhancer = std::make_unique<ColorEnhancer>(bed.device)](
+                       VideoSurface& to, VideoSurface& from, bool isRepeated) {
+                return enhancer->Process(
+                    to, from, WholeRect(from),
+                    {.sectors = MakeUniformSectors(1.4f), .skin = 1, .learnsOnCpu = learnsOnCpu}, isRepeated);
+            };
+        });
+}
+
 TEST(ChromaCorrector, BringsColorsBackToTheirEdge) {
     FeatureBed bed(sim::kChip130);
     // Colour lies one pair beside the thing that it belongs to, and is noisy.
