@@ -153,15 +153,30 @@ TEST(ColorEnhancer, KnowsNothingOfOtherPictures) {
 }
 
 TEST(ColorEnhancer, ShowsTheSameOnASecondTarget) {
+    // The light changes, and skin with it.
+    const auto shoot = [](FeatureBed& bed, int i) {
+        std::mt19937 random(3);
+        std::normal_distribution<double> hue(1.9 + 0.1 * i, 0.08), strength(24 + 2 * i, 4);
+        return bed.Paint([](uint32_t, uint32_t) { return 110; },
+                         [&](uint32_t, uint32_t) {
+                             const double angle = hue(random), length = strength(random);
+                             return Pair(128 + std::lround(length * std::cos(angle)),
+                                         128 + std::lround(length * std::sin(angle)));
+                         });
+    };
     for (const bool learnsOnCpu : {false, true})
-        ExpectSameOnSecondTarget(sim::kChip130, [learnsOnCpu](FeatureBed& bed) {
-            return [learnsOnCpu, enhancer = std::make_unique<ColorEnhancer>(bed.device)](
-                       VideoSurface& to, VideoSurface& from, bool isRepeated) {
-                return enhancer->Process(
-                    to, from, WholeRect(from),
-                    {.sectors = MakeUniformSectors(1.4f), .skin = 1, .learnsOnCpu = learnsOnCpu}, isRepeated);
-            };
-        });
+        ExpectSameOnSecondTarget(
+            sim::kChip130,
+            [learnsOnCpu](FeatureBed& bed) {
+                return [learnsOnCpu, enhancer = std::make_unique<ColorEnhancer>(bed.device)](
+                           VideoSurface& to, VideoSurface& from, bool isRepeated) {
+                    return enhancer->Process(
+                        to, from, WholeRect(from),
+                        {.sectors = MakeUniformSectors(1.4f), .skin = 1, .learnsOnCpu = learnsOnCpu},
+                        isRepeated);
+                };
+            },
+            shoot);
 }
 
 TEST(ChromaCorrector, BringsColorsBackToTheirEdge) {

@@ -150,12 +150,12 @@ void ExpectOwnPicturesOnly(const sim::Chip& chip, MakeFeature make) {
 
 /// A picture must look the same on each target, and the film after it as if there had been one. The function
 /// that `make(bed)` gives is told whether it has shown the picture before.
-template <typename MakeFeature>
-void ExpectSameOnSecondTarget(const sim::Chip& chip, MakeFeature make) {
+template <typename MakeFeature, typename Shoot>
+void ExpectSameOnSecondTarget(const sim::Chip& chip, MakeFeature make, Shoot shoot) {
     FeatureBed bed(chip);
     auto once = make(bed), twice = make(bed);
     for (int i = 0; i < 5; ++i) {
-        const OwnedSurface picture = bed.Dull(80 + 3 * i, 150 + 15 * i), wanted = bed.Target();
+        const OwnedSurface picture = shoot(bed, i), wanted = bed.Target();
         ASSERT_EQ(once(*wanted, *picture, false), Status::Ok);
         for (const bool isRepeated : {false, true, true}) {
             const OwnedSurface target = bed.Target();
@@ -163,6 +163,11 @@ void ExpectSameOnSecondTarget(const sim::Chip& chip, MakeFeature make) {
             EXPECT_TRUE(bed.BytesOf(*target) == bed.BytesOf(*wanted)) << i << " " << isRepeated;
         }
     }
+}
+template <typename MakeFeature>
+void ExpectSameOnSecondTarget(const sim::Chip& chip, MakeFeature make) {
+    ExpectSameOnSecondTarget(chip, make,
+                             [](FeatureBed& bed, int i) { return bed.Dull(80 + 3 * i, 150 + 15 * i); });
 }
 
 }  // namespace mmd
