@@ -24,9 +24,10 @@ using Bytes = std::vector<std::byte>;
 
 constexpr int64_t kFrame = 333'667;
 
-const Settings kRemembers{{"CmMode_Deinterlace", "8"}, {"CmMode_Pulldown", "1"},
-                          {"CmMode_Denoise", "1"},     {"CmMode_DetailEnhance", "2"},
-                          {"CmMode_CameraShake", "1"}, {"QMXNextVideoSettings_NA", "1"}};
+const Settings kRemembers{
+    {"CmMode_Deinterlace", "8"},     {"CmMode_Pulldown", "1"},      {"CmMode_Denoise", "1"},
+    {"CmMode_DetailEnhance", "2"},   {"CmMode_CameraShake", "1"},   {"QMXNextVideoSettings_NA", "1"},
+    {"CmMode_DynamicContrast", "1"}, {"CmMode_ColorVibrance", "1"}, {"CmMode_FleshtoneEnhance", "1"}};
 const Settings kMeasures{{"CmMode_Deinterlace", "64"},     {"CmMode_Denoise", "2"},
                          {"CmMode_DynamicContrast", "1"},  {"CmMode_ColorVibrance", "1"},
                          {"CmMode_FleshtoneEnhance", "1"}, {"CmMode_MosquitoNR", "3"},
