@@ -53,7 +53,7 @@ QorDisplayEngine::QorDisplayEngine(MmdDeviceBase& device, const Session& session
     : device_(device),
       config_(device.Get<QorEncodeConfig>()),
       session_(session),
-      recordBytes_(static_cast<uint32_t>(AlignUp(768 + uint64_t{config_.extraFeedbackBytes}, 4))),
+      recordBytes_(AlignUp(768 + uint64_t{config_.extraFeedbackBytes}, 4)),
       submitter_(device, engine) {}
 
 QorDisplayEngine::~QorDisplayEngine() {
@@ -107,12 +107,13 @@ Status QorDisplayEngine::Init(uint32_t streamId) {
         records_ = std::max(session_.records, config_.instances == 1 ? kLeastOfOneInstance : 2);
     }
     const uint64_t outputs = config_.display.outputs;
+    const uint64_t feedbackBytes = kIndexBytes + records_ * recordBytes_;
     const OutputTypes& types = kOutputTypes[session_.streamKind];
     constexpr uint32_t kOutputRow = 1024, kRecordRow = 256;
-    if (outputs == 0 || outputs > UINT32_MAX / kOutputPerTask ||
+    if (outputs == 0 || outputs > UINT32_MAX / kOutputPerTask || feedbackBytes > UINT32_MAX ||
         (types.first != 0 && !CreateRing(first_, outputs * kOutputPerTask, kOutputRow)) ||
         (types.second != 0 && !CreateRing(second_, outputs * kSecondOutputPerTask, kOutputRow)) ||
-        !CreateRing(feedback_, kIndexBytes + uint64_t{records_} * recordBytes_, kRecordRow)) {
+        !CreateRing(feedback_, feedbackBytes, kRecordRow)) {
         return Status::Failed;
     }
     std::ranges::fill(feedback_.bytes, std::byte{0});
@@ -141,7 +142,7 @@ Status QorDisplayEngine::Send(const QorTask& task) {
 }
 
 std::span<std::byte> QorDisplayEngine::Record(uint32_t index) const {
-    return feedback_.bytes.subspan(kIndexBytes + size_t{index} * recordBytes_, recordBytes_);
+    return feedback_.bytes.subspan(kIndexBytes + index * recordBytes_, recordBytes_);
 }
 
 uint32_t QorDisplayEngine::Word(uint32_t index, size_t offset) const {
@@ -168,10 +169,11 @@ std::optional<std::span<std::byte>> QorDisplayEngine::ReadRing(Ring& ring, uint3
     const uint64_t size = end - unused;
     if (size <= most - start) return ring.bytes.subspan(start, size);
     const auto before = ring.bytes.subspan(start);
-    ring.joined.assign(before.begin(), before.end());
-    ring.joined.insert(ring.joined.end(), ring.bytes.begin(),
-                       ring.bytes.begin() + static_cast<ptrdiff_t>(size - before.size()));
-    return std::span(ring.joined);
+    std::vector<std::byte>& joined = ring.joined[index];
+    joined.assign(before.begin(), before.end());
+    joined.insert(joined.end(), ring.bytes.begin(),
+                  ring.bytes.begin() + static_cast<ptrdiff_t>(size - before.size()));
+    return std::span(joined);
 }
 
 bool QorDisplayEngine::ReadFirst(uint32_t index, QorOutput& output) {
@@ -208,7 +210,7 @@ bool QorDisplayEngine::ReadSecond(uint32_t index, QorOutput& output) {
 
 void QorDisplayEngine::Fill(QorOutput& output, uint32_t size) {
     constexpr uint32_t kMostIgnored = 16;
-    if (size <= kMostIgnored) return;
+    if (size <= kMostIgnored || size > kOutputPerTask) return;
     if (output.type == QorOutput::kVideo) return WriteFiller(output.data, size);
     if (!IsInPackets(output.type)) return;
     auto filled = std::ranges::find(filled_, output.frameId, &Filled::frameId);
@@ -272,6 +274,8 @@ void QorDisplayEngine::Retire(uint32_t frameId) {
     const uint32_t written = WrittenIndex();
     while (read_ != written && (frameId >= nextFrameId_ || !HasOutput(read_))) {
         nextFrameId_ += HasOutput(read_);
+        first_.joined.erase(read_);
+        second_.joined.erase(read_);
         read_ = (read_ + 1) % records_;
     }
     Put(feedback_.bytes, kReadPlace, read_);

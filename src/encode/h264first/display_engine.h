@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <span>
 #include <vector>
@@ -44,7 +45,8 @@ private:
     struct Ring {
         OwnedSurface buffer;
         std::span<std::byte> bytes;
-        std::vector<std::byte> joined;  ///< output that began again at the ring's start
+        /// Outputs that began again at the ring's start, by their records.
+        std::map<uint32_t, std::vector<std::byte>> joined;
     };
     /// Packets with filling that the engine left to the library.
     struct Filled {
@@ -67,7 +69,7 @@ private:
     MmdDeviceBase& device_;
     const QorEncodeConfig& config_;
     const Session session_;
-    const uint32_t recordBytes_;
+    const uint64_t recordBytes_;
     uint32_t records_ = 0;
     uint32_t streamId_ = 0;
     uint32_t referencePitch_ = 0;

@@ -79,7 +79,7 @@ QorRingEngine::QorRingEngine(MmdDeviceBase& device, const Session& session, Engi
       engine_(engine),
       submitter_(device, engine),
       outputPerTask_(BytesPerTask(session)),
-      recordBytes_(static_cast<uint32_t>(AlignUp(768 + uint64_t{config_.extraFeedbackBytes}, 4))) {}
+      recordBytes_(AlignUp(768 + uint64_t{config_.extraFeedbackBytes}, 4)) {}
 
 QorRingEngine::~QorRingEngine() {
     worker_.reset();

@@ -112,7 +112,7 @@ private:
     const EngineKind engine_;
     EncodeSubmitter submitter_;
     const uint32_t outputPerTask_;
-    const uint32_t recordBytes_;
+    const uint64_t recordBytes_;
     uint32_t streamId_ = 0;
     bool hasMarkedReferences_ = false;
     ReferenceLayout layout_;

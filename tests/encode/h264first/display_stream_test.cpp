@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <array>
+#include <cstring>
 #include <gtest/gtest.h>
 #include <memory>
 #include <vector>
@@ -29,10 +31,12 @@ constexpr Language kOfDisplays{54, 57, 58, 51, 80, 24, 32}, kOfAll{7, 15, 16, 6,
 /// An application that encodes what a display shows.
 class DisplayFilm {
 public:
+    static constexpr uint32_t kPackets = 1, kVideoAlone = 4;
+
     DisplayFilm(MmdDeviceBase& device, uint32_t width, uint32_t height,
-                const Language& language = kOfDisplays)
+                const Language& language = kOfDisplays, uint32_t kind = kVideoAlone)
         : language_(language), interface_(EncodeExtension::Create(device, 101)) {
-        constexpr uint32_t kVideoAlone = 4, kBaseline = 66;
+        constexpr uint32_t kBaseline = 66;
         ApplicationRecord version(12, {{8, 0x60000}});
         Call(kExchangeVersions, version);
         ApplicationRecord display(72, {{12, DisplayStream::kSecond},
@@ -42,7 +46,7 @@ public:
                                        {28, 40},
                                        {32, 60000},
                                        {36, 1001},
-                                       {44, kVideoAlone}});
+                                       {44, kind}});
         result = Call(kCreate, display);
     }
     ~DisplayFilm() {
@@ -137,6 +141,51 @@ TEST(DisplayStream, TakesTheCommandsOfOtherStreams) {
         ApplicationRecord in(40);
         EXPECT_EQ(film.Call(command, in), 0x80000000u) << command;
     }
+}
+
+TEST(DisplayStream, RefusesMoreRecordsThanMemoryHolds) {
+    // Sizes that would be small again in 32 bits.
+    const std::pair<const char*, const char*> settings[] = {{"QorNumFeedbackH264Display", "1431655766"},
+                                                            {"QorExtraFeedbackSize", "4294966528"}};
+    for (const auto& [name, value] : settings) {
+        SCOPED_TRACE(name);
+        sim::Testbed bed({.settings = {{name, value}}});
+        encode_test::UseOldDisplayEngine(bed.recordB);
+        EXPECT_NE(DisplayFilm(*bed.OpenDx9().Library(), 640, 480).result, 0u);
+    }
+    sim::Testbed bed({.settings = {{settings[1].first, settings[1].second}}});
+    EXPECT_FALSE(sim::VideoEncoder(bed.OpenDx9(), {.width = 640, .height = 480}));
+}
+
+/// Records that the engine would never write: two outputs that both begin again at the ring's start, and more
+/// filling than there is room for.
+TEST(DisplayStream, SurvivesWildRecords) {
+    sim::Testbed bed;
+    encode_test::UseOldDisplayEngine(bed.recordB);
+    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480, kOfDisplays, DisplayFilm::kPackets);
+    ASSERT_EQ(film.result, 0u);
+    const std::vector<uint32_t>& start = bed.journal.submissions.back().dwords;
+    const auto memoryOf = [&](uint32_t packet, uint32_t recordBytes) {
+        const auto found = std::ranges::find(start, packet);
+        if (start.end() - found < 4) return std::span<std::byte>{};
+        return bed.gpu.GetMemory().Resolve(uint64_t{found[1]} << 32 | found[2], found[3] * recordBytes);
+    };
+    constexpr uint32_t kRecordBytes = 768;
+    const std::span<std::byte> output = memoryOf(0x5000004, 1), feedback = memoryOf(0x5000005, kRecordBytes);
+    ASSERT_FALSE(output.empty() || feedback.empty());
+    const auto size = static_cast<uint32_t>(output.size());
+    output[size - 8] = std::byte{1};
+    output[size - 4] = std::byte{2};
+    const std::array<uint32_t, 6> records[] = {{0, 1, 0, size - 8, 16, 0},
+                                               {0, 1, 0, size - 4, 4096, 0xFFFFFFF0}};
+    for (size_t i = 0; i < 2; ++i)
+        std::memcpy(&feedback[8 + i * kRecordBytes], &records[i], sizeof records[i]);
+    feedback[4] = std::byte{2};
+
+    film.Collect();
+    ASSERT_EQ(film.stream.size(), 16u + 4096);
+    EXPECT_EQ(film.stream[0], std::byte{1});
+    EXPECT_EQ(film.stream[16], std::byte{2});
 }
 
 uint32_t SumOf(std::span<const std::byte> bytes) {
