@@ -158,7 +158,8 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
         const Resource resource = ReadResource(resources.At(recordBytes * i), records);
         const bool takesShared = records != ExternalResources::Pictures || shared_.empty();
         if (resource.isShared && takesShared) shared_.push_back(surfaces[i]);
-        if (surfaces[i]->MainPlane()) {
+        const HwSurface* const plane = surfaces[i]->MainPlane();
+        if (plane && (!resource.isBuffer || resource.offset < plane->GetSizeBytes())) {
             AddResource(*surfaces[i], resource);
         } else {
             status = Status::Failed;
