@@ -18,6 +18,8 @@ namespace {
 
 using sim::ApplicationRecord;
 
+void Count(void* context, uint64_t number) { *static_cast<std::atomic<uint64_t>*>(context) = number; }
+
 struct Bridge {
     explicit Bridge(const sim::Chip& chip, const platform::Machine& machine = {})
         : bed({.chip = chip, .machine = machine}) {}
@@ -30,20 +32,24 @@ struct Bridge {
         return command.Get(4);
     }
 
+    /// A session that counts what is done. 0 when there is none.
+    uint64_t Open(std::atomic<uint64_t>& done) {
+        ApplicationRecord wanted(24);
+        wanted.Put(0, 0u).Put(4, 1u).Put(8, &done).Put(16, &Count);
+        uint64_t session = 0;
+        return Call(3, wanted.Address(), &session) == 0 ? session : 0;
+    }
+
     sim::Testbed bed;
     MmdDeviceBase& device = *bed.OpenDx9().Library();
     std::unique_ptr<EncodeExtension> bridge = EncodeExtension::Create(device, 201);
 };
 
-void Count(void* context, uint64_t number) { *static_cast<std::atomic<uint64_t>*>(context) = number; }
-
 TEST(ExternalEncoder, PassesCommandsOnAndTellsWhenTheyAreDone) {
     Bridge bridge(sim::kChip142);
     std::atomic<uint64_t> done = 0;
-    ApplicationRecord wanted(24);
-    wanted.Put(0, 0u).Put(4, 1u).Put(8, &done).Put(16, &Count);
-    uint64_t session = 0;
-    ASSERT_EQ(bridge.Call(3, wanted.Address(), &session), 0u);
+    const uint64_t session = bridge.Open(done);
+    ASSERT_NE(session, 0u);
 
     OwnedSurface picture;
     ASSERT_EQ(CreateSurface(bridge.device, picture, 64, 32, SurfaceFormat::NV12), Status::Ok);
@@ -78,10 +84,8 @@ TEST(ExternalEncoder, LosesNoNoticeWhenMemoryRunsShort) {
         SCOPED_TRACE(nth);
         Bridge bridge(sim::kChip142);
         std::atomic<uint64_t> done = 0;
-        ApplicationRecord wanted(24);
-        wanted.Put(0, 0u).Put(4, 1u).Put(8, &done).Put(16, &Count);
-        uint64_t session = 0;
-        ASSERT_EQ(bridge.Call(3, wanted.Address(), &session), 0u);
+        const uint64_t session = bridge.Open(done);
+        ASSERT_NE(session, 0u);
         const std::array<uint32_t, 4> commands{1, 2, 3, 4};
         ApplicationRecord submission(24), command(24, {{0, 5}});
         submission.Put(0, commands.data()).Put(8, 16u);
@@ -121,10 +125,8 @@ TEST(ExternalEncoder, ServesTheLibraryOfAnApplication) {
     const auto write = reinterpret_cast<decltype(&WriteCommands)>(loaded->Find("WriteCommands"));
 
     std::atomic<uint64_t> done = 0;
-    ApplicationRecord wanted(24);
-    wanted.Put(0, 0u).Put(4, 1u).Put(8, &done).Put(16, &Count);
-    uint64_t session = 0;
-    ASSERT_EQ(bridge.Call(3, wanted.Address(), &session), 0u);
+    const uint64_t session = bridge.Open(done);
+    ASSERT_NE(session, 0u);
     const auto* const handle = reinterpret_cast<const void*>(session);
     for (uint32_t picture = 1; picture <= 3; ++picture) {
         std::array<uint32_t, 4> commands{};
